@@ -1,0 +1,30 @@
+import { rolldown, type Plugin } from 'rolldown'
+
+const SUFFIX = '?script'
+
+/**
+ * `import text from './some-file.ts?script'` gives that file, bundled with all it imports, as script text that
+ * declares `exported`, an object with the file's exports. For code that the shell puts into pages. Works in
+ * Rolldown and in Vite.
+ */
+export function scriptText(): Plugin {
+  return {
+    name: 'script-text',
+    async resolveId(source, importer) {
+      if (!source.endsWith(SUFFIX)) return null
+      const resolved = await this.resolve(source.slice(0, -SUFFIX.length), importer, { skipSelf: true })
+      return resolved && resolved.id + SUFFIX
+    },
+    async load(id) {
+      if (!id.endsWith(SUFFIX)) return null
+      const bundle = await rolldown({ input: id.slice(0, -SUFFIX.length), logLevel: 'warn' })
+      try {
+        const { output } = await bundle.generate({ format: 'iife', name: 'exported', exports: 'named' })
+        for (const file of await bundle.watchFiles) this.addWatchFile(file)
+        return { code: `export default ${JSON.stringify(output[0].code)}`, moduleType: 'js' }
+      } finally {
+        await bundle.close()
+      }
+    },
+  }
+}

@@ -1,0 +1,243 @@
+/**
+ * What the shell expects of whatever draws its windows and reaches the operating system for it.
+ * Types only: `main.ts` picks the host, everybody else gets the parts that it needs as arguments.
+ */
+import type { ChildProcess } from 'node:child_process'
+
+export interface DesktopHost {
+  name: string
+  version: string
+  app: HostApp
+  windows: HostWindows
+  messages: HostMessages
+  schemes: HostSchemes
+  dialogs: HostDialogs
+  system: HostSystem
+  screen: HostScreen
+  power: PowerSaveBlocker
+  secureStorage: SecureStorage
+  /** Null where no update client exists for the platform. */
+  updates: UpdateClient | null
+  processes: ChildProcesses
+  /**
+   * Failures carry the texts that callers know: "net::ERR_CONNECTION_REFUSED" for a refused connection,
+   * "connection reset" for a reset one, "failed to connect" when the name cannot be resolved.
+   */
+  net: { fetch: typeof fetch }
+}
+
+/** Stops listening. Calling it again does nothing. */
+export type Off = () => void
+
+export interface Rect {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+export interface Cancelable {
+  preventDefault(): void
+}
+
+/** `key` matches in either letter case; `command` is Command on macOS and Control elsewhere. */
+export interface KeyChord {
+  key: string
+  command: boolean
+  shift: boolean
+}
+
+export interface MenuItem {
+  role?: string
+  label?: string
+  separator?: true
+  submenu?: MenuItem[]
+  click?: () => void
+}
+
+export interface FileFilter {
+  name: string
+  extensions: string[]
+}
+
+export interface HostApp {
+  isPackaged: boolean
+  version: string
+  /** The application's folder: the page build and the shell lie below it. */
+  appRoot: string
+  resourcesRoot: string
+  /** The script that the host was started with, or null when the executable is the application itself. */
+  launchScript: string | null
+  setName(name: string): void
+  getPath(kind: 'appData' | 'home'): string
+  setUserDataPath(path: string): void
+  /** Only before the first `whenReady()`. */
+  setEngineSwitch(name: string, value: string): void
+  /** The first call starts the page engine. */
+  whenReady(): Promise<void>
+  /** Answers false only after the running instance has taken over this launch's command line. */
+  acquireSingleInstance(data: unknown): Promise<boolean>
+  isDeepLinkHandler(scheme: string, program?: string, args?: string[]): boolean
+  setDeepLinkHandler(scheme: string, program?: string, args?: string[]): boolean
+  on(event: 'second-instance', listener: (commandLine: string[]) => void): Off
+  on(event: 'open-url', listener: (event: Cancelable, url: string) => void): Off
+  on(event: 'activate' | 'all-windows-closed', listener: () => void): Off
+  on(event: 'before-quit', listener: (event: Cancelable) => void): Off
+  /** Raises 'before-quit' first. */
+  quit(): void
+  /** Ends the process at once, without notices. */
+  exit(code: number): void
+  setMenu(template: MenuItem[]): void
+  /** macOS only; answers whether the icon was applied. */
+  setDockIcon(imagePath: string): boolean
+}
+
+export interface WindowOptions {
+  width: number
+  height: number
+  x?: number
+  y?: number
+  minWidth?: number
+  minHeight?: number
+  title: string
+  icon?: string
+  backgroundColor: string
+  /** macOS: hides the title bar and places the window's own controls here. */
+  insetControls?: { x: number; y: number }
+  /**
+   * The body of a function with the one parameter `messages` (`PageMessages`). It runs in the page's own world
+   * before any script of the page.
+   */
+  pageScript: string
+  spellcheck: boolean
+  backgroundThrottling: boolean
+}
+
+export interface HostWindows {
+  /** Answers a live window at once; its page loads later. */
+  create(options: WindowOptions): HostWindow
+  pageById(id: number): HostPage | null
+  windowOf(page: HostPage): HostWindow | null
+}
+
+export interface HostWindow {
+  page: HostPage
+  isDestroyed(): boolean
+  isFocused(): boolean
+  isMinimized(): boolean
+  isVisible(): boolean
+  bounds(): Rect
+  contentBounds(): Rect
+  restore(): void
+  show(): void
+  focus(): void
+  destroy(): void
+  load(url: string): Promise<void>
+  on(event: 'closed', listener: () => void): Off
+}
+
+export interface HostPage {
+  /** Counts from 1 up; an id is never used again. */
+  id: number
+  isDestroyed(): boolean
+  isLoading(): boolean
+  send(channel: string, payload: unknown): void
+  evaluate<T>(script: string): Promise<T>
+  capturePng(): Promise<Uint8Array>
+  openDevTools(options: { detached: boolean }): void
+  /** Asked for new windows of every frame of the page. */
+  decideNewWindow(decide: (url: string) => 'allow' | 'deny'): void
+  /** Navigations of the main frame, links to other schemes ("mailto:") included. */
+  on(event: 'will-navigate', listener: (event: Cancelable, url: string) => void): Off
+  /** 'document': a new main-frame document begins, before its scripts run. */
+  on(event: 'document' | 'load-finished' | 'destroyed', listener: () => void): Off
+  on(event: 'console', listener: (level: string, text: string) => void): Off
+  /** Reports each press once, however long the key is held, and keeps it from the page. */
+  captureKeys(chords: KeyChord[], listener: (index: number) => void): Off
+}
+
+/**
+ * Pages ask on named channels. Values cross as the platform's structured clone would carry them; of a failure only
+ * the message reaches the page.
+ */
+export interface HostMessages {
+  handle(channel: string, handler: (event: { sender: HostPage }, ...args: unknown[]) => unknown): Off
+  on(channel: string, listener: (event: { sender: HostPage }, ...args: unknown[]) => void): Off
+}
+
+/** What the page script gets inside a page. */
+export interface PageMessages {
+  invoke(channel: string, ...args: unknown[]): Promise<unknown>
+  send(channel: string, ...args: unknown[]): void
+  on(channel: string, listener: (payload: unknown) => void): Off
+  expose(name: string, value: object): void
+  platform: string
+  env: Record<string, string | undefined>
+}
+
+/** Handlers see canonical URLs and headers, whatever address the engine uses for them. */
+export interface HostSchemes {
+  /** Only before the first `whenReady()`. */
+  grantPrivileges(schemes: readonly { scheme: string; privileges: object }[]): void
+  handle(scheme: string, handler: (request: SchemeRequest) => Promise<Response>): void
+  /** A file's answer, with the content type by its extension. */
+  loadFile(path: string): Promise<Response>
+}
+
+export type SchemeRequest = Pick<Request, 'url' | 'method' | 'headers'>
+
+/** Null and []: cancelled, or the owner's window went away. */
+export interface HostDialogs {
+  save(owner: HostWindow | null, options: { defaultPath?: string; filters?: FileFilter[] }): Promise<string | null>
+  open(
+    owner: HostWindow | null,
+    options: { folders?: boolean; many?: boolean; filters?: FileFilter[] },
+  ): Promise<string[]>
+  /** Drawn over the page and out of its reach. Without an owner: over the window in front. */
+  notice(owner: HostWindow | null, options: { title: string; text: string }): void
+}
+
+export interface HostSystem {
+  openExternal(url: string): Promise<void>
+  /** Answers the empty text, or what went wrong. */
+  openPath(path: string): Promise<string>
+  showInFolder(path: string): void
+  writeClipboardText(text: string): void
+}
+
+export interface HostScreen {
+  cursor(): { x: number; y: number }
+}
+
+export interface PowerSaveBlocker {
+  start(kind: string): number
+  stop(id: number): void
+  isStarted(id: number): boolean
+}
+
+export interface SecureStorage {
+  isEncryptionAvailable(): boolean
+  encryptString(text: string): Uint8Array
+  decryptString(bytes: Uint8Array): string
+}
+
+export interface UpdateClient {
+  configure(options: { feedUrl: string; autoDownload: false; installOnQuit: false }): void
+  on(
+    notice: 'checking' | 'available' | 'none' | 'progress' | 'downloaded' | 'error',
+    listener: (detail?: unknown) => void,
+  ): Off
+  check(): Promise<unknown>
+  download(): Promise<string[]>
+  quitAndInstall(options: { silent: boolean; relaunch: boolean }): void
+}
+
+/** Programs are started directly, never through a command shell. */
+export interface ChildProcesses {
+  run(
+    file: string,
+    args: string[],
+    options: { timeoutMs?: number; maxBytes?: number },
+  ): Promise<{ stdout: string; stderr: string }>
+  spawn(file: string, args: string[], options: object): ChildProcess
+}

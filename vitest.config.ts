@@ -1,0 +1,40 @@
+import vue from '@vitejs/plugin-vue'
+import { defineConfig } from 'vitest/config'
+import { scriptText } from './scripts/build/script-text.ts'
+
+const everywhere = ['**/node_modules/**', '**/dist/**', '**/gen/**']
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        plugins: [scriptText()],
+        test: {
+          name: 'shell',
+          include: ['{shell,platform,packages,scripts}/**/*.test.ts'],
+          exclude: [...everywhere, 'platform/window-host/in-page/**'],
+        },
+      },
+      {
+        plugins: [vue()],
+        test: {
+          name: 'page',
+          include: ['renderer/**/*.test.ts', 'platform/window-host/in-page/**/*.test.ts'],
+          exclude: everywhere,
+          environment: 'happy-dom',
+        },
+      },
+      {
+        plugins: [scriptText()],
+        test: {
+          name: 'end-to-end',
+          include: ['tests/**/*.test.ts'],
+          exclude: everywhere,
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          fileParallelism: false,
+        },
+      },
+    ],
+  },
+})
