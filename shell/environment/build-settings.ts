@@ -1,0 +1,41 @@
+/** What a build of the product decides for itself: which services it talks to. The one place that reads these variables. */
+
+export interface BuildSettings {
+  /** Origin of the product's cloud API, without a trailing slash. */
+  apiOrigin: string
+  /** Where an unpackaged start loads its page from; null shows the built page. */
+  developmentServerUrl: string | null
+  /** Domain of the public avatar web service whose URLs earlier releases stored. */
+  avatarServiceDomain: string
+  /** Public domain of the object storage that offers update packages; bucket and region stand before it. */
+  objectStorageDomain: string
+}
+
+/** The page server's address for whoever starts it. */
+export const DEFAULT_DEVELOPMENT_SERVER_URL = 'http://localhost:5183'
+
+const DEFAULT_API_ORIGIN = 'http://127.0.0.1:8011'
+// Reserved names: until a build names its services, nothing is sent to a stranger's host.
+const DEFAULT_AVATAR_SERVICE_DOMAIN = 'avatars.example'
+const DEFAULT_OBJECT_STORAGE_DOMAIN = 'object-storage.example'
+
+export function readBuildSettings(env: NodeJS.ProcessEnv = process.env): Readonly<BuildSettings> {
+  return Object.freeze({
+    apiOrigin: webUrl(env, 'QUILLSTEAD_API_ORIGIN')?.origin ?? DEFAULT_API_ORIGIN,
+    developmentServerUrl: webUrl(env, 'QUILLSTEAD_DEV_SERVER_URL')?.href ?? null,
+    avatarServiceDomain: domain(env, 'QUILLSTEAD_AVATAR_SERVICE_DOMAIN') || DEFAULT_AVATAR_SERVICE_DOMAIN,
+    objectStorageDomain: domain(env, 'QUILLSTEAD_OBJECT_STORAGE_DOMAIN') || DEFAULT_OBJECT_STORAGE_DOMAIN,
+  })
+}
+
+function webUrl(env: NodeJS.ProcessEnv, name: string): URL | null {
+  const value = env[name]?.trim()
+  if (!value) return null
+  const url = URL.parse(value)
+  if (url?.protocol !== 'https:' && url?.protocol !== 'http:') throw new Error(`${name} is not a web address: ${value}`)
+  return url
+}
+
+function domain(env: NodeJS.ProcessEnv, name: string): string {
+  return (env[name] ?? '').trim().toLowerCase()
+}
