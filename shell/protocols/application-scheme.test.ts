@@ -1,0 +1,54 @@
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { createApplicationScheme } from './application-scheme.ts'
+
+let folder = ''
+
+beforeAll(async () => {
+  folder = await mkdtemp(path.join(tmpdir(), 'application-scheme-'))
+  await mkdir(path.join(folder, 'page', 'assets'), { recursive: true })
+  await mkdir(path.join(folder, 'page-secrets'))
+  await writeFile(path.join(folder, 'page', 'index.html'), 'the page')
+  await writeFile(path.join(folder, 'page', 'assets', 'größe 1.js'), 'an asset')
+  await writeFile(path.join(folder, 'page-secrets', 'key.txt'), 'a secret')
+})
+
+afterAll(() => rm(folder, { recursive: true }))
+
+function scheme(headers?: (builtPath: string) => Record<string, string>) {
+  return createApplicationScheme({
+    buildRoot: path.join(folder, 'page'),
+    loadFile: async (filePath) => new Response(await readFile(filePath)),
+    headers,
+  })
+}
+
+test.each([
+  ['quillstead://app/', 200, 'the page'],
+  ['tavel://app/', 200, 'the page'],
+  ['quillstead://app/assets/gr%C3%B6%C3%9Fe%201.js?v=2', 200, 'an asset'],
+  ['quillstead://app/conversation/42', 200, 'the page'],
+  ['quillstead://app/assets', 200, 'the page'],
+  ['quillstead://app/%00', 200, 'the page'],
+  ['quillstead://app/..%2f..%2fetc%2fpasswd', 403, 'Forbidden'],
+  ['quillstead://app/..%2fpage-secrets%2fkey.txt', 403, 'Forbidden'],
+])('%s', async (url, status, body) => {
+  const response = await scheme().handleQuillsteadProtocolRequest({ url })
+  expect(response.status).toBe(status)
+  expect(await response.text()).toBe(body)
+})
+
+test('an address that does not decode fails the request', async () => {
+  await expect(scheme().handleQuillsteadProtocolRequest({ url: 'quillstead://app/%E0%A4%A' })).rejects.toThrow()
+})
+
+test('headers go by the file that is served, not by the route', async () => {
+  const headers = (builtPath: string) => ({ 'x-served': builtPath })
+  const served = async (url: string) =>
+    (await scheme(headers).handleQuillsteadProtocolRequest({ url })).headers.get('x-served')
+  expect(await served('quillstead://app/settings')).toBe('/index.html')
+  await writeFile(path.join(folder, 'page', 'assets', 'worker.js'), '')
+  expect(await served('quillstead://app/assets/worker.js')).toBe('/assets/worker.js')
+})

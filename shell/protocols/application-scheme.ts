@@ -1,0 +1,52 @@
+import { stat } from 'node:fs/promises'
+import path from 'node:path'
+import type { SchemeRequest } from '../host/desktop-host.ts'
+
+export interface ApplicationSchemeDependencies {
+  /** The folder of the page build. */
+  buildRoot: string
+  loadFile(filePath: string): Promise<Response>
+  /** Headers to add for a file of the build, named by its path with slashes: "/index.html". */
+  headers?(builtPath: string): Record<string, string>
+}
+
+export interface ApplicationScheme {
+  handleQuillsteadProtocolRequest(request: Pick<SchemeRequest, 'url'>): Promise<Response>
+}
+
+/** Serves the page build. Whatever is no file of it is a route of the page, and gets the page. */
+export function createApplicationScheme({
+  buildRoot,
+  loadFile,
+  headers,
+}: ApplicationSchemeDependencies): ApplicationScheme {
+  const root = path.resolve(buildRoot)
+
+  return {
+    async handleQuillsteadProtocolRequest({ url }) {
+      const requested = path.join(root, decodeURIComponent(new URL(url).pathname))
+      if (requested !== root && !requested.startsWith(root + path.sep)) {
+        return new Response('Forbidden', { status: 403 })
+      }
+      const filePath = (await isFile(requested)) ? requested : path.join(root, 'index.html')
+      const response = await loadFile(filePath)
+      if (!headers) return response
+      const builtPath = filePath.slice(root.length).replaceAll(path.sep, '/')
+      return withHeaders(response, headers(builtPath))
+    },
+  }
+}
+
+async function isFile(filePath: string): Promise<boolean> {
+  try {
+    return (await stat(filePath)).isFile()
+  } catch {
+    return false
+  }
+}
+
+function withHeaders({ body, status, statusText, headers }: Response, added: Record<string, string>): Response {
+  const all = new Headers(headers)
+  for (const [name, value] of Object.entries(added)) all.set(name, value)
+  return new Response(body, { status, statusText, headers: all })
+}
