@@ -1,0 +1,125 @@
+import { spawn } from 'node:child_process'
+import { readFile } from 'node:fs/promises'
+import { extname } from 'node:path'
+import type { DesktopHost, HostDialogs, MenuItem } from '../../shell/host/desktop-host.ts'
+
+export interface MemoryAnswers {
+  /** The network. Unreachable until a test answers. */
+  fetch(request: Request): Response | Promise<Response>
+  /** The page at this address; a promise that isn't settled keeps the page loading. */
+  load(url: string): void | Promise<void>
+  /** The user in a dialog. Cancels until a test answers. */
+  save(...question: Parameters<HostDialogs['save']>): string | null | Promise<string | null>
+  open(...question: Parameters<HostDialogs['open']>): string[] | Promise<string[]>
+  openPath(path: string): string
+  cursor(): { x: number; y: number }
+  /** Programs. None exists until a test answers. */
+  run: DesktopHost['processes']['run']
+  spawn: DesktopHost['processes']['spawn']
+}
+
+export interface MemoryRecord {
+  name: string
+  userDataPath: string | null
+  engineSwitches: Record<string, string>
+  privilegedSchemes: string[]
+  menu: MenuItem[]
+  /** `exit(code)`, and a 0 for each `quit()` that nobody cancelled. */
+  exitCodes: number[]
+  openedUrls: string[]
+  openedPaths: string[]
+  shownPaths: string[]
+  clipboard: string
+  notices: { title: string; text: string }[]
+}
+
+/** Everything of the host that would reach beyond the process. */
+export function createOutside(): Pick<DesktopHost, 'dialogs' | 'system' | 'power' | 'processes'> & {
+  answers: MemoryAnswers
+  record: MemoryRecord
+  fetch: typeof fetch
+  loadFile: DesktopHost['schemes']['loadFile']
+} {
+  const answers: MemoryAnswers = {
+    fetch: () => {
+      throw new TypeError('failed to connect')
+    },
+    load: () => undefined,
+    save: () => null,
+    open: () => [],
+    openPath: () => '',
+    cursor: () => ({ x: 0, y: 0 }),
+    run: async (file) => {
+      throw Object.assign(new Error(`spawn ${file} ENOENT`), { code: 'ENOENT' })
+    },
+    spawn: () => spawn('memory-host-has-no-programs', { stdio: 'pipe' }),
+  }
+  const record: MemoryRecord = {
+    name: '',
+    userDataPath: null,
+    engineSwitches: {},
+    privilegedSchemes: [],
+    menu: [],
+    exitCodes: [],
+    openedUrls: [],
+    openedPaths: [],
+    shownPaths: [],
+    clipboard: '',
+    notices: [],
+  }
+  const blockers = new Set<number>()
+  let lastBlocker = 0
+
+  return {
+    answers,
+    record,
+    async fetch(input, init) {
+      const request = new Request(input, init)
+      request.signal.throwIfAborted()
+      const aborted = new Promise<never>((_, reject) => {
+        request.signal.addEventListener('abort', () => reject(request.signal.reason), { once: true })
+      })
+      return Promise.race([aborted, (async () => answers.fetch(request))()])
+    },
+    async loadFile(path) {
+      const type = CONTENT_TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream'
+      return new Response(await readFile(path), { headers: { 'content-type': type } })
+    },
+    dialogs: {
+      save: async (owner, options) => answers.save(owner, options),
+      open: async (owner, options) => answers.open(owner, options),
+      notice: (_owner, { title, text }) => void record.notices.push({ title, text }),
+    },
+    system: {
+      openExternal: async (url) => void record.openedUrls.push(url),
+      async openPath(path) {
+        record.openedPaths.push(path)
+        return answers.openPath(path)
+      },
+      showInFolder: (path) => void record.shownPaths.push(path),
+      writeClipboardText: (text) => void (record.clipboard = text),
+    },
+    power: {
+      start() {
+        blockers.add(++lastBlocker)
+        return lastBlocker
+      },
+      stop: (id) => void blockers.delete(id),
+      isStarted: (id) => blockers.has(id),
+    },
+    processes: {
+      run: async (...call) => answers.run(...call),
+      spawn: (...call) => answers.spawn(...call),
+    },
+  }
+}
+
+const CONTENT_TYPES: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json; charset=utf-8',
+  '.txt': 'text/plain; charset=utf-8',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+}
