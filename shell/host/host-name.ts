@@ -12,3 +12,6 @@ export const WINDOW_HOST_LABEL = 'Electron'
 export function windowHostVariable(suffix: string, prefix: 'QUILLSTEAD' | 'TAVEL' = 'QUILLSTEAD'): string {
   return `${prefix}_${WINDOW_HOST_NAME.toUpperCase()}_${suffix}`
 }
+
+/** The language that the agent device is written in; the label of its start-up phase begins with it. */
+export const AGENT_DEVICE_LANGUAGE = 'TypeScript'
