@@ -1,0 +1,15 @@
+/** Every channel between the pages and the shell. Imports nothing: the page's side is built from it too. */
+
+export const INVOKE_CHANNEL = 'quillstead:invoke'
+/** Like the above, but a failed command is answered with a `DesktopIpcFailure` value. */
+export const INVOKE_RESULT_CHANNEL = 'quillstead:invoke-result-v1'
+export const SHELL_INTERACTIVE_CHANNEL = 'quillstead:startup-shell-interactive'
+export const PERFORMANCE_PROBE_RESULT_CHANNEL = 'quillstead:conversation-performance-probe-result'
+export const PERFORMANCE_PROBE_PROGRESS_CHANNEL = 'quillstead:conversation-performance-probe-progress'
+
+export const EXTERNAL_DEEP_LINK_EVENT = 'external-deep-link'
+
+/** From the shell to pages, one channel for each event name. */
+export function eventChannel(event: string): string {
+  return `quillstead:event:${event}`
+}

@@ -1,0 +1,121 @@
+import { firstKeys, readMember } from './foreign-values.ts'
+import { SENSITIVE_KEY_PATTERN } from './secret-keys.ts'
+
+/**
+ * A failed command as a value. Of a rejection only the message would reach the page, but it also needs the codes,
+ * retry hints and details of a runtime failure.
+ */
+export interface DesktopIpcFailure {
+  readonly schemaVersion: typeof SCHEMA_VERSION
+  readonly ok: false
+  readonly error: {
+    readonly name: string
+    readonly message: string
+    readonly code: string
+    readonly runtimeCode: string | null
+    readonly runtimeCategory: string | null
+    readonly retryable: boolean
+    readonly retryAfterMs: number | null
+    readonly correlationId: string | null
+    readonly resourceRef: unknown
+    readonly details: unknown
+    readonly startupFailure: unknown
+  }
+}
+
+const SCHEMA_VERSION = 'quillstead.desktop.ipc-failure.v1'
+const MAX_DEPTH = 6
+const MAX_ENTRIES = 64
+const MAX_TEXT = 2048
+/** Depth and entries alone would still allow billions of values. */
+const MAX_VALUES = 100_000
+
+/** Takes any thrown value and never fails itself. */
+export function quillsteadIpcFailure(thrown: unknown): DesktopIpcFailure {
+  const member = (key: string) => readMember(thrown, key)
+  const copy = createSafeCopier()
+  return Object.freeze({
+    schemaVersion: SCHEMA_VERSION,
+    ok: false,
+    error: Object.freeze({
+      name: text(member('name')) || 'Error',
+      message: text(member('message')) || 'Desktop command failed',
+      code: matching(/^[A-Za-z][A-Za-z0-9_]{1,95}$/, text(member('code'))) ?? 'DESKTOP_COMMAND_FAILED',
+      runtimeCode: upperCaseCode(member('runtimeCode')),
+      runtimeCategory: upperCaseCode(member('runtimeCategory')),
+      retryable: member('retryable') === true,
+      retryAfterMs: waitingTime(member('retryAfterMs')),
+      correlationId: plainIdentifier(member('correlationId')),
+      resourceRef: copy(member('resourceRef')),
+      details: copy(member('details')),
+      startupFailure: copy(member('startupFailure')),
+    }),
+  })
+}
+
+export function isQuillsteadIpcFailure(value: unknown): value is DesktopIpcFailure {
+  const failure = value as Partial<DesktopIpcFailure> | null | undefined
+  return (
+    failure?.schemaVersion === SCHEMA_VERSION &&
+    failure.ok === false &&
+    typeof failure.error === 'object' &&
+    failure.error !== null
+  )
+}
+
+/** The value as an identifier that may be logged and handed on, or null. */
+export function plainIdentifier(value: unknown): string | null {
+  return matching(/^[A-Za-z0-9:._-]{1,256}$/, text(value))
+}
+
+function text(value: unknown): string {
+  return typeof value === 'string' ? value.trim().slice(0, MAX_TEXT) : ''
+}
+
+function matching(pattern: RegExp, value: string): string | null {
+  return pattern.test(value) ? value : null
+}
+
+function upperCaseCode(value: unknown): string | null {
+  return matching(/^[A-Z][A-Z0-9_]{1,95}$/, text(value).toUpperCase())
+}
+
+function waitingTime(value: unknown): number | null {
+  const isNumeric = typeof value === 'number' || (typeof value === 'string' && value.trim() !== '')
+  const milliseconds = isNumeric ? Number(value) : NaN
+  return Number.isSafeInteger(milliseconds) && milliseconds >= 0 ? milliseconds : null
+}
+
+/** Copies plain data, without secrets and within bounds. What can't be copied becomes null. */
+function createSafeCopier(): (value: unknown) => unknown {
+  let values = 0
+  const path = new Set<object>()
+
+  function copy(value: unknown, depth: number): unknown {
+    if (++values > MAX_VALUES) return null
+    if (typeof value === 'boolean') return value
+    if (typeof value === 'number') return Number.isFinite(value) ? value : null
+    if (typeof value === 'string') return text(value)
+    if (typeof value !== 'object' || value === null || depth >= MAX_DEPTH || path.has(value)) return null
+    path.add(value)
+    try {
+      return Array.isArray(value) ? copyList(value, depth + 1) : copyRecord(value, depth + 1)
+    } catch {
+      return null
+    } finally {
+      path.delete(value)
+    }
+  }
+
+  function copyList(list: unknown[], depth: number): unknown[] {
+    const length = Math.min(list.length, MAX_ENTRIES)
+    return Array.from({ length }, (_, index) => copy(readMember(list, String(index)), depth))
+  }
+
+  function copyRecord(record: object, depth: number): object {
+    const keys = firstKeys(record, MAX_ENTRIES).filter((key) => !SENSITIVE_KEY_PATTERN.test(key))
+    return Object.fromEntries(keys.map((key) => [key, copy(readMember(record, key), depth)]))
+  }
+
+  return (value) => copy(value, 0)
+}
