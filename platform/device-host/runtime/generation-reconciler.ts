@@ -19,7 +19,8 @@ export class DeviceCapabilityGenerationReconciler {
   #readyRevision = 0
   #capturedRevision = 0
   #runningRevision = 0
-  #reloading: Promise<void> | null = null
+  #isReloading = false
+  #lastReload = Promise.resolve()
   #restartedMeanwhile = false
   #retryTimer: NodeJS.Timeout | null = null
   #waitsForRuns = false
@@ -50,13 +51,13 @@ export class DeviceCapabilityGenerationReconciler {
   async close(): Promise<void> {
     this.#closed = true
     if (this.#retryTimer) clearTimeout(this.#retryTimer)
-    await this.#reloading
+    await this.#lastReload
   }
 
   #reconcile(): void {
-    if (this.#reloading || !this.#isBehind() || !this.#options.runtimeStatus().ready) return
+    if (this.#isReloading || !this.#isBehind() || !this.#options.runtimeStatus().ready) return
     if (this.#retryTimer) clearTimeout(this.#retryTimer)
-    this.#reloading = this.#reload()
+    this.#lastReload = this.#reload()
   }
 
   #isBehind(): boolean {
@@ -64,6 +65,7 @@ export class DeviceCapabilityGenerationReconciler {
   }
 
   async #reload(): Promise<void> {
+    this.#isReloading = true
     try {
       do {
         this.#restartedMeanwhile = false
@@ -76,14 +78,14 @@ export class DeviceCapabilityGenerationReconciler {
     } catch (error) {
       this.#afterFailure(error)
     } finally {
-      this.#reloading = null
+      this.#isReloading = false
     }
   }
 
   #afterFailure(error: unknown): void {
     if (this.#closed) return
     const { logger, logLabel } = this.#options
-    const { code, retryAfterMs, message } = error as { code?: unknown; retryAfterMs?: unknown; message?: unknown }
+    const { code, message, retryAfterMs } = (error ?? {}) as { code?: unknown; message?: unknown; retryAfterMs?: unknown }
     if (code !== ACTIVE_RUN_CONFLICT) {
       logger.warn(`[device] ${logLabel} reload failed`, { code, message })
       return
