@@ -1,0 +1,98 @@
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import type { Cancelable, HostApp } from '../../shell/host/desktop-host.ts'
+import { createNotices, raiseCancelable } from './services/notices.ts'
+
+export interface ApplicationDependencies {
+  facts: Pick<HostApp, 'isPackaged' | 'version' | 'appRoot' | 'resourcesRoot' | 'launchScript'>
+  acquireSingleInstance: HostApp['acquireSingleInstance']
+  isDeepLinkHandler: HostApp['isDeepLinkHandler']
+  setDeepLinkHandler: HostApp['setDeepLinkHandler']
+  setDockIcon: HostApp['setDockIcon']
+  setMenu: HostApp['setMenu']
+  startEngine(): Promise<void>
+  /** Ends what must not outlive the process. */
+  end(): void
+}
+
+export interface Application {
+  host: HostApp
+  name(): string
+  userDataPath(): string
+  engineSwitches: ReadonlyMap<string, string>
+  raise(event: 'second-instance', commandLine: string[]): void
+  allWindowsClosed(): void
+}
+
+type ApplicationNotices = {
+  'second-instance': [commandLine: string[]]
+  'open-url': [Cancelable, url: string]
+  'activate': []
+  'all-windows-closed': []
+  'before-quit': [Cancelable]
+}
+
+export function createApplication(dependencies: ApplicationDependencies): Application {
+  const notices = createNotices<ApplicationNotices>()
+  const engineSwitches = new Map<string, string>()
+  let name = 'Application'
+  let userDataPath: string | null = null
+  let ready: Promise<void> | null = null
+  let watchesWindows = false
+
+  function requireEarly(what: string): void {
+    if (ready) throw new Error(`${what} must come before the page engine is started`)
+  }
+
+  const host: HostApp = {
+    ...dependencies.facts,
+    acquireSingleInstance: dependencies.acquireSingleInstance,
+    isDeepLinkHandler: dependencies.isDeepLinkHandler,
+    setDeepLinkHandler: dependencies.setDeepLinkHandler,
+    setDockIcon: dependencies.setDockIcon,
+    setMenu: dependencies.setMenu,
+    setName: (text) => void (name = text),
+    getPath: (kind) => (kind === 'home' ? homedir() : applicationDataPath(process.platform, process.env)),
+    setUserDataPath(path) {
+      requireEarly('The user data path')
+      userDataPath = path
+    },
+    setEngineSwitch(switchName, value) {
+      requireEarly(`The switch "${switchName}"`)
+      const earlier = engineSwitches.get(switchName)
+      // The engine keeps only the last of these: all rules go into one.
+      const joined = switchName === 'host-resolver-rules' && earlier ? `${earlier},${value}` : value
+      engineSwitches.set(switchName, joined)
+    },
+    whenReady: () => (ready ??= dependencies.startEngine()),
+    on(event: keyof ApplicationNotices, listener: (...details: never[]) => void) {
+      if (event === 'all-windows-closed') watchesWindows = true
+      return notices.on(event, listener as () => void)
+    },
+    quit() {
+      if (!raiseCancelable((event) => notices.raise('before-quit', event))) host.exit(Number(process.exitCode ?? 0))
+    },
+    exit(code) {
+      dependencies.end()
+      process.exit(code)
+    },
+  }
+
+  return {
+    host,
+    name: () => name,
+    userDataPath: () => userDataPath ?? join(host.getPath('appData'), name),
+    engineSwitches,
+    raise: (event, commandLine) => notices.raise(event, commandLine),
+    allWindowsClosed() {
+      if (watchesWindows) notices.raise('all-windows-closed')
+      else host.quit()
+    },
+  }
+}
+
+function applicationDataPath(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string {
+  if (platform === 'darwin') return join(homedir(), 'Library', 'Application Support')
+  if (platform === 'win32') return env.APPDATA ?? join(homedir(), 'AppData', 'Roaming')
+  return env.XDG_CONFIG_HOME || join(homedir(), '.config')
+}

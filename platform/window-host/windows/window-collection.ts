@@ -1,0 +1,118 @@
+import { randomUUID } from 'node:crypto'
+import type { Protocol } from 'devtools-protocol'
+import type { HostWindows, WindowOptions } from '../../../shell/host/desktop-host.ts'
+import type { DevtoolsConnection } from '../devtools/connection.ts'
+import { complainUnlessGone } from '../devtools/unawaited.ts'
+import { Page, type PageDependencies } from '../pages/page.ts'
+import { Window } from './window.ts'
+
+export interface WindowCollection {
+  host: HostWindows
+  /** From here on windows are drawn; those created before have waited. */
+  useEngine(connection: DevtoolsConnection): void
+  all(): Window[]
+}
+
+export interface WindowCollectionDependencies {
+  pageDependencies(options: WindowOptions): Omit<PageDependencies, 'windowOpened'>
+  allClosed(): void
+  log: Pick<Console, 'warn'>
+}
+
+export function createWindowCollection(dependencies: WindowCollectionDependencies): WindowCollection {
+  const { log, allClosed } = dependencies
+  const complain = complainUnlessGone(log)
+  const windows = new Map<number, Window>()
+  let lastId = 0
+  let connection: DevtoolsConnection | null = null
+  /** The window that the engine opens by itself: it goes to whoever comes first. */
+  let firstTarget: 'awaited' | 'taken' | Protocol.Target.AttachedToTargetEvent = 'awaited'
+  /** What each opener's next windows are for, in the order in which it has opened them; null is one to be refused. */
+  const expected = new Map<string, (Window | null)[]>()
+  const ordered = new Map<string, Window>()
+
+  function create(options: WindowOptions, guardian?: Page): Window {
+    const page = new Page(++lastId, {
+      ...dependencies.pageDependencies(options),
+      guardian,
+      windowOpened: (targetId, url) => windowOpened(page, targetId, url),
+    })
+    const window = new Window(page, options, { gone: () => gone(window), log })
+    windows.set(page.id, window)
+    if (firstTarget === 'taken') void open(window)
+    else if (firstTarget !== 'awaited') takeFirstTarget(firstTarget)
+    return window
+  }
+
+  function takeFirstTarget(target: Protocol.Target.AttachedToTargetEvent): void {
+    const [first, ...others] = windows.values()
+    firstTarget = first ? 'taken' : target
+    if (first) adopt(first, target)
+    for (const window of others) void open(window)
+  }
+
+  function gone(window: Window): void {
+    windows.delete(window.page.id)
+    if (windows.size === 0) setImmediate(allClosed)
+  }
+
+  /** Any live page can open a window; it gets no opener and no browser controls. */
+  async function open(window: Window): Promise<void> {
+    const url = `about:blank#${randomUUID()}`
+    ordered.set(url, window)
+    for (const { page } of windows.values()) {
+      if (page !== window.page && await page.openWindow(url)) return
+    }
+    ordered.delete(url)
+    log.warn('[window-host] no page was left to open a window from')
+    window.closed()
+  }
+
+  function windowOpened(opener: Page, targetId: string, url: string): void {
+    const window = ordered.get(url) ?? null
+    ordered.delete(url)
+    expected.set(targetId, [...(expected.get(targetId) ?? []), window])
+    if (window || opener.decideWindow(url) === 'deny') return
+    const { x: _x, y: _y, ...options } = windows.get(opener.id)!.options
+    create(options, opener).load(url).catch((error: unknown) => log.warn('[window-host] a new window stays empty', error))
+  }
+
+  function attached(event: Protocol.Target.AttachedToTargetEvent): void {
+    const { openerId } = event.targetInfo
+    if (!openerId && firstTarget === 'awaited') return takeFirstTarget(event)
+    const window = openerId ? expected.get(openerId)?.shift() : null
+    if (window && !window.isDestroyed()) adopt(window, event)
+    else turnAway(event)
+  }
+
+  function adopt(window: Window, { sessionId, targetInfo }: Protocol.Target.AttachedToTargetEvent): void {
+    const { engine, session } = connection!
+    window.adopt(engine, session(sessionId), targetInfo.targetId).catch(complain)
+  }
+
+  /** It has to go on before it can be closed, or its opener would wait for it for ever. */
+  function turnAway({ sessionId, targetInfo }: Protocol.Target.AttachedToTargetEvent): void {
+    const { engine, session } = connection!
+    session(sessionId).send('Runtime.runIfWaitingForDebugger').catch(complain)
+    engine.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(complain)
+  }
+
+  return {
+    host: {
+      create: (options) => create(options),
+      pageById: (id) => windows.get(id)?.page ?? null,
+      windowOf: (page) => windows.get(page.id) ?? null,
+    },
+    useEngine(started) {
+      connection = started
+      started.engine.on('Target.attachedToTarget', attached)
+      started.engine.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'page' }],
+      }).catch(complain)
+    },
+    all: () => [...windows.values()],
+  }
+}
