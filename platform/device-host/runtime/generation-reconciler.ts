@@ -85,7 +85,7 @@ export class DeviceCapabilityGenerationReconciler {
   #afterFailure(error: unknown): void {
     if (this.#closed) return
     const { logger, logLabel } = this.#options
-    const { code, message, retryAfterMs } = (error ?? {}) as { code?: unknown; message?: unknown; retryAfterMs?: unknown }
+    const { code, message, retryAfterMs } = (error ?? {}) as Partial<Record<string, unknown>>
     if (code !== ACTIVE_RUN_CONFLICT) {
       logger.warn(`[device] ${logLabel} reload failed`, { code, message })
       return
