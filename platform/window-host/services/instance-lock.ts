@@ -1,0 +1,139 @@
+import { createHash } from 'node:crypto'
+import { once } from 'node:events'
+import { lstat, mkdir, realpath, rm } from 'node:fs/promises'
+import { connect, createServer, type Server } from 'node:net'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { text } from 'node:stream/consumers'
+import { setTimeout as sleep } from 'node:timers/promises'
+
+export interface InstanceLock {
+  /** Command lines of later launches. Those that come before anybody listens are kept. */
+  onLaunch(listener: (commandLine: string[]) => void): void
+  release(): void
+}
+
+export interface InstanceLockOptions {
+  /** One process at a time holds the lock of a folder. Created when missing. */
+  folder: string
+  /** What the holder learns when this launch is refused. */
+  commandLine: string[]
+  /** How long a holder may leave this launch without an answer. */
+  patienceMs?: number
+  log(message: string): void
+}
+
+/**
+ * Answers null when another process holds the lock and has taken over the command line.
+ *
+ * The lock itself is the system's lock on a file, taken through SQLite: the system drops it with its holder, however
+ * that ends, so there is nothing stale to judge and no moment for two holders. The socket beside it only carries the
+ * command lines.
+ */
+export async function acquireInstanceLock(options: InstanceLockOptions): Promise<InstanceLock | null> {
+  const { folder, patienceMs = 15_000 } = options
+  await mkdir(folder, { recursive: true, mode: 0o700 })
+  const address = launchAddress(await realpath(folder))
+  const patience = AbortSignal.timeout(patienceMs)
+
+  while (!patience.aborted) {
+    const lock = lockFile(join(folder, 'instance.lock'))
+    if (lock) return holdLock(lock, address, options.log)
+    if (await handOver(address, options.commandLine, patience)) return null
+    // The holder is about to listen or to end, or another launch tried in the same moment.
+    await sleep(10 + Math.random() * 20)
+  }
+  throw Object.assign(new Error('The application is running already but does not answer'), {
+    code: 'INSTANCE_NOT_RESPONDING',
+  })
+}
+
+async function holdLock(lock: DatabaseSync, address: string, log: (message: string) => void): Promise<InstanceLock> {
+  const waiting: string[][] = []
+  let listener: ((commandLine: string[]) => void) | null = null
+
+  const server = receiveLaunches((commandLine) => {
+    if (listener) listener(commandLine)
+    else waiting.push(commandLine)
+  })
+  try {
+    if (process.platform !== 'win32') await rm(address, { force: true })
+    server.listen(address)
+    await once(server, 'listening')
+  } catch (error) {
+    log(`Later launches cannot be taken over: ${String(error)}`)
+  }
+
+  return {
+    onLaunch(next) {
+      listener = next
+      for (const commandLine of waiting.splice(0)) next(commandLine)
+    },
+    release() {
+      server.close()
+      lock.close()
+    },
+  }
+}
+
+function lockFile(path: string): DatabaseSync | null {
+  const database = new DatabaseSync(path, { timeout: 0 })
+  try {
+    database.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE')
+    return database
+  } catch (error) {
+    database.close()
+    if (error instanceof Error && 'errcode' in error && error.errcode === SQLITE_BUSY) return null
+    throw error
+  }
+}
+
+const SQLITE_BUSY = 5
+
+function receiveLaunches(take: (commandLine: string[]) => void): Server {
+  const server = createServer({ allowHalfOpen: true }, (socket) => {
+    let message = ''
+    socket.setEncoding('utf8')
+    socket.on('data', (part: string) => (message += part))
+    socket.on('error', () => socket.destroy())
+    socket.on('end', () => {
+      const commandLine = parseCommandLine(message)
+      if (!commandLine) return socket.destroy()
+      socket.end(TAKEN)
+      take(commandLine)
+    })
+  })
+  return server.unref()
+}
+
+function parseCommandLine(message: string): string[] | null {
+  try {
+    const value: unknown = JSON.parse(message)
+    return Array.isArray(value) ? value.map(String) : null
+  } catch {
+    return null
+  }
+}
+
+async function handOver(address: string, commandLine: string[], patience: AbortSignal): Promise<boolean> {
+  try {
+    if (process.platform !== 'win32' && (await lstat(address)).uid !== process.getuid?.()) return false
+    const socket = connect({ path: address, signal: patience })
+    socket.end(JSON.stringify(commandLine))
+    return (await text(socket)) === TAKEN
+  } catch {
+    return false
+  }
+}
+
+const TAKEN = 'taken'
+
+/** The system cuts longer socket paths off without a word: at 107 bytes on Linux, at 103 on macOS. */
+const LONGEST_SOCKET_PATH = 100
+
+function launchAddress(folder: string): string {
+  const name = `quillstead-${createHash('sha256').update(folder).digest('hex').slice(0, 32)}`
+  if (process.platform === 'win32') return `\\\\.\\pipe\\${name}`
+  const inside = join(folder, 'launches.sock')
+  return Buffer.byteLength(inside) <= LONGEST_SOCKET_PATH ? inside : `/tmp/${name}`
+}
