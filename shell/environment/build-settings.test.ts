@@ -12,5 +12,6 @@ it('talks to the service on this machine and shows the built page unless told ot
 })
 
 it.each(['api.quillstead.test', 'file:///etc/hosts'])('refuses %s as an address', (value) => {
-  expect(() => readBuildSettings({ QUILLSTEAD_API_ORIGIN: value })).toThrow('QUILLSTEAD_API_ORIGIN is not a web address')
+  const env = { QUILLSTEAD_API_ORIGIN: value }
+  expect(() => readBuildSettings(env)).toThrow('QUILLSTEAD_API_ORIGIN is not a web address')
 })

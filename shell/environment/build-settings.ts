@@ -1,4 +1,4 @@
-/** What a build of the product decides for itself: which services it talks to. The one place that reads these variables. */
+/** Which services a build of the product talks to. These variables are read here and nowhere else. */
 
 export interface BuildSettings {
   /** Origin of the product's cloud API, without a trailing slash. */

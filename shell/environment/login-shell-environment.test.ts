@@ -13,7 +13,11 @@ import {
 
 it.each([
   {
-    output: 'Welcome!\nPATH=/banner\n__QUILLSTEAD_LOGIN_ENV_BEGIN__\nA=1\nPATH=/one\r\nPATH= /two \r\n__QUILLSTEAD_LOGIN_ENV_END__\nPATH=/late',
+    output: [
+      'Welcome!\nPATH=/banner',
+      '__QUILLSTEAD_LOGIN_ENV_BEGIN__\nA=1\nPATH=/one\r\nPATH= /two \r\n__QUILLSTEAD_LOGIN_ENV_END__',
+      'PATH=/late',
+    ].join('\n'),
     loginPath: '/two',
   },
   { output: '__QUILLSTEAD_LOGIN_ENV_BEGIN__\nPATH=\n__QUILLSTEAD_LOGIN_ENV_END__', loginPath: null },
@@ -120,8 +124,15 @@ describe.skipIf(process.platform === 'win32')('with a login shell', () => {
   it('ends a shell that takes too long, with whatever it waits for', async () => {
     await writeFile(path.join(home, '.bash_profile'), 'sleep 30\n')
     const env = { HOME: home, PATH: '/usr/bin:/bin' }
-    expect(await resolveLoginShellPath({ shell: '/bin/bash', env, spawnProcess, timeoutMs: 300 })).toBeNull()
-    const session = -(started[0]?.pid ?? 0)
-    await vi.waitFor(() => expect(() => process.kill(session, 0)).toThrow('ESRCH'))
+    const errorOutput = Promise.withResolvers<void>()
+    const watchErrors = (file: string, args: string[], options: object) => {
+      const child = spawn(file, args, { ...options, stdio: ['ignore', 'pipe', 'pipe'] })
+      child.stderr.resume().on('end', errorOutput.resolve)
+      return child
+    }
+    const question = { shell: '/bin/bash', env, spawnProcess: watchErrors, timeoutMs: 300 }
+    expect(await resolveLoginShellPath(question)).toBeNull()
+    // Ends when nobody is left who could write to it.
+    await errorOutput.promise
   })
 })

@@ -11,7 +11,9 @@ export interface LoginShellState {
   startupFiles: readonly StartupFileState[]
 }
 
-export type StartupFileState = { path: string; exists: true; mtimeMs: number; size: number } | { path: string; exists: false }
+export type StartupFileState =
+  | { path: string; exists: true; mtimeMs: number; size: number }
+  | { path: string; exists: false }
 
 const SCHEMA = 'quillstead.login-shell-path-cache.v1'
 

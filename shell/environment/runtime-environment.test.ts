@@ -2,7 +2,10 @@ import { mkdtemp, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
-import { createQuillsteadRuntimeEnvironment, prepareQuillsteadRuntimeEnvironmentStorage } from './runtime-environment.ts'
+import {
+  createQuillsteadRuntimeEnvironment,
+  prepareQuillsteadRuntimeEnvironmentStorage,
+} from './runtime-environment.ts'
 
 const APP_DATA = path.resolve('/people/ada/app-data')
 const HOME = path.resolve('/people/ada')

@@ -31,7 +31,10 @@ export interface ResourceReleaseDependencies {
 export type ReleaseResult<T> = { name: string; ok: true; value: T } | { name: string; ok: false; error: unknown }
 
 /** Resolves when every release has settled; a failure stops none of the others. */
-export type ReleaseResources = (reason?: string, context?: { id?: string }) => Promise<readonly ReleaseResult<unknown>[]>
+export type ReleaseResources = (
+  reason?: string,
+  context?: { id?: string },
+) => Promise<readonly ReleaseResult<unknown>[]>
 
 /**
  * Publications go first, while the device's content client can still see that they were cancelled. But when they

@@ -12,7 +12,8 @@ describe('timing events', () => {
 
   it('let only short words, numbers and flags of known keys through', () => {
     const extras = { phase: ' domains ', pid: 7, failed: false, attempts: NaN, port: undefined, mode: null }
-    expect(sanitizeTimingExtras({ ...extras, reason: '/home/ada', lockOwner: 'a'.repeat(81), schema: 'mine' })).toEqual({
+    const unsafe = { reason: '/home/ada', lockOwner: 'a'.repeat(81), schema: 'mine' }
+    expect(sanitizeTimingExtras({ ...extras, ...unsafe })).toEqual({
       phase: 'domains',
       pid: 7,
       failed: false,
