@@ -27,6 +27,7 @@ export interface DiagnosticSource {
 
 export interface DiagnosticService {
   call(payload: DiagnosticReportRequest): Promise<unknown>
+  /** Ends what runs and drops a collected report, also when the user signs out; the next call begins afresh. */
   close(): Promise<void>
 }
 
