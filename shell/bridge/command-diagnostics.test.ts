@@ -91,7 +91,8 @@ it('logs keys and known identifiers, never other values', async () => {
 })
 
 it('fails with the very error of the command, after logging its codes', async () => {
-  const failure = Object.assign(new Error('gone'), { code: 'DEVICE_GONE', runtimeCode: 'not one word', retryable: true })
+  const members = { code: 'DEVICE_GONE', runtimeCode: 'not one word', retryable: true }
+  const failure = Object.assign(new Error('gone'), members)
   const { run, lines, events } = createWrapper({ handleCommand: () => Promise.reject(failure) })
   await expect(run('desktop_x', 'text')).rejects.toBe(failure)
   expect(lines[0]?.fields).toMatchObject({ error: 'gone', code: 'DEVICE_GONE', retryable: true, payloadType: 'string' })

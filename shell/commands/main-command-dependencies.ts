@@ -1,0 +1,113 @@
+import type {
+  BrowserUseCommandDependencies,
+} from '@quillstead/native-device-host/browser-use/browser-use-commands'
+import type { QuillsteadRuntimeEnvironment } from '../environment/runtime-environment.ts'
+import type { ChildProcesses, HostDialogs, HostScreen, HostSystem, HostWindow } from '../host/desktop-host.ts'
+import type { AppUpdater } from '../owners/app-updater.ts'
+import type { CommandPayload } from '../registry/command-registry.ts'
+import type { HandledEnvelope } from '../registry/command-results.ts'
+import type { DesktopCommandDependencies } from './desktop.ts'
+
+/**
+ * The one bag that every command registrar gets. Each registrar declares the members that it reads; owners that may
+ * change or come later are read through the bag at each call.
+ */
+export type MainCommandDependencies = DesktopCommandDependencies &
+  BrowserUseCommandDependencies &
+  ShellFacilities &
+  ShellOwners &
+  WorkspaceFileFunctions &
+  LocalAttachmentFunctions
+
+interface ShellFacilities {
+  dialog: HostDialogs
+  screen: HostScreen
+  shell: HostSystem
+  clipboard: HostSystem
+  /** Null where the system asks for no such permission. */
+  systemPreferences: { isAccessibilityTrusted(prompt: boolean): boolean } | null
+  execFileAsync: ChildProcesses['run']
+  logger: Pick<Console, 'info' | 'warn' | 'error'>
+  /** ISO date-time text in UTC. */
+  now(): string
+  runtimeEnv: QuillsteadRuntimeEnvironment
+  /** Broadcasts to every window; answers how many it reached. */
+  emitToRenderer(event: string, payload: unknown): number
+  getMainWindow(): HostWindow | null
+  /** For commands that call other commands. */
+  invokeCommand(command: string, payload?: unknown): Promise<unknown>
+  guessMime(filePath: string): string
+  createLocalPreviewUrl(filePath: string): string
+}
+
+interface ShellOwners {
+  appUpdater: AppUpdater
+  computerUse: object
+  computerUseOverlay: object
+  buildComputerUseOverlayPayload(request?: object, result?: object): object
+  agentRuntimeDeviceCommands: {
+    mutateDeviceProcessBootstrap<Value>(
+      mutation: () => Promise<Value>,
+      options: { reason: string },
+    ): Promise<{ value: Value; runtimeReloaded: boolean }>
+  }
+  deviceCapabilityReconciler: object
+  deviceToolProviderRuntime: object
+  /** Changes with the account's device slot. */
+  readonly componentHostClient: object | null
+  quillsteadPresentationWorkspaceService: object
+  quillsteadWorkspaceDomain: {
+    handleCommand(command: string, payload: CommandPayload): Promise<HandledEnvelope>
+  }
+  skillArchiveDownloader: { downloadSkillArchiveToTemp(payload: CommandPayload): Promise<object> }
+  defaultBrowserSessionId: string
+  resolveDesktopModelConnectionService(): Promise<object>
+  resolveDeviceBinaryForStartup(): Promise<string>
+}
+
+interface WorkspaceFileFunctions {
+  closeWorkspaceWatcher(watcherId: string): boolean
+  defaultQuillsteadWorkspaceDir(): string
+  fileIdentityFromStat(status: FileStatus): string
+  fileNameFor(path: string): string
+  getWorkspaceFileNode(payload: CommandPayload): Promise<object>
+  isPathInside(childPath: string, parentPath: string): boolean
+  isProbablyBinary(bytes: Uint8Array): boolean
+  listLocalOpenAppsFor(filePath: string): Promise<readonly object[]>
+  listWorkspaceDirectory(payload: CommandPayload): Promise<object>
+  listWorkspaceFileTree(payload: CommandPayload): Promise<object>
+  listWorkspaceOutputFiles(workspacePath: string): Promise<object>
+  openWorkspaceTarget(payload: CommandPayload): Promise<void>
+  /** The first of these fields that holds a text, trimmed; else the empty text. */
+  payloadPath(payload: CommandPayload, ...fields: string[]): string
+  resolveScopedWorkspacePath(payload: CommandPayload, ...fields: string[]): string
+  resolveWorkspaceDir(path: string): string
+  revealWorkspaceTarget(payload: CommandPayload): Promise<void>
+  searchWorkspaceFiles(payload: CommandPayload): Promise<object>
+  /** Answers the watcher's id. */
+  watchWorkspaceDirectory(payload: CommandPayload): string
+  workspaceOutputPath(workspacePath: string, fileName: string): string
+}
+
+interface FileStatus {
+  dev: number | bigint
+  ino: number | bigint
+  isDirectory(): boolean
+}
+
+interface LocalAttachmentFunctions {
+  clearLocalAttachments(userDataRoot: string, options: { category?: string }): Promise<object>
+  getLocalAttachmentRoot(userDataRoot: string): string
+  listLocalAttachments(userDataRoot: string): Promise<object>
+  storeLocalAttachment(
+    userDataRoot: string,
+    request: { bytes: unknown; fileName?: string; mimeType?: string },
+  ): Promise<object>
+  storeLocalAttachmentFromPath(
+    userDataRoot: string,
+    filePath: string,
+    request: { fileName?: string; mimeType?: string },
+  ): Promise<object>
+  pickLocalAttachmentFiles(): Promise<{ canceled: boolean; filePaths: string[] }>
+  pickLocalSkillArchiveFile(): Promise<{ canceled: boolean; filePath: string }>
+}
