@@ -1,10 +1,10 @@
+import type { DesktopBridge } from '@quillstead/types/desktop-bridge'
 import { createMemoryHost } from '../../platform/memory-host/memory-host.ts'
 import type { HostWindow, WindowOptions } from '../host/desktop-host.ts'
 import { createCommandRegistry } from '../registry/command-registry.ts'
 import type { HandledEnvelope } from '../registry/command-results.ts'
 import { createQuillsteadIpcCommandDiagnostics } from './command-diagnostics.ts'
 import { createCommandDispatcher } from './dispatcher.ts'
-import type { QuillsteadDesktopBridge } from './page-object.ts'
 import pageObject from './page-object.ts?script'
 import { createRequestHandlers } from './request-handlers.ts'
 import { createQuillsteadIpcCommandScope } from './sender-scope.ts'
@@ -28,7 +28,7 @@ export function createBridgeRoom({ isStarted = true } = {}) {
     }),
     openPage,
     bridgeOf: (page: { exposed<T>(name: string): T }) =>
-      page.exposed<QuillsteadDesktopBridge>('__QUILLSTEAD_DESKTOP__'),
+      page.exposed<DesktopBridge>('__QUILLSTEAD_DESKTOP__'),
   }
 
   const { handleCommand } = createCommandDispatcher({

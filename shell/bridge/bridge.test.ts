@@ -99,10 +99,10 @@ describe('what a page holds', () => {
     const { window, page, bridge } = await room.openPage()
     const finish: (() => void)[] = []
     room.answerAgentRuntime = () => new Promise((resolve) => finish.push(() => resolve({ handled: true })))
-    void bridge.invokeResult('agent_runtime_mcp_watch')
+    const calls = [bridge.invokeResult('agent_runtime_mcp_watch')]
     await settled()
     await page.reload()
-    void room.bridgeOf(page).invokeResult('agent_runtime_mcp_watch')
+    calls.push(room.bridgeOf(page).invokeResult('agent_runtime_mcp_watch'))
     await settled()
     room.seen.released.length = 0
 

@@ -63,20 +63,17 @@ export function createQuillsteadIpcCommandDiagnostics(
     const logsLifecycle = traceLifecycle && shouldLogCommandLifecycle(command)
     let warned = false
 
-    async function record(phase: DiagnosticEvent['phase'], errorFields = {}): Promise<void> {
+    function record(phase: DiagnosticEvent['phase'], errorFields = {}): void {
       // A report about trouble must not add to what it reports.
       if (command === 'desktop_diagnostic_report') return
       const fields = { accountId, invocationId: correlationId, elapsedMs: elapsed(), ...errorFields }
-      try {
-        await diagnostic({ event: 'ipc_command', stage, phase, ...fields })
-      } catch {
-        // The command's outcome counts, not its record.
-      }
+      // What becomes of the record must not change what becomes of the command.
+      Promise.try(diagnostic, { event: 'ipc_command', stage, phase, ...fields }).catch(() => {})
     }
 
     const timer = setTimer(() => {
       warned = true
-      void record('slow')
+      record('slow')
       logger.warn(`${LOG} command still running`, { invocationId, command, elapsedMs: elapsed(), ...payloadView })
     }, warnAfterMs)
     if (logsLifecycle) logger.info(`${LOG} command started`, { invocationId, command, ...payloadView })
@@ -93,7 +90,7 @@ export function createQuillsteadIpcCommandDiagnostics(
       )
       const elapsedMs = elapsed()
       const isSlow = elapsedMs >= logCompletedAfterMs
-      if (isSlow || warned) void record('ready')
+      if (isSlow || warned) record('ready')
       const streak = countSlow(command, isSlow)
       if (logsLifecycle || warned || streak.isWorthALine) {
         const line = { invocationId, command, elapsedMs, warned, ...streak.fields, ...describeResult(result) }
@@ -101,7 +98,7 @@ export function createQuillsteadIpcCommandDiagnostics(
       }
       return result
     } catch (error) {
-      void record('failed', diagnosticError(error))
+      record('failed', diagnosticError(error))
       logger.warn(`${LOG} command failed`, {
         invocationId,
         command,
@@ -119,8 +116,8 @@ export function createQuillsteadIpcCommandDiagnostics(
 
 /** The command's name as the shell goes by it. Anything may come from a page. */
 export function ipcCommandName(sent: unknown): string {
-  const name = typeof sent === 'object' || typeof sent === 'function' ? '' : String(sent ?? '').trim()
-  return name || '<empty>'
+  const isPlain = ['string', 'number', 'bigint', 'boolean'].includes(typeof sent)
+  return (isPlain && String(sent).trim()) || '<empty>'
 }
 
 /** A command that is always slow is told of at its 1st, 2nd, 4th, 8th ... time, and once when it has recovered. */

@@ -29,7 +29,7 @@ export function describePayload(payload: unknown): object {
   const plainKeys = keys.filter((key) => !SENSITIVE_KEY_PATTERN.test(key))
   const identifiers = plainKeys
     .filter((key) => PAYLOAD_VALUE_ALLOWLIST.has(key))
-    .flatMap((key) => {
+    .flatMap((key): [string, string][] => {
       const value = readMember(payload, key) ?? ''
       return isPlain(value) ? [[key, cut(value)]] : []
     })

@@ -1,29 +1,7 @@
+import { DESKTOP_IPC_FAILURE_VERSION, type DesktopIpcFailure } from '@quillstead/types/desktop-bridge'
 import { firstKeys, readMember } from './foreign-values.ts'
 import { SENSITIVE_KEY_PATTERN } from './secret-keys.ts'
 
-/**
- * A failed command as a value. Of a rejection only the message would reach the page, but it also needs the codes,
- * retry hints and details of a runtime failure.
- */
-export interface DesktopIpcFailure {
-  readonly schemaVersion: typeof SCHEMA_VERSION
-  readonly ok: false
-  readonly error: {
-    readonly name: string
-    readonly message: string
-    readonly code: string
-    readonly runtimeCode: string | null
-    readonly runtimeCategory: string | null
-    readonly retryable: boolean
-    readonly retryAfterMs: number | null
-    readonly correlationId: string | null
-    readonly resourceRef: unknown
-    readonly details: unknown
-    readonly startupFailure: unknown
-  }
-}
-
-const SCHEMA_VERSION = 'quillstead.desktop.ipc-failure.v1'
 const MAX_DEPTH = 6
 const MAX_ENTRIES = 64
 const MAX_TEXT = 2048
@@ -35,7 +13,7 @@ export function quillsteadIpcFailure(thrown: unknown): DesktopIpcFailure {
   const member = (key: string) => readMember(thrown, key)
   const copy = createSafeCopier()
   return Object.freeze({
-    schemaVersion: SCHEMA_VERSION,
+    schemaVersion: DESKTOP_IPC_FAILURE_VERSION,
     ok: false,
     error: Object.freeze({
       name: text(member('name')) || 'Error',
@@ -56,7 +34,7 @@ export function quillsteadIpcFailure(thrown: unknown): DesktopIpcFailure {
 export function isQuillsteadIpcFailure(value: unknown): value is DesktopIpcFailure {
   const failure = value as Partial<DesktopIpcFailure> | null | undefined
   return (
-    failure?.schemaVersion === SCHEMA_VERSION &&
+    failure?.schemaVersion === DESKTOP_IPC_FAILURE_VERSION &&
     failure.ok === false &&
     typeof failure.error === 'object' &&
     failure.error !== null

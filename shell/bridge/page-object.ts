@@ -2,30 +2,12 @@
  * The page's end of the bridge. This runs inside every page before the page's own scripts, and the page gets the one
  * object below: it can neither send on a channel of its own choosing nor reach `messages`.
  */
+import type { DesktopBridge } from '@quillstead/types/desktop-bridge'
 import type { PageMessages } from '../host/desktop-host.ts'
 import {
   eventChannel, EXTERNAL_DEEP_LINK_EVENT, INVOKE_CHANNEL, INVOKE_RESULT_CHANNEL, PERFORMANCE_PROBE_PROGRESS_CHANNEL,
   PERFORMANCE_PROBE_RESULT_CHANNEL, SHELL_INTERACTIVE_CHANNEL,
 } from './channels.ts'
-
-export interface QuillsteadDesktopBridge {
-  /** Rejects with the message of a failed command. */
-  invoke(command: string, payload?: unknown): Promise<unknown>
-  /** Answers a failed command with a `DesktopIpcFailure`. */
-  invokeResult(command: string, payload?: unknown): Promise<unknown>
-  /** Answers how to stop listening. */
-  on(event: string, handler: (event: DesktopBridgeEvent) => void): () => void
-  readonly platform: string
-  readonly startupTraceId: string | null
-  reportShellInteractive(): void
-  reportConversationPerformanceProbe(payload: unknown): void
-  reportConversationPerformanceProbeProgress(payload: unknown): void
-}
-
-export interface DesktopBridgeEvent {
-  event: string
-  payload: unknown
-}
 
 export function installPageObject(messages: PageMessages): void {
   // The page may replace these later; the bridge must go on working.
@@ -35,7 +17,7 @@ export function installPageObject(messages: PageMessages): void {
   let waitingLinks: unknown[] | null = []
   const stopWaiting = messages.on(eventChannel(EXTERNAL_DEEP_LINK_EVENT), (payload) => waitingLinks?.push(payload))
 
-  const bridge: QuillsteadDesktopBridge = {
+  const bridge: DesktopBridge = {
     invoke: (command, payload) => messages.invoke(INVOKE_CHANNEL, command, payload ?? {}),
     invokeResult: (command, payload) => messages.invoke(INVOKE_RESULT_CHANNEL, command, payload ?? {}),
 

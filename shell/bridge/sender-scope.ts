@@ -31,23 +31,21 @@ export function createQuillsteadIpcCommandScope({
   }
   const trackedPages = new Set<number>()
 
-  async function release(pageId: number): Promise<void> {
-    try {
-      await releaseAgentRuntimeSender(pageId)
-    } catch (error) {
+  function release(pageId: number): void {
+    Promise.try(releaseAgentRuntimeSender, pageId).catch((error: unknown) => {
       logger.warn('[ipc:quillstead:invoke] releasing a page failed', { pageId, error })
-    }
+    })
   }
 
   function track(page: IpcCommandEvent['sender']): void {
     if (page.isDestroyed() || trackedPages.has(page.id)) return
     trackedPages.add(page.id)
     // A reload keeps the page and its id. What the old document held would block the new one.
-    const stopWatchingDocuments = page.on('document', () => void release(page.id))
+    const stopWatchingDocuments = page.on('document', () => release(page.id))
     page.on('destroyed', () => {
       trackedPages.delete(page.id)
       stopWatchingDocuments()
-      void release(page.id)
+      release(page.id)
     })
   }
 
@@ -68,7 +66,7 @@ export function createQuillsteadIpcCommandScope({
 
     commandSettled({ sender }, command) {
       // A command that outlived its page may have taken something after the page's release.
-      if (releasedCommands.has(command) && sender.isDestroyed()) void release(sender.id)
+      if (releasedCommands.has(command) && sender.isDestroyed()) release(sender.id)
     },
   } satisfies IpcCommandScope)
 }

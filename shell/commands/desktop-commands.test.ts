@@ -1,4 +1,4 @@
-import { describe, expect, it, vi } from 'vitest'
+import { describe, expect, it } from 'vitest'
 import { createMemoryHost } from '../../platform/memory-host/memory-host.ts'
 import { createQuillsteadEventClaimRegistry } from '../quit/quillstead-event-dedupe.ts'
 import { createCommandRegistry } from '../registry/command-registry.ts'
@@ -81,10 +81,7 @@ describe('diagnostic reports', () => {
     registerDiagnosticsCommands(registry, {
       diagnosticService: {
         call: async (request) => ({ answered: request }),
-        close: async () => {
-          await null
-          steps.push('closed')
-        },
+        close: () => new Promise((resolve) => setImmediate(resolve)).then(() => void steps.push('closed')),
       },
       controlPlane: {
         configureSession: (session) => void steps.push(session),
@@ -111,9 +108,9 @@ describe('diagnostic reports', () => {
   ])('bind a session of %j when %s: %s', async (apiOrigin, mode, isAccepted) => {
     const { steps, call } = createDiagnostics(mode === 'development')
     const session = { apiOrigin, accessToken: 'a', refreshToken: 'r' }
-    const answer = call({ op: 'bind', session })
-    if (isAccepted) await expect(answer).resolves.toEqual({ accountId: 'a1' })
-    else await expect(answer).rejects.toMatchObject({ code: 'INVALID_DIAGNOSTIC_ORIGIN' })
+    const answer: unknown = await call({ op: 'bind', session }).catch((error: unknown) => error)
+    const expected = isAccepted ? { accountId: 'a1' } : { code: 'INVALID_DIAGNOSTIC_ORIGIN' }
+    expect(answer).toMatchObject(expected)
     expect(steps).toEqual(isAccepted ? [session] : [])
   })
 

@@ -6,11 +6,11 @@ import { validateQuillsteadCommandPayload } from './payload-validation.ts'
 const schemas = Object.entries(QUILLSTEAD_COMMAND_SCHEMAS)
 const settings = { seed: 7, numRuns: 5000 }
 
-it('accepts every payload that gives what its schema asks for', () => {
+it('accepts every payload that gives what its schema asks for', async () => {
   const calls = fc.constantFrom(...schemas).chain(([command, schema]) =>
     fittingPayload(schema).map((payload): [string, object] => [command, payload]),
   )
-  fc.assert(
+  await fc.assert(
     fc.property(calls, ([command, payload]) => {
       expect(validateQuillsteadCommandPayload(command, payload)).toBeNull()
     }),
@@ -18,7 +18,7 @@ it('accepts every payload that gives what its schema asks for', () => {
   )
 })
 
-it('names the field whose value has the wrong type, and the one that is missing', () => {
+it('names the field whose value has the wrong type, and the one that is missing', async () => {
   const schemasWithFields = schemas.filter(([, { fields }]) => Object.keys(fields).length > 0)
   const calls = fc.constantFrom(...schemasWithFields).chain(([command, schema]) =>
     fc.record({
@@ -28,12 +28,12 @@ it('names the field whose value has the wrong type, and the one that is missing'
       wrong: fc.oneof(fc.constant(null), fc.constant(NaN), fc.constant(7n), fc.array(fc.integer())),
     }),
   )
-  fc.assert(
+  await fc.assert(
     fc.property(calls, ({ command, payload, field: [name, rule], wrong }) => {
-      const defectOf = (value: unknown) =>
+      const defectsWith = (value: unknown) =>
         validateQuillsteadCommandPayload(command, { ...payload, [name]: value })?.error.message ?? ''
-      expect(defectOf(wrong)).toContain(`${name} must be ${String(rule.type)}`)
-      if (rule.required) expect(defectOf(undefined)).toContain(`${name} is required`)
+      expect(defectsWith(wrong)).toContain(`${name} must be ${String(rule.type)}`)
+      expect(defectsWith(undefined)).toContain(rule.required ? ` ${name} is required` : '')
     }),
     settings,
   )
