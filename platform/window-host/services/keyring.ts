@@ -1,5 +1,5 @@
-import { execFileSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
+import { createRunNow, type RunNow } from './run-now.ts'
 
 /** The system's safe place for small secrets. Both calls throw where there is none or the user keeps it locked. */
 export interface Keyring {
@@ -8,14 +8,15 @@ export interface Keyring {
   recall(reference: string): string
 }
 
-/** Runs a program to its end and answers what it printed. Secrets go in by `input`: arguments are public. */
-export type RunNow = (file: string, args: string[], input?: string) => string
-
-export function createSystemKeyring(platform: NodeJS.Platform, run: RunNow = runNow): Keyring {
+/** Secrets reach the programs by their input, since everybody may read the arguments of a process. */
+export function createSystemKeyring(platform: NodeJS.Platform, run = createRunNow({ timeoutMs: LIMIT_MS })): Keyring {
   if (platform === 'darwin') return macKeychain(run)
   if (platform === 'win32') return windowsDataProtection(run)
   return secretService(run)
 }
+
+/** A locked keyring asks the user, and nothing else moves meanwhile: hence the short limit. */
+const LIMIT_MS = 10_000
 
 const SERVICE = 'Quillstead'
 
@@ -62,11 +63,4 @@ function windowsDataProtection(run: RunNow): Keyring {
     keep: (secret) => convert('Protect', secret),
     recall: (reference) => convert('Unprotect', reference),
   }
-}
-
-/** A locked keyring asks the user, and nothing else moves meanwhile: hence the short limit. */
-const LIMIT_MS = 10_000
-
-function runNow(file: string, args: string[], input = ''): string {
-  return execFileSync(file, args, { input, encoding: 'utf8', timeout: LIMIT_MS, stdio: 'pipe', windowsHide: true })
 }

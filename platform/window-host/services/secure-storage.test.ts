@@ -2,7 +2,8 @@ import { chmodSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync }
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createSystemKeyring, type Keyring, type RunNow } from './keyring.ts'
+import { createSystemKeyring, type Keyring } from './keyring.ts'
+import type { RunNow } from './run-now.ts'
 import { createSecureStorage } from './secure-storage.ts'
 
 let folder = ''
