@@ -3,17 +3,19 @@ import path from 'node:path'
 import { describeScripts } from './build/output-size.ts'
 import { bundlePage } from './build/page-bundle.ts'
 import { bundleShell } from './build/shell-bundle.ts'
+import { fingerprintSources, markAsBuilt } from './setup/build.mjs'
+import { ROOT } from './setup/own-node.mjs'
 
 const DAY = 24 * 60 * 60 * 1000
+const dist = path.join(ROOT, 'dist')
 
-const root = path.resolve(import.meta.dirname, '..')
-const dist = path.join(root, 'dist')
-
+const fingerprint = fingerprintSources()
 const [shell, page] = await Promise.all([
-  bundleShell(root, path.join(dist, 'shell')),
-  bundlePage(root, path.join(dist, 'page')),
+  bundleShell(ROOT, path.join(dist, 'shell')),
+  bundlePage(ROOT, path.join(dist, 'page')),
 ])
 await removeLeftovers(dist)
+markAsBuilt(fingerprint)
 console.log(`Shell: ${describeScripts(shell.output)}`)
 console.log(`Page: ${describeScripts(page.output)}`)
 
@@ -22,11 +24,9 @@ console.log(`Page: ${describeScripts(page.output)}`)
  * stay for a day.
  */
 async function removeLeftovers(folder: string): Promise<void> {
-  const files = await readdir(folder, { recursive: true, withFileTypes: true })
-  await Promise.all(
-    files.map(async (entry) => {
-      const file = path.join(entry.parentPath, entry.name)
-      if (entry.isFile() && Date.now() - (await stat(file)).mtimeMs > DAY) await rm(file)
-    }),
-  )
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true })
+  const files = entries.filter((entry) => entry.isFile()).map((entry) => path.join(entry.parentPath, entry.name))
+  await Promise.all(files.map(async (file) => {
+    if (Date.now() - (await stat(file)).mtimeMs > DAY) await rm(file)
+  }))
 }

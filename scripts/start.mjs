@@ -1,25 +1,21 @@
-// Plain JavaScript without dependencies: a fresh clone runs this on the machine's Node, which only sets things up.
+// Plain JavaScript without dependencies: on a fresh clone it begins on the machine's Node.
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
 import module from 'node:module'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { prepareBuild } from './setup/build.mjs'
-import { prepareDependencies } from './setup/dependencies.mjs'
 import { prepareEngine } from './setup/engine.mjs'
-import { OWN_NODE, ROOT, runsOnOwnNode } from './setup/own-node.mjs'
-import { asProgram, endWithParent, run, SetupError } from './setup/processes.mjs'
+import { ROOT } from './setup/own-node.mjs'
+import { asProgram, endWithParent, SetupError } from './setup/processes.mjs'
+import { reachOwnNode } from './setup/reach-own-node.mjs'
 
 const args = process.argv.slice(2)
 
 await asProgram(async () => {
-  // Whoever opens a link with the application ends at once; everybody else takes it along.
+  // Whatever opens a link with the application ends at once; everybody else takes it along.
   if (!args.some((arg) => /^(quillstead|tavel):/i.test(arg))) endWithParent()
-  const hasNewRuntime = await prepareDependencies()
-  if (hasNewRuntime || !runsOnOwnNode()) {
-    process.exitCode = await run(OWN_NODE, [import.meta.filename, ...args])
-    return
-  }
+  if (!(await reachOwnNode(import.meta.filename))) return
   await prepareEngine()
   await prepareBuild()
   if (args.includes('--dev')) await servePage()
@@ -41,5 +37,5 @@ async function servePage() {
   const [address] = await Promise.race([once(server, 'message'), ended])
   server.unref()
   server.channel?.unref()
-  process.env.QUILLSTEAD_DEV_SERVER_URL = address
+  process.env.QUILLSTEAD_DEV_SERVER_URL = String(address)
 }

@@ -51,11 +51,11 @@ function matchesInstalledPackages() {
 }
 
 /**
+ * @typedef {{ packages: Record<string, { version?: string, integrity?: string, optional?: boolean }> }} LockFile
  * @param {string} file
- * @returns {Record<string, { version?: string, integrity?: string, optional?: boolean }>}
  */
 function readPackages(file) {
-  return JSON.parse(readFileSync(file, 'utf8')).packages
+  return /** @type {LockFile} */ (JSON.parse(readFileSync(file, 'utf8'))).packages
 }
 
 function lockFileDigest() {

@@ -40,8 +40,9 @@ export function run(program, args, options, keepOutput) {
     const child = spawn(program, args, { cwd: ROOT, stdio: keepOutput ? ['ignore', 'pipe', 'pipe'] : 'inherit', ...options })
     /** @type {Buffer[]} */
     const output = []
-    child.stdout?.on('data', (chunk) => output.push(chunk))
-    child.stderr?.on('data', (chunk) => output.push(chunk))
+    const keep = (/** @type {Buffer} */ chunk) => void output.push(chunk)
+    child.stdout?.on('data', keep)
+    child.stderr?.on('data', keep)
     child.once('error', (error) => {
       forget(child)
       reject(error)

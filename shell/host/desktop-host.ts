@@ -3,6 +3,9 @@
  * Types only: `main.ts` picks the host, everybody else gets the parts that it needs as arguments.
  */
 import type { ChildProcess } from 'node:child_process'
+import type { KeyChord, Off, Rect } from './known-to-pages.ts'
+
+export type { KeyChord, Off, PageMessages, Rect } from './known-to-pages.ts'
 
 export interface DesktopHost {
   name: string
@@ -26,25 +29,8 @@ export interface DesktopHost {
   net: { fetch: typeof fetch }
 }
 
-/** Stops listening. Calling it again does nothing. */
-export type Off = () => void
-
-export interface Rect {
-  x: number
-  y: number
-  width: number
-  height: number
-}
-
 export interface Cancelable {
   preventDefault(): void
-}
-
-/** `key` matches in either letter case; `command` is Command on macOS and Control elsewhere. */
-export interface KeyChord {
-  key: string
-  command: boolean
-  shift: boolean
 }
 
 export interface MenuItem {
@@ -163,16 +149,6 @@ export interface HostPage {
 export interface HostMessages {
   handle(channel: string, handler: (event: { sender: HostPage }, ...args: unknown[]) => unknown): Off
   on(channel: string, listener: (event: { sender: HostPage }, ...args: unknown[]) => void): Off
-}
-
-/** What the page script gets inside a page. */
-export interface PageMessages {
-  invoke(channel: string, ...args: unknown[]): Promise<unknown>
-  send(channel: string, ...args: unknown[]): void
-  on(channel: string, listener: (payload: unknown) => void): Off
-  expose(name: string, value: object): void
-  platform: string
-  env: Record<string, string | undefined>
 }
 
 /** Handlers see canonical URLs and headers, whatever address the engine uses for them. */

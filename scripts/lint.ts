@@ -1,0 +1,7 @@
+import { checkImports } from './lint/imports.ts'
+import { checkTexts } from './lint/texts.ts'
+import { ROOT } from './setup/own-node.mjs'
+
+const faults = [...checkImports(ROOT), ...checkTexts(ROOT)]
+for (const fault of faults) console.error(fault)
+if (faults.length > 0) process.exitCode = 1

@@ -1,0 +1,63 @@
+import { globSync, readFileSync } from 'node:fs'
+import path from 'node:path'
+import { readImports, type Import } from './read-imports.ts'
+import { sourceFiles } from './source-files.ts'
+
+export interface ResolvedImport extends Import {
+  /** The imported file, from the repository's root, with slashes. */
+  file: string
+}
+
+export type ImportGraph = ReadonlyMap<string, readonly ResolvedImport[]>
+
+/** What each source file imports of the repository itself. */
+export function readImportGraph(root: string): ImportGraph {
+  const resolvePackage = packageResolver(root)
+  const files = sourceFiles(root, 'shell', 'renderer', 'packages', 'platform', 'tests', 'scripts')
+  return new Map(files.map((file) => {
+    const imports = readImports(file, readFileSync(path.join(root, file), 'utf8'))
+    return [file, imports.flatMap((entry) => {
+      const specifier = entry.specifier.replace(/\?.*$/, '')
+      const imported = specifier.startsWith('.')
+        ? path.posix.join(path.posix.dirname(file), specifier)
+        : resolvePackage(specifier)
+      return imported ? { ...entry, file: imported } : []
+    })]
+  }))
+}
+
+/** One circle of each group of files that import one another. What is loaded lazily closes no circle. */
+export function findCircles(graph: ImportGraph): string[][] {
+  const circles: string[][] = []
+  const finished = new Set<string>()
+  const trail: string[] = []
+  const visit = (file: string) => {
+    if (finished.has(file)) return
+    const start = trail.indexOf(file)
+    if (start !== -1) return void circles.push([...trail.slice(start), file])
+    trail.push(file)
+    for (const entry of graph.get(file) ?? []) if (!entry.isLazy) visit(entry.file)
+    trail.pop()
+    finished.add(file)
+  }
+  for (const file of graph.keys()) visit(file)
+  return circles
+}
+
+interface PackageManifest {
+  name: string
+  exports?: Record<string, string>
+}
+
+/** Workspace packages offer their files by one pattern: "./*": "./src/*.ts". */
+function packageResolver(root: string): (specifier: string) => string | undefined {
+  const packages = globSync('{packages,platform}/*/package.json', { cwd: root }).map((file) => {
+    const manifest = JSON.parse(readFileSync(path.join(root, file), 'utf8')) as PackageManifest
+    const { name, exports = {} } = manifest
+    return { name, pattern: path.posix.join(path.dirname(file), exports['./*'] ?? '*') }
+  })
+  return (specifier) => {
+    const found = packages.find(({ name }) => specifier.startsWith(`${name}/`))
+    return found?.pattern.replace('*', specifier.slice(found.name.length + 1))
+  }
+}

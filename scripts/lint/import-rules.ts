@@ -1,0 +1,88 @@
+import {
+  BEYOND_PAGE_FRAME,
+  CAPABILITIES,
+  FEATURES,
+  PAGE_FRAME,
+  PAGE_FRAME_ROOMS,
+  RUNTIMES,
+  SHELL_ROOMS,
+  VISITORS,
+} from './import-table.ts'
+
+/** Why one file may not import the other, or null when it may. Paths begin at the repository's root. */
+export function refuseImport(importer: string, imported: string): string | null {
+  if (isFree(importer)) return null
+  return refuseRuntime(importer, imported) ?? refuseVisitor(importer, imported) ?? refuseRoom(importer, imported)
+}
+
+function isFree(file: string): boolean {
+  return /^(tests|scripts)\/|\.(test|fixture|bench)\.ts$/.test(file) || !file.includes('/')
+}
+
+function refuseRuntime(importer: string, imported: string): string | null {
+  const runtime = folderOf(importer, Object.keys(RUNTIMES))
+  if (!runtime) return `${importer} has no place in the import table`
+  const usable = RUNTIMES[runtime] ?? []
+  return isIn(imported, usable) ? null : `${runtime} may only import ${usable.join(', ')}`
+}
+
+function refuseVisitor(importer: string, imported: string): string | null {
+  const guarded = folderOf(imported, Object.keys(VISITORS))
+  const visitors = guarded && VISITORS[guarded]
+  return !visitors || isIn(importer, visitors) ? null : `only ${visitors.join(', ')} may import ${guarded}`
+}
+
+function refuseRoom(importer: string, imported: string): string | null {
+  if (importer.startsWith('shell/') && imported.startsWith('shell/')) return refuseShellRoom(importer, imported)
+  if (!importer.startsWith('renderer/') || !imported.startsWith('renderer/')) return null
+  return importer.startsWith(PAGE_FRAME) ? refuseFrameRoom(importer, imported) : refuseFeature(importer, imported)
+}
+
+function refuseShellRoom(importer: string, imported: string): string | null {
+  const from = lineOf(importer, SHELL_ROOMS)
+  const to = lineOf(imported, SHELL_ROOMS)
+  if (from === -1) {
+    const usable = CAPABILITIES.mayImport
+    return to === -1 || isIn(imported, usable) ? null : `a capability may only import ${usable.join(', ')}`
+  }
+  if (to === -1) {
+    const { visitors } = CAPABILITIES
+    return isIn(importer, visitors) ? null : `only ${visitors.join(', ')} may import a capability`
+  }
+  return from <= to ? null : 'imports in the shell only go down the import table'
+}
+
+function refuseFrameRoom(importer: string, imported: string): string | null {
+  const room = folderOf(importer, PAGE_FRAME_ROOMS.flat())
+  if (!room) return `${importer} has no place in the import table`
+  if (imported.startsWith(room) || isIn(imported, BEYOND_PAGE_FRAME[room] ?? [])) return null
+  if (!imported.startsWith(PAGE_FRAME)) return `${room} may not import the rest of the page`
+  return lineOf(imported, PAGE_FRAME_ROOMS) < lineOf(importer, PAGE_FRAME_ROOMS)
+    ? null
+    : `${room} may only import rooms of the frame that stand above it in the import table`
+}
+
+function refuseFeature(importer: string, imported: string): string | null {
+  if (isIn(imported, Object.keys(BEYOND_PAGE_FRAME).filter((room) => BEYOND_PAGE_FRAME[room]?.includes('renderer/')))) {
+    return 'the frame shows features, they never import it'
+  }
+  const names = Object.keys(FEATURES)
+  const target = folderOf(imported, names)
+  if (!target || importer.startsWith(target)) return null
+  const feature = folderOf(importer, names)
+  if (!feature || !isIn(target, FEATURES[feature] ?? [])) return `${target} is a feature that this file may not use`
+  return imported === `${target}index.ts` ? null : `features import one another by their index.ts only`
+}
+
+function lineOf(file: string, lines: string[][]): number {
+  return lines.findIndex((folders) => isIn(file, folders))
+}
+
+function isIn(file: string, folders: string[]): boolean {
+  return folderOf(file, folders) !== undefined
+}
+
+/** Folders end with a slash; anything else names the very file. */
+function folderOf(file: string, folders: string[]): string | undefined {
+  return folders.find((folder) => (folder.endsWith('/') ? file.startsWith(folder) : file === folder))
+}

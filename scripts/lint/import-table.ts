@@ -1,0 +1,72 @@
+// Who may import whom. On top of this no file may import itself through others.
+
+/** Which code each runtime may use. Tests and scripts may use everything. */
+export const RUNTIMES: Record<string, string[]> = {
+  'packages/': ['packages/'],
+  'renderer/': ['renderer/', 'packages/'],
+  'platform/window-host/in-page/': ['platform/window-host/in-page/', 'shell/host/known-to-pages.ts', 'packages/'],
+  'platform/': ['platform/', 'shell/host/', 'packages/'],
+  'shell/': ['shell/', 'platform/', 'packages/'],
+}
+
+/** Files with few visitors: only those named may import them. */
+export const VISITORS: Record<string, string[]> = {
+  'platform/window-host/': ['platform/', 'shell/main.ts'],
+  'platform/memory-host/': ['platform/memory-host/'],
+}
+
+/** Imports go down this list. Rooms of one line may use one another. */
+export const SHELL_ROOMS = [
+  ['shell/main.ts'],
+  ['shell/start-up/'],
+  ['shell/commands/'],
+  ['shell/bridge/', 'shell/windows/', 'shell/owners/'],
+  ['shell/registry/', 'shell/protocols/'],
+  ['shell/environment/', 'shell/quit/', 'shell/tracing/'],
+  ['shell/host/'],
+]
+
+/** Every other folder of the shell holds a capability, such as files or the agent device. */
+export const CAPABILITIES = {
+  visitors: ['shell/start-up/neighbours.ts', 'shell/commands/'],
+  mayImport: [
+    'shell/registry/',
+    'shell/protocols/media-types.ts',
+    'shell/environment/',
+    'shell/quit/',
+    'shell/tracing/',
+    'shell/host/',
+  ],
+}
+
+/** The frame of the page. A room imports only from lines above its own. */
+export const PAGE_FRAME = 'renderer/shell/'
+export const PAGE_FRAME_ROOMS = [
+  ['kit/', 'text/', 'diagnostics/', 'archive/', 'bridge/'],
+  ['support/', 'state/', 'cache/'],
+  ['http/'],
+  ['feedback/'],
+  ['telemetry/', 'markdown/'],
+  ['session/', 'updates/'],
+  ['account/', 'sign-in/'],
+  ['frame/'],
+  ['startup/'],
+].map((line) => line.map((room) => PAGE_FRAME + room))
+
+/** What rooms of the frame may import of the rest of the page. */
+export const BEYOND_PAGE_FRAME: Record<string, string[]> = {
+  'renderer/shell/text/': ['renderer/locales/'],
+  'renderer/shell/frame/': ['renderer/'],
+  'renderer/shell/startup/': ['renderer/'],
+}
+
+/** Features are entered by their `index.ts`, from one another only in these directions. */
+export const FEATURES: Record<string, string[]> = {
+  'renderer/settings/': ['renderer/'],
+  'renderer/market/': ['renderer/plugins/', 'renderer/computer-use/'],
+  'renderer/plugins/': ['renderer/device-tools/'],
+  'renderer/shared-projects/': ['renderer/browser-runner/'],
+  'renderer/device-tools/': [],
+  'renderer/computer-use/': [],
+  'renderer/browser-runner/': [],
+}

@@ -1,0 +1,111 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { refuseImport } from './import-rules.ts'
+import { checkImports } from './imports.ts'
+import { checkTexts } from './texts.ts'
+
+test('finds imports of every kind, and where they lead', () => {
+  const root = tree({
+    'packages/types/package.json': '{ "name": "@quillstead/types", "exports": { "./*": "./src/*.ts" } }',
+    'packages/types/src/a.ts': '',
+    'shell/bridge/page.ts': "import type { A } from '@quillstead/types/a'\nimport '@quillstead/types/gone'",
+    'shell/host/a.ts': `
+      import path from 'node:path'
+      export type { B } from '../bridge/page.ts'
+      import text from '../bridge/page.ts?script'
+      const later = () => import('../bridge/page.ts')
+      let page: import('../bridge/page.ts').Page`,
+    'renderer/shell/kit/Button.vue': `
+      <template><p v-if="a > b" /></template>
+      <script lang="ts">export const a = 1</script>
+      <script setup lang="ts" generic="T extends Record<string, number>">
+      import { b } from '../frame/b.ts'
+      </script>`,
+    'renderer/shell/frame/b.ts': '',
+  })
+  const found = checkImports(root).map((fault) => fault.slice(0, fault.indexOf(': ')))
+  expect(found.sort()).toEqual([
+    'renderer/shell/kit/Button.vue:5 imports renderer/shell/frame/b.ts',
+    'shell/bridge/page.ts:2 imports packages/types/src/gone.ts',
+    ...[3, 4, 5, 6].map((line) => `shell/host/a.ts:${line} imports shell/bridge/page.ts`),
+  ])
+})
+
+test('finds circles, but none through what is loaded later', () => {
+  const root = tree({
+    'shell/quit/a.ts': "import './b.ts'",
+    'shell/quit/b.ts': "import type { C } from './c.ts'",
+    'shell/quit/c.ts': "import './b.ts'; import './d.ts'",
+    'shell/quit/d.ts': "const a = () => import('./a.ts')",
+  })
+  expect(checkImports(root)).toEqual([
+    'Files that import one another: shell/quit/b.ts -> shell/quit/c.ts -> shell/quit/b.ts',
+  ])
+})
+
+test('lets imports go down the table and refuses all others', () => {
+  const allowed: [string, string][] = [
+    ['shell/main.ts', 'platform/window-host/window-host.ts'],
+    ['shell/start-up/neighbours.ts', 'shell/workspaces/catalog.ts'],
+    ['shell/commands/workspaces.ts', 'shell/workspaces/catalog.ts'],
+    ['shell/workspaces/catalog.ts', 'shell/state/database.ts'],
+    ['shell/workspaces/catalog.ts', 'shell/protocols/media-types.ts'],
+    ['shell/bridge/scope.ts', 'shell/windows/window-manager.ts'],
+    ['platform/device-host/errors.ts', 'shell/host/desktop-host.ts'],
+    ['shell/bridge/scope.test.ts', 'platform/memory-host/memory-host.ts'],
+    ['renderer/shell/http/fetch.ts', 'renderer/shell/state/store.ts'],
+    ['renderer/shell/text/translate.ts', 'renderer/locales/locales.ts'],
+    ['renderer/shell/frame/neighbours.ts', 'renderer/settings/SettingsPage.vue'],
+    ['renderer/market/list.ts', 'renderer/plugins/index.ts'],
+    ['renderer/settings/page.ts', 'renderer/market/index.ts'],
+    ['renderer/market/list.ts', 'renderer/artifacts/model/paths.ts'],
+    ['renderer/workspace-files/tree.ts', 'renderer/artifacts/model/paths.ts'],
+  ]
+  const refused: [string, string][] = [
+    ['shell/start-up/start-shell.ts', 'platform/window-host/window-host.ts'],
+    ['shell/start-up/start-shell.ts', 'shell/workspaces/catalog.ts'],
+    ['shell/workspaces/catalog.ts', 'shell/owners/app-updater.ts'],
+    ['shell/workspaces/catalog.ts', 'shell/protocols/install-protocols.ts'],
+    ['shell/registry/command-registry.ts', 'shell/commands/desktop.ts'],
+    ['shell/bridge/scope.ts', 'platform/memory-host/memory-host.ts'],
+    ['shell/bridge/scope.ts', 'renderer/shell/kit/themes.ts'],
+    ['platform/device-host/errors.ts', 'shell/quit/app-lifecycle.ts'],
+    ['platform/window-host/in-page/keys.ts', 'platform/window-host/pages/page.ts'],
+    ['packages/types/src/a.ts', 'shell/host/desktop-host.ts'],
+    ['renderer/shell/startup/main.ts', 'shell/host/host-name.ts'],
+    ['renderer/shell/kit/themes.ts', 'renderer/shell/text/translate.ts'],
+    ['renderer/shell/http/fetch.ts', 'renderer/locales/locales.ts'],
+    ['renderer/shell/unheard-of/a.ts', 'renderer/shell/kit/themes.ts'],
+    ['renderer/market/list.ts', 'renderer/plugins/list.ts'],
+    ['renderer/plugins/list.ts', 'renderer/market/index.ts'],
+    ['renderer/conversation/list.ts', 'renderer/market/index.ts'],
+    ['renderer/market/list.ts', 'renderer/shell/frame/App.vue'],
+  ]
+  expect(allowed.filter((pair) => refuseImport(...pair) !== null)).toEqual([])
+  expect(refused.filter((pair) => refuseImport(...pair) === null)).toEqual([])
+})
+
+test("keeps the translation library's own functions in their room", () => {
+  const component = '<template>\n  <p>{{ $t("key") }}</p>\n</template>'
+  const root = tree({
+    'renderer/shell/text/i18n.ts': "import { useI18n } from 'vue-i18n'",
+    'renderer/shell/kit/Label.vue': component,
+    'renderer/market/list.ts': 'const { t } = useI18n()',
+  })
+  expect(checkTexts(root).map((fault) => fault.split(':', 2).join(':'))).toEqual([
+    'renderer/market/list.ts:1 uses useI18n',
+    'renderer/shell/kit/Label.vue:2 uses $t(',
+  ])
+})
+
+function tree(files: Record<string, string>): string {
+  const root = mkdtempSync(path.join(tmpdir(), 'imports-'))
+  onTestFinished(() => rmSync(root, { recursive: true }))
+  for (const [file, source] of Object.entries(files)) {
+    mkdirSync(path.dirname(path.join(root, file)), { recursive: true })
+    writeFileSync(path.join(root, file), source)
+  }
+  return root
+}

@@ -1,0 +1,58 @@
+import { mkdir, readFile, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { ROOT } from '../setup/own-node.mjs'
+import { run } from '../setup/processes.mjs'
+
+export interface Result {
+  passed: number
+  failed: number
+}
+
+/** Runs a tool that finds fault with the sources, which counts as one failure. */
+export async function check(name: string, tool: string, ...args: string[]): Promise<Result> {
+  const step = await runStep(name, tool, args)
+  const failed = step.code === 0 ? 0 : 1
+  step.report(failed ? 'found faults' : 'no faults')
+  return { passed: 0, failed }
+}
+
+export async function runTests(name: string, projects: string[], filters: string[] = []): Promise<Result> {
+  const reportFile = path.join(ROOT, `node_modules/.cache/tests/${projects.join('-')}.json`)
+  await mkdir(path.dirname(reportFile), { recursive: true })
+  await rm(reportFile, { force: true })
+  const step = await runStep(name, 'vitest', [
+    'run',
+    '--passWithNoTests',
+    '--reporter=minimal',
+    '--reporter=json',
+    `--outputFile.json=${reportFile}`,
+    ...projects.map((project) => `--project=${project}`),
+    ...filters,
+  ])
+  const { passed, failed } = await readReport(reportFile)
+  // A file that can't be loaded or a rejection that nobody observed fails the run, but no single test.
+  const result = { passed, failed: step.code === 0 ? failed : Math.max(failed, 1) }
+  step.report(`${result.passed} passed, ${result.failed} failed`)
+  return result
+}
+
+async function runStep(name: string, tool: string, args: string[]) {
+  const start = performance.now()
+  let output = ''
+  // npm scripts and the own Node's folder of tools: nothing of the machine is meant.
+  const code = await run(path.join(ROOT, 'node_modules/.bin', tool), args, {}, (text) => (output = text))
+  const seconds = ((performance.now() - start) / 1000).toFixed(1)
+  return {
+    code,
+    report(outcome: string) {
+      if (code !== 0) console.log(output.trimEnd())
+      console.log(`${name}: ${outcome} (${seconds} s)`)
+    },
+  }
+}
+
+async function readReport(file: string): Promise<Result> {
+  const text = await readFile(file, 'utf8').catch(() => '{}')
+  const { numPassedTests = 0, numFailedTests = 0 } = JSON.parse(text) as Record<string, number>
+  return { passed: numPassedTests, failed: numFailedTests }
+}
