@@ -8,6 +8,8 @@ export interface RunOptions {
   maxBytes?: number
   input?: string
   env?: Record<string, string | undefined>
+  /** Ends the program early. */
+  signal?: AbortSignal
 }
 
 export interface ProgramOutput {
@@ -59,6 +61,7 @@ export function createChildProcesses(): HostProcesses {
         function settle(): void {
           clearTimeout(timer)
           running.delete(stop)
+          signal?.removeEventListener('abort', stop)
         }
 
         function end(code: ProgramError['code'], what: string): void {
@@ -71,11 +74,12 @@ export function createChildProcesses(): HostProcesses {
         }
 
         const stop = () => end('PROGRAM_STOPPED', 'was stopped')
-        const { timeoutMs, maxBytes = DEFAULT_MAX_BYTES } = options
+        const { timeoutMs, signal, maxBytes = DEFAULT_MAX_BYTES } = options
         const timer = timeoutMs
           ? setTimeout(() => end('PROGRAM_TIMED_OUT', `did not end within ${timeoutMs} ms`), timeoutMs)
           : undefined
         running.add(stop)
+        signal?.addEventListener('abort', stop)
 
         for (const [stream, chunks] of [[child.stdout, stdout], [child.stderr, stderr]] as const) {
           let size = 0
@@ -89,11 +93,11 @@ export function createChildProcesses(): HostProcesses {
           settle()
           reject(error)
         })
-        child.on('close', (exitCode, signal) => {
+        child.on('close', (exitCode, endedBy) => {
           settle()
           if (exitCode === 0) return resolve(output())
           const { stderr: complaint } = output()
-          const reason = complaint.trim() || `ended with ${signal ?? `exit code ${exitCode}`}`
+          const reason = complaint.trim() || `ended with ${endedBy ?? `exit code ${exitCode}`}`
           reject(new ProgramError('PROGRAM_FAILED', `${file}: ${reason}`, exitCode, output()))
         })
         // A program that doesn't read its input closes it early.
