@@ -11,8 +11,14 @@ export interface ApplicationDependencies {
   setDockIcon: HostApp['setDockIcon']
   setMenu: HostApp['setMenu']
   startEngine(): Promise<void>
-  /** Ends what must not outlive the process. */
-  end(): void
+  close(): void
+  process: ProcessEnd
+}
+
+/** The part of Node's `process` that the host uses to end it. */
+export interface ProcessEnd {
+  exitCode?: number | string | null
+  exit(code: number): void
 }
 
 export interface Application {
@@ -70,11 +76,11 @@ export function createApplication(dependencies: ApplicationDependencies): Applic
       return notices.on(event, listener as () => void)
     },
     quit() {
-      if (!raiseCancelable((event) => notices.raise('before-quit', event))) host.exit(Number(process.exitCode ?? 0))
+      if (!raiseCancelable((event) => notices.raise('before-quit', event))) host.exit(Number(dependencies.process.exitCode ?? 0))
     },
     exit(code) {
-      dependencies.end()
-      process.exit(code)
+      dependencies.close()
+      dependencies.process.exit(code)
     },
   }
 

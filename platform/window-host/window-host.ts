@@ -1,7 +1,8 @@
 import { join } from 'node:path'
 import type { DesktopHost, WindowOptions } from '../../shell/host/desktop-host.ts'
 import { WINDOW_HOST_NAME } from '../../shell/host/host-name.ts'
-import { createApplication } from './application.ts'
+import { createApplication, type ProcessEnd } from './application.ts'
+import { complainUnlessGone } from './devtools/unawaited.ts'
 import { startEngine, type EngineProcess } from './devtools/engine-process.ts'
 import { findEngine } from './engine-location.mjs'
 import isolatedWorld from './in-page/isolated-world.ts?script'
@@ -24,11 +25,18 @@ export interface WindowHostOptions {
   /** Names of environment variables that the application's pages may know. */
   pageEnvironment?: readonly string[]
   env?: NodeJS.ProcessEnv
+  /** What ends with the application. */
+  process?: ProcessEnd
   log?: Pick<Console, 'info' | 'warn' | 'error'>
 }
 
-export function createWindowHost(options: WindowHostOptions): DesktopHost {
-  const { env = process.env, log = console } = options
+export interface WindowHost extends DesktopHost {
+  /** Ends the engine and everything else that the host has started. */
+  close(): Promise<void>
+}
+
+export function createWindowHost(options: WindowHostOptions): WindowHost {
+  const { env = process.env, log = console, process: hostProcess = process } = options
   const headless = options.headless ?? !hasDisplay(env)
   const addresses = createProvisionalAddresses()
   const messages = createPageMessages(log)
@@ -41,9 +49,11 @@ export function createWindowHost(options: WindowHostOptions): DesktopHost {
       isolatedScript: `(() => { ${isolatedWorld}\nexported.startIsolatedWorld() })()`,
       applicationUrls: options.applicationUrls,
       receive: messages.receive,
-      log,
+      menuWanted() {},
+      complain: complainUnlessGone(log),
     }),
     allClosed: () => application.allWindowsClosed(),
+    engineDied: () => void (hostProcess.exitCode = 1),
     log,
   })
 
@@ -60,7 +70,7 @@ export function createWindowHost(options: WindowHostOptions): DesktopHost {
     startEngine: async () => {
       const executable = findEngine(env)
       if (!executable) throw new Error('No browser engine was found: install Chromium, Google Chrome or Microsoft Edge')
-      engine = startEngine({
+      engine = await startEngine({
         executable,
         profilePath: join(application.userDataPath(), 'page-engine'),
         headless,
@@ -70,8 +80,14 @@ export function createWindowHost(options: WindowHostOptions): DesktopHost {
       })
       windows.useEngine(engine)
     },
-    end: () => engine?.close(),
+    close: () => void close(),
+    process: hostProcess,
   })
+
+  async function close(): Promise<void> {
+    engine?.close()
+    await engine?.exited
+  }
 
   function pageWorldScript(pageScript: WindowOptions['pageScript']): string {
     const settings: PageWorldSettings = {
@@ -98,6 +114,7 @@ export function createWindowHost(options: WindowHostOptions): DesktopHost {
     updates: null,
     processes: { run: notYet, spawn: notYet },
     net: { fetch },
+    close,
   }
 }
 

@@ -46,11 +46,6 @@ export function connectDevtools(pipe: { requests: Writable; replies: Readable })
     return session
   }
 
-  function endSession(sessionId: string): void {
-    sessions.get(sessionId)?.end('The page has gone away')
-    sessions.delete(sessionId)
-  }
-
   function closed(): void {
     if (!open) return
     open = false
@@ -58,13 +53,18 @@ export function connectDevtools(pipe: { requests: Writable; replies: Readable })
   }
 
   const engine = openSession(ENGINE)
-  engine.on('Target.detachedFromTarget', ({ sessionId }) => endSession(sessionId))
 
   pipe.replies.on('data', splitAtZeroBytes((text) => {
     const message = JSON.parse(text) as Message
     const session = sessions.get(message.sessionId ?? ENGINE)
     if (message.id !== undefined) session?.settle(message.id, message)
     else if (message.method) session?.raise(message.method, message.params)
+    // Told by the target that was attached to: the engine for a window, a page for its frames.
+    if (message.method === 'Target.detachedFromTarget') {
+      const { sessionId } = message.params as Events['Target.detachedFromTarget'][0]
+      sessions.get(sessionId)?.end('The page has gone away')
+      sessions.delete(sessionId)
+    }
   }))
   pipe.replies.on('close', closed)
   // The engine's end shows as a broken pipe on either side; 'close' follows and tells everybody.

@@ -2,6 +2,7 @@
 export type FromPage =
   | [kind: 'invoke', id: number, channel: string, args: unknown[]]
   | [kind: 'send', channel: string, args: unknown[]]
+  | [kind: 'window-wanted', url: string]
 
 export type ToPage =
   | [kind: 'answer', id: number, succeeded: boolean, value: unknown]

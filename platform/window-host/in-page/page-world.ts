@@ -1,4 +1,4 @@
-import type { Off, PageMessages } from '../../../shell/host/desktop-host.ts'
+import type { PageMessages } from '../../../shell/host/known-to-pages.ts'
 import type { PageWorldSettings } from './wire.ts'
 import { PORT_EVENT, type FromPage, type ToPage } from './page-port.ts'
 
@@ -34,6 +34,7 @@ function createMessages(port: MessagePort, { platform, env }: PageWorldSettings)
   const calls: Record<number, Call> = Object.create(null)
   const listeners: Record<string, Record<number, (payload: unknown) => void>> = Object.create(null)
   let lastId = 0
+  openWindowsThrough(post)
 
   port.onmessage = (event) => {
     const message = apply(readData, event, []) as ToPage
@@ -64,7 +65,7 @@ function createMessages(port: MessagePort, { platform, env }: PageWorldSettings)
       })
     },
     send: (channel, ...args) => post(['send', channel, args]),
-    on(channel, listener): Off {
+    on(channel, listener): () => void {
       const id = ++lastId
       const hearing = (listeners[channel] ??= Object.create(null) as Record<number, (payload: unknown) => void>)
       hearing[id] = listener
@@ -73,5 +74,19 @@ function createMessages(port: MessagePort, { platform, env }: PageWorldSettings)
     expose: (name, value) => void defineProperty(window, name, { value: freeze(value), enumerable: true }),
     platform,
     env,
+  }
+}
+
+/**
+ * A window that the page opens never knows its opener, so it gets null either way. Left to the engine it would show for
+ * a moment as a browser window, even when the shell refuses it.
+ */
+function openWindowsThrough(post: (message: FromPage) => void): void {
+  const engineOpen = window.open.bind(window)
+  const Address = URL
+  window.open = function open(url = 'about:blank', target = '_blank', features) {
+    if (target !== '_blank' && target !== '') return engineOpen(url, target, features)
+    post(['window-wanted', new Address(url, document.baseURI).href])
+    return null
   }
 }

@@ -1,22 +1,38 @@
+import type { KeyChord, Rect } from '../../../shell/host/known-to-pages.ts'
+
 /**
- * What passes between the shell's side of the window host and the isolated world of a main-frame document, as texts of
- * the value codec.
+ * What passes between the shell's side of the window host and the isolated world of a document, as texts of the value
+ * codec. Long texts go in slices, so that others get their turn on the pipe.
  */
-export type ToHost =
+export type ToHost = DocumentMessage | FrameMessage
+
+/** Counts only from the document in the page's main frame. */
+export type DocumentMessage =
   | [kind: 'document', url: string, state: PageState]
   | [kind: 'state', state: PageState]
   | [kind: 'invoke', id: number, channel: string, args: unknown[]]
   | [kind: 'send', channel: string, args: unknown[]]
+  /** The text with this number waits to be fetched in so many slices. */
+  | [kind: 'long', id: number, slices: number]
+
+/** What the user did in any frame. */
+export type FrameMessage =
+  | [kind: 'key', chord: number]
+  | [kind: 'menu-wanted']
+  /** A link that the engine would hand to another program, or one of the shell's own addresses. */
+  | [kind: 'link', url: string]
+  | [kind: 'window-wanted', url: string]
 
 export type FromHost =
   | [kind: 'answer', id: number, succeeded: boolean, value: unknown]
   | [kind: 'event', channel: string, payload: unknown]
+  | [kind: 'keys', chords: KeyChord[]]
 
 /** What only the page itself can tell of its window, in the screen's pixels. */
 export interface PageState {
   focused: boolean
   visible: boolean
-  outer: { x: number; y: number; width: number; height: number }
+  outer: Rect
   inner: { width: number; height: number }
 }
 
@@ -29,7 +45,15 @@ export interface PageWorldSettings {
 
 /** The isolated world's name; the engine gives the binding to no other world. */
 export const ISOLATED_WORLD = 'window-host'
-/** Global function of the isolated world: takes a text of `ToHost`. */
+
+/** Functions on the isolated world's global object: `toHost(text)`, and what the shell calls there. */
 export const TO_HOST = 'toHost'
-/** Global function of the isolated world: takes a text of `FromHost`. */
-export const FROM_HOST = 'fromHost'
+export interface IsolatedGlobal {
+  toHost(text: string): void
+  fromHost(text: string): void
+  /** One of several texts that make up a message. */
+  fromHostSlice(id: number, slice: string, isLast: boolean): void
+  fetchSlice(id: number, index: number): string
+}
+
+export const SLICE_LENGTH = 128 * 1024

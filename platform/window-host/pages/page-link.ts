@@ -1,80 +1,81 @@
+import type { KeyChord } from '../../../shell/host/desktop-host.ts'
 import type { DevtoolsSession } from '../devtools/session.ts'
-import { complainUnlessGone } from '../devtools/unawaited.ts'
-import { createValueCodec } from '../in-page/value-codec.ts'
-import { FROM_HOST, ISOLATED_WORLD, TO_HOST, type FromHost, type ToHost } from '../in-page/wire.ts'
+import { ISOLATED_WORLD, TO_HOST, type DocumentMessage, type FrameMessage, type FromHost, type ToHost } from '../in-page/wire.ts'
+import { openDocumentRoad, type DocumentRoad } from './document-road.ts'
 
-/** One main-frame document; whatever it asked for is answered to it alone. */
+/** The document in a page's main frame. Whatever it asked for is answered to it alone. */
 export interface PageDocument {
   url: string
+  /** The engine's unique id of its isolated world. */
+  contextId: string
   post(message: FromHost): void
-}
-
-export interface PageLink {
-  /** The document in the page's main frame, once it has reported itself. */
-  document(): PageDocument | null
 }
 
 export interface PageLinkDependencies {
   isolatedScript: string
-  receive(document: PageDocument, message: ToHost): void
-  log: Pick<Console, 'warn'>
+  receive(document: PageDocument, message: DocumentMessage): void
+  receiveFromFrame(message: FrameMessage): void
+  /** The keys that every frame keeps for the shell. */
+  chords(): KeyChord[]
+  complain(error: unknown): void
+}
+
+export interface PageLink {
+  /** Once it has reported itself. */
+  document(): PageDocument | null
+  /** Tells all frames, since the chords have changed. */
+  tellChords(): void
 }
 
 /**
- * The road between the shell and the isolated world of a page's main frame. Nothing is awaited here: the page stands
- * still until its session is told to go on, and an opener with it.
+ * Connects the isolated worlds of a session's frames with the shell. Without a main frame (null) the session is that of
+ * a frame in a process of its own. Nothing is awaited: the page stands still until it is told to go on, and an opener
+ * or a parent with it.
  */
-export function linkPage(session: DevtoolsSession, mainFrameId: string, dependencies: PageLinkDependencies): PageLink {
-  const { receive, log } = dependencies
-  const complain = complainUnlessGone(log)
-  /** The engine's numbers are used again by the next process, its unique ids never. */
-  const contexts = new Map<number, string>()
-  let current: { contextId: string; document: PageDocument } | null = null
+export function linkPage(
+  session: DevtoolsSession,
+  mainFrameId: string | null,
+  { isolatedScript, receive, receiveFromFrame, chords, complain }: PageLinkDependencies,
+): PageLink {
+  /** By the engine's numbers, which the page's next process uses again; the unique ids within are never reused. */
+  const worlds = new Map<number, DocumentRoad>()
+  let current: PageDocument | null = null
 
-  function openDocument(contextId: string, url: string): PageDocument {
-    return {
-      url,
-      post(message) {
-        const expression = `${FROM_HOST}(${JSON.stringify(codec.stringify(message))})`
-        session.send('Runtime.evaluate', { expression, uniqueContextId: contextId, silent: true }).then(
-          ({ exceptionDetails }) => {
-            if (exceptionDetails) log.warn('[window-host] a page refused a message', exceptionDetails.exception?.description)
-          },
-          complain,
-        )
-      },
-    }
+  function takeMessage(road: DocumentRoad, contextId: string, isMainFrame: boolean, message: ToHost): void {
+    if (isFrameMessage(message)) return receiveFromFrame(message)
+    if (message[0] === 'document' && isMainFrame) current = { url: message[1], contextId, post: road.post }
+    if (current?.contextId === contextId) receive(current, message)
   }
 
   session.on('Runtime.executionContextCreated', ({ context }) => {
+    if (context.name !== ISOLATED_WORLD) return
     const isMainFrame = (context.auxData as { frameId?: string } | undefined)?.frameId === mainFrameId
-    if (isMainFrame && context.name === ISOLATED_WORLD) contexts.set(context.id, context.uniqueId)
+    const road = openDocumentRoad({
+      session,
+      contextId: context.uniqueId,
+      receive: (message) => takeMessage(road, context.uniqueId, isMainFrame, message),
+      complain,
+    })
+    worlds.set(context.id, road)
+    if (chords().length > 0) road.post(['keys', chords()])
   })
-  session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => void contexts.delete(executionContextId))
-  session.on('Runtime.executionContextsCleared', () => contexts.clear())
+  session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => void worlds.delete(executionContextId))
+  session.on('Runtime.executionContextsCleared', () => worlds.clear())
   session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
-    const contextId = contexts.get(executionContextId)
-    if (name !== TO_HOST || !contextId) return
-    const message = codec.parse(payload) as ToHost
-    if (message[0] === 'document') current = { contextId, document: openDocument(contextId, message[1]) }
-    if (current?.contextId === contextId) receive(current.document, message)
+    if (name === TO_HOST) worlds.get(executionContextId)?.take(payload)
   })
 
   session.send('Runtime.enable').catch(complain)
   session.send('Runtime.addBinding', { name: TO_HOST, executionContextName: ISOLATED_WORLD }).catch(complain)
-  session.send('Page.addScriptToEvaluateOnNewDocument', {
-    source: dependencies.isolatedScript,
-    worldName: ISOLATED_WORLD,
-  }).catch(complain)
+  session.send('Page.addScriptToEvaluateOnNewDocument', { source: isolatedScript, worldName: ISOLATED_WORLD })
+    .catch(complain)
 
-  return { document: () => current?.document ?? null }
+  return {
+    document: () => current,
+    tellChords: () => worlds.forEach((road) => road.post(['keys', chords()])),
+  }
 }
 
-const codec = createValueCodec({
-  encode: (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64'),
-  decode: (text) => {
-    const bytes = new Uint8Array(Buffer.byteLength(text, 'base64'))
-    Buffer.from(bytes.buffer).write(text, 'base64')
-    return bytes
-  },
-})
+function isFrameMessage(message: ToHost): message is FrameMessage {
+  return ['key', 'menu-wanted', 'link', 'window-wanted'].includes(message[0])
+}

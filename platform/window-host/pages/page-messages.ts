@@ -1,10 +1,10 @@
 import type { HostMessages, HostPage } from '../../../shell/host/desktop-host.ts'
-import type { ToHost } from '../in-page/wire.ts'
+import type { DocumentMessage } from '../in-page/wire.ts'
 import type { PageDocument } from './page-link.ts'
 
 export interface PageMessageRouter {
   host: HostMessages
-  receive(sender: HostPage, document: PageDocument, message: ToHost): void
+  receive(sender: HostPage, document: PageDocument, message: DocumentMessage): void
 }
 
 type Handler = Parameters<HostMessages['handle']>[1]

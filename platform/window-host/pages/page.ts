@@ -1,11 +1,13 @@
+import type { Protocol } from 'devtools-protocol'
 import type { Cancelable, HostPage, KeyChord, Off } from '../../../shell/host/desktop-host.ts'
+import type { DevtoolsConnection } from '../devtools/connection.ts'
 import type { DevtoolsSession } from '../devtools/session.ts'
-import { complainUnlessGone } from '../devtools/unawaited.ts'
-import type { PageState, ToHost } from '../in-page/wire.ts'
+import type { DocumentMessage, FrameMessage, PageState } from '../in-page/wire.ts'
 import { createNotices, raiseCancelable } from '../services/notices.ts'
+import { forwardConsole } from './console.ts'
 import { linkPage, type PageDocument, type PageLink } from './page-link.ts'
 
-/** What `schemes/` gives: every address below is the shell's own, whatever the engine calls it. */
+/** What `schemes/` gives: outside the engine everybody knows pages by the shell's own addresses. */
 export interface PageAddresses {
   attach(session: DevtoolsSession, page: { allowsNavigation(canonicalUrl: string): boolean }): void
   toEngineUrl(url: string): string
@@ -17,15 +19,17 @@ export interface PageDependencies {
   /** Scripts for the page's own world and for the isolated one. */
   pageScript: string
   isolatedScript: string
-  /** A request or report of the page, from a document that may speak. */
-  receive(page: Page, document: PageDocument, message: ToHost): void
   /** Canonical URLs that begin like one of these are the application's own pages; only they may speak. */
   applicationUrls: readonly string[]
-  /** A frame of the page has opened a window; its target follows. */
-  windowOpened(targetId: string, url: string): void
   /** For a page that another one has opened: whoever decides there decides here too. */
   guardian?: Page
-  log: Pick<Console, 'warn'>
+  receive(page: Page, document: PageDocument, message: DocumentMessage): void
+  menuWanted(page: Page): void
+  /** A frame of the page asked for a window, and may have it. */
+  openPermitted(opener: Page, canonicalUrl: string): void
+  /** A frame of this target has opened a window of the engine's own, which comes next. */
+  engineOpened(opener: Page, targetId: string, engineUrl: string): void
+  complain(error: unknown): void
 }
 
 type PageNotices = {
@@ -35,26 +39,32 @@ type PageNotices = {
   'will-navigate': [Cancelable, string]
   'console': [level: string, text: string]
   'state': [PageState]
+  'loaded': [loaderId: string]
+}
+
+interface KeyCapture {
+  chords: KeyChord[]
+  listener: (index: number) => void
 }
 
 export class Page implements HostPage {
   readonly id: number
+  readonly #dependencies: PageDependencies
+  readonly #notices = createNotices<PageNotices>()
   /** Settles when the engine has given the page a target; rejects when it never will. */
   readonly #session = Promise.withResolvers<DevtoolsSession>()
-  readonly #notices = createNotices<PageNotices>()
-  readonly #dependencies: PageDependencies
-  readonly #complain: (error: unknown) => void
-  #link: PageLink | null = null
+  readonly #links = new Set<PageLink>()
+  #mainLink: PageLink | null = null
   #destroyed = false
   #loading = false
   /** The address that the shell itself has asked for: it needs no permission. */
   #ordered: string | null = null
   #decideNewWindow: ((url: string) => 'allow' | 'deny') | null = null
+  #captures: KeyCapture[] = []
 
   constructor(id: number, dependencies: PageDependencies) {
     this.id = id
     this.#dependencies = dependencies
-    this.#complain = complainUnlessGone(dependencies.log)
     this.#session.promise.catch(() => {})
   }
 
@@ -74,7 +84,7 @@ export class Page implements HostPage {
   }
 
   send(channel: string, payload: unknown): void {
-    const document = this.#link?.document()
+    const document = this.#mainLink?.document()
     if (document && this.#maySpeak(document)) document.post(['event', channel, payload])
   }
 
@@ -104,80 +114,160 @@ export class Page implements HostPage {
     this.#decideNewWindow = decide
   }
 
-  captureKeys(_chords: KeyChord[], _listener: (index: number) => void): Off {
-    throw new Error('not yet')
-  }
-
-  async load(url: string): Promise<void> {
-    this.#loading = true
-    const session = await this.#session.promise
-    this.#ordered = url
-    const loaded = Promise.withResolvers<void>()
-    const stopListening = this.#notices.on('load-finished', loaded.resolve)
-    void session.closed.then(() => loaded.reject(new Error(`The window was closed before it had loaded ${url}`)))
-    try {
-      const { errorText } = await session.send('Page.navigate', { url: this.#dependencies.addresses.toEngineUrl(url) })
-      if (errorText) throw new Error(`${url} cannot be loaded: ${errorText}`)
-      await loaded.promise
-    } finally {
-      stopListening()
-      this.#loading = false
+  captureKeys(chords: KeyChord[], listener: (index: number) => void): Off {
+    const capture = { chords, listener }
+    this.#captures = [...this.#captures, capture]
+    this.#tellChords()
+    return () => {
+      this.#captures = this.#captures.filter((other) => other !== capture)
+      this.#tellChords()
     }
   }
 
-  decideWindow(engineUrl: string): 'allow' | 'deny' {
-    const { guardian, addresses } = this.#dependencies
-    return this.#decideNewWindow?.(addresses.toCanonicalUrl(engineUrl)) ?? guardian?.decideWindow(engineUrl) ?? 'deny'
+  async load(url: string): Promise<void> {
+    const { addresses } = this.#dependencies
+    const engineUrl = new URL(addresses.toEngineUrl(url)).href
+    const session = await this.#session.promise
+    const finished = new Set<string>()
+    const wait = Promise.withResolvers<void>()
+    let awaited: string | undefined
+    const stopListening = this.#notices.on('loaded', (loaderId) => {
+      finished.add(loaderId)
+      if (loaderId === awaited) wait.resolve()
+    })
+    this.#loading = true
+    this.#ordered = addresses.toCanonicalUrl(engineUrl)
+    try {
+      const { loaderId, errorText } = await session.send('Page.navigate', { url: engineUrl })
+      if (errorText) throw new Error(`${url} cannot be loaded: ${errorText}`)
+      awaited = loaderId
+      if (!loaderId || finished.has(loaderId)) return
+      void session.closed.then(() => wait.reject(new Error(`The window was closed before ${url} had loaded`)))
+      await wait.promise
+    } finally {
+      stopListening()
+    }
+  }
+
+  /**
+   * Everything is sent at once and then the page is let go: waiting for an answer before that would block the page
+   * that has opened it. But only once all is in place may it go anywhere, or its next document would begin without.
+   */
+  attach({ session: openSession }: Pick<DevtoolsConnection, 'session'>, sessionId: string, targetId: string): void {
+    const { pageScript, complain } = this.#dependencies
+    const session = openSession(sessionId)
+    session.send('Page.enable').catch(complain)
+    session.send('Page.addScriptToEvaluateOnNewDocument', { source: pageScript }).catch(complain)
+    this.#mainLink = this.#attachFrames(openSession, session, targetId, targetId)
+    this.#watchLoading(session, targetId)
+    forwardConsole(session, (level, text) => this.#notices.raise('console', level, text), complain)
+    session.send('Runtime.runIfWaitingForDebugger').then(() => this.#session.resolve(session), complain)
+  }
+
+  destroyed(): void {
+    if (this.#destroyed) return
+    this.#destroyed = true
+    this.#loading = false
+    this.#session.reject(new Error('The window has been closed'))
+    this.#notices.raise('destroyed')
   }
 
   /** Answers false when the page has gone before it could. */
   async openWindow(url: string): Promise<boolean> {
+    const expression = `window.open(${JSON.stringify(url)}, '_blank', 'popup,noopener')`
     try {
-      const session = await this.#session.promise
-      const expression = `window.open(${JSON.stringify(url)}, '_blank', 'popup,noopener')`
-      await session.send('Runtime.evaluate', { expression, userGesture: true })
+      await this.#evaluateAside({ expression })
       return true
     } catch {
       return false
     }
   }
 
-  /**
-   * Everything is sent at once and then the page is let go: waiting for an answer before that would block the page
-   * that opened it.
-   */
-  attach(session: DevtoolsSession, targetId: string): void {
-    const { addresses, isolatedScript, pageScript, log } = this.#dependencies
-    const complain = this.#complain
-    session.send('Page.enable').catch(complain)
+  newWindowWanted(engineUrl: string): void {
+    const url = this.#dependencies.addresses.toCanonicalUrl(engineUrl)
+    if (this.#decide(url) === 'allow') this.#dependencies.openPermitted(this, url)
+  }
+
+  /** Outside the page's own world, where the page cannot have replaced anything; with the rights of a user's click. */
+  async #evaluateAside(call: { expression: string }): Promise<Protocol.Runtime.RemoteObject> {
+    const session = await this.#session.promise
+    for (;;) {
+      const document = this.#mainLink?.document() ?? await this.#nextDocument()
+      try {
+        const { result } = await session.send('Runtime.evaluate', {
+          ...call,
+          uniqueContextId: document.contextId,
+          awaitPromise: true,
+          userGesture: true,
+        })
+        return result
+      } catch (error) {
+        if (this.#mainLink?.document() === document) throw error
+        // The next document has begun meanwhile.
+      }
+    }
+  }
+
+  #nextDocument(): Promise<PageDocument> {
+    return new Promise((resolve, reject) => {
+      const stop = [
+        this.on('document', () => settle(() => resolve(this.#mainLink!.document()!))),
+        this.on('destroyed', () => settle(() => reject(new Error('The window has been closed')))),
+      ]
+      function settle(finish: () => void): void {
+        for (const off of stop) off()
+        finish()
+      }
+    })
+  }
+
+  /** Frames of other sites have processes, and so targets, of their own. */
+  #attachFrames(
+    openSession: DevtoolsConnection['session'],
+    session: DevtoolsSession,
+    targetId: string,
+    mainFrameId: string | null,
+  ): PageLink {
+    const { addresses, isolatedScript, engineOpened, complain } = this.#dependencies
     addresses.attach(session, { allowsNavigation: (url) => this.#allowsNavigation(url) })
-    session.send('Page.addScriptToEvaluateOnNewDocument', { source: pageScript }).catch(complain)
-    this.#link = linkPage(session, targetId, {
+    session.on('Page.windowOpen', ({ url }) => engineOpened(this, targetId, url))
+    session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      const frame = openSession(sessionId)
+      frame.send('Page.enable').catch(complain)
+      this.#attachFrames(openSession, frame, targetInfo.targetId, null)
+      frame.send('Runtime.runIfWaitingForDebugger').catch(complain)
+    })
+    session.send('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: 'iframe' }],
+    }).catch(complain)
+
+    const link = linkPage(session, mainFrameId, {
       isolatedScript,
       receive: (document, message) => this.#receive(document, message),
-      log,
+      receiveFromFrame: (message) => this.#receiveFromFrame(message),
+      chords: () => this.#allCaptures().flatMap((capture) => capture.chords),
+      complain,
     })
-    session.on('Page.windowOpen', ({ url }) => this.#dependencies.windowOpened(targetId, url))
-    session.on('Page.loadEventFired', () => this.#loadFinished())
-    session.on('Runtime.consoleAPICalled', ({ type, args }) => {
-      const text = args.map((arg) => arg.description ?? String(arg.value)).join(' ')
-      this.#notices.raise('console', type, text)
-    })
-    session.send('Runtime.runIfWaitingForDebugger').catch(complain)
-    this.#session.resolve(session)
+    this.#links.add(link)
+    void session.closed.then(() => this.#links.delete(link))
+    return link
   }
 
-  destroy(): void {
-    if (this.#destroyed) return
-    this.#destroyed = true
-    this.#session.reject(new Error('The window has been closed'))
-    this.#notices.raise('destroyed')
-  }
-
-  #receive(document: PageDocument, message: ToHost): void {
+  #receive(document: PageDocument, message: DocumentMessage): void {
     if (message[0] === 'document') this.#notices.raise('document')
     if (message[0] === 'document' || message[0] === 'state') this.#notices.raise('state', message.at(-1) as PageState)
     else if (this.#maySpeak(document)) this.#dependencies.receive(this, document, message)
+  }
+
+  #receiveFromFrame(message: FrameMessage): void {
+    const [kind, detail] = message
+    if (kind === 'key') this.#keyPressed(detail)
+    if (kind === 'menu-wanted') this.#dependencies.menuWanted(this)
+    if (kind === 'window-wanted') this.newWindowWanted(detail)
+    if (kind === 'link' && this.#permits(detail)) this.load(detail).catch(this.#dependencies.complain)
   }
 
   #maySpeak({ url }: PageDocument): boolean {
@@ -185,12 +275,30 @@ export class Page implements HostPage {
     return this.#dependencies.applicationUrls.some((start) => canonical.startsWith(start))
   }
 
-  #allowsNavigation(url: string): boolean {
-    if (url === this.#ordered) {
-      this.#ordered = null
-      return true
+  #allCaptures(): KeyCapture[] {
+    return [...this.#captures, ...(this.#dependencies.guardian ? this.#dependencies.guardian.#allCaptures() : [])]
+  }
+
+  #tellChords(): void {
+    for (const link of this.#links) link.tellChords()
+  }
+
+  #keyPressed(index: number): void {
+    for (const { chords, listener } of this.#allCaptures()) {
+      if (index < chords.length) return listener(index)
+      index -= chords.length
     }
-    return this.#permits(url)
+  }
+
+  #decide(canonicalUrl: string): 'allow' | 'deny' {
+    const { guardian } = this.#dependencies
+    return this.#decideNewWindow?.(canonicalUrl) ?? (guardian ? guardian.#decide(canonicalUrl) : 'deny')
+  }
+
+  #allowsNavigation(url: string): boolean {
+    if (url !== this.#ordered) return this.#permits(url)
+    this.#ordered = null
+    return true
   }
 
   #permits(url: string): boolean {
@@ -199,10 +307,26 @@ export class Page implements HostPage {
     return !refused && (!guardian || guardian.#permits(url))
   }
 
-  #loadFinished(): void {
-    const url = this.#link?.document()?.url
-    if (!url || url.startsWith('data:') || url.startsWith('chrome-error:')) return
-    this.#loading = false
-    this.#notices.raise('load-finished')
+  #watchLoading(session: DevtoolsSession, mainFrameId: string): void {
+    let current = { loaderId: '', url: '' }
+    session.on('Page.frameStartedLoading', ({ frameId }) => {
+      if (frameId === mainFrameId) this.#loading = true
+    })
+    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId === mainFrameId) this.#loading = false
+    })
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.id === mainFrameId) current = frame
+    })
+    session.on('Page.lifecycleEvent', ({ frameId, loaderId, name }) => {
+      if (name !== 'load' || frameId !== mainFrameId) return
+      // The blank page of a new window and the engine's error page are nobody's pages.
+      if (loaderId === current.loaderId && !/^(data|about|chrome-error):/.test(current.url)) {
+        this.#loading = false
+        this.#notices.raise('load-finished')
+      }
+      this.#notices.raise('loaded', loaderId)
+    })
+    session.send('Page.setLifecycleEventsEnabled', { enabled: true }).catch(this.#dependencies.complain)
   }
 }

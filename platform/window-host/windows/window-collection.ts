@@ -14,17 +14,21 @@ export interface WindowCollection {
 }
 
 export interface WindowCollectionDependencies {
-  pageDependencies(options: WindowOptions): Omit<PageDependencies, 'windowOpened'>
+  pageDependencies(options: WindowOptions): Omit<PageDependencies, 'openPermitted' | 'engineOpened' | 'guardian'>
+  /** Once, also when the engine ends before there was a window. */
   allClosed(): void
+  /** The engine has ended under its windows. */
+  engineDied(): void
   log: Pick<Console, 'warn'>
 }
 
 export function createWindowCollection(dependencies: WindowCollectionDependencies): WindowCollection {
-  const { log, allClosed } = dependencies
+  const { log } = dependencies
   const complain = complainUnlessGone(log)
   const windows = new Map<number, Window>()
   let lastId = 0
   let connection: DevtoolsConnection | null = null
+  let ended = false
   /** The window that the engine opens by itself: it goes to whoever comes first. */
   let firstTarget: 'awaited' | 'taken' | Protocol.Target.AttachedToTargetEvent = 'awaited'
   /** What each opener's next windows are for, in the order in which it has opened them; null is one to be refused. */
@@ -35,11 +39,13 @@ export function createWindowCollection(dependencies: WindowCollectionDependencie
     const page = new Page(++lastId, {
       ...dependencies.pageDependencies(options),
       guardian,
-      windowOpened: (targetId, url) => windowOpened(page, targetId, url),
+      openPermitted,
+      engineOpened,
     })
     const window = new Window(page, options, { gone: () => gone(window), log })
     windows.set(page.id, window)
-    if (firstTarget === 'taken') void open(window)
+    if (ended) setImmediate(() => window.closed())
+    else if (firstTarget === 'taken') void open(window)
     else if (firstTarget !== 'awaited') takeFirstTarget(firstTarget)
     return window
   }
@@ -53,7 +59,19 @@ export function createWindowCollection(dependencies: WindowCollectionDependencie
 
   function gone(window: Window): void {
     windows.delete(window.page.id)
-    if (windows.size === 0) setImmediate(allClosed)
+    if (windows.size === 0 && firstTarget === 'taken') end()
+  }
+
+  /** With its last window the engine ends too. Told in a later turn: whoever destroys windows may be ending the process. */
+  function end(): void {
+    if (!ended) setImmediate(dependencies.allClosed)
+    ended = true
+  }
+
+  function engineEnded(): void {
+    if (windows.size > 0) dependencies.engineDied()
+    for (const window of windows.values()) window.closed()
+    end()
   }
 
   /** Any live page can open a window; it gets no opener and no browser controls. */
@@ -68,11 +86,14 @@ export function createWindowCollection(dependencies: WindowCollectionDependencie
     window.closed()
   }
 
-  function windowOpened(opener: Page, targetId: string, url: string): void {
+  function engineOpened(opener: Page, targetId: string, url: string): void {
     const window = ordered.get(url) ?? null
     ordered.delete(url)
     expected.set(targetId, [...(expected.get(targetId) ?? []), window])
-    if (window || opener.decideWindow(url) === 'deny') return
+    if (!window) opener.newWindowWanted(url)
+  }
+
+  function openPermitted(opener: Page, url: string): void {
     const { x: _x, y: _y, ...options } = windows.get(opener.id)!.options
     create(options, opener).load(url).catch((error: unknown) => log.warn('[window-host] a new window stays empty', error))
   }
@@ -86,8 +107,7 @@ export function createWindowCollection(dependencies: WindowCollectionDependencie
   }
 
   function adopt(window: Window, { sessionId, targetInfo }: Protocol.Target.AttachedToTargetEvent): void {
-    const { engine, session } = connection!
-    window.adopt(engine, session(sessionId), targetInfo.targetId).catch(complain)
+    window.adopt(connection!, sessionId, targetInfo.targetId).catch(complain)
   }
 
   /** It has to go on before it can be closed, or its opener would wait for it for ever. */
@@ -105,6 +125,7 @@ export function createWindowCollection(dependencies: WindowCollectionDependencie
     },
     useEngine(started) {
       connection = started
+      void started.engine.closed.then(engineEnded)
       started.engine.on('Target.attachedToTarget', attached)
       started.engine.send('Target.setAutoAttach', {
         autoAttach: true,

@@ -1,4 +1,5 @@
 import type { HostWindow, Rect, WindowOptions } from '../../../shell/host/desktop-host.ts'
+import type { DevtoolsConnection } from '../devtools/connection.ts'
 import type { DevtoolsSession } from '../devtools/session.ts'
 import { complainUnlessGone } from '../devtools/unawaited.ts'
 import type { PageState } from '../in-page/wire.ts'
@@ -90,9 +91,10 @@ export class Window implements HostWindow {
   }
 
   /** Joins the window with a page of the engine. */
-  async adopt(engine: DevtoolsSession, session: DevtoolsSession, targetId: string): Promise<void> {
-    this.page.attach(session, targetId)
-    void session.closed.then(() => this.closed())
+  async adopt(connection: DevtoolsConnection, sessionId: string, targetId: string): Promise<void> {
+    const { engine } = connection
+    this.page.attach(connection, sessionId, targetId)
+    void connection.session(sessionId).closed.then(() => this.closed())
     const { windowId } = await engine.send('Browser.getWindowForTarget', { targetId })
     this.#engineWindow = { engine, targetId, windowId }
     const { x: left, y: top, width, height } = this.options
@@ -102,7 +104,7 @@ export class Window implements HostWindow {
   closed(): void {
     if (this.#destroyed) return
     this.#destroyed = true
-    this.page.destroy()
+    this.page.destroyed()
     this.#notices.raise('closed')
     this.#dependencies.gone(this)
   }
@@ -114,6 +116,7 @@ export class Window implements HostWindow {
   }
 
   #observe(state: PageState): void {
-    this.#state = state
+    // At its very beginning a document knows no sizes yet.
+    if (state.outer.width > 0) this.#state = state
   }
 }

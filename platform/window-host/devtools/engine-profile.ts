@@ -1,0 +1,38 @@
+import { existsSync, mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
+import { hostname } from 'node:os'
+import { dirname, join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+
+const LONGEST_FAREWELL_MS = 3000
+
+/**
+ * Makes the engine's own folder ready. Only one shell at a time may call this for a folder; the last one's engine may
+ * still be writing its last words there.
+ */
+export async function prepareProfile(profilePath: string): Promise<void> {
+  const deadline = Date.now() + LONGEST_FAREWELL_MS
+  while (isInUse(profilePath) && Date.now() < deadline) await delay(20)
+  for (const name of ['SingletonLock', 'SingletonCookie', 'SingletonSocket']) rmSync(join(profilePath, name), { force: true })
+  writeFirstPreferences(join(profilePath, 'Default', 'Preferences'))
+}
+
+/** The engine would hand its command line to whoever holds the lock, or refuse one that another computer has left. */
+function isInUse(profilePath: string): boolean {
+  try {
+    const [, host, pid] = /^(.*)-(\d+)$/.exec(readlinkSync(join(profilePath, 'SingletonLock'))) ?? []
+    return host === hostname() && process.kill(Number(pid), 0)
+  } catch {
+    return false
+  }
+}
+
+/** What no switch reaches. */
+function writeFirstPreferences(path: string): void {
+  if (existsSync(path)) return
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
+  writeFileSync(path, JSON.stringify({
+    translate: { enabled: false },
+    credentials_enable_service: false,
+    profile: { password_manager_enabled: false },
+  }))
+}

@@ -1,0 +1,54 @@
+import type { KeyChord } from '../../../shell/host/known-to-pages.ts'
+import type { FrameMessage } from './wire.ts'
+
+/** With Command or Control the engine would open a window or tab, look for a file, print, or save the page. */
+const ENGINE_KEYS = new Set(['n', 't', 'o', 'p', 's'])
+
+const IS_MAC = navigator.platform.startsWith('Mac')
+
+/** Sees every key before the page does. Answers how to set the chords that the shell wants for itself. */
+export function watchKeys(tell: (message: FrameMessage) => void): (chords: KeyChord[]) => void {
+  let chords: KeyChord[] = []
+  /** Alt was pressed, and nothing else since. */
+  let onlyAlt = false
+
+  function keyDown(event: KeyboardEvent): void {
+    onlyAlt = event.key === 'Alt' && !event.ctrlKey && !event.shiftKey && !event.metaKey
+    const command = IS_MAC ? event.metaKey : event.ctrlKey
+    const chord = chords.findIndex((wanted) =>
+      wanted.command === command && wanted.shift === event.shiftKey && isKey(event, wanted.key))
+    if (chord >= 0) {
+      withhold(event)
+      if (!event.repeat) tell(['key', chord])
+    } else if (event.key === 'F10' && !event.shiftKey && !IS_MAC) {
+      withhold(event)
+      if (!event.repeat) tell(['menu-wanted'])
+    } else if (command && [...ENGINE_KEYS].some((key) => isKey(event, key))) {
+      event.preventDefault()
+    }
+  }
+
+  window.addEventListener('keydown', keyDown, { capture: true })
+  window.addEventListener('keyup', (event) => {
+    if (onlyAlt && event.key === 'Alt' && !IS_MAC) {
+      event.preventDefault()
+      tell(['menu-wanted'])
+    }
+    onlyAlt = false
+  }, { capture: true })
+  for (const event of ['pointerdown', 'wheel', 'blur']) {
+    window.addEventListener(event, () => void (onlyAlt = false), { capture: true, passive: true })
+  }
+  return (wanted) => void (chords = wanted)
+}
+
+function withhold(event: Event): void {
+  event.preventDefault()
+  event.stopImmediatePropagation()
+}
+
+/** Keyboards for other scripts give another letter; there the place of the key decides. */
+function isKey(event: KeyboardEvent, key: string): boolean {
+  if (/^[\x20-\x7e]$/.test(event.key) || event.key.length > 1) return event.key.toLowerCase() === key.toLowerCase()
+  return event.code === `Key${key.toUpperCase()}`
+}

@@ -1,0 +1,87 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { HostWindow } from '../../shell/host/desktop-host.ts'
+import { startTestHost, type TestHost } from './test-host.ts'
+
+let host: TestHost
+let window: HostWindow
+
+const frames = `<iframe srcdoc="<script>parent.postMessage(typeof bridge, '*')</script>"></iframe>
+  <iframe sandbox="allow-scripts" srcdoc="<script>
+    let seen = typeof bridge
+    try { seen += typeof top.bridge } catch (error) { seen += error.name }
+    parent.postMessage(seen, '*')
+  </script>"></iframe>`
+
+const pages = {
+  '/': `<title>Home</title><a id="mail" href="mailto:a@b.c">Mail</a> <a id="web" href="https://example.com/" target="_blank">Web</a>
+    <a id="route" href="quillstead://app/next">Next</a>`,
+  '/next': '<title>Next</title>',
+  '/frames': `<script>seen = []; onmessage = ({ data }) => seen.push(data)</script>${frames}`,
+  '/preview': '<title>Preview</title>',
+}
+
+beforeAll(async () => {
+  host = await startTestHost(pages)
+  window = await host.open('quillstead://app/')
+})
+afterAll(() => host.close())
+
+test('a reload raises "document" before the page speaks', async () => {
+  const order: string[] = []
+  const stop = [
+    window.page.on('document', () => order.push('document')),
+    window.page.on('load-finished', () => order.push('loaded')),
+    host.messages.on('hello', () => order.push('hello')),
+  ]
+  await window.page.evaluate('location.reload()')
+  await vi.waitFor(() => expect(order).toEqual(['document', 'loaded']))
+  await window.page.evaluate('bridge.send("hello")')
+  await vi.waitFor(() => expect(order).toEqual(['document', 'loaded', 'hello']))
+  stop.forEach((off) => off())
+})
+
+test('the shell is asked before the page navigates, and its own loads need no permission', async () => {
+  const asked: string[] = []
+  const stop = window.page.on('will-navigate', (event, url) => {
+    asked.push(url)
+    if (!url.startsWith('quillstead:')) event.preventDefault()
+  })
+  await window.page.evaluate('location.href = "https://example.com/"')
+  await vi.waitFor(() => expect(asked).toEqual(['https://example.com/']))
+  await window.page.evaluate('document.querySelector("#mail").click()')
+  await vi.waitFor(() => expect(asked).toEqual(['https://example.com/', 'mailto:a@b.c']))
+  expect(await window.page.evaluate('document.title')).toBe('Home')
+
+  await window.page.evaluate('document.querySelector("#route").click()')
+  await vi.waitFor(async () => expect(await window.page.evaluate('document.title')).toBe('Next'))
+  await window.load('quillstead://app/')
+  expect(asked).toEqual(['https://example.com/', 'mailto:a@b.c', 'quillstead://app/next'])
+  stop()
+})
+
+test('new windows are decided by the shell and know no opener', async () => {
+  const asked: string[] = []
+  window.page.decideNewWindow((url) => {
+    asked.push(url)
+    return url.startsWith('quillstead') ? 'allow' : 'deny'
+  })
+  const results = await window.page.evaluate(`[
+    open('https://example.com/a'), open('quillstead://app/preview'), open('https://example.com/b', 'name'),
+  ].map((opened) => opened === null)`)
+  expect(results).toEqual([true, true, false])
+  await vi.waitFor(() => expect(asked).toEqual([
+    'https://example.com/b', 'https://example.com/a', 'quillstead://app/preview',
+  ]))
+  await vi.waitFor(async () => {
+    const preview = host.windows.pageById(2)!
+    expect(await preview.evaluate('[document.title, opener, typeof bridge]')).toEqual(['Preview', null, 'object'])
+  })
+  expect(host.windows.pageById(3)).toBeNull()
+})
+
+test('frames never reach the bridge', async () => {
+  await window.load('quillstead://app/frames')
+  await vi.waitFor(async () => expect((await window.page.evaluate<string[]>('seen')).sort()).toEqual([
+    'undefined', 'undefinedSecurityError',
+  ]))
+})

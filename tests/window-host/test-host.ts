@@ -1,0 +1,65 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { ProcessEnd } from '../../platform/window-host/application.ts'
+import { createWindowHost, type WindowHost } from '../../platform/window-host/window-host.ts'
+import type { HostWindow, WindowOptions } from '../../shell/host/desktop-host.ts'
+
+export interface TestHost extends WindowHost {
+  open(url: string, options?: Partial<WindowOptions>): Promise<HostWindow>
+  /** What the host would have done to this process. */
+  process: { exitCode?: number | string | null; exited?: number }
+  userDataPath: string
+}
+
+/** A real engine without a display, whose application consists of `pages`, by path. */
+export async function startTestHost(pages: Record<string, string>): Promise<TestHost> {
+  const userDataPath = await mkdtemp(join(tmpdir(), 'window-host-'))
+  const process: TestHost['process'] & ProcessEnd = { exit: (code) => void (process.exited = code) }
+  const host = createWindowHost({
+    isPackaged: false,
+    version: '1.0.0',
+    appRoot: userDataPath,
+    resourcesRoot: userDataPath,
+    launchScript: null,
+    headless: true,
+    applicationUrls: ['quillstead://app/'],
+    process,
+    log: { ...console, info() {} },
+  })
+  host.app.setUserDataPath(userDataPath)
+  await host.app.whenReady()
+  for (const scheme of ['quillstead', 'quillstead-preview']) {
+    host.schemes.handle(scheme, async ({ url }) => {
+      const page = pages[new URL(url).pathname]
+      return new Response(page ?? 'Not found', {
+        status: page === undefined ? 404 : 200,
+        headers: { 'content-type': 'text/html; charset=utf-8' },
+      })
+    })
+  }
+
+  const closeHost = host.close
+  return Object.assign(host, {
+    process,
+    userDataPath,
+    async open(url: string, options?: Partial<WindowOptions>) {
+      const window = host.windows.create({
+        width: 800,
+        height: 600,
+        title: 'Test',
+        backgroundColor: '#ffffff',
+        spellcheck: false,
+        backgroundThrottling: false,
+        pageScript: 'messages.expose("bridge", messages)',
+        ...options,
+      })
+      await window.load(url)
+      return window
+    },
+    close: async () => {
+      await closeHost()
+      await rm(userDataPath, { recursive: true, force: true })
+    },
+  })
+}

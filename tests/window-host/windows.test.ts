@@ -1,0 +1,97 @@
+import { readFile, readlink } from 'node:fs/promises'
+import { afterEach, expect, test, vi } from 'vitest'
+import { startTestHost, type TestHost } from './test-host.ts'
+
+let host: TestHost
+afterEach(() => host.close())
+
+const pages = { '/': '<title>Home</title>', '/other': '<title>Other</title>' }
+
+async function started(): Promise<TestHost> {
+  return (host = await startTestHost(pages))
+}
+
+test('several windows live side by side and close one by one', async () => {
+  const { app, open, windows } = await started()
+  const events: string[] = []
+  app.on('all-windows-closed', () => events.push('all closed'))
+  const [first, second] = await Promise.all([
+    open('quillstead://app/', { x: 20, y: 30, width: 900, height: 640 }),
+    open('quillstead://app/other', { x: 52, y: 62, width: 700, height: 500 }),
+  ])
+  expect([first.page.id, second.page.id]).toEqual([1, 2])
+  expect(await second.page.evaluate('document.title')).toBe('Other')
+  await vi.waitFor(() => {
+    expect(first.bounds()).toEqual({ x: 20, y: 30, width: 900, height: 640 })
+    expect(second.bounds()).toEqual({ x: 52, y: 62, width: 700, height: 500 })
+  })
+
+  first.on('closed', () => events.push('first closed'))
+  first.page.on('destroyed', () => events.push('first page destroyed'))
+  first.destroy()
+  expect([first.isDestroyed(), windows.pageById(1), windows.windowOf(first.page)]).toEqual([true, null, null])
+  expect(events).toEqual(['first page destroyed', 'first closed'])
+
+  // The page closes its own window.
+  second.page.evaluate('close()').catch(() => {})
+  await vi.waitFor(() => expect(events).toEqual(['first page destroyed', 'first closed', 'all closed']))
+  expect(host.process.exitCode).toBeUndefined()
+})
+
+test('a killed engine counts as all windows closed, and the process will end with code 1', async () => {
+  const { app, open, userDataPath } = await started()
+  const window = await open('quillstead://app/')
+  const closed = vi.fn(() => expect(host.process.exitCode).toBe(1))
+  app.on('all-windows-closed', closed)
+  const call = window.page.evaluate('new Promise(() => {})')
+  process.kill(await enginePid(userDataPath), 'SIGKILL')
+  await expect(call).rejects.toThrow('The page engine has ended')
+  await vi.waitFor(() => expect(closed).toHaveBeenCalledOnce())
+  expect(window.isDestroyed()).toBe(true)
+})
+
+test('without anybody who listens, the last window ends the application', async () => {
+  const { open } = await started()
+  const window = await open('quillstead://app/')
+  window.destroy()
+  await vi.waitFor(() => expect(host.process.exited).toBe(0))
+})
+
+test('the engine listens on no port', async () => {
+  const { open, userDataPath } = await started()
+  await open('quillstead://app/')
+  const commandLine = await readFile(`/proc/${await enginePid(userDataPath)}/cmdline`, 'utf8')
+  expect(commandLine).toContain('--remote-debugging-pipe')
+  expect(commandLine).not.toContain('--remote-debugging-port')
+})
+
+test('chosen keys reach the shell once a press and never the page', async () => {
+  const { open } = await started()
+  const window = await open('quillstead://app/')
+  const pressed: number[] = []
+  const stop = window.page.captureKeys([
+    { key: 'k', command: false, shift: false },
+    { key: 'n', command: true, shift: true },
+  ], (index) => pressed.push(index))
+  const press = (init: object) => window.page.evaluate(`{
+    let seen = false
+    addEventListener('keydown', () => { seen = true }, { once: true })
+    const event = new KeyboardEvent('keydown', { bubbles: true, cancelable: true, ...${JSON.stringify(init)} })
+    const allowed = document.documentElement.dispatchEvent(event);
+    [seen, allowed]
+  }`)
+  const chord = { key: 'N', ctrlKey: true, shiftKey: true }
+  expect(await press(chord)).toEqual([false, false])
+  expect(await press({ ...chord, repeat: true })).toEqual([false, false])
+  expect(await press({ key: 'Т', code: 'KeyN', ctrlKey: true, shiftKey: true })).toEqual([false, false])
+  // The engine's own new window is cancelled, yet the page may use the key.
+  expect(await press({ key: 'n', ctrlKey: true })).toEqual([true, false])
+  expect(await press({ key: 'n' })).toEqual([true, true])
+  await vi.waitFor(() => expect(pressed).toEqual([1, 1]))
+  stop()
+  await vi.waitFor(async () => expect(await press({ key: 'k' })).toEqual([true, true]))
+})
+
+async function enginePid(userDataPath: string): Promise<number> {
+  return Number((await readlink(`${userDataPath}/page-engine/SingletonLock`)).split('-').at(-1))
+}
