@@ -1,8 +1,8 @@
 import { readdir, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { describeScripts } from './build/output-size.ts'
+import { bundleForNode } from './build/node-bundle.ts'
 import { bundlePage } from './build/page-bundle.ts'
-import { bundleShell } from './build/shell-bundle.ts'
 import { fingerprintSources, markAsBuilt } from './setup/build.mjs'
 import { ROOT } from './setup/own-node.mjs'
 
@@ -11,7 +11,7 @@ const dist = path.join(ROOT, 'dist')
 
 const fingerprint = fingerprintSources()
 const [shell, page] = await Promise.all([
-  bundleShell(ROOT, path.join(dist, 'shell')),
+  bundleForNode({ main: path.join(ROOT, 'shell/main.ts') }, path.join(dist, 'shell')),
   bundlePage(ROOT, path.join(dist, 'page')),
 ])
 await removeLeftovers(dist)

@@ -46,18 +46,21 @@ export function findCircles(graph: ImportGraph): string[][] {
 
 interface PackageManifest {
   name: string
-  exports?: Record<string, string>
+  exports?: Record<string, string | { default: string }>
 }
 
-/** Workspace packages offer their files by one pattern: "./*": "./src/*.ts". */
+/** Finds the file that a workspace package offers under a name, as Node does: "./*" stands for any name. */
 function packageResolver(root: string): (specifier: string) => string | undefined {
-  const packages = globSync('{packages,platform}/*/package.json', { cwd: root }).map((file) => {
-    const manifest = JSON.parse(readFileSync(path.join(root, file), 'utf8')) as PackageManifest
-    const { name, exports = {} } = manifest
-    return { name, pattern: path.posix.join(path.dirname(file), exports['./*'] ?? '*') }
-  })
+  const packages = globSync('{packages,platform}/*/package.json', { cwd: root }).map((file) => ({
+    folder: path.posix.dirname(file.replaceAll(path.sep, '/')),
+    ...(JSON.parse(readFileSync(path.join(root, file), 'utf8')) as PackageManifest),
+  }))
   return (specifier) => {
     const found = packages.find(({ name }) => specifier.startsWith(`${name}/`))
-    return found?.pattern.replace('*', specifier.slice(found.name.length + 1))
+    if (!found) return undefined
+    const name = specifier.slice(found.name.length + 1)
+    const offered = found.exports?.[`./${name}`] ?? found.exports?.['./*'] ?? './*'
+    const target = typeof offered === 'string' ? offered : offered.default
+    return path.posix.join(found.folder, target.replace('*', name))
   }
 }

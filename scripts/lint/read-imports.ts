@@ -1,4 +1,4 @@
-import { parseSync } from 'oxc-parser'
+import { parseSync, Visitor } from 'oxc-parser'
 import { parse as parseComponent } from 'vue/compiler-sfc'
 
 export interface Import {
@@ -11,13 +11,22 @@ export interface Import {
 /** Every import and re-export of a script or a Vue component; also `import('…')` in types. */
 export function readImports(file: string, source: string): Import[] {
   return scriptsOf(file, source).flatMap(({ code, start }) => {
-    const { staticImports, staticExports, dynamicImports } = parseSync(`${file}.ts`, code).module
+    const parsed = parseSync(`${file}.ts`, code)
+    const { staticImports, staticExports, dynamicImports } = parsed.module
     const reexports = staticExports.flatMap(({ entries }) => entries.flatMap((entry) => entry.moduleRequest ?? []))
-    const imports = new Map([...staticImports.map((entry) => entry.moduleRequest), ...reexports]
-      .map(({ start, value }) => [start, { specifier: value, isLazy: false }]))
-    const lazyStarts = new Set(dynamicImports.map((entry) => entry.start))
-    for (const { index, groups } of code.matchAll(/\bimport\(\s*(?<quote>['"`])(?<specifier>[^'"`$]+)\k<quote>/g)) {
-      imports.set(index, { specifier: groups!.specifier!, isLazy: lazyStarts.has(index) })
+    const imports = new Map<number, { specifier: string; isLazy: boolean }>()
+    for (const request of [...staticImports.map((entry) => entry.moduleRequest), ...reexports]) {
+      imports.set(request.start, { specifier: request.value, isLazy: false })
+    }
+    for (const { moduleRequest } of dynamicImports) {
+      const text = code.slice(moduleRequest.start, moduleRequest.end)
+      if (/^['"]/.test(text)) imports.set(moduleRequest.start, { specifier: text.slice(1, -1), isLazy: true })
+    }
+    // Walking the whole tree takes longer than all the rest, and hardly any file needs it.
+    if (code.split(/\bimport\(/).length - 1 > dynamicImports.length) {
+      new Visitor({
+        TSImportType: ({ source }) => void imports.set(source.start, { specifier: source.value, isLazy: false }),
+      }).visit(parsed.program)
     }
     return [...imports].map(([index, entry]) => ({ ...entry, line: lineAt(source, start + index) }))
   })

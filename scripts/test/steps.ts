@@ -39,8 +39,9 @@ export async function runTests(name: string, projects: string[], filters: string
 async function runStep(name: string, tool: string, args: string[]) {
   const start = performance.now()
   let output = ''
-  // npm scripts and the own Node's folder of tools: nothing of the machine is meant.
-  const code = await run(path.join(ROOT, 'node_modules/.bin', tool), args, {}, (text) => (output = text))
+  const colour = process.stdout.isTTY ? { FORCE_COLOR: '1' } : { NO_COLOR: '1', FORCE_COLOR: undefined }
+  const env = { ...process.env, ...colour }
+  const code = await run(path.join(ROOT, 'node_modules/.bin', tool), args, { env }, (text) => (output = text))
   const seconds = ((performance.now() - start) / 1000).toFixed(1)
   return {
     code,

@@ -1,16 +1,16 @@
-import path from 'node:path'
 import { rolldown, type RolldownOutput } from 'rolldown'
 import { scriptText } from './script-text.ts'
 
 /**
- * Bundles what runs in Node. What the sources import only when they need it (most of the shell, while the engine
- * starts) gets chunks of its own.
+ * Bundles what runs in Node; `inputs` are files by the names of their bundles. What the sources import only when they
+ * need it (most of the shell, while the engine starts) gets chunks of its own.
  */
-export async function bundleShell(root: string, outputFolder: string): Promise<RolldownOutput> {
+export async function bundleForNode(inputs: Record<string, string>, outputFolder: string): Promise<RolldownOutput> {
   const bundle = await rolldown({
-    cwd: root,
-    input: { main: path.join(root, 'shell/main.ts') },
+    input: inputs,
     platform: 'node',
+    // The set-up finds the repository by its own place in it.
+    external: /\/scripts\/setup\//,
     plugins: [scriptText()],
     logLevel: 'warn',
   })

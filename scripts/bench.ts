@@ -1,0 +1,34 @@
+import { globSync } from 'node:fs'
+import path from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { measure, type Measure } from './bench/harness.ts'
+import { bundleForNode } from './build/node-bundle.ts'
+import { prepareBuild } from './setup/build.mjs'
+import { prepareEngine } from './setup/engine.mjs'
+import { ROOT } from './setup/own-node.mjs'
+
+const BUNDLES = path.join(ROOT, 'node_modules/.cache/bench')
+
+// Words behind the command choose benchmarks by their path.
+const words = process.argv.slice(2)
+const files = globSync('{shell,renderer,packages,platform,tests}/**/*.bench.ts', { cwd: ROOT, exclude: ['**/node_modules'] })
+const chosen = files.filter((file) => words.length === 0 || words.some((word) => file.includes(word))).sort()
+if (chosen.length === 0) throw new Error(`No benchmark has ${words.join(' or ')} in its path`)
+
+await prepareEngine()
+await prepareBuild()
+// Measured as it ships: bundled.
+const inputs = chosen.map((file) => [file.replaceAll(/\W+/g, '-'), path.join(ROOT, file)])
+await bundleForNode(Object.fromEntries(inputs), BUNDLES)
+for (const [name] of inputs) {
+  const module = (await import(pathToFileURL(path.join(BUNDLES, `${name}.js`)).href)) as BenchmarkFile
+  await module.default(async (benchmark) => {
+    const { report, withinLimits } = await measure(benchmark)
+    console.log(report)
+    if (!withinLimits) process.exitCode = 1
+  })
+}
+
+interface BenchmarkFile {
+  default: (measure: Measure) => Promise<void>
+}
