@@ -18,9 +18,9 @@ if (chosen.length === 0) throw new Error(`No benchmark has ${words.join(' or ')}
 await prepareEngine()
 await prepareBuild()
 // Measured as it ships: bundled.
-const inputs = chosen.map((file) => [file.replaceAll(/\W+/g, '-'), path.join(ROOT, file)])
-await bundleForNode(Object.fromEntries(inputs), BUNDLES)
-for (const [name] of inputs) {
+const inputs = Object.fromEntries(chosen.map((file) => [file.replaceAll(/\W+/g, '-'), path.join(ROOT, file)]))
+await bundleForNode(inputs, BUNDLES)
+for (const name of Object.keys(inputs)) {
   const module = (await import(pathToFileURL(path.join(BUNDLES, `${name}.js`)).href)) as BenchmarkFile
   await module.default(async (benchmark) => {
     const { report, withinLimits } = await measure(benchmark)

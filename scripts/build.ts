@@ -1,23 +1,26 @@
+import { existsSync } from 'node:fs'
 import { readdir, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { describeScripts } from './build/output-size.ts'
 import { bundleForNode } from './build/node-bundle.ts'
+import { describeScripts } from './build/output-size.ts'
 import { bundlePage } from './build/page-bundle.ts'
-import { fingerprintSources, markAsBuilt } from './setup/build.mjs'
+import { generateProtocol } from './build/protocol.ts'
+import { stampBuild } from './setup/build.mjs'
 import { ROOT } from './setup/own-node.mjs'
 
 const DAY = 24 * 60 * 60 * 1000
 const dist = path.join(ROOT, 'dist')
 
-const fingerprint = fingerprintSources()
-const [shell, page] = await Promise.all([
-  bundleForNode({ main: path.join(ROOT, 'shell/main.ts') }, path.join(dist, 'shell')),
-  bundlePage(ROOT, path.join(dist, 'page')),
-])
-await removeLeftovers(dist)
-markAsBuilt(fingerprint)
-console.log(`Shell: ${describeScripts(shell.output)}`)
-console.log(`Page: ${describeScripts(page.output)}`)
+await stampBuild(async () => {
+  if (existsSync(path.join(ROOT, 'packages/agent-protocol/buf.gen.yaml'))) await generateProtocol()
+  const [shell, page] = await Promise.all([
+    bundleForNode({ main: path.join(ROOT, 'shell/main.ts') }, path.join(dist, 'shell')),
+    bundlePage(ROOT, path.join(dist, 'page')),
+  ])
+  await removeLeftovers(dist)
+  console.log(`Shell: ${describeScripts(shell.output)}`)
+  console.log(`Page: ${describeScripts(page.output)}`)
+})
 
 /**
  * An application that runs while it is built anew still loads files of the build that it was started from, so these

@@ -4,7 +4,7 @@
 export const RUNTIMES: Record<string, string[]> = {
   'packages/': ['packages/'],
   'renderer/': ['renderer/', 'packages/'],
-  'platform/window-host/in-page/': ['platform/window-host/in-page/', 'shell/host/known-to-pages.ts', 'packages/'],
+  'platform/window-host/in-page/': ['platform/window-host/', 'shell/host/known-to-pages.ts', 'packages/'],
   'platform/': ['platform/', 'shell/host/', 'packages/'],
   'shell/': ['shell/', 'platform/', 'packages/'],
 }

@@ -72,7 +72,7 @@ test('lets imports go down the table and refuses all others', () => {
     ['shell/bridge/scope.ts', 'platform/memory-host/memory-host.ts'],
     ['shell/bridge/scope.ts', 'renderer/shell/kit/themes.ts'],
     ['platform/device-host/errors.ts', 'shell/quit/app-lifecycle.ts'],
-    ['platform/window-host/in-page/keys.ts', 'platform/window-host/pages/page.ts'],
+    ['platform/window-host/in-page/keys.ts', 'shell/host/desktop-host.ts'],
     ['packages/types/src/a.ts', 'shell/host/desktop-host.ts'],
     ['renderer/shell/startup/main.ts', 'shell/host/host-name.ts'],
     ['renderer/shell/kit/themes.ts', 'renderer/shell/text/translate.ts'],

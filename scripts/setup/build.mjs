@@ -1,13 +1,11 @@
-import { createHash } from 'node:crypto'
-import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { fingerprint, readStamp, writeStamp } from './fingerprint.mjs'
 import { OWN_NODE, ROOT } from './own-node.mjs'
 import { runQuietly } from './processes.mjs'
 import { withSetupLock } from './setup-lock.mjs'
 
 const STAMP = path.join(ROOT, 'dist/build.stamp')
 const SOURCES = ['shell', 'renderer', 'packages', 'platform', 'protocol', 'scripts/build', 'package-lock.json']
-const IRRELEVANT = /^(node_modules|gen)$|\.(test|fixture|bench)\.ts$|\.md$/
 
 /** Builds the application when its sources have changed since. */
 export async function prepareBuild() {
@@ -20,33 +18,16 @@ export async function prepareBuild() {
 }
 
 /**
- * Stands for the contents of all sources. Made of sizes and times: reading everything would take longer than the
- * start.
+ * Remembers of which sources the build is made; what changes during the build is built next time.
+ *
+ * @param {() => Promise<void>} build
  */
-export function fingerprintSources() {
-  const fingerprint = createHash('sha256')
-  /** @param {string} file */
-  const add = (file) => {
-    const stat = statSync(file, { throwIfNoEntry: false })
-    if (stat?.isDirectory()) {
-      for (const name of readdirSync(file).sort()) if (!IRRELEVANT.test(name)) add(`${file}/${name}`)
-    } else if (stat) {
-      fingerprint.update(`${file} ${stat.size} ${stat.mtimeMs}\n`)
-    }
-  }
-  for (const source of SOURCES) add(path.join(ROOT, source))
-  return fingerprint.digest('hex')
-}
-
-/** @param {string} fingerprint Taken before the build: what changes meanwhile is built next time. */
-export function markAsBuilt(fingerprint) {
-  writeFileSync(STAMP, fingerprint)
+export async function stampBuild(build) {
+  const sources = fingerprint(SOURCES)
+  await build()
+  writeStamp(STAMP, sources)
 }
 
 function isBuilt() {
-  try {
-    return readFileSync(STAMP, 'utf8') === fingerprintSources()
-  } catch {
-    return false
-  }
+  return readStamp(STAMP) === fingerprint(SOURCES)
 }

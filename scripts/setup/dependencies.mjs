@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import path from 'node:path'
+import { readStamp, writeStamp } from './fingerprint.mjs'
 import { OWN_NODE, ROOT } from './own-node.mjs'
 import { runQuietly, SetupError } from './processes.mjs'
 import { withSetupLock } from './setup-lock.mjs'
@@ -26,16 +27,17 @@ export async function prepareDependencies() {
     if (!existsSync(OWN_NODE)) {
       throw new SetupError(`The application's runtime doesn't exist for ${process.platform} on ${process.arch}.`)
     }
-    writeStamp()
+    writeStamp(STAMP, lockFileDigest())
     return true
   })
 }
 
 function areInstalled() {
   if (!existsSync(OWN_NODE)) return false
-  if (existsSync(STAMP) && readFileSync(STAMP, 'utf8') === lockFileDigest()) return true
+  const digest = lockFileDigest()
+  if (readStamp(STAMP) === digest) return true
   if (!matchesInstalledPackages()) return false
-  writeStamp()
+  writeStamp(STAMP, digest)
   return true
 }
 
@@ -60,11 +62,6 @@ function readPackages(file) {
 
 function lockFileDigest() {
   return createHash('sha256').update(readFileSync(LOCK_FILE)).digest('hex')
-}
-
-function writeStamp() {
-  mkdirSync(path.dirname(STAMP), { recursive: true })
-  writeFileSync(STAMP, lockFileDigest())
 }
 
 /** A clean install removes everything first, this process's own executable too, which Windows refuses. */
