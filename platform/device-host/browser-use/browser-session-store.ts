@@ -1,4 +1,24 @@
-import type { BrowserUseSession } from './browser-use-controller.ts'
+export interface BrowserSessionRequest {
+  browserSessionId: string
+  ownerSessionKey: string
+  profileId: string
+  engine: string
+}
+
+export interface BrowserUseSession extends BrowserSessionRequest {
+  lifecycleState: 'suspended'
+  engineCapabilities: BrowserEngineCapabilities
+  tabs: readonly object[]
+  activeTabId: string | null
+  panel: { attached: boolean; visible: boolean }
+  createdAt: string
+}
+
+export interface BrowserEngineCapabilities {
+  engine: string
+  domSnapshot: boolean
+  visibleSurface: boolean
+}
 
 export interface BrowserSessionStoreOptions {
   stateDbPath: () => string

@@ -1,6 +1,8 @@
 import { DeviceHostError, unavailable } from '../errors.ts'
 import type { InteractionStopStore } from '../device-tools/interaction-stop-store.ts'
-import type { BrowserSessionStore } from './browser-session-store.ts'
+import type {
+  BrowserEngineCapabilities, BrowserSessionRequest, BrowserSessionStore, BrowserUseSession,
+} from './browser-session-store.ts'
 
 export interface BrowserUseControllerOptions {
   sessionStore: BrowserSessionStore
@@ -14,34 +16,12 @@ export interface BrowserUseControllerOptions {
   now: () => string
 }
 
-export interface BrowserSessionRequest {
-  browserSessionId: string
-  ownerSessionKey: string
-  profileId: string
-  engine: string
-}
-
-export interface BrowserUseSession extends BrowserSessionRequest {
-  lifecycleState: 'suspended'
-  engineCapabilities: BrowserEngineCapabilities
-  tabs: readonly object[]
-  activeTabId: string | null
-  panel: { attached: boolean; visible: boolean }
-  createdAt: string
-}
-
 export interface BrowserUseStatus {
   capability: 'browser_use'
   available: boolean
   defaultEngine: string | null
   engineCapabilities: BrowserEngineCapabilities | null
   sessions: readonly BrowserUseSession[]
-}
-
-export interface BrowserEngineCapabilities {
-  engine: string
-  domSnapshot: boolean
-  visibleSurface: boolean
 }
 
 export type BrowserUseController = ReturnType<typeof createBrowserUseController>
