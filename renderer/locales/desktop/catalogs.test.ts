@@ -16,7 +16,6 @@ const UNFINISHED = [
   'desktop/chat',
   'desktop/computerUse',
   'desktop/consent',
-  'desktop/notFound',
   'desktop/remote',
   'desktop/settings',
   'desktop/shared',
