@@ -43,8 +43,8 @@ test('of a failure only the message reaches the page, and functions cross in nei
   const failure: unknown = await messages.invoke('fail').catch((error: unknown) => error)
   expect(failure).toStrictEqual(new Error('No such file'))
   expect(failure).not.toHaveProperty('code')
-  await expect(messages.invoke('function')).rejects.toThrow('could not be cloned')
-  await expect(messages.invoke('fail', () => 1)).rejects.toThrow('could not be cloned')
+  await expect(messages.invoke('function')).rejects.toThrow('function cannot cross')
+  await expect(messages.invoke('fail', () => 1)).rejects.toThrow('function cannot cross')
   await expect(messages.invoke('nobody')).rejects.toThrow('nobody')
 })
 
@@ -88,6 +88,8 @@ test('windows keep their state at once, and the end of the last one is told', as
   second.destroy()
   second.destroy()
   expect(destroyed).toEqual([first.page, second.page])
+  expect(allClosed).not.toHaveBeenCalled()
+  await new Promise(setImmediate)
   expect(allClosed).toHaveBeenCalledOnce()
   expect(host.windows.create(options).page.id).toBe(3)
 })
@@ -101,7 +103,9 @@ test('the user, links and other launches are played by the test', async () => {
   const off = page.captureKeys([{ key: 'n', command: true, shift: true }], pressed)
 
   expect([await page.navigate('https://example.com/'), await page.navigate('quillstead://app/a')]).toEqual([false, true])
-  expect([page.openWindow('https://example.com/'), page.openWindow('quillstead://app/')?.page.id]).toEqual([null, 2])
+  expect(page.openWindow('https://example.com/')).toBeNull()
+  const opened = page.openWindow('quillstead://app/')?.page
+  expect([opened?.id, await opened?.navigate('https://example.com/')]).toEqual([2, false])
   expect(page.pressKeys({ key: 'N', command: true, shift: true })).toBe(true)
   expect(pressed).toHaveBeenCalledExactlyOnceWith(0)
   off()

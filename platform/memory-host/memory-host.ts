@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { loadFile } from '@quillstead/window-host/schemes/file-answers'
 import { createNotices, raiseCancelable } from '@quillstead/window-host/services/notices'
 import { createTextCipher, KEY_BYTES } from '@quillstead/window-host/services/text-cipher'
 import type { Cancelable, DesktopHost, MenuItem, UpdateClient } from '../../shell/host/desktop-host.ts'
@@ -110,7 +111,7 @@ export function createMemoryHost(options: MemoryHostOptions = {}): MemoryHost {
         record.privilegedSchemes.push(...granted.map(({ scheme }) => scheme))
       },
       handle: (scheme, handler) => void schemes.set(scheme, handler),
-      loadFile: outside.loadFile,
+      loadFile,
     },
     dialogs: outside.dialogs,
     system: outside.system,

@@ -1,6 +1,4 @@
 import { spawn } from 'node:child_process'
-import { readFile } from 'node:fs/promises'
-import { extname } from 'node:path'
 import type { DesktopHost, HostDialogs, MenuItem } from '../../shell/host/desktop-host.ts'
 
 export interface MemoryAnswers {
@@ -38,7 +36,6 @@ export function createOutside(): Pick<DesktopHost, 'dialogs' | 'system' | 'power
   answers: MemoryAnswers
   record: MemoryRecord
   fetch: typeof fetch
-  loadFile: DesktopHost['schemes']['loadFile']
 } {
   const answers: MemoryAnswers = {
     fetch: () => {
@@ -81,10 +78,6 @@ export function createOutside(): Pick<DesktopHost, 'dialogs' | 'system' | 'power
       })
       return Promise.race([aborted, (async () => answers.fetch(request))()])
     },
-    async loadFile(path) {
-      const type = CONTENT_TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream'
-      return new Response(await readFile(path), { headers: { 'content-type': type } })
-    },
     dialogs: {
       save: async (owner, options) => answers.save(owner, options),
       open: async (owner, options) => answers.open(owner, options),
@@ -112,14 +105,4 @@ export function createOutside(): Pick<DesktopHost, 'dialogs' | 'system' | 'power
       spawn: (...call) => answers.spawn(...call),
     },
   }
-}
-
-const CONTENT_TYPES: Record<string, string> = {
-  '.html': 'text/html; charset=utf-8',
-  '.js': 'text/javascript; charset=utf-8',
-  '.css': 'text/css; charset=utf-8',
-  '.json': 'application/json; charset=utf-8',
-  '.txt': 'text/plain; charset=utf-8',
-  '.svg': 'image/svg+xml',
-  '.png': 'image/png',
 }

@@ -63,7 +63,8 @@ export function createMemoryWindows(settings: MemoryWindowsSettings): {
     return crossBridge(await handler({ sender }, ...args))
   }
 
-  function createWindow(options: WindowOptions): MemoryWindow {
+  /** A window that a page has opened is guarded like its opener: nobody else knows of it. */
+  function createWindow(options: WindowOptions, guardian: GuardedPage | null): MemoryWindow {
     const closed = createNotices<{ closed: [] }>()
     let bounds = { x: options.x ?? 0, y: options.y ?? 0, width: options.width, height: options.height }
     let state: 'shown' | 'minimized' | 'hidden' = 'shown'
@@ -73,8 +74,9 @@ export function createMemoryWindows(settings: MemoryWindowsSettings): {
       answer,
       report: (sender, channel, args) => reports.raise(channel, { sender }, ...args),
       isDestroyed: () => !live.has(page.id),
+      guardian,
       openWindow(url) {
-        const opened = createWindow(options)
+        const opened = createWindow(options, page)
         void opened.load(url)
         return opened
       },
@@ -98,7 +100,8 @@ export function createMemoryWindows(settings: MemoryWindowsSettings): {
         window.blur()
         page.raiseDestroyed()
         closed.raise('closed')
-        if (live.size === 0) settings.allClosed()
+        // In a later turn: whoever destroys windows may be ending the process.
+        if (live.size === 0) setImmediate(settings.allClosed)
       },
       load: (url) => page.load(url),
       on: closed.on,
@@ -123,7 +126,7 @@ export function createMemoryWindows(settings: MemoryWindowsSettings): {
 
   return {
     windows: {
-      create: createWindow,
+      create: (options) => createWindow(options, null),
       all: () => [...live.values()],
       pageById: (id) => live.get(id)?.page ?? null,
       windowOf: (page) => live.get(page.id) ?? null,
@@ -148,7 +151,15 @@ interface PageSurroundings {
   answer(sender: HostPage, channel: string, args: unknown[]): Promise<unknown>
   report(sender: HostPage, channel: string, args: unknown[]): void
   isDestroyed(): boolean
+  guardian: GuardedPage | null
   openWindow(url: string): MemoryWindow
+}
+
+interface GuardedPage extends MemoryPage {
+  load(url: string): Promise<void>
+  raiseDestroyed(): void
+  permitsNavigation(url: string): boolean
+  permitsWindow(url: string): boolean
 }
 
 interface MemoryDocument {
@@ -161,7 +172,7 @@ function createMemoryPage(
   id: number,
   pageScript: string,
   surroundings: PageSurroundings,
-): MemoryPage & { load(url: string): Promise<void>; raiseDestroyed(): void } {
+): GuardedPage {
   const notices = createNotices<{
     'will-navigate': [event: Cancelable, url: string]
     document: []
@@ -170,7 +181,8 @@ function createMemoryPage(
     console: [level: string, text: string]
   }>()
   const keyWatches = new Set<{ chords: KeyChord[]; listener(index: number): void }>()
-  let decide: (url: string) => 'allow' | 'deny' = () => 'deny'
+  const { guardian } = surroundings
+  let decide: ((url: string) => 'allow' | 'deny') | null = null
   let isLoading = true
 
   function isCurrent(document: MemoryDocument): boolean {
@@ -235,7 +247,7 @@ function createMemoryPage(
     },
     capturePng: async () => new Uint8Array(Buffer.from(ONE_PIXEL, 'base64')),
     openDevTools: () => undefined,
-    decideNewWindow: (next: typeof decide) => void (decide = next),
+    decideNewWindow: (next: (url: string) => 'allow' | 'deny') => void (decide = next),
     on: notices.on,
     captureKeys(chords: KeyChord[], listener: (index: number) => void): Off {
       const watch = { chords, listener }
@@ -257,18 +269,24 @@ function createMemoryPage(
     },
     reload: () => page.load(page.url),
     async navigate(url: string) {
-      if (raiseCancelable((event) => notices.raise('will-navigate', event, url))) return false
+      if (!page.permitsNavigation(url)) return false
       await page.load(url)
       return true
     },
-    openWindow: (url: string) => (decide(url) === 'allow' ? surroundings.openWindow(url) : null),
+    permitsNavigation(url: string): boolean {
+      const refused = raiseCancelable((event) => notices.raise('will-navigate', event, url))
+      return !refused && (guardian?.permitsNavigation(url) ?? true)
+    },
+    permitsWindow: (url: string): boolean =>
+      decide ? decide(url) === 'allow' : (guardian?.permitsWindow(url) ?? false),
+    openWindow: (url: string) => (page.permitsWindow(url) ? surroundings.openWindow(url) : null),
     pressKeys(pressed: KeyChord) {
       const hits = [...keyWatches].flatMap(({ chords, listener }) => {
         const index = chords.findIndex((chord) => isSameChord(chord, pressed))
         return index < 0 ? [] : [() => listener(index)]
       })
       for (const hit of hits) hit()
-      return hits.length > 0
+      return hits.length > 0 || (guardian?.pressKeys(pressed) ?? false)
     },
     log: (level: string, text: string) => notices.raise('console', level, text),
     raiseDestroyed: () => notices.raise('destroyed'),
