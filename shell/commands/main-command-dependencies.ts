@@ -65,7 +65,7 @@ interface ShellOwners {
   resolveDeviceBinaryForStartup(): Promise<string>
 }
 
-interface WorkspaceFileFunctions {
+export interface WorkspaceFileFunctions {
   closeWorkspaceWatcher(watcherId: string): boolean
   defaultQuillsteadWorkspaceDir(): string
   fileIdentityFromStat(status: FileStatus): string
@@ -95,7 +95,7 @@ interface FileStatus {
   isDirectory(): boolean
 }
 
-interface LocalAttachmentFunctions {
+export interface LocalAttachmentFunctions {
   clearLocalAttachments(userDataRoot: string, options: { category?: string }): Promise<object>
   getLocalAttachmentRoot(userDataRoot: string): string
   listLocalAttachments(userDataRoot: string): Promise<object>

@@ -1,0 +1,69 @@
+import path from 'node:path'
+import type { DeviceProductControlPlane } from '@quillstead/native-device-host/control-plane/product-control-plane'
+import { readBuildRevision } from '@quillstead/native-device-host/diagnostics/build-revision'
+import { createDiagnosticsExportAction } from '@quillstead/native-device-host/diagnostics/export-action'
+import { observeApplicationLifecycle } from '@quillstead/native-device-host/diagnostics/lifecycle-observer'
+import { createDiagnosticRecorder, type DiagnosticRecorder } from '@quillstead/native-device-host/diagnostics/recorder'
+import {
+  createDiagnosticService, type DiagnosticService, type DiagnosticSource,
+} from '@quillstead/native-device-host/diagnostics/report-service'
+import type { OwnerSlots } from './owner-slots.ts'
+import type { ShellStart } from './start-shell.ts'
+
+export interface Diagnostics {
+  recorder: DiagnosticRecorder
+  service: DiagnosticService
+  /** The menu's way to save a report. */
+  exportReport(): void
+}
+
+/** Stands before anything can go wrong, and works without what hasn't been built yet. */
+export function createDiagnostics(
+  { host, runtimeEnv, logger }: ShellStart,
+  slots: OwnerSlots,
+  controlPlane: Pick<DeviceProductControlPlane, 'diagnosticAccount' | 'diagnosticRequest'>,
+): Diagnostics {
+  const { userDataRoot, runtimeRoot } = runtimeEnv
+  const root = path.join(userDataRoot, 'diagnostics')
+  const recorder = createDiagnosticRecorder({ root })
+  observeApplicationLifecycle(host.app, recorder.record)
+
+  const deviceStatus = () => slots.domains?.agentRuntimeDevice.status() ?? null
+  const service = createDiagnosticService({
+    root: userDataRoot,
+    bootId: recorder.bootId,
+    recorderHealth: recorder.health,
+    product: 'quillstead',
+    version: host.app.version,
+    build: readBuildRevision(host.app.appRoot),
+    account: () => controlPlane.diagnosticAccount(),
+    flush: recorder.flush,
+    record: recorder.record,
+    request: controlPlane.diagnosticRequest,
+    runtime: () => (deviceStatus()?.ready ? 'ready' : 'unknown'),
+    runtimeSnapshot: deviceStatus,
+    saveDialog: (defaultPath) =>
+      host.dialogs.save(null, { defaultPath, filters: [{ name: '诊断日志', extensions: ['zip'] }] }),
+    sources() {
+      const deviceRoot = slots.deviceSlot?.runtimeRoot ?? path.join(runtimeRoot, 'agent-runtime-device/state')
+      const deviceLogs = path.join(deviceRoot, 'state/logs')
+      return [...rotatedLog('desktop', root, 'desktop.jsonl'), ...rotatedLog('runtime', deviceLogs, 'background-host.log')]
+    },
+  })
+  const exportReport = createDiagnosticsExportAction({
+    call: service.call,
+    dialogs: host.dialogs,
+    record: recorder.record,
+  })
+  return {
+    recorder,
+    service,
+    exportReport() {
+      exportReport().catch((error) => logger.warn('[diagnostics] export failed', error))
+    },
+  }
+}
+
+function rotatedLog(source: DiagnosticSource['source'], folder: string, name: string): DiagnosticSource[] {
+  return ['', '.1', '.2', '.3'].map((suffix) => ({ source, path: path.join(folder, name + suffix) }))
+}

@@ -1,0 +1,152 @@
+import {
+  type BrowserSessionStore, createBrowserSessionStore,
+} from '@quillstead/native-device-host/browser-use/browser-session-store'
+import {
+  type BrowserUseController, createBrowserUseController,
+} from '@quillstead/native-device-host/browser-use/browser-use-controller'
+import {
+  createDeviceInteractionStopStore, type InteractionStopStore,
+} from '@quillstead/native-device-host/device-tools/interaction-stop-store'
+import type {
+  LocalAttachmentFunctions, MainCommandDependencies, WorkspaceFileFunctions,
+} from '../commands/main-command-dependencies.ts'
+import { nowIso } from '../environment/shared-helpers.ts'
+import { WINDOW_HOST_NAME } from '../host/host-name.ts'
+import { guessMime } from '../protocols/media-types.ts'
+import type { QuillsteadWindowManager } from '../windows/window-manager.ts'
+import {
+  clearLocalAttachments, createComputerUseController, createComputerUseOverlayManager,
+  createComputerUseOverlayPayloadBuilder, createQuillsteadPresentationWorkspaceService,
+  createQuillsteadSkillArchiveDownloader, createQuillsteadStateDbAccess, createQuillsteadWorkspaceFileCommandHelpers,
+  DEFAULT_BROWSER_ENGINE, getLocalAttachment, getLocalAttachmentRoot, listLocalAttachments, normalizeComputerUseRect,
+  normalizeComputerUseUrl, pickLocalAttachmentFiles, pickLocalSkillArchiveFile, storeLocalAttachment,
+  storeLocalAttachmentFromPath,
+} from './neighbours.ts'
+import type { OwnerSlots } from './owner-slots.ts'
+import type { ShellStart } from './start-shell.ts'
+
+export interface LocalToolDependencies {
+  slots: Pick<OwnerSlots, 'domains'>
+  windowManager: QuillsteadWindowManager
+  pageScript: string
+  createLocalPreviewUrl(filePath: string): string
+}
+
+export interface LocalTools {
+  browserUse: BrowserUseController
+  browserSessions: BrowserSessionStore
+  stopReceipts: InteractionStopStore
+  computerUseOverlay: { destroy(): Promise<void> }
+  workspaceFiles: WorkspaceFileFunctions
+  /** As the command registrars get them. */
+  forCommands: WorkspaceFileFunctions &
+    LocalAttachmentFunctions &
+    Pick<
+      MainCommandDependencies,
+      | 'browserUse'
+      | 'buildComputerUseOverlayPayload'
+      | 'computerUse'
+      | 'computerUseOverlay'
+      | 'defaultBrowserSessionId'
+      | 'quillsteadPresentationWorkspaceService'
+      | 'skillArchiveDownloader'
+    >
+  ensureDefaultBrowserSession(): Promise<unknown>
+}
+
+const DEFAULT_BROWSER_SESSION_ID = `browser:${WINDOW_HOST_NAME}:default`
+
+/** What works on this machine's files, screen and web pages. Nothing here waits for a phase of the start. */
+export function createLocalTools(
+  { host, isDev, runtimeEnv, resourcePath, process: { platform, arch } }: ShellStart,
+  { slots, windowManager, pageScript, createLocalPreviewUrl }: LocalToolDependencies,
+): LocalTools {
+  const { app, screen, system, processes } = host
+  const emitToRenderer = windowManager.broadcast
+  const stateDbPath = () => runtimeEnv.stateDbPath
+
+  const stopReceipts = createDeviceInteractionStopStore({
+    stateDbPath,
+    createStateDbAccess: createQuillsteadStateDbAccess,
+  })
+  const browserSessions = createBrowserSessionStore({ stateDbPath })
+  const browserUse = createBrowserUseController({
+    sessionStore: browserSessions,
+    stopReceipts,
+    defaultBrowserSessionId: DEFAULT_BROWSER_SESSION_ID,
+    sessionUpdatedEvent: 'browser-use:session-updated',
+    getMainWindow: windowManager.getPreferred,
+    emitToRenderer,
+    normalizeRect: normalizeComputerUseRect,
+    normalizeUrl: normalizeComputerUseUrl,
+    now: nowIso,
+  })
+
+  const computerUse = createComputerUseController({
+    app,
+    screen,
+    execFileAsync: processes.run,
+    computerUseHelperPath() {
+      const extension = platform === 'win32' ? '.exe' : ''
+      const folder = `resources/computer-use-helper/${platform}-${arch}`
+      return resourcePath(folder, `quillstead-computer-use-helper${extension}`)
+    },
+    storeLocalAttachment,
+    getLocalAttachment,
+    getUserDataRoot: () => runtimeEnv.userDataRoot,
+    now: nowIso,
+  })
+  const computerUseOverlay = createComputerUseOverlayManager({ isDev, pageScript })
+
+  const workspaceFiles = createQuillsteadWorkspaceFileCommandHelpers({
+    app,
+    emitToRenderer,
+    guessMime,
+    now: nowIso,
+    resolveApplicationIconDataUrl: computerUse.resolveApplicationIconDataUrl,
+    runtimeEnv,
+    shell: system,
+  })
+  const quillsteadPresentationWorkspaceService = createQuillsteadPresentationWorkspaceService({
+    createLocalPreviewUrl,
+    async previewPresentation({ source_pptx: sourcePath, workspace_root: workspaceRoot }) {
+      if (!slots.domains) throw new Error('Local Runtime is not ready')
+      return slots.domains.agentRuntimeDevice.previewPresentation({ sourcePath, workspaceRoot })
+    },
+  })
+
+  return {
+    browserUse,
+    browserSessions,
+    stopReceipts,
+    computerUseOverlay,
+    workspaceFiles,
+    forCommands: {
+      ...workspaceFiles,
+      clearLocalAttachments,
+      getLocalAttachmentRoot,
+      listLocalAttachments,
+      storeLocalAttachment,
+      storeLocalAttachmentFromPath,
+      pickLocalAttachmentFiles,
+      pickLocalSkillArchiveFile,
+      browserUse,
+      buildComputerUseOverlayPayload: createComputerUseOverlayPayloadBuilder({ screen }),
+      computerUse,
+      computerUseOverlay,
+      defaultBrowserSessionId: DEFAULT_BROWSER_SESSION_ID,
+      quillsteadPresentationWorkspaceService,
+      skillArchiveDownloader: createQuillsteadSkillArchiveDownloader({
+        net: host.net,
+        tempRoot: () => runtimeEnv.tempRoot,
+      }),
+    },
+    ensureDefaultBrowserSession: () =>
+      browserUse.createSessionState({
+        browserSessionId: DEFAULT_BROWSER_SESSION_ID,
+        ownerSessionKey: 'rust-agent-runtime-browser',
+        profileId: 'default',
+        engine: DEFAULT_BROWSER_ENGINE,
+      }),
+  }
+}

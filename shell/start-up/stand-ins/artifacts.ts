@@ -1,0 +1,25 @@
+import { unavailable } from '@quillstead/native-device-host/errors'
+import type { ChildProcesses, HostSystem } from '../../host/desktop-host.ts'
+import type { WorkspaceRecord } from './workspaces.ts'
+
+export interface ArtifactMaterializer {
+  materialize(request: object): Promise<object>
+}
+
+export function createAgentRuntimeArtifactMaterializer(_options: {
+  root: string
+  workspaceFiles: ArtifactMaterializer
+  shell: HostSystem
+  listOpenMethods(filePath: string): Promise<readonly object[]>
+  execFile: ChildProcesses['run']
+}): ArtifactMaterializer {
+  return { materialize: unavailable('Opening artifacts') }
+}
+
+export function createArtifactWorkspaceFiles(_options: {
+  stateRoot: string
+  standaloneRoot: string
+  listWorkspaces(): Promise<readonly WorkspaceRecord[]>
+}): ArtifactMaterializer {
+  return { materialize: unavailable('Delivering artifacts into workspaces') }
+}

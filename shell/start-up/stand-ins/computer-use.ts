@@ -1,0 +1,47 @@
+import type { ChildProcesses, HostApp, HostScreen } from '../../host/desktop-host.ts'
+import { WINDOW_HOST_NAME } from '../../host/host-name.ts'
+import type { CommandRegistration } from '../../registry/command-registry.ts'
+import { registerUnavailableCommands } from './unavailable-commands.ts'
+
+/** The engine of the window host itself, as browser sessions store it. */
+export const DEFAULT_BROWSER_ENGINE = WINDOW_HOST_NAME
+
+export interface ComputerUseController {
+  resolveApplicationIconDataUrl(applicationPath: string): Promise<string | null>
+}
+
+export function createComputerUseController(_options: {
+  app: HostApp
+  screen: HostScreen
+  execFileAsync: ChildProcesses['run']
+  computerUseHelperPath(): string
+  storeLocalAttachment(userDataRoot: string, request: { bytes: unknown }): Promise<object>
+  getLocalAttachment(userDataRoot: string, id: string): Promise<object>
+  getUserDataRoot(): string
+  now(): string
+}): ComputerUseController {
+  return { resolveApplicationIconDataUrl: async () => null }
+}
+
+/** The window that shows on the screen what the agent is doing. */
+export function createComputerUseOverlayManager(_options: { isDev: boolean; pageScript: string }): {
+  destroy(): Promise<void>
+} {
+  return { destroy: async () => {} }
+}
+
+export function createComputerUseOverlayPayloadBuilder(_options: { screen: HostScreen }): () => object {
+  return () => ({})
+}
+
+export function normalizeComputerUseRect(_rect: unknown): object | null {
+  return null
+}
+
+export function normalizeComputerUseUrl(url: unknown): string {
+  return typeof url === 'string' ? url.trim() : ''
+}
+
+export function registerComputerUseCommands(registry: CommandRegistration): void {
+  registerUnavailableCommands(registry, 'computer-use', 'Computer use')
+}

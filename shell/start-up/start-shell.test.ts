@@ -1,0 +1,171 @@
+import { access } from 'node:fs/promises'
+import { describe, expect, it, vi } from 'vitest'
+import * as neighbours from './neighbours.ts'
+import { createShellRoom, type ShellRoom } from './shell-room.fixture.ts'
+
+vi.mock('./neighbours.ts', { spy: true })
+
+const TRACE_ID = '6f1c1d3e-8a55-4b0e-9c1f-0a2b3c4d5e6f'
+
+describe('the start', () => {
+  it('ends every phase, and only the device refuses', async () => {
+    const room = await createShellRoom()
+    await room.startUp()
+    const { done, failed } = room.phases()
+    expect(failed).toEqual(['agent-runtime-device'])
+    expect(done).toHaveLength(15)
+    expect(room.host.windows.all()).toHaveLength(1)
+    expect(room.host.record).toMatchObject({
+      engineSwitches: { 'disk-cache-size': '268435456', 'media-cache-size': '67108864' },
+      privilegedSchemes: expect.arrayContaining(['quillstead', 'tavel']),
+      name: 'Quillstead Dev',
+    })
+    expect(room.host.record.menu.map(({ label }) => label)).toContain('File')
+  })
+
+  it('opens the window and keeps commands waiting while the storage is slow', async () => {
+    const room = await createShellRoom()
+    const storage = Promise.withResolvers<void>()
+    vi.mocked(neighbours.prewarmQuillsteadStateDb).mockReturnValueOnce(storage.promise)
+    await room.start()
+    await vi.waitFor(() => expect(room.phases().done).toContain('window-create'))
+    await vi.waitFor(() => expect(room.phases().done).toContain('storage-migration'))
+
+    const answered = vi.fn((answer: unknown) => answer)
+    const commands = [
+      room.bridge().invokeResult('quillstead_workspace_list').then(answered),
+      room.bridge().invokeResult('desktop_claim_ambient_cue', { key: 'done' }).then(answered),
+    ]
+    expect(await room.bridge().invokeResult('desktop_diagnostic_report', { op: 'status' })).toMatchObject({
+      error: { code: 'CAPABILITY_UNAVAILABLE' },
+    })
+    expect(answered).not.toHaveBeenCalled()
+    storage.resolve()
+    expect(await Promise.all(commands)).toEqual([[], { claimed: true }])
+  })
+
+  it('tells pages and programs the id of its trace', async () => {
+    const given = await createShellRoom({ env: { QUILLSTEAD_STARTUP_TRACE_ID: TRACE_ID.toUpperCase() } })
+    await given.startUp()
+    expect(given.process.env).toMatchObject({
+      QUILLSTEAD_STARTUP_TRACE_ID: TRACE_ID,
+      QUILLSTEAD_ELECTRON_IS_PACKAGED: '0',
+    })
+    expect(given.bridge().startupTraceId).toBe(TRACE_ID)
+
+    const invalid = await createShellRoom({ env: { QUILLSTEAD_STARTUP_TRACE_ID: 'mine' } })
+    await invalid.startUp()
+    expect(invalid.bridge().startupTraceId).toMatch(/^[0-9a-f-]{36}$/)
+  })
+
+  it.each([
+    ['1000', undefined, '1970-01-01T00:00:01.000Z'],
+    ['', '2000', '1970-01-01T00:00:02.000Z'],
+    ['99999999999999', undefined, null],
+    ['1.5', undefined, null],
+    ['-9007199254740991', undefined, null],
+  ])('counts from the launcher, if its time makes sense: %j', async (current, legacy, startedAt) => {
+    const room = await createShellRoom({
+      env: { QUILLSTEAD_ELECTRON_LAUNCHED_AT_MS: current, TAVEL_ELECTRON_LAUNCHED_AT_MS: legacy },
+    })
+    await room.start()
+    const [entry, main] = room.logged('[startup:trace]').map(([event]) => event as { startedAt: string })
+    expect(entry?.startedAt).toBe(startedAt ?? main?.startedAt)
+  })
+
+  it('leaves no trace when another instance runs', async () => {
+    const room = await createShellRoom({ anotherInstanceRuns: true })
+    await room.start()
+    expect(room.host.record.exitCodes).toEqual([0])
+    expect(room.phases().done).toEqual([])
+    await expect(access(room.host.record.userDataPath ?? '')).rejects.toThrow('ENOENT')
+  })
+
+  it('stops at an unknown channel, before it asks for anything', async () => {
+    const room = await createShellRoom({ env: { QUILLSTEAD_ENV_CHANNEL: 'nightly' } })
+    await expect(room.start()).rejects.toThrow('Unsupported QUILLSTEAD_ENV_CHANNEL: nightly')
+    expect(room.host.record.userDataPath).toBeNull()
+  })
+
+  it('ends with code 1 when the page engine cannot start', async () => {
+    const room = await createShellRoom()
+    room.host.app.whenReady = () => Promise.reject(new Error('no engine'))
+    await room.start()
+    await vi.waitFor(() => expect(room.exitCodes).toEqual([1]))
+    expect(room.phases().failed).toContain('app-ready')
+  })
+})
+
+describe('a later launch', () => {
+  const links = (room: ShellRoom) =>
+    room.host.windows.all().map(({ page }) =>
+      page.sent
+        .filter(({ channel }) => channel === 'quillstead:event:external-deep-link')
+        .map(({ payload }) => (payload as { url: string }).url),
+    )
+
+  it('during the start gets its link into the one window', async () => {
+    const room = await createShellRoom()
+    const page = Promise.withResolvers<void>()
+    room.host.answers.load = () => page.promise
+    const engine = Promise.withResolvers<void>()
+    room.host.app.whenReady = () => engine.promise
+    await room.start()
+    room.host.secondLaunch(['runtime', '--flag', 'tavel://task/7', 'quillstead://task/8'])
+    expect(room.host.openUrl('quillstead://task/9')).toBe(true)
+    expect(room.host.openUrl('https://quillstead.example')).toBe(false)
+
+    engine.resolve()
+    await vi.waitFor(() => expect(room.phases().done).toContain('window-create'))
+    expect(links(room)).toEqual([[]])
+    page.resolve()
+    await vi.waitFor(() => expect(links(room)).toEqual([['quillstead://task/7', 'quillstead://task/9']]))
+  })
+
+  it('brings the window back, wherever it is', async () => {
+    const room = await createShellRoom()
+    await room.startUp()
+    const [window] = room.host.windows.all()
+    window?.minimize()
+    room.host.secondLaunch([])
+    expect([window?.isMinimized(), window?.isFocused()]).toEqual([false, true])
+    window?.hide()
+    room.host.secondLaunch(['quillstead://app/', 'quillstead://task/1'])
+    expect([window?.isVisible(), window?.isFocused()]).toEqual([true, true])
+    expect(links(room)).toEqual([['quillstead://task/1']])
+  })
+})
+
+describe('a start that failed half-way', () => {
+  it('is taken down, and a command of a page tries again', async () => {
+    const room = await createShellRoom()
+    vi.mocked(neighbours.createAgentRuntimeDeviceCommandHandler).mockImplementationOnce(() => {
+      throw new Error('no handler')
+    })
+    await room.start()
+    await vi.waitFor(() => expect(room.phases().failed).toEqual(['domains']))
+    // A second cause behind the first one is told as it is.
+    vi.mocked(neighbours.registerLocalAttachmentCommands).mockImplementationOnce(() => {
+      throw new Error('no registrar')
+    })
+    const answer = () => room.bridge().invokeResult('node_sandbox_get_init_state')
+    expect(await answer()).toMatchObject({ error: { message: 'no registrar' } })
+    expect(await answer()).toMatchObject({ ready: true })
+    expect(room.phases()).toMatchObject({ failed: ['domains', 'command-registry'] })
+  })
+})
+
+describe('the end', () => {
+  it('releases every owner, the publications first', async () => {
+    const room = await createShellRoom()
+    await room.startUp()
+    room.host.windows.all()[0]?.close()
+    await vi.waitFor(() => expect(room.exitCodes).toEqual([0]))
+    const names = room.logged('[shutdown] resource cleanup completed').map(([line]) => (line as { name: string }).name)
+    expect(names[0]).toBe('artifact-publications')
+    expect(names).toHaveLength(9)
+    expect(room.logged('[shutdown] Quillstead resources released')).toMatchObject([
+      [{ reason: 'before-quit', disposablesDisposed: 1, resourceFailures: [] }],
+    ])
+  })
+})
