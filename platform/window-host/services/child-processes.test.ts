@@ -24,7 +24,7 @@ test('hands arguments over as they are', async () => {
 
 test.each([
   ['a bad end', "console.error('no disk'); process.exit(3)", {}, { code: 'PROGRAM_FAILED', exitCode: 3 }],
-  ['too much output', "while (true) console.log('x'.repeat(999))", { maxBytes: 5000 }, { code: 'PROGRAM_OUTPUT_TOO_LARGE' }],
+  ['too much output', "console.log('x'.repeat(9999))", { maxBytes: 5000 }, { code: 'PROGRAM_OUTPUT_TOO_LARGE' }],
 ])('rejects after %s', async (_, script, options, failure) => {
   await expect(node(script, options)).rejects.toMatchObject(failure)
 })

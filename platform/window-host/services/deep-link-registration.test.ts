@@ -29,7 +29,8 @@ test.skipIf(!hasLinuxDesktopTools())('a Linux desktop opens links with exactly t
   expect(links.isDeepLinkHandler('test-scheme', '/opt/moved/run', args)).toBe(false)
   expect(log).not.toHaveBeenCalled()
 
-  execFileSync('gio', ['launch', join(folder, 'applications', 'test-scheme-link-handler.desktop'), 'test-scheme:a'], { env })
+  const desktopFile = join(folder, 'applications', 'test-scheme-link-handler.desktop')
+  execFileSync('gio', ['launch', desktopFile, 'test-scheme:a'], { env })
   await vi.waitFor(() => expect(JSON.parse(readFileSync(opened, 'utf8'))).toEqual([...odd, 'test-scheme:a']), 3000)
 })
 

@@ -20,7 +20,8 @@ export interface DeepLinkRegistrationDependencies {
  * property list: there both answer false.
  */
 export function createDeepLinkRegistration(dependencies: DeepLinkRegistrationDependencies): DeepLinkRegistration {
-  const { name, log, platform = process.platform, env = process.env, run = createRunNow({ timeoutMs: 5000, env }) } = dependencies
+  const { name, log, platform = process.platform, env = process.env } = dependencies
+  const run = dependencies.run ?? createRunNow({ timeoutMs: 5000, env })
   const handlers = platform === 'linux' ? desktopFiles(name, env, run) : platform === 'win32' ? registryKeys(run) : null
 
   function attempt(action: (handlers: LinkHandlers) => boolean): boolean {

@@ -44,7 +44,8 @@ const kdialog: DialogProgram = {
     const filters = question.filters.map(({ name, extensions }) => {
       return `${name.replaceAll(/[()|]/g, ' ')} (${patterns(extensions).join(' ')})`
     })
-    return ['--getsavefilename', proposedPath(question.defaultPath), ...(filters.length > 0 ? [filters.join('\n')] : [])]
+    const filter = filters.length > 0 ? [filters.join('\n')] : []
+    return ['--getsavefilename', proposedPath(question.defaultPath), ...filter]
   },
 }
 
@@ -76,8 +77,9 @@ const CHOOSE_FOLDERS = `
 const CHOOSE_SAVE_PATH = `
   on run argv
     activate
+    set {place, proposal} to {POSIX file (item 1 of argv), item 2 of argv}
     try
-      return POSIX path of (choose file name default location (POSIX file (item 1 of argv)) default name (item 2 of argv))
+      return POSIX path of (choose file name default location place default name proposal)
     on error number -128
       return ""
     end try

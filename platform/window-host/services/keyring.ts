@@ -43,7 +43,7 @@ function macKeychain(run: RunNow): Keyring {
   }
 }
 
-/** Windows keeps no list of secrets for this: it encrypts one for the user who is signed in, and that is the reference. */
+/** Windows encrypts a secret for the user who is signed in; what comes out is the reference. */
 function windowsDataProtection(run: RunNow): Keyring {
   const convert = (operation: 'Protect' | 'Unprotect', base64: string) =>
     run(

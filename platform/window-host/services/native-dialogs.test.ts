@@ -29,7 +29,8 @@ function createDialogs(hasDisplay = true) {
 
 /** Puts a program of this name on the path; its arguments end in "asked.json". */
 async function installProgram(name: string, script: string): Promise<void> {
-  const record = `require('fs').writeFileSync(${JSON.stringify(join(folder, 'asked.json'))}, JSON.stringify(process.argv.slice(2)))`
+  const file = JSON.stringify(join(folder, 'asked.json'))
+  const record = `require('fs').writeFileSync(${file}, JSON.stringify(process.argv.slice(2)))`
   await writeFile(join(folder, name), `#!${process.execPath}\n${record}\n${script}\n`)
   await chmod(join(folder, name), 0o755)
 }

@@ -45,7 +45,11 @@ export function createNativeDialogs(dependencies: NativeDialogsDependencies): Na
   }
 
   /** Null when this program can't show the dialog. */
-  async function askProgram(program: DialogProgram, question: DialogQuestion, signal: AbortSignal): Promise<string[] | null> {
+  async function askProgram(
+    program: DialogProgram,
+    question: DialogQuestion,
+    signal: AbortSignal,
+  ): Promise<string[] | null> {
     try {
       const options = { env: { ...env, ...program.env?.(question) }, signal }
       const { stdout } = await run(program.file, program.args(question), options)

@@ -34,7 +34,7 @@ test('a killed shell leaves no blocker behind', async () => {
     import { createPowerSaveBlocker } from ${JSON.stringify(new URL('./power-save-blocker.ts', import.meta.url))}
     const program = { file: process.execPath, args: ['-e', ${JSON.stringify(blocker)}] }
     createPowerSaveBlocker({ run: async () => {}, log() {}, program }).start('any')`
-  const child = spawn(process.execPath, ['--input-type=module', '-e', shell], { stdio: ['ignore', 'inherit', 'inherit'] })
+  const child = spawn(process.execPath, ['--input-type=module', '-e', shell], { stdio: 'inherit' })
   const [socket] = (await once(server, 'connection')) as [Socket]
   const gone = once(socket.on('error', () => {}).resume(), 'close')
   child.kill('SIGKILL')

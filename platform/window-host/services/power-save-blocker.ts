@@ -11,7 +11,7 @@ export interface PowerSaveDependencies {
 
 /**
  * Each blocker is a child process, whose input ends with the shell, however that ends. On a system that can't be kept
- * awake the child ends at once, but a moment too late for whoever asks `isStarted` right after `start`. So this is tried
+ * awake the child ends at once, but a moment too late for whoever asks `isStarted` right after `start`. So one is tried
  * out here, while the host starts.
  */
 export function createPowerSaveBlocker(dependencies: PowerSaveDependencies): PowerSaveBlocker & { close(): void } {
@@ -51,7 +51,7 @@ export function createPowerSaveBlocker(dependencies: PowerSaveDependencies): Pow
 
 function wakefulProgram(platform: NodeJS.Platform): { file: string; args: string[] } {
   if (platform === 'darwin') return { file: 'caffeinate', args: ['-i', 'cat'] }
-  if (platform === 'win32') return { file: 'powershell.exe', args: ['-NoProfile', '-NonInteractive', '-Command', STAY_AWAKE] }
+  if (platform === 'win32') return { file: 'powershell.exe', args: ['-NoProfile', '-Command', STAY_AWAKE] }
   return { file: 'systemd-inhibit', args: ['--what=idle:sleep', '--who=Quillstead', '--why=Tasks are running', 'cat'] }
 }
 

@@ -30,7 +30,9 @@ async function installProgram(name: string, exitCode = 0): Promise<void> {
   await writeFile(join(folder, name), `#!${process.execPath}\n${script}\n`, { mode: 0o755 })
 }
 
-const recorded = async (name: string): Promise<unknown> => JSON.parse(await readFile(join(folder, `${name}.json`), 'utf8'))
+async function recorded(name: string): Promise<unknown> {
+  return JSON.parse(await readFile(join(folder, `${name}.json`), 'utf8'))
+}
 
 describe.skipIf(process.platform === 'win32')('on a Linux desktop', () => {
   test('links go to the opener in their canonical form, files never do', async () => {
@@ -54,7 +56,8 @@ describe.skipIf(process.platform === 'win32')('on a Linux desktop', () => {
   test('a file is selected in the file manager, or else its folder is opened', async () => {
     await installProgram('dbus-send')
     createActions().showInFolder(join(folder, 'a,b.txt'))
-    await vi.waitFor(async () => expect(await recorded('dbus-send')).toContain(`array:string:file://${folder}/a%2Cb.txt`))
+    const url = `file://${folder}/a%2Cb.txt`
+    await vi.waitFor(async () => expect(await recorded('dbus-send')).toContain(`array:string:${url}`))
 
     await installProgram('dbus-send', 1)
     await installProgram('xdg-open')

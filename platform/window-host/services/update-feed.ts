@@ -6,8 +6,8 @@ import valid from 'semver/functions/valid.js'
  *
  *     { "version": "1.4.0", "notes": "…", "package": { "url": "quillstead-1.4.0.tar.gz", "size": 1, "sha256": "…" } }
  *
- * The package's address may be relative. It is a compressed tar archive of what the application folder holds. Beside the
- * file lies its Ed25519 signature in base64, `latest-<platform>-<arch>.json.sig`, when the build carries a public key.
+ * The package's address may be relative. It is a compressed tar archive of what the application folder holds. For builds
+ * that carry a public key the file has its Ed25519 signature beside it, in base64: `latest-<platform>-<arch>.json.sig`.
  */
 export interface Release {
   info: UpdateInfo
