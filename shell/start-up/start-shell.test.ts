@@ -1,5 +1,10 @@
 import { access } from 'node:fs/promises'
+import { BackgroundDeviceRuntime } from '@quillstead/native-device-host/runtime/background-device-runtime'
+import * as fc from 'fast-check'
 import { describe, expect, it, vi } from 'vitest'
+import { isQuillsteadIpcFailure } from '../bridge/ipc-failure.ts'
+import { QUILLSTEAD_KNOWN_COMMANDS } from '../registry/command-families.ts'
+import { QUILLSTEAD_COMMAND_SCHEMAS } from '../registry/payload-schemas.ts'
 import * as neighbours from './neighbours.ts'
 import { createShellRoom, type ShellRoom } from './shell-room.fixture.ts'
 
@@ -139,11 +144,13 @@ describe('a later launch', () => {
 describe('a start that failed half-way', () => {
   it('is taken down, and a command of a page tries again', async () => {
     const room = await createShellRoom()
+    const detach = vi.spyOn(BackgroundDeviceRuntime.prototype, 'detach')
     vi.mocked(neighbours.createAgentRuntimeDeviceCommandHandler).mockImplementationOnce(() => {
       throw new Error('no handler')
     })
     await room.start()
     await vi.waitFor(() => expect(room.phases().failed).toEqual(['domains']))
+    expect(detach).toHaveBeenCalledOnce()
     // A second cause behind the first one is told as it is.
     vi.mocked(neighbours.registerLocalAttachmentCommands).mockImplementationOnce(() => {
       throw new Error('no registrar')
@@ -153,6 +160,23 @@ describe('a start that failed half-way', () => {
     expect(await answer()).toMatchObject({ ready: true })
     expect(room.phases()).toMatchObject({ failed: ['domains', 'command-registry'] })
   })
+})
+
+it('answers whatever a page sends, and goes on', async () => {
+  const room = await createShellRoom()
+  await room.startUp()
+  const anything = fc.anything({ withBigInt: true, withDate: true, withMap: true, withSet: true, withTypedArray: true })
+  const calls = fc.constantFrom(...QUILLSTEAD_KNOWN_COMMANDS).chain((command) => {
+    const fields = Object.keys(QUILLSTEAD_COMMAND_SCHEMAS[command]?.fields ?? {})
+    const namedFields = fc.record(Object.fromEntries(fields.map((name) => [name, anything])), { requiredKeys: [] })
+    return fc.tuple(fc.constant(command), fc.oneof(anything, namedFields))
+  })
+  const property = fc.asyncProperty(calls, async ([command, payload]) => {
+    const answer = await room.bridge().invokeResult(command, payload)
+    if (isQuillsteadIpcFailure(answer)) expect(answer.error.message).not.toMatch(/undefined|not a function|Cannot /)
+  })
+  await fc.assert(property, { seed: 7, numRuns: 2000 })
+  expect(room.exitCodes).toEqual([])
 })
 
 describe('the end', () => {

@@ -1,0 +1,111 @@
+import type { DeviceSlot } from '@quillstead/native-device-host/runtime/background-device-runtime'
+import { expect, it, vi } from 'vitest'
+import { createDeviceSlots } from './device-slots.ts'
+import { createModelConnections } from './model-connections.ts'
+import * as neighbours from './neighbours.ts'
+import { createOwnerSlots } from './owner-slots.ts'
+import type { ShellStart } from './start-shell.ts'
+
+vi.mock('./neighbours.ts', { spy: true })
+
+const ADA: DeviceSlot = { deviceId: 'ada', runtimeRoot: '/devices/ada' }
+const BOB: DeviceSlot = { deviceId: 'bob', runtimeRoot: '/devices/bob' }
+
+async function createAccountRoom({ platform = 'linux', arch = 'x64' } = {}) {
+  const warnings: unknown[][] = []
+  const shell = {
+    isDev: true,
+    process: { platform, arch },
+    host: { app: { appRoot: '/source/desktop' }, secureStorage: {}, net: { fetch } },
+    logger: { info() {}, warn: (...line: unknown[]) => void warnings.push(line), error() {} },
+    runtimeEnv: { runtimeRoot: '/data/runtime', userDataRoot: '/data', stateDbPath: '/data/state.db' },
+    resourcePath: (name: string) => `/source/desktop/${name}`,
+  } as unknown as ShellStart
+  const slots = createOwnerSlots()
+  const resolveDeviceBinaryForStartup = async () => '/device'
+  const deviceSlots = createDeviceSlots(shell, {
+    slots,
+    resolveDeviceBinaryForStartup,
+    forgetModelConnections: () => models.forgetModelConnections(),
+  })
+  const models = createModelConnections(shell, {
+    probes: { conversationRendererProbeEnabled: false, vnextBaselineProbeEnabled: false },
+    currentDeviceSlot: deviceSlots.currentDeviceSlot,
+    resolveDeviceBinaryForStartup,
+  })
+  const { localState } = await neighbours.createPreparedDesktopLocalState(shell)
+  slots.localState = localState
+  vi.mocked(neighbours.createAgentRuntimeDeviceSlots).mockReturnValue({
+    active: async () => ADA,
+    select: async () => BOB,
+    adopted: async () => undefined,
+    released: async () => undefined,
+  })
+  return {
+    slots,
+    warnings,
+    connections: models.ensureDesktopModelConnectionService,
+    bind: (slot: DeviceSlot) => deviceSlots.bindDeviceSlot(slot, { runtimeBootstrap: async () => [] }),
+    vaults: () => vi.mocked(neighbours.createNativeModelCredentialStore).mock.calls.map(([{ deviceId }]) => deviceId),
+    owners: () =>
+      vi
+        .mocked(neighbours.createDesktopModelConnectionService)
+        .mock.calls.map(([{ localOwnerService }]) => localOwnerService.requireCurrentOwner().localOwnerId),
+  }
+}
+
+it('keeps the connections of a device until another account brings its own', async () => {
+  vi.clearAllMocks()
+  const { slots, connections, bind, vaults, owners } = await createAccountRoom()
+  const [first, joined] = await Promise.all([connections(), connections()])
+  await bind(ADA)
+  const client = slots.componentHostClient
+  await bind({ ...ADA })
+  expect([joined, await connections()]).toEqual([first, first])
+  expect(slots.componentHostClient).toBe(client)
+
+  await bind(BOB)
+  expect(await connections()).not.toBe(first)
+  expect(slots.componentHostClient).not.toBe(client)
+  expect([vaults(), owners()]).toEqual([
+    ['ada', 'bob'],
+    ['device-ada', 'device-bob'],
+  ])
+})
+
+it('gives nobody after a switch the connections that were being opened for the earlier account', async () => {
+  vi.clearAllMocks()
+  const { connections, bind, vaults } = await createAccountRoom()
+  const vault = Promise.withResolvers<void>()
+  vi.mocked(neighbours.createNativeModelCredentialStore).mockReturnValueOnce({ prepare: () => vault.promise })
+  const early = connections()
+  await vi.waitFor(() => expect(vaults()).toEqual(['ada']))
+  await bind(BOB)
+  const late = connections()
+  vault.resolve()
+  expect(await early).not.toBe(await late)
+  expect(await connections()).toBe(await late)
+})
+
+it('opens the connections again after a failure, and tells of it', async () => {
+  const { connections, warnings } = await createAccountRoom()
+  const locked = { prepare: () => Promise.reject(new Error('vault is locked')) }
+  vi.mocked(neighbours.createNativeModelCredentialStore).mockReturnValueOnce(locked)
+  await expect(connections()).rejects.toThrow('vault is locked')
+  expect(warnings).toEqual([['[startup] model connection service is degraded', 'vault is locked']])
+  await expect(connections()).resolves.toBeDefined()
+})
+
+it('provides a development executor once for each root, on the machines that have one', async () => {
+  vi.clearAllMocks()
+  const other = await createAccountRoom()
+  await other.bind(ADA)
+  expect(neighbours.installDevelopmentExecutor).not.toHaveBeenCalled()
+  const { bind } = await createAccountRoom({ platform: 'darwin', arch: 'arm64' })
+  for (const slot of [ADA, BOB, ADA]) await bind(slot)
+  expect(vi.mocked(neighbours.installDevelopmentExecutor).mock.calls).toEqual(
+    [ADA, BOB].map(({ runtimeRoot }) => [
+      { sourceRoot: '/source/agent-runtime/target/debug/hosted-executor-development', runtimeRoot },
+    ]),
+  )
+})
