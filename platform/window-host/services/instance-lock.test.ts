@@ -81,3 +81,16 @@ test('a launch that comes before anybody listens is kept', async () => {
   expect(next).not.toBeNull()
   next?.release()
 })
+
+test('a launch during the end of the application takes its place', async () => {
+  const options = { folder: root, commandLine: [], log: expect.unreachable }
+  const ending = await acquireInstanceLock(options)
+  ending?.refuseLaunches()
+  const heard = vi.fn()
+  ending?.onLaunch(heard)
+  setTimeout(() => ending?.release(), 100)
+  const next = await acquireInstanceLock(options)
+  expect(next).not.toBeNull()
+  expect(heard).not.toHaveBeenCalled()
+  next?.release()
+})

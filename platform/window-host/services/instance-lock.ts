@@ -10,6 +10,8 @@ import { setTimeout as sleep } from 'node:timers/promises'
 export interface InstanceLock {
   /** Command lines of later launches. Those that come before anybody listens are kept. */
   onLaunch(listener: (commandLine: string[]) => void): void
+  /** For an application that is ending: a later launch waits for the lock instead of handing over to it. */
+  refuseLaunches(): void
   release(): void
 }
 
@@ -18,7 +20,7 @@ export interface InstanceLockOptions {
   folder: string
   /** What the holder learns when this launch is refused. */
   commandLine: string[]
-  /** How long a holder may leave this launch without an answer. */
+  /** How long a holder may leave this launch without an answer, or take to end. */
   patienceMs?: number
   log(message: string): void
 }
@@ -31,7 +33,7 @@ export interface InstanceLockOptions {
  * command lines.
  */
 export async function acquireInstanceLock(options: InstanceLockOptions): Promise<InstanceLock | null> {
-  const { folder, patienceMs = 15_000 } = options
+  const { folder, patienceMs = 30_000 } = options
   await mkdir(folder, { recursive: true, mode: 0o700 })
   const address = launchAddress(await realpath(folder))
   const patience = AbortSignal.timeout(patienceMs)
@@ -69,6 +71,7 @@ async function holdLock(lock: DatabaseSync, address: string, log: (message: stri
       listener = next
       for (const commandLine of waiting.splice(0)) next(commandLine)
     },
+    refuseLaunches: () => void server.close(),
     release() {
       server.close()
       lock.close()
