@@ -5,9 +5,8 @@ import { createNotices, raiseCancelable } from './services/notices.ts'
 
 export interface ApplicationDependencies {
   facts: Pick<HostApp, 'isPackaged' | 'version' | 'appRoot' | 'resourcesRoot' | 'launchScript'>
+  links: Pick<HostApp, 'isDeepLinkHandler' | 'setDeepLinkHandler'>
   acquireSingleInstance: HostApp['acquireSingleInstance']
-  isDeepLinkHandler: HostApp['isDeepLinkHandler']
-  setDeepLinkHandler: HostApp['setDeepLinkHandler']
   setDockIcon: HostApp['setDockIcon']
   setMenu: HostApp['setMenu']
   startEngine(): Promise<void>
@@ -39,6 +38,7 @@ type ApplicationNotices = {
 }
 
 export function createApplication(dependencies: ApplicationDependencies): Application {
+  const { facts } = dependencies
   const notices = createNotices<ApplicationNotices>()
   const engineSwitches = new Map<string, string>()
   let name = 'Application'
@@ -51,10 +51,13 @@ export function createApplication(dependencies: ApplicationDependencies): Applic
   }
 
   const host: HostApp = {
-    ...dependencies.facts,
+    ...dependencies.links,
+    isPackaged: facts.isPackaged,
+    version: facts.version,
+    appRoot: facts.appRoot,
+    resourcesRoot: facts.resourcesRoot,
+    launchScript: facts.launchScript,
     acquireSingleInstance: dependencies.acquireSingleInstance,
-    isDeepLinkHandler: dependencies.isDeepLinkHandler,
-    setDeepLinkHandler: dependencies.setDeepLinkHandler,
     setDockIcon: dependencies.setDockIcon,
     setMenu: dependencies.setMenu,
     setName: (text) => void (name = text),

@@ -1,16 +1,28 @@
 import { join } from 'node:path'
-import type { DesktopHost, WindowOptions } from '../../shell/host/desktop-host.ts'
+import type { DesktopHost, HostWindow } from '../../shell/host/desktop-host.ts'
 import { WINDOW_HOST_NAME } from '../../shell/host/host-name.ts'
 import { createApplication, type ProcessEnd } from './application.ts'
-import { complainUnlessGone } from './devtools/unawaited.ts'
 import { startEngine, type EngineProcess } from './devtools/engine-process.ts'
+import { complainUnlessGone } from './devtools/unawaited.ts'
+import { createDialogs } from './dialogs/dialogs.ts'
+import { askForPath } from './dialogs/path-questions.ts'
 import { findEngine } from './engine-location.mjs'
-import isolatedWorld from './in-page/isolated-world.ts?script'
-import pageWorld from './in-page/page-world.ts?script'
-import type { PageWorldSettings } from './in-page/wire.ts'
+import { createApplicationMenu } from './menus/application-menu.ts'
 import { createPageMessages } from './pages/page-messages.ts'
-import { createProvisionalAddresses } from './provisional-addresses.ts'
+import { createPageScripts } from './pages/page-scripts.ts'
+import { createSchemeInterception } from './schemes/scheme-interception.ts'
+import { createChildProcesses } from './services/child-processes.ts'
+import { createDeepLinkRegistration } from './services/deep-link-registration.ts'
+import { createDockIcon } from './services/dock-icon.ts'
+import { acquireInstanceLock, type InstanceLock } from './services/instance-lock.ts'
+import { createNativeDialogs } from './services/native-dialogs.ts'
+import { fetchWithKnownFailures } from './services/network.ts'
+import { createPowerSaveBlocker } from './services/power-save-blocker.ts'
+import { createSecureStorage } from './services/secure-storage.ts'
+import { createSystemActions } from './services/system-actions.ts'
+import { createUpdateClient } from './services/update-client.ts'
 import { createWindowCollection } from './windows/window-collection.ts'
+import type { Window } from './windows/window.ts'
 
 export interface WindowHostOptions {
   isPackaged: boolean
@@ -18,12 +30,14 @@ export interface WindowHostOptions {
   appRoot: string
   resourcesRoot: string
   launchScript: string | null
-  /** Without a display there is no choice. */
-  headless?: boolean
   /** How the addresses of the application's own pages begin: only these pages may speak with the shell. */
   applicationUrls: readonly string[]
   /** Names of environment variables that the application's pages may know. */
   pageEnvironment?: readonly string[]
+  /** In PEM format: updates signed with another key are refused. */
+  updateKey?: string | null
+  /** Without a display there is no choice. */
+  headless?: boolean
   env?: NodeJS.ProcessEnv
   /** What ends with the application. */
   process?: ProcessEnd
@@ -35,68 +49,122 @@ export interface WindowHost extends DesktopHost {
   close(): Promise<void>
 }
 
+/** Draws the windows with the browser engine of this machine, and reaches the system with the system's own programs. */
 export function createWindowHost(options: WindowHostOptions): WindowHost {
   const { env = process.env, log = console, process: hostProcess = process } = options
   const headless = options.headless ?? !hasDisplay(env)
-  const addresses = createProvisionalAddresses()
-  const messages = createPageMessages(log)
+  const complain = complainUnlessGone(log)
+  const warn = (message: string) => log.warn(`[window-host] ${message}`)
   let engine: EngineProcess | null = null
+  let instanceLock: InstanceLock | null = null
 
+  const schemes = createSchemeInterception({ log })
+  const messages = createPageMessages(log)
+  const scripts = createPageScripts({
+    applicationRoots: () => options.applicationUrls.map(schemes.toEngineUrl),
+    environment: () => Object.fromEntries((options.pageEnvironment ?? []).map((name) => [name, env[name]])),
+  })
   const windows = createWindowCollection({
     pageDependencies: ({ pageScript }) => ({
-      addresses,
-      pageScript: pageWorldScript(pageScript),
-      isolatedScript: `(() => { ${isolatedWorld}\nexported.startIsolatedWorld() })()`,
+      addresses: schemes,
       applicationUrls: options.applicationUrls,
+      pageScript: scripts.forPage(pageScript),
+      isolatedScript: scripts.isolated,
       receive: messages.receive,
-      menuWanted() {},
-      complain: complainUnlessGone(log),
+      menuWanted: (page) => menu.show(windows.byPage(page.id)!),
+      complain,
     }),
     allClosed: () => application.allWindowsClosed(),
     engineDied: () => void (hostProcess.exitCode = 1),
     log,
   })
+  const windowFor = (owner: HostWindow | null): Window | null =>
+    owner ? windows.byPage(owner.page.id) : windows.inFront()
 
-  const notYet = (): never => {
-    throw new Error('This part of the window host is being built')
-  }
+  const processes = createChildProcesses()
+  const power = createPowerSaveBlocker({ run: processes.run, log: warn })
+  const system = createSystemActions({ writeClipboardInWindow, log: warn, env })
+  const dialogs = createDialogs({
+    native: createNativeDialogs({
+      run: processes.run,
+      hasDisplay: !headless,
+      askInWindow: async (owner, question) => {
+        const window = windowFor(owner)
+        return window ? askForPath(window, question) : []
+      },
+      log: warn,
+      env,
+    }),
+    windowFor,
+    hasDisplay: !headless,
+    writeClipboardText: system.writeClipboardText,
+  })
+
   const application = createApplication({
     facts: options,
-    acquireSingleInstance: async () => true,
-    isDeepLinkHandler: () => false,
-    setDeepLinkHandler: () => false,
-    setDockIcon: () => false,
-    setMenu() {},
-    startEngine: async () => {
-      const executable = findEngine(env)
-      if (!executable) throw new Error('No browser engine was found: install Chromium, Google Chrome or Microsoft Edge')
-      engine = await startEngine({
-        executable,
-        profilePath: join(application.userDataPath(), 'page-engine'),
-        headless,
-        switches: application.engineSwitches,
-        firstWindow: { title: application.name(), width: 1440, height: 960, backgroundColor: '#ffffff' },
-        log,
-      })
-      windows.useEngine(engine)
-    },
+    links: createDeepLinkRegistration({ name: () => application.name(), log: warn, env }),
+    setDockIcon: createDockIcon({
+      setDockTile: async (image) => engine?.engine.send('Browser.setDockTile', { image }),
+      log: warn,
+    }),
+    setMenu: (template) => menu.set(template),
+    acquireSingleInstance,
+    startEngine: openEngine,
     close: () => void close(),
     process: hostProcess,
   })
+  const menu = createApplicationMenu({
+    name: application.name,
+    quit: application.host.quit,
+    about: (window) => dialogs.notice(window, { title: application.name(), text: `Version ${options.version}` }),
+  })
+  const updates = createUpdateClient({
+    isPackaged: options.isPackaged,
+    version: options.version,
+    applicationFolder: options.appRoot,
+    publicKey: options.updateKey ?? null,
+    relaunch: { file: process.execPath, args: options.launchScript ? [options.launchScript] : [], env },
+    fetch: fetchWithKnownFailures,
+    run: processes.run,
+    quit: application.host.quit,
+  })
 
-  async function close(): Promise<void> {
-    engine?.close()
-    await engine?.exited
+  async function acquireSingleInstance(): Promise<boolean> {
+    const folder = application.userDataPath()
+    instanceLock = await acquireInstanceLock({ folder, commandLine: process.argv, log: warn })
+    instanceLock?.onLaunch((commandLine) => application.raise('second-instance', commandLine))
+    return instanceLock !== null
   }
 
-  function pageWorldScript(pageScript: WindowOptions['pageScript']): string {
-    const settings: PageWorldSettings = {
-      applicationRoots: options.applicationUrls.map(addresses.toEngineUrl),
-      platform: process.platform,
-      env: Object.fromEntries((options.pageEnvironment ?? []).map((name) => [name, env[name]])),
-    }
-    const script = `(messages) => { ${pageScript}\n}`
-    return `(() => { ${pageWorld}\nexported.startPageWorld(${JSON.stringify(settings)}, ${script}) })()`
+  async function openEngine(): Promise<void> {
+    const executable = findEngine(env)
+    if (!executable) throw new Error('No browser engine was found: install Chromium, Google Chrome or Microsoft Edge')
+    if (headless) log.info('[window-host] there is no display: the windows are not shown')
+    engine = await startEngine({
+      executable,
+      profilePath: join(application.userDataPath(), 'page-engine'),
+      headless,
+      switches: new Map([...application.engineSwitches, ...Object.entries(await schemes.prepare())]),
+      firstWindow: { title: application.name(), width: 1440, height: 960, backgroundColor: '#ffffff' },
+      env,
+      log,
+    })
+    schemes.attachEngine(engine.engine)
+    windows.useEngine(engine)
+  }
+
+  async function writeClipboardInWindow(text: string): Promise<void> {
+    const window = windows.inFront()
+    if (!window) throw new Error('There is no window to copy from')
+    await window.page.evaluateAside(`copyText(${JSON.stringify(text)})`)
+  }
+
+  async function close(): Promise<void> {
+    power.close()
+    processes.close()
+    instanceLock?.release()
+    engine?.close()
+    await engine?.exited
   }
 
   return {
@@ -105,15 +173,18 @@ export function createWindowHost(options: WindowHostOptions): WindowHost {
     app: application.host,
     windows: windows.host,
     messages: messages.host,
-    schemes: addresses.host,
-    dialogs: { save: notYet, open: notYet, notice: notYet },
-    system: { openExternal: notYet, openPath: notYet, showInFolder: notYet, writeClipboardText: notYet },
-    screen: { cursor: () => ({ x: 0, y: 0 }) },
-    power: { start: notYet, stop: notYet, isStarted: () => false },
-    secureStorage: { isEncryptionAvailable: () => false, encryptString: notYet, decryptString: notYet },
-    updates: null,
-    processes: { run: notYet, spawn: notYet },
-    net: { fetch },
+    schemes: schemes.host,
+    dialogs,
+    system,
+    screen: { cursor: () => windows.inFront()?.pointer() ?? { x: 0, y: 0 } },
+    power,
+    secureStorage: createSecureStorage({
+      keyFile: () => join(application.userDataPath(), 'secure-storage.json'),
+      log: (message) => log.info(`[window-host] ${message}`),
+    }),
+    updates,
+    processes,
+    net: { fetch: fetchWithKnownFailures },
     close,
   }
 }

@@ -66,15 +66,15 @@ test('new windows are decided by the shell and know no opener', async () => {
     return url.startsWith('quillstead') ? 'allow' : 'deny'
   })
   const results = await window.page.evaluate(`[
-    open('https://example.com/a'), open('quillstead://app/preview'), open('https://example.com/b', 'name'),
+    open('https://example.com/a'), open('quillstead-preview://local/preview'), open('https://example.com/b', 'name'),
   ].map((opened) => opened === null)`)
   expect(results).toEqual([true, true, false])
   await vi.waitFor(() => expect(asked).toEqual([
-    'https://example.com/b', 'https://example.com/a', 'quillstead://app/preview',
+    'https://example.com/b', 'https://example.com/a', 'quillstead-preview://local/preview',
   ]))
   await vi.waitFor(async () => {
     const preview = host.windows.pageById(2)!
-    expect(await preview.evaluate('[document.title, opener, typeof bridge]')).toEqual(['Preview', null, 'object'])
+    expect(await preview.evaluate('[document.title, opener, typeof bridge]')).toEqual(['Preview', null, 'undefined'])
   })
   expect(host.windows.pageById(3)).toBeNull()
 })

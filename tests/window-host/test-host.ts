@@ -28,8 +28,10 @@ export async function startTestHost(pages: Record<string, string>): Promise<Test
     log: { ...console, info() {} },
   })
   host.app.setUserDataPath(userDataPath)
+  const schemes = ['quillstead', 'quillstead-preview']
+  host.schemes.grantPrivileges(schemes.map((scheme) => ({ scheme, privileges: {} })))
   await host.app.whenReady()
-  for (const scheme of ['quillstead', 'quillstead-preview']) {
+  for (const scheme of schemes) {
     host.schemes.handle(scheme, async ({ url }) => {
       const page = pages[new URL(url).pathname]
       return new Response(page ?? 'Not found', {

@@ -12,6 +12,7 @@ export interface EngineOptions {
   switches: ReadonlyMap<string, string>
   /** Shown by the first window until its page loads. */
   firstWindow: { title: string; width: number; height: number; backgroundColor: string }
+  env: NodeJS.ProcessEnv
   log: Pick<Console, 'info' | 'error'>
 }
 
@@ -25,6 +26,7 @@ export async function startEngine(options: EngineOptions): Promise<EngineProcess
   const child = spawn(options.executable, engineArguments(options), {
     // A process group of its own: Ctrl-C in the terminal is for the shell alone, which then ends the engine.
     detached: true,
+    env: options.env,
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
   })
   const [, , errors, requests, replies] = child.stdio

@@ -12,6 +12,7 @@ export type DocumentMessage =
   | [kind: 'state', state: PageState]
   | [kind: 'invoke', id: number, channel: string, args: unknown[]]
   | [kind: 'send', channel: string, args: unknown[]]
+  | [kind: 'panel', id: number, answer: PanelAnswer]
   /** The text with this number waits to be fetched in so many slices. */
   | [kind: 'long', id: number, slices: number]
 
@@ -27,6 +28,52 @@ export type FromHost =
   | [kind: 'answer', id: number, succeeded: boolean, value: unknown]
   | [kind: 'event', channel: string, payload: unknown]
   | [kind: 'keys', chords: KeyChord[]]
+  /** Drawn over the page, or drawn anew; null takes it away. */
+  | [kind: 'panel', id: number, panel: Panel | null]
+
+export type Panel = MenuPanel | NoticePanel | PathPanel
+
+export interface MenuPanel {
+  kind: 'menu'
+  entries: MenuEntry[]
+}
+
+/** Without a label: a line between others. */
+export interface MenuEntry {
+  label: string
+  keys?: string
+  action?: number
+  entries?: MenuEntry[]
+}
+
+export interface NoticePanel {
+  kind: 'notice'
+  title: string
+  text: string
+}
+
+/** A question for folders or for a path to save to, where the system has no dialog for it. */
+export interface PathPanel {
+  kind: 'path'
+  purpose: 'folders' | 'save'
+  many: boolean
+  /** The folder that is shown, and what it holds: its folders first. */
+  folder: string
+  entries: { name: string; path: string; isFolder: boolean }[]
+  parent: string | null
+  /** Suggested for the file. */
+  fileName: string
+  /** Why the last answer could not be used. */
+  problem?: string
+}
+
+export type PanelAnswer =
+  | { dismissed: true }
+  | { action: number }
+  | { copy: true }
+  | { enter: string }
+  | { choose: string[] }
+  | { save: string }
 
 /** What only the page itself can tell of its window, in the screen's pixels. */
 export interface PageState {
@@ -34,6 +81,7 @@ export interface PageState {
   visible: boolean
   outer: Rect
   inner: { width: number; height: number }
+  pointer: { x: number; y: number }
 }
 
 export interface PageWorldSettings {
@@ -54,6 +102,9 @@ export interface IsolatedGlobal {
   /** One of several texts that make up a message. */
   fromHostSlice(id: number, slice: string, isLast: boolean): void
   fetchSlice(id: number, index: number): string
+  /** Opens the engine's file chooser; only a call with the rights of a user's click may. */
+  chooseFiles(accept: string, many: boolean): Promise<File[]>
+  copyText(text: string): void
 }
 
 export const SLICE_LENGTH = 128 * 1024

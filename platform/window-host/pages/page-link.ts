@@ -21,8 +21,6 @@ export interface PageLinkDependencies {
 }
 
 export interface PageLink {
-  /** Once it has reported itself. */
-  document(): PageDocument | null
   /** Tells all frames, since the chords have changed. */
   tellChords(): void
 }
@@ -71,7 +69,6 @@ export function linkPage(
     .catch(complain)
 
   return {
-    document: () => current,
     tellChords: () => worlds.forEach((road) => road.post(['keys', chords()])),
   }
 }

@@ -2,10 +2,13 @@ import type { Protocol } from 'devtools-protocol'
 import type { Cancelable, HostPage, KeyChord, Off } from '../../../shell/host/desktop-host.ts'
 import type { DevtoolsConnection } from '../devtools/connection.ts'
 import type { DevtoolsSession } from '../devtools/session.ts'
-import type { DocumentMessage, FrameMessage, PageState } from '../in-page/wire.ts'
+import type { DocumentMessage, FrameMessage, PageState, Panel, PanelAnswer } from '../in-page/wire.ts'
 import { createNotices, raiseCancelable } from '../services/notices.ts'
 import { forwardConsole } from './console.ts'
+import { createPageCommands, type PageCommands, type PageTarget } from './page-commands.ts'
 import { linkPage, type PageDocument, type PageLink } from './page-link.ts'
+import { followLoading, type PageLoading } from './page-loading.ts'
+import { createPanels, type OpenPanel } from './panels.ts'
 
 /** What `schemes/` gives: outside the engine everybody knows pages by the shell's own addresses. */
 export interface PageAddresses {
@@ -39,7 +42,6 @@ type PageNotices = {
   'will-navigate': [Cancelable, string]
   'console': [level: string, text: string]
   'state': [PageState]
-  'loaded': [loaderId: string]
 }
 
 interface KeyCapture {
@@ -49,23 +51,29 @@ interface KeyCapture {
 
 export class Page implements HostPage {
   readonly id: number
+  readonly commands: PageCommands
   readonly #dependencies: PageDependencies
   readonly #notices = createNotices<PageNotices>()
-  /** Settles when the engine has given the page a target; rejects when it never will. */
-  readonly #session = Promise.withResolvers<DevtoolsSession>()
+  /** Settles when the engine has made the page ready to go anywhere; rejects when it never will. */
+  readonly #target = Promise.withResolvers<PageTarget>()
   readonly #links = new Set<PageLink>()
-  #mainLink: PageLink | null = null
-  #destroyed = false
-  #loading = false
+  readonly #panels = createPanels(() => this.#document)
+  #document: PageDocument | null = null
+  #loading: PageLoading | null = null
+  #orderedLoads = 0
   /** The address that the shell itself has asked for: it needs no permission. */
-  #ordered: string | null = null
+  #orderedUrl: string | null = null
   #decideNewWindow: ((url: string) => 'allow' | 'deny') | null = null
   #captures: KeyCapture[] = []
+  #destroyed = false
 
   constructor(id: number, dependencies: PageDependencies) {
     this.id = id
     this.#dependencies = dependencies
-    this.#session.promise.catch(() => {})
+    this.#target.promise.catch(() => {})
+    this.commands = createPageCommands(this.#target.promise, (error) => {
+      if (!this.#destroyed) dependencies.complain(error)
+    })
   }
 
   on: HostPage['on'] = (event: keyof PageNotices, listener: (...details: never[]) => void): Off =>
@@ -80,34 +88,33 @@ export class Page implements HostPage {
   }
 
   isLoading(): boolean {
-    return this.#loading
+    return !this.#destroyed && (this.#orderedLoads > 0 || this.#loading?.isLoading() === true)
   }
 
   send(channel: string, payload: unknown): void {
-    const document = this.#mainLink?.document()
-    if (document && this.#maySpeak(document)) document.post(['event', channel, payload])
+    if (this.#document && this.#maySpeak(this.#document)) this.#document.post(['event', channel, payload])
   }
 
   async evaluate<T>(script: string): Promise<T> {
-    const session = await this.#session.promise
-    const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+    const { session } = await this.#target.promise
+    const answer = await session.send('Runtime.evaluate', {
       expression: script,
       awaitPromise: true,
       returnByValue: true,
       userGesture: true,
     })
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
-    return result.value as T
+    return unwrap(answer).value as T
   }
 
   async capturePng(): Promise<Uint8Array> {
-    const session = await this.#session.promise
+    const { session } = await this.#target.promise
     const { data } = await session.send('Page.captureScreenshot', { format: 'png' })
     return Buffer.from(data, 'base64')
   }
 
-  openDevTools(_options: { detached: boolean }): void {
-    throw new Error('not yet')
+  /** They always open in a window of their own. */
+  openDevTools(): void {
+    this.commands.openDevTools()
   }
 
   decideNewWindow(decide: (url: string) => 'allow' | 'deny'): void {
@@ -127,59 +134,40 @@ export class Page implements HostPage {
   async load(url: string): Promise<void> {
     const { addresses } = this.#dependencies
     const engineUrl = new URL(addresses.toEngineUrl(url)).href
-    const session = await this.#session.promise
-    const finished = new Set<string>()
-    const wait = Promise.withResolvers<void>()
-    let awaited: string | undefined
-    const stopListening = this.#notices.on('loaded', (loaderId) => {
-      finished.add(loaderId)
-      if (loaderId === awaited) wait.resolve()
-    })
-    this.#loading = true
-    this.#ordered = addresses.toCanonicalUrl(engineUrl)
+    this.#orderedLoads += 1
     try {
-      const { loaderId, errorText } = await session.send('Page.navigate', { url: engineUrl })
-      if (errorText) throw new Error(`${url} cannot be loaded: ${errorText}`)
-      awaited = loaderId
-      if (!loaderId || finished.has(loaderId)) return
-      void session.closed.then(() => wait.reject(new Error(`The window was closed before ${url} had loaded`)))
-      await wait.promise
+      await this.#target.promise
+      this.#orderedUrl = addresses.toCanonicalUrl(engineUrl)
+      await this.#loading!.load(engineUrl)
+    } catch (error) {
+      throw new Error(`${url} cannot be loaded: ${error instanceof Error ? error.message : String(error)}`, { cause: error })
     } finally {
-      stopListening()
+      this.#orderedLoads -= 1
     }
   }
 
-  /**
-   * Everything is sent at once and then the page is let go: waiting for an answer before that would block the page
-   * that has opened it. But only once all is in place may it go anywhere, or its next document would begin without.
-   */
-  attach({ session: openSession }: Pick<DevtoolsConnection, 'session'>, sessionId: string, targetId: string): void {
-    const { pageScript, complain } = this.#dependencies
-    const session = openSession(sessionId)
-    session.send('Page.enable').catch(complain)
-    session.send('Page.addScriptToEvaluateOnNewDocument', { source: pageScript }).catch(complain)
-    this.#mainLink = this.#attachFrames(openSession, session, targetId, targetId)
-    this.#watchLoading(session, targetId)
-    forwardConsole(session, (level, text) => this.#notices.raise('console', level, text), complain)
-    session.send('Runtime.runIfWaitingForDebugger').then(() => this.#session.resolve(session), complain)
+  /** Draws something over the page and out of its reach. */
+  openPanel(panel: Panel, answered: (answer: PanelAnswer) => void): OpenPanel {
+    return this.#panels.open(panel, answered)
   }
 
-  destroyed(): void {
-    if (this.#destroyed) return
-    this.#destroyed = true
-    this.#loading = false
-    this.#session.reject(new Error('The window has been closed'))
-    this.#notices.raise('destroyed')
-  }
-
-  /** Answers false when the page has gone before it could. */
-  async openWindow(url: string): Promise<boolean> {
-    const expression = `window.open(${JSON.stringify(url)}, '_blank', 'popup,noopener')`
-    try {
-      await this.#evaluateAside({ expression })
-      return true
-    } catch {
-      return false
+  /** Outside the page's own world, where the page cannot have replaced anything; with the rights of a user's click. */
+  async evaluateAside(expression: string): Promise<{ session: DevtoolsSession; result: Protocol.Runtime.RemoteObject }> {
+    const { session } = await this.#target.promise
+    for (;;) {
+      const document = this.#document ?? await this.#nextDocument()
+      try {
+        const answer = await session.send('Runtime.evaluate', {
+          expression,
+          uniqueContextId: document.contextId,
+          awaitPromise: true,
+          userGesture: true,
+        })
+        return { session, result: unwrap(answer) }
+      } catch (error) {
+        if (this.#document === document) throw error
+        // The next document has begun meanwhile.
+      }
     }
   }
 
@@ -188,37 +176,29 @@ export class Page implements HostPage {
     if (this.#decide(url) === 'allow') this.#dependencies.openPermitted(this, url)
   }
 
-  /** Outside the page's own world, where the page cannot have replaced anything; with the rights of a user's click. */
-  async #evaluateAside(call: { expression: string }): Promise<Protocol.Runtime.RemoteObject> {
-    const session = await this.#session.promise
-    for (;;) {
-      const document = this.#mainLink?.document() ?? await this.#nextDocument()
-      try {
-        const { result } = await session.send('Runtime.evaluate', {
-          ...call,
-          uniqueContextId: document.contextId,
-          awaitPromise: true,
-          userGesture: true,
-        })
-        return result
-      } catch (error) {
-        if (this.#mainLink?.document() === document) throw error
-        // The next document has begun meanwhile.
-      }
-    }
+  /**
+   * Everything is sent at once and then the page is let go: waiting for an answer before that would block the page
+   * that has opened it. But only once all is in place may it go anywhere, or its next document would begin without.
+   */
+  attach({ engine, session: openSession }: DevtoolsConnection, sessionId: string, targetId: string): void {
+    const { addresses, pageScript, complain } = this.#dependencies
+    const session = openSession(sessionId)
+    session.send('Page.enable').catch(complain)
+    addresses.attach(session, { allowsNavigation: (url) => this.#allowsNavigation(url) })
+    session.send('Page.addScriptToEvaluateOnNewDocument', { source: pageScript }).catch(complain)
+    this.#attachFrames(openSession, session, targetId, targetId)
+    this.#loading = followLoading(session, targetId, { finished: () => this.#notices.raise('load-finished'), complain })
+    forwardConsole(session, (level, text) => this.#notices.raise('console', level, text), complain)
+    session.send('Runtime.runIfWaitingForDebugger')
+      .then(() => this.#target.resolve({ engine, session, targetId }), complain)
   }
 
-  #nextDocument(): Promise<PageDocument> {
-    return new Promise((resolve, reject) => {
-      const stop = [
-        this.on('document', () => settle(() => resolve(this.#mainLink!.document()!))),
-        this.on('destroyed', () => settle(() => reject(new Error('The window has been closed')))),
-      ]
-      function settle(finish: () => void): void {
-        for (const off of stop) off()
-        finish()
-      }
-    })
+  destroyed(): void {
+    if (this.#destroyed) return
+    this.#destroyed = true
+    this.#document = null
+    this.#target.reject(new Error('The window has been closed'))
+    this.#notices.raise('destroyed')
   }
 
   /** Frames of other sites have processes, and so targets, of their own. */
@@ -227,9 +207,8 @@ export class Page implements HostPage {
     session: DevtoolsSession,
     targetId: string,
     mainFrameId: string | null,
-  ): PageLink {
-    const { addresses, isolatedScript, engineOpened, complain } = this.#dependencies
-    addresses.attach(session, { allowsNavigation: (url) => this.#allowsNavigation(url) })
+  ): void {
+    const { isolatedScript, engineOpened, complain } = this.#dependencies
     session.on('Page.windowOpen', ({ url }) => engineOpened(this, targetId, url))
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const frame = openSession(sessionId)
@@ -253,13 +232,22 @@ export class Page implements HostPage {
     })
     this.#links.add(link)
     void session.closed.then(() => this.#links.delete(link))
-    return link
   }
 
   #receive(document: PageDocument, message: DocumentMessage): void {
-    if (message[0] === 'document') this.#notices.raise('document')
-    if (message[0] === 'document' || message[0] === 'state') this.#notices.raise('state', message.at(-1) as PageState)
-    else if (this.#maySpeak(document)) this.#dependencies.receive(this, document, message)
+    const [kind] = message
+    if (kind === 'document') {
+      this.#document = document
+      this.#notices.raise('document')
+      this.#notices.raise('state', message[2])
+      this.#panels.drawAll()
+    } else if (kind === 'state') {
+      this.#notices.raise('state', message[1])
+    } else if (kind === 'panel') {
+      this.#panels.answered(message[1], message[2])
+    } else if (this.#maySpeak(document)) {
+      this.#dependencies.receive(this, document, message)
+    }
   }
 
   #receiveFromFrame(message: FrameMessage): void {
@@ -275,8 +263,22 @@ export class Page implements HostPage {
     return this.#dependencies.applicationUrls.some((start) => canonical.startsWith(start))
   }
 
+  #nextDocument(): Promise<PageDocument> {
+    return new Promise((resolve, reject) => {
+      const stop = [
+        this.on('document', () => settle(() => resolve(this.#document!))),
+        this.on('destroyed', () => settle(() => reject(new Error('The window has been closed')))),
+      ]
+      function settle(finish: () => void): void {
+        for (const off of stop) off()
+        finish()
+      }
+    })
+  }
+
   #allCaptures(): KeyCapture[] {
-    return [...this.#captures, ...(this.#dependencies.guardian ? this.#dependencies.guardian.#allCaptures() : [])]
+    const { guardian } = this.#dependencies
+    return [...this.#captures, ...(guardian ? guardian.#allCaptures() : [])]
   }
 
   #tellChords(): void {
@@ -296,8 +298,8 @@ export class Page implements HostPage {
   }
 
   #allowsNavigation(url: string): boolean {
-    if (url !== this.#ordered) return this.#permits(url)
-    this.#ordered = null
+    if (url !== this.#orderedUrl) return this.#permits(url)
+    this.#orderedUrl = null
     return true
   }
 
@@ -306,27 +308,9 @@ export class Page implements HostPage {
     const { guardian } = this.#dependencies
     return !refused && (!guardian || guardian.#permits(url))
   }
+}
 
-  #watchLoading(session: DevtoolsSession, mainFrameId: string): void {
-    let current = { loaderId: '', url: '' }
-    session.on('Page.frameStartedLoading', ({ frameId }) => {
-      if (frameId === mainFrameId) this.#loading = true
-    })
-    session.on('Page.frameStoppedLoading', ({ frameId }) => {
-      if (frameId === mainFrameId) this.#loading = false
-    })
-    session.on('Page.frameNavigated', ({ frame }) => {
-      if (frame.id === mainFrameId) current = frame
-    })
-    session.on('Page.lifecycleEvent', ({ frameId, loaderId, name }) => {
-      if (name !== 'load' || frameId !== mainFrameId) return
-      // The blank page of a new window and the engine's error page are nobody's pages.
-      if (loaderId === current.loaderId && !/^(data|about|chrome-error):/.test(current.url)) {
-        this.#loading = false
-        this.#notices.raise('load-finished')
-      }
-      this.#notices.raise('loaded', loaderId)
-    })
-    session.send('Page.setLifecycleEventsEnabled', { enabled: true }).catch(this.#dependencies.complain)
-  }
+function unwrap({ result, exceptionDetails }: Protocol.Runtime.EvaluateResponse): Protocol.Runtime.RemoteObject {
+  if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+  return result
 }

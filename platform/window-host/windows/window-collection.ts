@@ -3,6 +3,7 @@ import type { Protocol } from 'devtools-protocol'
 import type { HostWindows, WindowOptions } from '../../../shell/host/desktop-host.ts'
 import type { DevtoolsConnection } from '../devtools/connection.ts'
 import { complainUnlessGone } from '../devtools/unawaited.ts'
+import { PAGE_ORIGIN } from '../page-origin.ts'
 import { Page, type PageDependencies } from '../pages/page.ts'
 import { Window } from './window.ts'
 
@@ -10,7 +11,9 @@ export interface WindowCollection {
   host: HostWindows
   /** From here on windows are drawn; those created before have waited. */
   useEngine(connection: DevtoolsConnection): void
-  all(): Window[]
+  /** The one with the keyboard, else the oldest. */
+  inFront(): Window | null
+  byPage(id: number): Window | null
 }
 
 export interface WindowCollectionDependencies {
@@ -42,7 +45,7 @@ export function createWindowCollection(dependencies: WindowCollectionDependencie
       openPermitted,
       engineOpened,
     })
-    const window = new Window(page, options, { gone: () => gone(window), log })
+    const window = new Window(page, options, { gone: () => gone(window), complain })
     windows.set(page.id, window)
     if (ended) setImmediate(() => window.closed())
     else if (firstTarget === 'taken') void open(window)
@@ -78,8 +81,13 @@ export function createWindowCollection(dependencies: WindowCollectionDependencie
   async function open(window: Window): Promise<void> {
     const url = `about:blank#${randomUUID()}`
     ordered.set(url, window)
-    for (const { page } of windows.values()) {
-      if (page !== window.page && await page.openWindow(url)) return
+    for (const { page } of [...windows.values()].filter((other) => other.isAdopted())) {
+      try {
+        await page.evaluateAside(`void window.open('${url}', '_blank', 'popup,noopener')`)
+        return
+      } catch (error) {
+        complain(error)
+      }
     }
     ordered.delete(url)
     log.warn('[window-host] no page was left to open a window from')
@@ -127,6 +135,12 @@ export function createWindowCollection(dependencies: WindowCollectionDependencie
       connection = started
       void started.engine.closed.then(engineEnded)
       started.engine.on('Target.attachedToTarget', attached)
+      // The application's pages may call services on this machine.
+      started.engine.send('Browser.setPermission', {
+        permission: { name: 'loopback-network' },
+        setting: 'granted',
+        origin: PAGE_ORIGIN,
+      }).catch(complain)
       started.engine.send('Target.setAutoAttach', {
         autoAttach: true,
         waitForDebuggerOnStart: true,
@@ -134,6 +148,7 @@ export function createWindowCollection(dependencies: WindowCollectionDependencie
         filter: [{ type: 'page' }],
       }).catch(complain)
     },
-    all: () => [...windows.values()],
+    inFront: () => [...windows.values()].find((window) => window.isFocused()) ?? windows.values().next().value ?? null,
+    byPage: (id) => windows.get(id) ?? null,
   }
 }

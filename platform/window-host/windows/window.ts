@@ -1,16 +1,18 @@
+import type { Protocol } from 'devtools-protocol'
 import type { HostWindow, Rect, WindowOptions } from '../../../shell/host/desktop-host.ts'
 import type { DevtoolsConnection } from '../devtools/connection.ts'
 import type { DevtoolsSession } from '../devtools/session.ts'
-import { complainUnlessGone } from '../devtools/unawaited.ts'
 import type { PageState } from '../in-page/wire.ts'
 import type { Page } from '../pages/page.ts'
 import { createNotices } from '../services/notices.ts'
 
 export interface WindowDependencies {
   /** Called once the window has gone, whoever closed it. */
-  gone(window: Window): void
-  log: Pick<Console, 'warn'>
+  gone(): void
+  complain(error: unknown): void
 }
+
+type WindowState = NonNullable<Protocol.Browser.Bounds['windowState']>
 
 /** Live from the first moment; the engine's own window joins it as soon as there is one. */
 export class Window implements HostWindow {
@@ -18,70 +20,76 @@ export class Window implements HostWindow {
   readonly options: WindowOptions
   readonly #dependencies: WindowDependencies
   readonly #notices = createNotices<{ closed: [] }>()
-  readonly #complain: (error: unknown) => void
   #engineWindow: { engine: DevtoolsSession; targetId: string; windowId: number } | null = null
-  #state: PageState
-  #minimized = false
-  #destroyed = false
+  #page: PageState
+  #isMinimized = false
+  #isDestroyed = false
+  #isAdopted = false
+  #resizeRest: NodeJS.Timeout | undefined
 
   constructor(page: Page, options: WindowOptions, dependencies: WindowDependencies) {
     this.page = page
     this.options = options
     this.#dependencies = dependencies
-    this.#complain = complainUnlessGone(dependencies.log)
     const { x = 0, y = 0, width, height } = options
-    this.#state = { focused: true, visible: true, outer: { x, y, width, height }, inner: { width, height } }
+    this.#page = { focused: true, visible: true, outer: { x, y, width, height }, inner: { width, height }, pointer: { x, y } }
     page.watchState((state) => this.#observe(state))
   }
 
   on: HostWindow['on'] = (event, listener) => this.#notices.on(event, listener)
 
   isDestroyed(): boolean {
-    return this.#destroyed
+    return this.#isDestroyed
   }
 
   isFocused(): boolean {
-    return !this.#destroyed && this.#state.focused
+    return !this.#isDestroyed && this.#page.focused
   }
 
   isMinimized(): boolean {
-    return this.#minimized
+    return this.#isMinimized
   }
 
+  /** The engine hides no windows, it only minimizes them. */
   isVisible(): boolean {
-    return !this.#destroyed
+    return !this.#isDestroyed
   }
 
   bounds(): Rect {
-    return this.#state.outer
+    return { ...this.#page.outer }
   }
 
   contentBounds(): Rect {
-    const { outer, inner } = this.#state
+    const { outer, inner } = this.#page
     // The frame is as wide at the bottom as at the sides; the title bar takes the rest.
     const frame = Math.max(0, (outer.width - inner.width) / 2)
     return { x: outer.x + frame, y: outer.y + Math.max(0, outer.height - inner.height - frame), ...inner }
   }
 
+  /** Where the pointer was last seen over the window, on the screen. */
+  pointer(): { x: number; y: number } {
+    return this.#page.pointer
+  }
+
   restore(): void {
-    this.#minimized = false
+    this.#isMinimized = false
     this.#setBounds({ windowState: 'normal' })
   }
 
   show(): void {
-    if (this.#minimized) this.restore()
+    if (this.#isMinimized) this.restore()
   }
 
   focus(): void {
     if (!this.#engineWindow) return
     const { engine, targetId } = this.#engineWindow
-    engine.send('Target.activateTarget', { targetId }).catch(this.#complain)
+    engine.send('Target.activateTarget', { targetId }).catch(this.#dependencies.complain)
   }
 
   destroy(): void {
     if (this.#engineWindow) {
       const { engine, targetId } = this.#engineWindow
-      engine.send('Target.closeTarget', { targetId }).catch(this.#complain)
+      engine.send('Target.closeTarget', { targetId }).catch(this.#dependencies.complain)
     }
     this.closed()
   }
@@ -90,33 +98,72 @@ export class Window implements HostWindow {
     return this.page.load(url)
   }
 
+  /** Into this state, or back out of it. */
+  toggle(state: WindowState): void {
+    this.#readState()
+      .then((current) => this.#setBounds({ windowState: current === state ? 'normal' : state }))
+      .catch(this.#dependencies.complain)
+  }
+
+  isAdopted(): boolean {
+    return this.#isAdopted
+  }
+
   /** Joins the window with a page of the engine. */
   async adopt(connection: DevtoolsConnection, sessionId: string, targetId: string): Promise<void> {
     const { engine } = connection
+    this.#isAdopted = true
     this.page.attach(connection, sessionId, targetId)
     void connection.session(sessionId).closed.then(() => this.closed())
-    const { windowId } = await engine.send('Browser.getWindowForTarget', { targetId })
+    const { windowId, bounds } = await engine.send('Browser.getWindowForTarget', { targetId })
     this.#engineWindow = { engine, targetId, windowId }
-    const { x: left, y: top, width, height } = this.options
-    this.#setBounds({ left, top, width, height })
+    const { x: left = bounds.left, y: top = bounds.top, width, height } = this.options
+    if (left !== bounds.left || top !== bounds.top || width !== bounds.width || height !== bounds.height) {
+      this.#setBounds({ left, top, width, height })
+    }
   }
 
   closed(): void {
-    if (this.#destroyed) return
-    this.#destroyed = true
+    if (this.#isDestroyed) return
+    this.#isDestroyed = true
+    clearTimeout(this.#resizeRest)
     this.page.destroyed()
     this.#notices.raise('closed')
-    this.#dependencies.gone(this)
+    this.#dependencies.gone()
   }
 
-  #setBounds(bounds: { left?: number; top?: number; width?: number; height?: number; windowState?: 'normal' }): void {
+  #setBounds(bounds: Protocol.Browser.Bounds): void {
     if (!this.#engineWindow) return
     const { engine, windowId } = this.#engineWindow
-    engine.send('Browser.setWindowBounds', { windowId, bounds }).catch(this.#complain)
+    engine.send('Browser.setWindowBounds', { windowId, bounds }).catch(this.#dependencies.complain)
+  }
+
+  async #readState(): Promise<WindowState> {
+    if (!this.#engineWindow) return 'normal'
+    const { engine, windowId } = this.#engineWindow
+    const { bounds } = await engine.send('Browser.getWindowBounds', { windowId })
+    return bounds.windowState ?? 'normal'
   }
 
   #observe(state: PageState): void {
     // At its very beginning a document knows no sizes yet.
-    if (state.outer.width > 0) this.#state = state
+    if (state.outer.width === 0) return
+    const wasVisible = this.#page.visible
+    this.#page = state
+    if (state.visible !== wasVisible) {
+      this.#readState()
+        .then((current) => void (this.#isMinimized = current === 'minimized'))
+        .catch(this.#dependencies.complain)
+    }
+    clearTimeout(this.#resizeRest)
+    this.#resizeRest = setTimeout(() => this.#keepMinimum(), 300)
+  }
+
+  /** The engine knows no smallest size: the window grows back once the user has let go. */
+  #keepMinimum(): void {
+    const { minWidth = 0, minHeight = 0 } = this.options
+    const { width, height } = this.#page.outer
+    if (this.#isMinimized || (width >= minWidth && height >= minHeight)) return
+    this.#setBounds({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) })
   }
 }

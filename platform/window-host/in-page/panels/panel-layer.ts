@@ -1,0 +1,85 @@
+export interface Layer {
+  /** Replaces what the layer shows. */
+  show(style: string, ...content: Node[]): void
+  /** Gives the keyboard back to whatever had it. */
+  close(): void
+}
+
+/**
+ * A layer above everything in the page, the page's own dialogs included. The page sees an empty element there: neither
+ * its scripts nor its styles reach inside.
+ */
+export function openLayer(): Layer {
+  const element = document.createElement('div')
+  const root = element.attachShadow({ mode: 'closed' })
+  const hadFocus = document.activeElement
+  element.popover = 'manual'
+  // What happens in here is none of the page's business.
+  for (const event of ['pointerdown', 'mousedown', 'click', 'keydown', 'keyup', 'wheel', 'contextmenu']) {
+    element.addEventListener(event, (happened) => happened.stopPropagation())
+  }
+  document.documentElement.append(element)
+  element.showPopover()
+
+  return {
+    show(style, ...content) {
+      const sheet = new CSSStyleSheet()
+      sheet.replaceSync(`:host { color-scheme: ${isDarkPage() ? 'dark' : 'light'} !important; }\n${BASE_STYLE}\n${style}`)
+      root.adoptedStyleSheets = [sheet]
+      root.replaceChildren(...content)
+    },
+    close() {
+      element.remove()
+      if (hadFocus instanceof HTMLElement) hadFocus.focus({ preventScroll: true })
+    },
+  }
+}
+
+export function create<Tag extends keyof HTMLElementTagNameMap>(
+  tag: Tag,
+  members: Partial<HTMLElementTagNameMap[Tag]> = {},
+  ...children: (Node | string)[]
+): HTMLElementTagNameMap[Tag] {
+  const element = Object.assign(document.createElement(tag), members)
+  element.append(...children)
+  return element
+}
+
+/** The page may have a theme of its own, whatever the system prefers. */
+function isDarkPage(): boolean {
+  for (const element of [document.body, document.documentElement]) {
+    const [red = 0, green = 0, blue = 0, alpha = 1] = getComputedStyle(element).backgroundColor.match(/[\d.]+/g)?.map(Number) ?? []
+    if (alpha > 0) return 0.3 * red + 0.6 * green + 0.1 * blue < 110
+  }
+  return matchMedia('(prefers-color-scheme: dark)').matches
+}
+
+const BASE_STYLE = `
+:host {
+  all: initial !important;
+  position: fixed !important; inset: 0 !important; width: auto !important; height: auto !important;
+  display: block !important; background: transparent !important;
+  --surface: light-dark(#ffffff, #26272b);
+  --text: light-dark(#1d1e21, #eceef1);
+  --muted: light-dark(#6b6f76, #9da2ab);
+  --line: light-dark(#dfe1e5, #3d3f45);
+  --accent: light-dark(#2f6fed, #5b8df5);
+  --hover: light-dark(#eef1f6, #35373d);
+  font: 13px/1.5 system-ui, 'Noto Sans CJK SC', sans-serif !important;
+}
+* { box-sizing: border-box; }
+.surface {
+  background: var(--surface); color: var(--text); border: 1px solid var(--line); border-radius: 10px;
+  box-shadow: 0 12px 40px rgb(0 0 0 / 0.22);
+}
+.veil { position: absolute; inset: 0; display: grid; place-items: center; background: rgb(0 0 0 / 0.28); }
+button {
+  font: inherit; color: inherit; padding: 5px 14px; border: 1px solid var(--line); border-radius: 7px;
+  background: var(--surface); cursor: default;
+}
+button:hover { background: var(--hover); }
+button.primary { background: var(--accent); border-color: transparent; color: #fff; }
+button.primary:hover { filter: brightness(1.08); }
+button:disabled { opacity: 0.5; }
+:focus-visible { outline: 2px solid var(--accent); outline-offset: 1px; }
+`
