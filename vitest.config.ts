@@ -6,6 +6,7 @@ const everywhere = ['**/node_modules/**', '**/dist/**', '**/gen/**']
 
 export default defineConfig({
   test: {
+    globalSetup: 'scripts/test/generate.ts',
     projects: [
       {
         plugins: [scriptText()],

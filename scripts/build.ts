@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import { readdir, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { bundleForNode } from './build/node-bundle.ts'
@@ -12,7 +11,7 @@ const DAY = 24 * 60 * 60 * 1000
 const dist = path.join(ROOT, 'dist')
 
 await stampBuild(async () => {
-  if (existsSync(path.join(ROOT, 'packages/agent-protocol/buf.gen.yaml'))) await generateProtocol()
+  await generateProtocol()
   const [shell, page] = await Promise.all([
     bundleForNode({ main: path.join(ROOT, 'shell/main.ts') }, path.join(dist, 'shell')),
     bundlePage(ROOT, path.join(dist, 'page')),

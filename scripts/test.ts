@@ -20,6 +20,7 @@ async function runEverything(): Promise<Result[]> {
     check('Lint and types', 'oxlint', '--type-check'),
     check('Types of the page', 'vue-tsc', '-p', 'renderer', '--incremental', '--tsBuildInfoFile', 'node_modules/.cache/page.tsbuildinfo'),
     check('Imports and texts', 'node', 'scripts/lint.ts'),
+    check('Protocol schemas', 'buf', 'lint', 'protocol'),
     runTests('Unit tests', ['shell', 'page']),
   ])
   // By themselves, since a busy machine would make them slow.

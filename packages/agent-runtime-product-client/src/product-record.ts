@@ -1,0 +1,23 @@
+import { invalid } from './scalars.ts'
+
+/** Leaves out the keys of absent values: product records don't have them. */
+export function withoutAbsent<Fields extends object>(fields: Fields): Fields {
+  const record: Partial<Fields> = {}
+  for (const key in fields) if (fields[key] !== undefined) record[key] = fields[key]
+  return record as Fields
+}
+
+type Word<Names> = Lowercase<Exclude<Names & string, 'UNSPECIFIED'>>
+
+/**
+ * Makes the function that gives the word of an enumeration's value, which is its name in lower case. It refuses
+ * numbers without a name, and the unspecified value, as a violation of `field`.
+ */
+export function enumWords<Enumeration extends object>(
+  enumeration: Enumeration,
+  field: string,
+): (value: number) => Word<keyof Enumeration> {
+  const words = new Map<unknown, string>()
+  for (const [name, number] of Object.entries(enumeration)) if (number !== 0) words.set(number, name.toLowerCase())
+  return (value) => (words.get(value) as Word<keyof Enumeration> | undefined) ?? invalid(field)
+}

@@ -1,0 +1,25 @@
+// The few things that Node and pages offer alike, and that the language itself doesn't know.
+
+declare class TextEncoder {
+  encode(text?: string): Uint8Array<ArrayBuffer>
+}
+
+declare class TextDecoder {
+  constructor(encoding?: 'utf-8', options?: { fatal?: boolean; ignoreBOM?: boolean })
+  decode(bytes?: Uint8Array): string
+}
+
+declare const crypto: {
+  subtle: { digest(algorithm: 'SHA-256', bytes: Uint8Array<ArrayBuffer>): Promise<ArrayBuffer> }
+}
+
+interface AbortSignal {
+  readonly aborted: boolean
+  readonly reason: unknown
+}
+
+interface AbortSignal {
+  readonly aborted: boolean
+  readonly reason: unknown
+  throwIfAborted(): void
+}
