@@ -1,0 +1,62 @@
+import { execFile } from 'node:child_process'
+
+export interface WorkspaceFileRemovalRequest {
+  schema: 'quillstead.native-file-removal.v1'
+  workspace_root: string
+  /** Relative to the workspace, with "/". */
+  path: string
+  /** The revision under which the same device lists the file. */
+  expected_revision: string
+}
+
+export type WorkspaceFileRemovalAnswer =
+  | { status: 'removed' | 'recovery_required'; recovery_path: string }
+  | { status: 'rejected'; code: 'WORKSPACE_FILE_CHANGED' | 'WORKSPACE_FILE_BUSY' }
+
+/**
+ * Has the device remove one version of a file and keep its content. The request goes to the program's input, the answer
+ * comes as JSON from its output. Answers null when the program is missing or says anything else.
+ */
+export async function invokeNativeWorkspaceFileRemoval(
+  executable: string,
+  request: WorkspaceFileRemovalRequest,
+): Promise<WorkspaceFileRemovalAnswer | null> {
+  const output = await runWithInput(executable, ['workspace-file-removal'], JSON.stringify(request))
+  return output === null ? null : parseAnswer(output)
+}
+
+const ANSWER_LIMIT_BYTES = 64 * 1024
+
+function runWithInput(executable: string, args: string[], input: string): Promise<string | null> {
+  return new Promise((resolve, reject) => {
+    const child = execFile(executable, args, { maxBuffer: ANSWER_LIMIT_BYTES, windowsHide: true }, (error, stdout) => {
+      if (!error) resolve(stdout)
+      else if (error.code === 'ENOENT') resolve(null)
+      else reject(error)
+    })
+    // A program that ends early closes its input; its exit code tells more than that.
+    child.stdin?.on('error', () => {})
+    child.stdin?.end(input)
+  })
+}
+
+function parseAnswer(output: string): WorkspaceFileRemovalAnswer | null {
+  const answer = parseRecord(output)
+  const { status, code, recovery_path } = answer
+  if ((status === 'removed' || status === 'recovery_required') && typeof recovery_path === 'string') {
+    return { status, recovery_path }
+  }
+  if (status === 'rejected' && (code === 'WORKSPACE_FILE_CHANGED' || code === 'WORKSPACE_FILE_BUSY')) {
+    return { status, code }
+  }
+  return null
+}
+
+function parseRecord(text: string): Record<string, unknown> {
+  try {
+    const value: unknown = JSON.parse(text)
+    return typeof value === 'object' && value !== null ? { ...value } : {}
+  } catch {
+    return {}
+  }
+}

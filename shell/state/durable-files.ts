@@ -1,0 +1,164 @@
+/** Changes files so that a reader, a killed process and a power cut find the old file or the new one, never a part. */
+import { randomUUID } from 'node:crypto'
+import { constants, copyFile, link, lstat, mkdir, open, rename, rmdir, stat, unlink } from 'node:fs/promises'
+import type { FileHandle } from 'node:fs/promises'
+import path from 'node:path'
+
+export type FileContent = string | Uint8Array | AsyncIterable<Uint8Array>
+
+export interface ReplaceOptions {
+  /** Permissions of the new file, as far as the process's mask allows. */
+  mode?: number
+  /** Runs when the new content is safe, just before it takes the file's place. Its failure leaves the old file. */
+  beforeReplace?(): unknown
+  /** Hears of a temporary file that could not be closed or removed; the call fails with what went wrong first. */
+  onCleanupFailure?: CleanupFailure
+}
+
+export type CleanupFailure = (step: 'close' | 'remove', error: unknown) => void
+
+/** Writes the whole content beside the file, then puts it in the file's place. */
+export async function replaceFile(filePath: string, content: FileContent, options: ReplaceOptions = {}): Promise<void> {
+  const temporary = temporarySibling(filePath)
+  await writeNewFile(temporary, content, options)
+  try {
+    await options.beforeReplace?.()
+    await rename(temporary, filePath)
+  } catch (error) {
+    await removeLeftover(temporary, options.onCleanupFailure)
+    throw error
+  }
+  await syncDirectory(path.dirname(filePath))
+}
+
+/** Creates a file whose content is flushed. Fails with EEXIST when something has the name; leaves no partial file. */
+export async function writeNewFile(
+  filePath: string,
+  content: FileContent,
+  { mode = 0o666, onCleanupFailure }: Pick<ReplaceOptions, 'mode' | 'onCleanupFailure'> = {},
+): Promise<void> {
+  const handle = await open(filePath, 'wx', mode)
+  try {
+    await handle.writeFile(content)
+    await handle.sync()
+    await handle.close()
+  } catch (error) {
+    await closeLeftover(handle, onCleanupFailure)
+    await removeLeftover(filePath, onCleanupFailure)
+    throw error
+  }
+}
+
+/** Copies a file with its permissions and times. Fails with EEXIST when something has the target's name. */
+export async function copyIntoPlace(source: string, target: string): Promise<void> {
+  const temporary = temporarySibling(target)
+  try {
+    await copyFile(source, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+    const { atime, mtime } = await stat(source)
+    // Windows flushes only what is open for writing; elsewhere a copy may be read-only.
+    const handle = await open(temporary, process.platform === 'win32' ? 'r+' : 'r')
+    try {
+      await handle.utimes(atime, mtime)
+      await handle.sync()
+    } finally {
+      await handle.close()
+    }
+    await moveWithoutOverwrite(temporary, target)
+  } catch (error) {
+    await removeLeftover(temporary)
+    throw error
+  }
+  await syncDirectory(path.dirname(target))
+}
+
+/**
+ * Renames a file or a folder within one volume. Fails with EEXIST when something has the target's name, even if it came
+ * there in this very moment. Flushes nothing: whoever needs the move to outlast a power cut flushes the two folders.
+ */
+export async function moveWithoutOverwrite(source: string, target: string): Promise<void> {
+  const status = await lstat(source)
+  if (status.isFile() && (await linkedTo(source, target))) {
+    try {
+      await unlink(source)
+    } catch (error) {
+      await unlink(target)
+      throw error
+    }
+    return
+  }
+  await moveOverPlaceholder(source, target, status.isDirectory())
+}
+
+/** Makes created, renamed and removed names of a folder outlast a power cut, where the system can. */
+export async function syncDirectory(directory: string): Promise<void> {
+  if (process.platform === 'win32') return
+  const handle = await open(directory, 'r')
+  try {
+    await handle.sync()
+  } catch (error) {
+    // Some network folders can't be flushed.
+    if (!hasCode(error, 'EINVAL', 'ENOTSUP', 'EOPNOTSUPP')) throw error
+  } finally {
+    await handle.close()
+  }
+}
+
+/** A fresh hidden name in the same folder, within the 255 bytes that file systems allow. */
+export function temporarySibling(filePath: string): string {
+  const suffix = `.quillstead-${randomUUID()}.tmp`
+  const name = firstBytes(path.basename(filePath), 254 - suffix.length)
+  return path.join(path.dirname(filePath), `.${name}${suffix}`)
+}
+
+/** The target is taken first, by something empty that the source then replaces in one step. */
+async function moveOverPlaceholder(source: string, target: string, isDirectory: boolean): Promise<void> {
+  // There a folder never replaces another one.
+  if (isDirectory && process.platform === 'win32') return rename(source, target)
+  if (isDirectory) await mkdir(target)
+  else await (await open(target, 'wx')).close()
+  try {
+    await rename(source, target)
+  } catch (error) {
+    await (isDirectory ? rmdir(target) : unlink(target))
+    throw error
+  }
+}
+
+/** False where the file system has no hard links; each says so in its own way. */
+async function linkedTo(source: string, target: string): Promise<boolean> {
+  try {
+    await link(source, target)
+    return true
+  } catch (error) {
+    if (hasCode(error, 'EEXIST', 'ENOENT', 'EXDEV')) throw error
+    return false
+  }
+}
+
+async function closeLeftover(handle: FileHandle, onFailure?: CleanupFailure): Promise<void> {
+  try {
+    await handle.close()
+  } catch (error) {
+    onFailure?.('close', error)
+  }
+}
+
+async function removeLeftover(filePath: string, onFailure?: CleanupFailure): Promise<void> {
+  try {
+    await unlink(filePath)
+  } catch (error) {
+    if (!hasCode(error, 'ENOENT')) onFailure?.('remove', error)
+  }
+}
+
+/** Never cuts a character in two. */
+function firstBytes(text: string, limit: number): string {
+  const bytes = Buffer.from(text)
+  let end = Math.min(limit, bytes.length)
+  while (end < bytes.length && end > 0 && ((bytes[end] ?? 0) & 0xc0) === 0x80) end -= 1
+  return bytes.toString('utf8', 0, end)
+}
+
+function hasCode(error: unknown, ...codes: string[]): boolean {
+  return error instanceof Error && 'code' in error && codes.includes(String(error.code))
+}
