@@ -16,10 +16,5 @@ declare const crypto: {
 interface AbortSignal {
   readonly aborted: boolean
   readonly reason: unknown
-}
-
-interface AbortSignal {
-  readonly aborted: boolean
-  readonly reason: unknown
   throwIfAborted(): void
 }

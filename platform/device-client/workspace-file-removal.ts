@@ -32,7 +32,7 @@ function runWithInput(executable: string, args: string[], input: string): Promis
     const child = execFile(executable, args, { maxBuffer: ANSWER_LIMIT_BYTES, windowsHide: true }, (error, stdout) => {
       if (!error) resolve(stdout)
       else if (error.code === 'ENOENT') resolve(null)
-      else reject(error)
+      else reject(new Error('The device could not remove the file', { cause: error }))
     })
     // A program that ends early closes its input; its exit code tells more than that.
     child.stdin?.on('error', () => {})
