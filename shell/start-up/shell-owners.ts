@@ -1,10 +1,12 @@
 import path from 'node:path'
+import { drawAvatar } from '@quillstead/avatar-generator/avatar'
 import { DeviceProductControlPlane } from '@quillstead/native-device-host/control-plane/product-control-plane'
 import { diagnosticError } from '@quillstead/native-device-host/diagnostics/diagnostic-error'
 import { PERFORMANCE_PROBE_PROGRESS_CHANNEL, PERFORMANCE_PROBE_RESULT_CHANNEL } from '../bridge/channels.ts'
 import pageObject from '../bridge/page-object.ts?script'
 import { nowIso } from '../environment/shared-helpers.ts'
 import { createApplicationScheme } from '../protocols/application-scheme.ts'
+import { createAvatarScheme } from '../protocols/avatar-scheme.ts'
 import { createProtocolInstaller } from '../protocols/install-protocols.ts'
 import { createQuillsteadLocalPreviewProtocol } from '../protocols/local-preview.ts'
 import { guessMime } from '../protocols/media-types.ts'
@@ -96,7 +98,7 @@ export function startShellOwners(shell: ShellStart): void {
         loadFile: host.schemes.loadFile,
       }).handleQuillsteadProtocolRequest,
       preview: handleQuillsteadPreviewProtocolRequest,
-      avatar: async () => new Response(null, { status: 404 }),
+      avatar: createAvatarScheme({ drawAvatar }).handleQuillsteadAvatarProtocolRequest,
       attachment: (request) => handleLocalAttachmentProtocolRequest(runtimeEnv.userDataRoot, request),
     },
   })

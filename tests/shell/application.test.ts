@@ -1,0 +1,68 @@
+import { execFileSync } from 'node:child_process'
+import { readFile } from 'node:fs/promises'
+import path from 'node:path'
+import { beforeAll, expect, it, vi } from 'vitest'
+import { prepareBuild } from '../../scripts/setup/build.mjs'
+import { launchApplication, temporaryFolder } from './running-application.ts'
+
+const INTERACTIVE = "component: 'desktop-shell'"
+
+beforeAll(prepareBuild)
+
+it('shows its page, and measures how long that took', async () => {
+  const folder = await temporaryFolder()
+  const image = path.join(folder, 'start.png')
+  const application = launchApplication(folder, {
+    env: { QUILLSTEAD_VNEXT_BASELINE: '1', QUILLSTEAD_VNEXT_BASELINE_SCREENSHOT_PATH: image },
+  })
+  expect(await application.ended).toBe(0)
+  expect(application.output()).toContain('"metric":"cold_start_renderer_ready"')
+  expect((await readFile(image)).subarray(1, 4).toString()).toBe('PNG')
+})
+
+it.each([
+  ['SIGINT', 130],
+  ['SIGTERM', 143],
+  ['SIGHUP', 129],
+] as const)('ends with everything that belongs to it on %s', async (signal, exitCode) => {
+  const folder = await temporaryFolder()
+  const application = launchApplication(folder)
+  await application.printed(INTERACTIVE)
+  expect(processesOf(folder)).not.toEqual([])
+  application.process.kill(signal)
+  expect(await application.ended).toBe(exitCode)
+  await vi.waitFor(() => expect(processesOf(folder)).toEqual([]))
+})
+
+it('ends with code 1 when its page engine dies', async () => {
+  const folder = await temporaryFolder()
+  const application = launchApplication(folder)
+  await application.printed(INTERACTIVE)
+  process.kill(Math.min(...processesOf(folder)), 'SIGKILL')
+  expect(await application.ended).toBe(1)
+  expect(application.output()).toContain('[shutdown] Quillstead cleanup completed')
+})
+
+it('runs once, however often it is launched', async () => {
+  const folder = await temporaryFolder()
+  const launches = [launchApplication(folder), launchApplication(folder)]
+  const second = await Promise.race(
+    launches.map((launch) => launch.ended.then((exitCode) => ({ launch, exitCode, output: launch.output() }))),
+  )
+  expect(second.exitCode).toBe(0)
+  expect(second.output).not.toContain('[startup:phase]')
+  const [first] = launches.filter((launch) => launch !== second.launch)
+  await first?.printed(INTERACTIVE)
+
+  expect(await launchApplication(folder, { args: ['quillstead://task/1'] }).ended).toBe(0)
+  await vi.waitFor(async () => {
+    const log = await readFile(path.join(folder, 'diagnostics/desktop.jsonl'), 'utf8')
+    expect(log.match(/second_launch/g)).toHaveLength(2)
+  })
+})
+
+/** The processes of the page engine that work in this folder. */
+function processesOf(folder: string): number[] {
+  const lines = execFileSync('ps', ['-A', '-ww', '-o', 'pid=,args='], { encoding: 'utf8' }).split('\n')
+  return lines.filter((line) => line.includes(`--user-data-dir=${folder}`)).map((line) => parseInt(line, 10))
+}
