@@ -1,0 +1,64 @@
+import { markDownload } from '../schemes/download-links.ts'
+import { createEngineUrls } from '../schemes/engine-urls.ts'
+
+/**
+ * The engine asks for the shell's own addresses only for images and media. Everywhere else that a page may write them,
+ * they are exchanged here for those that the engine knows. Runs in the page's own world before any script of the page.
+ */
+export function translateAddresses(schemes: readonly string[]): void {
+  const { toEngineUrl } = createEngineUrls(new Set(schemes))
+  const translate = (address: unknown) =>
+    typeof address === 'string' || address instanceof URL ? toEngineUrl(String(address)) : address
+
+  window.fetch = new Proxy(window.fetch, {
+    apply: (fetch, self, [input, ...rest]) => Reflect.apply(fetch, self, [translate(input), ...rest]) as unknown,
+  })
+  window.Request = new Proxy(window.Request, {
+    construct: (Request, [input, ...rest], target) => Reflect.construct(Request, [translate(input), ...rest], target) as Request,
+  })
+  XMLHttpRequest.prototype.open = new Proxy(XMLHttpRequest.prototype.open, {
+    apply: (open, self, [method, url, ...rest]) => Reflect.apply(open, self, [method, translate(url), ...rest]) as unknown,
+  })
+
+  const frame = HTMLIFrameElement.prototype
+  const source = Object.getOwnPropertyDescriptor(frame, 'src')!
+  Object.defineProperty(frame, 'src', {
+    ...source,
+    set(this: HTMLIFrameElement, address: unknown) {
+      source.set!.call(this, translate(address))
+    },
+  })
+  frame.setAttribute = function setAttribute(name, value) {
+    Element.prototype.setAttribute.call(this, name, name.toLowerCase() === 'src' ? toEngineUrl(value) : value)
+  }
+  // Frames that come from markup are first refused by the page's policy, which admits the engine's addresses alone.
+  document.addEventListener('load', ({ target }) => {
+    if (target instanceof HTMLIFrameElement && toEngineUrl(target.src) !== target.src) target.src = toEngineUrl(target.src)
+  }, { capture: true })
+
+  navigation.addEventListener('navigate', (event) => {
+    const address = toEngineUrl(event.destination.url)
+    const isDownload = event.sourceElement instanceof HTMLAnchorElement && event.sourceElement.hasAttribute('download')
+    const saves = isDownload && address.startsWith('http')
+    if (!event.cancelable || (address === event.destination.url && !saves)) return
+    event.preventDefault()
+    if (saves) save(markDownload(address, (event.sourceElement as HTMLAnchorElement).download))
+    else if (event.navigationType === 'replace') location.replace(address)
+    else location.assign(address)
+  })
+}
+
+/**
+ * The engine follows a link with the attribute `download` to another origin as if the attribute weren't there; and of
+ * several downloads at a time it lets most go past the shell. A frame for each is safe from both.
+ */
+function save(address: string): void {
+  const frame = document.createElement('iframe')
+  frame.hidden = true
+  frame.src = address
+  document.documentElement.append(frame)
+  setTimeout(() => frame.remove(), LONGEST_WAIT_MS)
+}
+
+/** For the beginning of the download: from then on it needs no frame. */
+const LONGEST_WAIT_MS = 120_000
