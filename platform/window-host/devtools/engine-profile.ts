@@ -34,5 +34,7 @@ function writeFirstPreferences(path: string): void {
     translate: { enabled: false },
     credentials_enable_service: false,
     profile: { password_manager_enabled: false },
+    // It would cover a corner of the page, since these windows have no button for it to hang from.
+    download_bubble: { partial_view_enabled: false },
   }))
 }
