@@ -1,4 +1,6 @@
-import { rolldown, type RolldownOutput } from 'rolldown'
+import path from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { rolldown, type Plugin, type RolldownOutput } from 'rolldown'
 import { scriptText } from './script-text.ts'
 
 /**
@@ -9,9 +11,7 @@ export async function bundleForNode(inputs: Record<string, string>, outputFolder
   const bundle = await rolldown({
     input: inputs,
     platform: 'node',
-    // The set-up finds the repository by its own place in it.
-    external: /\/scripts\/setup\//,
-    plugins: [scriptText()],
+    plugins: [scriptText(), setUpInPlace],
     logLevel: 'warn',
   })
   try {
@@ -25,4 +25,13 @@ export async function bundleForNode(inputs: Record<string, string>, outputFolder
   } finally {
     await bundle.close()
   }
+}
+
+/** The set-up finds the repository by its own place in it, so it is left there. */
+const setUpInPlace: Plugin = {
+  name: 'set-up-in-place',
+  resolveId: (source, importer) =>
+    importer && source.includes('/scripts/setup/')
+      ? { id: pathToFileURL(path.resolve(path.dirname(importer), source)).href, external: true }
+      : null,
 }
