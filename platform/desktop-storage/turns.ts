@@ -1,0 +1,59 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
+
+/** Carries out work one after the other, in the order in which it was asked for. */
+export type TakeTurn = <Result>(work: () => Promise<Result>) => Promise<Result>
+
+/** Work that asks for a turn within its own turn fails at once: it would wait for itself. */
+export function createTurns(): TakeTurn {
+  const line = {}
+  let lastWork: Promise<unknown> = Promise.resolve()
+
+  return async (work) => {
+    const outer = turns.getStore()
+    for (let turn = outer; turn; turn = turn.outer) {
+      if (turn.isRunning && turn.line === line) throw waitsForItself()
+    }
+    const result = lastWork.then(async () => {
+      await letOthersRun()
+      const turn = { line, outer, isRunning: true }
+      try {
+        return await turns.run(turn, work)
+      } finally {
+        turn.isRunning = false
+      }
+    })
+    lastWork = result.catch(() => {})
+    return result
+  }
+}
+
+interface Turn {
+  line: object
+  outer: Turn | undefined
+  isRunning: boolean
+}
+
+/** The turns within which the running code stands. */
+const turns = new AsyncLocalStorage<Turn>()
+
+function waitsForItself(): Error {
+  const message = 'A transaction or initialiser may only use the state that it was given: all else waits for its end'
+  return Object.assign(new Error(message), { code: 'STATE_DATABASE_REENTERED' })
+}
+
+const LONGEST_RUN_MS = 8
+let runStartedAt = 0
+let isRunMeasured = false
+
+/** While the driver works everything else stands still, so a long row of statements makes pauses. */
+async function letOthersRun(): Promise<void> {
+  if (!isRunMeasured) {
+    isRunMeasured = true
+    runStartedAt = performance.now()
+    setImmediate(() => {
+      isRunMeasured = false
+    })
+  } else if (performance.now() - runStartedAt > LONGEST_RUN_MS) {
+    await new Promise((resolve) => setImmediate(resolve))
+  }
+}

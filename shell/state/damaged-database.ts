@@ -1,0 +1,51 @@
+import { rename, stat } from 'node:fs/promises'
+import type { DatabaseSync } from 'node:sqlite'
+import { sqliteDatabaseFamily } from '../environment/product-storage-layout.ts'
+
+/** Checking takes 2 ms for each MiB, and the shell stands still meanwhile. */
+const LARGEST_CHECKED_BYTES = 16 * 1024 * 1024
+
+const SQLITE_CORRUPT = 11
+const SQLITE_NOTADB = 26
+
+/** Fails when pages of the database contradict each other. */
+export async function findDamage(db: DatabaseSync, dbPath: string): Promise<void> {
+  const { size } = await stat(dbPath)
+  if (size > LARGEST_CHECKED_BYTES) return
+  const finding = String(db.prepare('PRAGMA quick_check(1)').get()?.quick_check)
+  // Other findings are rows that break a rule of their table; such a database works.
+  if (finding.startsWith('*** in database')) throw Object.assign(new Error(finding), { errcode: SQLITE_CORRUPT })
+}
+
+export function isDamageError(error: unknown): boolean {
+  // Extended codes carry the plain one in their low byte.
+  const errcode = error instanceof Error && 'errcode' in error ? Number(error.errcode) & 0xff : 0
+  return errcode === SQLITE_CORRUPT || errcode === SQLITE_NOTADB
+}
+
+/** Keeps the files of the database beside the new one, for whoever wants to recover what they hold. */
+export async function setDamagedDatabaseAside(
+  dbPath: string,
+  damage: unknown,
+  logger: Pick<Console, 'error'> = console,
+): Promise<void> {
+  const stamp = new Date().toISOString().replace(/[:.]/g, '-')
+  const keptPath = `${dbPath}.damaged-${stamp}`
+  const [main, ...logs] = sqliteDatabaseFamily(dbPath)
+  const [keptMain, ...keptLogs] = sqliteDatabaseFamily(keptPath)
+  // The main file goes last: without it, a second try would find nothing to keep.
+  for (const [index, log] of logs.entries()) await renameIfPresent(log, keptLogs[index] ?? log)
+  await rename(main, keptMain)
+  logger.error('[quillstead-state-db] damaged database set aside; a new one begins', {
+    keptPath,
+    error: damage instanceof Error ? damage.message : String(damage),
+  })
+}
+
+async function renameIfPresent(source: string, target: string): Promise<void> {
+  try {
+    await rename(source, target)
+  } catch (error) {
+    if (!(error instanceof Error && 'code' in error && error.code === 'ENOENT')) throw error
+  }
+}

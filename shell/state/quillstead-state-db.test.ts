@@ -1,0 +1,133 @@
+import { mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { sqliteGet, withReadonlySqliteSnapshot } from './quillstead-sqlite-readonly.ts'
+import { closeAllStateDbs, createQuillsteadStateDbAccess } from './quillstead-state-db.ts'
+import { openStateSqliteConnection } from './sqlite-connection.ts'
+
+let folder = ''
+let dbPath = ''
+
+beforeEach(async () => {
+  vi.spyOn(console, 'info').mockReturnValue()
+  folder = await mkdtemp(path.join(tmpdir(), 'state-db-'))
+  dbPath = path.join(folder, 'state.db')
+})
+
+afterEach(async () => {
+  await closeAllStateDbs()
+  vi.restoreAllMocks()
+  vi.unstubAllEnvs()
+  await rm(folder, { recursive: true })
+})
+
+function notes() {
+  return createQuillsteadStateDbAccess({
+    stateDbPath: () => dbPath,
+    initializeKey: 'notes',
+    ownedTables: ['notes'],
+    initialize: (state) => state.exec('CREATE TABLE IF NOT EXISTS notes (word, page)'),
+  })
+}
+
+test('connections survive a power cut after each commit', async () => {
+  for (let start = 0; start < 2; start += 1) {
+    const { db } = await notes().openStateDb()
+    const settings = ['journal_mode', 'synchronous', 'foreign_keys', 'busy_timeout'].map((name) =>
+      Object.values(db.prepare(`PRAGMA ${name}`).get() ?? {}).at(0),
+    )
+    expect(settings).toEqual(['wal', 2, 1, 5000])
+    await closeAllStateDbs()
+  }
+})
+
+test('values are stored as they are or refused', async () => {
+  const state = await notes().openStateDb()
+  const insert = 'INSERT INTO notes VALUES (?, ?)'
+  await state.run(insert, [true, new Uint8Array([1, 2])])
+  await state.run("INSERT INTO notes VALUES ('why?' /* ? */, ?) -- ?", [null])
+  expect(await state.all('SELECT * FROM notes')).toEqual([
+    { word: 1, page: new Uint8Array([1, 2]) },
+    { word: 'why?', page: null },
+  ])
+  const refused: [string, unknown[]][] = [
+    [insert, ['a']],
+    [insert, ['a', undefined]],
+    [insert, [new Date(), 'a']],
+    [insert, [{ word: 'a' }, 'b']],
+    [insert, [Number.NaN, 'b']],
+    ['INSERT INTO notes VALUES (:word, ?)', ['a', 'b']],
+    ['INSERT INTO notes VALUES (?2, ?1)', ['a', 'b']],
+    ["DELETE FROM notes WHERE word = 'x'; DELETE FROM notes", []],
+  ]
+  for (const [sql, values] of refused) {
+    await expect(state.run(sql, values), sql).rejects.toMatchObject({ code: 'SQL_STATEMENT_REFUSED' })
+  }
+  expect(await state.get('SELECT count(*) AS rows FROM notes')).toEqual({ rows: 2 })
+})
+
+test('a repeated query answers with the columns that the table has now', async () => {
+  const state = await notes().openStateDb()
+  await state.run("INSERT INTO notes VALUES ('a', 1)")
+  await state.get('SELECT * FROM notes')
+  await state.exec('ALTER TABLE notes ADD COLUMN line DEFAULT 7')
+  expect(await state.get('SELECT * FROM notes')).toEqual({ word: 'a', page: 1, line: 7 })
+  await state.run('ALTER TABLE notes DROP COLUMN line')
+  expect(await state.get('SELECT * FROM notes')).toEqual({ word: 'a', page: 1 })
+})
+
+test('foreign tables are reported once, and refused once where that is asked for', async () => {
+  const warn = vi.spyOn(console, 'warn').mockReturnValue()
+  vi.stubEnv('QUILLSTEAD_STATE_DB_OWNERSHIP_GUARD_THROW', ' Yes ')
+  const access = notes()
+  const state = await access.openStateDb()
+  await state.run('INSERT INTO notes VALUES (1, 2)')
+  await expect(state.exec('CREATE TABLE other (word)')).rejects.toMatchObject({
+    code: 'QUILLSTEAD_STATE_DB_OWNERSHIP_VIOLATION',
+    message: 'State DB owner notes attempted to access unowned table other',
+    details: { owner: 'notes', table: 'other', sql: 'CREATE TABLE other (word)' },
+  })
+  expect(await state.get("SELECT name FROM sqlite_master WHERE name = 'other'")).toBeUndefined()
+  await access.withTransaction((inner) => inner.exec('CREATE TABLE other (word)'))
+  expect(warn).toHaveBeenCalledTimes(1)
+})
+
+test('a damaged database is kept and reported, and a new one begins', async () => {
+  const report = vi.spyOn(console, 'error').mockReturnValue()
+  const whole = await openStateSqliteConnection(dbPath, { busyTimeoutMs: 100 })
+  await whole.exec('CREATE TABLE notes (word)')
+  for (let row = 0; row < 200; row += 1) await whole.run('INSERT INTO notes VALUES (?)', ['word '.repeat(100)])
+  await whole.close()
+  const bytes = await readFile(dbPath)
+  const damages = { 'torn page': bytes.fill(0xee, 3 * 4096, 4 * 4096), 'no database': Buffer.from('{"not": "SQLite"}') }
+
+  for (const [damage, content] of Object.entries(damages)) {
+    report.mockClear()
+    await writeFile(dbPath, content)
+    const fresh = await openStateSqliteConnection(dbPath, { busyTimeoutMs: 100 })
+    expect(await fresh.all('SELECT name FROM sqlite_master'), damage).toEqual([])
+    await fresh.close()
+    const [[, { keptPath }]] = report.mock.calls as [[string, { keptPath: string }]]
+    expect(await readFile(keptPath), damage).toEqual(content)
+  }
+  expect(await readdir(folder)).toHaveLength(3)
+})
+
+test('a snapshot reads one moment, changes nothing, and fails with the failure of its reader', async () => {
+  const state = await notes().openStateDb()
+  await state.run('INSERT INTO notes VALUES (1, 1)')
+  const count = 'SELECT count(*) AS rows FROM notes'
+  await withReadonlySqliteSnapshot(dbPath, async (reader) => {
+    expect(await reader.get(count)).toEqual({ rows: 1 })
+    await state.run('INSERT INTO notes VALUES (2, 2)')
+    expect(await reader.all(count)).toEqual([{ rows: 1 }])
+    await expect(reader.get('DELETE FROM notes RETURNING word')).rejects.toThrow('readonly')
+  })
+  const failing = withReadonlySqliteSnapshot(dbPath, async () => {
+    throw new Error('enough')
+  })
+  await expect(failing).rejects.toThrow('enough')
+  expect(await sqliteGet(dbPath, `${count} WHERE word > ?`, [0])).toEqual({ rows: 2 })
+  await expect(sqliteGet(path.join(folder, 'missing.db'), 'SELECT 1')).rejects.toThrow('unable to open')
+})
