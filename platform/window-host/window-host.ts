@@ -71,7 +71,7 @@ export function createWindowHost(options: WindowHostOptions): WindowHost {
       pageScript: scripts.forPage(pageScript),
       isolatedScript: scripts.isolated,
       receive: messages.receive,
-      menuWanted: (page) => menu.show(windows.byPage(page.id)!),
+      menuWanted: (page) => menu.toggle(windows.byPage(page.id)!),
       complain,
     }),
     allClosed: () => application.allWindowsClosed(),

@@ -59,6 +59,8 @@ function engineArguments({ profilePath, headless, switches, firstWindow, log }: 
     '--disable-component-update',
     '--disable-sync',
     '--disable-blink-features=AutomationControlled',
+    // It complains of every service of the desktop that this machine lacks.
+    '--log-level=3',
     // A page that came back from this cache would not begin a new document.
     '--disable-back-forward-cache',
     // Hidden and covered windows keep their timers.

@@ -34,6 +34,8 @@ function writeFirstPreferences(path: string): void {
     translate: { enabled: false },
     credentials_enable_service: false,
     profile: { password_manager_enabled: false },
+    // No connection in advance: its search for a server would tell the network the names of pages that never leave here.
+    net: { network_prediction_options: 2 },
     // It would cover a corner of the page, since these windows have no button for it to hang from.
     download_bubble: { partial_view_enabled: false },
   }))

@@ -1,10 +1,9 @@
 import type { KeyChord } from '../../../shell/host/known-to-pages.ts'
 import type { FrameMessage } from './wire.ts'
 
-/** With Command or Control the engine would open a window or tab, look for a file, print, or save the page. */
-const ENGINE_KEYS = new Set(['n', 't', 'o', 'p', 's'])
-
 const IS_MAC = navigator.platform.startsWith('Mac')
+/** With Command or Control the engine would open a window of the browser, look for a file, print, or save the page. */
+const ENGINE_KEYS = ['n', 't', 'o', 'p', 's', ...(IS_MAC ? [] : ['h', 'j', 'u'])]
 
 /** Sees every key before the page does. Answers how to set the chords that the shell wants for itself. */
 export function watchKeys(tell: (message: FrameMessage) => void): (chords: KeyChord[]) => void {
@@ -23,7 +22,7 @@ export function watchKeys(tell: (message: FrameMessage) => void): (chords: KeyCh
     } else if (event.key === 'F10' && !event.shiftKey && !IS_MAC) {
       withhold(event)
       if (!event.repeat) tell(['menu-wanted'])
-    } else if (command && [...ENGINE_KEYS].some((key) => isKey(event, key))) {
+    } else if (isEngineKey(event, command)) {
       event.preventDefault()
     }
   }
@@ -40,6 +39,13 @@ export function watchKeys(tell: (message: FrameMessage) => void): (chords: KeyCh
     window.addEventListener(event, () => void (onlyAlt = false), { capture: true, passive: true })
   }
   return (wanted) => void (chords = wanted)
+}
+
+function isEngineKey(event: KeyboardEvent, command: boolean): boolean {
+  if (event.key === 'F1') return true
+  // Clears the browser's data; without Shift it deletes a word.
+  if (event.key === 'Delete') return command && event.shiftKey
+  return command && ENGINE_KEYS.some((key) => isKey(event, key))
 }
 
 function withhold(event: Event): void {

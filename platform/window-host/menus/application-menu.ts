@@ -1,11 +1,13 @@
 import type { MenuItem } from '../../../shell/host/desktop-host.ts'
 import type { MenuEntry } from '../in-page/wire.ts'
+import type { OpenPanel } from '../pages/panels.ts'
 import type { Window } from '../windows/window.ts'
 import { MENU_ROLES, type MenuRole } from './menu-roles.ts'
 
 export interface ApplicationMenu {
   set(template: MenuItem[]): void
-  show(window: Window): void
+  /** Or takes it away again. */
+  toggle(window: Window): void
 }
 
 export interface ApplicationMenuDependencies {
@@ -17,6 +19,12 @@ export interface ApplicationMenuDependencies {
 /** The engine's windows have no menu bar: the menu is drawn over the page when it is asked for. */
 export function createApplicationMenu({ name, quit, about }: ApplicationMenuDependencies): ApplicationMenu {
   let template: MenuItem[] = []
+  let open: { window: Window; panel: OpenPanel } | null = null
+
+  function close(): void {
+    open?.panel.close()
+    open = null
+  }
 
   function draw(items: MenuItem[], actions: ((window: Window) => void)[]): MenuEntry[] {
     const entries: MenuEntry[] = []
@@ -44,14 +52,17 @@ export function createApplicationMenu({ name, quit, about }: ApplicationMenuDepe
 
   return {
     set: (items) => void (template = items),
-    show(window) {
+    toggle(window) {
+      const wasOpen = open?.window === window
+      close()
       const actions: ((window: Window) => void)[] = []
       const entries = draw(template, actions)
-      if (entries.length === 0) return
+      if (wasOpen || entries.length === 0) return
       const panel = window.page.openPanel({ kind: 'menu', entries }, (answer) => {
-        panel.close()
+        close()
         if ('action' in answer) actions[answer.action]?.(window)
       })
+      open = { window, panel }
     },
   }
 }

@@ -41,7 +41,9 @@ export function createPageCommands(
     reload: (ignoreCache) => command(({ session }) => session.send('Page.reload', { ignoreCache })),
     // The protocol knows no zoom, but the engine's windows listen for its keys.
     zoom: (step) => command(async ({ session }) => {
-      const key = { key: step, windowsVirtualKeyCode: ZOOM_KEYS[step], modifiers: CONTROL }
+      const { code, keyCode } = ZOOM_KEYS[step]
+      // Without the native code the key would end at the page.
+      const key = { key: step, code, windowsVirtualKeyCode: keyCode, nativeVirtualKeyCode: keyCode, modifiers: CONTROL }
       await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key })
       await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key })
     }),
@@ -55,5 +57,9 @@ export function createPageCommands(
   }
 }
 
-const ZOOM_KEYS = { '+': 107, '-': 109, '0': 96 }
+const ZOOM_KEYS = {
+  '+': { code: 'NumpadAdd', keyCode: 107 },
+  '-': { code: 'NumpadSubtract', keyCode: 109 },
+  '0': { code: 'Digit0', keyCode: 48 },
+}
 const CONTROL = 2

@@ -8,7 +8,7 @@ export function drawMenu(layer: Layer, { entries }: MenuPanel, tell: (answer: Pa
       className: 'title',
       role: 'menuitem',
       textContent: entry.label,
-      onpointerenter: () => open(index),
+      onpointermove: () => index !== current && open(index),
       onclick: () => (entry.entries ? open(index) : choose(entry)),
     }))
   const bar = create('nav', { className: 'surface', role: 'menubar' }, ...titles)
@@ -33,7 +33,8 @@ export function drawMenu(layer: Layer, { entries }: MenuPanel, tell: (answer: Pa
     if (!entry.label) return create('hr')
     const item = create('button', { role: 'menuitem', onclick: () => choose(entry) }, create('span', { textContent: entry.label }))
     if (entry.keys) item.append(create('kbd', { textContent: entry.keys }))
-    item.onpointerenter = () => item.focus()
+    // Not when it enters: the menu may open under a pointer that rests.
+    item.onpointermove = () => item.focus()
     return item
   }
 

@@ -24,7 +24,8 @@ export function openLayer(): Layer {
   return {
     show(style, ...content) {
       const sheet = new CSSStyleSheet()
-      sheet.replaceSync(`:host { color-scheme: ${isDarkPage() ? 'dark' : 'light'} !important; }\n${BASE_STYLE}\n${style}`)
+      const scheme = `:host { color-scheme: ${isDarkPage() ? 'dark' : 'light'} !important; }`
+      sheet.replaceSync([BASE_STYLE, scheme, style].join('\n'))
       root.adoptedStyleSheets = [sheet]
       root.replaceChildren(...content)
     },

@@ -8,16 +8,23 @@ import { drawPathQuestion } from './path-panel.ts'
 export function createPanels(answer: (id: number, answer: PanelAnswer) => void): (id: number, panel: Panel | null) => void {
   const open = new Map<number, Layer>()
 
+  function close(id: number): void {
+    open.get(id)?.close()
+    open.delete(id)
+  }
+
   return (id, panel) => {
-    if (!panel) {
-      open.get(id)?.close()
-      open.delete(id)
-      return
-    }
+    if (!panel) return close(id)
     const layer = open.get(id) ?? openLayer()
     open.set(id, layer)
     const tell = (text: PanelAnswer) => answer(id, text)
-    if (panel.kind === 'menu') drawMenu(layer, panel, tell)
+    if (panel.kind === 'menu') {
+      drawMenu(layer, panel, (text) => {
+        // The chosen item may be meant for what has the keyboard otherwise.
+        close(id)
+        tell(text)
+      })
+    }
     if (panel.kind === 'notice') drawNotice(layer, panel, tell)
     if (panel.kind === 'path') drawPathQuestion(layer, panel, tell)
   }
