@@ -54,11 +54,11 @@ export async function copyIntoPlace(source: string, target: string): Promise<voi
   const temporary = temporarySibling(target)
   try {
     await copyFile(source, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
-    const { atime, mtime } = await stat(source)
+    const { atimeMs, mtimeMs } = await stat(source)
     // Windows flushes only what is open for writing; elsewhere a copy may be read-only.
     const handle = await open(temporary, process.platform === 'win32' ? 'r+' : 'r')
     try {
-      await handle.utimes(atime, mtime)
+      await handle.utimes(atimeMs / 1000, mtimeMs / 1000)
       await handle.sync()
     } finally {
       await handle.close()
