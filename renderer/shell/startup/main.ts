@@ -1,5 +1,4 @@
-import '../kit/tokens.css'
-import './page.css'
+import '../kit/base.css'
 import { createPageStartupContext } from './page-context.ts'
 import { startMainWindowPage } from './page-startup.ts'
 

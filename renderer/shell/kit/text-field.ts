@@ -1,0 +1,34 @@
+export interface TextFieldHandlers {
+  onCompositionStart(): void
+  onCompositionEnd(event: Event): void
+  onInput(event: Event): void
+  /** The text that the control shows: rendering must not disturb what an input method is composing. */
+  shownText(modelValue: string, control: TextControl | null): string
+}
+
+export type TextControl = HTMLInputElement | HTMLTextAreaElement
+
+/** Text entry that reports committed text only: an input method's unfinished composition stays in the control. */
+export function useTextField(emit: (event: 'update:modelValue', value: string) => void): TextFieldHandlers {
+  let composing = false
+
+  return {
+    onCompositionStart() {
+      composing = true
+    },
+    onCompositionEnd(event) {
+      composing = false
+      emit('update:modelValue', textControlOf(event).value)
+    },
+    onInput(event) {
+      const { value } = textControlOf(event)
+      if (!composing) emit('update:modelValue', value)
+    },
+    shownText: (modelValue, control) => (composing && control ? control.value : modelValue),
+  }
+}
+
+function textControlOf({ target }: Event): TextControl {
+  if (target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement) return target
+  throw new TypeError('Quillstead text field input event requires an input or textarea target')
+}
