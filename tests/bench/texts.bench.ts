@@ -20,7 +20,8 @@ export default async function (measure: Measure) {
   })
 
   const projects = path.join(ROOT, 'node_modules/.cache/bench/text-keys')
-  await writeProject(path.join(projects, 'typed'), "import('../../../../../renderer/locales/message-keys.ts').MessageKey")
+  const keyType = "import('../../../../../renderer/locales/message-keys.ts').MessageKey"
+  await writeProject(path.join(projects, 'typed'), keyType)
   await writeProject(path.join(projects, 'plain'), 'string')
   await measure({
     name: 'Type check of 300 components with typed text keys',
@@ -50,14 +51,21 @@ function lookUp(find: (key: string) => unknown): void {
 
 async function writeProject(folder: string, keyType: string): Promise<void> {
   await mkdir(folder, { recursive: true })
-  const options = { extends: '../../../../../tsconfig.base.json', compilerOptions: { lib: ['ESNext', 'DOM'] }, include: ['.'] }
+  const compilerOptions = { lib: ['ESNext', 'DOM'] }
+  const options = { extends: '../../../../../tsconfig.base.json', compilerOptions, include: ['.'] }
   await writeFile(path.join(folder, 'tsconfig.json'), JSON.stringify(options))
   await writeFile(path.join(folder, 'translate.ts'), `export declare function translate(key: ${keyType}): string\n`)
   for (let component = 0; component < 300; component++) {
     const texts = Array.from({ length: 20 }, (_, index) => KEYS[(component * 20 + index) % KEYS.length])
-    const lines = texts.map((key) => `<p>{{ translate('${key}') }}</p>`)
-    const script = "<script setup lang=\"ts\">import { translate } from './translate.ts'</script>"
-    await writeFile(path.join(folder, `Component${component}.vue`), `${script}\n<template>${lines.join('\n')}</template>\n`)
+    const source = `<script setup lang="ts">
+import { translate } from './translate.ts'
+</script>
+
+<template>
+${texts.map((key) => `  <p>{{ translate('${key}') }}</p>`).join('\n')}
+</template>
+`
+    await writeFile(path.join(folder, `Component${component}.vue`), source)
   }
 }
 
