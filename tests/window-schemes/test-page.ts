@@ -4,7 +4,10 @@ import { join } from 'node:path'
 import type { DevtoolsSession } from '../../platform/window-host/devtools/session.ts'
 import { startEngine } from '../../platform/window-host/devtools/engine-process.ts'
 import { findEngine } from '../../platform/window-host/engine-location.mjs'
-import { createSchemeInterception, type SchemeInterception } from '../../platform/window-host/schemes/scheme-interception.ts'
+import {
+  createSchemeInterception,
+  type SchemeInterception,
+} from '../../platform/window-host/schemes/scheme-interception.ts'
 
 export interface TestPage {
   schemes: SchemeInterception
@@ -47,9 +50,8 @@ export async function startTestPage(schemeNames: readonly string[]): Promise<Tes
       schemes.attach(page, { allowsNavigation: (url) => !refused.has(url) })
       page.send('Runtime.runIfWaitingForDebugger').then(() => resolve(page), reject)
     })
-    const filter = [{ type: 'page' }]
-    engine.engine.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter })
-      .catch(reject)
+    const pages = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'page' }] }
+    engine.engine.send('Target.setAutoAttach', pages).catch(reject)
   })
   await session.send('Page.enable')
 

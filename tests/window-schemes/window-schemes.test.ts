@@ -1,7 +1,10 @@
 import { createHash } from 'node:crypto'
 import { readdir, readFile } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { PAGE_ORIGIN } from '../../platform/window-host/page-origin.ts'
 import type { SchemeRequest } from '../../shell/host/desktop-host.ts'
 import { startTestPage, type TestPage } from './test-page.ts'
 
@@ -10,8 +13,8 @@ const ATTACHMENT = `quillstead-attachment://${'ab'.repeat(32)}/`
 /** As strict as the application's own in everything that matters here. */
 const POLICY =
   "default-src 'self'; script-src 'self' 'unsafe-inline'; img-src 'self' quillstead-avatar:; " +
-  "media-src quillstead-attachment:; connect-src 'self' quillstead: quillstead-attachment: quillstead-preview: quillstead-presentation:; " +
-  "frame-src 'self' https: http: blob: quillstead-preview:"
+  "media-src quillstead-attachment:; frame-src 'self' https: http: blob: quillstead-preview:; " +
+  "connect-src 'self' quillstead: quillstead-attachment: quillstead-preview: quillstead-presentation:"
 
 let page: TestPage
 const requests: SchemeRequest[] = []
@@ -28,9 +31,10 @@ beforeAll(async () => {
     if (url.endsWith('/notes.txt')) return new Response('notes of the application')
     return html(`<meta http-equiv="Content-Security-Policy" content="${POLICY}"><title>Home</title>`)
   })
-  host.handle('quillstead-avatar', async () => new Response('<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>', {
-    headers: { 'content-type': 'image/svg+xml' },
-  }))
+  host.handle('quillstead-avatar', async () => {
+    const headers = { 'content-type': 'image/svg+xml' }
+    return new Response('<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>', { headers })
+  })
   host.handle('quillstead-preview', async ({ url }) => html(previews.get(new URL(url).pathname) ?? 'Preview expired'))
   host.handle('quillstead-attachment', async (request) => {
     requests.push(request)
@@ -82,14 +86,25 @@ describe('what a page loads', () => {
     expect(await page.run(`return (await fetch('/notes.txt')).text()`)).toBe('notes of the application')
   })
 
-  it('gets large bodies whole', async () => {
+  it.each([
+    ['', false],
+    [' even when the engine reaches no server', true],
+  ])('gets large bodies whole%s', async (_, offline) => {
     const bytes = Buffer.alloc(3 * 1024 * 1024 + 1, 'quill')
     attachments.set(`${ATTACHMENT}large`, bytes)
+    await setOffline(offline)
     const digest = await page.run(`
       const bytes = await (await fetch('${ATTACHMENT}large')).arrayBuffer()
       return new Uint8Array(await crypto.subtle.digest('SHA-256', bytes)).toHex()`)
+    await setOffline(false)
     expect(digest).toBe(createHash('sha256').update(bytes).digest('hex'))
   })
+
+  async function setOffline(offline: boolean): Promise<void> {
+    await page.session.send('Network.enable')
+    const speed = { latency: 0, downloadThroughput: -1, uploadThroughput: -1 }
+    await page.session.send('Network.emulateNetworkConditions', { offline, ...speed })
+  }
 
   it('plays media to the end and from any place', async () => {
     attachments.set(`${ATTACHMENT}long.wav`, silence(60))
@@ -146,7 +161,8 @@ describe('foreign content in a frame', () => {
       const frame = document.createElement('iframe')
       frame.setAttribute('src', 'quillstead-preview://local/outer.html')
       document.body.append(frame)`],
-    ['markup', `document.body.insertAdjacentHTML('beforeend', '<iframe src="quillstead-preview://local/outer.html"></iframe>')`],
+    ['markup', `
+      document.body.innerHTML = '<iframe src="quillstead-preview://local/outer.html"></iframe>'`],
   ])('comes from %s too, and loads further files of its own', async (_, show) => {
     previews.set('/outer.html', '<iframe src="/inner.html"></iframe>')
     previews.set('/inner.html', '<script>top.postMessage("inner", "*")</script>')
@@ -175,6 +191,24 @@ describe('downloads', () => {
       '中.txt': 'attached',
       'notes.txt': 'notes of the application',
     }), 5000)
+    expect(await page.run('return window.stays')).toBe(true)
+  })
+
+  it('come from other servers too, and a failed one leaves the page alone', async () => {
+    const server = createServer(({ url }, response) => {
+      if (url === '/moved') response.writeHead(302, { location: '/page.html' }).end()
+      else response.writeHead(url === '/page.html' ? 200 : 404).end('<title>Elsewhere</title>')
+    })
+    onTestFinished(() => void server.close())
+    await new Promise<void>((resolve) => void server.listen(0, '127.0.0.1', resolve))
+    const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+    const permission = { name: 'loopback-network' }
+    await page.session.send('Browser.setPermission', { permission, setting: 'granted', origin: PAGE_ORIGIN })
+    await page.run('window.stays = true')
+    await page.run([link(`'${origin}/gone'`, 'gone.html'), link(`'${origin}/moved'`, 'moved.html')].join('\n'))
+    await vi.waitFor(async () => expect(Object.keys(await downloaded())).toContain('moved.html'), 5000)
+    expect((await downloaded())['moved.html']).toBe('<title>Elsewhere</title>')
+    expect(await downloaded()).not.toHaveProperty(['gone.html'])
     expect(await page.run('return window.stays')).toBe(true)
   })
 

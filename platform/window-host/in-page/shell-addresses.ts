@@ -10,14 +10,15 @@ export function translateAddresses(schemes: readonly string[]): void {
   const translate = (address: unknown) =>
     typeof address === 'string' || address instanceof URL ? toEngineUrl(String(address)) : address
 
+  const { apply, construct } = Reflect
   window.fetch = new Proxy(window.fetch, {
-    apply: (fetch, self, [input, ...rest]) => Reflect.apply(fetch, self, [translate(input), ...rest]) as unknown,
+    apply: (fetch, self, [input, ...rest]): unknown => apply(fetch, self, [translate(input), ...rest]),
   })
   window.Request = new Proxy(window.Request, {
-    construct: (Request, [input, ...rest], target) => Reflect.construct(Request, [translate(input), ...rest], target) as Request,
+    construct: (Request, [input, ...rest], target): object => construct(Request, [translate(input), ...rest], target),
   })
   XMLHttpRequest.prototype.open = new Proxy(XMLHttpRequest.prototype.open, {
-    apply: (open, self, [method, url, ...rest]) => Reflect.apply(open, self, [method, translate(url), ...rest]) as unknown,
+    apply: (open, self, [method, url, ...rest]): unknown => apply(open, self, [method, translate(url), ...rest]),
   })
 
   const frame = HTMLIFrameElement.prototype
@@ -33,17 +34,20 @@ export function translateAddresses(schemes: readonly string[]): void {
   }
   // Frames that come from markup are first refused by the page's policy, which admits the engine's addresses alone.
   document.addEventListener('load', ({ target }) => {
-    if (target instanceof HTMLIFrameElement && toEngineUrl(target.src) !== target.src) target.src = toEngineUrl(target.src)
+    if (!(target instanceof HTMLIFrameElement)) return
+    const address = toEngineUrl(target.src)
+    if (address !== target.src) target.src = address
   }, { capture: true })
 
   navigation.addEventListener('navigate', (event) => {
-    const address = toEngineUrl(event.destination.url)
-    const isDownload = event.sourceElement instanceof HTMLAnchorElement && event.sourceElement.hasAttribute('download')
-    const saves = isDownload && address.startsWith('http')
-    if (!event.cancelable || (address === event.destination.url && !saves)) return
+    const { destination, navigationType, sourceElement: link } = event
+    const address = toEngineUrl(destination.url)
+    const fileName = link instanceof HTMLAnchorElement && link.hasAttribute('download') ? link.download : null
+    const isSaved = fileName !== null && address.startsWith('http')
+    if (!event.cancelable || (address === destination.url && !isSaved)) return
     event.preventDefault()
-    if (saves) save(markDownload(address, (event.sourceElement as HTMLAnchorElement).download))
-    else if (event.navigationType === 'replace') location.replace(address)
+    if (isSaved) save(markDownload(address, fileName))
+    else if (navigationType === 'replace') location.replace(address)
     else location.assign(address)
   })
 }

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { sizedHeaders, type EngineAnswer } from './engine-answers.ts'
 
 /**
  * Hands large answers to the engine over a connection of their own. On the debugging pipe a MiB takes 25 ms, during
- * which no page gets an answer from the shell. Each address is a secret of this process and the engine, and short-lived.
+ * which no page gets an answer from the shell. Only this process and the engine know the addresses, and not for long.
  */
 export interface BodyServer {
   /** Host and port. */
@@ -17,6 +17,8 @@ export interface BodyServer {
 }
 
 export async function openBodyServer(): Promise<BodyServer> {
+  // An import would read every member of the module, also those that load the platform's HTTP client: 40 ms of a start.
+  const { createServer } = process.getBuiltinModule('node:http')
   const offers = new Map<string, EngineAnswer>()
   const server = createServer((request, response) => serve(offers.get(request.url!.slice(1)), request, response))
   // A connection that the engine leaves unread would for ever keep one of the few that it opens.

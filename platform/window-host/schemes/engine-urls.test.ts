@@ -10,7 +10,7 @@ describe('addresses of the engine', () => {
   it.each([
     ['quillstead://app/', `${PAGE_ORIGIN}/`],
     ['quillstead://app/chats/1?tab=files#end', `${PAGE_ORIGIN}/chats/1?tab=files#end`],
-    ['quillstead-preview://local/6f/%E4%B8%AD%20a.html', 'https://local.quillstead-preview.invalid/6f/%E4%B8%AD%20a.html'],
+    ['quillstead-preview://local/6f/%E4%B8%AD%20a.md', 'https://local.quillstead-preview.invalid/6f/%E4%B8%AD%20a.md'],
     [`quillstead-attachment://${attachment}/`, `https://${attachment}.quillstead-attachment.invalid/`],
     ['tavel://app/', 'https://app.tavel.invalid/'],
   ])('%s and back', (canonical, engine) => {
@@ -54,11 +54,12 @@ describe('content security policies', () => {
       'frame-src quillstead-preview: tavel://app; connect-src tavel://app'
     const translated =
       "default-src 'self'; img-src 'self' data: https: quillstead-preview: https://*.quillstead-preview.invalid; " +
-      'frame-src https://*.quillstead-preview.invalid https://app.tavel.invalid; connect-src tavel://app https://app.tavel.invalid'
+      'frame-src https://*.quillstead-preview.invalid https://app.tavel.invalid; ' +
+      'connect-src tavel://app https://app.tavel.invalid'
     expect(translatePolicy(policy, urls)).toBe(translated)
 
     const document = (text: string) =>
-      `<!doctype html><meta charset="utf-8"><META content="${text}" http-equiv="Content-Security-Policy"><a href="tavel://app">`
+      `<meta charset="utf-8"><META content="${text}" http-equiv="Content-Security-Policy"><a href="tavel://app">`
     expect(translateDocumentPolicy(document(policy), urls)).toBe(document(translated))
   })
 })

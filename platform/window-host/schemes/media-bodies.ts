@@ -1,6 +1,6 @@
 import type { EngineAnswer } from './engine-answers.ts'
 
-/** Players read a file in many pieces. It is held between them, so that the shell isn't asked for all of it each time. */
+/** Players read a file in many pieces. It is held in between, so that the shell isn't asked for all of it each time. */
 export interface MediaBodies {
   find(url: string): EngineAnswer | undefined
   hold(url: string, answer: EngineAnswer): void

@@ -61,6 +61,5 @@ async function within<T>(timeMs: number, work: Promise<T>): Promise<T> {
     return await Promise.race([work, late])
   } finally {
     timer.abort()
-    late.catch(() => {})
   }
 }

@@ -3,11 +3,11 @@ import type { HostSchemes } from '../../../shell/host/desktop-host.ts'
 import { DevtoolsError, type DevtoolsSession } from '../devtools/session.ts'
 import { complainUnlessGone } from '../devtools/unawaited.ts'
 import addressScript from '../in-page/shell-addresses.ts?script'
+import { completeAnswer, deliverAnswer, isAnswered, type PausedRequest } from './answer-delivery.ts'
 import { openBodyServer, type BodyServer } from './body-server.ts'
 import { downloadHeaders, readDownloadMark } from './download-links.ts'
 import { userDownloadsFolder } from './downloads-folder.ts'
 import { saveDownloads } from './downloads.ts'
-import { sizedHeaders, type EngineAnswer } from './engine-answers.ts'
 import { createEngineUrls, type EngineUrls } from './engine-urls.ts'
 import { loadFile } from './file-answers.ts'
 import { createRequestAnswers, type SchemeHandler } from './request-answers.ts'
@@ -33,8 +33,6 @@ export interface SchemeInterceptionOptions {
   downloadsFolder?: string
 }
 
-type PausedRequest = Protocol.Fetch.RequestPausedEvent
-
 export function createSchemeInterception(options: SchemeInterceptionOptions): SchemeInterception {
   const { log, downloadsFolder = userDownloadsFolder() } = options
   const schemes = new Set<string>()
@@ -44,65 +42,44 @@ export function createSchemeInterception(options: SchemeInterceptionOptions): Sc
   const complain = complainUnlessGone(log)
   let bodyServer: BodyServer | null = null
 
-  function intercept(session: DevtoolsSession, patterns: Protocol.Fetch.RequestPattern[], page?: MainFrame): void {
+  function intercept(session: DevtoolsSession, further: RequestPattern[], refuses: RefuseRequest): void {
+    const patterns = [...schemes].flatMap((scheme) => [
+      { urlPattern: `${scheme}:*` },
+      { urlPattern: `https://*.${scheme}.invalid/*` },
+    ])
     session.on('Fetch.requestPaused', (paused) => {
-      const done = isAnswered(paused) ? passOn(session, paused) : answer(session, paused, page)
+      const done = isAnswered(paused) ? completeAnswer(session, paused, bodyServer) : answer(session, paused, refuses)
       done.catch((error: unknown) => fail(session, paused, error))
     })
-    for (const scheme of schemes) {
-      patterns.push({ urlPattern: `${scheme}:*` }, { urlPattern: `https://*.${scheme}.invalid/*` })
-    }
-    session.send('Fetch.enable', { patterns }).catch(complain)
+    session.send('Fetch.enable', { patterns: [...patterns, ...further] }).catch(complain)
   }
 
-  async function answer(session: DevtoolsSession, paused: PausedRequest, page?: MainFrame): Promise<void> {
+  async function answer(session: DevtoolsSession, paused: PausedRequest, refuses: RefuseRequest): Promise<void> {
     const { requestId, request, resourceType } = paused
-    const url = urls.toCanonicalUrl(request.url)
     const fileName = readDownloadMark(request.urlFragment)
-    if (fileName === null && page && await page.refuses(paused, url)) {
+    if (fileName === null && await refuses(paused)) {
       await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
-    } else if (!schemes.has(url.split(':', 1)[0]!)) {
+    } else if (!schemes.has(schemeOf(request.url))) {
       await session.send('Fetch.continueRequest', { requestId, interceptResponse: fileName !== null })
     } else {
       const given = await answerRequest(request, resourceType)
       const headers = fileName === null ? given.headers : downloadHeaders(given, fileName)
-      await deliver(session, paused, { ...given, headers })
-    }
-  }
-
-  async function deliver(session: DevtoolsSession, paused: PausedRequest, answer: EngineAnswer): Promise<void> {
-    const { requestId } = paused
-    if (!bodyServer || !goesApart(answer, paused.resourceType)) return fulfil(session, requestId, answer)
-    await session.send('Fetch.continueRequest', { requestId, url: bodyServer.offer(answer), interceptResponse: true })
-  }
-
-  /** An answer has come from elsewhere, or has failed to. */
-  async function passOn(session: DevtoolsSession, paused: PausedRequest): Promise<void> {
-    const { requestId, request, responseErrorReason, responseStatusCode: status = 0 } = paused
-    const fileName = readDownloadMark(request.urlFragment)
-    const offered = bodyServer?.take(request.url)
-    if (offered && responseErrorReason) {
-      await fulfil(session, requestId, offered)
-    } else if (offered) {
-      const responseHeaders = sizedHeaders(offered)
-      await session.send('Fetch.continueResponse', { requestId, responseCode: status, responseHeaders })
-    } else if (responseErrorReason) {
-      throw new Error(`The engine could not ask for it: ${responseErrorReason}`)
-    } else if (fileName !== null && !isRedirect(status)) {
-      const responseHeaders = downloadHeaders({ status, headers: paused.responseHeaders ?? [] }, fileName)
-      await session.send('Fetch.continueResponse', { requestId, responseCode: status, responseHeaders })
-    } else {
-      await session.send('Fetch.continueResponse', { requestId })
+      await deliverAnswer(session, paused, { ...given, headers }, bodyServer)
     }
   }
 
   /** Whatever has gone wrong, the page must not wait for ever, nor give way to a download that failed. */
   function fail(session: DevtoolsSession, { requestId, request }: PausedRequest, error: unknown): void {
     if (isForgotten(error)) return
-    const scheme = urls.toCanonicalUrl(request.url).split(':', 1)[0]
-    log.warn(`[window-host] a request to "${scheme}" has failed`, error)
+    log.warn(`[window-host] a request to "${schemeOf(request.url)}" has failed`, error)
     const errorReason = readDownloadMark(request.urlFragment) === null ? 'Failed' : 'Aborted'
-    session.send('Fetch.failRequest', { requestId, errorReason }).catch(complain)
+    session.send('Fetch.failRequest', { requestId, errorReason }).catch((refusal: unknown) => {
+      if (!isForgotten(refusal)) complain(refusal)
+    })
+  }
+
+  function schemeOf(url: string): string {
+    return urls.toCanonicalUrl(url).split(':', 1)[0]!
   }
 
   return {
@@ -118,22 +95,21 @@ export function createSchemeInterception(options: SchemeInterceptionOptions): Sc
     },
     async prepare() {
       bodyServer = await openBodyServer()
-      // Else the engine would guard the server like any other on this machine, and so from pages that may not reach one.
+      // The engine would keep pages from this server as from any other on this machine.
       return { 'ip-address-space-overrides': `${bodyServer.endpoint}=public` }
     },
     attachEngine(engine) {
-      intercept(engine, [])
+      intercept(engine, [], async () => false)
       saveDownloads(engine, downloadsFolder, log)
       void engine.closed.then(() => bodyServer?.close())
     },
     attach(session, page) {
       const target = session.send('Target.getTargetInfo')
       target.catch(complain)
-      intercept(session, [{ urlPattern: '*', resourceType: 'Document' }], {
-        async refuses({ frameId, resourceType, request }, url) {
-          if (resourceType !== 'Document' || frameId !== (await target).targetInfo.targetId) return false
-          return !page.allowsNavigation(url + (request.urlFragment ?? ''))
-        },
+      const everyDocument: RequestPattern = { urlPattern: '*', resourceType: 'Document' }
+      intercept(session, [everyDocument], async ({ frameId, resourceType, request }) => {
+        if (resourceType !== 'Document' || frameId !== (await target).targetInfo.targetId) return false
+        return !page.allowsNavigation(urls.toCanonicalUrl(request.url) + (request.urlFragment ?? ''))
       })
       const source = `(() => { ${addressScript}\nexported.translateAddresses(${JSON.stringify([...schemes])}) })()`
       session.send('Page.addScriptToEvaluateOnNewDocument', { source }).catch(complain)
@@ -141,37 +117,8 @@ export function createSchemeInterception(options: SchemeInterceptionOptions): Sc
   }
 }
 
-interface MainFrame {
-  refuses(paused: PausedRequest, canonicalUrl: string): Promise<boolean>
-}
-
-const LARGE_BODY_BYTES = 128 * 1024
-
-/**
- * Players leave connections unread while they pause. And what comes over a connection to this machine may in turn reach
- * others here, so no document that can run scripts does.
- */
-function goesApart({ headers, body }: EngineAnswer, resourceType: Protocol.Network.ResourceType): boolean {
-  if (body.length < LARGE_BODY_BYTES || resourceType === 'Media') return false
-  return resourceType !== 'Document' || headers.some(({ value }) => value === 'application/pdf')
-}
-
-async function fulfil(session: DevtoolsSession, requestId: string, answer: EngineAnswer): Promise<void> {
-  await session.send('Fetch.fulfillRequest', {
-    requestId,
-    responseCode: answer.status,
-    responseHeaders: sizedHeaders(answer),
-    body: answer.body.toString('base64'),
-  })
-}
-
-function isAnswered({ responseErrorReason, responseStatusCode }: PausedRequest): boolean {
-  return responseErrorReason !== undefined || responseStatusCode !== undefined
-}
-
-function isRedirect(status: number): boolean {
-  return status >= 300 && status < 400
-}
+type RequestPattern = Protocol.Fetch.RequestPattern
+type RefuseRequest = (paused: PausedRequest) => Promise<boolean>
 
 /** The page has given the request up, or is gone itself. */
 function isForgotten(error: unknown): boolean {
