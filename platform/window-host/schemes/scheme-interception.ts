@@ -94,7 +94,12 @@ export function createSchemeInterception(options: SchemeInterceptionOptions): Sc
       loadFile,
     },
     async prepare() {
-      bodyServer = await openBodyServer()
+      try {
+        bodyServer = await openBodyServer()
+      } catch (error) {
+        log.warn('[window-host] large files will take the slow way to the pages', error)
+        return {}
+      }
       // The engine would keep pages from this server as from any other on this machine.
       return { 'ip-address-space-overrides': `${bodyServer.endpoint}=public` }
     },
