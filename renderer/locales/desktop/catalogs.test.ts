@@ -6,10 +6,8 @@ import { MESSAGE_CATALOGS } from './catalogs.ts'
 /** Files with texts still to be worded. Whoever finishes one takes it off, and from then on it stays complete. */
 const UNFINISHED = [
   'accountDeletion',
-  'authFlow',
   'channels',
   'common',
-  'dashboard',
   'desktop/agentProfile',
   'desktop/automation',
   'desktop/browser',
