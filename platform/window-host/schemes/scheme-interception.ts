@@ -93,7 +93,7 @@ export function createSchemeInterception(options: SchemeInterceptionOptions): Sc
       },
       loadFile,
     },
-    async prepare() {
+    async prepare(): Promise<Record<string, string>> {
       try {
         bodyServer = await openBodyServer()
       } catch (error) {
