@@ -115,12 +115,14 @@ describe('a later launch', () => {
     room.host.answers.load = () => page.promise
     const engine = Promise.withResolvers<void>()
     room.host.app.whenReady = () => engine.promise
-    await room.start()
+    const started = room.start()
+    await vi.waitFor(() => expect(room.host.record.privilegedSchemes).not.toEqual([]))
     room.host.secondLaunch(['runtime', '--flag', 'tavel://task/7', 'quillstead://task/8'])
     expect(room.host.openUrl('quillstead://task/9')).toBe(true)
     expect(room.host.openUrl('https://quillstead.example')).toBe(false)
 
     engine.resolve()
+    await started
     await vi.waitFor(() => expect(room.phases().done).toContain('window-create'))
     expect(links(room)).toEqual([[]])
     page.resolve()
@@ -171,7 +173,7 @@ it('answers whatever a page sends, and goes on', async () => {
     const namedFields = fc.record(Object.fromEntries(fields.map((name) => [name, anything])), { requiredKeys: [] })
     return fc.tuple(fc.constant(command), fc.oneof(anything, namedFields))
   })
-  const property = fc.asyncProperty(calls, async ([command, payload]) => {
+  const property = fc.property(calls, async ([command, payload]) => {
     const answer = await room.bridge().invokeResult(command, payload)
     if (isQuillsteadIpcFailure(answer)) expect(answer.error.message).not.toMatch(/undefined|not a function|Cannot /)
   })

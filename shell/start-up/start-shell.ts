@@ -71,8 +71,8 @@ export async function startShell(
   setEngineLimits(app, shellProcess.platform)
   host.schemes.grantPrivileges(QUILLSTEAD_PRIVILEGED_SCHEMES)
   const ready = app.whenReady()
-  // The phase that waits for it tells of a failure, which may come before there are any phases.
-  ready.catch(() => {})
+  // Loading the rest would hold up the engine's start. The phase that waits for it too tells of a failure.
+  await ready.catch(() => {})
 
   const { startShellOwners } = await import('./shell-owners.ts')
   startShellOwners({
