@@ -8,11 +8,8 @@ const UNFINISHED = [
   'channels',
   'desktop/agentProfile',
   'desktop/automation',
-  'desktop/browser',
   'desktop/chat',
-  'desktop/computerUse',
   'desktop/remote',
-  'desktop/settings',
   'desktop/shared',
   'desktop/skillMarket',
   'desktop/vnext/conversation',
@@ -21,7 +18,6 @@ const UNFINISHED = [
   'desktop/vnext/surface',
   'sharedProject',
   'taskHub',
-  'web',
 ]
 
 /** These say nothing on purpose. */
