@@ -11,7 +11,6 @@ const UNFINISHED = [
   'desktop/chat',
   'desktop/remote',
   'desktop/shared',
-  'desktop/skillMarket',
   'desktop/vnext/conversation',
   'desktop/vnext/learning',
   'desktop/vnext/missionRun',
