@@ -8,7 +8,6 @@ const UNFINISHED = [
   'channels',
   'desktop/agentProfile',
   'desktop/automation',
-  'desktop/chat',
   'desktop/remote',
   'desktop/shared',
   'desktop/vnext/conversation',
