@@ -8,7 +8,6 @@ const UNFINISHED = [
   'channels',
   'desktop/automation',
   'desktop/remote',
-  'desktop/shared',
   'desktop/vnext/conversation',
   'desktop/vnext/learning',
   'desktop/vnext/missionRun',
