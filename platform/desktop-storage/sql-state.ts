@@ -17,7 +17,7 @@ export interface SqlState {
   /** Any number of statements; the first that fails ends it. */
   exec(sql: string): Promise<void>
   /** Commits when the body completes, takes everything back when it fails. May stand within another. */
-  transaction?<Result>(body: (state: SqlState) => Promise<Result>): Promise<Result>
+  transaction<Result>(body: (state: SqlState) => Promise<Result>): Promise<Result>
 }
 
 export interface SqlChanges {
@@ -26,7 +26,7 @@ export interface SqlChanges {
 }
 
 /** A connection as it was opened, without guard and order. */
-export interface SqlConnection extends SqlState {
+export interface SqlConnection extends Omit<SqlState, 'transaction'> {
   close(): Promise<void>
 }
 

@@ -57,7 +57,7 @@ test('work that would wait for itself fails at once', async () => {
     await expect(outer.get('SELECT 1')).rejects.toMatchObject(reentered)
     await expect(owner('marks').openStateDb()).rejects.toMatchObject(reentered)
     await expect(coordinator.closeAll()).rejects.toMatchObject({ errors: [reentered] })
-    await state.transaction?.(async () => {
+    await state.transaction(async () => {
       await expect(state.get('SELECT 1')).rejects.toMatchObject(reentered)
     })
   })
@@ -70,7 +70,7 @@ test('a part of a transaction can fail alone, and parts side by side keep apart'
   const notes = owner('notes')
   await notes.withTransaction(async (state) => {
     const part = async (word: string, fails: boolean) => {
-      await state.transaction?.(async (inner) => {
+      await state.transaction(async (inner) => {
         await inner.run('INSERT INTO notes VALUES (?)', [word])
         await sleep(5)
         if (fails) throw new Error(word)

@@ -175,13 +175,15 @@ test('a process killed at any moment leaves whole values, and no document is los
   const documents = Object.fromEntries(Array.from({ length: 300 }, (_row, index) => [`document-${index}`, `${index}`]))
   await writeLegacyState(documents, { 'app-update.json': '"file"' })
   const writer = new URL('endless-settings.fixture.ts', import.meta.url)
-  for (let round = 0; round < 12; round += 1) {
-    expect(await killWhileRunning(writer, [root], round * 4)).toBe(true)
+  const seen = new Set<unknown>()
+  for (let delay = 0; seen.size < 5; delay += 4) {
+    expect(await killWhileRunning(writer, [root], delay)).toBe(true)
     const state = start()
     const values = Object.values(await state.readSecureProfileEnv('profile'))
     expect(await sqliteGet(await state.stateDbFilePath(), 'PRAGMA integrity_check')).toEqual({ integrity_check: 'ok' })
     expect(new Set(values).size).toBeLessThanOrEqual(1)
     expect(values.length).toBe(Number(values[0]?.split('/')[1] ?? 0))
+    seen.add(values[0])
     await closeAllStateDbs()
   }
   const state = start()

@@ -66,7 +66,7 @@ export async function createSqliteLocalState(stateDbPath: () => string): Promise
 
 export async function initializeDesktopLocalStateDb(state: SqlState): Promise<void> {
   await state.exec('PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON;')
-  await state.transaction?.(async (inner) => {
+  await state.transaction(async (inner) => {
     await inner.exec(APP_LOCAL_KV_SCHEMA)
     await inner.exec(SCHEMA)
     await inner.exec(RENAME_LEGACY_KEYS)

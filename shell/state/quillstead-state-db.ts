@@ -46,7 +46,6 @@ export function closeAllStateDbs(): Promise<void> {
 const coordinator = createStateDatabaseCoordinator({ openConnection: openStateSqliteConnection })
 
 function guardedState(state: SqlState, guard: OwnershipGuard): SqlState {
-  const { transaction } = state
   return {
     get db() {
       return state.db
@@ -67,6 +66,6 @@ function guardedState(state: SqlState, guard: OwnershipGuard): SqlState {
       guard(sql)
       return state.exec(sql)
     },
-    ...(transaction && { transaction: (body) => transaction((inner) => body(guardedState(inner, guard))) }),
+    transaction: (body) => state.transaction((inner) => body(guardedState(inner, guard))),
   }
 }

@@ -1,0 +1,177 @@
+/** The directory of the folders in which the agent may work: rows of the table `workspaces`. */
+import { mkdir, realpath, stat } from 'node:fs/promises'
+import path from 'node:path'
+import type { SqlRow, SqlState } from '@quillstead/desktop-host-storage/sql-state'
+import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
+import { DeviceHostError } from '../errors.ts'
+
+export const DEFAULT_WORKSPACE_ID = 'workspace-default'
+
+/** Two rows may name one folder: the default workspace can move to where another one is registered. */
+export const WORKSPACE_DIRECTORY_SCHEMA = `
+  CREATE TABLE IF NOT EXISTS workspaces (
+    id TEXT PRIMARY KEY,
+    name TEXT NOT NULL,
+    path TEXT NOT NULL,
+    runtime_scope_id TEXT,
+    kind TEXT NOT NULL DEFAULT 'local',
+    default_agent_profile_id TEXT,
+    last_agent_profile_id TEXT,
+    created_at TEXT NOT NULL,
+    updated_at TEXT NOT NULL,
+    last_opened_at TEXT
+  );
+  CREATE INDEX IF NOT EXISTS workspaces_path ON workspaces (path);
+`
+
+/** Agent profiles that the record doesn't name stay as they are stored. */
+export type WorkspaceDirectoryEntry = WorkspaceRecord & {
+  defaultAgentProfileId?: string
+  lastAgentProfileId?: string
+}
+
+export interface WorkspaceDirectoryCatalog {
+  /** The default workspace with its folder, both created when they are missing. Called for each file command. */
+  ensureDefault(): Promise<WorkspaceRecord>
+  /** The default workspace first, then the oldest. Without `ensureDefault` nothing is created. */
+  list(options?: { ensureDefault?: boolean }): Promise<WorkspaceRecord[]>
+  /** Takes the folder from `path`, `workspacePath` or `workspace_path`. A known folder keeps its id, name and scope. */
+  registerSelectedDirectory(selection: Record<string, unknown>): Promise<WorkspaceRecord>
+}
+
+export interface WorkspaceDirectoryMembers {
+  openStateDb(): Promise<SqlState>
+  defaultDirectory(): string
+  /** Makes the runtime scope id of a new workspace. */
+  newWorkspaceId(directory: string): string
+  localId(directory: string): string
+  nowIso(): string
+  decodeRow(row: SqlRow): WorkspaceRecord
+  /** Where the application keeps its own data. It can't be a workspace. */
+  userDataRoot?(): string
+}
+
+export function createWorkspaceDirectoryCatalog(members: WorkspaceDirectoryMembers): WorkspaceDirectoryCatalog {
+  const { openStateDb, defaultDirectory, newWorkspaceId, localId, nowIso, decodeRow, userDataRoot } = members
+
+  return { ensureDefault, list, registerSelectedDirectory }
+
+  async function ensureDefault(): Promise<WorkspaceRecord> {
+    const state = await openStateDb()
+    const known = await readById(state, DEFAULT_WORKSPACE_ID)
+    if (known) {
+      // A folder that can't be made now, as on a disk that is away, only fails those who use it.
+      await mkdir(known.path, { recursive: true }).catch(() => {})
+      return known
+    }
+    const directory = path.resolve(defaultDirectory())
+    await mkdir(directory, { recursive: true })
+    return insertNew(state, { id: DEFAULT_WORKSPACE_ID, kind: 'default', name: nameOf(directory), path: directory })
+  }
+
+  async function list({ ensureDefault: ensures = true }: { ensureDefault?: boolean } = {}): Promise<WorkspaceRecord[]> {
+    if (ensures) await ensureDefault()
+    const state = await openStateDb()
+    const rows = await state.all('SELECT * FROM workspaces ORDER BY id <> ?, created_at, id', [DEFAULT_WORKSPACE_ID])
+    return rows.map(decodeRow)
+  }
+
+  async function registerSelectedDirectory(selection: Record<string, unknown>): Promise<WorkspaceRecord> {
+    const selected = firstText(selection, 'path', 'workspacePath', 'workspace_path')
+    if (!selected) throw refusal('请选择一个文件夹')
+    const directory = path.resolve(selected)
+    await refuseUnusable(directory)
+
+    const state = await openStateDb()
+    const known = await state.get('SELECT * FROM workspaces WHERE path = ? ORDER BY id <> ?, created_at, id LIMIT 1', [
+      directory,
+      DEFAULT_WORKSPACE_ID,
+    ])
+    const record = known
+      ? decodeRow(known)
+      : await insertNew(state, {
+          id: localId(directory),
+          kind: 'local',
+          name: firstText(selection, 'name') || nameOf(directory),
+          path: directory,
+        })
+    const opened = { ...record, updatedAt: nowIso(), lastOpenedAt: nowIso() }
+    await upsertWorkspaceDirectory(state, {
+      ...opened,
+      defaultAgentProfileId: firstText(selection, 'defaultAgentProfileId', 'default_agent_profile_id') || undefined,
+      lastAgentProfileId: firstText(selection, 'lastAgentProfileId', 'last_agent_profile_id') || undefined,
+    })
+    return opened
+  }
+
+  async function refuseUnusable(directory: string): Promise<void> {
+    const status = await stat(directory).catch(() => null)
+    if (!status?.isDirectory()) throw refusal('路径不是目录')
+    const real = await realpath(directory)
+    const reserved = userDataRoot && (await realpath(userDataRoot()).catch(() => ''))
+    if (real === path.parse(real).root || real === reserved) throw refusal('此文件夹不能用作工作区')
+  }
+
+  /** Of two callers at once one inserts; both get its row. */
+  async function insertNew(
+    state: SqlState,
+    { id, kind, name, path: directory }: Pick<WorkspaceRecord, 'id' | 'kind' | 'name' | 'path'>,
+  ): Promise<WorkspaceRecord> {
+    const now = nowIso()
+    await state.run(
+      `INSERT INTO workspaces (id, name, path, runtime_scope_id, kind, created_at, updated_at)
+       VALUES (?, ?, ?, ?, ?, ?, ?) ON CONFLICT (id) DO NOTHING`,
+      [id, name, directory, newWorkspaceId(directory), kind, now, now],
+    )
+    const inserted = await readById(state, id)
+    if (!inserted) throw new Error(`The workspace ${id} vanished while it was registered`)
+    return inserted
+  }
+
+  async function readById(state: SqlState, id: string): Promise<WorkspaceRecord | undefined> {
+    const row = await state.get('SELECT * FROM workspaces WHERE id = ?', [id])
+    return row && decodeRow(row)
+  }
+}
+
+/** Inserts the row, or replaces the one of the same id. */
+export async function upsertWorkspaceDirectory(state: SqlState, record: WorkspaceDirectoryEntry): Promise<void> {
+  const values: Record<string, string | null> = {
+    id: record.id,
+    name: record.name,
+    path: record.path,
+    runtime_scope_id: record.runtimeScopeId,
+    kind: record.kind,
+    created_at: record.createdAt,
+    updated_at: record.updatedAt,
+    last_opened_at: record.lastOpenedAt ?? null,
+  }
+  // Older tables know no agent profiles.
+  const known = new Set((await state.all('PRAGMA table_info(workspaces)')).map(({ name }) => name))
+  const { defaultAgentProfileId, lastAgentProfileId } = record
+  if (defaultAgentProfileId !== undefined && known.has('default_agent_profile_id')) {
+    values.default_agent_profile_id = defaultAgentProfileId
+  }
+  if (lastAgentProfileId !== undefined && known.has('last_agent_profile_id')) {
+    values.last_agent_profile_id = lastAgentProfileId
+  }
+  const columns = Object.keys(values)
+  await state.run(
+    `INSERT INTO workspaces (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})
+     ON CONFLICT (id) DO UPDATE SET ${columns.map((column) => `${column} = excluded.${column}`).join(', ')}`,
+    Object.values(values),
+  )
+}
+
+function nameOf(directory: string): string {
+  return path.basename(directory) || 'workspace'
+}
+
+function firstText(selection: Record<string, unknown>, ...fields: string[]): string {
+  const texts = fields.map((field) => selection[field])
+  return texts.map((value) => (typeof value === 'string' ? value.trim() : '')).find(Boolean) ?? ''
+}
+
+function refusal(message: string): DeviceHostError {
+  return new DeviceHostError('WORKSPACE_DIRECTORY_REFUSED', message)
+}

@@ -1,0 +1,36 @@
+import path from 'node:path'
+import { stopwatch } from '../tracing/timing.ts'
+import type { DefaultWorkspaceMove } from './default-workspace-move.ts'
+import type { QuillsteadWorkspaceDomain } from './quillstead-workspace-domain.ts'
+
+/** The start-up phase that looks for a default workspace in the places of earlier releases. */
+export async function migrateDefaultWorkspaceForStartup({
+  quillsteadWorkspaceDomain,
+  logger,
+  runtimeEnv,
+}: {
+  quillsteadWorkspaceDomain: Pick<QuillsteadWorkspaceDomain, 'migrateDefaultWorkspaceIfNeeded'>
+  logger: Pick<Console, 'info'>
+  runtimeEnv: {
+    workspaceRoot: string
+    userDataRoot: string
+    legacyWorkspaceRoots: readonly string[]
+    legacyUserDataRoots: readonly string[]
+  }
+}): Promise<{ workspaceMigrationResult: DefaultWorkspaceMove }> {
+  const elapsed = stopwatch()
+  const { workspaceRoot, userDataRoot, legacyWorkspaceRoots, legacyUserDataRoots } = runtimeEnv
+  const legacyRoots = new Set([
+    ...legacyWorkspaceRoots,
+    ...[userDataRoot, ...legacyUserDataRoots].map((root) => path.join(root, 'workspace')),
+  ])
+  legacyRoots.delete(workspaceRoot)
+  const workspaceMigrationResult = await quillsteadWorkspaceDomain.migrateDefaultWorkspaceIfNeeded({
+    legacyWorkspaceRoots: [...legacyRoots],
+  })
+  logger.info('[startup] Quillstead default workspace migration checked', {
+    elapsedMs: elapsed(),
+    ...workspaceMigrationResult,
+  })
+  return { workspaceMigrationResult }
+}

@@ -1,0 +1,145 @@
+/** The catalog of the folders in which the agent may work. */
+import path from 'node:path'
+import type { SqlRow, SqlState } from '@quillstead/desktop-host-storage/sql-state'
+import {
+  type WorkspaceDirectoryEntry,
+  createWorkspaceDirectoryCatalog,
+  upsertWorkspaceDirectory,
+} from '@quillstead/native-device-host/workspaces/workspace-directory'
+import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
+import { QUILLSTEAD_STATE_DB_FILE } from '../environment/product-storage-layout.ts'
+import { nowIso, text } from '../environment/shared-helpers.ts'
+import type { CommandPayload } from '../registry/command-registry.ts'
+import type { HandledEnvelope } from '../registry/command-results.ts'
+import { createQuillsteadStateDbAccess } from '../state/quillstead-state-db.ts'
+import { type DefaultWorkspaceMove, moveDefaultWorkspace } from './default-workspace-move.ts'
+import {
+  QUILLSTEAD_WORKSPACE_STATE_RETIRED_TABLES,
+  QUILLSTEAD_WORKSPACE_STATE_TABLES,
+  importLegacyWorkspaceStores,
+  initializeQuillsteadWorkspaceStateDb,
+} from './quillstead-workspace-state-schema.ts'
+import { stableLegacyRuntimeScopeId, stablePathId, stableRuntimeScopeId } from './workspace-identifiers.ts'
+
+export interface QuillsteadWorkspaceDomain {
+  ensureDefaultWorkspace(): Promise<WorkspaceRecord>
+  /** Registers the default workspace first, unless told not to. */
+  listWorkspaces(options?: { ensureDefault?: boolean }): Promise<WorkspaceRecord[]>
+  registerWorkspace(payload: CommandPayload): Promise<WorkspaceRecord>
+  /** By id, else by path, which registers an unknown folder. Otherwise the default workspace. */
+  resolveWorkspace(payload: CommandPayload): Promise<WorkspaceRecord>
+  migrateDefaultWorkspaceIfNeeded(options?: { legacyWorkspaceRoots?: readonly string[] }): Promise<DefaultWorkspaceMove>
+  handleCommand(command: string, payload?: CommandPayload): Promise<HandledEnvelope>
+}
+
+export interface WorkspaceDomainOptions {
+  defaultWorkspaceDir(): string
+  /** The list of workspaces that earlier releases kept. */
+  readLegacyWorkspaceStore?(fallback: unknown): Promise<unknown>
+  stateDbPath?(): string
+}
+
+export function createQuillsteadWorkspaceDomain({
+  defaultWorkspaceDir,
+  readLegacyWorkspaceStore = async (fallback) => fallback,
+  stateDbPath = () => path.join(path.dirname(path.resolve(defaultWorkspaceDir())), QUILLSTEAD_STATE_DB_FILE),
+}: WorkspaceDomainOptions): QuillsteadWorkspaceDomain {
+  const database = createQuillsteadStateDbAccess({
+    stateDbPath,
+    initializeKey: 'workspace-domain',
+    ownedTables: [...QUILLSTEAD_WORKSPACE_STATE_TABLES, ...QUILLSTEAD_WORKSPACE_STATE_RETIRED_TABLES],
+    initialize: (state) => initializeQuillsteadWorkspaceStateDb(state, { nowIso }),
+  })
+  const catalog = createWorkspaceDirectoryCatalog({
+    openStateDb,
+    defaultDirectory: defaultWorkspaceDir,
+    newWorkspaceId: stableRuntimeScopeId,
+    localId: (directory) => stablePathId('workspace', directory),
+    nowIso,
+    decodeRow,
+    userDataRoot: () => path.dirname(path.resolve(stateDbPath())),
+  })
+  let namespaceMigration: Promise<void> | undefined
+
+  return {
+    ensureDefaultWorkspace: catalog.ensureDefault,
+    listWorkspaces: catalog.list,
+    registerWorkspace: catalog.registerSelectedDirectory,
+    resolveWorkspace,
+    async migrateDefaultWorkspaceIfNeeded({ legacyWorkspaceRoots = [] } = {}) {
+      const state = await openStateDb()
+      const newPath = path.resolve(defaultWorkspaceDir())
+      return moveDefaultWorkspace({ state, newPath, legacyWorkspaceRoots, decodeRow, upsertWorkspaceRow })
+    },
+    async handleCommand(command, payload = {}) {
+      switch (command.replace(/^tavel_/, 'quillstead_')) {
+        case 'quillstead_workspace_default':
+          return { handled: true, value: await catalog.ensureDefault() }
+        case 'quillstead_workspace_list':
+          return { handled: true, value: await catalog.list() }
+        case 'quillstead_workspace_register':
+          return { handled: true, value: await catalog.registerSelectedDirectory(payload) }
+        case 'quillstead_workspace_resolve':
+          return { handled: true, value: await resolveWorkspace(payload) }
+        default:
+          return { handled: false }
+      }
+    },
+  }
+
+  async function resolveWorkspace(payload: CommandPayload): Promise<WorkspaceRecord> {
+    const id = text(payload.workspaceId) || text(payload.workspace_id)
+    const wantedPath = text(payload.workspacePath) || text(payload.workspace_path) || text(payload.path)
+    const directory = wantedPath && path.resolve(wantedPath)
+    const workspaces = await catalog.list()
+    const known =
+      (id && workspaces.find((workspace) => workspace.id === id)) ||
+      (directory && workspaces.find((workspace) => workspace.path === directory))
+    if (known) return known
+    return directory ? catalog.registerSelectedDirectory({ path: directory }) : catalog.ensureDefault()
+  }
+
+  /** Everything that reads workspaces comes through here, so earlier releases' ones are always there. */
+  async function openStateDb(): Promise<SqlState> {
+    const state = await database.openStateDb()
+    namespaceMigration ??= migrateWorkspaceNamespace(state).catch((error: unknown) => {
+      namespaceMigration = undefined
+      throw error
+    })
+    await namespaceMigration
+    return state
+  }
+
+  async function migrateWorkspaceNamespace(state: SqlState): Promise<void> {
+    const rows = await state.all("SELECT id, path FROM workspaces WHERE coalesce(runtime_scope_id, '') = ''")
+    for (const row of rows) {
+      await state.run('UPDATE workspaces SET runtime_scope_id = ? WHERE id = ?', [
+        stableLegacyRuntimeScopeId(String(row.path)),
+        row.id,
+      ])
+    }
+    await importLegacyWorkspaceStores(state, { nowIso, readLegacyWorkspaceStore, upsertWorkspaceRow })
+  }
+
+  function decodeRow(row: SqlRow): WorkspaceRecord {
+    const directory = path.resolve(text(row.path) ? String(row.path) : defaultWorkspaceDir())
+    const lastOpenedAt = text(row.last_opened_at)
+    return {
+      id: String(row.id ?? ''),
+      name: text(row.name) || 'workspace',
+      path: directory,
+      runtimeScopeId: text(row.runtime_scope_id) || stableLegacyRuntimeScopeId(directory),
+      kind: row.kind === 'default' ? 'default' : 'local',
+      createdAt: text(row.created_at) || nowIso(),
+      updatedAt: text(row.updated_at) || nowIso(),
+      ...(lastOpenedAt && { lastOpenedAt }),
+    }
+  }
+}
+
+async function upsertWorkspaceRow(state: SqlState, record: WorkspaceDirectoryEntry): Promise<void> {
+  await upsertWorkspaceDirectory(state, {
+    ...record,
+    runtimeScopeId: record.runtimeScopeId || stableRuntimeScopeId(record.path),
+  })
+}
