@@ -1,7 +1,8 @@
 import { checkImports } from './lint/imports.ts'
+import { checkStyles } from './lint/styles.ts'
 import { checkTexts } from './lint/texts.ts'
 import { ROOT } from './setup/own-node.mjs'
 
-const faults = [...checkImports(ROOT), ...checkTexts(ROOT)]
+const faults = [...checkImports(ROOT), ...checkTexts(ROOT), ...checkStyles(ROOT)]
 for (const fault of faults) console.error(fault)
 if (faults.length > 0) process.exitCode = 1

@@ -1,0 +1,217 @@
+import axe from 'axe-core'
+import type { Locator, Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { startGallery, type Gallery } from './open-gallery.ts'
+
+let gallery: Gallery
+let page: Page
+const calm = { reducedMotion: 'reduce' } as const
+
+beforeAll(async () => {
+  gallery = await startGallery()
+})
+afterEach(() => page.context().close())
+afterAll(() => gallery.close())
+
+test.each(['theme=paper', 'theme=mist&lang=zh', 'theme=sand', 'theme=night'])(
+  'the controls are open to everybody: %s',
+  async (query) => {
+    page = await gallery.open(`?${query}`, calm)
+    expect(await faults()).toEqual([])
+  },
+)
+
+test.each(['theme=paper', 'theme=night'])('what floats above the page is open to everybody: %s', async (query) => {
+  page = await gallery.open(`?${query}`, calm)
+  for (const trigger of ['select', 'menu', 'popover', 'dialog', 'tooltip', 'overlay']) {
+    await page.locator(`#${trigger}`).press(trigger === 'tooltip' ? 'Shift' : 'Enter')
+    await openSurface().waitFor()
+    expect(await faults(), trigger).toEqual([])
+    await page.keyboard.press('Escape')
+    await openSurface().waitFor({ state: 'detached' })
+  }
+})
+
+test('Tab reaches every control, and each shows that it has the focus', async () => {
+  page = await gallery.open('', calm)
+  const count = await page.evaluate(() => {
+    const controls = [...document.querySelectorAll('button, input, textarea, a[href]')].filter(
+      (control) => !control.matches(':disabled, [tabindex="-1"]') && control.checkVisibility(),
+    )
+    controls.forEach((control, index) => control.setAttribute('data-stop', String(index)))
+    return controls.length
+  })
+  const reached: (string | null)[] = []
+  const withoutFocusMark: string[] = []
+  for (let step = 0; step < count; step++) {
+    await page.keyboard.press('Tab')
+    await transitionsEnd()
+    const stop = await page.evaluate(() => {
+      const control = document.activeElement!
+      const marked = [control, control.parentElement!].some((element) => {
+        const { outlineStyle, outlineWidth, boxShadow } = getComputedStyle(element)
+        return (outlineStyle !== 'none' && parseFloat(outlineWidth) >= 2) || boxShadow.includes('0px 0px 0px 3px')
+      })
+      return { index: control.getAttribute('data-stop'), marked, html: control.outerHTML.slice(0, 120) }
+    })
+    reached.push(stop.index)
+    if (!stop.marked) withoutFocusMark.push(stop.html)
+  }
+  expect(reached).toEqual(Array.from({ length: count }, (_, index) => String(index)))
+  expect(withoutFocusMark).toEqual([])
+})
+
+test('a select is worked by keys, and skips what is disabled', async () => {
+  page = await gallery.open('', calm)
+  const select = page.locator('#select')
+  await select.press('ArrowDown')
+  await page.getByRole('listbox').press('ArrowUp')
+  await page.keyboard.press('Enter')
+  expect(await select.textContent()).toContain('New chat')
+  expect(await hasFocus(select)).toBe(true)
+
+  await select.press('ArrowUp')
+  await page.getByRole('listbox').press('Enter')
+  expect(await select.textContent()).toContain('Recent session')
+})
+
+test('a press beside a select closes it and leaves the focus where the user pressed', async () => {
+  page = await gallery.open('', calm)
+  await page.locator('#select').click()
+  await page.locator('#search').click()
+  await openSurface().waitFor({ state: 'detached' })
+  expect(await hasFocus(page.locator('#search'))).toBe(true)
+})
+
+test('Escape closes the top layer only, and reaches nothing below', async () => {
+  page = await gallery.open('', calm)
+  await page.locator('#overlay').press('Enter')
+  const search = page.locator('#overlay-search')
+  expect(await hasFocus(page.getByRole('button', { name: 'Close' }))).toBe(true)
+  await page.locator('#overlay-tooltip').focus()
+  await page.getByRole('tooltip').waitFor()
+
+  await search.hover()
+  await page.locator('#overlay-tooltip').focus()
+  await page.keyboard.press('Escape')
+  await page.getByRole('tooltip').waitFor({ state: 'detached' })
+  expect(await search.inputValue()).toBe('roof')
+  await search.focus()
+  await page.keyboard.press('Escape')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  expect(await hasFocus(page.locator('#overlay'))).toBe(true)
+})
+
+test('a popover follows its trigger in the tab order, and holds the layers that it opens', async () => {
+  page = await gallery.open('', calm)
+  const panel = page.getByRole('dialog', { name: 'Filters' })
+  await page.locator('#popover').press('Enter')
+  await panel.waitFor()
+  await page.keyboard.press('Tab')
+  expect(await hasFocus(page.locator('#popover-select'))).toBe(true)
+
+  await page.locator('#popover-select').click()
+  await page.getByRole('option', { name: 'In the office' }).click()
+  expect(await page.locator('#popover-select').textContent()).toContain('In the office')
+  expect(await panel.isVisible()).toBe(true)
+
+  await page.locator('#popover-apply').focus()
+  await page.keyboard.press('Tab')
+  expect(await hasFocus(page.locator('#dialog'))).toBe(true)
+  await page.locator('#search').click()
+  await panel.waitFor({ state: 'detached' })
+})
+
+test('a dialog keeps the focus inside and gives it back', async () => {
+  page = await gallery.open('', calm)
+  await page.locator('#dialog').press('Enter')
+  const dialog = page.getByRole('dialog', { name: 'Edit the task' })
+  const title = dialog.getByLabel('Title')
+  expect(await hasFocus(title)).toBe(true)
+  await page.keyboard.press('Shift+Tab')
+  expect(await hasFocus(dialog.getByRole('button', { name: '关闭' }))).toBe(true)
+  await page.keyboard.press('Tab')
+  expect(await hasFocus(title)).toBe(true)
+
+  // A selection that is drawn past the edge is no press on the backdrop.
+  const box = (await title.boundingBox())!
+  await page.mouse.move(box.x + 20, box.y + 10)
+  await page.mouse.down()
+  await page.mouse.move(20, 400)
+  await page.mouse.up()
+  expect(await dialog.isVisible()).toBe(true)
+  await page.mouse.click(20, 400)
+  await dialog.waitFor({ state: 'detached' })
+  expect(await hasFocus(page.locator('#dialog'))).toBe(true)
+})
+
+test('a typed confirmation lies on top and wants the exact text', async () => {
+  page = await gallery.open('', calm)
+  await page.locator('#dialog').press('Enter')
+  await page.getByRole('button', { name: 'Delete' }).press('Enter')
+  const confirmation = page.getByRole('dialog', { name: 'Delete the task?' })
+  expect(await hasFocus(confirmation.getByRole('button', { name: 'Keep it' }))).toBe(true)
+
+  const field = confirmation.getByRole('textbox')
+  await field.click()
+  for (const [text, remains] of [['morning news', true], ['  Morning news ', false]] as const) {
+    await field.fill(text)
+    await field.press('Enter')
+    await page.waitForTimeout(50)
+    expect(await confirmation.isVisible(), text).toBe(remains)
+  }
+  expect(await hasFocus(page.getByRole('button', { name: 'Delete' }))).toBe(true)
+})
+
+test('a dialog that a menu opens gives the focus back to the trigger of the menu', async () => {
+  page = await gallery.open('', calm)
+  await page.locator('#layers-menu').press('ArrowUp')
+  await page.getByRole('menuitem', { name: 'Delete' }).press('Enter')
+  await page.getByRole('button', { name: 'Keep it' }).press('Enter')
+  await openSurface().waitFor({ state: 'detached' })
+  expect(await hasFocus(page.locator('#layers-menu'))).toBe(true)
+})
+
+test('the cube turns, and is whole again as soon as the user wants less motion', async () => {
+  page = await gallery.open()
+  const turned = page.locator('.quillstead-cube-loader--lg [data-quillstead-cube-layer] [data-quillstead-cubie]')
+  await expect.poll(() => turned.count(), { interval: 20 }).toBe(4)
+  await page.emulateMedia(calm)
+  await expect.poll(() => turned.count()).toBe(0)
+  const places = await page.locator('.quillstead-cube-loader--lg [data-quillstead-cubie]').evaluateAll((cubies) =>
+    cubies.map((cubie) => {
+      const { m41, m42, m43 } = new DOMMatrix(getComputedStyle(cubie).transform)
+      return [m41, m42, m43].map(Math.sign).join() === Object.values((cubie as HTMLElement).dataset).filter(Boolean).join()
+    }),
+  )
+  expect(places).toEqual(Array(8).fill(true))
+})
+
+/** What the checker finds, without two rules that the kit breaks on purpose. */
+async function faults(): Promise<string[]> {
+  await page.evaluate(axe.source)
+  await transitionsEnd()
+  const { violations } = await page.evaluate(() =>
+    (window as unknown as { axe: typeof axe }).axe.run(document, {
+      rules: {
+        // Menus and tooltips belong to their triggers, not to a landmark.
+        region: { enabled: false },
+        // Toasts are articles that announce themselves.
+        'aria-allowed-role': { enabled: false },
+      },
+    }),
+  )
+  return violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html}`))
+}
+
+async function transitionsEnd() {
+  await page.evaluate(() => Promise.allSettled(document.getAnimations().map((animation) => animation.finished)))
+}
+
+function openSurface(): Locator {
+  return page.locator('[role="listbox"], [role="menu"], [role="dialog"], [role="tooltip"]')
+}
+
+async function hasFocus(control: Locator): Promise<boolean> {
+  return control.evaluate((element) => element.contains(document.activeElement))
+}

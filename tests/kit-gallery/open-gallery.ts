@@ -1,0 +1,51 @@
+import path from 'node:path'
+import { chromium, type Browser, type Page } from 'playwright-core'
+import { build, preview, type PreviewServer } from 'vite'
+import { findEngine } from '../../platform/window-host/engine-location.mjs'
+import { pageConfig } from '../../scripts/build/page-bundle.ts'
+
+const ROOT = path.resolve(import.meta.dirname, '../..')
+
+export interface Gallery {
+  /** A fresh page in a context of its own. `query` chooses theme and language, see page/gallery.ts. */
+  open(query?: string, options?: Parameters<Browser['newContext']>[0]): Promise<Page>
+  close(): Promise<void>
+}
+
+/** Serves the page that shows every component of the interface kit, and opens it in the engine that draws windows. */
+export async function startGallery(): Promise<Gallery> {
+  const server = await servePage()
+  const address = server.resolvedUrls?.local[0] ?? ''
+  const browser = await launch().catch(async (error: unknown) => {
+    await server.close()
+    throw error
+  })
+  return {
+    async open(query = '', options = {}) {
+      const context = await browser.newContext({ viewport: { width: 1440, height: 960 }, ...options })
+      const page = await context.newPage()
+      await page.goto(address + query)
+      await page.getByRole('heading', { name: 'Interface kit' }).waitFor({ state: 'attached' })
+      await page.evaluate(() => document.fonts.ready.then(() => undefined))
+      return page
+    },
+    async close() {
+      await Promise.all([browser.close(), server.close()])
+    },
+  }
+}
+
+/** Built, because a page of many modules loads slowly, and every test takes a fresh one. */
+async function servePage(): Promise<PreviewServer> {
+  const config = pageConfig(ROOT)
+  const page = { ...config, root: path.join(import.meta.dirname, 'page'), publicDir: path.join(ROOT, 'renderer/public') }
+  const outDir = path.join(ROOT, 'node_modules/.cache/kit-gallery')
+  await build({ ...page, build: { ...config.build, outDir, emptyOutDir: true } })
+  return preview({ ...page, build: { outDir }, preview: { port: 0, host: '127.0.0.1' } })
+}
+
+async function launch(): Promise<Browser> {
+  const executablePath = findEngine()
+  if (!executablePath) throw new Error('There is no browser engine on this machine')
+  return chromium.launch({ executablePath, chromiumSandbox: process.getuid?.() !== 0 })
+}
