@@ -58,6 +58,8 @@ function engineArguments({ profilePath, headless, switches, firstWindow, log }: 
     '--disable-background-networking',
     '--disable-component-update',
     '--disable-sync',
+    // Those of the user's browser have no business here, and the engine starts sooner. Its PDF viewer stays.
+    '--disable-extensions',
     '--disable-blink-features=AutomationControlled',
     // It complains of every service of the desktop that this machine lacks.
     '--log-level=3',

@@ -12,7 +12,7 @@ import { createPanels, type OpenPanel } from './panels.ts'
 
 /** What `schemes/` gives: outside the engine everybody knows pages by the shell's own addresses. */
 export interface PageAddresses {
-  attach(session: DevtoolsSession, page: { allowsNavigation(canonicalUrl: string): boolean }): void
+  attach(session: DevtoolsSession, page: { allowsNavigation(canonicalUrl: string): Promise<boolean> }): void
   toEngineUrl(url: string): string
   toCanonicalUrl(url: string): string
 }
@@ -54,7 +54,7 @@ export class Page implements HostPage {
   readonly commands: PageCommands
   readonly #dependencies: PageDependencies
   readonly #notices = createNotices<PageNotices>()
-  /** Settles when the engine has made the page ready to go anywhere; rejects when it never will. */
+  /** Settles when the engine has a target for the page; rejects when it never will. */
   readonly #target = Promise.withResolvers<PageTarget>()
   readonly #links = new Set<PageLink>()
   readonly #panels = createPanels(() => this.#document)
@@ -178,19 +178,29 @@ export class Page implements HostPage {
 
   /**
    * Everything is sent at once and then the page is let go: waiting for an answer before that would block the page
-   * that has opened it. But only once all is in place may it go anywhere, or its next document would begin without.
+   * that has opened it. A page that stood still may go somewhere only then; the engine's first one never stands still.
    */
-  attach({ engine, session: openSession }: DevtoolsConnection, sessionId: string, targetId: string): void {
+  attach({ engine, session: openSession }: DevtoolsConnection, attached: Protocol.Target.AttachedToTargetEvent): void {
     const { addresses, pageScript, complain } = this.#dependencies
-    const session = openSession(sessionId)
+    const session = openSession(attached.sessionId)
+    const { targetId } = attached.targetInfo
+    const allows = (url: string) => this.#allowsNavigation(url)
     session.send('Page.enable').catch(complain)
-    addresses.attach(session, { allowsNavigation: (url) => this.#allowsNavigation(url) })
+    addresses.attach(session, {
+      async allowsNavigation(url) {
+        // A document that begins before its scripts are in place would do without them.
+        await isPrepared
+        return allows(url)
+      },
+    })
     session.send('Page.addScriptToEvaluateOnNewDocument', { source: pageScript }).catch(complain)
     this.#attachFrames(openSession, session, targetId, targetId)
     this.#loading = followLoading(session, targetId, { finished: () => this.#notices.raise('load-finished'), complain })
     forwardConsole(session, (level, text) => this.#notices.raise('console', level, text), complain)
-    session.send('Runtime.runIfWaitingForDebugger')
-      .then(() => this.#target.resolve({ engine, session, targetId }), complain)
+    const isPrepared = session.send('Runtime.runIfWaitingForDebugger').catch(complain)
+    const target = { engine, session, targetId }
+    if (attached.waitingForDebugger) void isPrepared.then(() => this.#target.resolve(target))
+    else this.#target.resolve(target)
   }
 
   destroyed(): void {

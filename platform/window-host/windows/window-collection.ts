@@ -114,8 +114,8 @@ export function createWindowCollection(dependencies: WindowCollectionDependencie
     else turnAway(event)
   }
 
-  function adopt(window: Window, { sessionId, targetInfo }: Protocol.Target.AttachedToTargetEvent): void {
-    window.adopt(connection!, sessionId, targetInfo.targetId).catch(complain)
+  function adopt(window: Window, target: Protocol.Target.AttachedToTargetEvent): void {
+    window.adopt(connection!, target).catch(complain)
   }
 
   /** It has to go on before it can be closed, or its opener would wait for it for ever. */

@@ -110,11 +110,12 @@ export class Window implements HostWindow {
   }
 
   /** Joins the window with a page of the engine. */
-  async adopt(connection: DevtoolsConnection, sessionId: string, targetId: string): Promise<void> {
+  async adopt(connection: DevtoolsConnection, attached: Protocol.Target.AttachedToTargetEvent): Promise<void> {
     const { engine } = connection
+    const { targetId } = attached.targetInfo
     this.#isAdopted = true
-    this.page.attach(connection, sessionId, targetId)
-    void connection.session(sessionId).closed.then(() => this.closed())
+    this.page.attach(connection, attached)
+    void connection.session(attached.sessionId).closed.then(() => this.closed())
     const { windowId, bounds } = await engine.send('Browser.getWindowForTarget', { targetId })
     this.#engineWindow = { engine, targetId, windowId }
     const { x: left = bounds.left, y: top = bounds.top, width, height } = this.options
