@@ -25,7 +25,7 @@ export interface SchemeInterception extends EngineUrls {
 
 export interface InterceptedPage {
   /** Asked for each document of the main frame. Refused, the page keeps the one that it has. */
-  allowsNavigation(canonicalUrl: string): boolean
+  allowsNavigation(canonicalUrl: string): boolean | Promise<boolean>
 }
 
 export interface SchemeInterceptionOptions {
@@ -114,7 +114,7 @@ export function createSchemeInterception(options: SchemeInterceptionOptions): Sc
       const everyDocument: RequestPattern = { urlPattern: '*', resourceType: 'Document' }
       intercept(session, [everyDocument], async ({ frameId, resourceType, request }) => {
         if (resourceType !== 'Document' || frameId !== (await target).targetInfo.targetId) return false
-        return !page.allowsNavigation(urls.toCanonicalUrl(request.url) + (request.urlFragment ?? ''))
+        return !await page.allowsNavigation(urls.toCanonicalUrl(request.url) + (request.urlFragment ?? ''))
       })
       const source = `(() => { ${addressScript}\nexported.translateAddresses(${JSON.stringify([...schemes])}) })()`
       session.send('Page.addScriptToEvaluateOnNewDocument', { source }).catch(complain)
