@@ -14,6 +14,8 @@ export default defineConfig({
           name: 'shell',
           include: ['{shell,platform,packages,scripts}/**/*.test.ts'],
           exclude: [...everywhere, 'platform/window-host/in-page/**'],
+          isolate: false,
+          setupFiles: 'scripts/test/fresh-start.ts',
         },
       },
       {
