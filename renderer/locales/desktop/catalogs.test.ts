@@ -7,7 +7,6 @@ import { MESSAGE_CATALOGS } from './catalogs.ts'
 const UNFINISHED = [
   'desktop/vnext/learning',
   'desktop/vnext/missionRun',
-  'desktop/vnext/surface',
   'sharedProject',
   'taskHub',
 ]
