@@ -5,7 +5,6 @@ import { MESSAGE_CATALOGS } from './catalogs.ts'
 
 /** Files with texts still to be worded. Whoever finishes one takes it off, and from then on it stays complete. */
 const UNFINISHED = [
-  'sharedProject',
 ]
 
 /** These say nothing on purpose. */
