@@ -3,10 +3,6 @@ import { createI18n } from 'vue-i18n'
 import { CATALOG_LOCALES, type CatalogLocale } from '../locales.ts'
 import { MESSAGE_CATALOGS } from './catalogs.ts'
 
-/** Files with texts still to be worded. Whoever finishes one takes it off, and from then on it stays complete. */
-const UNFINISHED = [
-]
-
 /** These say nothing on purpose. */
 const SILENT = [
   'common.footer.rights',
@@ -31,12 +27,16 @@ describe.each(CATALOG_LOCALES)('%s', (locale) => {
 
   test('names the placeholders of the English texts, each once', () => {
     const differing = [...texts[locale]].filter(([key, text]) => {
-      const english = texts['en-US'].get(key)
-      if (!text || !english) return false
+      const english = placeholdersOf(texts['en-US'].get(key) ?? '').toSorted()
       const names = placeholdersOf(text).toSorted()
-      return names.join() !== placeholdersOf(english).toSorted().join() || names.length !== new Set(names).size
+      return names.join() !== english.join() || names.length !== new Set(names).size
     })
     expect(differing).toEqual([])
+  })
+
+  test('is silent only on purpose', () => {
+    const missing = [...texts[locale]].filter(([key, text]) => text === '' && !SILENT.includes(key))
+    expect(missing).toEqual([])
   })
 
   // In the syntax of messages "@" refers to another text and "|" separates plural forms.
@@ -60,13 +60,6 @@ test('every file stands where its path says, written plainly', () => {
   // A key that stands twice gets lost on the way.
   const odd = files.filter(({ source, content }) => source !== `${JSON.stringify(content, null, 2)}\n`)
   expect(odd.map(({ path }) => path)).toEqual([])
-})
-
-test('only unfinished files miss texts', () => {
-  const incomplete = files.filter(({ place, content }) => {
-    return [...textsBelow(content, place)].some(([key, text]) => text === '' && !SILENT.includes(key))
-  })
-  expect([...new Set(incomplete.map(({ place }) => place.join('/')))].toSorted()).toEqual(UNFINISHED)
 })
 
 function textsBelow(node: object, place: string[] = []): Map<string, string> {
