@@ -19,7 +19,7 @@ export function createOrderedState(
   }
 }
 
-/** What the body does is carried out as a whole or taken back. Within a transaction it is a part that can fail alone. */
+/** Carries out what the body does as a whole, or takes it back. Within a transaction it is a part that can fail alone. */
 export async function inTransaction<Result>(
   connection: SqlConnection,
   body: (state: SqlState) => Promise<Result>,

@@ -9,9 +9,9 @@ export function createTurns(): TakeTurn {
   let lastWork: Promise<unknown> = Promise.resolve()
 
   return async (work) => {
-    const outer = turns.getStore()
-    for (let turn = outer; turn; turn = turn.outer) {
-      if (turn.isRunning && turn.line === line) throw waitsForItself()
+    const outer = runningTurn(turns.getStore())
+    for (let turn = outer; turn; turn = runningTurn(turn.outer)) {
+      if (turn.line === line) throw waitsForItself()
     }
     const result = lastWork.then(async () => {
       await letOthersRun()
@@ -35,6 +35,13 @@ interface Turn {
 
 /** The turns within which the running code stands. */
 const turns = new AsyncLocalStorage<Turn>()
+
+/** What a turn began may go on after its end. */
+function runningTurn(turn: Turn | undefined): Turn | undefined {
+  let running = turn
+  while (running && !running.isRunning) running = running.outer
+  return running
+}
 
 function waitsForItself(): Error {
   const message = 'A transaction or initialiser may only use the state that it was given: all else waits for its end'

@@ -84,7 +84,11 @@ describe('documents of earlier releases', () => {
   test('are taken over once, kept in a backup, and removed', async () => {
     await writeLegacyState(
       { 'app-update': '{"from":"database"}', torn: '{"half":' },
-      { 'app-update.json': '{"from":"file"}', 'quillstead-workspaces.json': '[1]', 'quillstead-agent-profiles.json': '{' },
+      {
+        'app-update.json': '{"from":"file"}',
+        'quillstead-workspaces.json': '[1]',
+        'quillstead-agent-profiles.json': '{',
+      },
     )
     const state = start()
     expect(await state.readLegacyDocument('app-update')).toEqual({ from: 'database' })

@@ -23,7 +23,7 @@ export interface SkippedEntry {
 export interface LegacyImportOptions {
   rootDir: string
   backend: LocalStateBackend
-  /** The backend serves only until the right one can be opened again, which then has to find everything in its place. */
+  /** The backend serves only until the right one can be opened again, which then must find everything in its place. */
   isStandIn: boolean
   logger: Pick<Console, 'warn'>
 }
@@ -160,7 +160,7 @@ async function pruneBackups(rootDir: string, logger: Pick<Console, 'warn'>): Pro
   await removeAll(removable, logger, '[desktop-local-state] failed to prune expired backup')
 }
 
-async function removeAll(filePaths: readonly string[], logger: Pick<Console, 'warn'>, complaint: string): Promise<void> {
+async function removeAll(filePaths: string[], logger: Pick<Console, 'warn'>, complaint: string): Promise<void> {
   await Promise.all(
     filePaths.map(async (filePath) => {
       try {

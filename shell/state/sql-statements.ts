@@ -79,7 +79,7 @@ function tokensOf(sql: string): string[] {
 }
 
 const TOKENS =
-  /'(?:[^']|'')*'|"(?:[^"]|"")*"|`(?:[^`]|``)*`|\[[^\]]*\]|--[^\n]*|\/\*[^]*?(?:\*\/|$)|(?<token>[?:@$]\w*|\w[\w$]*|\S)/g
+  /'(?:[^']|'')*'|"(?:[^"]|"")*"|`(?:[^`]|``)*`|\[[^\]]*\]|--[^\n]*|\/\*[^]*?(?:\*\/|$)|(?<token>[?:@$]\w*|\w+|\S)/g
 
 function bindable(value: SqlParameter, sql: string): SQLInputValue {
   if (typeof value === 'boolean') return value ? 1 : 0

@@ -1,6 +1,6 @@
-import { constants, open, realpath, stat } from 'node:fs/promises'
-import type { FileHandle } from 'node:fs/promises'
 import type { BigIntStats } from 'node:fs'
+import { constants, open, readlink, realpath, stat } from 'node:fs/promises'
+import type { FileHandle } from 'node:fs/promises'
 import { isChildPathInside } from '../environment/shared-helpers.ts'
 import { OUTSIDE_WORKSPACE, createWorkspaceFilePayloadError } from './workspace-paths.ts'
 
@@ -21,10 +21,8 @@ export async function openConfinedFile(filePath: string, workspaceRoot: string):
   try {
     const status = await handle.stat({ bigint: true })
     if (!status.isFile()) throw Object.assign(new Error(`${filePath} is not a regular file`), { code: 'NOT_A_FILE' })
-    const realPath = await realpath(filePath)
-    const found = await stat(realPath, { bigint: true })
-    const isInside = isChildPathInside(realPath, await realpath(workspaceRoot))
-    if (!isInside || found.dev !== status.dev || found.ino !== status.ino) {
+    const realPath = (await pathKnownToSystem(handle)) ?? (await pathOfSameFile(filePath, status))
+    if (!realPath || !isChildPathInside(realPath, await realpath(workspaceRoot))) {
       throw createWorkspaceFilePayloadError(OUTSIDE_WORKSPACE)
     }
     return { handle, realPath, status, [Symbol.asyncDispose]: () => handle.close() }
@@ -32,4 +30,23 @@ export async function openConfinedFile(filePath: string, workspaceRoot: string):
     await handle.close()
     throw error
   }
+}
+
+/** Linux tells under which path it opened a file, whatever was renamed since. */
+async function pathKnownToSystem(handle: FileHandle): Promise<string | undefined> {
+  if (process.platform !== 'linux') return undefined
+  const known = await readlink(`/proc/self/fd/${handle.fd}`).catch(() => undefined)
+  // The system marks the path of a file that was replaced or removed meanwhile.
+  const isGone = known?.endsWith(GONE) && (await handle.stat()).nlink === 0
+  return isGone ? known?.slice(0, -GONE.length) : known
+}
+
+const GONE = ' (deleted)'
+
+/** Elsewhere a path can only be asked for again: it must lead to the same file, before and after. */
+async function pathOfSameFile(filePath: string, { dev, ino }: BigIntStats): Promise<string | undefined> {
+  const before = await realpath(filePath)
+  const found = await stat(before, { bigint: true })
+  const isSame = found.dev === dev && found.ino === ino && (await realpath(filePath)) === before
+  return isSame ? before : undefined
 }

@@ -129,7 +129,9 @@ describe('workspaces of earlier releases', () => {
       INSERT INTO artifact_shares (share_id, updated_at) VALUES
         ('stale', '${new Date(Date.now() - 25 * 3_600_000).toISOString()}'),
         ('fresh', '${new Date(Date.now() - 23 * 3_600_000).toISOString()}'), ('timeless', '');
-      CREATE TABLE artifacts (id); CREATE TABLE artifacts_legacy_snapshot (kept); CREATE TABLE legacy_artifact_imports (id);
+      CREATE TABLE artifacts (id);
+      CREATE TABLE artifacts_legacy_snapshot (kept);
+      CREATE TABLE legacy_artifact_imports (id);
     `)
     const domain = start()
     expect(await domain.resolveWorkspace({ workspaceId: 'old' })).toMatchObject({
@@ -138,12 +140,12 @@ describe('workspaces of earlier releases', () => {
     await mkdir(at('notes'))
     await domain.registerWorkspace({ path: at('notes'), lastAgentProfileId: 'writer' })
     await closeAllStateDbs()
-    const shares = "SELECT group_concat(share_id || cache_ttl_seconds || cache_source, ' ') AS found FROM artifact_shares"
+    const shares = 'SELECT group_concat(share_id || cache_ttl_seconds || cache_source) AS found FROM artifact_shares'
     expect(await sqliteGet(at('state.db'), shares)).toEqual({
-      found: 'fresh300legacy_local_cache timeless300legacy_local_cache',
+      found: 'fresh300legacy_local_cache,timeless300legacy_local_cache',
     })
-    const retired = "SELECT group_concat(name) AS found FROM sqlite_master WHERE type = 'table' AND name LIKE '%artifacts%'"
-    expect(await sqliteGet(at('state.db'), retired)).toEqual({ found: 'artifacts_legacy_snapshot' })
+    const artifactTables = "SELECT group_concat(name) AS found FROM sqlite_master WHERE name GLOB '*artifacts*'"
+    expect(await sqliteGet(at('state.db'), artifactTables)).toEqual({ found: 'artifacts_legacy_snapshot' })
   })
 })
 
@@ -151,9 +153,11 @@ describe('the move of the default workspace', () => {
   /** A default workspace in the folder "old", and a stored path for each of these. */
   async function registerOld(...storedPaths: string[]): Promise<void> {
     await start('old').ensureDefaultWorkspace()
-    const rows = storedPaths.map((stored, index) => `('${index}', '', '', '', '${stored}', '', '', '')`)
-    await changeDatabase(`INSERT INTO artifact_observations
-      (id, session_id, workspace_id, run_id, path, operation, source, observed_at) VALUES ${rows.join(', ') || '(1,1,1,1,1,1,1,1)'}`)
+    for (const [index, stored] of storedPaths.entries()) {
+      await changeDatabase(`INSERT INTO artifact_observations
+        (id, session_id, workspace_id, run_id, path, operation, source, observed_at)
+        VALUES ('${index}', '', '', '', '${stored}', '', '', '')`)
+    }
   }
 
   async function storedPaths(): Promise<unknown> {
