@@ -1,5 +1,5 @@
-import type { BigIntStats } from 'node:fs'
-import { constants, open, readlink, realpath, stat } from 'node:fs/promises'
+import { type BigIntStats, realpathSync, statSync } from 'node:fs'
+import { constants, open, readlink, realpath } from 'node:fs/promises'
 import type { FileHandle } from 'node:fs/promises'
 import { isChildPathInside } from '../environment/shared-helpers.ts'
 import { OUTSIDE_WORKSPACE, createWorkspaceFilePayloadError } from './workspace-paths.ts'
@@ -21,7 +21,7 @@ export async function openConfinedFile(filePath: string, workspaceRoot: string):
   try {
     const status = await handle.stat({ bigint: true })
     if (!status.isFile()) throw Object.assign(new Error(`${filePath} is not a regular file`), { code: 'NOT_A_FILE' })
-    const realPath = (await pathKnownToSystem(handle)) ?? (await pathOfSameFile(filePath, status))
+    const realPath = (await pathKnownToSystem(handle)) ?? pathOfSameFile(filePath, status)
     if (!realPath || !isChildPathInside(realPath, await realpath(workspaceRoot))) {
       throw createWorkspaceFilePayloadError(OUTSIDE_WORKSPACE)
     }
@@ -43,10 +43,13 @@ async function pathKnownToSystem(handle: FileHandle): Promise<string | undefined
 
 const GONE = ' (deleted)'
 
-/** Elsewhere a path can only be asked for again: it must lead to the same file, before and after. */
-async function pathOfSameFile(filePath: string, { dev, ino }: BigIntStats): Promise<string | undefined> {
-  const before = await realpath(filePath)
-  const found = await stat(before, { bigint: true })
-  const isSame = found.dev === dev && found.ino === ino && (await realpath(filePath)) === before
+/**
+ * Elsewhere the path can only be asked for again, and must lead to the same file. Asked without a pause, so that nobody
+ * can time a swap in between.
+ */
+function pathOfSameFile(filePath: string, { dev, ino }: BigIntStats): string | undefined {
+  const before = realpathSync(filePath)
+  const found = statSync(before, { bigint: true })
+  const isSame = found.dev === dev && found.ino === ino && realpathSync(filePath) === before
   return isSame ? before : undefined
 }

@@ -119,6 +119,6 @@ describe('on the disk', () => {
     }
     isSwapping = false
     await swapping
-    expect(seen).not.toContain('secret')
+    expect(seen.has('secret')).toBe(false)
   })
 })
