@@ -64,14 +64,11 @@ test('Tab reaches every control, and each shows that it has the focus', async ()
 test('a select is worked by keys, and skips what is disabled', async () => {
   page = await gallery.open('', calm)
   const select = page.locator('#select')
-  await select.press('ArrowDown')
-  await page.getByRole('listbox').press('ArrowUp')
-  await page.keyboard.press('Enter')
+  await pressKeys(select, 'ArrowDown', 'ArrowUp', 'Enter')
   expect(await select.textContent()).toContain('New chat')
   expect(await hasFocus(select)).toBe(true)
 
-  await select.press('ArrowUp')
-  await page.getByRole('listbox').press('Enter')
+  await pressKeys(select, 'ArrowUp', 'Enter')
   expect(await select.textContent()).toContain('Recent session')
 })
 
@@ -133,6 +130,10 @@ test('a dialog keeps the focus inside and gives it back', async () => {
   await page.keyboard.press('Tab')
   expect(await hasFocus(title)).toBe(true)
 
+  await page.locator('#dialog-select').click()
+  await page.getByRole('option', { name: 'In the office' }).click()
+  expect(await hasFocus(page.locator('#dialog-select'))).toBe(true)
+
   // A selection that is drawn past the edge is no press on the backdrop.
   const box = (await title.boundingBox())!
   await page.mouse.move(box.x + 20, box.y + 10)
@@ -165,9 +166,7 @@ test('a typed confirmation lies on top and wants the exact text', async () => {
 
 test('a dialog that a menu opens gives the focus back to the trigger of the menu', async () => {
   page = await gallery.open('', calm)
-  await page.locator('#layers-menu').press('ArrowUp')
-  await page.getByRole('menuitem', { name: 'Delete' }).press('Enter')
-  await page.getByRole('button', { name: 'Keep it' }).press('Enter')
+  await pressKeys(page.locator('#layers-menu'), 'Enter', 'Enter', 'Enter')
   await openSurface().waitFor({ state: 'detached' })
   expect(await hasFocus(page.locator('#layers-menu'))).toBe(true)
 })
@@ -210,6 +209,15 @@ async function transitionsEnd() {
 
 function openSurface(): Locator {
   return page.locator('[role="listbox"], [role="menu"], [role="dialog"], [role="tooltip"]')
+}
+
+/** Each key goes to whatever has the focus once the page has settled. */
+async function pressKeys(control: Locator, ...keys: string[]) {
+  await control.focus()
+  for (const key of keys) {
+    await page.keyboard.press(key)
+    await transitionsEnd()
+  }
 }
 
 async function hasFocus(control: Locator): Promise<boolean> {

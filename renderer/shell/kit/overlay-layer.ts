@@ -1,5 +1,15 @@
 import { tabbable, type FocusableElement } from 'tabbable'
-import { nextTick, onScopeDispose, readonly, ref, toValue, watch, type MaybeRefOrGetter } from 'vue'
+import {
+  nextTick,
+  onScopeDispose,
+  readonly,
+  ref,
+  toValue,
+  watch,
+  type InjectionKey,
+  type MaybeRefOrGetter,
+  type Ref,
+} from 'vue'
 
 export interface OverlayLayerOptions {
   open: MaybeRefOrGetter<boolean>
@@ -14,6 +24,9 @@ export interface OverlayLayerOptions {
   /** The element after which the container comes in the tab order, wherever it stands in the document. */
   follows?: MaybeRefOrGetter<HTMLElement | null | undefined>
 }
+
+/** The modal layer that a component stands in: what it opens belongs there, or assistive technology won't find it. */
+export const ENCLOSING_LAYER: InjectionKey<Readonly<Ref<HTMLElement | null>>> = Symbol('enclosing layer')
 
 interface Layer extends OverlayLayerOptions {
   returnTo: HTMLElement | null
