@@ -107,6 +107,8 @@ export function createSchemeInterception(options: SchemeInterceptionOptions): Sc
       intercept(engine, [], async () => false)
       saveDownloads(engine, downloadsFolder, log)
       void engine.closed.then(() => bodyServer?.close())
+      // Node loads what answers are made of at their first use, for tens of milliseconds. Now nobody waits for it.
+      new Response()
     },
     attach(session, page) {
       const target = session.send('Target.getTargetInfo')
