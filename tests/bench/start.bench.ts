@@ -24,17 +24,20 @@ async function startApplication(userDataPath: string): Promise<number> {
   const start = performance.now()
   const shell = spawn(process.execPath, [path.join(ROOT, 'scripts/start.mjs')], {
     env: { ...process.env, QUILLSTEAD_USER_DATA_DIR: userDataPath, DISPLAY: '', WAYLAND_DISPLAY: '' },
-    stdio: ['ignore', 'pipe', 'inherit'],
+    stdio: ['ignore', 'pipe', 'ignore'],
   })
+  const ended = once(shell, 'exit')
   let output = ''
-  for await (const chunk of shell.stdout) {
-    output += String(chunk)
-    if (output.includes("component: 'desktop-shell'")) break
-  }
+  await new Promise<void>((resolve, reject) => {
+    shell.stdout.on('data', (chunk) => {
+      output += String(chunk)
+      if (output.includes("component: 'desktop-shell'")) resolve()
+    })
+    shell.once('exit', () => reject(new Error(`The application ended before anybody could use it:\n${output}`)))
+  })
   const duration = performance.now() - start
   shell.kill('SIGTERM')
-  shell.stdout.resume()
-  await once(shell, 'exit')
+  await ended
   return duration
 }
 
