@@ -34,5 +34,6 @@ function checkPalettes(tokens: string): string[] {
 }
 
 function stylesOf(file: string, text: string): string {
-  return file.endsWith('.vue') ? [...text.matchAll(/<style[^>]*>([^]*?)<\/style>/g)].map(([, css]) => css).join('\n') : text
+  if (!file.endsWith('.vue')) return text
+  return [...text.matchAll(/<style[^>]*>([^]*?)<\/style>/g)].map(([, css]) => css).join('\n')
 }

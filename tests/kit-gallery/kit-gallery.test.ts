@@ -173,17 +173,19 @@ test('a dialog that a menu opens gives the focus back to the trigger of the menu
 
 test('the cube turns, and is whole again as soon as the user wants less motion', async () => {
   page = await gallery.open()
-  const turned = page.locator('.quillstead-cube-loader--lg [data-quillstead-cube-layer] [data-quillstead-cubie]')
+  const cube = page.locator('.quillstead-cube-loader--lg').first()
+  const turned = cube.locator('[data-quillstead-cube-layer] [data-quillstead-cubie]')
   await expect.poll(() => turned.count(), { interval: 20 }).toBe(4)
   await page.emulateMedia(calm)
   await expect.poll(() => turned.count()).toBe(0)
-  const places = await page.locator('.quillstead-cube-loader--lg [data-quillstead-cubie]').evaluateAll((cubies) =>
+  const atHome = await cube.locator('[data-quillstead-cubie]').evaluateAll((cubies) =>
     cubies.map((cubie) => {
+      const { cubeX, cubeY, cubeZ } = (cubie as HTMLElement).dataset
       const { m41, m42, m43 } = new DOMMatrix(getComputedStyle(cubie).transform)
-      return [m41, m42, m43].map(Math.sign).join() === Object.values((cubie as HTMLElement).dataset).filter(Boolean).join()
+      return [m41, m42, m43].map(Math.sign).join() === [cubeX, cubeY, cubeZ].join()
     }),
   )
-  expect(places).toEqual(Array(8).fill(true))
+  expect(atHome).toEqual(Array(8).fill(true))
 })
 
 /** What the checker finds, without two rules that the kit breaks on purpose. */

@@ -79,7 +79,8 @@ async function playTurn(scene: HTMLElement, cubies: Cubie[], { axis, layer, degr
   holder.append(...turning.map((cubie) => cubie.element))
   scene.append(holder)
 
-  const rotation = new DOMMatrix().rotateAxisAngle(Number(axis === 'x'), Number(axis === 'y'), Number(axis === 'z'), degrees)
+  const [x, y, z] = [axis === 'x', axis === 'y', axis === 'z'].map(Number)
+  const rotation = new DOMMatrix().rotateAxisAngle(x, y, z, degrees)
   const animation = holder.animate(
     { transform: [`rotate${axis.toUpperCase()}(0deg)`, `rotate${axis.toUpperCase()}(${degrees}deg)`] },
     { duration: TURN_MS, easing: 'cubic-bezier(0.76, 0, 0.24, 1)', fill: 'forwards' },

@@ -23,7 +23,9 @@ test('anything but a text control is a mistake of the caller', () => {
   const { onInput } = useTextField(() => {})
   const button = document.createElement('button')
   button.addEventListener('input', (event) => {
-    expect(() => onInput(event)).toThrow(new TypeError('Quillstead text field input event requires an input or textarea target'))
+    expect(() => onInput(event)).toThrow(
+      new TypeError('Quillstead text field input event requires an input or textarea target'),
+    )
   })
   button.dispatchEvent(new Event('input'))
   expect.assertions(1)
