@@ -3,7 +3,7 @@ import path from 'node:path'
 import { expect, it, vi } from 'vitest'
 import { createQuillsteadVNextBaselineProbe } from '../probes/baseline-probe.ts'
 import * as neighbours from './neighbours.ts'
-import { createShellRoom } from './shell-room.fixture.ts'
+import { createShellRoom, eventually } from './shell-room.fixture.ts'
 
 vi.mock('./neighbours.ts', { spy: true })
 
@@ -18,7 +18,7 @@ it('measures one cold start, leaves the key store alone and quits', async () => 
   write.mockImplementation(() => true)
   room.host.answers.load = () => room.host.windows.all()[0]?.page.messages.expose('document', contentful)
   await room.start()
-  await vi.waitFor(() => expect(room.exitCodes).toEqual([0]), 2000)
+  await eventually(() => expect(room.exitCodes).toEqual([0]))
   const printed = write.mock.calls.map(([line]) => String(line)).filter((line) => line.includes('vnext-baseline'))
   write.mockReset()
 
@@ -38,11 +38,11 @@ it('measures one cold start, leaves the key store alone and quits', async () => 
 it('fails when the window closes before it shows anything', async () => {
   const room = await createShellRoom({ env: { QUILLSTEAD_VNEXT_BASELINE: '1' } })
   await room.start()
-  await vi.waitFor(() => expect(room.host.windows.all()[0]?.page.isLoading()).toBe(false))
+  await eventually(() => expect(room.host.windows.all()[0]?.page.isLoading()).toBe(false))
   // Another window keeps the application from ending for that reason.
   await room.bridge().invokeResult('desktop_open_new_window')
   room.host.windows.all()[0]?.close()
-  await vi.waitFor(() => expect(room.exitCodes).toEqual([1]))
+  await eventually(() => expect(room.exitCodes).toEqual([1]))
   expect(room.logged('[quillstead-vnext-baseline] renderer readiness failed')).toMatchObject([
     [{ message: 'Main window closed before renderer readiness' }],
   ])

@@ -54,6 +54,7 @@ export function createDomains(shell: ShellStart, dependencies: DomainDependencie
     try {
       return await buildDomains(shell, dependencies, slots.localState, unfinished)
     } catch (error) {
+      slots.componentHostClient = null
       await unfinished.disposeAsync().catch((failure) => {
         shell.logger.warn('[startup] taking down unfinished domains failed', failure)
       })

@@ -9,6 +9,11 @@ import type { MemoryWindow } from '../../platform/memory-host/memory-windows.ts'
 import { QUILLSTEAD_STARTUP_PHASE_DEFINITIONS } from './phase-table.ts'
 import { type ShellProcess, startShell } from './start-shell.ts'
 
+/** Checks again until it holds, with patience for a busy machine. */
+export function eventually<T>(check: () => T): Promise<T> {
+  return vi.waitFor(check, { timeout: 4000, interval: 10 })
+}
+
 export type ShellRoom = Awaited<ReturnType<typeof createShellRoom>>
 
 /** The whole shell over a host in memory, in a folder of its own. Nothing leaves the process or ends it. */
@@ -52,7 +57,7 @@ export async function createShellRoom({
     },
     async startUp() {
       await room.start()
-      await vi.waitFor(() => {
+      await eventually(() => {
         const { done, failed } = room.phases()
         if (done.length + failed.length < QUILLSTEAD_STARTUP_PHASE_DEFINITIONS.length) throw new Error('Still starting')
       })
@@ -62,7 +67,7 @@ export async function createShellRoom({
       return window.page.exposed<DesktopBridge>('__QUILLSTEAD_DESKTOP__')
     },
     async quit() {
-      await vi.waitFor(() => {
+      await eventually(() => {
         host.app.quit()
         if (exitCodes.length === 0) throw new Error('Still running')
       })

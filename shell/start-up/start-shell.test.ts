@@ -6,7 +6,7 @@ import { isQuillsteadIpcFailure } from '../bridge/ipc-failure.ts'
 import { QUILLSTEAD_KNOWN_COMMANDS } from '../registry/command-families.ts'
 import { QUILLSTEAD_COMMAND_SCHEMAS } from '../registry/payload-schemas.ts'
 import * as neighbours from './neighbours.ts'
-import { createShellRoom, type ShellRoom } from './shell-room.fixture.ts'
+import { createShellRoom, eventually, type ShellRoom } from './shell-room.fixture.ts'
 
 vi.mock('./neighbours.ts', { spy: true })
 
@@ -33,8 +33,8 @@ describe('the start', () => {
     const storage = Promise.withResolvers<void>()
     vi.mocked(neighbours.prewarmQuillsteadStateDb).mockReturnValueOnce(storage.promise)
     await room.start()
-    await vi.waitFor(() => expect(room.phases().done).toContain('window-create'))
-    await vi.waitFor(() => expect(room.phases().done).toContain('storage-migration'))
+    await eventually(() => expect(room.phases().done).toContain('window-create'))
+    await eventually(() => expect(room.phases().done).toContain('storage-migration'))
 
     const answered = vi.fn((answer: unknown) => answer)
     const commands = [
@@ -96,7 +96,7 @@ describe('the start', () => {
     const room = await createShellRoom()
     room.host.app.whenReady = () => Promise.reject(new Error('no engine'))
     await room.start()
-    await vi.waitFor(() => expect(room.exitCodes).toEqual([1]))
+    await eventually(() => expect(room.exitCodes).toEqual([1]))
     expect(room.phases().failed).toContain('app-ready')
   })
 })
@@ -116,17 +116,17 @@ describe('a later launch', () => {
     const engine = Promise.withResolvers<void>()
     room.host.app.whenReady = () => engine.promise
     const started = room.start()
-    await vi.waitFor(() => expect(room.host.record.privilegedSchemes).not.toEqual([]))
+    await eventually(() => expect(room.host.record.privilegedSchemes).not.toEqual([]))
     room.host.secondLaunch(['runtime', '--flag', 'tavel://task/7', 'quillstead://task/8'])
     expect(room.host.openUrl('quillstead://task/9')).toBe(true)
     expect(room.host.openUrl('https://quillstead.example')).toBe(false)
 
     engine.resolve()
     await started
-    await vi.waitFor(() => expect(room.phases().done).toContain('window-create'))
+    await eventually(() => expect(room.phases().done).toContain('window-create'))
     expect(links(room)).toEqual([[]])
     page.resolve()
-    await vi.waitFor(() => expect(links(room)).toEqual([['quillstead://task/7', 'quillstead://task/9']]))
+    await eventually(() => expect(links(room)).toEqual([['quillstead://task/7', 'quillstead://task/9']]))
   })
 
   it('brings the window back, wherever it is', async () => {
@@ -151,7 +151,7 @@ describe('a start that failed half-way', () => {
       throw new Error('no handler')
     })
     await room.start()
-    await vi.waitFor(() => expect(room.phases().failed).toEqual(['domains']))
+    await eventually(() => expect(room.phases().failed).toEqual(['domains']))
     expect(detach).toHaveBeenCalledOnce()
     // A second cause behind the first one is told as it is.
     vi.mocked(neighbours.registerLocalAttachmentCommands).mockImplementationOnce(() => {
@@ -186,7 +186,7 @@ describe('the end', () => {
     const room = await createShellRoom()
     await room.startUp()
     room.host.windows.all()[0]?.close()
-    await vi.waitFor(() => expect(room.exitCodes).toEqual([0]))
+    await eventually(() => expect(room.exitCodes).toEqual([0]))
     const names = room.logged('[shutdown] resource cleanup completed').map(([line]) => (line as { name: string }).name)
     expect(names[0]).toBe('artifact-publications')
     expect(names).toHaveLength(9)
