@@ -1,7 +1,15 @@
 import { fromBinary, toBinary, type DescMessage, type MessageShape } from '@bufbuild/protobuf'
+import { assertWellFormed } from './well-formed.ts'
 
-/** Decodes a message without the fields that its schema doesn't know. `fromBinary` keeps them. */
+/** Decodes a message that comes from outside. `fromBinary` alone makes half a message of some broken bytes. */
+export function decodeReply<Schema extends DescMessage>(schema: Schema, bytes: Uint8Array): MessageShape<Schema> {
+  assertWellFormed(schema, bytes)
+  return fromBinary(schema, bytes)
+}
+
+/** Like `decodeReply`, but without the fields that the schema doesn't know. */
 export function decodeStrict<Schema extends DescMessage>(schema: Schema, bytes: Uint8Array): MessageShape<Schema> {
+  assertWellFormed(schema, bytes)
   return fromBinary(schema, bytes, { readUnknownFields: false })
 }
 

@@ -7,6 +7,11 @@ export function withoutAbsent<Fields extends object>(fields: Fields): Fields {
   return record as Fields
 }
 
+/** Maps what is there. For fields whose 0 is a value like any other, which `&&` would take for none. */
+export function ifSet<Value, Result>(value: Value | undefined, map: (value: Value) => Result): Result | undefined {
+  return value === undefined ? undefined : map(value)
+}
+
 type Word<Names> = Lowercase<Exclude<Names & string, 'UNSPECIFIED'>>
 
 /**

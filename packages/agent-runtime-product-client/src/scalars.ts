@@ -1,5 +1,6 @@
 import type { ContentRef as ContentRefMessage } from '@quillstead/agent-protocol/common'
 import type { ContentRef } from '@quillstead/types/product-record'
+import { utcText } from './utc-text.ts'
 
 /**
  * The rules by which a field of a protocol message becomes a value of a product record. They never repair a value: the
@@ -87,9 +88,9 @@ export function positiveDecimal(text: string, field: string): string {
 /** The time in UTC, to the millisecond. */
 export function timestamp(time: Timestamp | undefined, field: string): string {
   if (!time) return invalid(field)
-  const milliseconds = time.seconds * 1000n + BigInt(Math.trunc(time.nanos / 1_000_000))
-  const date = new Date(Number(milliseconds))
-  return Number.isNaN(date.getTime()) ? invalid(field) : date.toISOString()
+  // Exact for every time that has a text: those end at 8.64e15 milliseconds, whole numbers only at 9e15.
+  const milliseconds = Number(time.seconds) * 1000 + Math.trunc(time.nanos / 1_000_000)
+  return utcText(milliseconds) ?? invalid(field)
 }
 
 export function optionalTimestamp(time: Timestamp | undefined): string | undefined {
@@ -105,10 +106,11 @@ export function contentRef(message: ContentRefMessage): ContentRef {
   }
 }
 
-const HEX_OF_BYTE = Array.from({ length: 256 }, (_, byte) => byte.toString(16).padStart(2, '0'))
+const HEX_DIGITS = Array.from('0123456789abcdef', (digit) => digit.charCodeAt(0))
 
+/** For digests and the like. A text that grows digit by digit would take up ten times the memory. */
 export function hexBytes(bytes: Uint8Array): string {
-  let hex = ''
-  for (const byte of bytes) hex += HEX_OF_BYTE[byte]
-  return hex
+  const digits: number[] = []
+  for (const byte of bytes) digits.push(HEX_DIGITS[byte >> 4]!, HEX_DIGITS[byte & 15]!)
+  return String.fromCharCode(...digits)
 }

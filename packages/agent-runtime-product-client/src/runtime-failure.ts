@@ -1,0 +1,57 @@
+import type { RuntimeFailureInfo, RunWaitReason } from '@quillstead/types/run-records'
+import { errorCodeName, errorCodeNumber } from './error-codes.ts'
+import { withoutAbsent } from './product-record.ts'
+
+/** The failure that a JSON value tells of, or nothing when it is incomplete. */
+export function normalizeRuntimeFailureInfo(value: unknown): RuntimeFailureInfo | undefined {
+  if (typeof value !== 'object' || value === null || Array.isArray(value)) return undefined
+  const error: Partial<Record<keyof RuntimeFailureInfo, unknown>> = value
+  const code = word(error.code)
+  const category = word(error.category)
+  const safe_message = text(error.safe_message)
+  if (!isSpecified(code) || !isSpecified(category) || !safe_message) return undefined
+  // The JSON form of the protocol leaves out a plain false.
+  const { retryable = false } = error
+  if (typeof retryable !== 'boolean') return undefined
+  return withoutAbsent<RuntimeFailureInfo>({
+    code,
+    category,
+    safe_message,
+    retryable,
+    dependency_ref: text(error.dependency_ref) || undefined,
+    diagnostic_ref: text(error.diagnostic_ref) || undefined,
+  })
+}
+
+/**
+ * The word for what a run needs to be recovered from. Waits for a recovery have one, and nothing else has.
+ * `code` is a number of the closed list, or the name of one as events write it.
+ */
+export function projectRecoveryErrorCode(code: unknown, waitReason: RunWaitReason | undefined): string | undefined {
+  const name = codeName(code)
+  const isUnspecified = name === '' || name === 'UNSPECIFIED'
+  if (waitReason !== 'recovery_required') {
+    if (!isUnspecified) throw new Error('Recovery code outside a repair wait')
+    return undefined
+  }
+  if (isUnspecified || errorCodeNumber(name) === undefined) {
+    throw new Error('Repair wait has no closed Runtime error code')
+  }
+  return name.toLowerCase()
+}
+
+function codeName(code: unknown): string {
+  return typeof code === 'number' ? (errorCodeName(code) ?? '') : text(code).replace(/^ERROR_CODE_/, '')
+}
+
+function word(value: unknown): string {
+  return text(value).replace(/^ERROR_(CODE|CATEGORY)_/, '').toLowerCase()
+}
+
+function text(value: unknown): string {
+  return typeof value === 'string' ? value : ''
+}
+
+function isSpecified(value: string): boolean {
+  return value !== '' && value !== 'unspecified'
+}
