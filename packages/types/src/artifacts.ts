@@ -1,0 +1,60 @@
+import type { ContentRef, ProductRecord } from './product-record.ts'
+
+export type ArtifactKind = 'note' | 'legacy_diagram' | 'presentation' | 'image' | 'video' | 'file' | 'application'
+
+export type ArtifactLifecycle = 'draft' | 'published' | 'archived' | 'failed'
+
+/** A lasting result of the agent's or the user's work. It belongs to either a conversation or a workspace. */
+export interface ProductArtifact {
+  artifact_id: string
+  conversation_id?: string
+  workspace_id?: string
+  activity_id?: string
+  created_by_run_id?: string
+  origin: 'runtime' | 'governed_import' | 'product'
+  /** Imported artifacts have it, and no others. */
+  import_provenance?: ArtifactImportProvenance
+  kind: ArtifactKind
+  lifecycle: ArtifactLifecycle
+  current_version: string
+  title: string
+  created_at: string
+  updated_at: string
+  current_version_view: ProductArtifactVersion
+}
+
+/** Committed by either a participant of the conversation or a principal. */
+export interface ProductArtifactVersion {
+  artifact_version_id: string
+  artifact_id: string
+  version: string
+  content_ref: ContentRef
+  dependency_refs: ContentRef[]
+  content_hash: string
+  source_invocation_id?: string
+  committed_by?: string
+  committed_by_principal_id?: string
+  committed_at: string
+}
+
+/** Where an artifact of the time before the agent runtime comes from. */
+export interface ArtifactImportProvenance {
+  legacy_artifact_id: string
+  legacy_created_by_run_id?: string
+  legacy_status: string
+  legacy_source_kind: string
+  legacy_source_id: string
+  source_payload_hash: string
+}
+
+export interface ProductArtifactDetail extends ProductRecord {
+  artifact: ProductArtifact
+  versions: ProductArtifactVersion[]
+}
+
+export interface ProductArtifactPage extends ProductRecord {
+  artifacts: ProductArtifact[]
+  /** Asks for the next page; there is one exactly when `has_more` is true. */
+  next_before_artifact_id?: string
+  has_more: boolean
+}
