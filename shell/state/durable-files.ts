@@ -110,6 +110,11 @@ export function temporarySibling(filePath: string): string {
   return path.join(path.dirname(filePath), `.${name}${suffix}`)
 }
 
+/** Whether `temporarySibling` made the name. */
+export function isTemporaryName(name: string): boolean {
+  return /^\..*\.quillstead-[\da-f-]{36}\.tmp$/s.test(name)
+}
+
 /** The target is taken first, by something empty that the source then replaces in one step. */
 async function moveOverPlaceholder(source: string, target: string, isDirectory: boolean): Promise<void> {
   // There a folder never replaces another one.
