@@ -1,9 +1,6 @@
-/**
- * The word that names the window host wherever a value carries it: two environment variables, the default
- * browser session id, trace components, readiness records. Stored sessions and the agent device rely on it,
- * so it stays the same whatever draws the windows.
- */
-export const WINDOW_HOST_NAME = 'electron'
+import { WINDOW_HOST_NAME } from '@quillstead/types/window-host'
+
+export { WINDOW_HOST_NAME }
 
 /** The same word as a display name. */
 export const WINDOW_HOST_LABEL = 'Electron'

@@ -1,12 +1,11 @@
+import type { CommandErrorResult } from '@quillstead/types/desktop-bridge'
+
+export type { CommandErrorResult }
+
 /** What a family of commands answers: taken with a result, or left to the next one. */
 export interface HandledEnvelope {
   handled: boolean
   value?: unknown
-}
-
-/** An expected defect, answered as an ordinary result. */
-export interface CommandErrorResult {
-  error: { code: string; message: string }
 }
 
 const INVALID_PAYLOAD = 'INVALID_COMMAND_PAYLOAD'

@@ -43,3 +43,8 @@ export interface DesktopIpcFailure {
     readonly startupFailure: unknown
   }
 }
+
+/** An expected defect of a command, such as an invalid payload, arrives as an ordinary answer. */
+export interface CommandErrorResult {
+  error: { code: string; message: string }
+}

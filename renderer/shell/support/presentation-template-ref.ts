@@ -1,0 +1,4 @@
+export {
+  parsePresentationTemplateRef as normalizePresentationTemplateRef,
+  samePresentationTemplateRef,
+} from '@quillstead/types/presentation-template-ref'
