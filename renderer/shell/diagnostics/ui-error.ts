@@ -1,0 +1,166 @@
+import { isNetworkError, networkFailureMessage } from './network-failure.ts'
+import { codeOf, isAbortError, memberOf, messageOf, statusOf } from './thrown-values.ts'
+
+export { isAbortError, isNetworkError, networkFailureMessage }
+
+export type UiErrorKind =
+  | 'cancelled'
+  | 'timeout'
+  | 'network'
+  | 'server'
+  | 'configuration'
+  | 'auth'
+  | 'permission'
+  | 'not_found'
+  | 'conflict'
+  | 'validation'
+  | 'rate_limit'
+  | 'unknown'
+
+/** Where a failure is shown: near what failed, as a toast, or not at all. */
+export type UiErrorPresentation = 'inline' | 'toast' | 'silent'
+
+export interface NormalizedUiError {
+  kind: UiErrorKind
+  /** For the user. */
+  message: string
+  technicalMessage: string
+  /** The HTTP status. */
+  status?: number
+  code?: string
+  /** Whether trying again can succeed. */
+  retryable: boolean
+  presentation: UiErrorPresentation
+  source?: string
+  cause: unknown
+}
+
+export interface UiErrorOptions {
+  /** A short name of what was tried. */
+  actionLabel?: string
+  fallbackMessage?: string
+  presentation?: UiErrorPresentation
+  source?: string
+}
+
+export interface ProductAgentError {
+  code: string
+  category: string
+  message: string
+  retryable: boolean
+}
+
+/** Makes one record, fit for the user, of whatever was thrown. */
+export function normalizeUiError(error: unknown, options: UiErrorOptions = {}): NormalizedUiError {
+  const { kind, message, code, retryable, presentation = 'inline' } = judge(error, options)
+  return {
+    kind,
+    message,
+    technicalMessage: messageOf(error) || (kind === 'cancelled' ? message : ''),
+    status: kind === 'cancelled' || kind === 'timeout' ? undefined : statusOf(error),
+    code,
+    retryable,
+    presentation: options.presentation ?? presentation,
+    source: options.source,
+    cause: error,
+  }
+}
+
+/** The text for the user, never empty as long as the fallback isn't. */
+export function describeError(error: unknown, fallback: string): string {
+  return normalizeUiError(error, { fallbackMessage: fallback }).message || fallback
+}
+
+/** What the agent service says about a failure, when the error carries its answer. */
+export function readProductAgentError(error: unknown): ProductAgentError | undefined {
+  const answer = memberOf(error, 'details') ?? memberOf(error, 'body') ?? memberOf(error, 'data')
+  const detail = memberOf(answer, 'detail')
+  const body = Object(detail === undefined ? answer : detail) as Record<string, unknown>
+  const { schema_version, code, category, message, retryable } = body
+  const isWhole =
+    PRODUCT_AGENT_SCHEMAS.includes(schema_version) &&
+    typeof code === 'string' &&
+    typeof category === 'string' &&
+    typeof message === 'string' &&
+    typeof retryable === 'boolean'
+  return isWhole ? { code, category, message, retryable } : undefined
+}
+
+const PRODUCT_AGENT_SCHEMAS: readonly unknown[] = ['quillstead.product.agent.v1', 'tavel.product.agent.v1']
+
+const TRANSIENT_CODE = new RegExp(
+  '^(AUTH_SESSION_NETWORK_UNAVAILABLE|PRODUCT_AUTHORITY_NOT_READY|UNAVAILABLE|DEADLINE_EXCEEDED' +
+    '|DEVICE_(CONTROL_PLANE|HOST|HOST_SERVICE|EXECUTION_GRANT|IDENTITY_(LOCK|VAULT|HELPER))' +
+    '_(UNAVAILABLE|TIMEOUT|RESTORING))$',
+)
+
+interface Judgement {
+  kind: UiErrorKind
+  message: string
+  code?: string
+  retryable: boolean
+  /** In place, unless something else is said. */
+  presentation?: UiErrorPresentation
+}
+
+/** The first rule that fits decides. */
+function judge(error: unknown, { actionLabel, fallbackMessage }: UiErrorOptions): Judgement {
+  const text = messageOf(error)
+  const status = statusOf(error) ?? 0
+  const timeout: Judgement = { kind: 'timeout', message: `${actionLabel ?? '操作'}超时，请稍后重试。`, retryable: true }
+
+  if (isAbortError(error)) {
+    if (/timeout/i.test(text)) return timeout
+    return { kind: 'cancelled', message: '操作已取消。', retryable: false, presentation: 'silent' }
+  }
+  const agentError = readProductAgentError(error)
+  if (!agentError && status < 400 && isNetworkError(error)) {
+    return { kind: 'network', message: networkFailureMessage(error, actionLabel), retryable: true }
+  }
+  if (isTransientRuntimeFailure(error)) {
+    return { kind: 'server', message: '连接暂时不可用，请稍后重试。', code: codeOf(error), retryable: true }
+  }
+  if (agentError) {
+    const { category, code, retryable } = agentError
+    const message = code === 'runtime_snapshot_invalid' ? '任务暂时无法启动，请稍后重新发送。' : agentError.message
+    return { kind: category === 'policy' ? 'configuration' : 'server', message, code, retryable }
+  }
+  const byStatus = judgeStatus(status, text, fallbackMessage)
+  if (byStatus) return byStatus
+  if (/timeout|请求超时/i.test(text)) return timeout
+  if (isNetworkError(error)) {
+    return { kind: 'network', message: networkFailureMessage(error, actionLabel ?? '操作'), retryable: true }
+  }
+  const message = text || fallbackMessage || '操作失败，请重试。'
+  return { kind: 'unknown', message, retryable: false, presentation: 'toast' }
+}
+
+/** A failure of the agent runtime that goes by itself. */
+function isTransientRuntimeFailure(error: unknown): boolean {
+  if (memberOf(error, 'retryable') !== true) return false
+  const category = memberOf(error, 'runtimeCategory')
+  return category === 'TRANSPORT' || category === 'TIMEOUT' || TRANSIENT_CODE.test(codeOf(error) ?? '')
+}
+
+function judgeStatus(status: number, text: string, fallback: string | undefined): Judgement | undefined {
+  if (status >= 500) {
+    return { kind: 'server', message: fallback || '服务暂时异常，请稍后重试。', retryable: true }
+  }
+  switch (status) {
+    case 401:
+      return { kind: 'auth', message: '登录已过期，请重新登录。', retryable: false, presentation: 'toast' }
+    case 403:
+      return { kind: 'permission', message: '无权执行该操作。', retryable: false, presentation: 'toast' }
+    case 404:
+      return { kind: 'not_found', message: fallback || '目标不存在或已被删除。', retryable: false }
+    case 409:
+      return { kind: 'conflict', message: fallback || '当前状态已变化，请刷新后重试。', retryable: true }
+    case 400:
+    case 422:
+      return { kind: 'validation', message: text || fallback || '输入内容不符合要求。', retryable: false }
+    case 429:
+      return { kind: 'rate_limit', message: '操作过于频繁，请稍后重试。', retryable: true }
+    default:
+      return undefined
+  }
+}
