@@ -1,0 +1,13 @@
+import { isDesktopClient } from './desktop-bridge.ts'
+
+/** Typed roads to capabilities of the shell. Each subsystem declares its own by declaration merging. */
+export interface DesktopClientPorts {}
+
+const installed: Partial<DesktopClientPorts> = {}
+
+/** Holds what was installed; outside the desktop client nothing. */
+export const desktopClientPorts: Readonly<Partial<DesktopClientPorts>> = installed
+
+export function installDesktopClientPorts(ports: Partial<DesktopClientPorts>): void {
+  if (isDesktopClient()) Object.assign(installed, ports)
+}
