@@ -6,9 +6,9 @@ import { withoutAbsent } from './product-record.ts'
 export function normalizeRuntimeFailureInfo(value: unknown): RuntimeFailureInfo | undefined {
   if (typeof value !== 'object' || value === null || Array.isArray(value)) return undefined
   const error: Partial<Record<keyof RuntimeFailureInfo, unknown>> = value
-  const code = word(error.code)
-  const category = word(error.category)
-  const safe_message = text(error.safe_message)
+  const code = failureWord(error.code)
+  const category = failureWord(error.category)
+  const safe_message = textOf(error.safe_message)
   if (!isSpecified(code) || !isSpecified(category) || !safe_message) return undefined
   // The JSON form of the protocol leaves out a plain false.
   const { retryable = false } = error
@@ -18,8 +18,8 @@ export function normalizeRuntimeFailureInfo(value: unknown): RuntimeFailureInfo 
     category,
     safe_message,
     retryable,
-    dependency_ref: text(error.dependency_ref) || undefined,
-    diagnostic_ref: text(error.diagnostic_ref) || undefined,
+    dependency_ref: textOf(error.dependency_ref) || undefined,
+    diagnostic_ref: textOf(error.diagnostic_ref) || undefined,
   })
 }
 
@@ -41,14 +41,16 @@ export function projectRecoveryErrorCode(code: unknown, waitReason: RunWaitReaso
 }
 
 function codeName(code: unknown): string {
-  return typeof code === 'number' ? (errorCodeName(code) ?? '') : text(code).replace(/^ERROR_CODE_/, '')
+  return typeof code === 'number' ? (errorCodeName(code) ?? '') : textOf(code).replace(/^ERROR_CODE_/, '')
 }
 
-function word(value: unknown): string {
-  return text(value).replace(/^ERROR_(CODE|CATEGORY)_/, '').toLowerCase()
+/** The word of a code or a category, which events write in the manner of the schema. */
+export function failureWord(value: unknown): string {
+  return textOf(value).replace(/^ERROR_(CODE|CATEGORY)_/, '').toLowerCase()
 }
 
-function text(value: unknown): string {
+/** Whatever is no text counts as an empty one. */
+export function textOf(value: unknown): string {
   return typeof value === 'string' ? value : ''
 }
 

@@ -1,0 +1,65 @@
+import type { ProductLedgerRecord } from '@quillstead/types/ledger-records'
+import type { RunFailure } from '@quillstead/types/run-records'
+import { withoutAbsent } from './product-record.ts'
+import { failureWord, normalizeRuntimeFailureInfo, textOf } from './runtime-failure.ts'
+
+/** How a page shows the failure of a run. */
+export interface RuntimeFailureDisplay {
+  /** Only of a failure that is told completely. */
+  terminalFailure?: RunFailure
+  displayMessage: string
+  details: {
+    code?: string
+    category?: string
+    safe_message: string
+    retryable?: boolean
+    dependency_ref?: string
+    diagnostic_ref?: string
+    run_id?: string
+    ledger_record_id: string
+    correlation_id: string
+    conversation_seq: string
+  }
+}
+
+/** Never fails: what an event leaves out is missing in the display too. */
+export function runtimeFailureDisplay(record: ProductLedgerRecord, event: JsonRecord): RuntimeFailureDisplay {
+  const error = isRecord(event.error) ? event.error : {}
+  const message = textOf(error.safe_message) || textOf(event.reason) || 'Agent Runtime 执行失败'
+  const code = failureWord(error.code) || undefined
+  const diagnostic = textOf(error.diagnostic_ref) || undefined
+  const info = normalizeRuntimeFailureInfo(event.error)
+  const { record_id, correlation_id, conversation_seq } = record
+  return withoutAbsent<RuntimeFailureDisplay>({
+    terminalFailure: info && {
+      error: info,
+      ledger_record_id: record_id,
+      correlation_id,
+      conversation_sequence: conversation_seq,
+    },
+    displayMessage: message + suffix(code && `错误码：${code}`, diagnostic && `诊断 ID：${diagnostic}`),
+    details: withoutAbsent<RuntimeFailureDisplay['details']>({
+      code,
+      category: failureWord(error.category) || undefined,
+      safe_message: message,
+      retryable: typeof error.retryable === 'boolean' ? error.retryable : undefined,
+      dependency_ref: textOf(error.dependency_ref) || undefined,
+      diagnostic_ref: diagnostic,
+      run_id: record.run_id,
+      ledger_record_id: record_id,
+      correlation_id,
+      conversation_seq,
+    }),
+  })
+}
+
+type JsonRecord = Readonly<Record<string, unknown>>
+
+function isRecord(value: unknown): value is JsonRecord {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
+
+function suffix(...parts: (string | undefined)[]): string {
+  const text = parts.filter(Boolean).join('，')
+  return text && `（${text}）`
+}

@@ -1,0 +1,12 @@
+/** The schemas of conversations: what they consist of, and what the agent runtime answers about them. */
+export { toBinary } from '@bufbuild/protobuf'
+export * from '@quillstead/agent-protocol/conversation_records'
+export * from '@quillstead/agent-protocol/file_query'
+export * from '@quillstead/agent-protocol/hosted_execution_identity'
+export * from '@quillstead/agent-protocol/records'
+export * from '@quillstead/agent-protocol/resource_mutations'
+export * from '@quillstead/agent-protocol/resource_records'
+export * from '@quillstead/agent-protocol/run_records'
+export * from '@quillstead/agent-protocol/runtime'
+export * from '@quillstead/agent-protocol/snapshot'
+export * from '@quillstead/agent-protocol/tool_records'
