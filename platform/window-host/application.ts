@@ -68,10 +68,7 @@ export function createApplication(dependencies: ApplicationDependencies): Applic
     },
     setEngineSwitch(switchName, value) {
       requireEarly(`The switch "${switchName}"`)
-      const earlier = engineSwitches.get(switchName)
-      // The engine keeps only the last of these: all rules go into one.
-      const joined = switchName === 'host-resolver-rules' && earlier ? `${earlier},${value}` : value
-      engineSwitches.set(switchName, joined)
+      joinSwitch(engineSwitches, switchName, value)
     },
     whenReady: () => (ready ??= dependencies.startEngine()),
     on(event: keyof ApplicationNotices, listener: (...details: never[]) => void) {
@@ -99,6 +96,14 @@ export function createApplication(dependencies: ApplicationDependencies): Applic
     },
   }
 }
+
+/** Of a repeated switch the engine keeps only the last: lists go into one. */
+export function joinSwitch(switches: Map<string, string>, name: string, value: string): void {
+  const earlier = LIST_SWITCHES.includes(name) ? switches.get(name) : undefined
+  switches.set(name, earlier ? `${earlier},${value}` : value)
+}
+
+const LIST_SWITCHES = ['host-resolver-rules', 'ip-address-space-overrides']
 
 function applicationDataPath(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string {
   if (platform === 'darwin') return join(homedir(), 'Library', 'Application Support')

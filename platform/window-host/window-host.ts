@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { DesktopHost, HostWindow } from '../../shell/host/desktop-host.ts'
 import { WINDOW_HOST_NAME } from '../../shell/host/host-name.ts'
-import { createApplication, type ProcessEnd } from './application.ts'
+import { createApplication, joinSwitch, type ProcessEnd } from './application.ts'
 import { startEngine, type EngineProcess } from './devtools/engine-process.ts'
 import { complainUnlessGone } from './devtools/unawaited.ts'
 import { createDialogs } from './dialogs/dialogs.ts'
@@ -34,6 +34,8 @@ export interface WindowHostOptions {
   applicationUrls: readonly string[]
   /** Names of environment variables that the application's pages may know. */
   pageEnvironment?: readonly string[]
+  /** How the shell reaches the network; by default as the platform does. */
+  fetch?: typeof fetch
   /** In PEM format: updates signed with another key are refused. */
   updateKey?: string | null
   /** Without a display there is no choice. */
@@ -51,12 +53,13 @@ export interface WindowHost extends DesktopHost {
 
 /** Draws the windows with the browser engine of this machine, and reaches the system with the system's own programs. */
 export function createWindowHost(options: WindowHostOptions): WindowHost {
-  const { env = process.env, log = console, process: hostProcess = process } = options
+  const { env = process.env, log = console, process: hostProcess = process, fetch = fetchWithKnownFailures } = options
   const headless = options.headless ?? !hasDisplay(env)
   const complain = complainUnlessGone(log)
   const warn = (message: string) => log.warn(`[window-host] ${message}`)
   let engine: EngineProcess | null = null
   let instanceLock: InstanceLock | null = null
+  let isClosing = false
 
   const schemes = createSchemeInterception({ log })
   const messages = createPageMessages(log)
@@ -70,12 +73,17 @@ export function createWindowHost(options: WindowHostOptions): WindowHost {
       applicationUrls: options.applicationUrls,
       pageScript: scripts.forPage(pageScript),
       isolatedScript: scripts.isolated,
+      headless,
       receive: messages.receive,
       menuWanted: (page) => menu.toggle(windows.byPage(page.id)!),
       complain,
     }),
-    allClosed: () => application.allWindowsClosed(),
-    engineDied: () => void (hostProcess.exitCode = 1),
+    allClosed: () => {
+      if (!isClosing) application.allWindowsClosed()
+    },
+    engineDied: () => {
+      if (!isClosing) hostProcess.exitCode = 1
+    },
     log,
   })
   const windowFor = (owner: HostWindow | null): Window | null =>
@@ -124,7 +132,7 @@ export function createWindowHost(options: WindowHostOptions): WindowHost {
     applicationFolder: options.appRoot,
     publicKey: options.updateKey ?? null,
     relaunch: { file: process.execPath, args: options.launchScript ? [options.launchScript] : [], env },
-    fetch: fetchWithKnownFailures,
+    fetch,
     run: processes.run,
     quit: application.host.quit,
   })
@@ -140,11 +148,13 @@ export function createWindowHost(options: WindowHostOptions): WindowHost {
     const executable = findEngine(env)
     if (!executable) throw new Error('No browser engine was found: install Chromium, Google Chrome or Microsoft Edge')
     if (headless) log.info('[window-host] there is no display: the windows are not shown')
+    const switches = new Map(application.engineSwitches)
+    for (const [name, value] of Object.entries(await schemes.prepare())) joinSwitch(switches, name, value)
     engine = await startEngine({
       executable,
       profilePath: join(application.userDataPath(), 'page-engine'),
       headless,
-      switches: new Map([...application.engineSwitches, ...Object.entries(await schemes.prepare())]),
+      switches,
       firstWindow: { title: application.name(), width: 1440, height: 960, backgroundColor: '#ffffff' },
       env,
       log,
@@ -160,6 +170,7 @@ export function createWindowHost(options: WindowHostOptions): WindowHost {
   }
 
   async function close(): Promise<void> {
+    isClosing = true
     power.close()
     processes.close()
     instanceLock?.release()
@@ -184,7 +195,7 @@ export function createWindowHost(options: WindowHostOptions): WindowHost {
     }),
     updates,
     processes,
-    net: { fetch: fetchWithKnownFailures },
+    net: { fetch },
     close,
   }
 }

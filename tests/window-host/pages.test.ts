@@ -70,7 +70,7 @@ test('new windows are decided by the shell and know no opener', async () => {
   ].map((opened) => opened === null)`)
   expect(results).toEqual([true, true, false])
   await vi.waitFor(() => expect(asked).toEqual([
-    'https://example.com/b', 'https://example.com/a', 'quillstead-preview://local/preview',
+    'https://example.com/a', 'quillstead-preview://local/preview', 'https://example.com/b',
   ]))
   await vi.waitFor(async () => {
     const preview = host.windows.pageById(2)!

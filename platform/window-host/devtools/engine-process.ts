@@ -12,7 +12,7 @@ export interface EngineOptions {
   switches: ReadonlyMap<string, string>
   /** Shown by the first window until its page loads. */
   firstWindow: { title: string; width: number; height: number; backgroundColor: string }
-  env: NodeJS.ProcessEnv
+  env?: NodeJS.ProcessEnv
   log: Pick<Console, 'info' | 'error'>
 }
 
@@ -65,6 +65,8 @@ function engineArguments({ profilePath, headless, switches, firstWindow, log }: 
     '--log-level=3',
     // A page that came back from this cache would not begin a new document.
     '--disable-back-forward-cache',
+    // The shell decides about new windows; the engine would at times refuse one of the shell's own.
+    '--disable-popup-blocking',
     // Hidden and covered windows keep their timers.
     '--disable-background-timer-throttling',
     '--disable-renderer-backgrounding',

@@ -3,7 +3,7 @@ import { DevtoolsError } from './session.ts'
 /** For the `catch` of calls whose answer nobody needs: a page may go away at any time, everything else is told. */
 export function complainUnlessGone(log: Pick<Console, 'warn'>): (error: unknown) => void {
   return (error) => {
-    if (!isTooLate(error)) log.warn('[window-host] a call to the page engine failed', error)
+    if (!isTooLate(error)) log.warn('[window-host] trouble with the page engine', error)
   }
 }
 

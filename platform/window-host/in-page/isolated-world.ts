@@ -1,10 +1,10 @@
 import { limitContextMenu } from './context-menu.ts'
-import { chooseFiles } from './file-chooser.ts'
 import { copyText } from './copy-text.ts'
-import { connectHost } from './host-connection.ts'
+import { chooseFiles } from './file-chooser.ts'
+import { connectHost, type HostConnection } from './host-connection.ts'
 import { watchKeys } from './keys.ts'
 import { watchLinks } from './links.ts'
-import { PORT_EVENT, type FromPage, type ToPage } from './page-port.ts'
+import { FROM_PAGE, ROAD_EVENT, TO_PAGE, type FromPage, type ToPage } from './page-road.ts'
 import { createPageStateWatch } from './page-state.ts'
 import { createPanels } from './panels/panels.ts'
 import type { IsolatedGlobal } from './wire.ts'
@@ -21,23 +21,30 @@ export function startIsolatedWorld(): void {
   limitContextMenu()
   if (window !== window.top) return
 
-  const global = globalThis as unknown as IsolatedGlobal
-  global.chooseFiles = chooseFiles
-  global.copyText = copyText
+  Object.assign(globalThis as unknown as IsolatedGlobal, { chooseFiles, copyText })
   const drawPanel = createPanels((id, answer) => host.tell(['panel', id, answer]))
-  const { port1: port, port2: pagePort } = new MessageChannel()
-  const toPage = (message: ToPage) => port.postMessage(message)
-  port.onmessage = ({ data }: MessageEvent<FromPage>) => {
-    try {
-      host.tell(data)
-    } catch (error) {
-      if (data[0] === 'invoke') toPage(['answer', data[1], false, (error as Error).message])
-      else reportError(error)
-    }
-  }
-
   const state = createPageStateWatch()
   host.tell(['document', location.href, state.read()])
   state.watch((changed) => host.tell(['state', changed]))
-  window.dispatchEvent(new MessageEvent(PORT_EVENT, { ports: [pagePort] }))
+  const toPage = openRoadToPage(host)
+}
+
+/** Answers how to tell the page's own world something. */
+function openRoadToPage(host: HostConnection): (message: ToPage) => void {
+  const road = document.createElement('div')
+  const toPage = (message: ToPage) => void road.dispatchEvent(new CustomEvent(TO_PAGE, { detail: message }))
+
+  road.addEventListener(FROM_PAGE, (event) => {
+    const message = (event as CustomEvent<FromPage | null>).detail
+    if (!message) return
+    event.preventDefault()
+    try {
+      host.tell(message)
+    } catch (error) {
+      if (message[0] === 'invoke') toPage(['answer', message[1], false, (error as Error).message])
+      else reportError(error)
+    }
+  })
+  window.dispatchEvent(new MouseEvent(ROAD_EVENT, { relatedTarget: road }))
+  return toPage
 }

@@ -6,6 +6,7 @@ import type { DocumentMessage, FrameMessage, PageState, Panel, PanelAnswer } fro
 import { createNotices, raiseCancelable } from '../services/notices.ts'
 import { forwardConsole } from './console.ts'
 import { createPageCommands, type PageCommands, type PageTarget } from './page-commands.ts'
+import { reviveCrashedPage } from './page-crashes.ts'
 import { linkPage, type PageDocument, type PageLink } from './page-link.ts'
 import { followLoading, type PageLoading } from './page-loading.ts'
 import { createPanels, type OpenPanel } from './panels.ts'
@@ -26,6 +27,8 @@ export interface PageDependencies {
   applicationUrls: readonly string[]
   /** For a page that another one has opened: whoever decides there decides here too. */
   guardian?: Page
+  /** There is nobody to answer what `alert`, `confirm` and `prompt` ask. */
+  headless: boolean
   receive(page: Page, document: PageDocument, message: DocumentMessage): void
   menuWanted(page: Page): void
   /** A frame of the page asked for a window, and may have it. */
@@ -197,6 +200,12 @@ export class Page implements HostPage {
     this.#attachFrames(openSession, session, targetId, targetId)
     this.#loading = followLoading(session, targetId, { finished: () => this.#notices.raise('load-finished'), complain })
     forwardConsole(session, (level, text) => this.#notices.raise('console', level, text), complain)
+    reviveCrashedPage(session, complain)
+    if (this.#dependencies.headless) {
+      session.on('Page.javascriptDialogOpening', ({ type }) => {
+        session.send('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' }).catch(complain)
+      })
+    }
     const isPrepared = session.send('Runtime.runIfWaitingForDebugger').catch(complain)
     const target = { engine, session, targetId }
     if (attached.waitingForDebugger) void isPrepared.then(() => this.#target.resolve(target))
