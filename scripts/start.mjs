@@ -1,7 +1,6 @@
 // Plain JavaScript without dependencies: on a fresh clone it begins on the machine's Node.
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
-import module from 'node:module'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { prepareBuild } from './setup/build.mjs'
@@ -19,14 +18,9 @@ await asProgram(async () => {
   await prepareEngine()
   await prepareBuild()
   if (args.includes('--dev')) await servePage()
-  await startApplication()
-})
-
-/** In this very process: signals, exit code and standard streams need no go-between. */
-async function startApplication() {
-  module.enableCompileCache(path.join(ROOT, 'node_modules/.cache/compiled'))
+  // In this very process: signals, exit code and standard streams need no go-between.
   await import(pathToFileURL(path.join(ROOT, 'dist/shell/main.js')).href)
-}
+})
 
 /** The windows then show the page's sources, which reload as they are edited. */
 async function servePage() {

@@ -4,7 +4,11 @@ import { build, type HtmlTagDescriptor, type InlineConfig, type Plugin, type Rol
 
 export async function bundlePage(root: string, outputFolder: string): Promise<Rolldown.RolldownOutput> {
   const config = pageConfig(root)
-  const output = await build({ ...config, build: { ...config.build, outDir: outputFolder, emptyOutDir: false } })
+  const output = await build({
+    ...config,
+    plugins: [config.plugins, preloadRootComponent()],
+    build: { ...config.build, outDir: outputFolder, emptyOutDir: false },
+  })
   if (Array.isArray(output) || !('output' in output)) throw new Error('The page has one output')
   return output
 }
@@ -16,7 +20,7 @@ export function pageConfig(root: string): InlineConfig {
     root: path.join(root, 'renderer'),
     // Routes of the page have paths of their own, so its files are named from the root.
     base: '/',
-    plugins: [vue(), preloadRootComponent()],
+    plugins: [vue()],
     cacheDir: path.join(root, 'node_modules/.cache/vite'),
     logLevel: 'warn',
     build: {

@@ -22,7 +22,7 @@ export default async function (measure: Measure) {
 
 async function startApplication(userDataPath: string): Promise<number> {
   const start = performance.now()
-  const shell = spawn(process.execPath, [path.join(ROOT, 'scripts/start.mjs')], {
+  const shell = spawn(process.execPath, [path.join(ROOT, 'dist/shell/main.js')], {
     env: { ...process.env, QUILLSTEAD_USER_DATA_DIR: userDataPath, DISPLAY: '', WAYLAND_DISPLAY: '' },
     stdio: ['ignore', 'pipe', 'ignore'],
   })
