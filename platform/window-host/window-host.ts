@@ -60,6 +60,8 @@ export function createWindowHost(options: WindowHostOptions): WindowHost {
   let engine: EngineProcess | null = null
   let instanceLock: InstanceLock | null = null
   let isClosing = false
+  /** Known before the engine tells of its first window. */
+  let userAgent = ''
 
   const schemes = createSchemeInterception({ log })
   const messages = createPageMessages(log)
@@ -74,6 +76,7 @@ export function createWindowHost(options: WindowHostOptions): WindowHost {
       pageScript: scripts.forPage(pageScript),
       isolatedScript: scripts.isolated,
       headless,
+      userAgent: () => userAgent,
       receive: messages.receive,
       menuWanted: (page) => menu.toggle(windows.byPage(page.id)!),
       complain,
@@ -159,6 +162,9 @@ export function createWindowHost(options: WindowHostOptions): WindowHost {
       env,
       log,
     })
+    engine.engine.send('Browser.getVersion').then((engineVersion) => {
+      userAgent = `${engineVersion.userAgent.replace('Headless', '')} ${WINDOW_HOST_NAME}/${options.version}`
+    }, complain)
     schemes.attachEngine(engine.engine)
     windows.useEngine(engine)
   }
@@ -166,16 +172,16 @@ export function createWindowHost(options: WindowHostOptions): WindowHost {
   async function writeClipboardInWindow(text: string): Promise<void> {
     const window = windows.inFront()
     if (!window) throw new Error('There is no window to copy from')
-    await window.page.evaluateAside(`copyText(${JSON.stringify(text)})`)
+    await window.page.evaluateAside(`navigator.clipboard.writeText(${JSON.stringify(text)})`)
   }
 
   async function close(): Promise<void> {
     isClosing = true
     power.close()
     processes.close()
-    instanceLock?.release()
     engine?.close()
     await engine?.exited
+    instanceLock?.release()
   }
 
   return {

@@ -53,6 +53,8 @@ function engineArguments({ profilePath, headless, switches, firstWindow, log }: 
     '--remote-debugging-pipe',
     `--user-data-dir=${profilePath}`,
     `--window-size=${firstWindow.width},${firstWindow.height}`,
+    // Linux desktops group windows by it, else with those of the user's browser.
+    `--class=${firstWindow.title}`,
     '--no-first-run',
     '--no-default-browser-check',
     '--disable-background-networking',

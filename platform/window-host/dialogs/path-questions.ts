@@ -5,64 +5,63 @@ import type { PanelAnswer, PathPanel } from '../in-page/wire.ts'
 import type { DialogQuestion } from '../services/native-dialogs.ts'
 import type { Window } from '../windows/window.ts'
 
+type View = Pick<PathPanel, 'folder' | 'parent' | 'entries'>
+
 /** Asks in a small window drawn over the page. [] when cancelled, or when the window is closed meanwhile. */
-export function askForPath(window: Window, question: DialogQuestion): Promise<string[]> {
-  return new Promise((resolveAnswer) => {
-    const proposal = question.kind === 'save' && isAbsolute(question.defaultPath) ? dirname(question.defaultPath) : homedir()
-    let view: PathPanel = {
-      kind: 'path',
-      purpose: question.kind,
-      many: question.kind === 'folders' && question.many,
-      folder: proposal,
-      parent: null,
-      entries: [],
-      fileName: question.kind === 'save' ? basename(question.defaultPath) : '',
-    }
-    /** The file that the user has been warned of. */
-    let replaced = ''
-
-    const panel = window.page.openPanel(view, (answer) => void take(answer))
-    const stopWatching = window.on('closed', () => finish([]))
-    void enter(proposal)
-
-    function finish(paths: string[]): void {
-      stopWatching()
-      panel.close()
-      resolveAnswer(paths)
-    }
-
-    async function enter(folder: string): Promise<void> {
-      try {
-        view = { ...view, ...await readFolder(resolve(view.folder, folder.replace(/^~(?=$|[/\\])/, homedir()))), problem: undefined }
-      } catch {
-        view = { ...view, problem: 'This folder cannot be opened' }
-      }
-      panel.show(view)
-    }
-
-    async function save(typedName: string): Promise<void> {
-      const path = withExtension(resolve(view.folder, typedName.trim()), question)
-      if (!typedName.trim() || await isFolder(path)) {
-        view = { ...view, problem: 'Type a name for the file' }
-      } else if (path !== replaced && await exists(path)) {
-        replaced = path
-        view = { ...view, fileName: basename(path), problem: `${basename(path)} exists already. Save again to replace it.` }
-      } else {
-        return finish([path])
-      }
-      panel.show(view)
-    }
-
-    async function take(answer: PanelAnswer): Promise<void> {
-      if ('enter' in answer) await enter(answer.enter)
-      if ('save' in answer) await save(answer.save)
-      if ('choose' in answer) finish(answer.choose)
-      if ('dismissed' in answer) finish([])
-    }
-  })
+export async function askForPath(window: Window, question: DialogQuestion): Promise<string[]> {
+  const isSaving = question.kind === 'save'
+  const proposal = isSaving && isAbsolute(question.defaultPath) ? dirname(question.defaultPath) : homedir()
+  const start = await readFolder(proposal).catch(() => readFolder(homedir()))
+  const panel: PathPanel = {
+    kind: 'path',
+    purpose: question.kind,
+    many: !isSaving && question.many,
+    fileName: isSaving ? basename(question.defaultPath) : '',
+    ...start,
+  }
+  return new Promise((answer) => showQuestion(window, panel, question, answer))
 }
 
-async function readFolder(folder: string): Promise<Pick<PathPanel, 'folder' | 'parent' | 'entries'>> {
+function showQuestion(window: Window, start: PathPanel, question: DialogQuestion, answer: (paths: string[]) => void): void {
+  let current = start
+  /** The file that the user has been warned of. */
+  let replaced = ''
+  const panel = window.page.openPanel(start, (given) => void take(given))
+  const stopWatching = window.on('closed', () => finish([]))
+
+  function finish(paths: string[]): void {
+    stopWatching()
+    panel.close()
+    answer(paths)
+  }
+
+  function show(change: Partial<PathPanel>): void {
+    current = { ...current, problem: undefined, ...change }
+    panel.show(current)
+  }
+
+  async function enter(typed: string): Promise<void> {
+    const folder = resolve(current.folder, typed.replace(/^~(?=$|[/\\])/, homedir()))
+    show(await readFolder(folder).catch(() => ({ problem: 'This folder cannot be opened' })))
+  }
+
+  async function save(typed: string): Promise<void> {
+    const path = withExtension(resolve(current.folder, typed.trim()), question)
+    if (!typed.trim() || await isFolder(path)) return show({ problem: 'Type a name for the file' })
+    if (path === replaced || !await exists(path)) return finish([path])
+    replaced = path
+    show({ fileName: basename(path), problem: `${basename(path)} exists already. Save again to replace it.` })
+  }
+
+  async function take(given: PanelAnswer): Promise<void> {
+    if ('enter' in given) await enter(given.enter)
+    if ('save' in given) await save(given.save)
+    if ('choose' in given) finish(given.choose)
+    if ('dismissed' in given) finish([])
+  }
+}
+
+async function readFolder(folder: string): Promise<View> {
   const names = (await readdir(folder)).filter((name) => !name.startsWith('.'))
   const entries = await Promise.all(names.map(async (name) => {
     const path = join(folder, name)

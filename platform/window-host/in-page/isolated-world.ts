@@ -1,5 +1,4 @@
 import { limitContextMenu } from './context-menu.ts'
-import { copyText } from './copy-text.ts'
 import { chooseFiles } from './file-chooser.ts'
 import { connectHost, type HostConnection } from './host-connection.ts'
 import { watchKeys } from './keys.ts'
@@ -21,7 +20,7 @@ export function startIsolatedWorld(): void {
   limitContextMenu()
   if (window !== window.top) return
 
-  Object.assign(globalThis as unknown as IsolatedGlobal, { chooseFiles, copyText })
+  Object.assign(globalThis as unknown as IsolatedGlobal, { chooseFiles })
   const drawPanel = createPanels((id, answer) => host.tell(['panel', id, answer]))
   const state = createPageStateWatch()
   host.tell(['document', location.href, state.read()])

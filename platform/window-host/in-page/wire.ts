@@ -104,7 +104,6 @@ export interface IsolatedGlobal {
   fetchSlice(id: number, index: number): string
   /** Opens the engine's file chooser; only a call with the rights of a user's click may. */
   chooseFiles(accept: string, many: boolean): Promise<File[]>
-  copyText(text: string): void
 }
 
 export const SLICE_LENGTH = 128 * 1024

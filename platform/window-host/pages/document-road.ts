@@ -7,6 +7,7 @@ import { SLICE_LENGTH, type FromHost, type ToHost } from '../in-page/wire.ts'
  * long answer may be overtaken, since whoever waits for it knows it by its number.
  */
 export interface DocumentRoad {
+  readonly contextId: string
   /** Fails when a value in the message cannot leave the shell. */
   post(message: FromHost): void
   /** Takes what the document's binding was called with. */
@@ -52,6 +53,7 @@ export function openDocumentRoad({ session, contextId, receive, complain }: Docu
   }
 
   return {
+    contextId,
     post(message) {
       const text = codec.stringify(message)
       if (text.length <= SLICE_LENGTH) sending.run(() => void call(`fromHost(${JSON.stringify(text)})`).catch(complain))

@@ -39,9 +39,9 @@ export function linkPage(
   const worlds = new Map<number, DocumentRoad>()
   let current: PageDocument | null = null
 
-  function takeMessage(road: DocumentRoad, contextId: string, isMainFrame: boolean, message: ToHost): void {
+  function takeMessage({ contextId, post }: DocumentRoad, isMainFrame: boolean, message: ToHost): void {
     if (isFrameMessage(message)) return receiveFromFrame(message)
-    if (message[0] === 'document' && isMainFrame) current = { url: message[1], contextId, post: road.post }
+    if (message[0] === 'document' && isMainFrame) current = { url: message[1], contextId, post }
     if (current?.contextId === contextId) receive(current, message)
   }
 
@@ -51,13 +51,15 @@ export function linkPage(
     const road = openDocumentRoad({
       session,
       contextId: context.uniqueId,
-      receive: (message) => takeMessage(road, context.uniqueId, isMainFrame, message),
+      receive: (message) => takeMessage(road, isMainFrame, message),
       complain,
     })
     worlds.set(context.id, road)
     if (chords().length > 0) road.post(['keys', chords()])
   })
-  session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => void worlds.delete(executionContextId))
+  session.on('Runtime.executionContextDestroyed', ({ executionContextUniqueId }) => {
+    for (const [id, { contextId }] of worlds) if (contextId === executionContextUniqueId) worlds.delete(id)
+  })
   session.on('Runtime.executionContextsCleared', () => worlds.clear())
   session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
     if (name === TO_HOST) worlds.get(executionContextId)?.take(payload)

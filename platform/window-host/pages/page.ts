@@ -27,6 +27,7 @@ export interface PageDependencies {
   applicationUrls: readonly string[]
   /** For a page that another one has opened: whoever decides there decides here too. */
   guardian?: Page
+  userAgent(): string
   /** There is nobody to answer what `alert`, `confirm` and `prompt` ask. */
   headless: boolean
   receive(page: Page, document: PageDocument, message: DocumentMessage): void
@@ -184,7 +185,7 @@ export class Page implements HostPage {
    * that has opened it. A page that stood still may go somewhere only then; the engine's first one never stands still.
    */
   attach({ engine, session: openSession }: DevtoolsConnection, attached: Protocol.Target.AttachedToTargetEvent): void {
-    const { addresses, pageScript, complain } = this.#dependencies
+    const { addresses, pageScript, userAgent, complain } = this.#dependencies
     const session = openSession(attached.sessionId)
     const { targetId } = attached.targetInfo
     const allows = (url: string) => this.#allowsNavigation(url)
@@ -196,6 +197,7 @@ export class Page implements HostPage {
         return allows(url)
       },
     })
+    session.send('Emulation.setUserAgentOverride', { userAgent: userAgent() }).catch(complain)
     session.send('Page.addScriptToEvaluateOnNewDocument', { source: pageScript }).catch(complain)
     this.#attachFrames(openSession, session, targetId, targetId)
     this.#loading = followLoading(session, targetId, { finished: () => this.#notices.raise('load-finished'), complain })
