@@ -1,0 +1,41 @@
+import { computed } from 'vue'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { appI18n, interfaceLocale, restoreInterfaceLocale, setInterfaceLocale } from './i18n.ts'
+import { hasText, installTranslator, interpolateText, translate, translateValue } from './translate.ts'
+
+beforeEach(() => localStorage.clear())
+
+test('a text that can’t be had is the fallback, filled in', () => {
+  const key = 'desktop.shared.common.cancel'
+  expect(translate(key)).toBe(key)
+  for (const t of [() => key, () => '', () => { throw new Error('broken') }]) {
+    installTranslator({ global: { t } })
+    expect(translate(key, { count: 0 }, '{count} of {total}')).toBe('0 of {total}')
+  }
+  expect(interpolateText('{a} {b} {c}', { a: '', b: null, c: false })).toBe(' {b} false')
+  expect(interpolateText('{a}')).toBe('{a}')
+})
+
+test('texts follow the language, and the next start finds it again', () => {
+  vi.spyOn(navigator, 'languages', 'get').mockReturnValue(['ko-KR', 'zh-TW', 'en'])
+  expect(restoreInterfaceLocale()).toBe('zh-CN')
+  const label = computed(() => translate('desktop.shared.common.cancel'))
+  expect(label.value).toBe('取消')
+
+  expect(setInterfaceLocale('ja-JP')).toBe('ja-JP')
+  expect([label.value, interfaceLocale.value, document.documentElement.lang]).toEqual(['Cancel', 'ja-JP', 'ja-JP'])
+  appI18n.global.locale.value = 'en-US'
+  expect(restoreInterfaceLocale()).toBe('ja-JP')
+})
+
+test('a value from outside never reaches a text beyond its group', () => {
+  setInterfaceLocale('en-US')
+  expect(translateValue('desktop.taskHub.report', ['types', 'wrong_link'])).not.toBe('types.wrong_link')
+  expect(translateValue('desktop.shared.common', 'cancel')).toBe('Cancel')
+  for (const path of ['nothing', 'common.cancel', '', [], ['common', 'cancel', 'x']]) {
+    expect(translateValue('desktop.shared', path, { a: 1 }, 'unknown {a}')).toBe('unknown 1')
+    expect(hasText('desktop.shared', path)).toBe(false)
+  }
+  expect(translateValue('desktop.shared', 'common')).toBe('common')
+  expect(hasText('desktop.shared', ['common', 'cancel'])).toBe(true)
+})
