@@ -50,6 +50,8 @@ test('the shell is asked before the page navigates, and its own loads need no pe
   await vi.waitFor(() => expect(asked).toEqual(['https://example.com/']))
   await window.page.evaluate('document.querySelector("#mail").click()')
   await vi.waitFor(() => expect(asked).toEqual(['https://example.com/', 'mailto:a@b.c']))
+  await window.page.evaluate('location.href = URL.createObjectURL(new Blob(["<p>Made by the page"]))')
+  await vi.waitFor(() => expect(asked.splice(2)).toEqual([expect.stringMatching('^blob:')]))
   expect(await window.page.evaluate('document.title')).toBe('Home')
 
   await window.page.evaluate('document.querySelector("#route").click()')

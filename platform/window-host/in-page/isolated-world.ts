@@ -2,7 +2,7 @@ import { limitContextMenu } from './context-menu.ts'
 import { chooseFiles } from './file-chooser.ts'
 import { connectHost, type HostConnection } from './host-connection.ts'
 import { watchKeys } from './keys.ts'
-import { watchLinks } from './links.ts'
+import { watchLinks, watchNavigation } from './links.ts'
 import { FROM_PAGE, ROAD_EVENT, TO_PAGE, type FromPage, type ToPage } from './page-road.ts'
 import { createPageStateWatch } from './page-state.ts'
 import { createPanels } from './panels/panels.ts'
@@ -16,6 +16,7 @@ export function startIsolatedWorld(): void {
     if (message[0] === 'answer' || message[0] === 'event') toPage(message)
   })
   const setChords = watchKeys(host.tell)
+  watchNavigation(host.tell)
   watchLinks(host.tell)
   limitContextMenu()
   if (window !== window.top) return

@@ -1,8 +1,24 @@
 import type { FrameMessage } from './wire.ts'
 
-/** Everything else the engine would hand to another program, or refuse. */
-const ENGINE_PROTOCOLS = new Set(['http:', 'https:', 'blob:', 'data:', 'about:', 'javascript:', 'file:'])
 const SAME_WINDOW = new Set(['', '_self', '_parent', '_top'])
+/** What a frame may show without asking anybody. */
+const LOCAL_PROTOCOLS = new Set(['about:', 'blob:', 'data:'])
+
+/**
+ * The shell learns of web addresses when the engine asks for them. Here it learns of all others, which never get that
+ * far: the engine would hand them to another program, or show a document that the page has made itself.
+ */
+export function watchNavigation(tell: (message: FrameMessage) => void): void {
+  const isWindow = window === window.top
+  navigation.addEventListener('navigate', (event) => {
+    const { url } = event.destination
+    const { protocol } = new URL(url)
+    if (event.defaultPrevented || !event.cancelable || event.downloadRequest !== null || /^https?:$/.test(protocol)) return
+    if (!isWindow && LOCAL_PROTOCOLS.has(protocol)) return
+    event.preventDefault()
+    tell([isWindow ? 'navigation-wanted' : 'window-wanted', url])
+  })
+}
 
 /**
  * Takes links that lead out of the window from the engine: it would open a browser window with all its controls, if
@@ -12,11 +28,9 @@ export function watchLinks(tell: (message: FrameMessage) => void): void {
   function follow(event: Event): void {
     if (event.defaultPrevented || !(event instanceof MouseEvent) || event.button === 2) return
     const link = event.composedPath().find((target) => target instanceof HTMLAnchorElement || target instanceof HTMLAreaElement)
-    if (!link?.href || link.hasAttribute('download')) return
-    if (!ENGINE_PROTOCOLS.has(link.protocol)) tell(['link', link.href])
-    else if (leavesWindow(event, link.target)) tell(['window-wanted', link.href])
-    else return
+    if (!link?.href || link.hasAttribute('download') || !leavesWindow(event, link.target)) return
     event.preventDefault()
+    tell(['window-wanted', link.href])
   }
 
   for (const type of ['click', 'auxclick']) {

@@ -20,8 +20,8 @@ export type DocumentMessage =
 export type FrameMessage =
   | [kind: 'key', chord: number]
   | [kind: 'menu-wanted']
-  /** A link that the engine would hand to another program, or one of the shell's own addresses. */
-  | [kind: 'link', url: string]
+  /** In the main frame, and to an address that the engine asks nobody for. */
+  | [kind: 'navigation-wanted', url: string]
   | [kind: 'window-wanted', url: string]
 
 export type FromHost =

@@ -76,5 +76,5 @@ export function linkPage(
 }
 
 function isFrameMessage(message: ToHost): message is FrameMessage {
-  return ['key', 'menu-wanted', 'link', 'window-wanted'].includes(message[0])
+  return ['key', 'menu-wanted', 'navigation-wanted', 'window-wanted'].includes(message[0])
 }

@@ -276,7 +276,7 @@ export class Page implements HostPage {
     if (kind === 'key') this.#keyPressed(detail)
     if (kind === 'menu-wanted') this.#dependencies.menuWanted(this)
     if (kind === 'window-wanted') this.newWindowWanted(detail)
-    if (kind === 'link' && this.#permits(detail)) this.load(detail).catch(this.#dependencies.complain)
+    if (kind === 'navigation-wanted' && this.#permits(detail)) this.load(detail).catch(this.#dependencies.complain)
   }
 
   #maySpeak({ url }: PageDocument): boolean {
