@@ -8,6 +8,7 @@ const STORAGE_KEY = 'quillstead-interface-locale'
 
 /** The page's texts. Some screens merge more of them in, hence the copies. */
 export const appI18n = createI18n<false>({
+  // oxlint-disable-next-line no-deprecated -- it is on unless it is turned off
   legacy: false,
   globalInjection: false,
   locale: DEFAULT_LOCALE,
