@@ -14,6 +14,8 @@ export default defineConfig({
           name: 'shell',
           include: ['{shell,platform,packages,scripts}/**/*.test.ts'],
           exclude: [...everywhere, 'platform/window-host/in-page/**'],
+          // The first test to load much of the shell waits for all of it, on a busy machine for seconds.
+          testTimeout: 20_000,
           isolate: false,
           setupFiles: 'scripts/test/fresh-start.ts',
         },

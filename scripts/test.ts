@@ -17,7 +17,7 @@ console.log(`${passed} passed, ${failed} failed`)
 async function runEverything(): Promise<Result[]> {
   const quick = await Promise.all([
     // The linter's own type check is the native compiler; only components need the other one.
-    check('Lint and types', 'oxlint', '--type-check'),
+    check('Lint and types', 'oxlint', '--type-check', '--format=unix'),
     check('Types of the page', 'vue-tsc', '-p', 'renderer', '--incremental', '--tsBuildInfoFile', 'node_modules/.cache/page.tsbuildinfo'),
     check('Imports and texts', 'node', 'scripts/lint.ts'),
     check('Protocol schemas', 'buf', 'lint', 'protocol'),
