@@ -49,3 +49,8 @@ test('the device gets the request, and its failure is no answer', async () => {
   await expect(invokeNativeWorkspaceFileRemoval(executable, { ...request, path: 'b.md' })).rejects.toThrow()
   expect(await invokeNativeWorkspaceFileRemoval(path.join(folder, 'missing'), request)).toBeNull()
 })
+
+test('a device that hangs is ended', async () => {
+  const executable = await device('setInterval(() => {}, 1000)')
+  await expect(invokeNativeWorkspaceFileRemoval(executable, request, { timeoutMs: 300 })).rejects.toThrow()
+})
