@@ -13,6 +13,11 @@ export function text(value: unknown): string {
   return String(value || '').trim()
 }
 
+/** Whether this is a failure with one of the codes, such as "ENOENT". */
+export function hasCode(error: unknown, ...codes: string[]): boolean {
+  return error instanceof Error && 'code' in error && codes.includes(String(error.code))
+}
+
 export { text as normalizeText, text as textValue }
 
 export function normalizeArray(value: unknown): unknown[] {
@@ -119,11 +124,7 @@ async function isDirectory(dirPath: string): Promise<boolean> {
     return (await stat(dirPath)).isDirectory()
   } catch (error) {
     // A dangling or circular link counts as something else in the way.
-    if (hasCode(error, 'ENOENT') || hasCode(error, 'ELOOP')) return false
+    if (hasCode(error, 'ENOENT', 'ELOOP')) return false
     throw error
   }
-}
-
-function hasCode(error: unknown, code: string): boolean {
-  return error instanceof Error && 'code' in error && error.code === code
 }

@@ -1,55 +1,177 @@
-import { type BigIntStats, realpathSync, statSync } from 'node:fs'
-import { constants, open, readlink, realpath } from 'node:fs/promises'
-import type { FileHandle } from 'node:fs/promises'
-import { isChildPathInside } from '../environment/shared-helpers.ts'
-import { OUTSIDE_WORKSPACE, createWorkspaceFilePayloadError } from './workspace-paths.ts'
+/**
+ * Opens what pages name, and proves afterwards that what was opened lies in the workspace: a link may be swapped in
+ * between any earlier test and the opening.
+ */
+import {
+  type BigIntStats,
+  closeSync,
+  constants,
+  fstat,
+  lstatSync,
+  open as openWithCallback,
+  readlinkSync,
+  realpathSync,
+} from 'node:fs'
+import { type FileHandle, open, realpath } from 'node:fs/promises'
+import { promisify } from 'node:util'
+import { hasCode, isChildPathInside } from '../environment/shared-helpers.ts'
+import {
+  OUTSIDE_WORKSPACE,
+  assertRealPathInsideWorkspace,
+  createWorkspaceFilePayloadError,
+} from './workspace-paths.ts'
 
-/** An open file that lies in its workspace. Read it by the handle only: its path may lead elsewhere by now. */
-export interface ConfinedFile extends AsyncDisposable {
-  handle: FileHandle
+/** Something that lies in its workspace, under the path that it had when it was found there. */
+export interface ConfinedEntry {
   realPath: string
   status: BigIntStats
 }
 
-/**
- * Opens a regular file for reading, and proves afterwards that what was opened lies in the workspace: a link may be
- * swapped in between any earlier test and the opening.
- */
+/** An open file. Read it by the handle only: its path may lead elsewhere by now. */
+export interface ConfinedFile extends ConfinedEntry, AsyncDisposable {
+  handle: FileHandle
+  /** Leads to this very file while it is open, for what takes no handle. Outside Linux it is the real path. */
+  openPath: string
+}
+
+/** An open folder, to read or change what is in it. */
+export interface ConfinedFolder extends Disposable {
+  realPath: string
+  /**
+   * The path of an entry, or of the folder itself, for use while the folder is open. On Linux it leads into this very
+   * folder, whatever links are swapped in above; elsewhere it is an ordinary path that was right a moment ago.
+   */
+  at(name?: string): string
+}
+
+/** Regular files only. */
 export async function openConfinedFile(filePath: string, workspaceRoot: string): Promise<ConfinedFile> {
   // Opening a named pipe would otherwise wait for a writer, and hold one of the few threads for files.
-  const handle = await open(filePath, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0))
+  const flags = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)
+  const handle = await open(filePath, flags).catch((error: unknown) => {
+    // Sockets can't be opened at all.
+    throw hasCode(error, 'ENXIO') ? wrongType('file') : error
+  })
   try {
     const status = await handle.stat({ bigint: true })
-    if (!status.isFile()) throw Object.assign(new Error(`${filePath} is not a regular file`), { code: 'NOT_A_FILE' })
-    const realPath = (await pathKnownToSystem(handle)) ?? pathOfSameFile(filePath, status)
-    if (!realPath || !isChildPathInside(realPath, await realpath(workspaceRoot))) {
-      throw createWorkspaceFilePayloadError(OUTSIDE_WORKSPACE)
-    }
-    return { handle, realPath, status, [Symbol.asyncDispose]: () => handle.close() }
+    if (!status.isFile()) throw wrongType('file')
+    const realPath = IS_LINUX ? await pathKnownToSystem(handle.fd) : locate(filePath, status).realPath
+    await confine(realPath, workspaceRoot)
+    const openPath = IS_LINUX ? pathOfDescriptor(handle.fd) : realPath
+    return { handle, realPath, openPath, status, [Symbol.asyncDispose]: () => handle.close() }
   } catch (error) {
     await handle.close()
     throw error
   }
 }
 
-/** Linux tells under which path it opened a file, whatever was renamed since. */
-async function pathKnownToSystem(handle: FileHandle): Promise<string | undefined> {
-  if (process.platform !== 'linux') return undefined
-  const known = await readlink(`/proc/self/fd/${handle.fd}`).catch(() => undefined)
-  // The system marks the path of a file that was replaced or removed meanwhile.
-  const isGone = known?.endsWith(GONE) && (await handle.stat()).nlink === 0
-  return isGone ? known?.slice(0, -GONE.length) : known
+export async function openConfinedFolder(folderPath: string, workspaceRoot: string): Promise<ConfinedFolder> {
+  if (!IS_LINUX) {
+    const { realPath, status } = locate(folderPath)
+    if (!status.isDirectory()) throw wrongType('folder')
+    await confine(realPath, workspaceRoot)
+    return { realPath, at: (name = '.') => `${realPath}/${name}`, [Symbol.dispose]: () => {} }
+  }
+  const folder = await openDescriptor(folderPath, O_PATH | constants.O_DIRECTORY).catch((error: unknown) => {
+    throw hasCode(error, 'ENOTDIR') ? wrongType('folder') : error
+  })
+  let isOpen = true
+  const confined: ConfinedFolder = {
+    realPath: readlinkSync(pathOfDescriptor(folder)),
+    at(name = '.') {
+      // The system gives the number to the next file that it opens.
+      if (!isOpen) throw new Error('The folder is closed')
+      return `${pathOfDescriptor(folder)}/${name}`
+    },
+    [Symbol.dispose]() {
+      isOpen = false
+      closeSync(folder)
+    },
+  }
+  try {
+    await confine(confined.realPath, workspaceRoot)
+    return confined
+  } catch (error) {
+    confined[Symbol.dispose]()
+    throw error
+  }
+}
+
+/** The status of whatever has the path, links followed. Needs no permission to read it. */
+export async function confinedStatus(filePath: string, workspaceRoot: string): Promise<ConfinedEntry> {
+  const { realPath, status } = IS_LINUX ? await locateByDescriptor(filePath) : locate(filePath)
+  await confine(realPath, workspaceRoot)
+  return { realPath, status }
+}
+
+/** Null when nothing has the path, but something in this workspace could have it. */
+export async function unlessMissing<Found>(
+  found: Promise<Found>,
+  filePath: string,
+  workspaceRoot: string,
+): Promise<Found | null> {
+  try {
+    return await found
+  } catch (error) {
+    if (!hasCode(error, 'ENOENT')) throw error
+    await assertRealPathInsideWorkspace(filePath, workspaceRoot, { allowMissing: true })
+    return null
+  }
+}
+
+const IS_LINUX = process.platform === 'linux'
+/** Opens a place rather than its content, without permission to read it. Node has no name for it. */
+const O_PATH = 0o10000000
+// For what is opened and closed thousands of times: a file handle would cost twice as much.
+const openDescriptor = promisify(openWithCallback) as (filePath: string, flags: number) => Promise<number>
+const statDescriptor = promisify(fstat) as (descriptor: number, options: { bigint: true }) => Promise<BigIntStats>
+
+async function confine(realPath: string, workspaceRoot: string): Promise<void> {
+  // Mostly the workspace is registered by its real path, and needs no look at the disk.
+  if (isChildPathInside(realPath, workspaceRoot)) return
+  if (!isChildPathInside(realPath, await realpath(workspaceRoot))) {
+    throw createWorkspaceFilePayloadError(OUTSIDE_WORKSPACE)
+  }
+}
+
+/** Linux tells, without a look at the disk, under which path it opened a file, whatever was renamed since. */
+async function pathKnownToSystem(descriptor: number): Promise<string> {
+  const known = readlinkSync(pathOfDescriptor(descriptor))
+  // It marks the path of a file that was replaced or removed meanwhile.
+  const isGone = known.endsWith(GONE) && (await statDescriptor(descriptor, { bigint: true })).nlink === 0n
+  return isGone ? known.slice(0, -GONE.length) : known
 }
 
 const GONE = ' (deleted)'
 
+function pathOfDescriptor(descriptor: number): string {
+  return `/proc/self/fd/${descriptor}`
+}
+
+async function locateByDescriptor(filePath: string): Promise<ConfinedEntry> {
+  const descriptor = await openDescriptor(filePath, O_PATH)
+  try {
+    const status = await statDescriptor(descriptor, { bigint: true })
+    return { realPath: await pathKnownToSystem(descriptor), status }
+  } finally {
+    closeSync(descriptor)
+  }
+}
+
 /**
- * Elsewhere the path can only be asked for again, and must lead to the same file. Asked without a pause, so that nobody
- * can time a swap in between.
+ * Elsewhere a path can only be asked for once more, and must still lead to what was opened. Asked without a pause, so
+ * that nobody can time a swap in between.
  */
-function pathOfSameFile(filePath: string, { dev, ino }: BigIntStats): string | undefined {
-  const before = realpathSync(filePath)
-  const found = statSync(before, { bigint: true })
-  const isSame = found.dev === dev && found.ino === ino && realpathSync(filePath) === before
-  return isSame ? before : undefined
+function locate(filePath: string, opened?: BigIntStats): ConfinedEntry {
+  const realPath = realpathSync(filePath)
+  const status = lstatSync(realPath, { bigint: true })
+  const isSame = !opened || (status.dev === opened.dev && status.ino === opened.ino)
+  if (isSame && realpathSync(filePath) === realPath) return { realPath, status }
+  throw createWorkspaceFilePayloadError(OUTSIDE_WORKSPACE)
+}
+
+function wrongType(wanted: 'file' | 'folder'): Error {
+  return wanted === 'file'
+    ? Object.assign(new Error('路径不是普通文件'), { code: 'NOT_A_FILE' })
+    : Object.assign(new Error('路径不是目录'), { code: 'NOT_A_DIRECTORY' })
 }

@@ -5,7 +5,7 @@
 import { realpath } from 'node:fs/promises'
 import path from 'node:path'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
-import { isChildPathInside } from '../environment/shared-helpers.ts'
+import { hasCode, isChildPathInside } from '../environment/shared-helpers.ts'
 import type { CommandPayload } from '../registry/command-registry.ts'
 
 export const OUTSIDE_WORKSPACE = '路径必须位于已授权工作区内'
@@ -147,6 +147,11 @@ export function isWorkspaceFilePayloadError(error: unknown): error is Error {
   return error instanceof Error && 'code' in error && error.code === PAYLOAD_ERROR_CODE
 }
 
+/** The file isn't as the caller knows it. The details tell how it is. */
+export function createWorkspaceFileConflict(message: string, details: Record<string, unknown> = {}): Error {
+  return Object.assign(new Error(message), { code: 'WORKSPACE_FILE_CONFLICT', details })
+}
+
 const PAYLOAD_ERROR_CODE = 'INVALID_COMMAND_PAYLOAD'
 
 /** A page can't set this: its payloads come as plain data. */
@@ -160,7 +165,7 @@ async function existingRealpath(filePath: string): Promise<string> {
   try {
     return await realpath(filePath)
   } catch (error) {
-    if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return ''
+    if (hasCode(error, 'ENOENT')) return ''
     throw error
   }
 }

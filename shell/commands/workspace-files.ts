@@ -1,0 +1,109 @@
+import { invokeNativeWorkspaceFileRemoval } from '@quillstead/native-device-client/workspace-file-removal'
+import type { HostDialogs, HostSystem, HostWindow } from '../host/desktop-host.ts'
+import type { CommandRegistration } from '../registry/command-registry.ts'
+import type { PresentationWorkspaceService } from '../workspace-files/quillstead-presentation-workspace-service.ts'
+import type { WorkspaceFileCommandHelpers } from '../workspace-files/quillstead-workspace-file-commands.ts'
+import { type RenameAndRemovalDependencies, createRenameAndRemoval } from '../workspace-files/rename-and-removal.ts'
+import { createTextSaveQueue } from '../workspace-files/text-save-queue.ts'
+import { createTextSave } from '../workspace-files/text-save.ts'
+import {
+  type WorkspaceAuthorizationDependencies,
+  createWorkspaceAuthorization,
+} from '../workspace-files/workspace-authorization.ts'
+import { openWebLink } from '../workspace-files/workspace-open-with.ts'
+import {
+  clearWorkspaceOutputs,
+  deleteWorkspaceOutput,
+  exportWorkspaceOutputs,
+} from '../workspace-files/workspace-outputs.ts'
+import type { AuthorizedPayload } from '../workspace-files/workspace-paths.ts'
+import { createWorkspaceReads } from '../workspace-files/workspace-reads.ts'
+
+export { registerWorkspaceFileCommands as register }
+
+export interface WorkspaceFileCommandDependencies
+  extends Pick<WorkspaceFileCommandHelpers, UsedHelpers>,
+    Pick<WorkspaceAuthorizationDependencies, 'quillsteadWorkspaceDomain'>,
+    Pick<RenameAndRemovalDependencies, 'resolveDeviceBinaryForStartup'> {
+  removeNativeWorkspaceFile?: RenameAndRemovalDependencies['removeNativeWorkspaceFile']
+  createLocalPreviewUrl(filePath: string): string
+  guessMime(filePath: string): string
+  dialog: Pick<HostDialogs, 'open'>
+  getMainWindow(): HostWindow | null
+  shell: Pick<HostSystem, 'openExternal'>
+  quillsteadPresentationWorkspaceService?: PresentationWorkspaceService | null
+  logger?: Pick<Console, 'warn'> & Partial<Pick<Console, 'debug'>>
+}
+
+type UsedHelpers =
+  | 'closeWorkspaceWatcher'
+  | 'defaultQuillsteadWorkspaceDir'
+  | 'getWorkspaceFileNode'
+  | 'listLocalOpenAppsFor'
+  | 'listWorkspaceDirectory'
+  | 'listWorkspaceFileTree'
+  | 'listWorkspaceOutputFiles'
+  | 'openWorkspaceTarget'
+  | 'payloadPath'
+  | 'resolveScopedWorkspacePath'
+  | 'resolveWorkspaceDir'
+  | 'revealWorkspaceTarget'
+  | 'searchWorkspaceFiles'
+  | 'watchWorkspaceDirectory'
+
+/** Commands on the files of a registered workspace. All but a few name it, and get nowhere else. */
+export function registerWorkspaceFileCommands(
+  registry: CommandRegistration,
+  deps: WorkspaceFileCommandDependencies,
+): void {
+  const { payloadPath, resolveScopedWorkspacePath, logger = console } = deps
+  const { withAuthorizedWorkspacePayload } = createWorkspaceAuthorization(deps)
+  const reads = createWorkspaceReads(deps)
+  const serializeTextSave = createTextSaveQueue(logger)
+  const writeLocalTextFile = createTextSave({ resolveScopedWorkspacePath, serializeTextSave, logger })
+  const { renameLocalFile, deleteLocalFile } = createRenameAndRemoval({
+    resolveScopedWorkspacePath,
+    serializeTextSave,
+    resolveDeviceBinaryForStartup: deps.resolveDeviceBinaryForStartup,
+    removeNativeWorkspaceFile: deps.removeNativeWorkspaceFile ?? invokeNativeWorkspaceFileRemoval,
+  })
+  const chooseFolder = async () => (await deps.dialog.open(deps.getMainWindow(), { folders: true }))[0] ?? null
+
+  const inWorkspace = (command: string, handle: (payload: AuthorizedPayload) => unknown) =>
+    registry.register(command, (payload) => withAuthorizedWorkspacePayload(command, payload, handle))
+
+  registry.register('workspace_open_external_url', ({ url }) => openWebLink(String(url), deps.shell))
+  inWorkspace('workspace_open_local_path', deps.openWorkspaceTarget)
+  inWorkspace('workspace_open_local_file', deps.openWorkspaceTarget)
+  inWorkspace('open_in_explorer', deps.openWorkspaceTarget)
+  inWorkspace('workspace_reveal_local_file', deps.revealWorkspaceTarget)
+  registry.register('workspace_dir_pick_directory', chooseFolder)
+  inWorkspace('workspace_list_file_tree', deps.listWorkspaceFileTree)
+  inWorkspace('workspace_list_directory', deps.listWorkspaceDirectory)
+  inWorkspace('workspace_search_files', deps.searchWorkspaceFiles)
+  inWorkspace('workspace_get_file_node', deps.getWorkspaceFileNode)
+  inWorkspace('workspace_create_local_preview_url', reads.createPreviewUrl)
+  inWorkspace('workspace_read_presentation', reads.readPresentation)
+  inWorkspace('workspace_read_local_file', reads.readLocalFile)
+  inWorkspace('workspace_write_local_text_file', writeLocalTextFile)
+  inWorkspace('workspace_read_local_file_chunk', reads.readLocalFileChunk)
+  inWorkspace('workspace_stat_local_file', reads.statLocalFile)
+  inWorkspace('workspace_rename_local_file', renameLocalFile)
+  inWorkspace('workspace_delete_local_file', deleteLocalFile)
+  inWorkspace('workspace_list_local_open_apps', async (payload) =>
+    deps.listLocalOpenAppsFor(await reads.confinedFilePath(payload)),
+  )
+  inWorkspace('watch_workspace_directory', deps.watchWorkspaceDirectory)
+  registry.register('stop_watching', (payload) =>
+    deps.closeWorkspaceWatcher(payloadPath(payload, 'watcherId', 'watcher_id')),
+  )
+  registry.register('select_export_folder', chooseFolder)
+  inWorkspace('list_workspace_outputs', ({ workspace_root }) => deps.listWorkspaceOutputFiles(workspace_root))
+  inWorkspace('export_outputs', (payload) =>
+    exportWorkspaceOutputs(payload.workspace_root, payloadPath(payload, 'targetPath', 'target_path')),
+  )
+  inWorkspace('clear_workspace_outputs', ({ workspace_root }) => clearWorkspaceOutputs(workspace_root))
+  inWorkspace('delete_workspace_output', ({ workspace_root, filename }) =>
+    deleteWorkspaceOutput(workspace_root, String(filename)),
+  )
+}

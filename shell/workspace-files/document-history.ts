@@ -1,0 +1,50 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { mkdir, realpath } from 'node:fs/promises'
+import path from 'node:path'
+import { hasCode, nowIso } from '../environment/shared-helpers.ts'
+import { type CleanupFailure, syncDirectory, writeNewFile } from '../state/durable-files.ts'
+import { type ConfinedFolder, openConfinedFolder } from './confined-file.ts'
+import { normalizeWorkspaceRelativePath } from './workspace-entries.ts'
+
+/** Stores what a save is about to replace, below the workspace's hidden folder. Answers where. */
+export async function keepPreviousVersion(
+  workspaceRoot: string,
+  { realPath, bytes, sha256 }: { realPath: string; bytes: Uint8Array; sha256: string },
+  onCleanupFailure: CleanupFailure,
+): Promise<string> {
+  const relativePath = normalizeWorkspaceRelativePath(realPath, await realpath(workspaceRoot))
+  const documentKey = createHash('sha256').update(relativePath).digest('hex')
+  const segments = ['.quillstead', 'document-history', documentKey]
+  const fileName = `${nowIso().replace(/[:.]/g, '-')}-${sha256}-${randomUUID()}${extensionOf(realPath)}`
+
+  using folder = await openOrMakeFolder(workspaceRoot, segments)
+  await writeNewFile(folder.at(fileName), bytes, { mode: 0o600, onCleanupFailure })
+  await syncDirectory(folder.at())
+  return path.join(workspaceRoot, ...segments, fileName)
+}
+
+/** What follows the last dot of a long name may be no extension at all, and too long for the name of the copy. */
+function extensionOf(filePath: string): string {
+  const extension = path.extname(filePath)
+  return extension && Buffer.byteLength(extension) <= 100 ? extension : '.txt'
+}
+
+async function openOrMakeFolder(workspaceRoot: string, segments: readonly string[]): Promise<ConfinedFolder> {
+  const folderPath = path.join(workspaceRoot, ...segments)
+  try {
+    return await openConfinedFolder(folderPath, workspaceRoot)
+  } catch (error) {
+    if (!hasCode(error, 'ENOENT')) throw error
+  }
+  // One after the other, each in the one before: a link on the way would have folders made outside.
+  using opened = new DisposableStack()
+  let folder = opened.use(await openConfinedFolder(workspaceRoot, workspaceRoot))
+  for (const segment of segments) {
+    await mkdir(folder.at(segment), { mode: 0o700 }).catch((error: unknown) => {
+      if (!hasCode(error, 'EEXIST')) throw error
+    })
+    await syncDirectory(folder.at())
+    folder = opened.use(await openConfinedFolder(folder.at(segment), workspaceRoot))
+  }
+  return await openConfinedFolder(folder.at(), workspaceRoot)
+}

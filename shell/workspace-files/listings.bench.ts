@@ -1,0 +1,106 @@
+import { execFile } from 'node:child_process'
+import { watch } from 'node:fs'
+import { mkdir, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { promisify } from 'node:util'
+import type { Measure } from '../../scripts/bench/harness.ts'
+import { mapAtOnce } from '../state/at-once.ts'
+import { createMeasuredWorkspace, standstillOf } from './commands.fixture.ts'
+import { watchDirectoryTree } from './directory-watch.ts'
+
+const PROJECTS = 110
+const FOLDERS_IN_EACH = 108
+const FILES_IN_EACH = 8
+const PICTURES = 20_000
+
+/** A workspace with some 100,000 files in 12,000 folders, and one folder with many pictures. */
+export default async function (measure: Measure) {
+  await using workspace = await createMeasuredWorkspace()
+  const { root, call } = workspace
+  await fill(root)
+  const program = (script: string) => promisify(execFile)('sh', ['-c', script], { cwd: root, maxBuffer: 2 ** 26 })
+
+  const search = () => call('workspace_search_files', { query: 'notes-3-42.md' })
+  await measure({
+    name: 'A name searched in 12,000 folders',
+    rounds: 7,
+    run: async () => void (await search()),
+    peer: { name: 'find', run: async () => void (await program("find . -iname '*notes-3-42.md*'")) },
+    limit: { ratio: 3 },
+  })
+  const list = () => call('workspace_list_directory', { path: 'pictures' })
+  await measure({
+    name: `A folder with ${PICTURES} files listed`,
+    rounds: 7,
+    run: async () => void (await list()),
+    peer: { name: 'ls', run: async () => void (await program('ls -la pictures')) },
+    limit: { ratio: 4 },
+  })
+  const readTree = () => call('workspace_list_file_tree')
+  await measure({
+    name: 'The first 1,200 entries of the tree',
+    run: async () => void (await readTree()),
+    peer: { name: 'find', run: async () => void (await program('find . -ls | head -1200')) },
+    limit: { added: 150 },
+  })
+  await measure({
+    name: 'Watching every folder',
+    rounds: 3,
+    run: startOwnWatch,
+    peer: {
+      name: "Node's recursive watch",
+      async run() {
+        const start = performance.now()
+        const watcher = watch(root, { recursive: true })
+        const time = performance.now() - start
+        watcher.close()
+        await allReleased()
+        return time
+      },
+    },
+    limit: { ratio: 1 },
+  })
+  for (const [name, work] of Object.entries({ search, list, readTree, startOwnWatch })) {
+    await measure({
+      name: `Longest standstill of the shell: ${name}`,
+      rounds: 5,
+      run: () => standstillOf(work),
+      limit: { longest: 50 },
+    })
+  }
+
+  /** Until every folder has its watch. */
+  async function startOwnWatch(): Promise<number> {
+    const start = performance.now()
+    const watcher = watchDirectoryTree(root, { onChange: () => {}, onError: () => {} })
+    while (countWatches() < PROJECTS * FOLDERS_IN_EACH) await sleep(5)
+    const time = performance.now() - start
+    watcher.close()
+    await allReleased()
+    return time
+  }
+}
+
+function countWatches(): number {
+  return process.getActiveResourcesInfo().filter((resource) => resource === 'FSEventWrap').length
+}
+
+async function allReleased(): Promise<void> {
+  while (countWatches() > 0) await sleep(5)
+}
+
+async function fill(root: string): Promise<void> {
+  for (let project = 0; project < PROJECTS; project += 1) {
+    const parts = Array.from({ length: FOLDERS_IN_EACH }, (_, part) => `project-${project}/part-${part}`)
+    await mapAtOnce(parts, 16, async (part) => {
+      await mkdir(path.join(root, part), { recursive: true })
+      for (let file = 0; file < FILES_IN_EACH; file += 1) {
+        await writeFile(path.join(root, part, `notes-${file}-${project}.md`), '')
+      }
+    })
+  }
+  await mkdir(path.join(root, 'pictures'))
+  const pictures = Array.from({ length: PICTURES }, (_, index) => path.join(root, `pictures/IMG ${index}.jpg`))
+  await mapAtOnce(pictures, 64, (picture) => writeFile(picture, ''))
+}

@@ -1,0 +1,131 @@
+/** Saves edited text without overwriting a change that the editor hasn't seen, and keeps what it replaces. */
+import { isUtf8 } from 'node:buffer'
+import type { BigIntStats } from 'node:fs'
+import { lstat } from 'node:fs/promises'
+import path from 'node:path'
+import type { WorkspaceTextSaved } from '@quillstead/types/workspace-files'
+import { fileIdentityFromStat, hasCode } from '../environment/shared-helpers.ts'
+import { type CleanupFailure, replaceFile } from '../state/durable-files.ts'
+import { type ConfinedFile, openConfinedFile, openConfinedFolder } from './confined-file.ts'
+import { isProbablyBinary } from './content-kind.ts'
+import { keepPreviousVersion } from './document-history.ts'
+import { type FileContent, encodeUtf8, readContent, sha256Of } from './file-content.ts'
+import { type SerializeTextSave, errorCodeOf } from './text-save-queue.ts'
+import { modifiedMsOf } from './workspace-entries.ts'
+import {
+  type AuthorizedPayload,
+  type WorkspacePaths,
+  createWorkspaceFileConflict,
+  createWorkspaceFilePayloadError,
+  payloadPath,
+} from './workspace-paths.ts'
+
+export const MAX_INLINE_TEXT_BYTES = 32 * 1024 * 1024
+
+export interface TextSaveDependencies extends Pick<WorkspacePaths, 'resolveScopedWorkspacePath'> {
+  serializeTextSave: SerializeTextSave
+  logger: Pick<Console, 'warn'>
+}
+
+/** Of two windows that save one file, one wins and the other gets a conflict. */
+export function createTextSave({ resolveScopedWorkspacePath, serializeTextSave, logger }: TextSaveDependencies) {
+  return async function writeLocalTextFile(payload: AuthorizedPayload): Promise<WorkspaceTextSaved> {
+    const filePath = resolveScopedWorkspacePath(payload, 'file_path', 'filePath', 'path')
+    const root = payload.workspace_root
+    return serializeTextSave(filePath, root, async () =>
+      save(filePath, root, await textOf(payload), expectationOf(payload)),
+    )
+  }
+
+  async function save(filePath: string, root: string, bytes: Buffer, expected: Version): Promise<WorkspaceTextSaved> {
+    const current = await readCurrentText(filePath, root)
+    if (!isSameVersion(current, expected)) throw saveConflict(current)
+
+    // A link stays: what it leads to is replaced.
+    const name = path.basename(current.realPath)
+    using folder = await openConfinedFolder(path.dirname(current.realPath), root)
+    const previousVersion = keepPreviousVersion(root, current, onCleanupFailure)
+    const [kept, replaced] = await Promise.allSettled([
+      previousVersion,
+      replaceFile(folder.at(name), bytes, {
+        mode: Number(current.status.mode & 0o777n),
+        async beforeReplace() {
+          await previousVersion
+          // Writing took a while, and another program may have been faster.
+          const status = await lstat(folder.at(name), { bigint: true }).catch(() => null)
+          if (!status || !isUntouched(status, current.status)) throw saveConflict(await readCurrentText(filePath, root))
+        },
+        onCleanupFailure,
+      }),
+    ])
+    if (kept.status === 'rejected') throw kept.reason
+    if (replaced.status === 'rejected') throw replaced.reason
+
+    const status = await lstat(folder.at(name), { bigint: true })
+    return {
+      path: filePath,
+      size: Number(status.size),
+      modifiedMs: modifiedMsOf(status),
+      fileIdentity: fileIdentityFromStat(status),
+      contentSha256: await sha256Of(bytes),
+      previousVersionPath: kept.value,
+    }
+  }
+
+  function onCleanupFailure(...[step, error]: Parameters<CleanupFailure>): void {
+    logger.warn(`[workspace-files] failed to ${step} a temporary save ${step === 'close' ? 'handle' : 'file'}`, {
+      errorCode: errorCodeOf(error),
+    })
+  }
+}
+
+/** What an editor last read: the file may since have another content, or be another file. */
+interface Version {
+  identity: string
+  sha256: string
+}
+
+export type CurrentText = FileContent & Pick<ConfinedFile, 'realPath' | 'status'>
+
+async function textOf({ text }: AuthorizedPayload): Promise<Buffer> {
+  if (typeof text !== 'string') throw createWorkspaceFilePayloadError('text must be a UTF-8 string')
+  const bytes = await encodeUtf8(text, MAX_INLINE_TEXT_BYTES)
+  if (!bytes) throw createWorkspaceFilePayloadError(`text exceeds ${MAX_INLINE_TEXT_BYTES} bytes`)
+  if (bytes.includes(0)) throw createWorkspaceFilePayloadError('text cannot contain NUL bytes')
+  return bytes
+}
+
+function expectationOf(payload: AuthorizedPayload): Version {
+  const identity = payloadPath(payload, 'expected_file_identity', 'expectedFileIdentity')
+  const sha256 = payloadPath(payload, 'expected_content_sha256', 'expectedContentSha256').toLowerCase()
+  if (identity && /^[0-9a-f]{64}$/.test(sha256)) return { identity, sha256 }
+  throw createWorkspaceFilePayloadError('expected file identity and SHA-256 are required for conflict-safe save')
+}
+
+async function readCurrentText(filePath: string, root: string): Promise<CurrentText> {
+  await using file = await openConfinedFile(filePath, root).catch((error: unknown) => {
+    throw hasCode(error, 'NOT_A_FILE') ? createWorkspaceFilePayloadError('path must reference a file') : error
+  })
+  const content = await readContent(file.handle)
+  // Text in another encoding was shown with characters missing, and saving would lose them.
+  if (isProbablyBinary(content.bytes) || !isUtf8(content.bytes)) {
+    throw createWorkspaceFilePayloadError('binary files cannot be edited as text')
+  }
+  return { ...content, realPath: file.realPath, status: file.status }
+}
+
+function isSameVersion(current: CurrentText, { identity, sha256 }: Version): boolean {
+  return fileIdentityFromStat(current.status) === identity && current.sha256 === sha256
+}
+
+function isUntouched(now: BigIntStats, before: BigIntStats): boolean {
+  return (['dev', 'ino', 'size', 'mtimeNs'] as const).every((field) => now[field] === before[field])
+}
+
+function saveConflict({ status, sha256 }: CurrentText): Error {
+  return createWorkspaceFileConflict('文件已被其他程序修改，请重新载入后再保存', {
+    currentFileIdentity: fileIdentityFromStat(status),
+    currentContentSha256: sha256,
+    currentModifiedMs: modifiedMsOf(status),
+  })
+}
