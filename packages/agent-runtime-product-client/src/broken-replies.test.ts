@@ -1,5 +1,6 @@
 import { create, ScalarType, toBinary, type DescField, type DescMessage } from '@bufbuild/protobuf'
 import * as files from '@quillstead/agent-protocol/file_query'
+import { LedgerRecordSchema } from '@quillstead/agent-protocol/records'
 import * as runtime from '@quillstead/agent-protocol/runtime'
 import * as fc from 'fast-check'
 import { describe, expect, it } from 'vitest'
@@ -12,6 +13,7 @@ import {
 import { decodeCommandAck, decodeConversation, decodeConversationPage, decodeInteraction } from './conversations.ts'
 import { decodeCoordinationProjectPage } from './coordination-projects.ts'
 import { decodeFileContentDescriptor, decodeFileEntry, decodeFilePage, decodeFileRead } from './file-query-wire.ts'
+import { decodeRecord, decodeRecordPage } from './ledger-records.ts'
 import { TIME, uuid } from './messages.fixture.ts'
 import { decodeProjectTaskPage } from './project-tasks.ts'
 import {
@@ -32,6 +34,8 @@ const decoders: [DescMessage, (bytes: Uint8Array) => object][] = [
   [runtime.ListConversationsResponseSchema, decodeConversationPage],
   [runtime.GetInteractionResponseSchema, decodeInteraction],
   [runtime.CommandAckSchema, (bytes) => decodeCommandAck(bytes, uuid(1), '1')],
+  [runtime.ListConversationRecordsResponseSchema, decodeRecordPage],
+  [LedgerRecordSchema, decodeRecord],
   [runtime.GetArtifactResponseSchema, decodeArtifact],
   [runtime.ListConversationArtifactsResponseSchema, decodeArtifactPage],
   [runtime.ListCoordinationProjectsResponseSchema, decodeCoordinationProjectPage],
