@@ -1,9 +1,74 @@
+import type { HostDialogs } from '../shell/host/desktop-host.ts'
+import { CLOUD_ORIGIN, cloudResolverRule, routeToCloud } from './cloud/origin.ts'
+import { createCloud, type Cloud } from './cloud/server.ts'
+import { PAGE_ORIGIN } from './window-host/page-origin.ts'
+import { fetchWithKnownFailures } from './window-host/services/network.ts'
+
+/** The services of this computer that pages and shell speak with. */
 export interface LocalServices {
-  /** Rules by which the page engine finds the services; it has to know them when it starts. */
-  resolverRules: readonly string[]
+  /** Opens their ports. All else that they need is loaded later, since the start waits for this. */
+  start(userDataRoot: string): Promise<EngineKnowledge>
+  /** Reaches them, and everybody else, from the shell. */
+  fetch: typeof fetch
+  /** For tests: within the application they end with the process, since others need them until then. */
+  close(): Promise<void>
 }
 
-/** Starts the services of this machine that the pages speak with. There are none yet. */
-export async function startLocalServices(_userDataRoot: string): Promise<LocalServices> {
-  return { resolverRules: [] }
+/** What the page engine has to know of them when it starts. */
+export interface EngineKnowledge {
+  /** By which rules it finds them. */
+  resolverRules: readonly string[]
+  /** Their hosts and ports. It keeps pages from everything else on this machine. */
+  publicEndpoints: readonly string[]
+}
+
+export interface LocalServicesOptions {
+  /** Of the application. */
+  version: string
+  /** Where this build has the product's cloud: only at the fixed address of this computer's own there is one to start. */
+  apiOrigin: string
+  /** A cloud service that runs already, for development and tests. */
+  cloudPort: number | null
+  /** Where pages come from besides the application's own origin. */
+  developmentServerUrl: string | null
+  notice: HostDialogs['notice']
+  log?: Pick<Console, 'error'>
+}
+
+export function createLocalServices(options: LocalServicesOptions): LocalServices {
+  const { version, apiOrigin, developmentServerUrl, notice, log = console } = options
+  const isLocal = apiOrigin === CLOUD_ORIGIN
+  let { cloudPort } = options
+  let cloud: Cloud | null = null
+
+  async function startCloud(dir: string): Promise<number | null> {
+    const pageOrigins = [PAGE_ORIGIN, ...(developmentServerUrl ? [new URL(developmentServerUrl).origin] : [])]
+    try {
+      cloud = await createCloud({
+        dir,
+        pageOrigins,
+        version,
+        // Nothing but the code, so that it can be copied.
+        deliver: ({ subject, code }) => notice(null, { title: subject, text: code }),
+        log,
+      })
+      return cloud.port
+    } catch (error) {
+      log.error('[cloud] no port can be opened: nobody can sign in', error)
+      return null
+    }
+  }
+
+  return {
+    async start(userDataRoot) {
+      if (!isLocal) return { resolverRules: [], publicEndpoints: [] }
+      cloudPort ??= await startCloud(`${userDataRoot}/cloud`)
+      return {
+        resolverRules: [cloudResolverRule(cloudPort)],
+        publicEndpoints: cloudPort === null ? [] : [`127.0.0.1:${cloudPort}`],
+      }
+    },
+    fetch: isLocal ? routeToCloud(fetchWithKnownFailures, () => cloudPort) : fetchWithKnownFailures,
+    close: async () => cloud?.close(),
+  }
 }

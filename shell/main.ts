@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import { inspect } from 'node:util'
 import { createWindowHost } from '@quillstead/window-host/window-host'
-import { startLocalServices } from '../platform/local-services.ts'
+import { createLocalServices } from '../platform/local-services.ts'
 import { readBuildSettings } from './environment/build-settings.ts'
 import { startShell } from './start-up/start-shell.ts'
 
@@ -12,7 +12,15 @@ inspect.defaultOptions.breakLength = Infinity
 // The build puts this file two folders below the application's own.
 const appRoot = path.resolve(import.meta.dirname, '../..')
 const { version } = JSON.parse(readFileSync(path.join(appRoot, 'package.json'), 'utf8')) as { version: string }
-const { developmentServerUrl } = readBuildSettings()
+const { apiOrigin, localCloudPort, developmentServerUrl } = readBuildSettings()
+
+const localServices = createLocalServices({
+  version,
+  apiOrigin,
+  cloudPort: localCloudPort,
+  developmentServerUrl,
+  notice: (owner, notice) => host.dialogs.notice(owner, notice),
+})
 
 const host = createWindowHost({
   isPackaged: false,
@@ -22,5 +30,6 @@ const host = createWindowHost({
   launchScript: process.argv[1] ?? null,
   applicationUrls: ['quillstead://app/', 'tavel://app/', ...(developmentServerUrl ? [developmentServerUrl] : [])],
   pageEnvironment: ['QUILLSTEAD_STARTUP_TRACE_ID'],
+  fetch: localServices.fetch,
 })
-await startShell(host, startLocalServices)
+await startShell(host, localServices.start)

@@ -29,7 +29,12 @@ export interface ShellStart {
   ready: Promise<void>
 }
 
-export type StartLocalServices = (userDataRoot: string) => Promise<{ resolverRules: readonly string[] }>
+/** Answers what the page engine has to know of them when it starts. */
+export type StartLocalServices = (userDataRoot: string) => Promise<{
+  resolverRules: readonly string[]
+  /** Host and port of what pages may call on this machine: the engine keeps them from everything else there. */
+  publicEndpoints?: readonly string[]
+}>
 
 /**
  * The start up to the moment at which the page engine is starting. It takes its time, so the rest of the shell is
@@ -66,8 +71,9 @@ export async function startShell(
   }
   const launches = holdLaunches(app)
 
-  const { resolverRules } = await startLocalServices(runtimeEnv.userDataRoot)
-  if (resolverRules.length > 0) app.setEngineSwitch('host-resolver-rules', resolverRules.join(','))
+  const { resolverRules, publicEndpoints = [] } = await startLocalServices(runtimeEnv.userDataRoot)
+  for (const rule of resolverRules) app.setEngineSwitch('host-resolver-rules', rule)
+  for (const endpoint of publicEndpoints) app.setEngineSwitch('ip-address-space-overrides', `${endpoint}=public`)
   setEngineLimits(app, shellProcess.platform)
   host.schemes.grantPrivileges(QUILLSTEAD_PRIVILEGED_SCHEMES)
   const ready = app.whenReady()

@@ -13,7 +13,10 @@ export interface TestHost extends WindowHost {
 }
 
 /** A real engine without a display, whose application consists of `pages`, by path. */
-export async function startTestHost(pages: Record<string, string>): Promise<TestHost> {
+export async function startTestHost(
+  pages: Record<string, string>,
+  beforeEngine: (host: WindowHost) => Promise<void> = async () => {},
+): Promise<TestHost> {
   const userDataPath = await mkdtemp(join(tmpdir(), 'window-host-'))
   const process: TestHost['process'] & ProcessEnd = { exit: (code) => void (process.exited = code) }
   const host = createWindowHost({
@@ -30,6 +33,7 @@ export async function startTestHost(pages: Record<string, string>): Promise<Test
   host.app.setUserDataPath(userDataPath)
   const schemes = ['quillstead', 'quillstead-preview']
   host.schemes.grantPrivileges(schemes.map((scheme) => ({ scheme, privileges: {} })))
+  await beforeEngine(host)
   await host.app.whenReady()
   for (const scheme of schemes) {
     host.schemes.handle(scheme, async ({ url }) => {

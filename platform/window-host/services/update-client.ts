@@ -5,7 +5,7 @@ import gt from 'semver/functions/gt.js'
 import type { UpdateClient } from '../../../shell/host/desktop-host.ts'
 import type { RunProgram } from './child-processes.ts'
 import { createNotices } from './notices.ts'
-import { readLatestRelease, UpdateError, type Release, type UpdateInfo } from './update-feed.ts'
+import { damagedFeed, readLatestRelease, UpdateError, type UpdateInfo, type UpdatePackage } from './update-feed.ts'
 import { downloadPackage, type DownloadProgress } from './update-package.ts'
 
 export interface UpdateClientDependencies {
@@ -49,23 +49,23 @@ export function createUpdateClient(dependencies: UpdateClientDependencies): Upda
   const packageFile = join(stagingFolder, 'package.tar.gz')
   const contentFolder = join(stagingFolder, 'content')
   let feedUrl = ''
-  let found: Release | null = null
-  let staged: Release | null = null
+  let found: Update | null = null
+  let staged: Update | null = null
   let downloading: Promise<string[]> | null = null
 
-  async function stage(release: Release): Promise<string[]> {
+  async function stage(update: Update): Promise<string[]> {
     staged = null
     await rm(stagingFolder, { recursive: true, force: true })
     await mkdir(contentFolder, { recursive: true })
     try {
-      await downloadPackage(fetch, release.package, packageFile, (progress) => notices.raise('progress', progress))
+      await downloadPackage(fetch, update.package, packageFile, (progress) => notices.raise('progress', progress))
       await run('tar', ['-xzf', packageFile, '-C', contentFolder])
     } catch (error) {
       await rm(stagingFolder, { recursive: true, force: true })
       throw error
     }
-    staged = release
-    notices.raise('downloaded', release.info)
+    staged = update
+    notices.raise('downloaded', update.info)
     return [packageFile]
   }
 
@@ -74,10 +74,13 @@ export function createUpdateClient(dependencies: UpdateClientDependencies): Upda
     on: notices.on,
     async check() {
       notices.raise('checking')
-      const release = await readLatestRelease({ fetch, feedUrl, target: `${platform}-${process.arch}`, publicKey })
-      found = gt(release.info.version, version) ? release : null
-      notices.raise(found ? 'available' : 'none', release.info)
-      return release.info
+      const target = `${platform}-${process.arch}`
+      const { info, package: file } = await readLatestRelease({ fetch, feedUrl, target, publicKey })
+      const isNewer = gt(info.version, version)
+      if (isNewer && !file) throw damagedFeed()
+      found = isNewer && file ? { info, package: file } : null
+      notices.raise(found ? 'available' : 'none', info)
+      return info
     },
     async download() {
       if (!found) throw new UpdateError('UPDATE_NOT_FOUND', 'No update has been found yet')
@@ -100,6 +103,11 @@ export function createUpdateClient(dependencies: UpdateClientDependencies): Upda
         .unref()
     },
   }
+}
+
+interface Update {
+  info: UpdateInfo
+  package: UpdatePackage
 }
 
 /**

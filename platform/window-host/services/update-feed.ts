@@ -8,10 +8,11 @@ import valid from 'semver/functions/valid.js'
  *
  * The package's address may be relative. It is a compressed tar archive of what the application folder holds. For builds
  * that carry a public key the file has its Ed25519 signature beside it, in base64: `latest-<platform>-<arch>.json.sig`.
+ * Where nothing is newer than what runs, the version alone will do.
  */
 export interface Release {
   info: UpdateInfo
-  package: UpdatePackage
+  package: UpdatePackage | null
 }
 
 export interface UpdateInfo {
@@ -71,21 +72,24 @@ export class UpdateError extends Error {
 
 function parseRelease(text: string, feedFile: URL): Release {
   const { version, notes, package: file } = asRecord(JSON.parse(text))
+  if (typeof version !== 'string' || valid(version) === null) throw damagedFeed()
+  const info = { version, notes: typeof notes === 'string' ? notes : '' }
+  if (file === undefined) return { info, package: null }
+
   const { url, size, sha256 } = asRecord(file)
   const isComplete =
-    typeof version === 'string' &&
-    valid(version) !== null &&
     typeof url === 'string' &&
     URL.canParse(url, feedFile.href) &&
     typeof size === 'number' &&
     size > 0 &&
     typeof sha256 === 'string' &&
     /^[0-9a-f]{64}$/i.test(sha256)
-  if (!isComplete) throw new UpdateError('UPDATE_FEED_DAMAGED', 'The update feed describes no complete release')
-  return {
-    info: { version, notes: typeof notes === 'string' ? notes : '' },
-    package: { url: new URL(url, feedFile), size, sha256: sha256.toLowerCase() },
-  }
+  if (!isComplete) throw damagedFeed()
+  return { info, package: { url: new URL(url, feedFile), size, sha256: sha256.toLowerCase() } }
+}
+
+export function damagedFeed(): UpdateError {
+  return new UpdateError('UPDATE_FEED_DAMAGED', 'The update feed describes no complete release')
 }
 
 function asRecord(value: unknown): Record<string, unknown> {

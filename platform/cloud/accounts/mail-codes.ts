@@ -1,0 +1,91 @@
+import { randomInt, timingSafeEqual } from 'node:crypto'
+import { Refusal } from '../reply.ts'
+import type { Store } from '../store.ts'
+import type { Language, Text } from '../texts.ts'
+import { digest } from './logins.ts'
+
+/** A mail that nobody sends: whoever runs the service shows it to the person at this computer, and to nobody else. */
+export interface Mail {
+  to: string
+  purpose: MailPurpose
+  code: string
+  subject: string
+}
+
+export type MailPurpose = 'sign_in' | 'register' | 'reset_password'
+
+export interface MailCodes {
+  /** Within a minute there is no second code: 'earlier' says that the first one still holds. */
+  send(to: string, purpose: MailPurpose, language: Language): 'sent' | 'earlier'
+  /** A right answer uses the code up. 'over': it is too old, was guessed at too often, or there is none. */
+  check(email: string, purpose: MailPurpose, code: string): 'right' | 'wrong' | 'over'
+}
+
+export interface MailCodesDependencies {
+  store: Store
+  now(): number
+  deliver(mail: Mail): void
+}
+
+const MINUTE = 60_000
+const CODE_LIFETIME = 10 * MINUTE
+const TRIES = 5
+/** For all addresses together: a stranger must not bury the application in notices. */
+const MAILS_A_MINUTE = 5
+
+export function createMailCodes({ store, now, deliver }: MailCodesDependencies): MailCodes {
+  function isYounger(sentAt: number, span: number): boolean {
+    // A clock that was set back must not hold anybody up.
+    return sentAt <= now() && now() < sentAt + span
+  }
+
+  function find(email: string, purpose: MailPurpose): CodeRow | undefined {
+    return store.get<CodeRow>(
+      'SELECT digest, tries_left AS triesLeft, sent_at AS sentAt FROM mail_codes WHERE email = ? AND purpose = ?',
+      email,
+      purpose,
+    )
+  }
+
+  return {
+    send(to, purpose, language) {
+      const earlier = find(to, purpose)
+      const isRecent = earlier !== undefined && isYounger(earlier.sentAt, MINUTE)
+      if (isRecent && earlier.triesLeft > 0) return 'earlier'
+      const { recent } = store.get<{ recent: number }>(
+        'SELECT count(*) AS recent FROM mail_codes WHERE sent_at BETWEEN ? AND ?',
+        now() - MINUTE,
+        now(),
+      )!
+      if (isRecent || recent >= MAILS_A_MINUTE) throw new Refusal('code_too_soon')
+
+      const code = String(randomInt(1_000_000)).padStart(6, '0')
+      store.run('DELETE FROM mail_codes WHERE sent_at < ?', now() - CODE_LIFETIME)
+      store.run('REPLACE INTO mail_codes VALUES (?, ?, ?, ?, ?)', to, purpose, digest(code), TRIES, now())
+      deliver({ to, purpose, code, subject: SUBJECTS[purpose][language].replace('{to}', () => to) })
+      return 'sent'
+    },
+    check(email, purpose, code) {
+      const sent = find(email, purpose)
+      if (!sent || sent.triesLeft === 0 || !isYounger(sent.sentAt, CODE_LIFETIME)) return 'over'
+      if (timingSafeEqual(sent.digest, digest(code.trim()))) {
+        store.run('DELETE FROM mail_codes WHERE email = ? AND purpose = ?', email, purpose)
+        return 'right'
+      }
+      store.run('UPDATE mail_codes SET tries_left = tries_left - 1 WHERE email = ? AND purpose = ?', email, purpose)
+      return sent.triesLeft > 1 ? 'wrong' : 'over'
+    },
+  }
+}
+
+const SUBJECTS: Record<MailPurpose, Text> = {
+  sign_in: { en: 'Sign-in code for {to}', zh: '{to} 的登录验证码' },
+  register: { en: 'Registration code for {to}', zh: '{to} 的注册验证码' },
+  reset_password: { en: 'Code for a new password of {to}', zh: '{to} 的密码重置验证码' },
+}
+
+interface CodeRow {
+  digest: Uint8Array
+  triesLeft: number
+  sentAt: number
+}

@@ -1,0 +1,114 @@
+import { randomUUID } from 'node:crypto'
+import { expect, it } from 'vitest'
+import { signIn, startTestService, type TestService } from '../service.fixture.ts'
+
+const MINUTE = 60_000
+
+/** What a page keeps of a flow. */
+function newFlow({ ask }: TestService, email = 'ada@example.com', secret: string = randomUUID()) {
+  const id = randomUUID()
+  const headers = { 'x-auth-flow-secret': secret }
+  const step = (name: string, body: object = {}) => ask(`POST /v1/auth/flows/${id}/${name}`, { headers, body })
+  return {
+    id,
+    start: (method = 'email') => ask('POST /v1/auth/flows', {
+      headers,
+      body: { flow_id: id, method, email, client_type: 'desktop', redirect_uri: 'https://page.test/auth' },
+    }),
+    read: () => ask(`GET /v1/auth/flows/${id}`, { headers }),
+    verify: (code: string) => step('verify', { code }),
+    step,
+  }
+}
+
+it('leads to an account and a login, whichever steps a page repeats', async () => {
+  const service = await startTestService()
+  const flow = newFlow(service)
+  for (let time = 0; time < 2; time++) {
+    expect((await flow.start()).json.data).toEqual({
+      status: 'pending',
+      notice: "This computer's own sign-in service sends no email: the code is shown over this page.",
+    })
+  }
+  expect(service.mails).toHaveLength(1)
+  expect(await flow.step('registration')).toMatchObject({ status: 400 })
+  expect(await flow.step('claim')).toMatchObject({ status: 404 })
+
+  expect((await flow.verify(service.code())).json.data).toEqual({ status: 'verified' })
+  for (let time = 0; time < 2; time++) {
+    expect((await flow.step('registration', { idempotency_key: 'k' })).json.data).toEqual({ status: 'ready' })
+  }
+  const claim = async () => (await flow.step('claim', { idempotency_key: 'k' })).json.data
+  const [first, second] = [await claim(), await claim()]
+  expect(first.user).toMatchObject({ email: 'ada@example.com', username: 'ada', has_password: false, requires_password_setup: true })
+  expect(second.token.login_session_id).toBe(first.token.login_session_id)
+  for (const { token } of [first, second]) {
+    expect(await service.ask('GET /v1/auth/me', { token: token.access_token })).toMatchObject({ status: 200 })
+    const body = { refresh_token: token.refresh_token }
+    expect(await service.ask('POST /v1/auth/refresh', { body })).toMatchObject({ status: 200 })
+  }
+  expect((await flow.step('ack')).json.data).toEqual({ status: 'completed' })
+  expect(await flow.step('claim')).toMatchObject({ status: 404 })
+
+  const { access_token: token } = first.token
+  const password = { new_password: 'abc123', new_password_confirm: 'abc123' }
+  const initialize = () => service.ask('PUT /v1/auth/password/initialize', { token, body: password })
+  expect((await initialize()).json.data.user.has_password).toBe(true)
+  expect(await initialize()).toMatchObject({ status: 400, json: { code: 'password_exists' } })
+  expect((await signIn(service, undefined, 'abc123')).json.data.user.id).toBe(first.user.id)
+})
+
+it('fails at the fifth wrong code, and gives out no other within a minute', async () => {
+  const service = await startTestService()
+  const flow = newFlow(service)
+  await flow.start()
+  const wrong = service.code() === '000000' ? '000001' : '000000'
+  for (let time = 0; time < 4; time++) {
+    expect(await flow.verify(wrong)).toMatchObject({ status: 400, json: { code: 'code_wrong' } })
+  }
+  expect((await flow.read()).json.data.status).toBe('pending')
+  expect((await flow.verify(wrong)).json.data).toEqual({ status: 'failed' })
+
+  const next = newFlow(service)
+  expect(await next.start()).toMatchObject({ status: 400, json: { code: 'code_too_soon' } })
+  service.clock.now += MINUTE
+  expect(await next.start()).toMatchObject({ status: 200 })
+  expect((await next.verify(service.code())).json.data).toEqual({ status: 'verified' })
+})
+
+it('lets the code that is still shown serve a new flow of the same address', async () => {
+  const service = await startTestService()
+  const given = newFlow(service)
+  await given.start()
+  expect((await given.step('cancel')).json.data).toEqual({ status: 'cancelled' })
+  const flow = newFlow(service)
+  expect((await flow.start()).json.data.notice).toBe('The code that was shown a moment ago still holds.')
+  expect(service.mails).toHaveLength(1)
+  expect((await flow.verify(service.code())).json.data).toEqual({ status: 'verified' })
+})
+
+it('belongs to whoever knows its secret', async () => {
+  const service = await startTestService()
+  const flow = newFlow(service)
+  await flow.start()
+  const headers = { 'x-auth-flow-secret': 'another secret of someone' }
+  expect(await service.ask(`GET /v1/auth/flows/${flow.id}`, { headers })).toMatchObject({ status: 404 })
+  expect(await service.ask(`GET /v1/auth/flows/${flow.id}`)).toMatchObject({ status: 400 })
+})
+
+it('ends after ten minutes, and says that there is no Google here', async () => {
+  const service = await startTestService()
+  const flow = newFlow(service)
+  await flow.start()
+  service.clock.now += 10 * MINUTE
+  expect((await flow.read()).json.data).toEqual({ status: 'expired' })
+  expect((await flow.verify(service.code())).json.data).toEqual({ status: 'expired' })
+  expect(await newFlow(service).start('google')).toMatchObject({ status: 422, json: { code: 'not_available_here' } })
+})
+
+it('buries the application in no more than five notices a minute', async () => {
+  const service = await startTestService()
+  for (const name of ['a', 'b', 'c', 'd', 'e']) await newFlow(service, `${name}@example.com`).start()
+  expect(await newFlow(service, 'f@example.com').start()).toMatchObject({ status: 400, json: { code: 'code_too_soon' } })
+  expect(service.mails).toHaveLength(5)
+})

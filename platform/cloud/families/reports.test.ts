@@ -1,0 +1,58 @@
+import { expect, it } from 'vitest'
+import { createUpdateClient } from '../../window-host/services/update-client.ts'
+import { register, startTestService } from '../service.fixture.ts'
+
+it('takes what the application reports, but nothing else', async () => {
+  const service = await startTestService()
+  const { token } = await register(service)
+  const event = {
+    event_id: 'evt_1_2',
+    event_name: 'client.auth.login_failed',
+    event_version: 1,
+    occurred_at: '2030-01-01T00:00:00.000Z',
+    success: false,
+    error_code: 'auth_login_rejected',
+    sample_rate: 1,
+    properties: { method: 'email' },
+    privacy_level: 'safe',
+  }
+  const send = (events: object[], sender = token.access_token) => service.ask('POST /v1/client-analytics/events:batch', {
+    token: sender,
+    body: {
+      batch_id: 'batch_1',
+      sdk: { name: 'quillstead-desktop-telemetry', version: '1.0.0' },
+      context: { anonymous_id: 'anon_1', client_app: 'desktop' },
+      sent_at: '2030-01-01T00:00:01.000Z',
+      payload_bytes: 300,
+      events,
+    },
+  })
+  expect(await send([event])).toMatchObject({ status: 200, json: { success: true } })
+  expect(await send([{ ...event, event_name: 'client.auth' }])).toMatchObject({ status: 400 })
+  expect(await send([event], 'nobody')).toMatchObject({ status: 401 })
+
+  const report = { installation_id: 'i', current_version: '1.2.3', channel: 'stable', platform: 'mac', arch: 'universal', extra_data: {} }
+  const tell = (event_type: string) => service.ask('POST /v1/desktop-updates/events', { body: { ...report, event_type } })
+  expect(await tell('desktop.update.checked')).toMatchObject({ status: 200 })
+  expect(await tell('checked')).toMatchObject({ status: 400 })
+})
+
+it('offers no update of the version that runs', async () => {
+  const service = await startTestService()
+  const told: unknown[] = []
+  const client = createUpdateClient({
+    isPackaged: true,
+    version: '1.2.3',
+    applicationFolder: '/nowhere',
+    publicKey: null,
+    relaunch: { file: '', args: [], env: {} },
+    fetch: async (url) => Response.json((await service.ask(`GET ${new URL(String(url)).pathname}`)).json),
+    run: async () => ({ stdout: '', stderr: '' }),
+    quit() {},
+    platform: 'linux',
+  })!
+  client.configure({ feedUrl: 'http://127.0.0.1:8011/desktop-updates/stable/mac', autoDownload: false, installOnQuit: false })
+  client.on('none', (info) => told.push(info))
+  await client.check()
+  expect(told).toEqual([{ version: '1.2.3', notes: '' }])
+})

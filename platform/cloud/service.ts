@@ -1,0 +1,67 @@
+import cors from '@fastify/cors'
+import { createAccounts } from './accounts/accounts.ts'
+import { createLogins } from './accounts/logins.ts'
+import { createMailCodes, type Mail } from './accounts/mail-codes.ts'
+import { createPasswords } from './accounts/passwords.ts'
+import { createApp, type CloudApp } from './app.ts'
+import { serveAccounts } from './families/accounts.ts'
+import { serveFlows } from './families/flows.ts'
+import { serveReports } from './families/reports.ts'
+import { serveUpdateFeed } from './families/updates.ts'
+import { keepAnswersInert, refuseStrangers, requireLogin } from './guard.ts'
+import { createForcedFailures, type ForceFailure } from './forced-failures.ts'
+import { answerFailures } from './reply.ts'
+import { openStore, type Store } from './store.ts'
+
+export interface ServiceOptions {
+  /** Where everything lies that the service keeps. */
+  dir: string
+  /** Where the application's pages come from: no other web page may ask for anything. */
+  pageOrigins: readonly string[]
+  /** Of the application that runs here. */
+  version: string
+  /** Shows a code to the person at this computer, out of reach of pages, logs and other programs. */
+  deliver(mail: Mail): void
+  now?(): number
+  log: Pick<Console, 'error'>
+}
+
+export interface Service {
+  app: CloudApp
+  store: Store
+  fail: ForceFailure
+  close(): Promise<void>
+}
+
+/** Everything behind the listener. It takes its time to load, so it is asked for late. */
+export async function startService(options: ServiceOptions): Promise<Service> {
+  const { dir, pageOrigins, version, deliver, now = Date.now, log } = options
+  const store = openStore(dir)
+  const accounts = createAccounts(store)
+  const logins = createLogins(store, now)
+  const mailCodes = createMailCodes({ store, now, deliver })
+
+  const app = createApp()
+  answerFailures(app, log)
+  keepAnswersInert(app)
+  refuseStrangers(app, pageOrigins)
+  await app.register(cors, { origin: [...pageOrigins], methods: ['GET', 'POST', 'PUT', 'PATCH', 'DELETE'], maxAge: 7200 })
+  const fail = createForcedFailures(app)
+  requireLogin(app, logins)
+
+  serveAccounts(app, { store, accounts, logins, passwords: createPasswords(), mailCodes })
+  serveFlows(app, { store, accounts, logins, mailCodes, now })
+  serveReports(app)
+  serveUpdateFeed(app, version)
+  await app.ready()
+
+  return {
+    app,
+    store,
+    fail,
+    async close() {
+      await app.close()
+      store.close()
+    },
+  }
+}

@@ -1,0 +1,67 @@
+/** What the service says to people, in the two languages whose texts the application writes out. */
+
+export type Language = 'en' | 'zh'
+export type Text = Record<Language, string>
+
+export function preferredLanguage(acceptLanguage: string | undefined): Language {
+  return /^\s*zh\b/i.test(acceptLanguage ?? '') ? 'zh' : 'en'
+}
+
+/** Every way to say no, by the code that callers get: with the HTTP status and the words for the user. */
+export const REFUSALS = {
+  stranger: refusal(403, 'This service belongs to Quillstead.', '此服务仅供 Quillstead 使用。'),
+  not_found: refusal(404, 'There is nothing at this address.', '此地址没有内容。'),
+  incomplete_request: refusal(400, 'This request is incomplete.', '请求内容不完整。'),
+  request_too_large: refusal(413, 'This request is too large.', '请求内容过大。'),
+  not_available_here: refusal(422, "This isn't available on this computer's own service.", '本机服务不提供此功能。'),
+  unavailable: refusal(503, 'The service is unavailable at the moment.', '服务暂时不可用。'),
+  fault: refusal(500, 'Something has gone wrong in the service.', '服务出现错误。'),
+
+  signed_out: refusal(401, 'Please sign in again.', '请重新登录。'),
+  login_over: refusal(400, 'This sign-in is over. Please sign in again.', '登录已失效，请重新登录。'),
+  wrong_sign_in: refusal(400, 'The email or the password is wrong.', '邮箱或密码不正确。'),
+  account_exists: refusal(400, 'This email already has an account. Please sign in.', '该邮箱已注册，请直接登录。'),
+  account_missing: refusal(400, 'This email has no account yet.', '该邮箱尚未注册。'),
+  password_exists: refusal(400, 'This account already has a password.', '该账户已设置密码。'),
+  wrong_old_password: refusal(400, 'The current password is wrong.', '当前密码不正确。'),
+
+  email_invalid: refusal(400, 'Enter a valid email address.', '请输入正确的邮箱地址'),
+  username_length: refusal(400, 'A username has 3 to 50 characters.', '用户昵称长度需为 3-50 个字符'),
+  username_characters: refusal(
+    400,
+    'A username may hold letters, digits, underscores and Chinese characters only.',
+    '用户昵称只能包含字母、数字、下划线和中文',
+  ),
+  password_length: refusal(400, 'A password has 6 to 50 characters.', '密码长度需为 6-50 位'),
+  password_characters: refusal(400, 'A password needs both letters and digits.', '密码必须同时包含字母和数字'),
+  password_mismatch: refusal(400, 'The two passwords differ.', '两次输入的密码不一致'),
+
+  code_wrong: refusal(400, 'This code is wrong.', '验证码不正确。'),
+  code_over: refusal(400, 'This code no longer holds. Please ask for a new one.', '验证码已失效，请重新获取。'),
+  code_too_soon: refusal(400, 'Please wait a minute before you ask for another code.', '请一分钟后再获取验证码。'),
+  flow_unknown: refusal(404, 'This sign-in is over. Please start again.', '此次登录已结束，请重新开始。'),
+  flow_not_verified: refusal(400, 'Enter the code first.', '请先输入验证码。'),
+} satisfies Record<string, RefusalFacts>
+
+export type RefusalCode = keyof typeof REFUSALS
+
+interface RefusalFacts {
+  status: number
+  text: Text
+}
+
+export const CODE_SHOWN: Text = {
+  en: "This computer's own sign-in service sends no email: the code is shown over this page.",
+  zh: '本机登录服务不发送邮件，验证码已显示在本页面上方。',
+}
+
+export const EARLIER_CODE_HOLDS: Text = {
+  en: 'The code that was shown a moment ago still holds.',
+  zh: '刚才显示的验证码仍然有效。',
+}
+
+export const PASSWORD_RESET: Text = { en: 'Your password has been changed.', zh: '密码重置成功' }
+
+function refusal(status: number, en: string, zh: string): RefusalFacts {
+  return { status, text: { en, zh } }
+}

@@ -1,0 +1,157 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { createServer, type RequestListener } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { CLOUD_ORIGIN } from '../../platform/cloud/origin.ts'
+import { createCloud } from '../../platform/cloud/server.ts'
+import { createLocalServices } from '../../platform/local-services.ts'
+import { PAGE_ORIGIN } from '../../platform/window-host/page-origin.ts'
+import type { HostPage } from '../../shell/host/desktop-host.ts'
+import { prepareBuild } from '../../scripts/setup/build.mjs'
+import { launchApplication, temporaryFolder } from '../shell/running-application.ts'
+import { startTestHost } from '../window-host/test-host.ts'
+
+/** A window of the application whose pages know the service on this port as the cloud. */
+async function openWindow(cloudPort: number, pages: Record<string, string> = {}) {
+  const host = await startTestHost({ '/': '<!doctype html><title>Home</title><body>', ...pages }, async ({ app }) => {
+    const services = createLocalServices({
+      version: '1.2.3', apiOrigin: CLOUD_ORIGIN, cloudPort, developmentServerUrl: null, notice() {},
+    })
+    const { resolverRules, publicEndpoints } = await services.start('')
+    for (const rule of resolverRules) app.setEngineSwitch('host-resolver-rules', rule)
+    for (const endpoint of publicEndpoints) app.setEngineSwitch('ip-address-space-overrides', `${endpoint}=public`)
+  })
+  onTestFinished(host.close)
+  const { page } = await host.open('quillstead://app/')
+  return { host, page }
+}
+
+it('signs a user in whose page stays open while the service is away', async () => {
+  const dir = await mkdtemp(path.join(tmpdir(), 'quillstead-cloud-'))
+  onTestFinished(() => rm(dir, { recursive: true, force: true }))
+  let code = ''
+  const start = async (port = 0) => {
+    const cloud = await createCloud({
+      dir,
+      port,
+      pageOrigins: [PAGE_ORIGIN],
+      version: '1.2.3',
+      deliver: (mail) => {
+        code = mail.code
+        host.dialogs.notice(null, { title: mail.subject, text: mail.code })
+      },
+      log: console,
+    })
+    onTestFinished(cloud.close)
+    return cloud
+  }
+  const cloud = await start()
+  const { host, page } = await openWindow(cloud.port)
+
+  const email = 'ada@example.com'
+  expect(await ask(page, 'POST email/send-code', { email, scene: 'register' })).toMatchObject({ success: true })
+  // The code stands before the user, where the page finds nothing but an empty element.
+  await vi.waitFor(async () => {
+    expect(await page.evaluate(`document.querySelectorAll(':popover-open').length`)).toBe(1)
+  })
+  expect(await page.evaluate('document.documentElement.outerHTML + getSelection().toString()')).not.toContain(code)
+
+  const form = { email, code, password: 'abc123', password_confirm: 'abc123' }
+  const registered = await ask(page, 'POST email/register', form) as { data: { token: { access_token: string } } }
+  const { access_token } = registered.data.token
+  await cloud.close()
+  expect(await ask(page, 'GET me', undefined, access_token)).toBe('TypeError: Failed to fetch')
+  await start(cloud.port)
+  expect(await ask(page, 'GET me', undefined, access_token)).toMatchObject({ data: { user: { email } } })
+})
+
+it('is all that pages reach on this machine, and foreign frames can read nothing at all', async () => {
+  const cloud = await listen((request, response) => {
+    response.setHeader('access-control-allow-origin', PAGE_ORIGIN)
+    if (request.url === '/picture') {
+      response.setHeader('content-type', 'image/svg+xml').end('<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>')
+    } else {
+      response.write('one')
+      setTimeout(() => response.end('two'), 100)
+    }
+  })
+  const asked: unknown[] = []
+  const other = await listen(({ headers }, response) => {
+    asked.push(headers)
+    response.setHeader('access-control-allow-origin', '*').end('secret')
+  })
+  const attempts = `
+    const attempt = (action) => action().catch((error) => error.name)
+    const reach = (origin) => Promise.all([
+      attempt(async () => {
+        const pieces = []
+        for await (const piece of (await fetch(origin)).body) pieces.push(new TextDecoder().decode(piece))
+        return pieces.join(' ')
+      }),
+      attempt(async () => {
+        const picture = new Image()
+        picture.src = origin + '/picture'
+        await picture.decode()
+        return picture.width
+      }),
+    ])`
+  const { page } = await openWindow(cloud, {
+    '/frame.html': `<script>${attempts}
+      Promise.all([reach('${CLOUD_ORIGIN}'), reach('http://127.0.0.1:${other}')]).then((seen) => parent.postMessage(seen, '*'))
+    </script>`,
+  })
+
+  expect(await page.evaluate(`(async () => { ${attempts}
+    return [await reach('${CLOUD_ORIGIN}'), await reach('http://127.0.0.1:${other}')]
+  })()`)).toEqual([['one two', 7], ['TypeError', 'EncodingError']])
+  const [ofCloud, ofOther] = await page.evaluate<unknown[][]>(`new Promise((resolve) => {
+    addEventListener('message', ({ data }) => resolve(data), { once: true })
+    const frame = document.createElement('iframe')
+    frame.src = 'quillstead-preview://local/frame.html'
+    document.body.append(frame)
+  })`)
+  expect(ofCloud![0]).toBe('TypeError')
+  expect(ofOther).toEqual(['TypeError', 'EncodingError'])
+  expect(asked).toEqual([])
+})
+
+it('is found by the built application, straight from the page and through the shell', async () => {
+  await prepareBuild()
+  const told = Promise.withResolvers<string>()
+  const pageServer = await listen((request, response) => {
+    if (request.url?.startsWith('/told/')) told.resolve(decodeURIComponent(request.url.slice('/told/'.length)))
+    response.setHeader('content-type', 'text/html').end(`<script type="module">
+      const url = '${CLOUD_ORIGIN}/api/v1/auth/me'
+      const straight = await fetch(url)
+      const throughShell = await __QUILLSTEAD_DESKTOP__.invoke('desktop_http_fetch', { url })
+      await fetch('/told/' + [straight.status, throughShell.status])
+    </script>`)
+  })
+  launchApplication(await temporaryFolder(), { env: { QUILLSTEAD_DEV_SERVER_URL: `http://localhost:${pageServer}/` } })
+  expect(await told.promise).toBe('401,401')
+})
+
+async function listen(answer: RequestListener): Promise<number> {
+  const server = createServer(answer)
+  onTestFinished(() => {
+    server.close()
+    server.closeAllConnections()
+  })
+  await new Promise<void>((resolve) => void server.listen(0, '127.0.0.1', resolve))
+  return (server.address() as AddressInfo).port
+}
+
+/** As the page's own client asks; answers the error's text when there is no answer. */
+function ask(page: HostPage, route: string, body?: object, token?: string): Promise<unknown> {
+  const [method, name] = route.split(' ')
+  const init = {
+    method,
+    headers: { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) },
+    body: body && JSON.stringify(body),
+  }
+  return page.evaluate(
+    `fetch('${CLOUD_ORIGIN}/api/v1/auth/${name}', ${JSON.stringify(init)}).then((answer) => answer.json()).catch(String)`,
+  )
+}
