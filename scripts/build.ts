@@ -3,6 +3,7 @@ import path from 'node:path'
 import { bundleForNode } from './build/node-bundle.ts'
 import { describeScripts } from './build/output-size.ts'
 import { bundlePage } from './build/page-bundle.ts'
+import { PRODUCT_MAPPING } from './build/product-mapping.ts'
 import { generateProtocol } from './build/protocol.ts'
 import { stampBuild } from './setup/build.mjs'
 import { ROOT } from './setup/own-node.mjs'
@@ -13,12 +14,12 @@ const dist = path.join(ROOT, 'dist')
 await stampBuild(async () => {
   await generateProtocol()
   const [shell, page] = await Promise.all([
-    bundleForNode({ main: path.join(ROOT, 'shell/main.ts') }, path.join(dist, 'shell')),
+    bundleForNode({ main: path.join(ROOT, 'shell/main.ts'), ...PRODUCT_MAPPING }, path.join(dist, 'shell')),
     bundlePage(ROOT, path.join(dist, 'page')),
   ])
   await removeLeftovers(dist)
-  console.log(`Shell: ${describeScripts(shell.output)}`)
-  console.log(`Page: ${describeScripts(page.output)}`)
+  console.log(`Shell: ${describeScripts(shell.output, 'main')}`)
+  console.log(`Page: ${describeScripts(page.output, 'index')}`)
 })
 
 /**

@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { rolldown, type Plugin, type RolldownOutput } from 'rolldown'
+import { PRODUCT_MAPPING_GROUPS, productMappingInventory } from './product-mapping.ts'
 import { scriptText } from './script-text.ts'
 
 /**
@@ -11,7 +12,7 @@ export async function bundleForNode(inputs: Record<string, string>, outputFolder
   const bundle = await rolldown({
     input: inputs,
     platform: 'node',
-    plugins: [scriptText(), setUpInPlace],
+    plugins: [scriptText(), setUpInPlace, productMappingInventory],
     logLevel: 'warn',
   })
   try {
@@ -21,6 +22,7 @@ export async function bundleForNode(inputs: Record<string, string>, outputFolder
       sourcemap: true,
       entryFileNames: '[name].js',
       chunkFileNames: 'chunks/[name]-[hash].js',
+      codeSplitting: { groups: PRODUCT_MAPPING_GROUPS },
     })
   } finally {
     await bundle.close()

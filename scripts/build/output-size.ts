@@ -5,13 +5,14 @@ interface BuiltFile {
 
 interface BuiltChunk extends BuiltFile {
   type: 'chunk'
+  name: string
   code: string
   isEntry: boolean
   imports: string[]
 }
 
-/** How much script a start loads, and how much there is in all, in a few words. */
-export function describeScripts(output: readonly BuiltFile[]): string {
+/** How much script a start with that entry loads, and how much there is in all, in a few words. */
+export function describeScripts(output: readonly BuiltFile[], entry: string): string {
   const chunks = new Map(output.filter(isChunk).map((chunk) => [chunk.fileName, chunk]))
   const atStart = new Set<BuiltChunk>()
   const load = (chunk: BuiltChunk | undefined) => {
@@ -19,7 +20,7 @@ export function describeScripts(output: readonly BuiltFile[]): string {
     atStart.add(chunk)
     for (const name of chunk.imports) load(chunks.get(name))
   }
-  for (const chunk of chunks.values()) if (chunk.isEntry) load(chunk)
+  for (const chunk of chunks.values()) if (chunk.isEntry && chunk.name === entry) load(chunk)
   return `${kilobytes(atStart)} of script at the start, ${kilobytes(chunks.values())} in all`
 }
 
