@@ -3,13 +3,13 @@ import { expect, test } from 'vitest'
 import { setInterfaceLocale } from '../text/i18n.ts'
 import ConnectionNotice from './ConnectionNotice.vue'
 
-test.each([
+test.each<[InstanceType<typeof ConnectionNotice>['$props'], string, string, boolean]>([
   [{ status: 'restored', desktop: true, retry: true }, 'Connection restored', 'Syncing the latest', false],
   [{ status: 'unavailable', scope: 'conversation', retry: true }, 'Conversation sync', 'Try reconnecting', true],
   [{ status: 'offline', scope: 'conversation' }, 'Reconnecting to this conversation', 'will sync', false],
   [{ status: 'offline', desktop: true }, 'You are offline', 'Local content remains', false],
   [{ status: 'reconnecting', retry: true }, 'Temporarily unable', 'You can keep editing', true],
-] as const)('%o says "%s"', (props, title, detail, offersRetry) => {
+])('%o says "%s"', (props, title, detail, offersRetry) => {
   setInterfaceLocale('en-US')
   const notice = mount(ConnectionNotice, { props })
   expect(notice.get('strong').text()).toContain(title)
