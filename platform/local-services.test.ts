@@ -30,7 +30,9 @@ it('starts the cloud service on a port of its own, which the shell finds under t
     body: JSON.stringify({ email: 'ada@example.com', scene: 'register' }),
   })
   expect(await (await services.fetch(request)).json()).toMatchObject({ success: true })
-  expect(services.notices).toEqual([{ title: 'Registration code for ada@example.com', text: expect.stringMatching(/^\d{6}$/) }])
+  expect(services.notices).toEqual([
+    { title: 'Registration code for ada@example.com', text: expect.stringMatching(/^\d{6}$/) },
+  ])
 })
 
 it('leads to a service that runs already, or to none when the cloud is elsewhere', async () => {
@@ -38,5 +40,8 @@ it('leads to a service that runs already, or to none when the cloud is elsewhere
     resolverRules: ['MAP 127.0.0.1:8011 127.0.0.1:4711'],
     publicEndpoints: ['127.0.0.1:4711'],
   })
-  expect(await create({ apiOrigin: 'https://api.example' }).start('/nowhere')).toEqual({ resolverRules: [], publicEndpoints: [] })
+  expect(await create({ apiOrigin: 'https://api.example' }).start('/nowhere')).toEqual({
+    resolverRules: [],
+    publicEndpoints: [],
+  })
 })

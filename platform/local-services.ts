@@ -1,3 +1,4 @@
+import path from 'node:path'
 import type { HostDialogs } from '../shell/host/desktop-host.ts'
 import { CLOUD_ORIGIN, cloudResolverRule, routeToCloud } from './cloud/origin.ts'
 import { createCloud, type Cloud } from './cloud/server.ts'
@@ -25,7 +26,7 @@ export interface EngineKnowledge {
 export interface LocalServicesOptions {
   /** Of the application. */
   version: string
-  /** Where this build has the product's cloud: only at the fixed address of this computer's own there is one to start. */
+  /** Where this build has the product's cloud. None is started unless that is this computer. */
   apiOrigin: string
   /** A cloud service that runs already, for development and tests. */
   cloudPort: number | null
@@ -62,7 +63,7 @@ export function createLocalServices(options: LocalServicesOptions): LocalService
   return {
     async start(userDataRoot) {
       if (!isLocal) return { resolverRules: [], publicEndpoints: [] }
-      cloudPort ??= await startCloud(`${userDataRoot}/cloud`)
+      cloudPort ??= await startCloud(path.join(userDataRoot, 'cloud'))
       return {
         resolverRules: [cloudResolverRule(cloudPort)],
         publicEndpoints: cloudPort === null ? [] : [`127.0.0.1:${cloudPort}`],

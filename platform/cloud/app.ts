@@ -5,7 +5,8 @@ export type CloudApp = ReturnType<typeof createApp>
 
 /** The web framework, set up for callers that send the JSON type without a body too. */
 export function createApp() {
-  const app = fastify({ schemaController: { compilersFactory: { buildValidator: unneeded, buildSerializer: unneeded } } })
+  const compilersFactory = { buildValidator: unneeded, buildSerializer: unneeded }
+  const app = fastify({ schemaController: { compilersFactory } })
     .withTypeProvider<TypeBoxTypeProvider>()
     .setValidatorCompiler(TypeBoxValidatorCompiler)
     .setSerializerCompiler(() => JSON.stringify)

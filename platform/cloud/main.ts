@@ -9,10 +9,11 @@ import { createCloud } from './server.ts'
 const [dir, port = new URL(CLOUD_ORIGIN).port] = process.argv.slice(2)
 if (!dir) throw new Error('Name the folder in which the service keeps its data')
 
+const pageServer = process.env.QUILLSTEAD_DEV_SERVER_URL
 const cloud = await createCloud({
   dir,
   port: Number(port),
-  pageOrigins: [PAGE_ORIGIN, ...(process.env.QUILLSTEAD_DEV_SERVER_URL ? [new URL(process.env.QUILLSTEAD_DEV_SERVER_URL).origin] : [])],
+  pageOrigins: [PAGE_ORIGIN, ...(pageServer ? [new URL(pageServer).origin] : [])],
   version: '0.0.0',
   deliver: ({ subject, code }) => console.log(`${subject}: ${code}`),
   log: console,

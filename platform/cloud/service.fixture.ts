@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
@@ -84,9 +85,22 @@ export async function startTestService(dir = temporaryFolder()): Promise<TestSer
         payload: body,
         headers: Object.fromEntries(Object.entries(sent).filter(([, value]) => value !== undefined)),
       })
-      return { status: response.statusCode, headers: response.headers, json: JSON.parse(response.body || 'null') as AnswerBody }
+      const json = JSON.parse(response.body || 'null') as AnswerBody
+      return { status: response.statusCode, headers: response.headers, json }
     },
   }
+}
+
+/** An account without a password, which spares the time that one takes. Answers an access token. */
+export async function signInByCode({ ask, code }: TestService, email = 'ada@example.com'): Promise<string> {
+  const flow_id = randomUUID()
+  const headers = { 'x-auth-flow-secret': randomUUID() }
+  const step = (name: string, body: object = {}) => ask(`POST /v1/auth/flows${name}`, { headers, body })
+  await step('', { flow_id, method: 'email', email })
+  await step(`/${flow_id}/verify`, { code: code() })
+  await step(`/${flow_id}/registration`)
+  const { json } = await step(`/${flow_id}/claim`)
+  return json.data.token.access_token
 }
 
 const PASSWORD = 'correct7horse'

@@ -45,7 +45,8 @@ export async function startService(options: ServiceOptions): Promise<Service> {
   answerFailures(app, log)
   keepAnswersInert(app)
   refuseStrangers(app, pageOrigins)
-  await app.register(cors, { origin: [...pageOrigins], methods: ['GET', 'POST', 'PUT', 'PATCH', 'DELETE'], maxAge: 7200 })
+  const methods = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE']
+  await app.register(cors, { origin: [...pageOrigins], methods, maxAge: 7200 })
   const fail = createForcedFailures(app)
   requireLogin(app, logins)
 

@@ -71,7 +71,8 @@ it('is all that pages reach on this machine, and foreign frames can read nothing
   const cloud = await listen((request, response) => {
     response.setHeader('access-control-allow-origin', PAGE_ORIGIN)
     if (request.url === '/picture') {
-      response.setHeader('content-type', 'image/svg+xml').end('<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>')
+      response.setHeader('content-type', 'image/svg+xml')
+      response.end('<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>')
     } else {
       response.write('one')
       setTimeout(() => response.end('two'), 100)
@@ -84,6 +85,7 @@ it('is all that pages reach on this machine, and foreign frames can read nothing
   })
   const attempts = `
     const attempt = (action) => action().catch((error) => error.name)
+    const reachBoth = () => Promise.all(['${CLOUD_ORIGIN}', 'http://127.0.0.1:${other}'].map(reach))
     const reach = (origin) => Promise.all([
       attempt(async () => {
         const pieces = []
@@ -99,13 +101,14 @@ it('is all that pages reach on this machine, and foreign frames can read nothing
     ])`
   const { page } = await openWindow(cloud, {
     '/frame.html': `<script>${attempts}
-      Promise.all([reach('${CLOUD_ORIGIN}'), reach('http://127.0.0.1:${other}')]).then((seen) => parent.postMessage(seen, '*'))
+      reachBoth().then((seen) => parent.postMessage(seen, '*'))
     </script>`,
   })
 
-  expect(await page.evaluate(`(async () => { ${attempts}
-    return [await reach('${CLOUD_ORIGIN}'), await reach('http://127.0.0.1:${other}')]
-  })()`)).toEqual([['one two', 7], ['TypeError', 'EncodingError']])
+  expect(await page.evaluate(`(() => { ${attempts}\n return reachBoth() })()`)).toEqual([
+    ['one two', 7],
+    ['TypeError', 'EncodingError'],
+  ])
   const [ofCloud, ofOther] = await page.evaluate<unknown[][]>(`new Promise((resolve) => {
     addEventListener('message', ({ data }) => resolve(data), { once: true })
     const frame = document.createElement('iframe')
@@ -151,7 +154,6 @@ function ask(page: HostPage, route: string, body?: object, token?: string): Prom
     headers: { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) },
     body: body && JSON.stringify(body),
   }
-  return page.evaluate(
-    `fetch('${CLOUD_ORIGIN}/api/v1/auth/${name}', ${JSON.stringify(init)}).then((answer) => answer.json()).catch(String)`,
-  )
+  const url = `${CLOUD_ORIGIN}/api/v1/auth/${name}`
+  return page.evaluate(`fetch('${url}', ${JSON.stringify(init)}).then((answer) => answer.json()).catch(String)`)
 }

@@ -1,5 +1,6 @@
-import { randomBytes, scrypt, timingSafeEqual } from 'node:crypto'
+import { randomBytes, scrypt, timingSafeEqual, type ScryptOptions } from 'node:crypto'
 import { setTimeout as delay } from 'node:timers/promises'
+import { promisify } from 'node:util'
 
 export interface Passwords {
   /** What is stored of a password. */
@@ -16,7 +17,7 @@ const PENALTY_MS = 5000
 /** Strangers may try any number of addresses. */
 const REMEMBERED_ADDRESSES = 10_000
 
-export function createPasswords(): Passwords {
+export function createPasswords(wait: (ms: number) => Promise<unknown> = delay): Passwords {
   const failures = new Map<string, number>()
   const derive = createDerivation()
 
@@ -26,7 +27,7 @@ export function createPasswords(): Passwords {
       return [salt, await derive(password, salt)].map((bytes) => bytes.toString('base64')).join('$')
     },
     async isRight(email, password, sealed) {
-      if ((failures.get(email) ?? 0) >= FREE_FAILURES) await delay(PENALTY_MS)
+      if ((failures.get(email) ?? 0) >= FREE_FAILURES) await wait(PENALTY_MS)
       const [salt, key] = (sealed ?? NOBODY).split('$').map((text) => Buffer.from(text, 'base64'))
       const isRight = timingSafeEqual(await derive(password, salt!), key!) && sealed !== null
       const count = isRight ? 0 : (failures.get(email) ?? 0) + 1
@@ -38,17 +39,18 @@ export function createPasswords(): Passwords {
   }
 }
 
+/** Every stored password depends on these. */
 const KEY_BYTES = 32
 const COST = { N: 2 ** 15, r: 8, p: 3, maxmem: 64 * 1024 * 1024 }
 const NOBODY = [Buffer.alloc(16), Buffer.alloc(KEY_BYTES)].map((bytes) => bytes.toString('base64')).join('$')
+
+const scryptAsync = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt)
 
 /** One at a time: this keeps a processor busy, and the rest of the process needs the same few threads for its files. */
 function createDerivation(): (password: string, salt: Buffer) => Promise<Buffer> {
   let last: Promise<unknown> = Promise.resolve()
   return (password, salt) => {
-    const key = last.then(() => new Promise<Buffer>((resolve, reject) => {
-      scrypt(password.normalize('NFKC'), salt, KEY_BYTES, COST, (error, bytes) => (error ? reject(error) : resolve(bytes)))
-    }))
+    const key = last.then(() => scryptAsync(password.normalize('NFKC'), salt, KEY_BYTES, COST))
     last = key.catch(() => {})
     return key
   }

@@ -7,15 +7,22 @@ const HOUR = 60 * MINUTE
 
 it('registers an account with the code that only the person at this computer sees', async () => {
   const service = await startTestService()
-  const asked = await service.ask('POST /v1/auth/email/send-code', { body: { email: ' Ada@Example.com ', scene: 'register' } })
+  const asked = await service.ask('POST /v1/auth/email/send-code', {
+    body: { email: ' Ada@Example.com ', scene: 'register' },
+  })
   expect(asked).toMatchObject({ status: 200, json: { status: 200, success: true } })
-  expect(service.mails).toEqual([
-    { to: 'ada@example.com', purpose: 'register', code: expect.stringMatching(/^\d{6}$/), subject: 'Registration code for ada@example.com' },
-  ])
+  expect(service.mails).toEqual([{
+    to: 'ada@example.com',
+    purpose: 'register',
+    code: expect.stringMatching(/^\d{6}$/),
+    subject: 'Registration code for ada@example.com',
+  }])
   expect(JSON.stringify(asked)).not.toContain(service.code())
 
-  const body = { email: 'ada@example.com', code: service.code(), username: '艾达_1', password: 'abc123', password_confirm: 'abc123' }
-  const { json } = await service.ask('POST /v1/auth/email/register', { body })
+  const password = { password: 'abc123', password_confirm: 'abc123' }
+  const body = { email: 'ada@example.com', code: service.code(), username: '艾达_1', ...password }
+  const send = () => service.ask('POST /v1/auth/email/register', { body })
+  const { json } = await send()
   expect(json.data.token.login_session_id).toMatch(UUID)
   expect(json.data.user).toEqual({
     id: expect.stringMatching(UUID),
@@ -28,7 +35,7 @@ it('registers an account with the code that only the person at this computer see
     requires_password_setup: false,
   })
   // The code is used up.
-  expect(await service.ask('POST /v1/auth/email/register', { body })).toMatchObject({ status: 400, json: { code: 'code_over' } })
+  expect(await send()).toMatchObject({ status: 400, json: { code: 'code_over' } })
 })
 
 it('keeps a login and its refresh token through any number of refreshes, until it is signed out', async () => {
@@ -106,7 +113,8 @@ describe('a new password', () => {
     })
     const registrationCode = service.code()
     await service.ask('POST /v1/auth/email/send-code', { body: { email: 'ada@example.com', scene: 'reset_password' } })
-    if (registrationCode !== service.code()) expect(await reset(registrationCode)).toMatchObject({ json: { code: 'code_wrong' } })
+    const isAnother = registrationCode !== service.code()
+    if (isAnother) expect(await reset(registrationCode)).toMatchObject({ json: { code: 'code_wrong' } })
     expect(await reset(service.code())).toMatchObject({ status: 200 })
     expect(await service.ask('GET /v1/auth/me', { token: token.access_token })).toMatchObject({ status: 401 })
     expect(await signIn(service, undefined, 'fresh123')).toMatchObject({ status: 200 })

@@ -38,25 +38,13 @@ export function serveAccounts(app: CloudApp, dependencies: AccountsDependencies)
     return account
   }
 
-  app.post('/api/v1/auth/email/send-code', {
-    ...OPEN,
-    schema: {
-      body: Type.Object({ email: Text, scene: Type.Union([Type.Literal('register'), Type.Literal('reset_password')]) }),
-    },
-  }, async (request) => {
+  app.post('/api/v1/auth/email/send-code', { ...OPEN, schema: { body: CodeRequest } }, async (request) => {
     const language = languageOf(request)
     const outcome = mailCodes.send(checkEmail(request.body.email), request.body.scene, language)
     return accepted(null, (outcome === 'sent' ? CODE_SHOWN : EARLIER_CODE_HOLDS)[language])
   })
 
-  app.post('/api/v1/auth/email/register', {
-    ...OPEN,
-    schema: {
-      body: Type.Object({
-        email: Text, code: Text, username: Type.Optional(Text), password: Text, password_confirm: Text,
-      }),
-    },
-  }, async ({ body }) => {
+  app.post('/api/v1/auth/email/register', { ...OPEN, schema: { body: Registration } }, async ({ body }) => {
     const email = checkEmail(body.email)
     const username = body.username?.trim() ? checkUsername(body.username) : undefined
     checkNewPassword(body.password, body.password_confirm)
@@ -68,10 +56,7 @@ export function serveAccounts(app: CloudApp, dependencies: AccountsDependencies)
     }))
   })
 
-  app.post('/api/v1/auth/email/login', {
-    ...OPEN,
-    schema: { body: Type.Object({ email: Text, password: Text }) },
-  }, async ({ body }) => {
+  app.post('/api/v1/auth/email/login', { ...OPEN, schema: { body: SignIn } }, async ({ body }) => {
     const email = body.email.trim().toLowerCase()
     const sealed = accounts.findByEmail(email)?.password ?? null
     const isRight = await passwords.isRight(email, body.password, sealed)
@@ -81,10 +66,7 @@ export function serveAccounts(app: CloudApp, dependencies: AccountsDependencies)
     return accepted(store.transaction(() => beginLogin(account)))
   })
 
-  app.post('/api/v1/auth/email/reset-password', {
-    ...OPEN,
-    schema: { body: Type.Object({ email: Text, code: Text, new_password: Text, new_password_confirm: Text }) },
-  }, async (request) => {
+  app.post('/api/v1/auth/email/reset-password', { ...OPEN, schema: { body: PasswordReset } }, async (request) => {
     const { body } = request
     const email = checkEmail(body.email)
     checkNewPassword(body.new_password, body.new_password_confirm)
@@ -99,10 +81,7 @@ export function serveAccounts(app: CloudApp, dependencies: AccountsDependencies)
     return accepted(null, PASSWORD_RESET[languageOf(request)])
   })
 
-  app.post('/api/v1/auth/refresh', {
-    ...OPEN,
-    schema: { body: Type.Object({ refresh_token: Text }) },
-  }, async ({ body }) => {
+  app.post('/api/v1/auth/refresh', { ...OPEN, schema: { body: Refresh } }, async ({ body }) => {
     const credentials = logins.refresh(body.refresh_token)
     if (!credentials) throw new Refusal('login_over')
     return accepted(credentials)
@@ -120,11 +99,7 @@ export function serveAccounts(app: CloudApp, dependencies: AccountsDependencies)
     return accepted({ user: describeUser(accountOf(login)), login_session_id: login.id })
   })
 
-  app.put('/api/v1/auth/me', {
-    schema: {
-      body: Type.Partial(Type.Object({ email: Text, username: Text, full_name: Text, bio: Text, avatar_url: Text })),
-    },
-  }, async (request) => {
+  app.put('/api/v1/auth/me', { schema: { body: ProfileChange } }, async (request) => {
     const { email, username, full_name, bio, avatar_url } = request.body
     const account = accountOf(loginOf(request))
     const profile = {
@@ -139,9 +114,7 @@ export function serveAccounts(app: CloudApp, dependencies: AccountsDependencies)
     return accepted({ user: describeUser({ ...account, ...profile }) })
   })
 
-  app.put('/api/v1/auth/password', {
-    schema: { body: Type.Object({ old_password: Text, new_password: Text, new_password_confirm: Text }) },
-  }, async (request) => {
+  app.put('/api/v1/auth/password', { schema: { body: PasswordChange } }, async (request) => {
     const { old_password, new_password, new_password_confirm } = request.body
     const login = loginOf(request)
     const account = accountOf(login)
@@ -156,9 +129,7 @@ export function serveAccounts(app: CloudApp, dependencies: AccountsDependencies)
     return accepted(null)
   })
 
-  app.put('/api/v1/auth/password/initialize', {
-    schema: { body: Type.Object({ new_password: Text, new_password_confirm: Text }) },
-  }, async (request) => {
+  app.put('/api/v1/auth/password/initialize', { schema: { body: FirstPassword } }, async (request) => {
     const { new_password, new_password_confirm } = request.body
     checkNewPassword(new_password, new_password_confirm)
     const password = await passwords.seal(new_password)
@@ -170,3 +141,22 @@ export function serveAccounts(app: CloudApp, dependencies: AccountsDependencies)
 }
 
 const Text = Type.String({ maxLength: 2000 })
+const CodeRequest = Type.Object({
+  email: Text,
+  scene: Type.Union([Type.Literal('register'), Type.Literal('reset_password')]),
+})
+const Registration = Type.Object({
+  email: Text,
+  code: Text,
+  username: Type.Optional(Text),
+  password: Text,
+  password_confirm: Text,
+})
+const SignIn = Type.Object({ email: Text, password: Text })
+const PasswordReset = Type.Object({ email: Text, code: Text, new_password: Text, new_password_confirm: Text })
+const Refresh = Type.Object({ refresh_token: Text })
+const ProfileChange = Type.Partial(
+  Type.Object({ email: Text, username: Text, full_name: Text, bio: Text, avatar_url: Text }),
+)
+const PasswordChange = Type.Object({ old_password: Text, new_password: Text, new_password_confirm: Text })
+const FirstPassword = Type.Object({ new_password: Text, new_password_confirm: Text })

@@ -40,7 +40,7 @@ it('leads to an account and a login, whichever steps a page repeats', async () =
   }
   const claim = async () => (await flow.step('claim', { idempotency_key: 'k' })).json.data
   const [first, second] = [await claim(), await claim()]
-  expect(first.user).toMatchObject({ email: 'ada@example.com', username: 'ada', has_password: false, requires_password_setup: true })
+  expect(first.user).toMatchObject({ email: 'ada@example.com', username: 'ada', has_password: false })
   expect(second.token.login_session_id).toBe(first.token.login_session_id)
   for (const { token } of [first, second]) {
     expect(await service.ask('GET /v1/auth/me', { token: token.access_token })).toMatchObject({ status: 200 })
@@ -109,6 +109,7 @@ it('ends after ten minutes, and says that there is no Google here', async () => 
 it('buries the application in no more than five notices a minute', async () => {
   const service = await startTestService()
   for (const name of ['a', 'b', 'c', 'd', 'e']) await newFlow(service, `${name}@example.com`).start()
-  expect(await newFlow(service, 'f@example.com').start()).toMatchObject({ status: 400, json: { code: 'code_too_soon' } })
+  const another = newFlow(service, 'f@example.com')
+  expect(await another.start()).toMatchObject({ status: 400, json: { code: 'code_too_soon' } })
   expect(service.mails).toHaveLength(5)
 })

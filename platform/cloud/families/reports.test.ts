@@ -1,10 +1,10 @@
 import { expect, it } from 'vitest'
 import { createUpdateClient } from '../../window-host/services/update-client.ts'
-import { register, startTestService } from '../service.fixture.ts'
+import { signInByCode, startTestService } from '../service.fixture.ts'
 
 it('takes what the application reports, but nothing else', async () => {
   const service = await startTestService()
-  const { token } = await register(service)
+  const accessToken = await signInByCode(service)
   const event = {
     event_id: 'evt_1_2',
     event_name: 'client.auth.login_failed',
@@ -16,8 +16,8 @@ it('takes what the application reports, but nothing else', async () => {
     properties: { method: 'email' },
     privacy_level: 'safe',
   }
-  const send = (events: object[], sender = token.access_token) => service.ask('POST /v1/client-analytics/events:batch', {
-    token: sender,
+  const send = (events: object[], token = accessToken) => service.ask('POST /v1/client-analytics/events:batch', {
+    token,
     body: {
       batch_id: 'batch_1',
       sdk: { name: 'quillstead-desktop-telemetry', version: '1.0.0' },
@@ -31,8 +31,10 @@ it('takes what the application reports, but nothing else', async () => {
   expect(await send([{ ...event, event_name: 'client.auth' }])).toMatchObject({ status: 400 })
   expect(await send([event], 'nobody')).toMatchObject({ status: 401 })
 
-  const report = { installation_id: 'i', current_version: '1.2.3', channel: 'stable', platform: 'mac', arch: 'universal', extra_data: {} }
-  const tell = (event_type: string) => service.ask('POST /v1/desktop-updates/events', { body: { ...report, event_type } })
+  const build = { current_version: '1.2.3', channel: 'stable', platform: 'mac', arch: 'arm64' }
+  const tell = (event_type: string) => service.ask('POST /v1/desktop-updates/events', {
+    body: { installation_id: 'i', ...build, event_type, extra_data: {} },
+  })
   expect(await tell('desktop.update.checked')).toMatchObject({ status: 200 })
   expect(await tell('checked')).toMatchObject({ status: 400 })
 })
@@ -51,7 +53,8 @@ it('offers no update of the version that runs', async () => {
     quit() {},
     platform: 'linux',
   })!
-  client.configure({ feedUrl: 'http://127.0.0.1:8011/desktop-updates/stable/mac', autoDownload: false, installOnQuit: false })
+  const feedUrl = 'http://127.0.0.1:8011/desktop-updates/stable/mac'
+  client.configure({ feedUrl, autoDownload: false, installOnQuit: false })
   client.on('none', (info) => told.push(info))
   await client.check()
   expect(told).toEqual([{ version: '1.2.3', notes: '' }])
