@@ -30,6 +30,8 @@ export default async function (measure: Measure) {
         await moveByProgram(others[1], others[0])
       },
     },
+    // Against other programs that use the folder the move takes two steps for each file.
+    limit: { ratio: 2 },
   })
   await rm(root, { recursive: true })
 }

@@ -1,0 +1,139 @@
+/**
+ * Moves files without taking the place of any other. Whatever ends the process meanwhile, nothing is lost, and the same
+ * move can be begun again.
+ */
+import { createHash } from 'node:crypto'
+import { createReadStream } from 'node:fs'
+import { link, lstat, readdir, unlink } from 'node:fs/promises'
+import path from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import { mapAtOnce } from './at-once.ts'
+import { copyIntoPlace, replaceFile, syncDirectory, temporarySibling } from './durable-files.ts'
+
+export interface FileMove {
+  source: string
+  target: string
+  /** Whether anything has the name. */
+  hasSource: boolean
+  hasTarget: boolean
+}
+
+/** Moves these regular files of a folder. Answers the names of those that stay, since their place is taken. */
+export async function moveFiles(source: string, target: string, names: readonly string[]): Promise<string[]> {
+  const present = new Set(names)
+  const taken = new Set(await readdir(target))
+  const databases = new Set([...present, ...taken].filter((name) => DATABASE_LOG.test(name)).map(databaseOf))
+  const families = [...Map.groupBy(names, databaseOf)]
+  const moves = families.map(([name]) =>
+    (databases.has(name) ? DATABASE_FILES : ['']).map((ending) => ({
+      source: path.join(source, name + ending),
+      target: path.join(target, name + ending),
+      hasSource: present.has(name + ending),
+      hasTarget: taken.has(name + ending),
+    })),
+  )
+  const haveMoved = await moveFamilies(source, target, moves)
+  return families.flatMap(([, family], index) => (haveMoved[index] ? [] : family))
+}
+
+/**
+ * Moves each family whole or, when one of its places is taken, not at all: the log of one database beside another would
+ * destroy that one. All files lie in the two folders.
+ */
+export async function moveFamilies(
+  source: string,
+  target: string,
+  families: readonly (readonly FileMove[])[],
+): Promise<boolean[]> {
+  const haveNewNames = await mapAtOnce(families, FILES_AT_ONCE, giveNewNames)
+  await syncDirectory(target)
+  const moved = families.filter((_family, index) => haveNewNames[index]).flat()
+  await mapAtOnce(moved, FILES_AT_ONCE, removeOldName)
+  await syncDirectory(source)
+  return haveNewNames
+}
+
+const FILES_AT_ONCE = 16
+
+const DATABASE_FILES = ['', '-wal', '-shm', '-journal']
+const DATABASE_LOG = /-(wal|shm|journal)$/
+
+function databaseOf(name: string): string {
+  return name.replace(DATABASE_LOG, '')
+}
+
+/** The old names stay too, until all of the new ones are there. */
+async function giveNewNames(family: readonly FileMove[]): Promise<boolean> {
+  const waiting = family.filter((file) => file.hasSource && !file.hasTarget)
+  if (family.some((file) => file.hasTarget) && !(await isHalfMoved(family, waiting))) return false
+  const named: string[] = []
+  try {
+    for (const { source, target } of waiting) {
+      await linkOrCopy(source, target)
+      named.push(target)
+    }
+    return true
+  } catch (error) {
+    for (const target of named) await unlink(target)
+    if (hasCode(error, 'EEXIST')) return false
+    throw error
+  }
+}
+
+/** Whether an earlier move was cut short: while it gave new names, or while it removed old ones. */
+async function isHalfMoved(family: readonly FileMove[], waiting: readonly FileMove[]): Promise<boolean> {
+  const doubles = family.filter((file) => file.hasSource && file.hasTarget)
+  const hasLostOldNames = family.some((file) => !file.hasSource && file.hasTarget)
+  if (doubles.length === 0 || (hasLostOldNames && waiting.length > 0)) return false
+  return (await Promise.all(doubles.map(isSameFile))).every(Boolean)
+}
+
+async function isSameFile({ source, target }: FileMove): Promise<boolean> {
+  const [from, to] = await Promise.all([lstat(source, { bigint: true }), lstat(target, { bigint: true })])
+  if (!from.isFile() || !to.isFile()) return false
+  if (from.dev === to.dev && from.ino === to.ino) return true
+  // Where a file can't have two names, an earlier move has made a copy.
+  if (from.size !== to.size || (await canHaveSecondName(source, target))) return false
+  return (await digestOf(source)) === (await digestOf(target))
+}
+
+async function removeOldName({ source, target, hasSource }: FileMove): Promise<void> {
+  if (!hasSource) return
+  try {
+    await unlink(source)
+  } catch (error) {
+    if (!hasCode(error, 'EACCES', 'EPERM', 'EROFS')) throw error
+    // A folder that can't be changed keeps its file, and then the new one must be another.
+    await replaceFile(target, createReadStream(source), { mode: (await lstat(source)).mode })
+  }
+}
+
+async function linkOrCopy(source: string, target: string): Promise<void> {
+  try {
+    await link(source, target)
+  } catch (error) {
+    if (hasCode(error, 'EEXIST', 'ENOENT')) throw error
+    await copyIntoPlace(source, target)
+  }
+}
+
+async function canHaveSecondName(source: string, target: string): Promise<boolean> {
+  const probe = temporarySibling(target)
+  try {
+    await link(source, probe)
+  } catch {
+    return false
+  }
+  await unlink(probe)
+  return true
+}
+
+async function digestOf(filePath: string): Promise<string> {
+  const hash = createHash('sha256')
+  await pipeline(createReadStream(filePath), hash)
+  return hash.digest('hex')
+}
+
+function hasCode(error: unknown, ...codes: string[]): boolean {
+  return error instanceof Error && 'code' in error && codes.includes(String(error.code))
+}
