@@ -29,6 +29,8 @@ const NETWORK_NAMES: readonly unknown[] = ['NetworkError', 'TimeoutError']
 const NETWORK_CODES = [
   'AUTH_REFRESH_UNAVAILABLE',
   'NETWORK_UNAVAILABLE',
+  // The shell got no answer from a service on this computer.
+  'DESKTOP_HTTP_FETCH_FAILED',
   'ECONNREFUSED',
   'ECONNRESET',
   'ETIMEDOUT',

@@ -14,6 +14,7 @@ test.each<[members: object, kind: string, message: string, retryable: boolean, p
   [{ status: 503 }, 'server', '服务暂时异常，请稍后重试。', true, 'inline'],
   [{ status: 408 }, 'network', '暂时无法连接服务，请稍后重试。', true, 'inline'],
   [{ status: 0, code: 'NETWORK_UNAVAILABLE' }, 'network', '暂时无法连接服务，请稍后重试。', true, 'inline'],
+  [{ code: 'DESKTOP_HTTP_FETCH_FAILED' }, 'network', '暂时无法连接服务，请稍后重试。', true, 'inline'],
   [{ status: 401 }, 'auth', '登录已过期，请重新登录。', false, 'toast'],
   [{ status: 429 }, 'rate_limit', '操作过于频繁，请稍后重试。', true, 'inline'],
   [{ status: 400, message: '邮箱无效' }, 'validation', '邮箱无效', false, 'inline'],

@@ -1,0 +1,68 @@
+import { getLogger } from '../diagnostics/logger.ts'
+import { clientFeedback } from '../feedback/client-feedback.ts'
+import { sessionNeighbours } from './session-neighbours.ts'
+
+const SIGN_IN_PATH = '/auth'
+const ALERT_PAUSE_MS = 2000
+
+export interface ExpiringSignIn {
+  isHeld(): boolean
+  clear(): void
+}
+
+/**
+ * Makes the way out of an expired sign-in: it is forgotten before the call returns, then the user is told, once for all
+ * who notice it, and led to the sign-in page.
+ */
+export function createExpiryHandling(signIn: ExpiringSignIn): (reason: string) => Promise<void> {
+  let running: Promise<void> | undefined
+  let alertedAt = 0
+
+  async function end(reason: string): Promise<void> {
+    const wasHeld = signIn.isHeld()
+    signIn.clear()
+    resetChat()
+    if (wasHeld) detachRuntime()
+    if (wasHeld && Date.now() - alertedAt > ALERT_PAUSE_MS) {
+      alertedAt = Date.now()
+      clientFeedback.alert({
+        title: '登录已失效',
+        description: '为保护账户安全，请重新登录后继续使用。',
+        okText: '重新登录',
+        variant: 'warning',
+      })
+    }
+    await leaveForSignIn()
+    logger().warn('检测到登录态过期，已强制退回登录页', { reason })
+  }
+
+  return (reason) =>
+    (running ??= end(reason)
+      .catch((error: unknown) => logger().error('处理登录态过期失败', error, { reason }))
+      .finally(() => (running = undefined)))
+}
+
+const logger = () => getLogger('AuthExpiry')
+
+function resetChat(): void {
+  try {
+    sessionNeighbours().resetChat()
+    logger().info('已重置聊天状态')
+  } catch (error) {
+    logger().warn('重置聊天状态失败', error)
+  }
+}
+
+function detachRuntime(): void {
+  sessionNeighbours()
+    .detachRuntime()
+    .catch((error: unknown) => logger().warn('The agent runtime could not be detached', error))
+}
+
+async function leaveForSignIn(): Promise<void> {
+  const { navigation } = sessionNeighbours()
+  const path = navigation?.getCurrentPath() ?? location.pathname
+  if (path === SIGN_IN_PATH) return
+  if (navigation) await navigation.replace(SIGN_IN_PATH)
+  else location.assign(SIGN_IN_PATH)
+}

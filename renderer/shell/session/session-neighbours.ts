@@ -1,0 +1,31 @@
+/** How the page moves when a sign-in has ended. */
+export interface ExpiryNavigation {
+  getCurrentPath(): string
+  replace(path: string): Promise<unknown>
+}
+
+/** What a sign-in keeps going elsewhere in the page, and what has to stop with it. */
+export interface SessionNeighbours {
+  /** Without it the document itself is loaded anew. */
+  navigation?: ExpiryNavigation
+  /** Ends the answer that is being written. */
+  resetChat(): void
+  /** Before the user signs out. Its failure keeps the user signed in. */
+  stopRuntime(): Promise<void>
+  /** After a sign-in has expired; what the agent is doing goes on. */
+  detachRuntime(): Promise<void>
+}
+
+let neighbours: SessionNeighbours = {
+  resetChat() {},
+  async stopRuntime() {},
+  async detachRuntime() {},
+}
+
+export function configureSessionNeighbours(changes: Partial<SessionNeighbours>): void {
+  neighbours = { ...neighbours, ...changes }
+}
+
+export function sessionNeighbours(): SessionNeighbours {
+  return neighbours
+}
