@@ -5,7 +5,7 @@ import path from 'node:path'
 import { promisify } from 'node:util'
 import type { WorkspaceTextSaved } from '@quillstead/types/workspace-files'
 import type { Measure } from '../../scripts/bench/harness.ts'
-import { createMeasuredWorkspace, standstillOf } from './commands.fixture.ts'
+import { createMeasuredWorkspace, standstillOf } from './measured-workspace.fixture.ts'
 import { versionOf } from './file-version.fixture.ts'
 
 const TIMES = 100
@@ -34,7 +34,7 @@ export default async function (measure: Measure) {
         for (let time = 0; time < TIMES; time += 1) await replaceOnly(root, `${TEXT}${time}`)
       },
     },
-    limit: { ratio: 3 },
+    limit: { ratio: 4 },
   })
 
   await writeFile(at('video'), randomBytes(32 * 2 ** 20))

@@ -11,35 +11,45 @@ export interface FileContent {
   sha256: string
 }
 
-/** Reads to the end, or until there is more than `limit`: a file may grow meanwhile. */
+/** Reads to the end, or until there is more than `limit`: a file may have grown since it had the expected size. */
 export async function readContent(
   handle: FileHandle,
+  expectedSize: bigint,
   { keep = Infinity, limit = Infinity }: { keep?: number; limit?: number } = {},
 ): Promise<FileContent> {
   const hash = createHash('sha256')
-  const kept: Buffer[] = []
+  // Read into one piece of memory: putting pieces together would take longer than all the rest.
+  const expected = Buffer.allocUnsafe(Math.min(Number(expectedSize), keep, limit))
+  const grown: Buffer[] = []
   let size = 0
   for (let isAtEnd = false; !isAtEnd && size <= limit; ) {
-    const wanted = Math.min(SLICE, limit + 1 - size)
-    const piece = await readRange(handle, size, wanted)
-    hash.update(piece)
-    if (size < keep) kept.push(piece.subarray(0, keep - size))
-    size += piece.length
-    isAtEnd = piece.length < wanted
+    const target =
+      size < expected.length
+        ? expected.subarray(size, size + SLICE)
+        : Buffer.allocUnsafe(Math.min(SLICE, limit + 1 - size))
+    const read = await fill(target, handle, size)
+    hash.update(read)
+    if (size >= expected.length && size < keep) grown.push(read.subarray(0, keep - size))
+    size += read.length
+    isAtEnd = read.length < target.length
   }
-  return { bytes: Buffer.concat(kept), size, sha256: hash.digest('hex') }
+  const bytes = expected.subarray(0, size)
+  return { bytes: grown.length > 0 ? Buffer.concat([bytes, ...grown]) : bytes, size, sha256: hash.digest('hex') }
 }
 
 /** Reads from a place in the file; less than asked for only at its end. */
-export async function readRange(handle: FileHandle, position: number, length: number): Promise<Buffer> {
-  const bytes = Buffer.allocUnsafe(length)
+export function readRange(handle: FileHandle, position: number, length: number): Promise<Buffer> {
+  return fill(Buffer.allocUnsafe(length), handle, position)
+}
+
+async function fill(target: Buffer, handle: FileHandle, position: number): Promise<Buffer> {
   let filled = 0
-  while (filled < length) {
-    const { bytesRead } = await handle.read(bytes, filled, length - filled, position + filled)
+  while (filled < target.length) {
+    const { bytesRead } = await handle.read(target, filled, target.length - filled, position + filled)
     if (bytesRead === 0) break
     filled += bytesRead
   }
-  return bytes.subarray(0, filled)
+  return target.subarray(0, filled)
 }
 
 export async function sha256Of(bytes: Uint8Array): Promise<string> {

@@ -6,7 +6,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import type { Measure } from '../../scripts/bench/harness.ts'
 import { mapAtOnce } from '../state/at-once.ts'
-import { createMeasuredWorkspace, standstillOf } from './commands.fixture.ts'
+import { createMeasuredWorkspace, standstillOf } from './measured-workspace.fixture.ts'
 import { watchDirectoryTree } from './directory-watch.ts'
 
 const PROJECTS = 110

@@ -106,7 +106,7 @@ async function readCurrentText(filePath: string, root: string): Promise<CurrentT
   await using file = await openConfinedFile(filePath, root).catch((error: unknown) => {
     throw hasCode(error, 'NOT_A_FILE') ? createWorkspaceFilePayloadError('path must reference a file') : error
   })
-  const content = await readContent(file.handle)
+  const content = await readContent(file.handle, file.status.size)
   // Text in another encoding was shown with characters missing, and saving would lose them.
   if (isProbablyBinary(content.bytes) || !isUtf8(content.bytes)) {
     throw createWorkspaceFilePayloadError('binary files cannot be edited as text')

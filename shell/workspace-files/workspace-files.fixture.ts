@@ -18,11 +18,9 @@ import type {
   WorkspaceTextSaved,
 } from '@quillstead/types/workspace-files'
 import { onTestFinished, vi } from 'vitest'
-import { type WorkspaceFileCommandDependencies, registerWorkspaceFileCommands } from '../commands/workspace-files.ts'
-import { guessMime } from '../protocols/media-types.ts'
-import { createCommandRegistry } from '../registry/command-registry.ts'
+import type { WorkspaceFileCommandDependencies } from '../commands/workspace-files.ts'
 import { isInvalidCommandPayloadResult } from '../registry/command-results.ts'
-import { createQuillsteadWorkspaceFileCommandHelpers } from './quillstead-workspace-file-commands.ts'
+import { createFileCommands } from './commands.fixture.ts'
 
 /** A registered workspace in a folder of its own, with the commands that pages have for it. */
 export async function createWorkspaceRoom(overrides: Partial<WorkspaceFileCommandDependencies> = {}) {
@@ -37,30 +35,15 @@ export async function createWorkspaceRoom(overrides: Partial<WorkspaceFileComman
     openPath: vi.fn<(filePath: string) => Promise<string>>(async () => ''),
     showInFolder: vi.fn<(filePath: string) => void>(),
   }
-  const helpers = createQuillsteadWorkspaceFileCommandHelpers({
-    app: { getPath: () => path.join(folder, 'home') },
+  const registered = [{ id: 'notes', path: at() }]
+  const { helpers, registry } = createFileCommands(folder, {
+    quillsteadWorkspaceDomain: { handleCommand: async () => ({ handled: true, value: registered }) },
     emitToRenderer: (_event, change) => changes.push(change as WorkspaceFileChange),
-    execFileAsync: async () => ({ stdout: '', stderr: '' }),
-    guessMime,
-    runtimeEnv: { workspaceRoot: path.join(folder, 'default'), userDataRoot: path.join(folder, 'data') },
+    logger: { warn: vi.fn<Console['warn']>() },
+    ...overrides,
     shell: system,
   })
   onTestFinished(() => void helpers.closeAllWorkspaceWatchers())
-
-  const registered = [{ id: 'notes', path: at() }]
-  const registry = createCommandRegistry()
-  registerWorkspaceFileCommands(registry, {
-    ...helpers,
-    quillsteadWorkspaceDomain: { handleCommand: async () => ({ handled: true, value: registered }) },
-    resolveDeviceBinaryForStartup: async () => '/device',
-    createLocalPreviewUrl: (filePath) => `quillstead-preview:${filePath}`,
-    dialog: { open: async () => [] },
-    getMainWindow: () => null,
-    guessMime,
-    shell: system,
-    logger: { warn: vi.fn<Console['warn']>() },
-    ...overrides,
-  })
 
   return {
     /** Beside the workspace, which is its folder "ws". */

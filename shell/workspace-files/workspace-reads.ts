@@ -55,7 +55,8 @@ export function createWorkspaceReads(dependencies: WorkspaceReadDependencies): W
       await using file = await unlessMissing(openConfinedFile(filePath, root), filePath, root)
       if (!file) return { ...described, size: 0, isBinary: false, truncated: false, missing: true }
       if (file.status.size > limit) throw tooLarge(file.status.size, limit)
-      const { bytes, size, sha256 } = await readContent(file.handle, { keep: Math.min(wanted, limit), limit })
+      const options = { keep: Math.min(wanted, limit), limit }
+      const { bytes, size, sha256 } = await readContent(file.handle, file.status.size, options)
       if (size > limit) throw tooLarge(size, limit)
 
       const isBinary = isProbablyBinary(bytes)
