@@ -11,7 +11,8 @@ const BUNDLES = path.join(ROOT, 'node_modules/.cache/bench')
 
 // Words behind the command choose benchmarks by their path.
 const words = process.argv.slice(2)
-const files = globSync('{shell,renderer,packages,platform,tests}/**/*.bench.ts', { cwd: ROOT, exclude: ['**/node_modules'] })
+const patterns = ['shell', 'renderer', 'packages', 'platform', 'tests'].map((folder) => `${folder}/**/*.bench.ts`)
+const files = globSync(patterns, { cwd: ROOT, exclude: ['**/node_modules'] })
 const chosen = files.filter((file) => words.length === 0 || words.some((word) => file.includes(word))).sort()
 if (chosen.length === 0) throw new Error(`No benchmark has ${words.join(' or ')} in its path`)
 

@@ -5,6 +5,8 @@ import { check, runTests, type Result } from './test/steps.ts'
 // Words behind the command choose tests by their path, and leave the rest out.
 const filters = process.argv.slice(2)
 
+const PAGE_TYPES = 'node_modules/.cache/page.tsbuildinfo'
+
 await prepareEngine()
 await prepareBuild()
 
@@ -18,7 +20,7 @@ async function runEverything(): Promise<Result[]> {
   const quick = await Promise.all([
     // The linter's own type check is the native compiler; only components need the other one.
     check('Lint and types', 'oxlint', '--type-check', '--format=unix'),
-    check('Types of the page', 'vue-tsc', '-p', 'renderer', '--incremental', '--tsBuildInfoFile', 'node_modules/.cache/page.tsbuildinfo'),
+    check('Types of the page', 'vue-tsc', '-p', 'renderer', '--incremental', '--tsBuildInfoFile', PAGE_TYPES),
     check('Imports and texts', 'node', 'scripts/lint.ts'),
     check('Protocol schemas', 'buf', 'lint', 'protocol'),
     runTests('Unit tests', ['shell', 'page']),

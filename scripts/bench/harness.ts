@@ -51,7 +51,8 @@ export async function measure({ name, run, peer, rounds = 15, limit = {} }: Benc
     hold(own / other, limit.ratio, (ratio) => `${ratio.toFixed(2)} times`)
     hold(own - other, limit.added, (added) => `${milliseconds(added)} more`)
   }
-  return { report: [lines.join(' | '), ...exceeded.map((text) => `  Too slow: ${text}`)].join('\n'), withinLimits: exceeded.length === 0 }
+  const report = [lines.join(' | '), ...exceeded.map((text) => `  Too slow: ${text}`)].join('\n')
+  return { report, withinLimits: exceeded.length === 0 }
 }
 
 async function timeOf(run: Measured): Promise<number> {

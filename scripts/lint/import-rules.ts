@@ -1,9 +1,10 @@
 import {
-  BEYOND_PAGE_FRAME,
   CAPABILITIES,
   FEATURES,
   PAGE_FRAME,
   PAGE_FRAME_ROOMS,
+  PAGE_FRAME_TOP,
+  PAGE_TEXTS,
   RUNTIMES,
   SHELL_ROOMS,
   VISITORS,
@@ -55,23 +56,25 @@ function refuseShellRoom(importer: string, imported: string): string | null {
 function refuseFrameRoom(importer: string, imported: string): string | null {
   const room = folderOf(importer, PAGE_FRAME_ROOMS.flat())
   if (!room) return `${importer} has no place in the import table`
-  if (imported.startsWith(room) || isIn(imported, BEYOND_PAGE_FRAME[room] ?? [])) return null
-  if (!imported.startsWith(PAGE_FRAME)) return `${room} may not import the rest of the page`
+  if (imported.startsWith(room)) return null
+  if (!imported.startsWith(PAGE_FRAME)) {
+    if (PAGE_FRAME_TOP.includes(room)) return null
+    if (room === PAGE_TEXTS.room && imported.startsWith(PAGE_TEXTS.catalogs)) return null
+    return `${room} may not import the rest of the page`
+  }
   return lineOf(imported, PAGE_FRAME_ROOMS) < lineOf(importer, PAGE_FRAME_ROOMS)
     ? null
     : `${room} may only import rooms of the frame that stand above it in the import table`
 }
 
 function refuseFeature(importer: string, imported: string): string | null {
-  if (isIn(imported, Object.keys(BEYOND_PAGE_FRAME).filter((room) => BEYOND_PAGE_FRAME[room]?.includes('renderer/')))) {
-    return 'the frame shows features, they never import it'
-  }
+  if (isIn(imported, PAGE_FRAME_TOP)) return `${PAGE_FRAME_TOP.join(' and ')} bring in this file, never the other way`
   const names = Object.keys(FEATURES)
   const target = folderOf(imported, names)
   if (!target || importer.startsWith(target)) return null
   const feature = folderOf(importer, names)
   if (!feature || !isIn(target, FEATURES[feature] ?? [])) return `${target} is a feature that this file may not use`
-  return imported === `${target}index.ts` ? null : `features import one another by their index.ts only`
+  return imported === `${target}index.ts` ? null : 'features import one another by their index.ts only'
 }
 
 function lineOf(file: string, lines: string[][]): number {

@@ -53,12 +53,11 @@ export const PAGE_FRAME_ROOMS = [
   ['startup/'],
 ].map((line) => line.map((room) => PAGE_FRAME + room))
 
-/** What rooms of the frame may import of the rest of the page. */
-export const BEYOND_PAGE_FRAME: Record<string, string[]> = {
-  'renderer/shell/text/': ['renderer/locales/'],
-  'renderer/shell/frame/': ['renderer/'],
-  'renderer/shell/startup/': ['renderer/'],
-}
+/** Only these bring in the rest of the page, which in turn never imports them. */
+export const PAGE_FRAME_TOP = ['renderer/shell/frame/', 'renderer/shell/startup/']
+
+/** The one other way out of the frame. */
+export const PAGE_TEXTS = { room: 'renderer/shell/text/', catalogs: 'renderer/locales/' }
 
 /** Features are entered by their `index.ts`, from one another only in these directions. */
 export const FEATURES: Record<string, string[]> = {

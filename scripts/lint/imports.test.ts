@@ -77,6 +77,7 @@ test('lets imports go down the table and refuses all others', () => {
     ['renderer/shell/startup/main.ts', 'shell/host/host-name.ts'],
     ['renderer/shell/kit/themes.ts', 'renderer/shell/text/translate.ts'],
     ['renderer/shell/http/fetch.ts', 'renderer/locales/locales.ts'],
+    ['renderer/shell/frame/App.vue', 'renderer/shell/startup/router.ts'],
     ['renderer/shell/unheard-of/a.ts', 'renderer/shell/kit/themes.ts'],
     ['renderer/market/list.ts', 'renderer/plugins/list.ts'],
     ['renderer/plugins/list.ts', 'renderer/market/index.ts'],

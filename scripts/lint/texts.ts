@@ -1,8 +1,9 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
+import { PAGE_TEXTS } from './import-table.ts'
 import { sourceFiles } from './source-files.ts'
 
-const TEXT_ROOMS = ['renderer/shell/text/', 'renderer/locales/']
+const TEXT_ROOMS = Object.values(PAGE_TEXTS)
 
 /** The page looks up its texts in one place, whose keys are typed: the library's own functions accept any key. */
 export function checkTexts(root: string): string[] {
@@ -10,7 +11,7 @@ export function checkTexts(root: string): string[] {
   return files.flatMap((file) =>
     readFileSync(path.join(root, file), 'utf8').split('\n').flatMap((text, index) => {
       const found = text.match(/\buseI18n\b|\$tc?\(/)
-      return found ? `${file}:${index + 1} uses ${found[0]}: take the functions of ${TEXT_ROOMS[0]}` : []
+      return found ? `${file}:${index + 1} uses ${found[0]}: take the functions of ${PAGE_TEXTS.room}` : []
     }),
   )
 }

@@ -20,7 +20,8 @@ export async function prepareDependencies() {
   return withSetupLock(async () => {
     if (areInstalled()) return false
     console.log('Installing the dependencies …')
-    await runQuietly('Installing the dependencies', 'npm', [installCommand(), '--include=dev', '--no-audit', '--no-fund'], {
+    const install = [installCommand(), '--include=dev', '--no-audit', '--no-fund']
+    await runQuietly('Installing the dependencies', 'npm', install, {
       env: { ...process.env, PATH: pathOfMachine() },
       shell: process.platform === 'win32',
     })

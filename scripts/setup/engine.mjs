@@ -8,7 +8,7 @@ const DEBIAN_PACKAGES = ['chromium', 'chromium-sandbox', 'fonts-liberation', 'fo
 
 /** Makes sure that there is a browser engine to draw the windows: installs one where that needs no question. */
 export async function prepareEngine() {
-  if (findEngine()) return
+  if (hasEngine()) return
   if (!isDebian()) {
     throw new SetupError(
       'No browser engine was found to draw the windows. Install Chromium, Google Chrome or Microsoft Edge, ' +
@@ -17,18 +17,27 @@ export async function prepareEngine() {
   }
   if (process.getuid?.() !== 0) {
     throw new SetupError(
-      `No browser engine was found to draw the windows. Install one with "sudo apt-get install ${DEBIAN_PACKAGES.join(' ')}", ` +
-        `or name an executable in the environment variable ${ENGINE_SETTING}.`,
+      'No browser engine was found to draw the windows. Install one with ' +
+        `"sudo apt-get install ${DEBIAN_PACKAGES.join(' ')}", or name an executable in the environment variable ` +
+        `${ENGINE_SETTING}.`,
     )
   }
   await withSetupLock(async () => {
-    if (findEngine()) return
+    if (hasEngine()) return
     console.log('Installing a browser engine …')
     const options = { env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } }
     await runQuietly('Reading the package lists', 'apt-get', ['update'], options)
-    const install = ['install', '--yes', '--no-install-recommends', ...DEBIAN_PACKAGES]
+    const install = ['install', '--yes', '--no-install-recommends', '-o', 'DPkg::Lock::Timeout=300', ...DEBIAN_PACKAGES]
     await runQuietly('Installing a browser engine', 'apt-get', install, options)
   })
+}
+
+function hasEngine() {
+  try {
+    return findEngine() !== null
+  } catch (error) {
+    throw new SetupError(error instanceof Error ? error.message : String(error))
+  }
 }
 
 function isDebian() {

@@ -37,7 +37,8 @@ let stopSignal = null
  */
 export function run(program, args, options, keepOutput) {
   return new Promise((resolve, reject) => {
-    const child = spawn(program, args, { cwd: ROOT, stdio: keepOutput ? ['ignore', 'pipe', 'pipe'] : 'inherit', ...options })
+    const child = spawn(program, args, { cwd: ROOT, stdio: keepOutput ? 'pipe' : 'inherit', ...options })
+    child.stdin?.end()
     /** @type {Buffer[]} */
     const output = []
     const keep = (/** @type {Buffer} */ chunk) => void output.push(chunk)

@@ -14,7 +14,10 @@ const LOCK = path.join(ROOT, '.cache/setup.lock')
  */
 export async function withSetupLock(work) {
   mkdirSync(path.dirname(LOCK), { recursive: true })
-  while (!take()) await delay(200)
+  if (!take()) {
+    console.log(`Waiting for another start, which holds ${LOCK} …`)
+    while (!take()) await delay(200)
+  }
   const release = () => rmSync(LOCK, { force: true })
   process.once('exit', release)
   try {

@@ -17,7 +17,7 @@ export async function check(name: string, tool: string, ...args: string[]): Prom
 }
 
 export async function runTests(name: string, projects: string[], filters: string[] = []): Promise<Result> {
-  const reportFile = path.join(ROOT, `node_modules/.cache/tests/${projects.join('-')}.json`)
+  const reportFile = path.join(ROOT, `node_modules/.cache/tests/${projects.join('-') || 'chosen'}.json`)
   await mkdir(path.dirname(reportFile), { recursive: true })
   await rm(reportFile, { force: true })
   const step = await runStep(name, 'vitest', [
