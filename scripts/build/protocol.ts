@@ -3,15 +3,27 @@ import { fingerprint, readStamp, writeStamp } from '../setup/fingerprint.mjs'
 import { ROOT } from '../setup/own-node.mjs'
 import { runQuietly } from '../setup/processes.mjs'
 
-const PACKAGE = 'packages/agent-protocol'
-const STAMP = path.join(ROOT, PACKAGE, 'gen/protocol.stamp')
+/** Schemas by the package that holds their code. */
+const SCHEMAS = {
+  'packages/agent-protocol': 'protocol',
+  'platform/agent-device': 'platform/agent-device/wire/device.proto',
+}
 
-/** Makes the agent protocol's code from its schemas. No network is needed, and nothing of it is committed. */
+/**
+ * Makes the code of the agent protocol, and of the wire that carries it, from their schemas. No network is needed, and
+ * nothing of it is committed.
+ */
 export async function generateProtocol(): Promise<void> {
-  const schemas = fingerprint(['protocol', `${PACKAGE}/buf.gen.yaml`, 'package-lock.json'])
-  if (readStamp(STAMP) === schemas) return
-  await runQuietly('Generating the protocol', path.join(ROOT, 'node_modules/.bin/buf'), ['generate', '../../protocol'], {
-    cwd: path.join(ROOT, PACKAGE),
+  await Promise.all(Object.entries(SCHEMAS).map(([folder, schemas]) => generate(folder, schemas)))
+}
+
+async function generate(folder: string, schemas: string): Promise<void> {
+  const stamp = path.join(ROOT, folder, 'gen/protocol.stamp')
+  const sources = fingerprint([schemas, `${folder}/buf.gen.yaml`, 'package-lock.json'])
+  if (readStamp(stamp) === sources) return
+  const input = path.relative(folder, schemas)
+  await runQuietly('Generating the protocol', path.join(ROOT, 'node_modules/.bin/buf'), ['generate', input], {
+    cwd: path.join(ROOT, folder),
   })
-  writeStamp(STAMP, schemas)
+  writeStamp(stamp, sources)
 }

@@ -1,20 +1,26 @@
-/** The RPC client of one device process generation. Requests and answers are plain objects in protocol form. */
-export type RuntimeServiceClient = Record<UnaryOperation, UnaryCall> &
-  Record<StreamOperation, StreamCall> & {
-    putContent(chunks: AsyncIterable<object>, options?: { idempotencyKey?: string }): Promise<object>
-  }
+import type { DescMessage, MessageInitShape, MessageShape } from '@bufbuild/protobuf'
+import type { MethodName, MethodOf } from '@quillstead/agent-device/wire/methods'
 
-export type UnaryCall = (
-  request: object,
-  options?: { idempotencyKey?: string; signal?: AbortSignal; deadlineMs?: number },
-) => Promise<object>
+/** The RPC client of one device process generation: every method of the protocol's services, by its name. */
+export type RuntimeServiceClient = { readonly [Name in MethodName]: ClientCall<MethodOf<Name>> }
 
-export type StreamCall = (
-  request: object,
-  options: { signal: AbortSignal; onConnected?: () => void },
-) => AsyncIterable<object>
+export interface UnaryOptions {
+  idempotencyKey?: string
+  signal?: AbortSignal
+  /** 30 seconds unless given. */
+  deadlineMs?: number
+}
 
-/** Marks a message that may be shown. `runtimeCode` repeats `code`: pages tell refusals apart by it. */
+export interface StreamOptions {
+  /** Ends the stream. Leaving its loop does, too. */
+  signal?: AbortSignal
+  /** Called once the stream misses nothing any more, for streams that tell. */
+  onConnected?: () => void
+}
+
+/**
+ * A failed call. Marks a message that may be shown. `runtimeCode` repeats `code`: pages tell refusals apart by it.
+ */
 export class RuntimeServiceClientError extends Error {
   override readonly name = 'RuntimeServiceClientError'
   readonly code: string
@@ -34,9 +40,10 @@ export class RuntimeServiceClientError extends Error {
       retryAfterMs?: number
       correlationId?: string
       details?: unknown
+      cause?: unknown
     } = {},
   ) {
-    super(message)
+    super(message, { cause: more.cause })
     this.code = code
     this.runtimeCode = code
     this.runtimeCategory = more.category ?? null
@@ -47,38 +54,34 @@ export class RuntimeServiceClientError extends Error {
   }
 }
 
-/** What every client offers; the product API refuses to start on one that lacks any of these. */
-type UnaryOperation =
-  | 'createConversation'
-  | 'recoverConversationCreation'
-  | 'getConversation'
-  | 'listConversations'
-  | 'archiveConversation'
-  | 'setConversationTitle'
-  | 'getConversationProjection'
-  | 'listConversationRecords'
-  | 'submitMessage'
-  | 'editAndResubmitMessage'
-  | 'retractMessage'
-  | 'forkConversationContext'
-  | 'activateConversationContextBranch'
-  | 'cancelRun'
-  | 'resumeRun'
-  | 'retryRun'
-  | 'enqueueRunControl'
-  | 'respondInteraction'
-  | 'getInteraction'
-  | 'getArtifact'
-  | 'listConversationArtifacts'
-  | 'listCoordinationProjects'
-  | 'listResourceChildren'
-  | 'mutateResourceNode'
-  | 'createResourceFile'
-  | 'commitResourceChangeSet'
-  | 'beginFileEdit'
-  | 'resumeFileEdit'
-  | 'applyFileEdits'
-  | 'finalizeFileEdit'
-  | 'abortFileEdit'
+const encodedReplies = new WeakMap<object, Uint8Array>()
 
-type StreamOperation = 'subscribeConversationRecords' | 'subscribeConversationCatalog' | 'readContent'
+/** The bytes in which a reply came, for who wants them whole: encoding a large one again takes longer than decoding it. */
+export function receivedBytes(reply: object): Uint8Array | undefined {
+  return encodedReplies.get(reply)
+}
+
+export function rememberBytes(reply: object, bytes: Uint8Array): void {
+  encodedReplies.set(reply, bytes)
+}
+
+/** A message without the marks of its schema, as pages get it. */
+export type PlainMessage<Value> = Value extends Uint8Array
+  ? Uint8Array
+  : Value extends (infer Item)[]
+    ? PlainMessage<Item>[]
+    : Value extends object
+      ? { [Field in keyof Value as Field extends '$typeName' | '$unknown' ? never : Field]: PlainMessage<Value[Field]> }
+      : Value
+
+type ClientCall<Method> =
+  Method extends { methodKind: infer Kind; input: infer Input extends DescMessage; output: infer Output extends DescMessage }
+    ? Kind extends 'unary'
+      ? (request: MessageInitShape<Input>, options?: UnaryOptions) => Promise<PlainMessage<MessageShape<Output>>>
+      : Kind extends 'server_streaming'
+        ? (request: MessageInitShape<Input>, options?: StreamOptions) => AsyncIterable<PlainMessage<MessageShape<Output>>>
+        : (
+            requests: AsyncIterable<MessageInitShape<Input>>,
+            options?: UnaryOptions,
+          ) => Promise<PlainMessage<MessageShape<Output>>>
+    : never

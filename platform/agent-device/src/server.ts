@@ -1,0 +1,130 @@
+import { timingSafeEqual } from 'node:crypto'
+import { create, type DescMethod, type Message, toBinary } from '@bufbuild/protobuf'
+import { Code, ConnectError, type ConnectRouter, type HandlerContext, type Interceptor } from '@connectrpc/connect'
+import { decodeReply } from '@quillstead/agent-protocol/codec'
+import { DeviceWire, FailureSchema, type Reply, type Request } from '../gen/device_pb.js'
+import { takeBreaths } from '../wire/breaths.ts'
+import { DEVICE_METHODS } from '../wire/methods.ts'
+import { TOKEN_HEADER } from '../wire/token.ts'
+import { capabilityUnavailable, DeviceFailure } from './failure.ts'
+import { type Answer, type CallContext, type DeviceHandlers, LIVE } from './handlers.ts'
+
+export interface DeviceRoutesOptions {
+  handlers: DeviceHandlers
+  /** Only who knows it gets an answer. Without one everybody does, for tests within one process. */
+  token?: string
+  /** Gets what no handler expected; the caller learns only that something failed. */
+  onUnexpected(method: string, error: unknown): void
+}
+
+/** The device's side of the wire: finds the handler by the name of the method, and decodes and encodes for it. */
+export function deviceRoutes({ handlers, token, onUnexpected }: DeviceRoutesOptions): (router: ConnectRouter) => void {
+  const table = handlers as Record<string, LooseHandler | undefined>
+
+  function lookUp(name: string, kind: DescMethod['methodKind']): { method: DescMethod; handler: LooseHandler } {
+    const method = DEVICE_METHODS.get(name)
+    const handler = method?.methodKind === kind ? table[name] : undefined
+    if (!method || !handler) throw capabilityUnavailable('This function')
+    return { method, handler }
+  }
+
+  function failureOf(name: string, error: unknown): ConnectError {
+    if (error instanceof DeviceFailure) return wireFailure(error)
+    onUnexpected(name, error)
+    return wireFailure(new DeviceFailure('INTERNAL_INVARIANT_VIOLATED', 'The agent runtime failed unexpectedly'))
+  }
+
+  const routes = {
+    async call(request: Request, context: HandlerContext) {
+      try {
+        const { method, handler } = lookUp(request.method, 'unary')
+        const answer = await (handler(decodeInput(method, request), callContext(request, context)) as Promise<AnyAnswer>)
+        return replyOf(method, answer)
+      } catch (error) {
+        throw failureOf(request.method, error)
+      }
+    },
+
+    async *read(request: Request, context: HandlerContext) {
+      try {
+        const { method, handler } = lookUp(request.method, 'server_streaming')
+        const items = handler(decodeInput(method, request), callContext(request, context))
+        const breathe = takeBreaths()
+        for await (const item of items as AsyncIterable<AnyAnswer | typeof LIVE>) {
+          yield item === LIVE ? {} : replyOf(method, item)
+          await breathe()
+        }
+      } catch (error) {
+        throw failureOf(request.method, error)
+      }
+    },
+
+    async write(requests: AsyncIterable<Request>, context: HandlerContext) {
+      let name = ''
+      try {
+        const messages = requests[Symbol.asyncIterator]()
+        const first = await messages.next()
+        if (first.done) throw new DeviceFailure('INVALID_REQUEST', 'The request is empty')
+        name = first.value.method
+        const { method, handler } = lookUp(name, 'client_streaming')
+        const inputs = decodeInputs(method, first.value, messages)
+        return replyOf(method, await (handler(inputs, callContext(first.value, context)) as Promise<AnyAnswer>))
+      } catch (error) {
+        throw failureOf(name, error)
+      }
+    },
+  }
+  return (router) => void router.service(DeviceWire, routes, { interceptors: token ? [requireToken(token)] : [] })
+}
+
+type AnyAnswer = Answer<DescMethod['output']>
+type LooseHandler = (request: unknown, call: CallContext) => unknown
+
+function callContext({ idempotencyKey }: Request, { signal }: HandlerContext): CallContext {
+  return { signal, idempotencyKey }
+}
+
+function decodeInput(method: DescMethod, { payload }: Request): Message {
+  try {
+    return decodeReply(method.input, payload)
+  } catch {
+    throw new DeviceFailure('INVALID_REQUEST', 'The request is malformed')
+  }
+}
+
+async function* decodeInputs(method: DescMethod, first: Request, rest: AsyncIterator<Request>): AsyncGenerator<Message> {
+  for (let next: IteratorResult<Request> = { value: first }; !next.done; next = await rest.next()) {
+    yield decodeInput(method, next.value)
+  }
+}
+
+function replyOf(method: DescMethod, answer: AnyAnswer): Pick<Reply, 'payload'> {
+  return { payload: answer instanceof Uint8Array ? answer : toBinary(method.output, create(method.output, answer)) }
+}
+
+/** Failures travel in the headers of HTTP, which have their limits. */
+const MOST_DETAILS = 8 * 1024
+
+function wireFailure({ code, category, message, retryable, retryAfterMs, details }: DeviceFailure): ConnectError {
+  const detailsJson = details === undefined ? '' : JSON.stringify(details)
+  const value = {
+    code,
+    category,
+    message,
+    retryable,
+    retryAfterMs,
+    detailsJson: detailsJson.length > MOST_DETAILS ? '' : detailsJson,
+  }
+  return new ConnectError(code, Code.FailedPrecondition, undefined, [{ desc: FailureSchema, value }])
+}
+
+function requireToken(token: string): Interceptor {
+  const expected = Buffer.from(token)
+  return (next) => async (request) => {
+    const given = Buffer.from(request.header.get(TOKEN_HEADER) ?? '')
+    if (given.length !== expected.length || !timingSafeEqual(given, expected)) {
+      throw new ConnectError('Unknown caller', Code.Unauthenticated)
+    }
+    return next(request)
+  }
+}
