@@ -6,11 +6,15 @@ import { findEngine } from '../../platform/window-host/engine-location.mjs'
 import type { Measure } from '../../scripts/bench/harness.ts'
 import { startTestHost } from './test-host.ts'
 
-/** Answers, within a page, how long one of many calls in a row takes. */
+/** Answers, within a page, how long a call takes as a rule; ten at a time, since a page's clock is coarse. */
 const TIME_CALLS = `async (call) => {
-  const start = performance.now()
-  for (let count = 0; count < 200; count += 1) await call({ command: 'ping', count })
-  return (performance.now() - start) / 200
+  const times = []
+  for (let round = 0; round < 30; round += 1) {
+    const start = performance.now()
+    for (let count = 0; count < 10; count += 1) await call({ command: 'ping', round, count })
+    times.push((performance.now() - start) / 10)
+  }
+  return times.sort((one, other) => one - other)[15]
 }`
 
 /** A page's request to the shell and back, beside the least that the engine's pipe takes for both ways. */
@@ -48,8 +52,10 @@ async function openPipe(): Promise<{ timeCalls: () => Promise<number>; close: ()
   const page = session(await sessionId)
   await page.send('Runtime.enable')
   await page.send('Runtime.addBinding', { name: 'ask' })
-  page.on('Runtime.bindingCalled', ({ payload }) => {
-    void page.send('Runtime.evaluate', { expression: `answer(${JSON.stringify(payload)})` })
+  page.on('Runtime.bindingCalled', ({ payload, executionContextId }) => {
+    const answer = { functionDeclaration: 'answer', arguments: [{ value: payload }], executionContextId }
+    // The last one may come too late.
+    page.send('Runtime.callFunctionOn', answer).catch(() => {})
   })
   return {
     async timeCalls() {

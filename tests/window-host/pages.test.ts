@@ -5,18 +5,32 @@ import { startTestHost, type TestHost } from './test-host.ts'
 let host: TestHost
 let window: HostWindow
 
-const frames = `<iframe srcdoc="<script>parent.postMessage(typeof bridge, '*')</script>"></iframe>
-  <iframe sandbox="allow-scripts" srcdoc="<script>
-    let seen = typeof bridge
-    try { seen += typeof top.bridge } catch (error) { seen += error.name }
-    parent.postMessage(seen, '*')
-  </script>"></iframe>`
+const frames = `<script>
+  seen = []
+  onmessage = ({ data }) => seen.push(data)
+  const preview = document.createElement('iframe')
+  preview.src = 'quillstead-preview://local/frame'
+  document.documentElement.append(preview)
+</script>
+<iframe srcdoc="<script>parent.postMessage('srcdoc ' + typeof bridge, '*')</script>"></iframe>
+<iframe sandbox="allow-scripts" srcdoc="<script>
+  try { top.bridge } catch (error) { parent.postMessage('sandbox ' + error.name, '*') }
+</script>"></iframe>`
+
+const previewFrame = `<a target="_blank" href="https://example.com/from-frame">Out</a><script>
+  try { top.bridge } catch (error) { parent.postMessage('preview ' + error.name + typeof bridge, '*') }
+  onload = () => {
+    document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'k', ctrlKey: true, bubbles: true }))
+    document.querySelector('a').click()
+  }
+</script>`
 
 const pages = {
   '/': `<title>Home</title><a id="mail" href="mailto:a@b.c">Mail</a> <a id="web" href="https://example.com/" target="_blank">Web</a>
     <a id="route" href="quillstead://app/next">Next</a>`,
   '/next': '<title>Next</title>',
-  '/frames': `<script>seen = []; onmessage = ({ data }) => seen.push(data)</script>${frames}`,
+  '/frames': frames,
+  '/frame': previewFrame,
   '/preview': '<title>Preview</title>',
 }
 
@@ -81,9 +95,17 @@ test('new windows are decided by the shell and know no opener', async () => {
   expect(host.windows.pageById(3)).toBeNull()
 })
 
-test('frames never reach the bridge', async () => {
+test('frames never reach the bridge, but the shell hears of their keys and new windows', async () => {
+  const heard: unknown[] = []
+  const stop = window.page.captureKeys([{ key: 'k', command: true, shift: false }], (index) => heard.push(index))
+  window.page.decideNewWindow((url) => {
+    heard.push(url)
+    return 'deny'
+  })
   await window.load('quillstead://app/frames')
   await vi.waitFor(async () => expect((await window.page.evaluate<string[]>('seen')).sort()).toEqual([
-    'undefined', 'undefinedSecurityError',
+    'preview SecurityErrorundefined', 'sandbox SecurityError', 'srcdoc undefined',
   ]))
+  await vi.waitFor(() => expect(heard).toEqual([0, 'https://example.com/from-frame']))
+  stop()
 })

@@ -12,6 +12,11 @@ export interface TestHost extends WindowHost {
   userDataPath: string
 }
 
+/** Machines for tests have seldom anything that could keep them awake. */
+function complain(...words: unknown[]): void {
+  if (!String(words[0]).includes('kept awake')) console.warn(...words)
+}
+
 /** A real engine without a display, whose application consists of `pages`, by path. */
 export async function startTestHost(
   pages: Record<string, string>,
@@ -28,7 +33,7 @@ export async function startTestHost(
     headless: true,
     applicationUrls: ['quillstead://app/'],
     process,
-    log: { ...console, info() {} },
+    log: { info() {}, warn: complain, error: complain },
   })
   host.app.setUserDataPath(userDataPath)
   const schemes = ['quillstead', 'quillstead-preview']

@@ -1,6 +1,6 @@
 import type { DevtoolsSession } from '../devtools/session.ts'
 import { createValueCodec } from '../in-page/value-codec.ts'
-import { SLICE_LENGTH, type FromHost, type ToHost } from '../in-page/wire.ts'
+import { SLICE_LENGTH, type FromHost, type IsolatedGlobal, type ToHost } from '../in-page/wire.ts'
 
 /**
  * The road to and from one document. Messages arrive in the order in which they were sent, in both directions; only a
@@ -27,9 +27,14 @@ export function openDocumentRoad({ session, contextId, receive, complain }: Docu
   const receiving = createLane(complain)
   let lastId = 0
 
-  async function call(expression: string): Promise<unknown> {
-    const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
-      expression,
+  /**
+   * A function of the isolated world. Not by an expression that holds the arguments: the engine would compile each one,
+   * which takes longer than all the rest.
+   */
+  async function call(name: keyof IsolatedGlobal, ...args: (string | number | boolean)[]): Promise<unknown> {
+    const { result, exceptionDetails } = await session.send('Runtime.callFunctionOn', {
+      functionDeclaration: name,
+      arguments: args.map((value) => ({ value })),
       uniqueContextId: contextId,
       returnByValue: true,
       silent: true,
@@ -42,13 +47,13 @@ export function openDocumentRoad({ session, contextId, receive, complain }: Docu
     const id = ++lastId
     for (let start = 0; start < text.length; start += SLICE_LENGTH) {
       const isLast = start + SLICE_LENGTH >= text.length
-      await call(`fromHostSlice(${id}, ${JSON.stringify(text.slice(start, start + SLICE_LENGTH))}, ${isLast})`)
+      await call('fromHostSlice', id, text.slice(start, start + SLICE_LENGTH), isLast)
     }
   }
 
   async function fetchSlices(id: number, count: number): Promise<void> {
     let text = ''
-    for (let index = 0; index < count; index += 1) text += String(await call(`fetchSlice(${id}, ${index})`))
+    for (let index = 0; index < count; index += 1) text += String(await call('fetchSlice', id, index))
     receive(codec.parse(text) as ToHost)
   }
 
@@ -56,7 +61,7 @@ export function openDocumentRoad({ session, contextId, receive, complain }: Docu
     contextId,
     post(message) {
       const text = codec.stringify(message)
-      if (text.length <= SLICE_LENGTH) sending.run(() => void call(`fromHost(${JSON.stringify(text)})`).catch(complain))
+      if (text.length <= SLICE_LENGTH) sending.run(() => void call('fromHost', text).catch(complain))
       else if (message[0] === 'answer') void sendSlices(text).catch(complain)
       else sending.run(() => sendSlices(text))
     },

@@ -63,6 +63,8 @@ export class Page implements HostPage {
   readonly #links = new Set<PageLink>()
   readonly #panels = createPanels(() => this.#document)
   #document: PageDocument | null = null
+  /** It is one of the application's own. */
+  #maySpeak = false
   #loading: PageLoading | null = null
   #orderedLoads = 0
   /** The address that the shell itself has asked for: it needs no permission. */
@@ -96,7 +98,7 @@ export class Page implements HostPage {
   }
 
   send(channel: string, payload: unknown): void {
-    if (this.#document && this.#maySpeak(this.#document)) this.#document.post(['event', channel, payload])
+    if (this.#maySpeak) this.#document?.post(['event', channel, payload])
   }
 
   async evaluate<T>(script: string): Promise<T> {
@@ -259,6 +261,7 @@ export class Page implements HostPage {
     const [kind] = message
     if (kind === 'document') {
       this.#document = document
+      this.#maySpeak = this.#isApplication(document.url)
       this.#notices.raise('document')
       this.#notices.raise('state', message[2])
       this.#panels.drawAll()
@@ -266,7 +269,7 @@ export class Page implements HostPage {
       this.#notices.raise('state', message[1])
     } else if (kind === 'panel') {
       this.#panels.answered(message[1], message[2])
-    } else if (this.#maySpeak(document)) {
+    } else if (this.#maySpeak) {
       this.#dependencies.receive(this, document, message)
     }
   }
@@ -279,9 +282,10 @@ export class Page implements HostPage {
     if (kind === 'navigation-wanted' && this.#permits(detail)) this.load(detail).catch(this.#dependencies.complain)
   }
 
-  #maySpeak({ url }: PageDocument): boolean {
-    const canonical = this.#dependencies.addresses.toCanonicalUrl(url)
-    return this.#dependencies.applicationUrls.some((start) => canonical.startsWith(start))
+  #isApplication(engineUrl: string): boolean {
+    const { addresses, applicationUrls } = this.#dependencies
+    const url = addresses.toCanonicalUrl(engineUrl)
+    return applicationUrls.some((start) => url.startsWith(start))
   }
 
   #nextDocument(): Promise<PageDocument> {

@@ -20,11 +20,12 @@ export class Window implements HostWindow {
   readonly options: WindowOptions
   readonly #dependencies: WindowDependencies
   readonly #notices = createNotices<{ closed: [] }>()
-  #engineWindow: { engine: DevtoolsSession; targetId: string; windowId: number } | null = null
+  #target: { engine: DevtoolsSession; targetId: string } | null = null
+  /** The engine's number for the window around the page. */
+  #windowId: number | null = null
   #page: PageState
   #isMinimized = false
   #isDestroyed = false
-  #isAdopted = false
   #resizeRest: NodeJS.Timeout | undefined
 
   constructor(page: Page, options: WindowOptions, dependencies: WindowDependencies) {
@@ -81,14 +82,14 @@ export class Window implements HostWindow {
   }
 
   focus(): void {
-    if (!this.#engineWindow) return
-    const { engine, targetId } = this.#engineWindow
+    if (!this.#target) return
+    const { engine, targetId } = this.#target
     engine.send('Target.activateTarget', { targetId }).catch(this.#dependencies.complain)
   }
 
   destroy(): void {
-    if (this.#engineWindow) {
-      const { engine, targetId } = this.#engineWindow
+    if (this.#target) {
+      const { engine, targetId } = this.#target
       engine.send('Target.closeTarget', { targetId }).catch(this.#dependencies.complain)
     }
     this.closed()
@@ -106,18 +107,18 @@ export class Window implements HostWindow {
   }
 
   isAdopted(): boolean {
-    return this.#isAdopted
+    return this.#target !== null
   }
 
   /** Joins the window with a page of the engine. */
   async adopt(connection: DevtoolsConnection, attached: Protocol.Target.AttachedToTargetEvent): Promise<void> {
     const { engine } = connection
     const { targetId } = attached.targetInfo
-    this.#isAdopted = true
+    this.#target = { engine, targetId }
     this.page.attach(connection, attached)
     void connection.session(attached.sessionId).closed.then(() => this.closed())
     const { windowId, bounds } = await engine.send('Browser.getWindowForTarget', { targetId })
-    this.#engineWindow = { engine, targetId, windowId }
+    this.#windowId = windowId
     const { x: left = bounds.left, y: top = bounds.top, width, height } = this.options
     if (left !== bounds.left || top !== bounds.top || width !== bounds.width || height !== bounds.height) {
       this.#setBounds({ left, top, width, height })
@@ -134,15 +135,14 @@ export class Window implements HostWindow {
   }
 
   #setBounds(bounds: Protocol.Browser.Bounds): void {
-    if (!this.#engineWindow) return
-    const { engine, windowId } = this.#engineWindow
-    engine.send('Browser.setWindowBounds', { windowId, bounds }).catch(this.#dependencies.complain)
+    if (!this.#target || this.#windowId === null) return
+    const { engine } = this.#target
+    engine.send('Browser.setWindowBounds', { windowId: this.#windowId, bounds }).catch(this.#dependencies.complain)
   }
 
   async #readState(): Promise<WindowState> {
-    if (!this.#engineWindow) return 'normal'
-    const { engine, windowId } = this.#engineWindow
-    const { bounds } = await engine.send('Browser.getWindowBounds', { windowId })
+    if (!this.#target || this.#windowId === null) return 'normal'
+    const { bounds } = await this.#target.engine.send('Browser.getWindowBounds', { windowId: this.#windowId })
     return bounds.windowState ?? 'normal'
   }
 
