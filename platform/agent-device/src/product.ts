@@ -26,8 +26,10 @@ export interface ProductDependencies {
 export interface ModelCredentials {
   /** The key, for one call to the provider. Fails with a code of the vault, such as MODEL_CREDENTIAL_REQUIRED. */
   resolve(credentialRef: string, connectionId: string): Promise<{ value: string; leaseId: string }>
-  reportResult(leaseId: string, outcome: 'success' | 'failure', errorCode?: string): Promise<void>
+  reportResult(leaseId: string, outcome: CredentialOutcome, errorCode?: string): Promise<void>
 }
+
+export type CredentialOutcome = 'accepted' | 'auth_rejected' | 'rate_limited' | 'resolution_failed'
 
 /** Goes to the log file of the device. No keys, no message texts. */
 export interface DeviceLog {
