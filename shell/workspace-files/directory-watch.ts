@@ -141,7 +141,7 @@ function watchFolderByFolder(
   }
 
   function watchEntry(parent: WatchedFolder, entry: string): WatchedFolder | null {
-    if (parent.isReleased || assumingChanges) return null
+    if (isClosed || parent.isReleased || assumingChanges) return null
     try {
       const folder = watchOne(path.join(parent.name, entry))
       parent.folders.set(entry, folder)

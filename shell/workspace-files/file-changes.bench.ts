@@ -19,8 +19,9 @@ export default async function (measure: Measure) {
   await writeFile(at('notes.md'), '')
   let version: object = await versionOf(at('notes.md'))
   const save = async (text: string) => {
-    const saved = (await call('workspace_write_local_text_file', { path: 'notes.md', text, ...version })) as WorkspaceTextSaved
-    version = { expected_file_identity: saved.fileIdentity, expected_content_sha256: saved.contentSha256 }
+    const answer = await call('workspace_write_local_text_file', { path: 'notes.md', text, ...version })
+    const { fileIdentity, contentSha256 } = answer as WorkspaceTextSaved
+    version = { expected_file_identity: fileIdentity, expected_content_sha256: contentSha256 }
   }
   await measure({
     name: `64 KiB saved ${TIMES} times, each time with a copy of what was there`,
