@@ -76,7 +76,8 @@ export function createApplication(dependencies: ApplicationDependencies): Applic
       return notices.on(event, listener as () => void)
     },
     quit() {
-      if (!raiseCancelable((event) => notices.raise('before-quit', event))) host.exit(Number(dependencies.process.exitCode ?? 0))
+      const isCancelled = raiseCancelable((event) => notices.raise('before-quit', event))
+      if (!isCancelled) host.exit(Number(dependencies.process.exitCode ?? 0))
     },
     exit(code) {
       dependencies.close()

@@ -54,6 +54,8 @@ export interface WindowHost extends DesktopHost {
 /** Draws the windows with the browser engine of this machine, and reaches the system with the system's own programs. */
 export function createWindowHost(options: WindowHostOptions): WindowHost {
   const { env = process.env, log = console, process: hostProcess = process, fetch = fetchWithKnownFailures } = options
+  // With its slash, or "http://localhost:5183" would stand for port 51830 as well.
+  const applicationUrls = options.applicationUrls.map((url) => new URL(url).href)
   const headless = options.headless ?? !hasDisplay(env)
   const complain = complainUnlessGone(log)
   const warn = (message: string) => log.warn(`[window-host] ${message}`)
@@ -66,13 +68,13 @@ export function createWindowHost(options: WindowHostOptions): WindowHost {
   const schemes = createSchemeInterception({ log })
   const messages = createPageMessages(log)
   const scripts = createPageScripts({
-    applicationRoots: () => options.applicationUrls.map(schemes.toEngineUrl),
+    applicationRoots: () => applicationUrls.map(schemes.toEngineUrl),
     environment: () => Object.fromEntries((options.pageEnvironment ?? []).map((name) => [name, env[name]])),
   })
   const windows = createWindowCollection({
     pageDependencies: ({ pageScript }) => ({
       addresses: schemes,
-      applicationUrls: options.applicationUrls,
+      applicationUrls,
       pageScript: scripts.forPage(pageScript),
       isolatedScript: scripts.isolated,
       headless,

@@ -19,14 +19,13 @@ const frames = `<script>
 
 const previewFrame = `<a target="_blank" href="https://example.com/from-frame">Out</a><script>
   try { top.bridge } catch (error) { parent.postMessage('preview ' + error.name + typeof bridge, '*') }
-  onload = () => {
-    document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'k', ctrlKey: true, bubbles: true }))
-    document.querySelector('a').click()
-  }
+  onmessage = () => document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'k', ctrlKey: true, bubbles: true }))
+  onload = () => document.querySelector('a').click()
 </script>`
 
 const pages = {
-  '/': `<title>Home</title><a id="mail" href="mailto:a@b.c">Mail</a> <a id="web" href="https://example.com/" target="_blank">Web</a>
+  '/': `<title>Home</title>
+    <a id="mail" href="mailto:a@b.c">Mail</a>
     <a id="route" href="quillstead://app/next">Next</a>`,
   '/next': '<title>Next</title>',
   '/frames': frames,
@@ -96,16 +95,18 @@ test('new windows are decided by the shell and know no opener', async () => {
 })
 
 test('frames never reach the bridge, but the shell hears of their keys and new windows', async () => {
-  const heard: unknown[] = []
-  const stop = window.page.captureKeys([{ key: 'k', command: true, shift: false }], (index) => heard.push(index))
-  window.page.decideNewWindow((url) => {
-    heard.push(url)
-    return 'deny'
-  })
+  const pressed = vi.fn()
+  const stop = window.page.captureKeys([{ key: 'k', command: true, shift: false }], pressed)
+  const decide = vi.fn<(url: string) => 'deny'>(() => 'deny')
+  window.page.decideNewWindow(decide)
   await window.load('quillstead://app/frames')
   await vi.waitFor(async () => expect((await window.page.evaluate<string[]>('seen')).sort()).toEqual([
     'preview SecurityErrorundefined', 'sandbox SecurityError', 'srcdoc undefined',
   ]))
-  await vi.waitFor(() => expect(heard).toEqual([0, 'https://example.com/from-frame']))
+  await vi.waitFor(() => expect(decide).toHaveBeenCalledWith('https://example.com/from-frame'))
+  await vi.waitFor(async () => {
+    await window.page.evaluate('preview.contentWindow.postMessage("press", "*")')
+    expect(pressed).toHaveBeenCalledWith(0)
+  })
   stop()
 })

@@ -22,8 +22,8 @@ afterAll(() => host.close())
 
 async function press(...keys: string[]): Promise<void> {
   for (const key of keys) {
-    const text = key === 'Enter' ? '\r' : undefined
-    await session.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text, windowsVirtualKeyCode: text ? 13 : undefined })
+    const typed = key === 'Enter' ? { text: '\r', windowsVirtualKeyCode: 13 } : {}
+    await session.send('Input.dispatchKeyEvent', { type: 'keyDown', key, ...typed })
     await session.send('Input.dispatchKeyEvent', { type: 'keyUp', key })
   }
 }
@@ -92,6 +92,7 @@ test('chosen files come with their paths', async () => {
   const stop = session.on('Page.fileChooserOpened', ({ backendNodeId }) => {
     void session.send('DOM.setFileInputFiles', { files: [path], backendNodeId })
   })
-  await expect(chooseFiles(window, { many: true, filters: [{ name: 'Pictures', extensions: ['png'] }] })).resolves.toEqual([path])
+  const chosen = chooseFiles(window, { many: true, filters: [{ name: 'Pictures', extensions: ['png'] }] })
+  await expect(chosen).resolves.toEqual([path])
   stop()
 })

@@ -6,7 +6,9 @@ function connected() {
   const requests = new PassThrough()
   const replies = new PassThrough()
   const sent: { id: number; method: string; sessionId?: string }[] = []
-  requests.on('data', (chunk) => sent.push(...String(chunk).split('\0').filter(Boolean).map((text) => JSON.parse(text))))
+  requests.on('data', (chunk) => {
+    for (const text of String(chunk).split('\0').filter(Boolean)) sent.push(JSON.parse(text))
+  })
   const reply = (message: object) => replies.write(`${JSON.stringify(message)}\0`)
   return { connection: connectDevtools({ requests, replies }), sent, replies, reply }
 }

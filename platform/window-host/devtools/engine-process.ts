@@ -38,7 +38,8 @@ export async function startEngine(options: EngineOptions): Promise<EngineProcess
       resolve({ code: 1, signal: null })
     })
     child.once('exit', (code, signal) => {
-      if (code !== 0) options.log.error('[window-host] the page engine has ended', { code, signal, output: complaints() })
+      const end = { code, signal, output: complaints() }
+      if (code !== 0) options.log.error('[window-host] the page engine has ended', end)
       resolve({ code, signal })
     })
   })

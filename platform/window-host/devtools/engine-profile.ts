@@ -12,7 +12,9 @@ const LONGEST_FAREWELL_MS = 3000
 export async function prepareProfile(profilePath: string): Promise<void> {
   const deadline = Date.now() + LONGEST_FAREWELL_MS
   while (isInUse(profilePath) && Date.now() < deadline) await delay(20)
-  for (const name of ['SingletonLock', 'SingletonCookie', 'SingletonSocket']) rmSync(join(profilePath, name), { force: true })
+  for (const mark of ['SingletonLock', 'SingletonCookie', 'SingletonSocket']) {
+    rmSync(join(profilePath, mark), { force: true })
+  }
   writeFirstPreferences(join(profilePath, 'Default', 'Preferences'))
 }
 
@@ -34,7 +36,8 @@ function writeFirstPreferences(path: string): void {
     translate: { enabled: false },
     credentials_enable_service: false,
     profile: { password_manager_enabled: false },
-    // No connection in advance: its search for a server would tell the network the names of pages that never leave here.
+    // No connection in advance: its search for a server would tell the network the names of pages that never leave
+    // this machine.
     net: { network_prediction_options: 2 },
     // It would cover a corner of the page, since these windows have no button for it to hang from.
     download_bubble: { partial_view_enabled: false },

@@ -3,7 +3,10 @@ import type { DevtoolsSession } from '../devtools/session.ts'
 import type { Window } from '../windows/window.ts'
 
 /** Asks for files with the engine's own chooser. [] when the user cancels or the page goes away meanwhile. */
-export async function chooseFiles(window: Window, { many = false, filters = [] }: { many?: boolean; filters?: FileFilter[] }): Promise<string[]> {
+export async function chooseFiles(
+  window: Window,
+  { many = false, filters = [] }: { many?: boolean; filters?: FileFilter[] },
+): Promise<string[]> {
   const extensions = filters.flatMap((filter) => filter.extensions)
   const accept = extensions.includes('*') ? '' : extensions.map((extension) => `.${extension}`).join()
   try {
@@ -19,9 +22,9 @@ export async function chooseFiles(window: Window, { many = false, filters = [] }
 async function readPaths(session: DevtoolsSession, filesId: string): Promise<string[]> {
   const { result: members } = await session.send('Runtime.getProperties', { objectId: filesId, ownProperties: true })
   const files = members.flatMap(({ value }) => (value?.className === 'File' && value.objectId ? [value.objectId] : []))
-  const paths = await Promise.all(files.map(async (objectId) => (await session.send('DOM.getFileInfo', { objectId })).path))
+  const infos = await Promise.all(files.map((objectId) => session.send('DOM.getFileInfo', { objectId })))
   await session.send('Runtime.releaseObject', { objectId: filesId })
-  return paths
+  return infos.map(({ path }) => path)
 }
 
 function isInterrupted(error: unknown): boolean {

@@ -22,7 +22,12 @@ export async function askForPath(window: Window, question: DialogQuestion): Prom
   return new Promise((answer) => showQuestion(window, panel, question, answer))
 }
 
-function showQuestion(window: Window, start: PathPanel, question: DialogQuestion, answer: (paths: string[]) => void): void {
+function showQuestion(
+  window: Window,
+  start: PathPanel,
+  question: DialogQuestion,
+  answer: (paths: string[]) => void,
+): void {
   let current = start
   /** The file that the user has been warned of. */
   let replaced = ''

@@ -13,8 +13,8 @@ export function watchNavigation(tell: (message: FrameMessage) => void): void {
   navigation.addEventListener('navigate', (event) => {
     const { url } = event.destination
     const { protocol } = new URL(url)
-    if (event.defaultPrevented || !event.cancelable || event.downloadRequest !== null || /^https?:$/.test(protocol)) return
-    if (!isWindow && LOCAL_PROTOCOLS.has(protocol)) return
+    if (event.defaultPrevented || !event.cancelable || event.downloadRequest !== null) return
+    if (/^https?:$/.test(protocol) || (!isWindow && LOCAL_PROTOCOLS.has(protocol))) return
     event.preventDefault()
     tell([isWindow ? 'navigation-wanted' : 'window-wanted', url])
   })
@@ -27,7 +27,7 @@ export function watchNavigation(tell: (message: FrameMessage) => void): void {
 export function watchLinks(tell: (message: FrameMessage) => void): void {
   function follow(event: Event): void {
     if (event.defaultPrevented || !(event instanceof MouseEvent) || event.button === 2) return
-    const link = event.composedPath().find((target) => target instanceof HTMLAnchorElement || target instanceof HTMLAreaElement)
+    const link = event.composedPath().find(isLink)
     if (!link?.href || link.hasAttribute('download') || !leavesWindow(event, link.target)) return
     event.preventDefault()
     tell(['window-wanted', link.href])
@@ -40,6 +40,10 @@ export function watchLinks(tell: (message: FrameMessage) => void): void {
       window.addEventListener(type, follow)
     }, { capture: true })
   }
+}
+
+function isLink(target: EventTarget): target is HTMLAnchorElement | HTMLAreaElement {
+  return target instanceof HTMLAnchorElement || target instanceof HTMLAreaElement
 }
 
 function leavesWindow(event: MouseEvent, target: string): boolean {

@@ -46,7 +46,8 @@ function toPlain(value: unknown, base64: Base64, parents: Set<object>): unknown 
     case 'boolean':
       return value
     case 'number':
-      return Number.isFinite(value) && !Object.is(value, -0) ? value : { $: 'number', v: Object.is(value, -0) ? '-0' : `${value}` }
+      if (Object.is(value, -0)) return { $: 'number', v: '-0' }
+      return Number.isFinite(value) ? value : { $: 'number', v: `${value}` }
     case 'undefined':
       return { $: 'undefined' }
     case 'bigint':
@@ -59,10 +60,14 @@ function toPlain(value: unknown, base64: Base64, parents: Set<object>): unknown 
 }
 
 function objectToPlain(value: object, base64: Base64, parents: Set<object>): unknown {
-  if (parents.has(value)) throw new TypeError('An object that contains itself cannot cross between a page and the shell')
+  if (parents.has(value)) {
+    throw new TypeError('An object that contains itself cannot cross between a page and the shell')
+  }
   parents.add(value)
   const inner = (child: unknown) => toPlain(child, base64, parents)
-  const plain = Array.isArray(value) ? arrayToPlain(value, inner) : builtInToPlain(value, inner, base64) ?? recordToPlain(value, inner)
+  const plain = Array.isArray(value)
+    ? arrayToPlain(value, inner)
+    : builtInToPlain(value, inner, base64) ?? recordToPlain(value, inner)
   parents.delete(value)
   return plain
 }

@@ -69,5 +69,7 @@ export function createApplicationMenu({ name, quit, about }: ApplicationMenuDepe
 
 /** Left over where items have no place here. */
 function withoutLooseSeparators(entries: MenuEntry[]): MenuEntry[] {
-  return entries.filter(({ label }, index) => label || (entries[index - 1]?.label && entries.slice(index).some((next) => next.label)))
+  return entries.filter(({ label }, index) => {
+    return label || (entries[index - 1]?.label && entries.slice(index).some((next) => next.label))
+  })
 }

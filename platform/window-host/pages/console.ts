@@ -1,7 +1,10 @@
 import type { Protocol } from 'devtools-protocol'
 import type { DevtoolsSession } from '../devtools/session.ts'
 
-/** What a page prints, what it failed to catch, and what the engine has to say about it. Levels: error, warning, info, debug. */
+/**
+ * What a page prints, what it failed to catch, and what the engine has to say about it. The levels are error, warning,
+ * info and debug.
+ */
 export function forwardConsole(
   session: DevtoolsSession,
   tell: (level: string, text: string) => void,

@@ -1,6 +1,13 @@
 import type { KeyChord } from '../../../shell/host/desktop-host.ts'
 import type { DevtoolsSession } from '../devtools/session.ts'
-import { ISOLATED_WORLD, TO_HOST, type DocumentMessage, type FrameMessage, type FromHost, type ToHost } from '../in-page/wire.ts'
+import {
+  ISOLATED_WORLD,
+  TO_HOST,
+  type DocumentMessage,
+  type FrameMessage,
+  type FromHost,
+  type ToHost,
+} from '../in-page/wire.ts'
 import { openDocumentRoad, type DocumentRoad } from './document-road.ts'
 
 /** The document in a page's main frame. Whatever it asked for is answered to it alone. */

@@ -48,6 +48,12 @@ type PageNotices = {
   'state': [PageState]
 }
 
+interface AsideResult {
+  /** Where the result's object can be asked for more. */
+  session: DevtoolsSession
+  result: Protocol.Runtime.RemoteObject
+}
+
 interface KeyCapture {
   chords: KeyChord[]
   listener: (index: number) => void
@@ -146,7 +152,8 @@ export class Page implements HostPage {
       this.#orderedUrl = addresses.toCanonicalUrl(engineUrl)
       await this.#loading!.load(engineUrl)
     } catch (error) {
-      throw new Error(`${url} cannot be loaded: ${error instanceof Error ? error.message : String(error)}`, { cause: error })
+      const reason = error instanceof Error ? error.message : String(error)
+      throw new Error(`${url} cannot be loaded: ${reason}`, { cause: error })
     } finally {
       this.#orderedLoads -= 1
     }
@@ -158,7 +165,7 @@ export class Page implements HostPage {
   }
 
   /** Outside the page's own world, where the page cannot have replaced anything; with the rights of a user's click. */
-  async evaluateAside(expression: string): Promise<{ session: DevtoolsSession; result: Protocol.Runtime.RemoteObject }> {
+  async evaluateAside(expression: string): Promise<AsideResult> {
     const { session } = await this.#target.promise
     for (;;) {
       const document = this.#document ?? await this.#nextDocument()

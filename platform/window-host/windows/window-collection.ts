@@ -52,7 +52,9 @@ export function createWindowCollection(dependencies: WindowCollectionDependencie
 
   function openPermitted(opener: Page, url: string): void {
     const { x: _x, y: _y, ...options } = windows.get(opener.id)!.options
-    create(options, opener).load(url).catch((error: unknown) => log.warn('[window-host] a new window stays empty', error))
+    create(options, opener).load(url).catch((error: unknown) => {
+      log.warn('[window-host] a new window stays empty', error)
+    })
   }
 
   function gone(window: Window): void {
@@ -61,7 +63,9 @@ export function createWindowCollection(dependencies: WindowCollectionDependencie
     if (windows.size === 0 && window.isAdopted()) end()
   }
 
-  /** With its last window the engine ends too. Told in a later turn: whoever destroys windows may be ending the process. */
+  /**
+   * With its last window the engine ends too. Told in a later turn: whoever destroys windows may be ending the process.
+   */
   function end(): void {
     if (!hasEnded) setImmediate(dependencies.allClosed)
     hasEnded = true

@@ -10,7 +10,7 @@ export interface WindowTargets {
   useEngine(connection: DevtoolsConnection): void
   /** At once, or as soon as the engine has one. */
   findTargetFor(window: Window): void
-  /** The page has opened a window of the engine's own, which comes next. Answers whether that was done for the shell. */
+  /** The page has opened a window of the engine's own, which comes next. Answers whether the shell had ordered it. */
   engineOpened(openerTargetId: string, url: string): boolean
 }
 

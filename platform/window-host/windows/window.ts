@@ -33,7 +33,8 @@ export class Window implements HostWindow {
     this.options = options
     this.#dependencies = dependencies
     const { x = 0, y = 0, width, height } = options
-    this.#page = { focused: true, visible: true, outer: { x, y, width, height }, inner: { width, height }, pointer: { x, y } }
+    const outer = { x, y, width, height }
+    this.#page = { focused: true, visible: true, outer, inner: { width, height }, pointer: { x, y } }
     page.watchState((state) => this.#observe(state))
   }
 

@@ -31,7 +31,8 @@ export function drawMenu(layer: Layer, { entries }: MenuPanel, tell: (answer: Pa
 
   function drawEntry(entry: MenuEntry): HTMLElement {
     if (!entry.label) return create('hr')
-    const item = create('button', { role: 'menuitem', onclick: () => choose(entry) }, create('span', { textContent: entry.label }))
+    const item = create('button', { role: 'menuitem', onclick: () => choose(entry) })
+    item.append(create('span', { textContent: entry.label }))
     if (entry.keys) item.append(create('kbd', { textContent: entry.keys }))
     // Not when it enters: the menu may open under a pointer that rests.
     item.onpointermove = () => item.focus()

@@ -49,7 +49,8 @@ export function create<Tag extends keyof HTMLElementTagNameMap>(
 /** The page may have a theme of its own, whatever the system prefers. */
 function isDarkPage(): boolean {
   for (const element of [document.body, document.documentElement]) {
-    const [red = 0, green = 0, blue = 0, alpha = 1] = getComputedStyle(element).backgroundColor.match(/[\d.]+/g)?.map(Number) ?? []
+    const color = getComputedStyle(element).backgroundColor.match(/[\d.]+/g)?.map(Number)
+    const [red = 0, green = 0, blue = 0, alpha = 1] = color ?? []
     if (alpha > 0) return 0.3 * red + 0.6 * green + 0.1 * blue < 110
   }
   return matchMedia('(prefers-color-scheme: dark)').matches

@@ -4,8 +4,10 @@ import { drawNotice } from './notice-panel.ts'
 import { openLayer, type Layer } from './panel-layer.ts'
 import { drawPathQuestion } from './path-panel.ts'
 
-/** Answers how to draw a panel over the page, or to take it away. */
-export function createPanels(answer: (id: number, answer: PanelAnswer) => void): (id: number, panel: Panel | null) => void {
+/** Draws a panel over the page, or takes it away. */
+export type DrawPanel = (id: number, panel: Panel | null) => void
+
+export function createPanels(answer: (id: number, answer: PanelAnswer) => void): DrawPanel {
   const open = new Map<number, Layer>()
 
   function close(id: number): void {

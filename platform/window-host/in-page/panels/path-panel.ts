@@ -7,7 +7,8 @@ export function drawPathQuestion(layer: Layer, panel: PathPanel, tell: (answer: 
   const chosen = new Set<string>()
 
   const place = create('input', { value: folder, spellcheck: false, ariaLabel: 'Folder' })
-  const up = create('button', { type: 'button', textContent: '↑', ariaLabel: 'Parent folder', disabled: parent === null })
+  const up = create('button', { type: 'button', textContent: '↑', ariaLabel: 'Parent folder' })
+  up.disabled = parent === null
   up.onclick = () => parent !== null && tell({ enter: parent })
   const fileName = create('input', { value: panel.fileName, spellcheck: false, ariaLabel: 'File name' })
   const confirm = create('button', { className: 'primary', textContent: isSaving ? 'Save' : 'Choose' })
@@ -55,7 +56,10 @@ export function drawPathQuestion(layer: Layer, panel: PathPanel, tell: (answer: 
 }
 
 const STYLE = `
-form { width: min(620px, 94vw); height: min(500px, 90vh); padding: 18px; display: flex; flex-direction: column; gap: 10px; }
+form {
+  width: min(620px, 94vw); height: min(500px, 90vh); padding: 18px;
+  display: flex; flex-direction: column; gap: 10px;
+}
 h1 { margin: 0; font-size: 15px; font-weight: 600; }
 .line { display: flex; align-items: center; gap: 8px; }
 input {
@@ -63,11 +67,17 @@ input {
   border: 1px solid var(--line); border-radius: 7px;
 }
 .list { flex: 1; overflow: auto; border: 1px solid var(--line); border-radius: 7px; padding: 4px; }
-.list button { display: flex; align-items: center; gap: 8px; width: 100%; border: 0; padding: 3px 8px; text-align: start; }
+.list button {
+  display: flex; align-items: center; gap: 8px; width: 100%; border: 0; padding: 3px 8px; text-align: start;
+}
 .list button[aria-selected=true] { background: var(--accent); color: #fff; }
 .list p { margin: 12px; color: var(--muted); }
 .folder, .file { width: 15px; height: 12px; border-radius: 2px; flex: none; }
-.folder { background: linear-gradient(#e9b44c 0 0) 0 3px / 100% 9px no-repeat, linear-gradient(#d69c2f 0 0) 0 0 / 55% 5px no-repeat; }
+.folder {
+  background:
+    linear-gradient(#e9b44c 0 0) 0 3px / 100% 9px no-repeat,
+    linear-gradient(#d69c2f 0 0) 0 0 / 55% 5px no-repeat;
+}
 .file { width: 10px; margin: 0 3px 0 2px; border: 1px solid var(--muted); }
 footer { display: flex; justify-content: flex-end; align-items: center; gap: 8px; }
 .problem { flex: 1; margin: 0; color: light-dark(#b3261e, #f2857d); }
