@@ -1,7 +1,7 @@
-// For tools that can't read components themselves, such as the linter. The type check does.
+// For the linter, which can't read components itself. The type check of the page does.
 declare module '*.vue' {
-  import type { Component } from 'vue'
+  import type { DefineComponent } from 'vue'
 
-  const component: Component
+  const component: DefineComponent
   export default component
 }

@@ -18,8 +18,9 @@ console.log(`${passed} passed, ${failed} failed`)
 
 async function runEverything(): Promise<Result[]> {
   const quick = await Promise.all([
-    // The linter's own type check is the native compiler; only components need the other one.
-    check('Lint and types', 'oxlint', '--type-check', '--format=unix'),
+    // The linter's own type check is the native compiler, but it can't read components.
+    check('Lint and types', 'oxlint', '--format=unix', '--type-check', 'shell', 'platform', 'packages', 'tests', 'scripts'),
+    check('Lint of the page', 'oxlint', '--format=unix', 'renderer'),
     check('Types of the page', 'vue-tsc', '-p', 'renderer', '--incremental', '--tsBuildInfoFile', PAGE_TYPES),
     check('Imports and texts', 'node', 'scripts/lint.ts'),
     check('Protocol schemas', 'buf', 'lint', 'protocol'),
