@@ -5,6 +5,7 @@ import { check, runTests, type Result } from './test/steps.ts'
 // Words behind the command choose tests by their path, and leave the rest out.
 const filters = process.argv.slice(2)
 
+const NODE_FOLDERS = ['shell', 'platform', 'packages', 'tests', 'scripts']
 const PAGE_TYPES = 'node_modules/.cache/page.tsbuildinfo'
 
 await prepareEngine()
@@ -19,7 +20,7 @@ console.log(`${passed} passed, ${failed} failed`)
 async function runEverything(): Promise<Result[]> {
   const quick = await Promise.all([
     // The linter's own type check is the native compiler, but it can't read components.
-    check('Lint and types', 'oxlint', '--format=unix', '--type-check', 'shell', 'platform', 'packages', 'tests', 'scripts'),
+    check('Lint and types', 'oxlint', '--format=unix', '--type-check', ...NODE_FOLDERS),
     check('Lint of the page', 'oxlint', '--format=unix', 'renderer'),
     check('Types of the page', 'vue-tsc', '-p', 'renderer', '--incremental', '--tsBuildInfoFile', PAGE_TYPES),
     check('Imports and texts', 'node', 'scripts/lint.ts'),
