@@ -1,0 +1,136 @@
+import type { MessageInitShape } from '@bufbuild/protobuf'
+import type { ContentRef, ErrorInfoSchema } from '@quillstead/agent-protocol/common'
+import type { AttachmentRef } from '@quillstead/agent-protocol/conversation_records'
+import type { DomainEventSchema, OutputChannel } from '@quillstead/agent-protocol/records'
+import type { DeviceDirectModelRoute, RequestedFeatures } from '@quillstead/agent-protocol/runtime'
+import type { ApprovalDecision, InteractionKind } from '@quillstead/agent-protocol/tool_records'
+
+/**
+ * Where the agent loop writes down what a run does, and reads how far it has come. Whatever a method has written
+ * survives a power cut once it returns. The ledger keeps the rules: sequences, states, what has to end with a run.
+ */
+export interface RunJournal {
+  /** From now on the worker is told what there is to do, beginning with what waits already. */
+  assign(worker: RunWorker): void
+
+  read(runId: string): RunSheet
+  /** The runs of the conversation before this one, oldest first. */
+  earlier(runId: string): RunSheet[]
+
+  /** Must come before all else that a worker writes: the run counts as running, with this attempt. */
+  begin(runId: string): void
+  append(runId: string, ...events: RunEvent[]): void
+  openOutput(runId: string, output: NewOutput): OutputWriter
+  /** The text that streamed as this message stands: the model has gone on to a tool. Without any text nothing happens. */
+  commitMessage(runId: string, messageId: string): void
+
+  /**
+   * Three ways to let go of a run. Nothing of it may work any more; what it left open is settled here. Once the first two
+   * are over, `work` is called again, perhaps by another process.
+   */
+  ask(runId: string, question: Question): void
+  retryLater(runId: string, failure: RunError, notBefore: Date): void
+  end(runId: string, end: RunEnd): void
+
+  /** Everything that the action writes is written together or not at all. The action can't wait for anything. */
+  together<Result>(action: () => Result): Result
+
+  /** Texts and JSON documents that events refer to. The same content is stored once. */
+  store(content: string | Uint8Array, mediaType: string): ContentRef
+  load(content: ContentRef): Uint8Array
+
+  /** Notes of the loop's own that no page reads, such as the model's raw replies, by the id of a run or conversation. */
+  keep(ownerId: string, name: string, value: string): void
+  kept(ownerId: string): ReadonlyMap<string, string>
+}
+
+/** The agent loop, as the ledger calls it: right after a commit, so no method may take long or throw. */
+export interface RunWorker {
+  /**
+   * Goes on with a run where its sheet ends: a new one, one whose question is settled, or one whose pause is over. Of a
+   * conversation only one run at a time is worked on.
+   */
+  work(runId: string): void
+  /** Stops what works on the run, and then ends it as cancelled. */
+  cancel(runId: string): void
+}
+
+/** How far a run has come. */
+export interface RunSheet {
+  runId: string
+  conversationId: string
+  status: RunState
+  attempt: number
+  /** What the user said. */
+  message: {
+    messageId: string
+    content: ContentRef
+    attachments: readonly AttachmentRef[]
+    skillRefs: readonly string[]
+  }
+  /** Missing when the user has connected no model. */
+  route: DeviceDirectModelRoute | undefined
+  modelClass: string
+  features: RequestedFeatures
+  /** In the order in which the model made them. */
+  toolCalls: readonly ToolCallSheet[]
+}
+
+export type RunState =
+  | 'queued' | 'running' | 'waiting' | 'cancelling' | 'completed' | 'failed' | 'cancelled' | 'interrupted'
+
+export interface ToolCallSheet {
+  invocationId: string
+  toolCallId: string
+  /** With its version, such as `device.terminal.exec@2`. */
+  toolKey: string
+  request: ContentRef
+  result: ContentRef | undefined
+  /** A call that was denied, or whose question has expired, is cancelled. */
+  status: 'requested' | 'running' | 'waiting' | 'completed' | 'failed' | 'cancelled' | 'result_unknown'
+  /** What the user answered to the latest question about it. */
+  answer: ApprovalDecision | ContentRef | undefined
+}
+
+type Event = NonNullable<MessageInitShape<typeof DomainEventSchema>['event']>
+
+/** What the loop may append by itself. All other events follow from the methods above. */
+export type RunEvent = Extract<Event, {
+  case:
+    | 'modelInvocationStarted' | 'usageRecorded'
+    | 'contextCompactionStarted' | 'contextCompactionFailed' | 'contextCompactionResolved'
+    | 'toolInvocationRequested' | 'toolInvocationStarted' | 'toolInvocationSucceeded' | 'toolInvocationFailed'
+    | 'toolInvocationCancelled' | 'toolInvocationIndeterminate'
+}>
+
+export interface NewOutput {
+  channel: OutputChannel
+  /** Each round of the model has a message of its own. */
+  messageId: string
+  /** A new one, or for a tool's output the id of its call. */
+  outputId: string
+}
+
+export interface OutputWriter {
+  /** The first text leaves at once, what follows in short intervals. */
+  write(text: string): void
+  /** Writes what is left, and that nothing more comes. */
+  end(): void
+}
+
+export interface Question {
+  kind: InteractionKind
+  /** The call that the question is about; denied, it is cancelled. */
+  invocationId: string
+  /** A JSON document. */
+  prompt: ContentRef
+  responseSchema: string
+}
+
+/** With a sentence of our own, which the user reads. */
+export type RunError = MessageInitShape<typeof ErrorInfoSchema>
+
+export type RunEnd =
+  | { outcome: 'completed' }
+  | { outcome: 'failed'; error: RunError }
+  | { outcome: 'cancelled' }
