@@ -95,7 +95,15 @@ export function normalizeLoginSessionId(value: unknown): string | null {
   return typeof value === 'string' && LOGIN_SESSION_ID.test(value) ? value : null
 }
 
-const SESSION_FIELDS = ['user', 'token', 'access_token', 'refresh_token', 'login_session_id', 'expires_in', 'token_type']
+const SESSION_FIELDS = [
+  'user',
+  'token',
+  'access_token',
+  'refresh_token',
+  'login_session_id',
+  'expires_in',
+  'token_type',
+]
 const LOGIN_SESSION_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/
 
 function readTokens(reply: unknown) {

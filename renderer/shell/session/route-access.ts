@@ -13,7 +13,7 @@ export interface RouteAuthState {
 /** "unavailable" says that the sign-in can't be verified right now. */
 export type RouteAccess = 'authenticated' | 'expired' | 'unavailable'
 
-/** Whether the user may see a screen that needs a sign-in. Covers the page while the service is asked. Never rejects. */
+/** Whether the user may see a screen that needs a sign-in. Covers the page while it asks the service. Never rejects. */
 export async function verifyRouteAuthentication(auth: RouteAuthState): Promise<RouteAccess> {
   if (auth.isAuthenticated) return 'authenticated'
   if (!auth.hasStoredSession || auth.isSessionVerified) return 'expired'
