@@ -5,7 +5,9 @@ import type { QuillsteadRuntimeEnvironment } from '../environment/runtime-enviro
 import type { ChildProcesses, HostDialogs, HostScreen, HostSystem, HostWindow } from '../host/desktop-host.ts'
 import type { AppUpdater } from '../owners/app-updater.ts'
 import type { CommandPayload } from '../registry/command-registry.ts'
-import type { HandledEnvelope } from '../registry/command-results.ts'
+import type { PresentationWorkspaceService } from '../workspace-files/quillstead-presentation-workspace-service.ts'
+import type { WorkspaceFileCommandHelpers } from '../workspace-files/quillstead-workspace-file-commands.ts'
+import type { QuillsteadWorkspaceDomain } from '../workspaces/quillstead-workspace-domain.ts'
 import type { DesktopCommandDependencies } from './desktop.ts'
 
 /**
@@ -16,7 +18,7 @@ export type MainCommandDependencies = DesktopCommandDependencies &
   BrowserUseCommandDependencies &
   ShellFacilities &
   ShellOwners &
-  WorkspaceFileFunctions &
+  WorkspaceFileCommandHelpers &
   LocalAttachmentFunctions
 
 interface ShellFacilities {
@@ -55,44 +57,12 @@ interface ShellOwners {
   deviceToolProviderRuntime: object
   /** Changes with the account's device slot. */
   readonly componentHostClient: object | null
-  quillsteadPresentationWorkspaceService: object
-  quillsteadWorkspaceDomain: {
-    handleCommand(command: string, payload: CommandPayload): Promise<HandledEnvelope>
-  }
+  quillsteadPresentationWorkspaceService: PresentationWorkspaceService
+  quillsteadWorkspaceDomain: QuillsteadWorkspaceDomain
   skillArchiveDownloader: { downloadSkillArchiveToTemp(payload: CommandPayload): Promise<object> }
   defaultBrowserSessionId: string
   resolveDesktopModelConnectionService(): Promise<object>
   resolveDeviceBinaryForStartup(): Promise<string>
-}
-
-export interface WorkspaceFileFunctions {
-  closeWorkspaceWatcher(watcherId: string): boolean
-  defaultQuillsteadWorkspaceDir(): string
-  fileIdentityFromStat(status: FileStatus): string
-  fileNameFor(path: string): string
-  getWorkspaceFileNode(payload: CommandPayload): Promise<object>
-  isPathInside(childPath: string, parentPath: string): boolean
-  isProbablyBinary(bytes: Uint8Array): boolean
-  listLocalOpenAppsFor(filePath: string): Promise<readonly object[]>
-  listWorkspaceDirectory(payload: CommandPayload): Promise<object>
-  listWorkspaceFileTree(payload: CommandPayload): Promise<object>
-  listWorkspaceOutputFiles(workspacePath: string): Promise<object>
-  openWorkspaceTarget(payload: CommandPayload): Promise<void>
-  /** The first of these fields that holds a text, trimmed; else the empty text. */
-  payloadPath(payload: CommandPayload, ...fields: string[]): string
-  resolveScopedWorkspacePath(payload: CommandPayload, ...fields: string[]): string
-  resolveWorkspaceDir(path: string): string
-  revealWorkspaceTarget(payload: CommandPayload): Promise<void>
-  searchWorkspaceFiles(payload: CommandPayload): Promise<object>
-  /** Answers the watcher's id. */
-  watchWorkspaceDirectory(payload: CommandPayload): string
-  workspaceOutputPath(workspacePath: string, fileName: string): string
-}
-
-interface FileStatus {
-  dev: number | bigint
-  ino: number | bigint
-  isDirectory(): boolean
 }
 
 export interface LocalAttachmentFunctions {

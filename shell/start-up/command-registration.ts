@@ -5,12 +5,14 @@ import {
   registerDeviceToolProviderCommands, registerHostedDeviceResourceCommands,
 } from '@quillstead/native-device-host/device-tools/provider-management'
 import { registerDesktopHttpCommands } from '../commands/desktop-http.ts'
+import { registerDomainFallbackCommands } from '../commands/domain-fallbacks.ts'
+import { registerLocalAttachmentCommands } from '../commands/local-attachments.ts'
 import type { MainCommandDependencies } from '../commands/main-command-dependencies.ts'
 import { type NeighbourRegistrars, registerQuillsteadMainCommands } from '../commands/main-commands.ts'
+import { registerWorkspaceFileCommands } from '../commands/workspace-files.ts'
 import type { CommandInventory, CommandRegistry } from '../registry/command-registry.ts'
 import {
-  registerComputerUseCommands, registerDomainFallbackCommands, registerLocalAttachmentCommands,
-  registerModelConnectionCommands, registerTaskHubExternalLinkCommands, registerWorkspaceFileCommands,
+  registerComputerUseCommands, registerModelConnectionCommands, registerTaskHubExternalLinkCommands,
 } from './neighbours.ts'
 import type { Domains, OwnerSlots } from './owner-slots.ts'
 

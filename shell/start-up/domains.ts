@@ -95,8 +95,9 @@ async function buildDomains(
   })
   const workspaceDomain = createQuillsteadWorkspaceDomain({
     defaultWorkspaceDir: dependencies.defaultWorkspaceDir,
-    readLegacyWorkspaceStore: () => readLegacyDocument('tavel-workspaces', []),
-    stateDbPath,
+    readLegacyWorkspaceStore: async (fallback) =>
+      (await readLegacyDocument('tavel-workspaces')) ?? readLegacyDocument('quillstead-workspaces', fallback),
+    stateDbPath: () => stateDbPath,
   })
   const appUpdater = createQuillsteadAppUpdater({
     app: host.app,

@@ -7,20 +7,17 @@ import {
 import {
   createDeviceInteractionStopStore, type InteractionStopStore,
 } from '@quillstead/native-device-host/device-tools/interaction-stop-store'
-import type {
-  LocalAttachmentFunctions, MainCommandDependencies, WorkspaceFileFunctions,
-} from '../commands/main-command-dependencies.ts'
+import type { LocalAttachmentFunctions, MainCommandDependencies } from '../commands/main-command-dependencies.ts'
 import { nowIso } from '../environment/shared-helpers.ts'
 import { WINDOW_HOST_NAME } from '../host/host-name.ts'
 import { guessMime } from '../protocols/media-types.ts'
 import type { QuillsteadWindowManager } from '../windows/window-manager.ts'
 import {
   clearLocalAttachments, createComputerUseController, createComputerUseOverlayManager,
-  createComputerUseOverlayPayloadBuilder, createQuillsteadPresentationWorkspaceService,
+  createComputerUseOverlayPayloadBuilder, createLocalFilePicker, createQuillsteadPresentationWorkspaceService,
   createQuillsteadSkillArchiveDownloader, createQuillsteadStateDbAccess, createQuillsteadWorkspaceFileCommandHelpers,
   DEFAULT_BROWSER_ENGINE, getLocalAttachment, getLocalAttachmentRoot, listLocalAttachments, normalizeComputerUseRect,
-  normalizeComputerUseUrl, pickLocalAttachmentFiles, pickLocalSkillArchiveFile, storeLocalAttachment,
-  storeLocalAttachmentFromPath,
+  normalizeComputerUseUrl, storeLocalAttachment, storeLocalAttachmentFromPath, type WorkspaceFileCommandHelpers,
 } from './neighbours.ts'
 import type { OwnerSlots } from './owner-slots.ts'
 import type { ShellStart } from './start-shell.ts'
@@ -37,9 +34,9 @@ export interface LocalTools {
   browserSessions: BrowserSessionStore
   stopReceipts: InteractionStopStore
   computerUseOverlay: { destroy(): Promise<void> }
-  workspaceFiles: WorkspaceFileFunctions
+  workspaceFiles: WorkspaceFileCommandHelpers
   /** As the command registrars get them. */
-  forCommands: WorkspaceFileFunctions &
+  forCommands: WorkspaceFileCommandHelpers &
     LocalAttachmentFunctions &
     Pick<
       MainCommandDependencies,
@@ -58,7 +55,7 @@ const DEFAULT_BROWSER_SESSION_ID = `browser:${WINDOW_HOST_NAME}:default`
 
 /** What works on this machine's files, screen and web pages. Nothing here waits for a phase of the start. */
 export function createLocalTools(
-  { host, isDev, runtimeEnv, resourcePath, process: { platform, arch } }: ShellStart,
+  { host, isDev, logger, runtimeEnv, resourcePath, process: { platform, arch } }: ShellStart,
   { slots, windowManager, pageScript, createLocalPreviewUrl }: LocalToolDependencies,
 ): LocalTools {
   const { app, screen, system, processes } = host
@@ -101,11 +98,20 @@ export function createLocalTools(
   const workspaceFiles = createQuillsteadWorkspaceFileCommandHelpers({
     app,
     emitToRenderer,
+    execFileAsync: processes.run,
     guessMime,
     now: nowIso,
     resolveApplicationIconDataUrl: computerUse.resolveApplicationIconDataUrl,
     runtimeEnv,
     shell: system,
+  })
+  const filePicker = createLocalFilePicker({
+    platform,
+    dialogs: host.dialogs,
+    getMainWindow: windowManager.getPreferred,
+    runProgram: processes.run,
+    screen,
+    logger,
   })
   const quillsteadPresentationWorkspaceService = createQuillsteadPresentationWorkspaceService({
     createLocalPreviewUrl,
@@ -128,8 +134,7 @@ export function createLocalTools(
       listLocalAttachments,
       storeLocalAttachment,
       storeLocalAttachmentFromPath,
-      pickLocalAttachmentFiles,
-      pickLocalSkillArchiveFile,
+      ...filePicker,
       browserUse,
       buildComputerUseOverlayPayload: createComputerUseOverlayPayloadBuilder({ screen }),
       computerUse,

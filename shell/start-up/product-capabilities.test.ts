@@ -1,4 +1,6 @@
 import type { DeviceToolProviderRuntime } from '@quillstead/native-device-host/device-tools/provider-runtime'
+import type { ProcessBootstrap } from '@quillstead/native-device-host/runtime/process-bootstrap'
+import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { expect, it, vi } from 'vitest'
 import * as neighbours from './neighbours.ts'
 import { createOwnerSlots, type Domains } from './owner-slots.ts'
@@ -54,8 +56,8 @@ function createCapabilityRoom(tools: Partial<DeviceToolProviderRuntime> = {}) {
   })
   const bootstrap = createProcessBootstrapProvider({
     slots,
-    controlPlane: { createProcessBootstrap: async (request) => ({ schema: '1', ...(await request.resolveLocalBindings()) }) },
-    workspaceDomain: { listWorkspaces: async () => [{ id: 'w', name: 'W', path: '/w', runtimeScopeId: 's' }] },
+    controlPlane: { createProcessBootstrap: async (request) => (await request.resolveLocalBindings()) as ProcessBootstrap },
+    workspaceDomain: { listWorkspaces: async () => [{ path: '/w', runtimeScopeId: 's' } as WorkspaceRecord] },
     deviceToolProviders,
     backendBridge: { runtimeBinding: async () => ({ endpoint: null }) },
     releaseSource: { runtimeBootstrap: async (ids) => ids.map((componentId) => ({ componentId, version: '1' })) },

@@ -18,6 +18,7 @@ import { createQuillsteadWindowManager, focusQuillsteadWindow } from '../windows
 import { createApplicationWindows } from './application-windows.ts'
 import { captureProbeScreenshot, createBaselineMode } from './baseline-mode.ts'
 import { createCommandRoad } from './command-road.ts'
+import { createDamageNotice } from './damage-notice.ts'
 import { createDesktopIntegrations } from './desktop-integrations.ts'
 import { createDeviceSlots } from './device-slots.ts'
 import { createDiagnostics } from './diagnostic-service.ts'
@@ -26,7 +27,7 @@ import { createLocalTools } from './local-tools.ts'
 import { createModelConnections } from './model-connections.ts'
 import {
   createQuillsteadConversationRendererProbe, DEVICE_CATALOG_HEAD, handleLocalAttachmentProtocolRequest,
-  resolveAgentRuntimeDeviceBinaryPath,
+  resolveAgentRuntimeDeviceBinaryPath, takeDamagedDatabases,
 } from './neighbours.ts'
 import { onceSuccessful } from './once-successful.ts'
 import { createOwnerSlots } from './owner-slots.ts'
@@ -88,6 +89,12 @@ export function startShellOwners(shell: ShellStart): void {
     lifecycle: () => lifecycle,
   })
   const integrations = createDesktopIntegrations({ ...windows, isDev, env: shellProcess.env, logger })
+  const damageNotice = createDamageNotice({
+    dialogs: host.dialogs,
+    getMainWindow: windowManager.getPreferred,
+    takeDamagedDatabases,
+    logger,
+  })
   const protocols = createProtocolInstaller({
     app,
     appName: runtimeEnv.appName,
@@ -152,7 +159,10 @@ export function startShellOwners(shell: ShellStart): void {
       resolveDeviceBinaryForStartup,
     },
     startCommandRegistry: () => phases.start(QUILLSTEAD_COMMAND_REGISTRY_PHASE),
-    onShellInteractive: integrations.shellIsInteractive,
+    onShellInteractive() {
+      integrations.shellIsInteractive()
+      damageNotice.shellIsInteractive()
+    },
   })
   const domains = createDomains(shell, {
     slots,
@@ -208,6 +218,7 @@ export function startShellOwners(shell: ShellStart): void {
       diagnostic,
       emitToRenderer,
       browserSessions: tools.browserSessions,
+      onStateDbOpened: damageNotice.stateDbWasOpened,
       registerIpcHandler: commands.registerIpcHandlerForStartup,
       registerWindowProtocols: protocols.registerWindowProtocolsForStartup,
       initializeDomains: domains.initializeDomainsForStartup,

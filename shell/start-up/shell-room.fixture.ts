@@ -75,7 +75,8 @@ export async function createShellRoom({
   }
   onTestFinished(async () => {
     if (exitCodes.length === 0 && room.logged('[startup:phase] start').length > 0) await room.quit()
-    await rm(folder, { recursive: true })
+    // Phases that the end of a real process would have cut off may still be writing.
+    await rm(folder, { recursive: true, maxRetries: 20, retryDelay: 20 })
   })
   return room
 }

@@ -46,7 +46,7 @@ describe('the start', () => {
     })
     expect(answered).not.toHaveBeenCalled()
     storage.resolve()
-    expect(await Promise.all(commands)).toEqual([[], { claimed: true }])
+    expect(await Promise.all(commands)).toMatchObject([[{ kind: 'default' }], { claimed: true }])
   })
 
   it('tells pages and programs the id of its trace', async () => {
@@ -154,7 +154,7 @@ describe('a start that failed half-way', () => {
     await eventually(() => expect(room.phases().failed).toEqual(['domains']))
     expect(detach).toHaveBeenCalledOnce()
     // A second cause behind the first one is told as it is.
-    vi.mocked(neighbours.registerLocalAttachmentCommands).mockImplementationOnce(() => {
+    vi.mocked(neighbours.registerModelConnectionCommands).mockImplementationOnce(() => {
       throw new Error('no registrar')
     })
     const answer = () => room.bridge().invokeResult('node_sandbox_get_init_state')
@@ -191,7 +191,7 @@ describe('the end', () => {
     expect(names[0]).toBe('artifact-publications')
     expect(names).toHaveLength(9)
     expect(room.logged('[shutdown] Quillstead resources released')).toMatchObject([
-      [{ reason: 'before-quit', disposablesDisposed: 1, resourceFailures: [] }],
+      [{ reason: 'before-quit', disposablesDisposed: 3, resourceFailures: [] }],
     ])
   })
 })

@@ -23,6 +23,11 @@ export function isDamageError(error: unknown): boolean {
   return errcode === SQLITE_CORRUPT || errcode === SQLITE_NOTADB
 }
 
+/** Where the files of damaged databases lie, each told once: somebody has to tell the user. */
+export function takeDamagedDatabases(): string[] {
+  return untold.splice(0)
+}
+
 /** Keeps the files of the database beside the new one, for whoever wants to recover what they hold. */
 export async function setDamagedDatabaseAside(
   dbPath: string,
@@ -36,11 +41,14 @@ export async function setDamagedDatabaseAside(
   // The main file goes last: without it, a second try would find nothing to keep.
   for (const [index, log] of logs.entries()) await renameIfPresent(log, keptLogs[index] ?? log)
   await rename(main, keptMain)
+  untold.push(keptMain)
   logger.error('[quillstead-state-db] damaged database set aside; a new one begins', {
     keptPath,
     error: damage instanceof Error ? damage.message : String(damage),
   })
 }
+
+const untold: string[] = []
 
 async function renameIfPresent(source: string, target: string): Promise<void> {
   try {

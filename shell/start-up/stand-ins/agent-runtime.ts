@@ -5,10 +5,9 @@ import type { DeviceToolDescriptor } from '@quillstead/native-device-host/device
 import type {
   BackgroundDeviceRuntime, BackgroundDeviceRuntimeOptions, DeviceSlot,
 } from '@quillstead/native-device-host/runtime/background-device-runtime'
+import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import type { HandledEnvelope } from '../../registry/command-results.ts'
 import type { ArtifactMaterializer } from './artifacts.ts'
-import type { DesktopLocalState } from './local-state.ts'
-import type { WorkspaceRecord } from './workspaces.ts'
 
 export const DEVICE_CATALOG_HEAD = 'device.v77'
 
@@ -16,7 +15,7 @@ export const DEVICE_CATALOG_HEAD = 'device.v77'
 export function createAgentRuntimeDeviceSlots({
   deviceRoot,
 }: {
-  localState: DesktopLocalState
+  localState: object
   deviceRoot: string
 }): BackgroundDeviceRuntimeOptions['deviceSlots'] & { active(): Promise<DeviceSlot> } {
   const slot = Object.freeze({ deviceId: randomUUID(), runtimeRoot: path.join(deviceRoot, 'state') })

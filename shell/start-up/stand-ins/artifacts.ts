@@ -1,6 +1,6 @@
 import { unavailable } from '@quillstead/native-device-host/errors'
+import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import type { ChildProcesses, HostSystem } from '../../host/desktop-host.ts'
-import type { WorkspaceRecord } from './workspaces.ts'
 
 export interface ArtifactMaterializer {
   materialize(request: object): Promise<object>

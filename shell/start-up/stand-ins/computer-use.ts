@@ -7,7 +7,7 @@ import { registerUnavailableCommands } from './unavailable-commands.ts'
 export const DEFAULT_BROWSER_ENGINE = WINDOW_HOST_NAME
 
 export interface ComputerUseController {
-  resolveApplicationIconDataUrl(applicationPath: string): Promise<string | null>
+  resolveApplicationIconDataUrl(application: { name: string; bundleId: string; path: string }): Promise<string | null>
 }
 
 export function createComputerUseController(_options: {

@@ -1,0 +1,59 @@
+import type { HostDialogs, HostWindow } from '../host/desktop-host.ts'
+
+export interface DamageNoticeDependencies {
+  dialogs: Pick<HostDialogs, 'notice'>
+  getMainWindow(): HostWindow | null
+  /** The files that were set aside since the last call. */
+  takeDamagedDatabases(): string[]
+  logger: Pick<Console, 'warn'>
+}
+
+export interface DamageNotice {
+  /** A page can show the notice from now on. */
+  shellIsInteractive(): void
+  stateDbWasOpened(): void
+}
+
+/** Tells the user that the state database was damaged, since settings and workspaces are missing from then on. */
+export function createDamageNotice(dependencies: DamageNoticeDependencies): DamageNotice {
+  const { dialogs, getMainWindow, takeDamagedDatabases, logger } = dependencies
+  let isInteractive = false
+
+  async function tell(): Promise<void> {
+    const window = getMainWindow()
+    if (!isInteractive || !window) return
+    const damaged = takeDamagedDatabases()
+    if (damaged.length === 0) return
+    // The page knows the user's language.
+    const language = await window.page.evaluate<string>('document.documentElement.lang').catch(() => '')
+    const { title, text } = language.startsWith('zh') ? TEXTS.zh : TEXTS.en
+    dialogs.notice(window, { title, text: [text, ...damaged].join('\n\n') })
+  }
+
+  function tellSoon(): void {
+    tell().catch((error) => logger.warn('[startup] the notice of a damaged database failed', error))
+  }
+
+  return {
+    shellIsInteractive() {
+      isInteractive = true
+      tellSoon()
+    },
+    stateDbWasOpened: tellSoon,
+  }
+}
+
+const TEXTS = {
+  en: {
+    title: 'Your settings were damaged',
+    text:
+      'The file with your settings and your list of workspaces could not be read any more, so Quillstead has begun a ' +
+      'new one. Please add your workspaces again: the files in them are unharmed. The damaged file was kept:',
+  },
+  zh: {
+    title: '设置数据已损坏',
+    text:
+      '保存设置和工作区列表的文件已无法读取，Quillstead 已新建一份。请重新添加工作区，其中的文件不受影响。' +
+      '损坏的文件已保留：',
+  },
+}
