@@ -1,0 +1,108 @@
+import { EventEmitter } from 'node:events'
+import { appendFile, mkdir, readFile, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import type {
+  WorkspaceFileContent, WorkspaceFileTree, WorkspaceRecord, WorkspaceSearchResults, WorkspaceTextSaved,
+} from '@quillstead/types/workspace-files'
+import { beforeAll, expect, it, onTestFinished, vi } from 'vitest'
+import { prepareBuild } from '../../scripts/setup/build.mjs'
+import { ROOT } from '../../scripts/setup/own-node.mjs'
+import type { HostPage } from '../../shell/host/desktop-host.ts'
+import { temporaryFolder } from './running-application.ts'
+
+beforeAll(prepareBuild)
+
+it('works with the files of a folder, also after a restart', async () => {
+  const folder = await temporaryFolder()
+  const project = path.join(folder, 'project')
+  await mkdir(path.join(project, 'docs'), { recursive: true })
+  await writeFile(path.join(project, 'docs/a.md'), 'old')
+
+  const first = await startApplication(folder)
+  const { id } = await first.call<WorkspaceRecord>('quillstead_workspace_register', { path: project })
+  const { root } = await first.call<WorkspaceFileTree>('workspace_list_file_tree', { workspace_id: id })
+  expect(root.children?.[0]?.children?.[0]?.relativePath).toBe('docs/a.md')
+  const found = await first.call<WorkspaceSearchResults>('workspace_search_files', { workspace_id: id, query: 'A.MD' })
+  expect(found.results).toHaveLength(1)
+
+  await first.page.evaluate(`changes = []
+    __QUILLSTEAD_DESKTOP__.on('workspace-file-change', ({ payload }) => changes.push(payload.name))`)
+  await first.call('watch_workspace_directory', { workspace_id: id })
+  await appendFile(path.join(project, 'docs/a.md'), 'er')
+  await vi.waitFor(async () => expect(await first.page.evaluate('changes')).toContain('docs/a.md'))
+
+  const file = { workspace_id: id, path: 'docs/a.md' }
+  const read = await first.call<WorkspaceFileContent>('workspace_read_local_file', file)
+  expect(read.textContent).toBe('older')
+  const edited = {
+    ...file,
+    text: 'new',
+    expected_file_identity: read.fileIdentity,
+    expected_content_sha256: read.contentSha256,
+  }
+  const saved = await first.call<WorkspaceTextSaved>('workspace_write_local_text_file', edited)
+  await expect(first.call('workspace_write_local_text_file', edited)).rejects.toThrow('文件已被其他程序修改')
+  expect(await readFile(saved.previousVersionPath, 'utf8')).toBe('older')
+  await first.quit()
+
+  const second = await startApplication(folder)
+  const workspaces = await second.call<WorkspaceRecord[]>('quillstead_workspace_list', {})
+  expect(workspaces.map((workspace) => workspace.path)).toContain(project)
+  expect((await second.call<WorkspaceFileContent>('workspace_read_local_file', file)).textContent).toBe('new')
+  await second.quit()
+})
+
+/** The application in this process, without a display, and the page of its first window. */
+async function startApplication(folder: string) {
+  // Each start is one of a fresh process.
+  vi.resetModules()
+  const { createWindowHost } = await import('../../platform/window-host/window-host.ts')
+  const { startShell } = await import('../../shell/start-up/start-shell.ts')
+  const env: NodeJS.ProcessEnv = {
+    ...process.env,
+    QUILLSTEAD_USER_DATA_DIR: path.join(folder, 'data'),
+    QUILLSTEAD_WORKSPACE_ROOT: path.join(folder, 'default'),
+  }
+  const { promise: ended, resolve: exit } = Promise.withResolvers<number>()
+  const log = { info() {}, warn() {}, error() {} }
+  const host = createWindowHost({
+    isPackaged: false,
+    version: '1.0.0',
+    appRoot: ROOT,
+    resourcesRoot: ROOT,
+    launchScript: null,
+    applicationUrls: ['quillstead://app/'],
+    headless: true,
+    env,
+    process: { exit },
+    log,
+  })
+  let isOpen = true
+  const close = async () => {
+    if (isOpen) await host.close()
+    isOpen = false
+  }
+  onTestFinished(close)
+  const { platform, arch, execPath } = process
+  const shellProcess = Object.assign(new EventEmitter(), { env, platform, arch, execPath, exit, reallyExit: exit })
+  await startShell(host, async () => ({ resolverRules: [] }), { process: shellProcess, logger: log })
+
+  const page = await vi.waitFor(
+    async () => {
+      const shown = host.windows.pageById(1) as HostPage
+      expect(await shown.evaluate('typeof __QUILLSTEAD_DESKTOP__')).toBe('object')
+      return shown
+    },
+    { timeout: 20_000, interval: 50 },
+  )
+  return {
+    page,
+    call: <Reply>(command: string, payload: object) =>
+      page.evaluate<Reply>(`__QUILLSTEAD_DESKTOP__.invoke(${JSON.stringify(command)}, ${JSON.stringify(payload)})`),
+    async quit() {
+      host.app.quit()
+      await ended
+      await close()
+    },
+  }
+}
