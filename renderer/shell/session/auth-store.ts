@@ -127,7 +127,7 @@ export const useAuthStore = defineStore('auth', () => {
     const signIn = readStoredSignIn()
     if (signIn.refreshToken && signIn.refreshToken === refreshToken.value) {
       token.value = signIn.accessToken
-      user.value = signIn.user
+      user.value = signIn.user ?? user.value
     } else if (signIn.accessToken) {
       if (signIn.accessToken === token.value) return
       hold(signIn)
