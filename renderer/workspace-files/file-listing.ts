@@ -1,0 +1,106 @@
+import type {
+  FileCoverage,
+  FileEntry,
+  FileListQuery,
+  FilePage,
+  FileQueryTarget,
+  FileReference,
+  FileRetractionStatus,
+} from '@quillstead/types/file-reference'
+import type { ProductFilePort } from '@quillstead/types/product-file-port'
+import { fileReferenceTarget, fileTargetKey } from '../shell/bridge/file-reference.ts'
+import { FileQueryFailure } from './file-query-failure.ts'
+import { fileReferenceIdentityKey } from './file-reference-keys.ts'
+
+/** What was read of a list so far. */
+export interface FileListing {
+  entries: readonly FileEntry[]
+  revision: string
+  coverage: FileCoverage
+  retractionStatus?: FileRetractionStatus
+  /** Leads to the next page; null once the list is complete. */
+  nextCursor: string | null
+}
+
+export type FileListPort = Pick<ProductFilePort, 'listFiles'> & Partial<Pick<ProductFilePort, 'inspectFile'>>
+
+export interface FileListRequest {
+  target: FileQueryTarget
+  query: Omit<FileListQuery, 'cursor' | 'limit'>
+  /** Reads one more page of this listing. Without it the list is read from its start. */
+  after?: FileListing
+  /** Pages are read until there are as many entries, or no more. */
+  atLeast: number
+  atMost: number
+  signal: AbortSignal
+}
+
+/** The pages of one list belong together only as long as they tell of the same revision of it. */
+export class FileListChanged extends Error {
+  override readonly name = 'FileListChanged'
+}
+
+export async function readFileListing(port: FileListPort, request: FileListRequest): Promise<FileListing> {
+  const { target, query, after, atLeast, atMost, signal } = request
+  const parent = query.parent && (await refreshFolder(port, target, query.parent, signal))
+  const isOfThisList = createEntryCheck(target, query, parent)
+  const entries = [...(after?.entries ?? [])]
+  const keys = new Set(entries.map((entry) => fileReferenceIdentityKey(entry.file_ref)))
+  const cursors = new Set<string>()
+  let held: Pick<FilePage, 'revision' | 'coverage'> | undefined = after
+  let cursor = after?.nextCursor ?? null
+
+  for (;;) {
+    signal.throwIfAborted()
+    if (cursor !== null) cursors.add(cursor)
+    const pageQuery = { ...query, parent, name_query: query.name_query || undefined, cursor, limit: PAGE_SIZE }
+    const page = await port.listFiles(target, pageQuery, { signal })
+    held ??= page
+    if (page.revision !== held.revision || page.coverage !== held.coverage) throw new FileListChanged()
+    for (const entry of page.entries) {
+      isOfThisList(entry)
+      const key = fileReferenceIdentityKey(entry.file_ref)
+      if (keys.has(key)) throw new FileQueryFailure('文件列表分页重复')
+      keys.add(key)
+      entries.push(entry)
+    }
+    if (entries.length > atMost) throw new FileQueryFailure('文件列表已达显示上限，请缩小搜索范围')
+    cursor = page.next_cursor
+    if (cursor !== null && (page.entries.length === 0 || cursors.has(cursor))) {
+      throw new FileQueryFailure('文件列表分页未前进')
+    }
+    if (after || cursor === null || entries.length >= atLeast) {
+      const { revision, coverage, retraction_status } = page
+      const listing = { entries, revision, coverage, nextCursor: cursor }
+      return retraction_status ? { ...listing, retractionStatus: retraction_status } : listing
+    }
+  }
+}
+
+const PAGE_SIZE = 100
+
+/** A folder is listed by its current revision. */
+async function refreshFolder(
+  port: FileListPort,
+  target: FileQueryTarget,
+  folder: FileReference,
+  signal: AbortSignal,
+): Promise<FileReference> {
+  if (!port.inspectFile) throw new FileQueryFailure('文件目录更新服务不可用')
+  const entry = await port.inspectFile(target, folder, { signal, refreshReference: true })
+  if (!entry.is_directory || entry.availability === 'unavailable') {
+    throw new FileQueryFailure('文件夹已不存在', 'file_query_not_found')
+  }
+  return entry.file_ref
+}
+
+function createEntryCheck(target: FileQueryTarget, { scope }: Pick<FileListQuery, 'scope'>, parent?: FileReference) {
+  const targetKey = fileTargetKey(target)
+  const parentKey = parent && fileReferenceIdentityKey(parent)
+  return ({ file_ref }: FileEntry) => {
+    if (fileTargetKey(fileReferenceTarget(file_ref)) !== targetKey || file_ref.scope !== scope) {
+      throw new FileQueryFailure('文件与当前范围不一致')
+    }
+    if (fileReferenceIdentityKey(file_ref) === parentKey) throw new FileQueryFailure('文件目录不能包含自身')
+  }
+}
