@@ -1,5 +1,6 @@
 import { readdir, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
+import { bundleDevice, DEVICE_PROGRAM } from './build/device-bundle.ts'
 import { bundleForNode } from './build/node-bundle.ts'
 import { describeScripts } from './build/output-size.ts'
 import { bundlePage } from './build/page-bundle.ts'
@@ -13,13 +14,15 @@ const dist = path.join(ROOT, 'dist')
 
 await stampBuild(async () => {
   await generateProtocol()
-  const [shell, page] = await Promise.all([
+  const [shell, page, device] = await Promise.all([
     bundleForNode({ main: path.join(ROOT, 'shell/main.ts'), ...PRODUCT_MAPPING }, path.join(dist, 'shell')),
     bundlePage(ROOT, path.join(dist, 'page')),
+    bundleDevice(path.join(dist, 'device')),
   ])
   await removeLeftovers(dist)
   console.log(`Shell: ${describeScripts(shell.output, 'main')}`)
   console.log(`Page: ${describeScripts(page.output, 'index')}`)
+  console.log(`Device: ${describeScripts(device.output, DEVICE_PROGRAM)}`)
 })
 
 /**

@@ -42,4 +42,14 @@ export const MIGRATIONS: readonly string[] = [
     login_id TEXT REFERENCES logins ON DELETE CASCADE,
     expires_at INTEGER NOT NULL
   ) STRICT;`,
+  `CREATE TABLE devices (
+    id TEXT PRIMARY KEY,
+    account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    catalog_head TEXT NOT NULL
+  ) STRICT, WITHOUT ROWID;
+
+  CREATE TABLE conversations (
+    id TEXT PRIMARY KEY,
+    device_id TEXT NOT NULL REFERENCES devices ON DELETE CASCADE
+  ) STRICT, WITHOUT ROWID;`,
 ]

@@ -5,9 +5,11 @@ import { createMailCodes, type Mail } from './accounts/mail-codes.ts'
 import { createPasswords } from './accounts/passwords.ts'
 import { createApp, type CloudApp } from './app.ts'
 import { serveAccounts } from './families/accounts.ts'
+import { serveDeviceControl } from './families/device-control.ts'
 import { serveFlows } from './families/flows.ts'
 import { serveReports } from './families/reports.ts'
 import { serveUpdateFeed } from './families/updates.ts'
+import { loadGrantKey } from './grant-key.ts'
 import { keepAnswersInert, refuseStrangers, requireLogin } from './guard.ts'
 import { createForcedFailures, type ForceFailure } from './forced-failures.ts'
 import { answerFailures } from './reply.ts'
@@ -52,6 +54,7 @@ export async function startService(options: ServiceOptions): Promise<Service> {
 
   serveAccounts(app, { store, accounts, logins, passwords: createPasswords(), mailCodes })
   serveFlows(app, { store, accounts, logins, mailCodes, now })
+  serveDeviceControl(app, { store, grantKey: loadGrantKey(dir) })
   serveReports(app)
   serveUpdateFeed(app, version)
   await app.ready()

@@ -41,6 +41,9 @@ export const REFUSALS = {
   code_too_soon: refusal(400, 'Please wait a minute before you ask for another code.', '请一分钟后再获取验证码。'),
   flow_unknown: refusal(404, 'This sign-in is over. Please start again.', '此次登录已结束，请重新开始。'),
   flow_not_verified: refusal(400, 'Enter the code first.', '请先输入验证码。'),
+
+  device_unknown: refusal(404, 'This account has no such device.', '该账户没有此设备。'),
+  actor_changed: refusal(409, 'This device belongs to another account.', '此设备属于其他账户。'),
 } satisfies Record<string, RefusalFacts>
 
 export type RefusalCode = keyof typeof REFUSALS

@@ -5,12 +5,21 @@ export class DeviceHostError extends Error {
   readonly retryable: boolean
   readonly retryAfterMs: number | null
 
-  constructor(code: string, message: string, options: { retryable?: boolean; retryAfterMs?: number } = {}) {
-    super(message)
+  constructor(
+    code: string,
+    message: string,
+    options: { retryable?: boolean; retryAfterMs?: number; cause?: unknown } = {},
+  ) {
+    super(message, { cause: options.cause })
     this.code = code
     this.retryable = options.retryable ?? false
     this.retryAfterMs = options.retryAfterMs ?? null
   }
+}
+
+/** A failure of the agent's device that the next start may not meet. */
+export function deviceUnavailable(message: string, cause?: unknown): DeviceHostError {
+  return new DeviceHostError('DEVICE_HOST_UNAVAILABLE', message, { retryable: true, cause })
 }
 
 export function capabilityUnavailable(capability: string): DeviceHostError {

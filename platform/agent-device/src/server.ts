@@ -1,24 +1,20 @@
-import { timingSafeEqual } from 'node:crypto'
 import { create, type DescMethod, type Message, toBinary } from '@bufbuild/protobuf'
-import { Code, ConnectError, type ConnectRouter, type HandlerContext, type Interceptor } from '@connectrpc/connect'
+import { Code, ConnectError, type ConnectRouter, type HandlerContext } from '@connectrpc/connect'
 import { decodeReply } from '@quillstead/agent-protocol/codec'
 import { DeviceWire, FailureSchema, type Reply, type Request } from '../gen/device_pb.js'
 import { takeBreaths } from '../wire/breaths.ts'
 import { DEVICE_METHODS } from '../wire/methods.ts'
-import { TOKEN_HEADER } from '../wire/token.ts'
 import { capabilityUnavailable, DeviceFailure } from './failure.ts'
 import { type Answer, type CallContext, type DeviceHandlers, LIVE } from './handlers.ts'
 
 export interface DeviceRoutesOptions {
   handlers: DeviceHandlers
-  /** Only who knows it gets an answer. Without one everybody does, for tests within one process. */
-  token?: string
   /** Gets what no handler expected; the caller learns only that something failed. */
   onUnexpected(method: string, error: unknown): void
 }
 
 /** The device's side of the wire: finds the handler by the name of the method, and decodes and encodes for it. */
-export function deviceRoutes({ handlers, token, onUnexpected }: DeviceRoutesOptions): (router: ConnectRouter) => void {
+export function deviceRoutes({ handlers, onUnexpected }: DeviceRoutesOptions): (router: ConnectRouter) => void {
   const table = handlers as Record<string, LooseHandler | undefined>
 
   function lookUp(name: string, kind: DescMethod['methodKind']): { method: DescMethod; handler: LooseHandler } {
@@ -74,7 +70,7 @@ export function deviceRoutes({ handlers, token, onUnexpected }: DeviceRoutesOpti
       }
     },
   }
-  return (router) => void router.service(DeviceWire, routes, { interceptors: token ? [requireToken(token)] : [] })
+  return (router) => void router.service(DeviceWire, routes)
 }
 
 type AnyAnswer = Answer<DescMethod['output']>
@@ -116,15 +112,4 @@ function wireFailure({ code, category, message, retryable, retryAfterMs, details
     detailsJson: detailsJson.length > MOST_DETAILS ? '' : detailsJson,
   }
   return new ConnectError(code, Code.FailedPrecondition, undefined, [{ desc: FailureSchema, value }])
-}
-
-function requireToken(token: string): Interceptor {
-  const expected = Buffer.from(token)
-  return (next) => async (request) => {
-    const given = Buffer.from(request.header.get(TOKEN_HEADER) ?? '')
-    if (given.length !== expected.length || !timingSafeEqual(given, expected)) {
-      throw new ConnectError('Unknown caller', Code.Unauthenticated)
-    }
-    return next(request)
-  }
 }

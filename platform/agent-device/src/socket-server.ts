@@ -1,17 +1,26 @@
+import { timingSafeEqual } from 'node:crypto'
 import { createServer, type ServerHttp2Session } from 'node:http2'
-import type { ConnectRouter } from '@connectrpc/connect'
+import { Code, ConnectError, type ConnectRouter, type Interceptor } from '@connectrpc/connect'
 import { connectNodeAdapter } from '@connectrpc/connect-node'
+import { TOKEN_HEADER } from '../wire/token.ts'
+
+export interface SocketServerOptions {
+  /** A Unix socket, or a named pipe of Windows. */
+  socketPath: string
+  /** Only who knows it gets an answer. */
+  token: string
+  routes(router: ConnectRouter): void
+}
 
 export interface SocketServer {
   /** Ends all calls. */
   close(): Promise<void>
 }
 
-/** Serves the routes on a Unix socket, or on a named pipe of Windows. */
-export async function serveOnSocket(socketPath: string, routes: (router: ConnectRouter) => void): Promise<SocketServer> {
+export async function serveOnSocket({ socketPath, token, routes }: SocketServerOptions): Promise<SocketServer> {
   const sessions = new Set<ServerHttp2Session>()
   // Compressing costs more than it saves when both ends share a machine.
-  const server = createServer(connectNodeAdapter({ routes, acceptCompression: [] }))
+  const server = createServer(connectNodeAdapter({ routes, interceptors: [requireToken(token)], acceptCompression: [] }))
   server.on('session', (session) => {
     sessions.add(session)
     session.once('close', () => sessions.delete(session))
@@ -26,5 +35,16 @@ export async function serveOnSocket(socketPath: string, routes: (router: Connect
       for (const session of sessions) session.destroy()
       await closed
     },
+  }
+}
+
+function requireToken(token: string): Interceptor {
+  const expected = Buffer.from(token)
+  return (next) => async (request) => {
+    const given = Buffer.from(request.header.get(TOKEN_HEADER) ?? '')
+    if (given.length !== expected.length || !timingSafeEqual(given, expected)) {
+      throw new ConnectError('Unknown caller', Code.Unauthenticated)
+    }
+    return next(request)
   }
 }

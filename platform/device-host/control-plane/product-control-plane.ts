@@ -1,28 +1,22 @@
-import { unavailable } from '../errors.ts'
-import type {
-  ProcessBootstrap,
-  ProcessBootstrapBindings,
-  ProcessBootstrapRequest,
+import { capabilityUnavailable, DeviceHostError, unavailable } from '../errors.ts'
+import type { DeviceAccount } from '../runtime/background-device-runtime.ts'
+import {
+  type DeviceActor, type ExecutionKeyring, type ProcessBootstrap, type ProcessBootstrapBindings,
+  type ProcessBootstrapRequest, PROCESS_BOOTSTRAP_SCHEMA,
 } from '../runtime/process-bootstrap.ts'
 import type { RuntimeServiceClient } from '../runtime/runtime-service-client.ts'
+import { type AgentRuntimeSession, CloudRefusal, createCloudClient } from './cloud-client.ts'
+import type { PreparedCommand } from './prepare-command.ts'
+import { requireStoredRoute, type StoredConnection } from './stored-connection.ts'
+
+export type { AgentRuntimeSession } from './cloud-client.ts'
+export type { PreparedCommand } from './prepare-command.ts'
 
 export interface DeviceProductControlPlaneOptions {
   deviceCatalogHead: string
   fetchImpl: typeof fetch
-}
-
-/** A signed-in page's session as it crosses the bridge. */
-export interface AgentRuntimeSession {
-  schemaVersion: 'quillstead.desktop.agent-runtime-session.v1'
-  apiOrigin: string
-  accessToken: string
-  refreshToken: string
-}
-
-/** A signed protocol command in canonical base64. */
-export interface PreparedCommand {
-  method: string
-  commandBase64: string
+  /** What the user has stored of a model connection. With it no command can send a key anywhere else. */
+  storedConnection?(connectionId: string): Promise<StoredConnection | null>
 }
 
 export interface PrepareRequest {
@@ -39,53 +33,120 @@ export interface CreationAcknowledgement {
   idempotencyKey: string
 }
 
-const commands = unavailable('Signing commands for the agent runtime')
+interface Enrolment {
+  deviceId: string
+  actor: DeviceActor
+  keyring: ExecutionKeyring
+}
+
 const hosting = unavailable('Shared projects')
 const reports = unavailable('Diagnostic reports')
 
-/** The client of the cloud service's device control. This version knows no such service and so keeps no session. */
+/**
+ * Lets this user's device work: it enrols the device with the cloud and makes signed commands of requests. Commands are
+ * built here, so what they say stays on this computer.
+ */
 export class DeviceProductControlPlane {
-  constructor(_options: DeviceProductControlPlaneOptions) {}
+  readonly #options: DeviceProductControlPlaneOptions
+  readonly #cloud
+  #enrolment: Enrolment | null = null
+  #account: DeviceAccount | null = null
 
-  configureSession(_session: AgentRuntimeSession): void {}
-
-  clearSession(): void {}
-
-  /** The id of the account that diagnostics belong to. */
-  diagnosticAccount(): string | null {
-    return null
+  constructor(options: DeviceProductControlPlaneOptions) {
+    this.#options = options
+    this.#cloud = createCloudClient(options.fetchImpl)
   }
 
-  readonly establishDiagnosticAccount: () => Promise<{ accountId: string }> = reports
-  readonly diagnosticRequest: (
-    command: object,
-    signal: AbortSignal,
-  ) => Promise<{ status: number; data: unknown }> = reports
+  configureSession(session: AgentRuntimeSession): void {
+    this.#cloud.configure(session)
+  }
 
-  readonly createProcessBootstrap: (
-    request: ProcessBootstrapRequest & { resolveLocalBindings: () => Promise<ProcessBootstrapBindings> },
-  ) => Promise<ProcessBootstrap> = unavailable('Starting the agent runtime')
+  clearSession(): void {
+    this.#cloud.clear()
+    this.#enrolment = null
+    this.#account = null
+  }
 
-  readonly prepareCreateConversation: Prepare = commands
-  readonly prepareRecoverConversationCreation: Prepare = commands
-  readonly prepareSubmitMessage: Prepare = commands
-  readonly prepareEditAndResubmitMessage: Prepare = commands
-  readonly prepareRetryRun: Prepare = commands
-  readonly prepareForkConversationContext: Prepare = commands
-  readonly prepareActivateContextBranch: Prepare = commands
-  readonly prepareRetractMessage: Prepare = commands
-  readonly prepareCancelRun: Prepare = commands
-  readonly prepareResumeRun: Prepare = commands
-  readonly prepareEnqueueRunControl: Prepare = commands
-  readonly prepareRespondInteraction: Prepare = commands
-  readonly prepareCancelInteraction: Prepare = commands
-  readonly prepareArchiveConversation: Prepare = commands
-  readonly prepareSetConversationTitle: Prepare = commands
-  readonly prepareResourceCommand: Prepare = commands
-  readonly acknowledgeCreateConversation: Acknowledge = commands
-  readonly acknowledgeRecoveredConversationCreation: Acknowledge = commands
+  /** Whose session it is. */
+  async account(signal?: AbortSignal): Promise<DeviceAccount> {
+    const apiOrigin = this.#cloud.apiOrigin()
+    const { user } = await this.#cloud.ask<{ user: { id: string } }>('GET', '/api/v1/auth/me', undefined, signal)
+    this.#account = { apiOrigin, accountId: user.id }
+    return this.#account
+  }
 
-  readonly configureHostedAccount: (client: RuntimeServiceClient) => Promise<void> = hosting
+  /** Makes the device this account's. It can't be when another account has it. */
+  async enrolDevice(deviceId: string, signal?: AbortSignal): Promise<'enrolled' | 'actor_changed'> {
+    try {
+      const { actor, keyring } = await this.#ask<EnrolmentReply>(
+        'devices:enrol',
+        { device_id: deviceId, catalog_head: this.#options.deviceCatalogHead },
+        signal,
+      )
+      this.#enrolment = {
+        deviceId,
+        actor: { tenantId: actor.tenant_id, principalId: actor.principal_id, principalKind: actor.principal_kind },
+        keyring: { keyringId: keyring.keyring_id, keys: keyring.keys },
+      }
+      return 'enrolled'
+    } catch (error) {
+      if (error instanceof CloudRefusal && error.refusal === 'actor_changed') return 'actor_changed'
+      throw error
+    }
+  }
+
+  async createProcessBootstrap({
+    deviceId,
+    acceptedProcessBootstrapSchema,
+    resolveLocalBindings,
+  }: ProcessBootstrapRequest & {
+    resolveLocalBindings: () => Promise<ProcessBootstrapBindings>
+  }): Promise<ProcessBootstrap> {
+    if (acceptedProcessBootstrapSchema !== PROCESS_BOOTSTRAP_SCHEMA) throw capabilityUnavailable('This agent runtime')
+    const { actor, keyring } = this.#enrolled(deviceId)
+    const bindings = await resolveLocalBindings()
+    return {
+      ...bindings,
+      schema: PROCESS_BOOTSTRAP_SCHEMA,
+      deviceId,
+      actor,
+      keyring,
+      commandPath: process.env.PATH ?? '',
+    }
+  }
+
+  readonly prepareCreateConversation = this.#prepare('createConversation')
+  readonly prepareRecoverConversationCreation = this.#prepare('createConversation')
+  readonly prepareSubmitMessage = this.#prepare('submitMessage')
+  readonly prepareEditAndResubmitMessage = this.#prepare('editAndResubmitMessage')
+  readonly prepareRetryRun = this.#prepare('retryRun')
+  readonly prepareForkConversationContext = this.#prepare('forkConversationContext')
+  readonly prepareActivateContextBranch = this.#prepare('activateContextBranch')
+  readonly prepareRetractMessage = this.#prepare('retractMessage')
+  readonly prepareCancelRun = this.#prepare('cancelRun')
+  readonly prepareResumeRun = this.#prepare('resumeRun')
+  readonly prepareEnqueueRunControl = this.#prepare('enqueueRunControl')
+  readonly prepareRespondInteraction = this.#prepare('respondInteraction')
+  readonly prepareCancelInteraction = this.#prepare('cancelInteraction')
+  readonly prepareArchiveConversation = this.#prepare('archiveConversation')
+  readonly prepareSetConversationTitle = this.#prepare('setConversationTitle')
+  readonly prepareResourceCommand = (request: PrepareRequest & { method: string }): Promise<PreparedCommand> =>
+    this.#prepare(request.method)(request)
+
+  /** The cloud may hear of a creation more than once. */
+  async acknowledgeCreateConversation(acknowledgement: CreationAcknowledgement): Promise<void> {
+    const { deviceId, request, receipt, idempotencyKey } = acknowledgement
+    const body = { device_id: deviceId, request, receipt, idempotency_key: idempotencyKey }
+    await this.#ask<null>('conversations:acknowledge', body)
+  }
+
+  acknowledgeRecoveredConversationCreation(acknowledgement: CreationAcknowledgement): Promise<void> {
+    return this.acknowledgeCreateConversation(acknowledgement)
+  }
+
+  /** Without shared projects there is nothing to configure. A failure here would end the sign-in. */
+  async configureHostedAccount(_client: RuntimeServiceClient): Promise<void> {}
+
   readonly configureHostedResident: (request: {
     deviceId: string
     runtimeClient: RuntimeServiceClient
@@ -96,7 +157,55 @@ export class DeviceProductControlPlane {
     runtimeClient: RuntimeServiceClient
     signal: AbortSignal
   }) => Promise<AsyncIterable<object>> = hosting
+
+  /** The id of the account that diagnostics belong to. */
+  diagnosticAccount(): string | null {
+    return this.#account?.accountId ?? null
+  }
+
+  async establishDiagnosticAccount(): Promise<{ accountId: string }> {
+    const { accountId } = await this.account()
+    return { accountId }
+  }
+
+  readonly diagnosticRequest: (
+    command: object,
+    signal: AbortSignal,
+  ) => Promise<{ status: number; data: unknown }> = reports
+
+  #prepare(operation: string) {
+    return async ({ deviceId, request, idempotencyKey, ...names }: PrepareRequest): Promise<PreparedCommand> => {
+      const { actor } = this.#enrolled(deviceId)
+      await requireStoredRoute(request, this.#options.storedConnection)
+      // All schemas of the protocol come with it.
+      const { prepareCommand } = await import('./prepare-command.ts')
+      return prepareCommand({
+        operation,
+        deviceId,
+        actor,
+        request,
+        idempotencyKey,
+        names,
+        sign: async ({ method, commandId, commandSha256 }) => {
+          const body = { device_id: deviceId, method, command_id: commandId, command_sha256: commandSha256 }
+          const { grant_base64 } = await this.#ask<{ grant_base64: string }>('grants:sign', body)
+          return Buffer.from(grant_base64, 'base64')
+        },
+      })
+    }
+  }
+
+  #enrolled(deviceId: string): Enrolment {
+    if (this.#enrolment?.deviceId === deviceId) return this.#enrolment
+    throw new DeviceHostError('DEVICE_EXECUTION_GRANT_UNAVAILABLE', 'This device is not enrolled yet', { retryable: true })
+  }
+
+  #ask<Data>(call: string, body: object, signal?: AbortSignal): Promise<Data> {
+    return this.#cloud.ask('POST', `/api/v1/device-control/${call}`, body, signal)
+  }
 }
 
-type Prepare = (request: PrepareRequest) => Promise<PreparedCommand>
-type Acknowledge = (acknowledgement: CreationAcknowledgement) => Promise<void>
+interface EnrolmentReply {
+  actor: { tenant_id: string; principal_id: string; principal_kind: DeviceActor['principalKind'] }
+  keyring: { keyring_id: string; keys: Record<string, string> }
+}

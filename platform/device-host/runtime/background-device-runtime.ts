@@ -1,10 +1,15 @@
-import type { DeviceProductControlPlane } from '../control-plane/product-control-plane.ts'
-import { capabilityUnavailable, DeviceHostError, unavailable } from '../errors.ts'
-import type { DesktopBridgeBinding } from '../surfaces/backend-bridge.ts'
 import type { DeviceToolDescriptor } from '../device-tools/provider-runtime.ts'
+import { capabilityUnavailable, DeviceHostError, deviceUnavailable } from '../errors.ts'
+import type { DesktopBridgeBinding } from '../surfaces/backend-bridge.ts'
+import { type DeviceProcess, reachDeviceProcess } from './device-process.ts'
+import {
+  createStartStages, type DeviceRuntimeStatus, type DeviceStartupFailure, type ProductContext,
+} from './device-status.ts'
 import type { OfficeRuntime, PresentationPreviewRequest } from './office-runtime.ts'
-import type { ProcessBootstrapProvider } from './process-bootstrap.ts'
+import { PROCESS_BOOTSTRAP_SCHEMA, type ProcessBootstrap, type ProcessBootstrapProvider } from './process-bootstrap.ts'
 import type { RuntimeServiceClient } from './runtime-service-client.ts'
+
+export type { DeviceRuntimeStatus, DeviceStartupFailure, ProductContext } from './device-status.ts'
 
 export interface BackgroundDeviceRuntimeOptions {
   deviceSlots: {
@@ -16,7 +21,11 @@ export interface BackgroundDeviceRuntimeOptions {
   binaryPath: string
   runtimeRoot: string
   deviceId: string
-  controlPlane: DeviceProductControlPlane
+  controlPlane: {
+    /** Whose session is configured. */
+    account(signal: AbortSignal): Promise<DeviceAccount>
+    enrolDevice(deviceId: string, signal: AbortSignal): Promise<'enrolled' | 'actor_changed'>
+  }
   desktopBridgeProvider: () => Promise<DesktopBridgeBinding>
   processBootstrapProvider: ProcessBootstrapProvider
 }
@@ -31,97 +40,96 @@ export interface DeviceSlot {
   runtimeRoot: string
 }
 
-/** `ready` speaks of the product; once only the local core runs, `process.ready` alone is true. */
-export interface DeviceRuntimeStatus {
-  phase: 'ready' | 'stopped' | 'detached'
-  ready: boolean
-  startupTimingsMs: Record<string, number>
-  startupProgress: { phase: string } | null
-  lastFailure: DeviceStartupFailure | null
-  vaultAuthorization: object | null
-  process: {
-    ready: boolean
-    pid: number | null
-    restartCount: number
-    localCoreDurationMs: number | null
-    productBootstrapSchema: string | null
-    runtimeInstanceId: string | null
-    channelConfigurationApplied: boolean
-    channelRuntimeState: string
-  }
-}
+const YEAR_MS = 365 * 24 * 60 * 60 * 1000
 
-export interface DeviceStartupFailure {
-  startupCause: { code: string }
-}
-
-export interface ProductContext {
-  deviceId: string
-  actor: { tenantId: string; principalId: string; principalKind: string }
-  executionGrantTrustRoot: { verified: boolean; keyringId: string }
-  osVaultModelCredentialBinding: { verified: boolean; fingerprint: string; expiresAtUnixMs: number }
-}
-
-/** Owns the device process of the active slot. This version ships no device, so every start is refused. */
+/**
+ * Owns the device process of the account in use. A process that has died is not started again by itself: whoever uses
+ * the device starts it, and so learns that it is another one.
+ */
 export class BackgroundDeviceRuntime {
   readonly #options: BackgroundDeviceRuntimeOptions
-  #phase: 'stopped' | 'detached' = 'stopped'
+  readonly #listeners = new Set<(status: DeviceRuntimeStatus) => void>()
+  readonly #stages = createStartStages()
+  #slot: DeviceSlot
+  #process: DeviceProcess | null = null
+  #processCount = 0
+  #localCoreDurationMs: number | null = null
+  #product: { account: DeviceAccount; context: ProductContext } | null = null
+  #isDetached = false
   #lastFailure: DeviceStartupFailure | null = null
+  /** Whatever changes the process happens in the order of the calls. */
+  #lastChange: Promise<unknown> = Promise.resolve()
+  /** Aborted by whatever ends the process, so that starts under way and waiting ones give up. */
+  #starts = new AbortController()
 
   constructor(options: BackgroundDeviceRuntimeOptions) {
+    const { deviceId, runtimeRoot } = options
     this.#options = options
+    this.#slot = { deviceId, runtimeRoot }
   }
 
-  async startLocalCore(): Promise<DeviceRuntimeStatus> {
-    throw this.#refuseStart()
+  /** Starts the process, or finds the one that an earlier application has left. Needs nobody to be signed in. */
+  startLocalCore(): Promise<DeviceRuntimeStatus> {
+    return this.#start(async (signal) => void (await this.#reachProcess(signal)))
   }
 
-  async start(): Promise<DeviceRuntimeStatus> {
-    throw this.#refuseStart()
+  /** Makes the device work for the account of the configured session. Does nothing when it does already. */
+  start(): Promise<DeviceRuntimeStatus> {
+    return this.#start((signal) => this.#startProduct(signal))
   }
 
-  async stop(): Promise<DeviceRuntimeStatus> {
-    this.#phase = 'stopped'
-    return this.status()
+  stop(): Promise<DeviceRuntimeStatus> {
+    return this.#end(async () => {
+      await this.#takeProcess()?.end()
+      this.#isDetached = false
+    })
   }
 
   /** Lets go of the device process, which runs on with its terminals. */
-  async detach(): Promise<DeviceRuntimeStatus> {
-    this.#phase = 'detached'
-    return this.status()
+  detach(): Promise<DeviceRuntimeStatus> {
+    return this.#end(async () => {
+      this.#takeProcess()?.close()
+      this.#isDetached = true
+    })
   }
 
   status(): DeviceRuntimeStatus {
+    const isReady = this.#product !== null
     return {
-      phase: this.#phase,
-      ready: false,
-      startupTimingsMs: {},
-      startupProgress: null,
+      phase: isReady ? 'ready' : this.#isDetached ? 'detached' : 'stopped',
+      ready: isReady,
+      startupTimingsMs: this.#stages.durationsMs,
+      startupProgress: this.#stages.current === null ? null : { phase: this.#stages.current },
       lastFailure: this.#lastFailure,
+      // Nobody has to unlock the vault of model keys.
       vaultAuthorization: null,
       process: {
-        ready: false,
-        pid: null,
-        restartCount: 0,
-        localCoreDurationMs: null,
-        productBootstrapSchema: null,
-        runtimeInstanceId: null,
-        channelConfigurationApplied: false,
+        ready: this.#process !== null,
+        pid: this.#process?.pid ?? null,
+        restartCount: Math.max(0, this.#processCount - 1),
+        localCoreDurationMs: this.#localCoreDurationMs,
+        productBootstrapSchema: isReady ? PROCESS_BOOTSTRAP_SCHEMA : null,
+        runtimeInstanceId: this.#process?.runtimeInstanceId ?? null,
+        channelConfigurationApplied: isReady,
         channelRuntimeState: 'disabled',
       },
     }
   }
 
-  /** Answers how to stop listening. Without a device "ready" never comes. */
-  on(_event: 'ready', _listener: (status: DeviceRuntimeStatus) => void): () => void {
-    return () => {}
+  /** Answers how to stop listening. */
+  on(_event: 'ready', listener: (status: DeviceRuntimeStatus) => void): () => void {
+    this.#listeners.add(listener)
+    return () => void this.#listeners.delete(listener)
   }
 
+  /** The client of the process that runs now. */
   runtimeServiceClient(): RuntimeServiceClient {
+    if (this.#process && this.#product) return this.#process.client
     throw new DeviceHostError('RUNTIME_NOT_READY', 'The agent runtime is not running', { retryable: true })
   }
 
   productContext(): ProductContext {
+    if (this.#product) return this.#product.context
     throw new DeviceHostError('PRODUCT_AUTHORITY_NOT_READY', 'The agent runtime has no signed-in account yet', {
       retryable: true,
     })
@@ -135,8 +143,13 @@ export class BackgroundDeviceRuntime {
     return { status: this.status() }
   }
 
-  readonly authorizeVaultAccess: () => Promise<object> = unavailable('The key vault')
-  readonly cancelVaultAccess: () => Promise<object> = unavailable('The key vault')
+  async authorizeVaultAccess(): Promise<object> {
+    return { authorized: true }
+  }
+
+  async cancelVaultAccess(): Promise<object> {
+    return { cancelled: false }
+  }
 
   async activateDeviceProviderGeneration(descriptors: readonly DeviceToolDescriptor[]): Promise<void> {
     if (descriptors.length > 0) throw capabilityUnavailable('Switching device tools')
@@ -146,9 +159,134 @@ export class BackgroundDeviceRuntime {
     return this.#options.officeRuntime.previewPresentation(request)
   }
 
-  #refuseStart(): DeviceHostError {
-    const refusal = capabilityUnavailable('The agent runtime device')
-    this.#lastFailure = { startupCause: { code: refusal.code } }
-    return refusal
+  async #startProduct(signal: AbortSignal): Promise<void> {
+    const { deviceSlots, controlPlane, processBootstrapProvider } = this.#options
+    this.#stages.enter('authorizing')
+    const account = await this.#currentAccount(signal)
+    if (this.#product && accountKey(this.#product.account) === accountKey(account)) return
+    this.#product = null
+
+    let slot = await deviceSlots.select(account)
+    if ((await controlPlane.enrolDevice(wireId(slot), signal)) === 'actor_changed') {
+      await deviceSlots.released({ ...account, deviceId: slot.deviceId, reason: 'actor_changed' })
+      slot = await deviceSlots.select(account)
+      if ((await controlPlane.enrolDevice(wireId(slot), signal)) === 'actor_changed') {
+        throw new DeviceHostError('DEVICE_ACTOR_CHANGED', 'This device belongs to another account')
+      }
+    }
+    if (slot.deviceId !== this.#slot.deviceId) {
+      await this.#takeProcess()?.end()
+      this.#slot = slot
+    }
+    const process = await this.#reachProcess(signal)
+    await deviceSlots.adopted({ ...account, deviceId: slot.deviceId })
+
+    this.#stages.enter('restoring')
+    const bootstrap = await processBootstrapProvider({
+      deviceId: wireId(slot),
+      acceptedProcessBootstrapSchema: PROCESS_BOOTSTRAP_SCHEMA,
+    })
+    const vaultFingerprint = await process.activate(bootstrap, signal)
+    if (this.#process !== process) throw deviceUnavailable('The agent runtime ended as it started')
+    this.#product = { account, context: productContext(bootstrap, vaultFingerprint) }
+    this.#stages.finish()
+    for (const listener of this.#listeners) listener(this.status())
+  }
+
+  /** A device that works goes on while the cloud can't be asked. */
+  async #currentAccount(signal: AbortSignal): Promise<DeviceAccount> {
+    try {
+      return await this.#options.controlPlane.account(signal)
+    } catch (error) {
+      if (this.#product && error instanceof DeviceHostError && error.retryable) return this.#product.account
+      throw error
+    }
+  }
+
+  async #reachProcess(signal: AbortSignal): Promise<DeviceProcess> {
+    if (this.#process) return this.#process
+    const startedAt = performance.now()
+    const { binaryPath } = this.#options
+    const { runtimeRoot } = this.#slot
+    const onStage = (stage: string) => this.#stages.enter(stage)
+    const process = await reachDeviceProcess({ binaryPath, runtimeRoot, deviceId: wireId(this.#slot), signal, onStage })
+    this.#process = process
+    this.#processCount += 1
+    this.#localCoreDurationMs = Math.round(performance.now() - startedAt)
+    this.#isDetached = false
+    void process.lost.then(() => {
+      if (this.#process !== process) return
+      this.#takeProcess()
+      this.#noteFailure(deviceUnavailable('The agent runtime has ended'))
+    })
+    signal.throwIfAborted()
+    return process
+  }
+
+  #takeProcess(): DeviceProcess | null {
+    const process = this.#process
+    this.#process = null
+    this.#product = null
+    return process
+  }
+
+  #noteFailure(error: unknown): void {
+    const code = error instanceof Error && 'code' in error ? String(error.code) : 'AGENT_RUNTIME_DEVICE_START_FAILED'
+    this.#lastFailure = { startupCause: { code } }
+  }
+
+  #start(work: (signal: AbortSignal) => Promise<void>): Promise<DeviceRuntimeStatus> {
+    const { signal } = this.#starts
+    return this.#inOrder(async () => {
+      try {
+        signal.throwIfAborted()
+        await work(signal)
+        this.#lastFailure = null
+      } catch (error) {
+        if (signal.aborted) throw signal.reason
+        this.#noteFailure(error)
+        throw error
+      } finally {
+        this.#stages.finish()
+      }
+    })
+  }
+
+  #end(work: () => Promise<void>): Promise<DeviceRuntimeStatus> {
+    this.#starts.abort(deviceUnavailable('The agent runtime was stopped meanwhile'))
+    this.#starts = new AbortController()
+    return this.#inOrder(async () => {
+      await work()
+      this.#lastFailure = null
+    })
+  }
+
+  #inOrder(change: () => Promise<void>): Promise<DeviceRuntimeStatus> {
+    const changed = this.#lastChange.then(change)
+    this.#lastChange = changed.catch(() => {})
+    return changed.then(() => this.status())
+  }
+}
+
+/** Stored device ids may be written in capitals. */
+function wireId({ deviceId }: DeviceSlot): string {
+  return deviceId.toLowerCase()
+}
+
+function accountKey({ apiOrigin, accountId }: DeviceAccount): string {
+  return `${apiOrigin}\n${accountId.toLowerCase()}`
+}
+
+function productContext({ deviceId, actor, keyring }: ProcessBootstrap, fingerprint: string): ProductContext {
+  return {
+    deviceId,
+    actor,
+    // The device takes no command that these keys haven't signed.
+    executionGrantTrustRoot: { verified: true, keyringId: keyring.keyringId },
+    osVaultModelCredentialBinding: {
+      verified: fingerprint !== '',
+      fingerprint,
+      expiresAtUnixMs: Date.now() + YEAR_MS,
+    },
   }
 }

@@ -1,0 +1,17 @@
+import { createHash } from 'node:crypto'
+import type { BigIntStats } from 'node:fs'
+
+/**
+ * The version of a file as references to files carry it: another one after every write, and after every change of the
+ * file's name or place. Nothing is read for it.
+ */
+export function fileRevision({ dev, ino, size, mtimeNs, ctimeNs }: BigIntStats): string {
+  return createHash('sha256').update([dev, ino, size, mtimeNs, ctimeNs].join(':')).digest('hex')
+}
+
+/** Whether nobody has written to a file that was moved between two looks at it. */
+export function hasSameContent(before: BigIntStats, after: BigIntStats): boolean {
+  return (
+    before.dev === after.dev && before.ino === after.ino && before.size === after.size && before.mtimeNs === after.mtimeNs
+  )
+}

@@ -1,0 +1,59 @@
+import path from 'node:path'
+import { text } from 'node:stream/consumers'
+import { ROOT_IS_TAKEN, type StartMessage } from '../wire/endpoint.ts'
+
+/**
+ * The program that is the agent's device. `serve` is the device itself. The others do something for the application,
+ * which talks to them by their standard streams; so nothing secret stands among the arguments.
+ */
+const COMMANDS: Record<string, (...args: string[]) => Promise<void>> = {
+  serve,
+
+  async vault(runtimeRoot = '') {
+    const { serveVault } = await import('./vault/vault-command.ts')
+    await serveVault(path.join(runtimeRoot, 'state'), process.stdin, process.stdout)
+  },
+
+  async 'workspace-file-removal'() {
+    const { removeWorkspaceFile } = await import('./files/workspace-file-removal.ts')
+    const request = JSON.parse(await text(process.stdin)) as Parameters<typeof removeWorkspaceFile>[0]
+    console.log(JSON.stringify(await removeWorkspaceFile(request)))
+  },
+}
+
+const DEFAULT_LINGER_MS = 10 * 60 * 1000
+const LONGEST_END_MS = 1200
+
+async function serve(runtimeRoot = '', deviceId = '', build = ''): Promise<void> {
+  const [{ serveDevice }, { isHeldByOthers }] = await Promise.all([
+    import('./serve/serve.ts'),
+    import('./storage/database.ts'),
+  ])
+  // The application listens until the device can be reached, unless it is gone by then.
+  const tell = (message: StartMessage) => process.send?.(message, undefined, undefined, () => {})
+  try {
+    const device = await serveDevice({
+      runtimeRoot,
+      deviceId,
+      build,
+      lingerMs: Number(process.env.QUILLSTEAD_AGENT_DEVICE_LINGER_MS ?? DEFAULT_LINGER_MS),
+      onStage: (stage) => tell({ stage }),
+      end,
+    })
+    process.once('SIGTERM', end)
+    function end(): void {
+      void device.close().finally(() => process.exit())
+      // It must not keep the next one from starting.
+      setTimeout(() => process.exit(), LONGEST_END_MS)
+    }
+    tell({ endpoint: device.endpoint })
+  } catch (error) {
+    if (!isHeldByOthers(error)) throw error
+    process.exitCode = ROOT_IS_TAKEN
+  }
+}
+
+const [name = '', ...args] = process.argv.slice(2)
+const command = COMMANDS[name]
+if (!command) throw new Error(`The device has no sub-command "${name}"`)
+await command(...args)

@@ -1,0 +1,34 @@
+import type { DeviceLog, ModelCredentials } from '../product.ts'
+import { type CredentialVault, openCredentialVault } from './credential-vault.ts'
+
+/** The vault as the device itself uses it. The application asks it in a process of its own. */
+export interface DeviceVault extends ModelCredentials {
+  /** Says which key seals the vault; null when the vault can't be trusted with anything. */
+  fingerprint(): string | null
+  close(): void
+}
+
+/** Opened when it is needed, so a broken vault keeps nobody from reading conversations. */
+export function createDeviceVault(stateFolder: string, log: DeviceLog): DeviceVault {
+  let vault: CredentialVault | null = null
+  const opened = () => (vault ??= openCredentialVault(stateFolder))
+
+  return {
+    fingerprint() {
+      try {
+        return opened().probe().fingerprint
+      } catch (error) {
+        log.warn('vault_unusable', { error: error instanceof Error ? error.message : typeof error })
+        return null
+      }
+    },
+    async resolve(credentialRef, connectionId) {
+      const { value, leaseId } = opened().resolve({ credentialRef, connectionId, purpose: 'inference' })
+      return { value, leaseId }
+    },
+    async reportResult(leaseId, outcome, errorCode) {
+      opened().reportResult({ leaseId, outcome, errorCode })
+    },
+    close: () => vault?.close(),
+  }
+}

@@ -1,0 +1,87 @@
+import path from 'node:path'
+import type { DatabaseSync, SQLInputValue } from 'node:sqlite'
+import { openDatabase } from '../storage/database.ts'
+import { loadVaultKey, type VaultKey } from './vault-key.ts'
+
+/** Where the vault keeps everything, and what opens it. */
+export interface VaultDatabase {
+  key: VaultKey
+  /** Answers how many rows have changed. */
+  run(sql: string, ...values: SQLInputValue[]): number
+  rows<Row>(sql: string, ...values: SQLInputValue[]): Row[]
+  /** All of it or nothing. */
+  transaction<Result>(work: () => Result): Result
+  close(): void
+}
+
+const PATIENCE_MS = 5000
+const LEASE_RECORDS_MS = 90 * 24 * 60 * 60 * 1000
+
+export function openVaultDatabase(stateFolder: string, now: () => number): VaultDatabase {
+  const database = openDatabase(path.join(stateFolder, 'vault.db'), { patienceMs: PATIENCE_MS })
+  try {
+    // The database's lock keeps two processes from making a key each.
+    const key = inTransaction(database, () => {
+      database.exec(TABLES)
+      database.prepare('DELETE FROM lease WHERE issued_at < ?').run(now() - LEASE_RECORDS_MS)
+      return loadVaultKey(path.join(stateFolder, 'vault.key'))
+    })
+    return {
+      key,
+      run: (sql, ...values) => Number(database.prepare(sql).run(...values).changes),
+      rows: <Row>(sql: string, ...values: SQLInputValue[]) => database.prepare(sql).all(...values) as Row[],
+      transaction: (work) => inTransaction(database, work),
+      close: () => database.close(),
+    }
+  } catch (error) {
+    database.close()
+    throw error
+  }
+}
+
+const TABLES = `
+  CREATE TABLE IF NOT EXISTS credential (
+    ref TEXT PRIMARY KEY,
+    sealed BLOB,
+    kind TEXT NOT NULL,
+    status TEXT NOT NULL,
+    generation INTEGER NOT NULL,
+    created_at INTEGER NOT NULL,
+    updated_at INTEGER NOT NULL,
+    revoked_at INTEGER
+  ) STRICT, WITHOUT ROWID;
+
+  CREATE TABLE IF NOT EXISTS lease (
+    id TEXT PRIMARY KEY,
+    ref TEXT NOT NULL REFERENCES credential ON DELETE CASCADE,
+    connection_id TEXT NOT NULL,
+    purpose TEXT NOT NULL,
+    generation INTEGER NOT NULL,
+    issued_at INTEGER NOT NULL,
+    expires_at INTEGER NOT NULL,
+    reported_at INTEGER,
+    outcome TEXT,
+    error_code TEXT
+  ) STRICT, WITHOUT ROWID;
+  CREATE INDEX IF NOT EXISTS lease_by_time ON lease (issued_at);
+
+  CREATE TABLE IF NOT EXISTS import_receipt (
+    ref TEXT NOT NULL,
+    source_generation INTEGER NOT NULL,
+    PRIMARY KEY (ref, source_generation)
+  ) STRICT, WITHOUT ROWID;
+
+  CREATE TABLE IF NOT EXISTS probe (id INTEGER PRIMARY KEY, sealed BLOB NOT NULL) STRICT;
+`
+
+function inTransaction<Result>(database: DatabaseSync, work: () => Result): Result {
+  database.exec('BEGIN IMMEDIATE')
+  try {
+    const result = work()
+    database.exec('COMMIT')
+    return result
+  } catch (error) {
+    if (database.isTransaction) database.exec('ROLLBACK')
+    throw error
+  }
+}

@@ -1,0 +1,41 @@
+import { readFile, rename, rm, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+
+/** Where a running device listens. Its file lies in the runtime root, and only its owner can read it. */
+export interface DeviceEndpoint {
+  socketPath: string
+  token: string
+  pid: number
+  runtimeInstanceId: string
+  /** Of the executable. A device of another build is replaced. */
+  build: string
+}
+
+/** What a device process tells the application that has started it, until it can be reached. */
+export type StartMessage = { stage: StartStage } | { endpoint: DeviceEndpoint }
+export type StartStage = 'opening_persistence' | 'restoring' | 'starting'
+
+/** The exit code of a device whose runtime root belongs to another process. */
+export const ROOT_IS_TAKEN = 75
+
+export async function readEndpoint(runtimeRoot: string): Promise<DeviceEndpoint | null> {
+  try {
+    return JSON.parse(await readFile(endpointFile(runtimeRoot), 'utf8')) as DeviceEndpoint
+  } catch {
+    return null
+  }
+}
+
+export async function writeEndpoint(runtimeRoot: string, endpoint: DeviceEndpoint): Promise<void> {
+  const file = endpointFile(runtimeRoot)
+  await writeFile(`${file}.new`, JSON.stringify(endpoint), { mode: 0o600 })
+  await rename(`${file}.new`, file)
+}
+
+export function removeEndpoint(runtimeRoot: string): Promise<void> {
+  return rm(endpointFile(runtimeRoot), { force: true })
+}
+
+function endpointFile(runtimeRoot: string): string {
+  return path.join(runtimeRoot, 'endpoint.json')
+}

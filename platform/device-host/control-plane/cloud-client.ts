@@ -1,0 +1,122 @@
+import { DeviceHostError } from '../errors.ts'
+
+/** A signed-in page's session as it crosses the bridge. */
+export interface AgentRuntimeSession {
+  schemaVersion: 'quillstead.desktop.agent-runtime-session.v1'
+  apiOrigin: string
+  accessToken: string
+  refreshToken: string
+}
+
+export interface CloudClient {
+  configure(session: AgentRuntimeSession): void
+  clear(): void
+  /** Where the session belongs. Fails without one. */
+  apiOrigin(): string
+  /** Answers what the cloud's answer holds. A refusal of the cloud's own comes as `CloudRefusal`. */
+  ask<Data>(method: 'GET' | 'POST', path: string, body?: object, signal?: AbortSignal): Promise<Data>
+}
+
+/** The cloud has understood the request and won't do it. */
+export class CloudRefusal extends DeviceHostError {
+  readonly status: number
+
+  constructor(status: number, refusal: string) {
+    super('DEVICE_CONTROL_PLANE_REFUSED', `The cloud service refused a request of the agent runtime: ${refusal}`)
+    this.status = status
+    this.refusal = refusal
+  }
+
+  /** The service's word for the reason. */
+  readonly refusal: string
+}
+
+const PATIENCE_MS = 30_000
+
+/** Speaks for the signed-in user. Keeps the session in memory only. */
+export function createCloudClient(fetchImpl: typeof fetch): CloudClient {
+  let session: AgentRuntimeSession | null = null
+  let renewal: { refreshToken: string; accessToken: Promise<string> } | null = null
+
+  function current(): AgentRuntimeSession {
+    if (!session) throw new DeviceHostError('AUTH_SESSION_MISSING', 'Nobody is signed in')
+    return session
+  }
+
+  async function send(url: URL, init: RequestInit, signal?: AbortSignal): Promise<Response> {
+    const patience = AbortSignal.timeout(PATIENCE_MS)
+    try {
+      return await fetchImpl(url, {
+        ...init,
+        redirect: 'error',
+        signal: signal ? AbortSignal.any([signal, patience]) : patience,
+      })
+    } catch (error) {
+      if (signal?.aborted) throw error
+      throw patience.aborted ? unreachable('DEVICE_CONTROL_PLANE_TIMEOUT', error) : unreachable(undefined, error)
+    }
+  }
+
+  /** The access token lasts an hour, the application much longer. */
+  function renewed({ apiOrigin, refreshToken }: AgentRuntimeSession): Promise<string> {
+    if (renewal?.refreshToken !== refreshToken) {
+      const accessToken = renew(apiOrigin, refreshToken).finally(() => (renewal = null))
+      renewal = { refreshToken, accessToken }
+    }
+    return renewal.accessToken
+  }
+
+  async function renew(apiOrigin: string, refreshToken: string): Promise<string> {
+    const url = new URL('/api/v1/auth/refresh', apiOrigin)
+    const response = await send(url, jsonRequest('POST', { refresh_token: refreshToken }))
+    const { data } = await envelopeOf<{ access_token: string }>(response)
+    // The page ends the sign-in for this, so nothing else may look like it.
+    if (response.status >= 400 && response.status < 500 && response.status !== 429) {
+      throw new DeviceHostError('AUTH_SESSION_EXPIRED', 'The sign-in is over')
+    }
+    if (!response.ok || !data) throw unreachable()
+    if (session?.refreshToken === refreshToken) session = { ...session, accessToken: data.access_token }
+    return data.access_token
+  }
+
+  return {
+    configure: (configured) => void (session = configured),
+    clear: () => void (session = null),
+    apiOrigin: () => current().apiOrigin,
+
+    async ask<Data>(method: 'GET' | 'POST', path: string, body?: object, signal?: AbortSignal): Promise<Data> {
+      const asker = current()
+      const url = new URL(path, asker.apiOrigin)
+      const request = (token: string) => send(url, jsonRequest(method, body, token), signal)
+      let response = await request(asker.accessToken)
+      if (response.status === 401) response = await request(await renewed(asker))
+      const { data, code } = await envelopeOf<Data>(response)
+      if (response.ok && data !== undefined) return data
+      if (response.status >= 500 || response.status === 429 || response.status === 401) throw unreachable()
+      throw new CloudRefusal(response.status, code ?? String(response.status))
+    },
+  }
+}
+
+interface Envelope<Data> {
+  data?: Data
+  code?: string
+}
+
+function jsonRequest(method: string, body?: object, token?: string): RequestInit {
+  return {
+    method,
+    headers: { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) },
+    body: body && JSON.stringify(body),
+  }
+}
+
+/** Something else may answer in the service's place, with whatever it likes. */
+async function envelopeOf<Data>(response: Response): Promise<Envelope<Data>> {
+  const body: unknown = await response.json().catch(() => null)
+  return typeof body === 'object' && body !== null ? body : {}
+}
+
+function unreachable(code = 'DEVICE_CONTROL_PLANE_UNAVAILABLE', cause?: unknown): DeviceHostError {
+  return new DeviceHostError(code, 'The cloud service cannot be reached', { retryable: true, cause })
+}

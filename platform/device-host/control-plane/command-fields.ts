@@ -1,0 +1,117 @@
+import { timestampFromMs } from '@bufbuild/protobuf/wkt'
+import { PermissionMode } from '@quillstead/agent-protocol/snapshot'
+
+/**
+ * What requests of the product say, as the protocol's commands write it. Requests come with their fields tested; what a
+ * request leaves out is empty in the command, which shows when the two are compared.
+ */
+export type Fields = Readonly<Record<string, unknown>>
+
+export function id(value: unknown): { value: string } | undefined {
+  return typeof value === 'string' && value !== '' ? { value } : undefined
+}
+
+export function text(value: unknown): string {
+  return typeof value === 'string' ? value : ''
+}
+
+export function list<Item>(value: unknown, item: (fields: Fields) => Item): Item[] {
+  return Array.isArray(value) ? value.map((entry) => item(fieldsOf(entry))) : []
+}
+
+/** Of an unsigned 64-bit number in decimal digits. */
+export function u64(value: unknown): bigint {
+  return typeof value === 'string' || typeof value === 'number' ? BigInt(value) : 0n
+}
+
+export function fieldsOf(value: unknown): Fields {
+  return typeof value === 'object' && value !== null ? { ...value } : {}
+}
+
+export function digest(value: unknown): { value: Uint8Array } | undefined {
+  return typeof value === 'string' ? { value: Buffer.from(value, 'hex') } : undefined
+}
+
+export function contentRef(value: unknown) {
+  if (value === undefined) return undefined
+  const { content_id, media_type, byte_length, sha256 } = fieldsOf(value)
+  return {
+    contentId: id(content_id),
+    mediaType: text(media_type),
+    byteLength: u64(byte_length),
+    sha256: digest(sha256),
+  }
+}
+
+export function attachmentRefs(value: unknown) {
+  return list(value, ({ content_ref, display_name }) => ({
+    contentRef: contentRef(content_ref),
+    displayName: text(display_name),
+  }))
+}
+
+export function messageContent(value: unknown) {
+  const { kind, text: words, content_ref } = fieldsOf(value)
+  if (kind === 'text') return { case: 'text', value: text(words) } as const
+  return { case: 'contentRef', value: contentRef(content_ref) ?? {} } as const
+}
+
+export function dateTime(value: unknown) {
+  const milliseconds = Date.parse(text(value))
+  return Number.isNaN(milliseconds) ? undefined : timestampFromMs(milliseconds)
+}
+
+const PERMISSION_MODES: Readonly<Record<string, PermissionMode>> = {
+  request_approval: PermissionMode.SUPERVISED,
+  supervised: PermissionMode.SUPERVISED,
+  approve_for_me: PermissionMode.TRUSTED,
+  trusted: PermissionMode.TRUSTED,
+  full_access: PermissionMode.FULL_ACCESS,
+  deny: PermissionMode.DENY,
+}
+
+export function requestedFeatures({ reasoning_summary, reasoning_effort, permission_mode }: Fields) {
+  return {
+    reasoningSummary: reasoning_summary === true,
+    reasoningEffort: text(reasoning_effort),
+    permissionMode: PERMISSION_MODES[text(permission_mode)],
+  }
+}
+
+export function presentationTemplate(value: unknown) {
+  if (value === undefined) return undefined
+  const { template_id, version, sha256 } = fieldsOf(value)
+  return { templateId: text(template_id), version: Number(version), sha256: text(sha256) }
+}
+
+export function projectTaskTarget(value: unknown) {
+  if (value === undefined) return undefined
+  const target = fieldsOf(value)
+  return {
+    projectId: id(target.project_id),
+    workItemId: text(target.work_item_id),
+    projectRevision: u64(target.project_revision),
+    workItemRevision: u64(target.work_item_revision),
+    controllerConversationId: id(target.controller_conversation_id),
+    controllerFencingToken: u64(target.controller_fencing_token),
+    assignmentEpoch: target.assignment_epoch === undefined ? undefined : u64(target.assignment_epoch),
+  }
+}
+
+/** The model that the device is to call itself. */
+export function modelRoute(value: unknown) {
+  if (value === undefined) return undefined
+  const route = fieldsOf(value)
+  const aux = route.vision_aux === undefined ? undefined : fieldsOf(route.vision_aux)
+  return { ...modelAddress(route), vision: route.vision === true, visionAux: aux && modelAddress(aux) }
+}
+
+function modelAddress({ connection_id, model_id, provider, credential_ref }: Fields) {
+  const { base_url, api_format } = fieldsOf(provider)
+  return {
+    connectionId: text(connection_id),
+    modelId: text(model_id),
+    provider: { baseUrl: text(base_url), apiFormat: text(api_format) },
+    credentialRef: text(credential_ref),
+  }
+}

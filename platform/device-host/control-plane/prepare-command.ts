@@ -1,0 +1,86 @@
+import { createHash, randomBytes, randomUUID } from 'node:crypto'
+import { create, type DescMessage, type MessageInitShape, toBinary } from '@bufbuild/protobuf'
+import { timestampFromMs } from '@bufbuild/protobuf/wkt'
+import { commandId } from '@quillstead/agent-protocol/command-id'
+import { PrincipalKind } from '@quillstead/agent-protocol/common'
+import type { CommandMetadataSchema } from '@quillstead/agent-protocol/runtime'
+import type { DeviceActor } from '../runtime/process-bootstrap.ts'
+import { type Fields, fieldsOf, text, u64 } from './command-fields.ts'
+import { type CommandPlan, CONVERSATION_COMMANDS } from './conversation-commands.ts'
+import { RESOURCE_COMMANDS } from './resource-commands.ts'
+
+/** A signed protocol command in canonical base64. */
+export interface PreparedCommand {
+  method: string
+  commandBase64: string
+}
+
+export interface CommandOrder {
+  /** Of the product port. */
+  operation: string
+  deviceId: string
+  actor: DeviceActor
+  request: object
+  idempotencyKey: string
+  /** The identifiers that stand beside the request. */
+  names: Fields
+  /** Has the control plane sign the digest of the command. */
+  sign(command: { method: string; commandId: string; commandSha256: string }): Promise<Uint8Array>
+}
+
+export type ConversationOperation = keyof typeof CONVERSATION_COMMANDS
+
+const PLANS: ReadonlyMap<string, CommandPlan> = new Map(
+  Object.entries<object>({ ...CONVERSATION_COMMANDS, ...RESOURCE_COMMANDS }) as [string, CommandPlan][],
+)
+const TIME_TO_EXECUTE_MS = 30_000
+
+/** Builds the command here, where its content may stay: the control plane signs it without seeing it. */
+export async function prepareCommand(order: CommandOrder): Promise<PreparedCommand> {
+  const { operation, deviceId, actor, idempotencyKey, names, sign } = order
+  const plan = PLANS.get(operation)
+  if (!plan) throw new Error(`There is no command for ${operation}`)
+  const { schema, method = operation } = plan
+  const request = fieldsOf(order.request)
+
+  const id = commandId(actor.tenantId, snakeCase(operation), idempotencyKey)
+  const metadata: MessageInitShape<typeof CommandMetadataSchema> = {
+    schemaVersion: 'quillstead.runtime.command.v2',
+    commandId: { value: id },
+    actor: {
+      tenantId: { value: actor.tenantId },
+      principalId: { value: actor.principalId },
+      principalKind: PrincipalKind[actor.principalKind],
+    },
+    idempotencyKey,
+    issuedAt: timestampFromMs(Date.now()),
+    deadline: timestampFromMs(Date.now() + TIME_TO_EXECUTE_MS),
+    correlationId: { value: randomUUID() },
+    conversationGuard: conversationGuard(request, names),
+    traceContext: { traceparent: `00-${randomBytes(16).toString('hex')}-${randomBytes(8).toString('hex')}-01` },
+  }
+  const fields = plan.build(request, names, deviceId)
+  const encode = (executionGrant?: Uint8Array) =>
+    toBinary<DescMessage>(schema, create(schema, { ...fields, metadata: { ...metadata, executionGrant } }))
+
+  const commandSha256 = createHash('sha256').update(encode()).digest('hex')
+  const grant = await sign({ method, commandId: id, commandSha256 })
+  return { method: operation, commandBase64: Buffer.from(encode(grant)).toString('base64') }
+}
+
+/** Where the sender saw the conversation's end. A creation can't have seen any. */
+function conversationGuard(request: Fields, names: Fields) {
+  const cursor = request.expected_cursor ?? names.expectedCursor
+  const conversationId = { value: text(names.conversationId ?? request.conversation_id) }
+  if (cursor === undefined) return { conversationId, expectedHomeEpoch: 1n }
+  const { home_epoch, after_conversation_seq } = fieldsOf(cursor)
+  return {
+    conversationId,
+    expectedHomeEpoch: u64(home_epoch),
+    expectedConversationSeq: u64(after_conversation_seq),
+  }
+}
+
+function snakeCase(name: string): string {
+  return name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)
+}

@@ -1,0 +1,158 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { mkdir, open, readFile } from 'node:fs/promises'
+import { connect } from 'node:net'
+import path from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import {
+  type DeviceEndpoint, readEndpoint, ROOT_IS_TAKEN, type StartMessage, type StartStage,
+} from '@quillstead/agent-device/wire/endpoint'
+import { DeviceHostError, deviceUnavailable } from '../errors.ts'
+import type { DeviceConnection } from './device-connection.ts'
+
+export interface DeviceProcess extends DeviceConnection {
+  pid: number
+  /** Another one for each process. */
+  runtimeInstanceId: string
+  /** Ends the process, by force when it takes too long. */
+  end(): Promise<void>
+}
+
+export interface DeviceProcessOptions {
+  binaryPath: string
+  runtimeRoot: string
+  deviceId: string
+  signal: AbortSignal
+  onStage(stage: StartStage | 'preparing_service' | 'connecting'): void
+  /** How long a process that listens may take to answer before it counts as hanging. */
+  connectMs?: number
+}
+
+const START_MS = 60_000
+const END_MS = 1500
+
+/** Finds the device process of a runtime root, or starts it. There is never more than one. */
+export async function reachDeviceProcess(options: DeviceProcessOptions): Promise<DeviceProcess> {
+  const { binaryPath, runtimeRoot, signal, onStage, connectMs = 5000 } = options
+  const build = await buildOf(binaryPath)
+  const giveUpAt = performance.now() + START_MS
+  while (performance.now() < giveUpAt) {
+    signal.throwIfAborted()
+    const running = await readEndpoint(runtimeRoot)
+    if (running) {
+      onStage('connecting')
+      const found = await connectTo(running, connectMs)
+      if (found && running.build === build) return found
+      await found?.end()
+    }
+    onStage('preparing_service')
+    const started = await startProcess({ ...options, build })
+    const reached = started && (await connectTo(started, connectMs))
+    if (reached) return reached
+    // Another process has the root: it is just starting or ending.
+    await delay(100, undefined, { signal })
+  }
+  throw deviceUnavailable('The agent runtime did not start in time')
+}
+
+/** The program names its parts by their contents, so it stands for them all. */
+async function buildOf(binaryPath: string): Promise<string> {
+  try {
+    return createHash('sha256').update(await readFile(binaryPath)).digest('hex').slice(0, 16)
+  } catch (error) {
+    throw new DeviceHostError('DEVICE_PROGRAM_MISSING', 'The program of the agent runtime is missing', { cause: error })
+  }
+}
+
+async function connectTo(endpoint: DeviceEndpoint, connectMs: number): Promise<DeviceProcess | null> {
+  const { pid, runtimeInstanceId, socketPath } = endpoint
+  // Schemas and RPC library take their time to load; the start of the application doesn't wait for them.
+  const { connectToDevice } = await import('./device-connection.ts')
+  const connection = await connectToDevice(endpoint, connectMs)
+  if (connection) return { ...connection, pid, runtimeInstanceId, end: () => endProcess(pid) }
+  // Nobody else listens there, so this is the device, and it hangs.
+  if (await accepts(socketPath)) await endProcess(pid, ['SIGKILL'])
+  return null
+}
+
+function accepts(socketPath: string): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect(socketPath)
+    socket.once('connect', () => resolve(true)).once('error', () => resolve(false))
+    socket.once('connect', () => socket.destroy())
+  })
+}
+
+/** Answers where the new process listens, or nothing when the root belongs to another one. */
+async function startProcess({
+  binaryPath, runtimeRoot, deviceId, build, signal, onStage,
+}: DeviceProcessOptions & { build: string }): Promise<DeviceEndpoint | null> {
+  const logFolder = path.join(runtimeRoot, 'state/logs')
+  await mkdir(logFolder, { recursive: true, mode: 0o700 })
+  // What it prints must not go through this process, or it would die with it.
+  await using log = await open(path.join(logFolder, 'background-host.log'), 'a', 0o600)
+  const child = spawn(process.execPath, [binaryPath, 'serve', runtimeRoot, deviceId, build], {
+    detached: true,
+    windowsHide: true,
+    cwd: runtimeRoot,
+    stdio: ['ignore', log.fd, log.fd, 'ipc'],
+  })
+  try {
+    return await firstEndpoint(child, signal, onStage)
+  } catch (error) {
+    child.kill('SIGKILL')
+    throw error
+  } finally {
+    if (child.connected) child.disconnect()
+    child.unref()
+  }
+}
+
+function firstEndpoint(
+  child: ChildProcess,
+  signal: AbortSignal,
+  onStage: DeviceProcessOptions['onStage'],
+): Promise<DeviceEndpoint | null> {
+  const { promise, resolve, reject } = Promise.withResolvers<DeviceEndpoint | null>()
+  child.on('message', (message: StartMessage) => {
+    if ('stage' in message) onStage(message.stage)
+    else resolve(message.endpoint)
+  })
+  child.once('error', (error) => reject(deviceUnavailable('The agent runtime cannot be started', error)))
+  child.once('exit', (code, exitSignal) => {
+    if (code === ROOT_IS_TAKEN) resolve(null)
+    else reject(deviceUnavailable(`The agent runtime ended as it started (${code ?? exitSignal})`))
+  })
+  const end = AbortSignal.any([signal, AbortSignal.timeout(START_MS)])
+  const giveUp = () => reject(deviceUnavailable('The agent runtime did not start', end.reason))
+  if (end.aborted) giveUp()
+  else end.addEventListener('abort', giveUp)
+  return promise
+}
+
+async function endProcess(pid: number, signals: NodeJS.Signals[] = ['SIGTERM', 'SIGKILL']): Promise<void> {
+  for (const signal of signals) {
+    if (!sendSignal(pid, signal)) return
+    const giveUpAt = performance.now() + END_MS
+    while (performance.now() < giveUpAt) {
+      if (!(await isAlive(pid))) return
+      await delay(10)
+    }
+  }
+}
+
+function sendSignal(pid: number, signal: NodeJS.Signals | 0): boolean {
+  try {
+    return process.kill(pid, signal)
+  } catch {
+    return false
+  }
+}
+
+/** A process that has ended stays in the system's list until its parent has taken note, which some never do. */
+async function isAlive(pid: number): Promise<boolean> {
+  if (!sendSignal(pid, 0)) return false
+  if (process.platform !== 'linux') return true
+  const stat = await readFile(`/proc/${pid}/stat`, 'utf8').catch(() => '')
+  return !/\) [ZX]/.test(stat)
+}

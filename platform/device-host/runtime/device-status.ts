@@ -1,0 +1,69 @@
+import type { DeviceActor } from './process-bootstrap.ts'
+
+/** `ready` speaks of the product; once only the local core runs, `process.ready` alone is true. */
+export interface DeviceRuntimeStatus {
+  phase: 'ready' | 'stopped' | 'detached'
+  ready: boolean
+  /** How long each stage of the last start took. */
+  startupTimingsMs: Record<string, number>
+  startupProgress: { phase: string } | null
+  lastFailure: DeviceStartupFailure | null
+  vaultAuthorization: object | null
+  process: {
+    ready: boolean
+    pid: number | null
+    restartCount: number
+    localCoreDurationMs: number | null
+    productBootstrapSchema: string | null
+    runtimeInstanceId: string | null
+    channelConfigurationApplied: boolean
+    channelRuntimeState: string
+  }
+}
+
+export interface DeviceStartupFailure {
+  startupCause: { code: string }
+}
+
+/** On whose behalf commands go to the device, and what vouches for them. */
+export interface ProductContext {
+  deviceId: string
+  actor: DeviceActor
+  executionGrantTrustRoot: { verified: boolean; keyringId: string }
+  osVaultModelCredentialBinding: { verified: boolean; fingerprint: string; expiresAtUnixMs: number }
+}
+
+/** What a start is busy with, and how long everything before it took. */
+export interface StartStages {
+  enter(stage: string): void
+  finish(): void
+  readonly current: string | null
+  readonly durationsMs: Record<string, number>
+}
+
+export function createStartStages(): StartStages {
+  let since = 0
+  let current: string | null = null
+  let durationsMs: Record<string, number> = {}
+
+  function finish(): void {
+    if (current !== null) durationsMs[current] = (durationsMs[current] ?? 0) + Math.round(performance.now() - since)
+    current = null
+  }
+
+  return {
+    enter(stage) {
+      if (current === null) durationsMs = {}
+      finish()
+      current = stage
+      since = performance.now()
+    },
+    finish,
+    get current() {
+      return current
+    },
+    get durationsMs() {
+      return { ...durationsMs }
+    },
+  }
+}

@@ -1,0 +1,32 @@
+import { chmod, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { rolldown, type RolldownOutput } from 'rolldown'
+import { ROOT } from '../setup/own-node.mjs'
+
+/** The application takes no other name for the program of its agent device. */
+export const DEVICE_PROGRAM = 'quillstead-agent-device'
+
+/** Bundles the agent device into a program of its own. What only some of its sub-commands need gets chunks. */
+export async function bundleDevice(outputFolder: string): Promise<RolldownOutput> {
+  const bundle = await rolldown({
+    input: { [DEVICE_PROGRAM]: path.join(ROOT, 'platform/agent-device/src/main.ts') },
+    platform: 'node',
+    logLevel: 'warn',
+  })
+  try {
+    const output = await bundle.write({
+      dir: outputFolder,
+      format: 'esm',
+      sourcemap: true,
+      banner: (chunk) => (chunk.isEntry ? '#!/usr/bin/env node' : ''),
+      entryFileNames: '[name]',
+      chunkFileNames: 'chunks/[name]-[hash].js',
+    })
+    // A program's name tells nothing of its kind of module.
+    await writeFile(path.join(outputFolder, 'package.json'), '{ "type": "module" }\n')
+    await chmod(path.join(outputFolder, DEVICE_PROGRAM), 0o755)
+    return output
+  } finally {
+    await bundle.close()
+  }
+}
