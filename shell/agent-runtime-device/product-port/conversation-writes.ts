@@ -1,0 +1,199 @@
+import type { Message } from '@bufbuild/protobuf'
+import { type CommandAck, CommandAckSchema, CreateConversationCommandSchema } from '@quillstead/agent-protocol/runtime'
+import { PRODUCT_SCHEMA } from '@quillstead/agent-runtime-product-client/scalars'
+import type { PlainMessage, RuntimeServiceClient } from '@quillstead/native-device-host/runtime/runtime-service-client'
+import type { ProductCommandAck } from '@quillstead/types/conversations'
+import { parseProjectTaskTarget } from '@quillstead/types/project-task-target'
+import {
+  assertPreparedCreateIdentity,
+  assertPreparedMetadata,
+  decodePreparedCommand,
+  PREPARED_WRITES,
+  type PreparedWrite,
+} from './contract/prepared-commands.ts'
+import {
+  canonicalUuid,
+  normalizedIdempotencyKey,
+  productExpectedCursor,
+  type ProductRequest,
+  refuse,
+} from './contract/primitives.ts'
+import { privateConversationCommand, privateConversationKey } from './contract/private-conversation.ts'
+import * as build from './contract/write-requests.ts'
+import { activeUserParticipant, transportAdmissionContext } from './conversation-context.ts'
+import { type CommandControlPlane, type PortParts, replyBytes } from './port-parts.ts'
+import { getConversation } from './reads.ts'
+
+export type ConversationWriteMethod = keyof typeof PREPARED_WRITES
+
+type ConversationWrite = readonly [
+  /** Requests that name their conversation themselves don't look at the second argument. */
+  request: (value: unknown, conversationId: string) => ProductRequest,
+  prepare: Exclude<keyof CommandControlPlane, 'prepareResourceCommand' | `acknowledge${string}`>,
+  execute: keyof RuntimeServiceClient,
+  /** What a command must also name of the conversation. */
+  context?: (parts: PortParts, conversationId: string, homeEpoch: bigint) => Promise<{ participantId: string }>,
+]
+
+const WRITES: Record<ConversationWriteMethod, ConversationWrite> = {
+  submitMessage: [
+    build.productSubmitMessageRequest, 'prepareSubmitMessage', 'submitMessage', transportAdmissionContext,
+  ],
+  editAndResubmitMessage: [
+    build.productEditAndResubmitMessageRequest, 'prepareEditAndResubmitMessage', 'editAndResubmitMessage',
+    transportAdmissionContext,
+  ],
+  retryRun: [build.productRetryRunRequest, 'prepareRetryRun', 'retryRun', transportAdmissionContext],
+  forkConversationContext: [
+    build.productForkConversationContextRequest, 'prepareForkConversationContext', 'forkConversationContext',
+  ],
+  activateContextBranch: [
+    build.productActivateContextBranchRequest, 'prepareActivateContextBranch', 'activateConversationContextBranch',
+  ],
+  retractMessage: [build.productRetractMessageRequest, 'prepareRetractMessage', 'retractMessage'],
+  respondInteraction: [build.productRespondInteractionRequest, 'prepareRespondInteraction', 'respondInteraction'],
+  cancelInteraction: [build.productCancelInteractionRequest, 'prepareCancelInteraction', 'cancelInteraction'],
+  enqueueRunControl: [
+    build.productEnqueueRunControlRequest, 'prepareEnqueueRunControl', 'enqueueRunControl', activeUserParticipant,
+  ],
+  resumeRun: [build.productResumeRunRequest, 'prepareResumeRun', 'resumeRun', activeUserParticipant],
+  cancelRun: [build.productCancelRunRequest, 'prepareCancelRun', 'cancelRun'],
+  archiveConversation: [build.productArchiveConversationRequest, 'prepareArchiveConversation', 'archiveConversation'],
+  setConversationTitle: [
+    build.productSetConversationTitleRequest, 'prepareSetConversationTitle', 'setConversationTitle',
+  ],
+}
+
+const ID_CODES = {
+  conversationId: 'INVALID_CONVERSATION_ID',
+  targetMessageId: 'INVALID_MESSAGE_ID',
+  messageId: 'INVALID_MESSAGE_ID',
+  sourceRunId: 'INVALID_RUN_ID',
+  runId: 'INVALID_RUN_ID',
+  branchId: 'INVALID_CONTEXT_BRANCH_ID',
+  interactionId: 'INVALID_INTERACTION_ID',
+} as const
+
+/** The identifiers by which an operation is addressed, under the names that the control plane knows. */
+export type WriteIds = { readonly [Name in keyof typeof ID_CODES]?: unknown }
+
+/**
+ * The road of every write but a creation: the request is tested, the control plane prepares and signs the command, and
+ * the device gets it only when it's the very command that was asked for.
+ */
+export async function writeConversation(
+  parts: PortParts,
+  method: ConversationWriteMethod,
+  addressedBy: WriteIds,
+  value: unknown,
+  idempotencyKey: unknown,
+): Promise<ProductCommandAck> {
+  const { actor, deviceId, controlPlane, runtime, mapping } = parts
+  const [normalized, prepare, execute, context] = WRITES[method]
+  const { message, echoes }: PreparedWrite = PREPARED_WRITES[method]
+
+  const ids = canonicalIds(addressedBy)
+  const request = withTaskTarget(normalized(value, ids.conversationId ?? ''), method)
+  const conversationId = ids.conversationId ?? canonicalUuid(request.conversation_id, 'INVALID_CONVERSATION_ID')
+  const guard = productExpectedCursor(request.expected_cursor, conversationId)
+  const key = normalizedIdempotencyKey(idempotencyKey)
+  const participation = await context?.(parts, conversationId, guard.homeEpoch)
+
+  const preparation = { deviceId, ...ids, ...participation, request, idempotencyKey: key }
+  const command = decodePreparedCommand(await controlPlane[prepare](preparation), method, message)
+  assertPreparedMetadata(command.metadata, actor, key, conversationId, guard)
+  if (!echoes(command, request, { ids, participantId: participation?.participantId, deviceId })) {
+    return refuse('PREPARED_DEVICE_COMMAND_IDENTITY_MISMATCH')
+  }
+  // The command was decoded as the message of this very call.
+  const ack = await (runtime[execute] as ExecuteCommand)(command, { idempotencyKey: key })
+  const { decodeCommandAck } = await mapping()
+  return decodeCommandAck(replyBytes(CommandAckSchema, ack), conversationId, String(guard.homeEpoch))
+}
+
+type ExecuteCommand = (command: Message, options: { idempotencyKey: string }) => Promise<PlainMessage<CommandAck>>
+
+export async function createConversation(
+  parts: PortParts,
+  value: unknown,
+  idempotencyKey: unknown,
+): Promise<ProductCommandAck> {
+  const { actor, deviceId, runtime, mapping } = parts
+  const request = build.productCreateRequest(value)
+  const key = normalizedIdempotencyKey(idempotencyKey)
+  if (request.kind === 'automation') return createAutomationConversation(parts, request, key)
+  const command = privateConversationCommand({ actor, deviceId, request, idempotencyKey: key })
+  const ack = await runtime.createConversation(command, { idempotencyKey: key })
+  const { decodeCommandAck } = await mapping()
+  const receipt = decodeCommandAck(replyBytes(CommandAckSchema, ack), request.conversation_id, '1')
+  parts.committed(request.conversation_id)
+  return receipt
+}
+
+async function createAutomationConversation(
+  { actor, deviceId, controlPlane, runtime, mapping }: PortParts,
+  request: build.CreateConversationRequest,
+  idempotencyKey: string,
+): Promise<ProductCommandAck> {
+  const prepared = await controlPlane.prepareCreateConversation({ deviceId, request, idempotencyKey })
+  const command = decodePreparedCommand(prepared, 'createConversation', CreateConversationCommandSchema)
+  assertPreparedMetadata(command.metadata, actor, idempotencyKey, request.conversation_id, { homeEpoch: 1n })
+  assertPreparedCreateIdentity(command, request, deviceId)
+  const ack = await runtime.createConversation(command, { idempotencyKey })
+  const { decodeCommandAck } = await mapping()
+  const receipt = decodeCommandAck(replyBytes(CommandAckSchema, ack), request.conversation_id, '1')
+  await controlPlane.acknowledgeCreateConversation({ deviceId, request, receipt, idempotencyKey })
+  return receipt
+}
+
+export type ProvisioningResult =
+  | { readonly status: 'acknowledged'; readonly conversationId: string; readonly receipt: ProductCommandAck }
+  | { readonly status: 'not_desktop_owned'; readonly conversationId: string }
+
+/** Tells the cloud of a private conversation. The device confirms once more that it created it. */
+export async function reconcileDesktopConversationProvisioning(
+  parts: PortParts,
+  id: unknown,
+): Promise<ProvisioningResult> {
+  const { actor, deviceId, controlPlane, runtime, mapping } = parts
+  const conversation = await getConversation(parts, id)
+  const { conversation_id: conversationId, workspace_id, kind, home_epoch } = conversation
+  if (kind !== 'direct' || home_epoch !== '1') return notDesktopOwned(conversationId)
+  const request = build.productCreateRequest({
+    schema_version: PRODUCT_SCHEMA,
+    conversation_id: conversationId,
+    title: '',
+    kind,
+    ...(workspace_id !== undefined && { workspace_id }),
+  })
+  const idempotencyKey = privateConversationKey(conversationId)
+  const command = privateConversationCommand({ actor, deviceId, request, idempotencyKey })
+  let ack
+  try {
+    ack = await runtime.recoverConversationCreation(command, { idempotencyKey })
+  } catch (error) {
+    const { code } = (error ?? {}) as { code?: unknown }
+    if (code === 'IDEMPOTENCY_CONFLICT' || code === 'POLICY_DENIED') return notDesktopOwned(conversationId)
+    throw error
+  }
+  const { decodeCommandAck } = await mapping()
+  const receipt = decodeCommandAck(replyBytes(CommandAckSchema, ack), conversationId, '1')
+  await controlPlane.acknowledgeRecoveredConversationCreation({ deviceId, request, receipt, idempotencyKey })
+  return Object.freeze({ status: 'acknowledged', conversationId, receipt })
+}
+
+function notDesktopOwned(conversationId: string): ProvisioningResult {
+  return Object.freeze({ status: 'not_desktop_owned', conversationId })
+}
+
+function canonicalIds(addressedBy: WriteIds): Readonly<Record<string, string>> {
+  const names = Object.keys(addressedBy) as (keyof WriteIds)[]
+  return Object.fromEntries(names.map((name) => [name, canonicalUuid(addressedBy[name], ID_CODES[name])]))
+}
+
+/** A resumed run has its task already. */
+function withTaskTarget(request: ProductRequest, method: ConversationWriteMethod): ProductRequest {
+  const { project_task_target } = request
+  if (project_task_target === undefined || method === 'resumeRun') return request
+  return { ...request, project_task_target: parseProjectTaskTarget(project_task_target) }
+}

@@ -1,0 +1,127 @@
+import { create, type DescMessage, fromBinary, type Message, toBinary } from '@bufbuild/protobuf'
+import type { DeviceHandlers } from '@quillstead/agent-device/src/handlers'
+import { inMemoryClient } from '@quillstead/agent-device/src/in-memory-client.fixture'
+import { PrincipalKind } from '@quillstead/agent-protocol/common'
+import { ParticipantKind } from '@quillstead/agent-protocol/conversation_records'
+import { CommandDisposition, CreateConversationCommandSchema } from '@quillstead/agent-protocol/runtime'
+import { id, TIME, uuid } from '@quillstead/agent-runtime-product-client/messages.fixture'
+import { encodeAgentLedgerCursor } from '@quillstead/agent-runtime-product-client/ledger-cursor'
+import { prepareCommand } from '@quillstead/native-device-host/control-plane/prepare-command'
+import { PREPARED_WRITES } from './contract/prepared-commands.ts'
+import { PREPARED_RESOURCE_WRITES } from './contract/prepared-resource-commands.ts'
+import type { CommandControlPlane } from './port-parts.ts'
+import { RuntimeProductPort, type RuntimeProductPortOptions } from './runtime-product-port.ts'
+
+/** Who asks, from where, and about what. */
+export const TENANT = uuid(1)
+export const PRINCIPAL = uuid(2)
+export const DEVICE = uuid(3)
+export const CONVERSATION = uuid(4)
+export const PARTICIPANT = uuid(5)
+
+export const PRODUCT_CONTEXT = {
+  deviceId: DEVICE,
+  actor: { tenantId: TENANT, principalId: PRINCIPAL, principalKind: PrincipalKind.USER },
+  executionGrantTrustRoot: { verified: true, keyringId: 'keys' },
+  osVaultModelCredentialBinding: { verified: true, fingerprint: 'vault', expiresAtUnixMs: 1 },
+}
+
+export const CURSOR = { conversation_id: CONVERSATION, home_epoch: '1', after_conversation_seq: '9' }
+export const CURSOR_TEXT = encodeAgentLedgerCursor({ ...CURSOR })
+
+const USER = {
+  participantId: { value: PARTICIPANT },
+  kind: ParticipantKind.USER,
+  principalRef: { value: PRINCIPAL },
+  joinedAt: TIME,
+}
+
+/** The device's answer to whoever reads the conversation, with some of its fields changed. */
+export function conversationReply(part: object = {}, replyPart: object = {}) {
+  const conversation = {
+    tenantId: { value: TENANT },
+    conversationId: { value: CONVERSATION },
+    kind: 1,
+    lifecycle: 1,
+    homeEpoch: 1n,
+    executionOwnerParticipantId: id(6),
+    participants: [USER, { ...USER, participantId: id(6), kind: ParticipantKind.AGENT }],
+    createdAt: TIME,
+    updatedAt: TIME,
+    ...part,
+  }
+  const latestCursor = { conversationId: { value: CONVERSATION }, homeEpoch: 1n, afterConversationSeq: 9n }
+  return { conversation, latestCursor, ...replyPart }
+}
+
+export const ACK = {
+  commandId: id(7),
+  disposition: CommandDisposition.COMMITTED,
+  committedAt: TIME,
+  lastConversationSeq: 12n,
+}
+
+/** Changes a command between the control plane and the port. */
+export type AlterCommand = (command: Message) => void
+
+/**
+ * A port over the real client and the real builder of commands. What the device is asked for is answered by `handlers`;
+ * whatever else reaches it fails the test.
+ */
+export function createTestPort(
+  handlers: DeviceHandlers,
+  { alter, ...options }: Partial<RuntimeProductPortOptions> & { alter?: AlterCommand } = {},
+): RuntimeProductPort {
+  return new RuntimeProductPort({
+    runtimeClient: inMemoryClient({ getConversation: () => conversationReply(), ...handlers }),
+    productContext: PRODUCT_CONTEXT,
+    controlPlane: testControlPlane(alter),
+    ...options,
+  })
+}
+
+const ACTOR = { tenantId: TENANT, principalId: PRINCIPAL, principalKind: 'USER' } as const
+const SCHEMAS: Record<string, DescMessage> = {
+  createConversation: CreateConversationCommandSchema,
+  ...Object.fromEntries(
+    Object.entries({ ...PREPARED_WRITES, ...PREPARED_RESOURCE_WRITES }).map(([name, { message }]) => [name, message]),
+  ),
+}
+
+export function testControlPlane(alter?: AlterCommand): CommandControlPlane {
+  const prepare =
+    (name: string): CommandControlPlane['prepareSubmitMessage'] =>
+    async ({ deviceId, request, idempotencyKey, method, ...names }) => {
+      const operation = typeof method === 'string' ? method : name
+      const sign = async () => new Uint8Array(64)
+      const order = { operation, deviceId, actor: ACTOR, request, idempotencyKey, names, sign }
+      const prepared = await prepareCommand(order)
+      if (!alter) return prepared
+      const schema = SCHEMAS[operation]!
+      const command = fromBinary(schema, Buffer.from(prepared.commandBase64, 'base64'))
+      alter(command)
+      const { $typeName: _, ...fields } = command
+      return { ...prepared, commandBase64: Buffer.from(toBinary(schema, create(schema, fields))).toString('base64') }
+    }
+  const acknowledge = async () => {}
+  return {
+    prepareCreateConversation: prepare('createConversation'),
+    prepareRecoverConversationCreation: prepare('createConversation'),
+    prepareSubmitMessage: prepare('submitMessage'),
+    prepareEditAndResubmitMessage: prepare('editAndResubmitMessage'),
+    prepareRetryRun: prepare('retryRun'),
+    prepareForkConversationContext: prepare('forkConversationContext'),
+    prepareActivateContextBranch: prepare('activateContextBranch'),
+    prepareRetractMessage: prepare('retractMessage'),
+    prepareCancelRun: prepare('cancelRun'),
+    prepareResumeRun: prepare('resumeRun'),
+    prepareEnqueueRunControl: prepare('enqueueRunControl'),
+    prepareRespondInteraction: prepare('respondInteraction'),
+    prepareCancelInteraction: prepare('cancelInteraction'),
+    prepareArchiveConversation: prepare('archiveConversation'),
+    prepareSetConversationTitle: prepare('setConversationTitle'),
+    prepareResourceCommand: prepare(''),
+    acknowledgeCreateConversation: acknowledge,
+    acknowledgeRecoveredConversationCreation: acknowledge,
+  }
+}
