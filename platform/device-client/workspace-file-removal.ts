@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process'
+import { existsSync } from 'node:fs'
 
 export interface WorkspaceFileRemovalRequest {
   schema: 'quillstead.native-file-removal.v1'
@@ -15,26 +16,27 @@ export type WorkspaceFileRemovalAnswer =
 
 /**
  * Has the device remove one version of a file and keep its content. The request goes to the program's input, the answer
- * comes as JSON from its output. Answers null when the program is missing or says anything else. One that takes too long
- * is ended: it moves the file in one step, so the file is there or kept.
+ * comes as JSON from its output. Answers null when the program is missing or says anything else. One that takes too
+ * long is ended: it moves the file in one step, so the file is there or kept.
  */
 export async function invokeNativeWorkspaceFileRemoval(
   executable: string,
   request: WorkspaceFileRemovalRequest,
   { timeoutMs = 30_000 }: { timeoutMs?: number } = {},
 ): Promise<WorkspaceFileRemovalAnswer | null> {
-  const output = await runWithInput(executable, ['workspace-file-removal'], JSON.stringify(request), timeoutMs)
-  return output === null ? null : parseAnswer(output)
+  if (!existsSync(executable)) return null
+  // Whatever "node" the system finds may be another one.
+  const args = [executable, 'workspace-file-removal']
+  return parseAnswer(await runWithInput(process.execPath, args, JSON.stringify(request), timeoutMs))
 }
 
 const ANSWER_LIMIT_BYTES = 64 * 1024
 
-function runWithInput(executable: string, args: string[], input: string, timeout: number): Promise<string | null> {
+function runWithInput(executable: string, args: string[], input: string, timeout: number): Promise<string> {
   const options = { maxBuffer: ANSWER_LIMIT_BYTES, timeout, killSignal: 'SIGKILL', windowsHide: true } as const
   return new Promise((resolve, reject) => {
     const child = execFile(executable, args, options, (error, stdout) => {
       if (!error) resolve(stdout)
-      else if (error.code === 'ENOENT') resolve(null)
       else reject(new Error('The device could not remove the file', { cause: error }))
     })
     // A program that ends early closes its input; its exit code tells more than that.

@@ -51,9 +51,8 @@ export function createExecutionGrants(deviceId: string): ExecutionGrants {
 
   function check(method: string, command: Command): void {
     if (!command.metadata) throw new DeviceFailure('INVALID_COMMAND', 'The command says nothing of its sender')
-    if (!isOwnActor(command.metadata)) throw new DeviceFailure('POLICY_DENIED', 'This device belongs to another account')
-    if (isPrivateCreation(method, command) || isGranted(method, command)) return
-    throw new DeviceFailure('POLICY_DENIED', 'This command has not been granted')
+    if (!isOwnActor(command.metadata)) deny('This device belongs to another account')
+    if (!isPrivateCreation(method, command) && !isGranted(method, command)) deny('This command has not been granted')
   }
 
   return {
@@ -77,6 +76,10 @@ export function createExecutionGrants(deviceId: string): ExecutionGrants {
 
 type Command = Message & { metadata: CommandMetadata }
 type LooseHandler = (request: Message, call: CallContext) => unknown
+
+function deny(message: string): never {
+  throw new DeviceFailure('POLICY_DENIED', message)
+}
 
 function isPrivateCreation(method: string, command: Command): boolean {
   if (method !== 'createConversation' && method !== 'recoverConversationCreation') return false

@@ -15,7 +15,7 @@ export interface FailureOptions {
   details?: unknown
 }
 
-/** Refuses or fails a call. The message may be shown to the user, so it is a sentence of our own and holds no secrets. */
+/** Refuses or fails a call. Users may see the message, so it is a sentence of our own and holds no secrets. */
 export class DeviceFailure extends Error {
   override readonly name = 'DeviceFailure'
   readonly code: FailureCode

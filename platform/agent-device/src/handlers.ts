@@ -20,11 +20,14 @@ export type Answer<Schema extends DescMessage> = MessageInitShape<Schema> | Uint
 /** Yielded by a stream once it misses nothing any more; the client reports it to whoever subscribed. */
 export const LIVE = Symbol('live')
 
-type Handler<Method> =
-  Method extends { methodKind: infer Kind; input: infer Input extends DescMessage; output: infer Output extends DescMessage }
-    ? Kind extends 'unary'
-      ? (request: MessageShape<Input>, call: CallContext) => Answer<Output> | Promise<Answer<Output>>
-      : Kind extends 'server_streaming'
-        ? (request: MessageShape<Input>, call: CallContext) => AsyncIterable<Answer<Output> | typeof LIVE>
-        : (requests: AsyncIterable<MessageShape<Input>>, call: CallContext) => Promise<Answer<Output>>
-    : never
+type Handler<Method> = Method extends {
+  methodKind: infer Kind
+  input: infer Input extends DescMessage
+  output: infer Output extends DescMessage
+}
+  ? Kind extends 'unary'
+    ? (request: MessageShape<Input>, call: CallContext) => Answer<Output> | Promise<Answer<Output>>
+    : Kind extends 'server_streaming'
+      ? (request: MessageShape<Input>, call: CallContext) => AsyncIterable<Answer<Output> | typeof LIVE>
+      : (requests: AsyncIterable<MessageShape<Input>>, call: CallContext) => Promise<Answer<Output>>
+  : never

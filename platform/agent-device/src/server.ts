@@ -34,8 +34,8 @@ export function deviceRoutes({ handlers, onUnexpected }: DeviceRoutesOptions): (
     async call(request: Request, context: HandlerContext) {
       try {
         const { method, handler } = lookUp(request.method, 'unary')
-        const answer = await (handler(decodeInput(method, request), callContext(request, context)) as Promise<AnyAnswer>)
-        return replyOf(method, answer)
+        const answer = handler(decodeInput(method, request), callContext(request, context))
+        return replyOf(method, await (answer as Promise<AnyAnswer>))
       } catch (error) {
         throw failureOf(request.method, error)
       }
@@ -88,7 +88,7 @@ function decodeInput(method: DescMethod, { payload }: Request): Message {
   }
 }
 
-async function* decodeInputs(method: DescMethod, first: Request, rest: AsyncIterator<Request>): AsyncGenerator<Message> {
+async function* decodeInputs(method: DescMethod, first: Request, rest: AsyncIterator<Request>) {
   for (let next: IteratorResult<Request> = { value: first }; !next.done; next = await rest.next()) {
     yield decodeInput(method, next.value)
   }

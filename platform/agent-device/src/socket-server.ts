@@ -20,7 +20,8 @@ export interface SocketServer {
 export async function serveOnSocket({ socketPath, token, routes }: SocketServerOptions): Promise<SocketServer> {
   const sessions = new Set<ServerHttp2Session>()
   // Compressing costs more than it saves when both ends share a machine.
-  const server = createServer(connectNodeAdapter({ routes, interceptors: [requireToken(token)], acceptCompression: [] }))
+  const handler = connectNodeAdapter({ routes, interceptors: [requireToken(token)], acceptCompression: [] })
+  const server = createServer(handler)
   server.on('session', (session) => {
     sessions.add(session)
     session.once('close', () => sessions.delete(session))

@@ -71,7 +71,7 @@ export function createCloudClient(fetchImpl: typeof fetch): CloudClient {
     const response = await send(url, jsonRequest('POST', { refresh_token: refreshToken }))
     const { data } = await envelopeOf<{ access_token: string }>(response)
     // The page ends the sign-in for this, so nothing else may look like it.
-    if (response.status >= 400 && response.status < 500 && response.status !== 429) {
+    if (isRefusal(response)) {
       throw new DeviceHostError('AUTH_SESSION_EXPIRED', 'The sign-in is over')
     }
     if (!response.ok || !data) throw unreachable()
@@ -92,7 +92,8 @@ export function createCloudClient(fetchImpl: typeof fetch): CloudClient {
       if (response.status === 401) response = await request(await renewed(asker))
       const { data, code } = await envelopeOf<Data>(response)
       if (response.ok && data !== undefined) return data
-      if (response.status >= 500 || response.status === 429 || response.status === 401) throw unreachable()
+      // A token that was renewed a moment ago is good, whatever the service says.
+      if (!isRefusal(response) || response.status === 401) throw unreachable()
       throw new CloudRefusal(response.status, code ?? String(response.status))
     },
   }
@@ -109,6 +110,10 @@ function jsonRequest(method: string, body?: object, token?: string): RequestInit
     headers: { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) },
     body: body && JSON.stringify(body),
   }
+}
+
+function isRefusal({ status }: Response): boolean {
+  return status >= 400 && status < 500 && status !== 429
 }
 
 /** Something else may answer in the service's place, with whatever it likes. */

@@ -1,5 +1,7 @@
 import type { DescMessage, MessageInitShape } from '@bufbuild/protobuf'
-import { CancelReason, ConversationKind, ConversationTitleOrigin } from '@quillstead/agent-protocol/conversation_records'
+import {
+  CancelReason, ConversationKind, ConversationTitleOrigin,
+} from '@quillstead/agent-protocol/conversation_records'
 import { RunControlKind, RunRecoveryAction } from '@quillstead/agent-protocol/run_records'
 import * as protocol from '@quillstead/agent-protocol/runtime'
 import { ApprovalDecision } from '@quillstead/agent-protocol/tool_records'

@@ -197,7 +197,8 @@ export class DeviceProductControlPlane {
 
   #enrolled(deviceId: string): Enrolment {
     if (this.#enrolment?.deviceId === deviceId) return this.#enrolment
-    throw new DeviceHostError('DEVICE_EXECUTION_GRANT_UNAVAILABLE', 'This device is not enrolled yet', { retryable: true })
+    const code = 'DEVICE_EXECUTION_GRANT_UNAVAILABLE'
+    throw new DeviceHostError(code, 'This device is not enrolled yet', { retryable: true })
   }
 
   #ask<Data>(call: string, body: object, signal?: AbortSignal): Promise<Data> {

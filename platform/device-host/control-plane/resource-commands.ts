@@ -90,6 +90,7 @@ type Participant = ReturnType<typeof id>
 function changeSetMutation(request: Fields, committedBy: Participant) {
   const nodeId = id(request.node_id)
   const name = text(request.name)
+  const targetParentNodeId = id(request.target_parent_node_id)
   switch (request.operation) {
     case 'create_folder':
       return { case: 'createFolder', value: placedNode(request) } as const
@@ -110,11 +111,11 @@ function changeSetMutation(request: Fields, committedBy: Participant) {
     case 'rename':
       return { case: 'rename', value: { nodeId, name } } as const
     case 'move':
-      return { case: 'move', value: { nodeId, name, targetParentNodeId: id(request.target_parent_node_id) } } as const
+      return { case: 'move', value: { nodeId, name, targetParentNodeId } } as const
     case 'trash':
       return { case: 'trash', value: { nodeId } } as const
     case 'restore':
-      return { case: 'restore', value: { nodeId, name, targetParentNodeId: id(request.target_parent_node_id) } } as const
+      return { case: 'restore', value: { nodeId, name, targetParentNodeId } } as const
     default:
       return undefined
   }

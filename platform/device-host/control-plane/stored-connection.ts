@@ -23,7 +23,7 @@ export async function requireStoredRoute(
       originOf(stored.baseUrl) !== null &&
       originOf(stored.baseUrl) === originOf(provider?.base_url)
     if (!isStored) {
-      throw new DeviceHostError('MODEL_SELECTION_ROUTE_INVALID', 'The message names a model connection that is not stored')
+      throw new DeviceHostError('MODEL_SELECTION_ROUTE_INVALID', 'The message names an unknown model connection')
     }
   }
 }

@@ -3,10 +3,10 @@ import { capabilityUnavailable, DeviceHostError, deviceUnavailable } from '../er
 import type { DesktopBridgeBinding } from '../surfaces/backend-bridge.ts'
 import { type DeviceProcess, reachDeviceProcess } from './device-process.ts'
 import {
-  createStartStages, type DeviceRuntimeStatus, type DeviceStartupFailure, type ProductContext,
+  createStartStages, type DeviceRuntimeStatus, type DeviceStartupFailure, type ProductContext, productContextOf,
 } from './device-status.ts'
 import type { OfficeRuntime, PresentationPreviewRequest } from './office-runtime.ts'
-import { PROCESS_BOOTSTRAP_SCHEMA, type ProcessBootstrap, type ProcessBootstrapProvider } from './process-bootstrap.ts'
+import { PROCESS_BOOTSTRAP_SCHEMA, type ProcessBootstrapProvider } from './process-bootstrap.ts'
 import type { RuntimeServiceClient } from './runtime-service-client.ts'
 
 export type { DeviceRuntimeStatus, DeviceStartupFailure, ProductContext } from './device-status.ts'
@@ -40,8 +40,6 @@ export interface DeviceSlot {
   runtimeRoot: string
 }
 
-const YEAR_MS = 365 * 24 * 60 * 60 * 1000
-
 /**
  * Owns the device process of the account in use. A process that has died is not started again by itself: whoever uses
  * the device starts it, and so learns that it is another one.
@@ -54,7 +52,7 @@ export class BackgroundDeviceRuntime {
   #process: DeviceProcess | null = null
   #processCount = 0
   #localCoreDurationMs: number | null = null
-  #product: { account: DeviceAccount; context: ProductContext } | null = null
+  #product: { account: DeviceAccount; context: ProductContext; client: RuntimeServiceClient } | null = null
   #isDetached = false
   #lastFailure: DeviceStartupFailure | null = null
   /** Whatever changes the process happens in the order of the calls. */
@@ -124,7 +122,7 @@ export class BackgroundDeviceRuntime {
 
   /** The client of the process that runs now. */
   runtimeServiceClient(): RuntimeServiceClient {
-    if (this.#process && this.#product) return this.#process.client
+    if (this.#product) return this.#product.client
     throw new DeviceHostError('RUNTIME_NOT_READY', 'The agent runtime is not running', { retryable: true })
   }
 
@@ -186,9 +184,9 @@ export class BackgroundDeviceRuntime {
       deviceId: wireId(slot),
       acceptedProcessBootstrapSchema: PROCESS_BOOTSTRAP_SCHEMA,
     })
-    const vaultFingerprint = await process.activate(bootstrap, signal)
+    const [client, vaultFingerprint] = await Promise.all([process.openClient(), process.activate(bootstrap, signal)])
     if (this.#process !== process) throw deviceUnavailable('The agent runtime ended as it started')
-    this.#product = { account, context: productContext(bootstrap, vaultFingerprint) }
+    this.#product = { account, context: productContextOf(bootstrap, vaultFingerprint), client }
     this.#stages.finish()
     for (const listener of this.#listeners) listener(this.status())
   }
@@ -275,18 +273,4 @@ function wireId({ deviceId }: DeviceSlot): string {
 
 function accountKey({ apiOrigin, accountId }: DeviceAccount): string {
   return `${apiOrigin}\n${accountId.toLowerCase()}`
-}
-
-function productContext({ deviceId, actor, keyring }: ProcessBootstrap, fingerprint: string): ProductContext {
-  return {
-    deviceId,
-    actor,
-    // The device takes no command that these keys haven't signed.
-    executionGrantTrustRoot: { verified: true, keyringId: keyring.keyringId },
-    osVaultModelCredentialBinding: {
-      verified: fingerprint !== '',
-      fingerprint,
-      expiresAtUnixMs: Date.now() + YEAR_MS,
-    },
-  }
 }

@@ -4,7 +4,6 @@ import { DeviceProcess } from '@quillstead/agent-device/wire/messages'
 import { TOKEN_HEADER } from '@quillstead/agent-device/wire/token'
 import { deviceUnavailable } from '../errors.ts'
 import type { ProcessBootstrap } from './process-bootstrap.ts'
-import { createRuntimeServiceClient } from './rpc-client.ts'
 import type { RuntimeServiceClient } from './runtime-service-client.ts'
 import { createSocketTransport } from './socket-transport.ts'
 
@@ -12,7 +11,8 @@ const ACTIVATE_MS = 10_000
 
 /** While it stands, the device process lives and stays. */
 export interface DeviceConnection {
-  client: RuntimeServiceClient
+  /** For all methods of the agent protocol, whose schemas are loaded only then. */
+  openClient(): Promise<RuntimeServiceClient>
   /** Tells the process who and what it works for. Answers the fingerprint of its vault, empty when that is broken. */
   activate(bootstrap: ProcessBootstrap, signal: AbortSignal): Promise<string>
   /** Resolves when the process has ended, or the connection with it. */
@@ -47,7 +47,10 @@ export async function connectToDevice(
   }
 
   return {
-    client: createRuntimeServiceClient(transport, token),
+    async openClient() {
+      const { createRuntimeServiceClient } = await import('./rpc-client.ts')
+      return createRuntimeServiceClient(transport, token)
+    },
     async activate(bootstrap, signal) {
       const request = { bootstrapJson: JSON.stringify(bootstrap) }
       try {

@@ -66,7 +66,7 @@ async function buildOf(binaryPath: string): Promise<string> {
 
 async function connectTo(endpoint: DeviceEndpoint, connectMs: number): Promise<DeviceProcess | null> {
   const { pid, runtimeInstanceId, socketPath } = endpoint
-  // Schemas and RPC library take their time to load; the start of the application doesn't wait for them.
+  // The RPC library takes its time to load, and the first window doesn't wait for it.
   const { connectToDevice } = await import('./device-connection.ts')
   const connection = await connectToDevice(endpoint, connectMs)
   if (connection) return { ...connection, pid, runtimeInstanceId, end: () => endProcess(pid) }

@@ -1,4 +1,5 @@
-import type { DeviceActor } from './process-bootstrap.ts'
+import type { PrincipalKind } from '@quillstead/agent-protocol/common'
+import type { ProcessBootstrap } from './process-bootstrap.ts'
 
 /** `ready` speaks of the product; once only the local core runs, `process.ready` alone is true. */
 export interface DeviceRuntimeStatus {
@@ -28,9 +29,32 @@ export interface DeviceStartupFailure {
 /** On whose behalf commands go to the device, and what vouches for them. */
 export interface ProductContext {
   deviceId: string
-  actor: DeviceActor
+  actor: { tenantId: string; principalId: string; principalKind: PrincipalKind }
   executionGrantTrustRoot: { verified: boolean; keyringId: string }
   osVaultModelCredentialBinding: { verified: boolean; fingerprint: string; expiresAtUnixMs: number }
+}
+
+/** Written out, so that the protocol's code isn't loaded for it. */
+const PRINCIPAL_KINDS = { USER: 1, SERVICE: 2, SYSTEM: 3 } as const
+
+const YEAR_MS = 365 * 24 * 60 * 60 * 1000
+
+/** `vaultFingerprint` is empty when the device's vault keeps nothing: no model can be called then. */
+export function productContextOf(
+  { deviceId, actor, keyring }: ProcessBootstrap,
+  vaultFingerprint: string,
+): ProductContext {
+  return {
+    deviceId,
+    actor: { ...actor, principalKind: PRINCIPAL_KINDS[actor.principalKind] },
+    // The device takes no command that these keys haven't signed.
+    executionGrantTrustRoot: { verified: true, keyringId: keyring.keyringId },
+    osVaultModelCredentialBinding: {
+      verified: vaultFingerprint !== '',
+      fingerprint: vaultFingerprint,
+      expiresAtUnixMs: Date.now() + YEAR_MS,
+    },
+  }
 }
 
 /** What a start is busy with, and how long everything before it took. */

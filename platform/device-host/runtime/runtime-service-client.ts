@@ -56,7 +56,7 @@ export class RuntimeServiceClientError extends Error {
 
 const encodedReplies = new WeakMap<object, Uint8Array>()
 
-/** The bytes in which a reply came, for who wants them whole: encoding a large one again takes longer than decoding it. */
+/** The bytes in which a reply came. Encoding a large one again would take longer than decoding it. */
 export function receivedBytes(reply: object): Uint8Array | undefined {
   return encodedReplies.get(reply)
 }
@@ -74,14 +74,17 @@ export type PlainMessage<Value> = Value extends Uint8Array
       ? { [Field in keyof Value as Field extends '$typeName' | '$unknown' ? never : Field]: PlainMessage<Value[Field]> }
       : Value
 
-type ClientCall<Method> =
-  Method extends { methodKind: infer Kind; input: infer Input extends DescMessage; output: infer Output extends DescMessage }
-    ? Kind extends 'unary'
-      ? (request: MessageInitShape<Input>, options?: UnaryOptions) => Promise<PlainMessage<MessageShape<Output>>>
-      : Kind extends 'server_streaming'
-        ? (request: MessageInitShape<Input>, options?: StreamOptions) => AsyncIterable<PlainMessage<MessageShape<Output>>>
-        : (
-            requests: AsyncIterable<MessageInitShape<Input>>,
-            options?: UnaryOptions,
-          ) => Promise<PlainMessage<MessageShape<Output>>>
-    : never
+type ClientCall<Method> = Method extends {
+  methodKind: infer Kind
+  input: infer Input extends DescMessage
+  output: infer Output extends DescMessage
+}
+  ? Kind extends 'unary'
+    ? (request: MessageInitShape<Input>, options?: UnaryOptions) => Promise<PlainMessage<MessageShape<Output>>>
+    : Kind extends 'server_streaming'
+      ? (request: MessageInitShape<Input>, options?: StreamOptions) => AsyncIterable<PlainMessage<MessageShape<Output>>>
+      : (
+          requests: AsyncIterable<MessageInitShape<Input>>,
+          options?: UnaryOptions,
+        ) => Promise<PlainMessage<MessageShape<Output>>>
+  : never

@@ -11,7 +11,5 @@ export function fileRevision({ dev, ino, size, mtimeNs, ctimeNs }: BigIntStats):
 
 /** Whether nobody has written to a file that was moved between two looks at it. */
 export function hasSameContent(before: BigIntStats, after: BigIntStats): boolean {
-  return (
-    before.dev === after.dev && before.ino === after.ino && before.size === after.size && before.mtimeNs === after.mtimeNs
-  )
+  return (['dev', 'ino', 'size', 'mtimeNs'] as const).every((field) => before[field] === after[field])
 }

@@ -19,7 +19,7 @@ export async function removeWorkspaceFile(request: WorkspaceFileRemovalRequest):
   const before = await lstat(file, { bigint: true }).catch(nothingWhenMissing)
   if (!before?.isFile() || fileRevision(before) !== request.expected_revision) return CHANGED
 
-  const folder = await insideOf(root, await makeFolder(path.join(root, '.quillstead/removed-files', randomUUID())))
+  const folder = await makeFolderInside(root, ['.quillstead', 'removed-files', randomUUID()])
   const kept = path.join(folder, 'content')
   try {
     await rename(file, kept)
@@ -51,8 +51,14 @@ function outside(): Error {
   return new Error('The file lies outside its workspace')
 }
 
-async function makeFolder(folder: string): Promise<string> {
-  await mkdir(folder, { recursive: true })
+/** Step by step, since any of them may be a link that leads out. */
+async function makeFolderInside(root: string, names: string[]): Promise<string> {
+  let folder = root
+  for (const name of names) {
+    folder = path.join(folder, name)
+    await mkdir(folder, { recursive: true })
+    folder = await insideOf(root, folder)
+  }
   return folder
 }
 

@@ -57,7 +57,7 @@ const OUTCOMES: readonly string[] = [
 const LARGEST_BUNDLE_BYTES = 128 * 1024
 export function openCredentialVault(stateFolder: string, now: () => number = Date.now): CredentialVault {
   const { key, run, rows, transaction, close } = openVaultDatabase(stateFolder, now)
-  const find = (credentialRef: string) => rows<CredentialRow>('SELECT * FROM credential WHERE ref = ?', credentialRef)[0]
+  const find = (ref: string) => rows<CredentialRow>('SELECT * FROM credential WHERE ref = ?', ref)[0]
 
   function status(credentialRef: string): CredentialMetadata {
     const row = find(requiredText(credentialRef, 'credential ref'))
@@ -91,9 +91,9 @@ export function openCredentialVault(stateFolder: string, now: () => number = Dat
   return {
     probe() {
       const value = randomUUID()
-      run('INSERT INTO probe VALUES (1, ?) ON CONFLICT DO UPDATE SET sealed = excluded.sealed', key.seal('probe', value))
+      run('INSERT OR REPLACE INTO probe VALUES (1, ?)', key.seal('probe', value))
       const [kept] = rows<{ sealed: Uint8Array }>('SELECT sealed FROM probe')
-      if (!kept || key.open('probe', kept.sealed) !== value) throw new Error('The vault does not give back what it was given')
+      if (!kept || key.open('probe', kept.sealed) !== value) throw new Error('The vault keeps nothing')
       return { fingerprint: key.fingerprint }
     },
 
@@ -116,7 +116,8 @@ export function openCredentialVault(stateFolder: string, now: () => number = Dat
 
     revoke(credentialRef) {
       run(
-        `UPDATE credential SET sealed = NULL, status = 'revoked', generation = generation + 1, updated_at = ?, revoked_at = ?
+        `UPDATE credential
+          SET sealed = NULL, status = 'revoked', generation = generation + 1, updated_at = ?, revoked_at = ?
           WHERE ref = ?`,
         now(), now(), requiredText(credentialRef, 'credential ref'),
       )

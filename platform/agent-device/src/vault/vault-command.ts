@@ -63,8 +63,8 @@ function answer(vault: CredentialVault, command: VaultRequest['command']) {
     if (!act) return { error: { code: 'MODEL_CREDENTIAL_ACTION_UNKNOWN', message: 'unknown vault action' } }
     return { value: act(vault, command as never) }
   } catch (error) {
-    const { code = 'MODEL_CREDENTIAL_VAULT_FAILED', message = 'vault failure' } = error as { code?: string; message?: string }
-    return { error: { code, message } }
+    const { code, message } = error as { code?: string; message: string }
+    return { error: { code: code ?? 'MODEL_CREDENTIAL_VAULT_FAILED', message } }
   }
 }
 

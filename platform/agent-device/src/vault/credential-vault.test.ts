@@ -1,0 +1,65 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { CredentialMetadata } from './credential-metadata.ts'
+import { type CredentialVault, openCredentialVault } from './credential-vault.ts'
+import { testVaultRules } from './vault-rules.fixture.ts'
+
+let folder = ''
+let vault: CredentialVault
+
+beforeEach(() => {
+  folder = mkdtempSync(path.join(tmpdir(), 'vault-'))
+  vault = openCredentialVault(folder)
+})
+
+afterEach(() => {
+  vault.close()
+  rmSync(folder, { recursive: true })
+})
+
+testVaultRules(() => vault)
+
+test('two processes share a vault, and its files hold no key', () => {
+  const { credentialRef } = vault.stage({ secret: 'sk-marked-key' })
+  const other = openCredentialVault(folder)
+  expect(other.resolve({ credentialRef, purpose: 'validation' }).value).toBe('sk-marked-key')
+  expect(other.probe()).toEqual(vault.probe())
+  other.close()
+  const files = readdirSync(folder).map((name) => readFileSync(path.join(folder, name), 'latin1'))
+  expect(files.length).toBeGreaterThan(1)
+  for (const content of files) expect(content).not.toContain('marked-key')
+})
+
+test('a key that another vault has sealed must be entered again; a damaged vault key is kept', () => {
+  const { credentialRef } = vault.stage({ secret: 'lost' })
+  vault.close()
+  rmSync(path.join(folder, 'vault.key'))
+  vault = openCredentialVault(folder)
+  expect(() => vault.resolve({ credentialRef, purpose: 'validation' })).toThrow(
+    expect.objectContaining({ code: 'MODEL_CREDENTIAL_REQUIRED' }),
+  )
+  expect(vault.stage({ credentialRef, secret: 'again' })).toMatchObject({ generation: 2 })
+
+  writeFileSync(path.join(folder, 'vault.key'), '')
+  expect(() => openCredentialVault(folder)).toThrow()
+  expect(readFileSync(path.join(folder, 'vault.key'), 'utf8')).toBe('')
+})
+
+test('an import happens once, and never over a later change', () => {
+  const credentialRef = 'quillstead-secure://model-credentials/old'
+  const legacy: CredentialMetadata = {
+    credentialRef, configured: true, status: 'active', generation: 7, secretKind: 'api_key',
+    createdAtMs: 1, updatedAtMs: 2, revokedAtMs: null,
+  }
+  expect(vault.importStatus(credentialRef, 7)).toBe(false)
+  vault.importLegacy(legacy, 'old')
+  expect(vault.importStatus(credentialRef, 7)).toBe(true)
+  expect(vault.status(credentialRef)).toEqual(legacy)
+  expect(vault.stage({ credentialRef, secret: 'new' }).generation).toBe(8)
+  vault.importLegacy(legacy, 'old')
+  expect(vault.resolve({ credentialRef, purpose: 'validation' }).value).toBe('new')
+  vault.revoke(credentialRef)
+  expect(vault.importStatus(credentialRef, 7)).toBe(true)
+})

@@ -1,0 +1,180 @@
+import { randomUUID } from 'node:crypto'
+import { toBinary } from '@bufbuild/protobuf'
+import { createExecutionGrants } from '@quillstead/agent-device/src/execution-grants'
+import type { DeviceHandlers } from '@quillstead/agent-device/src/handlers'
+import { inMemoryClient } from '@quillstead/agent-device/src/in-memory-client.fixture'
+import { DEVICE_METHODS } from '@quillstead/agent-device/wire/methods'
+import { signInByCode, startTestService } from '@quillstead/cloud/service.fixture'
+import { beforeEach, expect, test } from 'vitest'
+import { wireActor } from '../../../shell/agent-runtime-device/product-port/contract/authority.ts'
+import {
+  assertPreparedMetadata, decodePreparedCommand, PREPARED_WRITES,
+} from '../../../shell/agent-runtime-device/product-port/contract/prepared-commands.ts'
+import {
+  PREPARED_RESOURCE_WRITES,
+} from '../../../shell/agent-runtime-device/product-port/contract/prepared-resource-commands.ts'
+import {
+  PROCESS_BOOTSTRAP_SCHEMA, type ProcessBootstrap, type ProcessBootstrapBindings,
+} from '../runtime/process-bootstrap.ts'
+import { fetchFrom, sessionOf } from './cloud.fixture.ts'
+import { DeviceProductControlPlane, type PrepareRequest } from './product-control-plane.ts'
+
+const deviceId = randomUUID()
+const id = (number: number) => `01982f80-0000-7000-8000-${String(number).padStart(12, '0')}`
+const conversationId = id(1)
+const participantId = id(2)
+const cursor = { conversation_id: conversationId, home_epoch: '1', after_conversation_seq: '18446744073709551615' }
+const content_ref = { content_id: id(3), media_type: 'text/plain', byte_length: '5', sha256: 'ab'.repeat(32) }
+
+let controlPlane: DeviceProductControlPlane
+let bootstrap: ProcessBootstrap
+
+beforeEach(async () => {
+  const service = await startTestService()
+  controlPlane = new DeviceProductControlPlane({
+    deviceCatalogHead: 'head',
+    fetchImpl: fetchFrom(service),
+    storedConnection: async (connectionId) =>
+      connectionId === 'mine' ? { baseUrl: 'https://models.test/v1', credentialRef: 'ref' } : null,
+  })
+  controlPlane.configureSession(sessionOf(await signInByCode(service)))
+  await controlPlane.enrolDevice(deviceId)
+  bootstrap = await controlPlane.createProcessBootstrap({
+    deviceId,
+    acceptedProcessBootstrapSchema: PROCESS_BOOTSTRAP_SCHEMA,
+    resolveLocalBindings: async () => ({ workspaceRoots: [] }) as unknown as ProcessBootstrapBindings,
+  })
+})
+
+const model = {
+  requested_model_class: 'chat.balanced', reasoning_summary: true, reasoning_effort: 'high', permission_mode: 'trusted',
+}
+const route = {
+  route_kind: 'device_direct', connection_id: 'mine', model_id: 'm', credential_ref: 'ref', vision: true,
+  provider: { base_url: 'https://models.test/v1', api_format: 'openai' },
+}
+const message = {
+  ...model,
+  message_id: id(4),
+  content: { kind: 'text', text: 'Hi' },
+  attachment_refs: [{ display_name: 'a.txt', content_ref }],
+  requested_skill_refs: ['a@1', 'b@2'],
+  presentation_template: { template_id: id(5), version: 3, sha256: 'cd'.repeat(32) },
+  project_task_target: {
+    project_id: id(6), work_item_id: id(7), project_revision: '1', work_item_revision: '2',
+    controller_conversation_id: conversationId, controller_fencing_token: '3', assignment_epoch: '4',
+  },
+  model_selection: route,
+}
+const node = { node_id: id(8), name: 'a.md', sort_key: 'a' }
+const artifact = { artifact_id: id(10), artifact_version_id: id(11), content_ref }
+const edit = { expected_session_revision: '3' }
+
+/** For each write a request that fills every field: which identifiers stand beside it, and what it says. */
+const WRITES: [operation: string, ids: Record<string, string>, request: object][] = [
+  ['submitMessage', {}, message],
+  ['editAndResubmitMessage', { targetMessageId: id(9) }, {
+    ...message, preserved_branch_id: id(10), replacement_branch_id: id(11),
+  }],
+  ['retryRun', { sourceRunId: id(9) }, { ...model, source_message_id: id(4), expected_attempt_number: 2 }],
+  ['forkConversationContext', {}, {
+    branch_id: id(9), parent_branch_id: id(10), fork_from_record_id: id(11), branch_summary_ref: content_ref,
+  }],
+  ['activateContextBranch', { branchId: id(9) }, {}],
+  ['retractMessage', { messageId: id(9) }, { reason: 'user_requested_edit' }],
+  ['respondInteraction', { interactionId: id(9) }, { response: { kind: 'approval', decision: 'approve_session' } }],
+  ['respondInteraction', { interactionId: id(9) }, { response: { kind: 'content', content_ref } }],
+  ['cancelInteraction', { interactionId: id(9) }, { reason: 'user_requested' }],
+  ['enqueueRunControl', { runId: id(9) }, {
+    kind: 'steering', message_id: id(4), content: { kind: 'content_ref', content_ref },
+    attachment_refs: message.attachment_refs,
+  }],
+  ['resumeRun', { runId: id(9) }, { action: 'retry_dependency', expected_attempt_number: 3 }],
+  ['cancelRun', { runId: id(9) }, { reason: 'user_requested' }],
+  ['archiveConversation', {}, { active_run_policy: 'cancel_then_archive' }],
+  ['setConversationTitle', {}, { title: 'Überschrift' }],
+  ['mutateResourceNode', {}, {
+    ...node, change_set_id: id(9), operation: 'link_file', expected_revision: '0', file_artifact_id: id(10),
+  }],
+  ['createResourceFile', {}, { ...node, ...artifact, change_set_id: id(9), expected_revision: '1' }],
+  ['commitResourceChangeSet', {}, {
+    change_set_id: id(9), expected_revision: '1', mutations: [
+      { mutation_key: '1', operation: 'create_folder', ...node, parent_node_id: id(10) },
+      { mutation_key: '2', operation: 'create_file', ...node, ...artifact },
+      {
+        mutation_key: '3', operation: 'publish_edit', command_id: id(9), session_id: id(10), ...edit,
+        expected_file_version: '2', artifact_version_id: id(11),
+      },
+      { mutation_key: '4', operation: 'move', ...node, target_parent_node_id: id(10) },
+      { mutation_key: '5', operation: 'trash', ...node },
+    ],
+  }],
+  ['beginFileEdit', {}, {
+    session_id: id(9), file_node_id: id(10), base_version: '1', format_adapter: 'text',
+    expires_at: '2030-01-01T00:00:00.123Z',
+  }],
+  ['applyFileEdits', { sessionId: id(9) }, {
+    operation_id: id(10), ...edit, expected_sequence: '4', operations: [
+      { operation: 'insert', byte_offset: '0', expected_before: 'ab'.repeat(32), text: 'a' },
+      { operation: 'replace', start_byte: '1', end_byte: '2', text: 'b' },
+      { operation: 'delete', start_byte: '1', end_byte: '2', expected_sha256: 'ab'.repeat(32) },
+    ],
+  }],
+  ['finalizeFileEdit', { sessionId: id(9) }, { ...edit, artifact_version_id: id(11) }],
+  ['abortFileEdit', { sessionId: id(9) }, edit],
+]
+
+function prepare(operation: string, ids: Record<string, string>, fields: object) {
+  const request = { schema_version: 'quillstead.product.agent.v1', ...fields, expected_cursor: cursor }
+  const preparation = { deviceId, ...ids, participantId, conversationId, request, idempotencyKey: `key-${operation}` }
+  if (operation in PREPARED_RESOURCE_WRITES) {
+    return controlPlane.prepareResourceCommand({ ...preparation, expectedCursor: cursor, method: operation })
+  }
+  const name = `prepare${operation[0]!.toUpperCase()}${operation.slice(1)}` as 'prepareSubmitMessage'
+  return controlPlane[name](preparation)
+}
+
+test.each(WRITES)('%s is the command that was asked for, and the device takes it', async (name, ids, request) => {
+  // The types of one stand for all.
+  const operation = name as 'cancelRun'
+  const { message: schema, echoes } = { ...PREPARED_WRITES, ...PREPARED_RESOURCE_WRITES }[operation]
+  const command = decodePreparedCommand(await prepare(operation, ids, request), operation, schema)
+  const guard = { homeEpoch: 1n, afterConversationSeq: 2n ** 64n - 1n }
+  const actor = wireActor({ ...bootstrap.actor, principalKind: 1 })
+  assertPreparedMetadata(command.metadata, actor, `key-${operation}`, conversationId, guard)
+  expect(echoes(command, { ...request }, { ids, participantId, deviceId })).toBe(true)
+
+  const [method] = [...DEVICE_METHODS].find(([, { input }]) => input === schema)!
+  const received: Uint8Array[] = []
+  const grants = createExecutionGrants(deviceId)
+  const handlers: DeviceHandlers = {
+    [method]: (taken: typeof command) => {
+      received.push(toBinary(schema, taken))
+      return {}
+    },
+  }
+  const send = inMemoryClient(grants.guard(handlers))[method as typeof operation]
+  await expect(send(command)).rejects.toMatchObject({ code: 'POLICY_DENIED' })
+  grants.trust(bootstrap)
+  await send(command)
+  expect(received).toEqual([toBinary(schema, command)])
+
+  command.metadata!.idempotencyKey += 'x'
+  await expect(send(command)).rejects.toMatchObject({ code: 'POLICY_DENIED' })
+})
+
+test('a key only goes where the user has it stored for', async () => {
+  const elsewhere = { ...route, provider: { base_url: 'https://models.test.evil/v1' } }
+  const aux = { ...route, vision_aux: { ...route, credential_ref: 'other' } }
+  for (const model_selection of [elsewhere, aux, { ...route, connection_id: 'unknown' }]) {
+    await expect(prepare('submitMessage', {}, { ...message, model_selection })).rejects.toMatchObject({
+      code: 'MODEL_SELECTION_ROUTE_INVALID',
+    })
+  }
+})
+
+test('without a session nothing is prepared', async () => {
+  controlPlane.clearSession()
+  const request: PrepareRequest = { deviceId, request: {}, idempotencyKey: 'k' }
+  await expect(controlPlane.prepareCancelRun(request)).rejects.toMatchObject({ retryable: true })
+})
