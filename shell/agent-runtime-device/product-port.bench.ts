@@ -1,0 +1,69 @@
+import { create, fromBinary, toBinary } from '@bufbuild/protobuf'
+import type { DeviceHandlers } from '@quillstead/agent-device/src/handlers'
+import { inMemoryClient } from '@quillstead/agent-device/src/in-memory-client.fixture'
+import { LedgerRecordSchema } from '@quillstead/agent-protocol/records'
+import { SubmitMessageCommandSchema } from '@quillstead/agent-protocol/runtime'
+import { decodeRecord } from '@quillstead/agent-runtime-product-client/ledger-records'
+import { DIGEST, encode, id, TIME } from '@quillstead/agent-runtime-product-client/messages.fixture'
+import { receivedBytes } from '@quillstead/native-device-host/runtime/runtime-service-client'
+import type { Measure } from '../../scripts/bench/harness.ts'
+import { decodePreparedCommand } from './product-port/contract/prepared-commands.ts'
+import { CONVERSATION, createTestPort, CURSOR_TEXT } from './product-port/port.fixture.ts'
+
+export default async function (measure: Measure) {
+  await largestCommand(measure)
+  await manyRecords(measure)
+}
+
+async function largestCommand(measure: Measure): Promise<void> {
+  const limit = 4 * 1024 * 1024
+  const withText = (length: number) =>
+    toBinary(
+      SubmitMessageCommandSchema,
+      create(SubmitMessageCommandSchema, { content: { case: 'text', value: 'x'.repeat(length) } }),
+    )
+  const bytes = withText(limit * 2 - withText(limit).length)
+  const prepared = { method: 'submitMessage', commandBase64: Buffer.from(bytes).toString('base64') }
+  await measure({
+    name: `A prepared command of ${bytes.length} bytes`,
+    run: () => void decodePreparedCommand(prepared, 'submitMessage', SubmitMessageCommandSchema),
+    peer: { name: 'the bare protobuf decode', run: () => void fromBinary(SubmitMessageCommandSchema, bytes) },
+    limit: { added: 20 },
+  })
+}
+
+async function manyRecords(measure: Measure): Promise<void> {
+  const record = encode(LedgerRecordSchema, {
+    schemaVersion: 'quillstead.ledger-record.v1',
+    recordId: id(1),
+    tenantId: id(2),
+    conversationId: id(3),
+    homeEpoch: 1n,
+    occurredAt: TIME,
+    committedAt: TIME,
+    correlationId: id(5),
+    payloadHash: DIGEST,
+    payload: { case: 'domainEvent', value: { event: { case: 'runStarted', value: {} } } },
+  })
+  const handlers: DeviceHandlers = {
+    async *subscribeConversationRecords() {
+      for (let sent = 0; sent < 50_000; sent++) yield record
+    },
+  }
+  const port = createTestPort(handlers)
+  const client = inMemoryClient(handlers)
+  await measure({
+    name: 'A stream of 50,000 records',
+    rounds: 5,
+    async run() {
+      for await (const _ of port.subscribeRecords(CONVERSATION, CURSOR_TEXT)) continue
+    },
+    peer: {
+      name: "the client's stream, decoded",
+      async run() {
+        for await (const message of client.subscribeConversationRecords({})) decodeRecord(receivedBytes(message)!)
+      },
+    },
+    limit: { ratio: 1.2 },
+  })
+}
