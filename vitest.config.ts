@@ -4,6 +4,9 @@ import { scriptText } from './scripts/build/script-text.ts'
 
 const everywhere = ['**/node_modules/**', '**/dist/**', '**/gen/**']
 
+// Agent devices would outlive the tests that start them.
+const env = { QUILLSTEAD_AGENT_DEVICE_LINGER_MS: '0' }
+
 export default defineConfig({
   test: {
     globalSetup: 'scripts/test/generate.ts',
@@ -12,6 +15,7 @@ export default defineConfig({
         plugins: [scriptText()],
         test: {
           name: 'shell',
+          env,
           include: ['{shell,platform,packages,scripts}/**/*.test.ts'],
           exclude: [...everywhere, 'platform/window-host/in-page/**'],
           // The first test to load much of the shell waits for all of it, on a busy machine for seconds.
@@ -33,6 +37,7 @@ export default defineConfig({
         plugins: [scriptText()],
         test: {
           name: 'end-to-end',
+          env,
           include: ['tests/**/*.test.ts'],
           exclude: everywhere,
           testTimeout: 60_000,

@@ -16,6 +16,9 @@ const files = globSync(patterns, { cwd: ROOT, exclude: ['**/node_modules'] })
 const chosen = files.filter((file) => words.length === 0 || words.some((word) => file.includes(word))).sort()
 if (chosen.length === 0) throw new Error(`No benchmark has ${words.join(' or ')} in its path`)
 
+// Nothing that a benchmark starts shall go on without it.
+process.env.QUILLSTEAD_AGENT_DEVICE_LINGER_MS = '0'
+
 await prepareEngine()
 await prepareBuild()
 // Measured as it ships: bundled.

@@ -34,9 +34,9 @@ export interface DeviceInstallation {
   installRoot: string
 }
 
-/** Where the executable will be; there is none yet. */
+/** The one that the build has made, unless somebody starts the shell without it. */
 export async function resolveAgentRuntimeDeviceBinaryPath({ installRoot }: DeviceInstallation): Promise<string> {
-  return path.join(installRoot, 'quillstead-agent-device')
+  return process.env.QUILLSTEAD_AGENT_DEVICE_BIN || path.join(installRoot, 'quillstead-agent-device')
 }
 
 export async function installDevelopmentExecutor(_roots: { sourceRoot: string; runtimeRoot: string }): Promise<void> {}
