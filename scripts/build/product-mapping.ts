@@ -10,7 +10,7 @@ export const PRODUCT_MAPPING = { [NAME]: path.join(ROOT, 'packages/agent-runtime
 
 /** A unit takes in all that its files need, but for what an earlier one has. The last one is the mapping itself. */
 const UNITS = {
-  'protocol-bindings': /^(packages\/agent-protocol|node_modules\/@bufbuild)\//,
+  'protocol-bindings': /^packages\/agent-protocol\//,
   'protocol-scalars': /\/(scalars|product-record)\.ts$/,
   'conversation-catalog': /\/conversation-catalog\.ts$/,
   resources: /\/resources\.ts$/,
@@ -25,6 +25,7 @@ const UNITS = {
 export const PRODUCT_MAPPING_GROUPS = [
   // The shell uses these from its start on, and shall not load a whole unit for them.
   groupFiles('shared-types', /^packages\/types\//),
+  groupFiles('protobuf', /^node_modules\/@bufbuild\//),
   ...Object.entries(UNITS).map(([name, files]) => groupFiles(name, files)),
 ]
 
