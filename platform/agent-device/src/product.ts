@@ -1,4 +1,6 @@
 import type { DatabaseSync } from 'node:sqlite'
+import { createAbsentAgent } from './absent-agent.ts'
+import { openConversations } from './conversations.ts'
 import { EMPTY_CAPABILITIES } from './empty-capabilities.ts'
 import type { DeviceHandlers } from './handlers.ts'
 
@@ -49,11 +51,27 @@ export interface DeviceProduct {
 }
 
 /** Runs once, before anybody can call: what the last process left unfinished is settled here. */
-export function createDeviceProduct(_dependencies: ProductDependencies): DeviceProduct {
+export function createDeviceProduct({ deviceId, database, contentFolder, log }: ProductDependencies): DeviceProduct {
+  const conversations = openConversations({
+    deviceId,
+    database,
+    contentFolder,
+    onUnobserved(error) {
+      // Without the message, which may quote what the user has written.
+      const at = error instanceof Error ? error.stack?.split('\n').filter((line) => line.startsWith('    at ')) : []
+      log.warn('unobserved_failure', { at })
+    },
+  })
+  const agent = createAbsentAgent(conversations.journal)
+  let isActive = false
+
   return {
-    handlers: { ...EMPTY_CAPABILITIES },
-    activate() {},
-    isBusy: () => false,
-    close: () => Promise.resolve(),
+    handlers: { ...EMPTY_CAPABILITIES, ...conversations.handlers },
+    activate() {
+      if (!isActive) conversations.journal.assign(agent)
+      isActive = true
+    },
+    isBusy: conversations.isBusy,
+    close: async () => conversations.close(),
   }
 }

@@ -1,5 +1,5 @@
 import type { MessageInitShape } from '@bufbuild/protobuf'
-import type { ContentRef, ErrorInfoSchema } from '@quillstead/agent-protocol/common'
+import type { ContentRef, ErrorCategory, ErrorCode } from '@quillstead/agent-protocol/common'
 import type { AttachmentRef } from '@quillstead/agent-protocol/conversation_records'
 import type { DomainEventSchema, OutputChannel } from '@quillstead/agent-protocol/records'
 import type { DeviceDirectModelRoute, RequestedFeatures } from '@quillstead/agent-protocol/runtime'
@@ -14,19 +14,19 @@ export interface RunJournal {
   assign(worker: RunWorker): void
 
   read(runId: string): RunSheet
-  /** The runs of the conversation before this one, oldest first. */
-  earlier(runId: string): RunSheet[]
+  /** The runs of the conversation before this one, newest first. Of those that repeat one another only the last. */
+  earlier(runId: string): Iterable<RunSheet>
 
   /** Must come before all else that a worker writes: the run counts as running, with this attempt. */
   begin(runId: string): void
   append(runId: string, ...events: RunEvent[]): void
   openOutput(runId: string, output: NewOutput): OutputWriter
-  /** The text that streamed as this message stands: the model has gone on to a tool. Without any text nothing happens. */
+  /** The text of this message is whole: the model has gone on to a tool. Without any text nothing happens. */
   commitMessage(runId: string, messageId: string): void
 
   /**
-   * Three ways to let go of a run. Nothing of it may work any more; what it left open is settled here. Once the first two
-   * are over, `work` is called again, perhaps by another process.
+   * Three ways to let go of a run. Nothing of it may work any more; what it left open is settled here. Once the first
+   * two are over, `work` is called again, perhaps by another process.
    */
   ask(runId: string, question: Question): void
   retryLater(runId: string, failure: RunError, notBefore: Date): void
@@ -39,7 +39,7 @@ export interface RunJournal {
   store(content: string | Uint8Array, mediaType: string): ContentRef
   load(content: ContentRef): Uint8Array
 
-  /** Notes of the loop's own that no page reads, such as the model's raw replies, by the id of a run or conversation. */
+  /** The loop's own notes, such as the model's raw replies, by the id of a run or conversation. No page reads them. */
   keep(ownerId: string, name: string, value: string): void
   kept(ownerId: string): ReadonlyMap<string, string>
 }
@@ -98,7 +98,6 @@ type Event = NonNullable<MessageInitShape<typeof DomainEventSchema>['event']>
 export type RunEvent = Extract<Event, {
   case:
     | 'modelInvocationStarted' | 'usageRecorded'
-    | 'contextCompactionStarted' | 'contextCompactionFailed' | 'contextCompactionResolved'
     | 'toolInvocationRequested' | 'toolInvocationStarted' | 'toolInvocationSucceeded' | 'toolInvocationFailed'
     | 'toolInvocationCancelled' | 'toolInvocationIndeterminate'
 }>
@@ -107,8 +106,9 @@ export interface NewOutput {
   channel: OutputChannel
   /** Each round of the model has a message of its own. */
   messageId: string
-  /** A new one, or for a tool's output the id of its call. */
   outputId: string
+  /** Of the call that the output belongs to. Pages get such an output only while the call is open. */
+  invocationId?: string
 }
 
 export interface OutputWriter {
@@ -127,8 +127,13 @@ export interface Question {
   responseSchema: string
 }
 
-/** With a sentence of our own, which the user reads. */
-export type RunError = MessageInitShape<typeof ErrorInfoSchema>
+export interface RunError {
+  code: ErrorCode
+  category: ErrorCategory
+  /** A sentence of our own, which the user reads. */
+  safeMessage: string
+  retryable: boolean
+}
 
 export type RunEnd =
   | { outcome: 'completed' }

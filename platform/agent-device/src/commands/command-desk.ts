@@ -1,0 +1,140 @@
+import { createHash } from 'node:crypto'
+import {
+  create, type DescMessage, fromBinary, type MessageInitShape, type MessageShape, toBinary,
+} from '@bufbuild/protobuf'
+import { timestampFromMs } from '@bufbuild/protobuf/wkt'
+import {
+  CommandAckSchema, CommandDisposition, type CommandMetadata, CommandMetadataSchema, type CommandResourceRefSchema,
+} from '@quillstead/agent-protocol/runtime'
+import { DeviceFailure } from '../failure.ts'
+import { HOME_EPOCH, type Ledger } from '../ledger/ledger.ts'
+import { ownConversation } from '../ledger/own-conversation.ts'
+import type { ConversationRow } from '../ledger/tables.ts'
+
+/** Carries out each command once, however often it comes. */
+export interface CommandDesk {
+  /**
+   * One transaction, with the reply in it: the same command gets the same reply again, also after a crash. The action
+   * answers what the command has created or changed.
+   */
+  execute<Schema extends DescMessage>(
+    order: CommandOrder<Schema>,
+    action: (metadata: CommandMetadata) => CommandResource[],
+  ): Uint8Array
+  /** Like `execute`, for a conversation that exists and has not changed its meaning since the sender saw it. */
+  executeIn<Schema extends DescMessage>(
+    order: CommandOrder<Schema>,
+    action: (conversation: ConversationRow, origin: CommandOrigin) => CommandResource[],
+  ): Uint8Array
+  /** The reply to a command that has been carried out, if it has. */
+  recall<Schema extends DescMessage>(order: CommandOrder<Schema>): Uint8Array | undefined
+}
+
+export interface CommandOrder<Schema extends DescMessage> {
+  operation: string
+  schema: Schema
+  command: MessageShape<Schema> & { metadata?: CommandMetadata }
+  /** Stands for fields that may differ between two builds of the same command. */
+  sameAs?: Partial<MessageShape<Schema>>
+}
+
+/** What all records of a command have in common. */
+export interface CommandOrigin {
+  conversationId: string
+  participantId: string
+  correlationId: string
+  causationId: string
+}
+
+type CommandResource = NonNullable<MessageInitShape<typeof CommandResourceRefSchema>['resource']>
+
+export function createCommandDesk(ledger: Ledger): CommandDesk {
+  const { store } = ledger
+
+  const desk: CommandDesk = {
+    execute: (order, action) =>
+      store.transaction(() => {
+        const known = desk.recall(order)
+        if (known) return known
+        const metadata = metadataOf(order)
+        const { actor, commandId, idempotencyKey, conversationGuard } = metadata
+        const conversationId = conversationGuard?.conversationId?.value ?? ''
+        const before = ledger.conversation(conversationId)?.head ?? 0
+        const resources = action(metadata)
+        const { head, head_at } = ledger.conversation(conversationId)!
+        const ack = create(CommandAckSchema, {
+          commandId,
+          disposition: CommandDisposition.COMMITTED,
+          committedAt: timestampFromMs(head_at),
+          // Without records of its own the command has no place in the ledger.
+          ...(head > before && { firstConversationSeq: BigInt(before + 1), lastConversationSeq: BigInt(head) }),
+          resourceRefs: resources.map((resource) => ({ resource })),
+        })
+        const reply = toBinary(CommandAckSchema, ack)
+        store.run(
+          'INSERT INTO command (tenant, operation, key, identity, ack) VALUES (?, ?, ?, ?, ?)',
+          actor!.tenantId!.value, order.operation, idempotencyKey, identityOf(order), reply,
+        )
+        return reply
+      }),
+
+    executeIn: (order, action) =>
+      desk.execute(order, (metadata) => {
+        const conversation = guardedConversation(metadata)
+        return action(conversation, {
+          conversationId: conversation.id,
+          participantId: conversation.user_participant,
+          correlationId: metadata.correlationId!.value,
+          causationId: metadata.commandId!.value,
+        })
+      }),
+
+    recall(order) {
+      const { actor, idempotencyKey } = metadataOf(order)
+      const known = store.first<{ identity: Uint8Array; ack: Uint8Array }>(
+        'SELECT identity, ack FROM command WHERE tenant = ? AND operation = ? AND key = ?',
+        actor!.tenantId!.value, order.operation, idempotencyKey,
+      )
+      if (!known) return undefined
+      if (Buffer.compare(known.identity, identityOf(order)) !== 0) {
+        throw new DeviceFailure('IDEMPOTENCY_CONFLICT', 'Another command has been carried out under this key')
+      }
+      const ack = fromBinary(CommandAckSchema, known.ack)
+      return toBinary(CommandAckSchema, { ...ack, disposition: CommandDisposition.DUPLICATE })
+    },
+  }
+
+  function guardedConversation({ actor, conversationGuard: guard }: CommandMetadata): ConversationRow {
+    const conversation = ownConversation(ledger, actor, guard?.conversationId)
+    if (guard?.expectedHomeEpoch !== HOME_EPOCH) {
+      throw new DeviceFailure('CONVERSATION_EPOCH_STALE', 'This conversation has moved')
+    }
+    // Whoever cancels or approves while an answer streams is always a little behind. That is no conflict.
+    const seen = Number(guard.expectedConversationSeq ?? conversation.head)
+    if (seen < conversation.binding_seq || seen > conversation.head) {
+      const message = 'This conversation has changed in the meantime'
+      throw new DeviceFailure('CONVERSATION_SEQ_CONFLICT', message, { retryable: true })
+    }
+    return conversation
+  }
+
+  return desk
+}
+
+function metadataOf<Schema extends DescMessage>({ command: { metadata } }: CommandOrder<Schema>): CommandMetadata {
+  const isComplete =
+    metadata?.actor?.tenantId && metadata.actor.principalId && metadata.commandId && metadata.correlationId &&
+    metadata.idempotencyKey !== ''
+  if (!isComplete) throw new DeviceFailure('INVALID_COMMAND', 'The command is incomplete')
+  return metadata
+}
+
+/**
+ * What makes two commands the same. A command that is sent again is built afresh: at another time, from a newer state
+ * of the conversation, with another grant.
+ */
+function identityOf<Schema extends DescMessage>(order: CommandOrder<Schema>): Uint8Array {
+  const { schema, command, sameAs } = order
+  const metadata = create(CommandMetadataSchema, { actor: command.metadata?.actor })
+  return createHash('sha256').update(toBinary(schema, { ...command, ...sameAs, metadata })).digest()
+}

@@ -1,0 +1,17 @@
+const LONGEST_TITLE = 60
+
+/** The first words of a message, as the name of a conversation that has none yet. */
+export function titleFrom(text: string): string {
+  const line = text
+    .replace(/\p{Cc}+/gu, '\n')
+    .split('\n')
+    .map((part) => part.trim().replace(/\s+/gu, ' '))
+    .find((part) => part !== '')
+  if (line === undefined) return ''
+  const characters = Array.from(new Intl.Segmenter().segment(line), ({ segment }) => segment)
+  if (characters.length <= LONGEST_TITLE) return line
+  const start = characters.slice(0, LONGEST_TITLE - 1).join('')
+  // Without a space near the end there is no word to spare, or the language has none.
+  const lastSpace = start.lastIndexOf(' ')
+  return `${(lastSpace > start.length / 2 ? start.slice(0, lastSpace) : start).trimEnd()}…`
+}

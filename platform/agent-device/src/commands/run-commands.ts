@@ -1,0 +1,175 @@
+import { fromBinary, toBinary } from '@bufbuild/protobuf'
+import { ConversationKind, MessageRole } from '@quillstead/agent-protocol/conversation_records'
+import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
+import {
+  CancelRunCommandSchema, type DeviceDirectModelRoute, DeviceDirectModelRouteSchema, ResumeRunCommandSchema,
+  RetryRunCommandSchema, RunStatus, SubmitMessageCommandSchema,
+} from '@quillstead/agent-protocol/runtime'
+import type { ContentStore } from '../content/content-store.ts'
+import { DeviceFailure } from '../failure.ts'
+import type { DeviceHandlers } from '../handlers.ts'
+import type { Ledger } from '../ledger/ledger.ts'
+import type { Runs } from '../ledger/runs.ts'
+import type { ConversationRow, RunRow } from '../ledger/tables.ts'
+import type { CommandDesk } from './command-desk.ts'
+import { titleFrom } from './conversation-title.ts'
+import type { RunStopper } from './run-stopper.ts'
+
+export interface RunCommandDependencies {
+  ledger: Ledger
+  desk: CommandDesk
+  contents: ContentStore
+  runs: Runs
+  stopper: RunStopper
+}
+
+/** What the user says, and how they steer the agent's work on it. */
+export function runCommands({ ledger, desk, contents, runs, stopper }: RunCommandDependencies): DeviceHandlers {
+  const { store } = ledger
+
+  function runOf(conversation: ConversationRow, id: { value: string } | undefined): RunRow {
+    const run = ledger.run(id?.value ?? '')
+    if (run?.conversation !== conversation.id) {
+      throw new DeviceFailure('RUN_NOT_FOUND', 'This work does not belong to the conversation')
+    }
+    return run
+  }
+
+  function rememberRoute(route: DeviceDirectModelRoute): void {
+    store.run(
+      'INSERT OR REPLACE INTO model_route (model, connection, route, used_at) VALUES (?, ?, ?, ?)',
+      route.modelId, route.connectionId, toBinary(DeviceDirectModelRouteSchema, route), ledger.now(),
+    )
+  }
+
+  /** Of the given connection, if it has been used for this model, else of the one used last. */
+  function rememberedRoute(model: string, connectionId = ''): DeviceDirectModelRoute | undefined {
+    const known = store.first<{ route: Uint8Array }>(
+      'SELECT route FROM model_route WHERE model = ? ORDER BY connection = ? DESC, used_at DESC LIMIT 1',
+      model, connectionId,
+    )
+    return known && fromBinary(DeviceDirectModelRouteSchema, known.route)
+  }
+
+  return {
+    submitMessage: (command) =>
+      desk.executeIn(
+        { operation: 'submitMessage', schema: SubmitMessageCommandSchema, command },
+        (conversation, { correlationId, causationId }) => {
+          requireActive(conversation)
+          requireUser(conversation, command.participantId)
+          const messageId = command.messageId?.value ?? ''
+          if (messageId === '' || command.content.case === undefined) {
+            throw new DeviceFailure('INVALID_COMMAND', 'The message is incomplete')
+          }
+          if (store.first('SELECT 1 FROM run WHERE conversation = ? AND message = ?', conversation.id, messageId)) {
+            throw new DeviceFailure('IDEMPOTENCY_CONFLICT', 'This message has been sent already')
+          }
+          for (const { contentRef } of command.attachmentRefs) contents.require(contentRef)
+          const { requestedModelClass, requestedFeatures, modelSelection } = command
+          if (modelSelection) rememberRoute(modelSelection)
+          const isUnattended = conversation.kind === ConversationKind.AUTOMATION
+          const { runId, activityId } = runs.admit(conversation, {
+            message: {
+              new: {
+                messageId: { value: messageId },
+                role: MessageRole.USER,
+                contentRef:
+                  command.content.case === 'text'
+                    ? contents.store(command.content.value, 'text/plain')
+                    : contents.require(command.content.value),
+                attachmentRefs: command.attachmentRefs,
+                requestedSkillRefs: command.admissionSelection?.requestedSkillRefs,
+                presentationTemplate: command.presentationTemplate,
+                projectTaskTarget: command.projectTaskTarget,
+              },
+            },
+            request: {
+              requestedModelClass,
+              requestedFeatures,
+              modelSelection: modelSelection ?? (isUnattended ? rememberedRoute(requestedModelClass) : undefined),
+            },
+            correlationId,
+            causationId,
+          })
+          if (conversation.title === '') {
+            const text = command.content.case === 'text' ? command.content.value : ''
+            const title = titleFrom(text) || titleFrom(command.attachmentRefs[0]?.displayName ?? '')
+            const origin = { conversationId: conversation.id, correlationId, causationId }
+            if (title !== '') ledger.append(origin, { case: 'conversationTitleChanged', value: { title } })
+          }
+          return [
+            { case: 'runId', value: { value: runId } },
+            { case: 'activityId', value: { value: activityId } },
+            { case: 'messageId', value: { value: messageId } },
+          ]
+        },
+      ),
+
+    retryRun: (command) =>
+      desk.executeIn(
+        { operation: 'retryRun', schema: RetryRunCommandSchema, command },
+        (conversation, { correlationId, causationId }) => {
+          requireActive(conversation)
+          requireUser(conversation, command.participantId)
+          const source = runOf(conversation, command.sourceRunId)
+          if (source.message !== command.sourceMessageId?.value) {
+            throw new DeviceFailure('INVALID_COMMAND', 'The work was about another message')
+          }
+          if (source.ended_revision === null || source.attempt !== command.expectedAttemptNumber) {
+            throw new DeviceFailure('RUN_TRANSITION_INVALID', 'This work has gone on in the meantime')
+          }
+          const { modelSelection: earlier } = fromBinary(SubmitMessageCommandSchema, source.request)
+          const { requestedModelClass, requestedFeatures } = command
+          const { runId, activityId } = runs.admit(conversation, {
+            message: { repeated: source },
+            request: {
+              requestedModelClass,
+              requestedFeatures,
+              modelSelection: rememberedRoute(requestedModelClass, earlier?.connectionId) ?? earlier,
+            },
+            correlationId,
+            causationId,
+          })
+          return [
+            { case: 'runId', value: { value: runId } },
+            { case: 'activityId', value: { value: activityId } },
+          ]
+        },
+      ),
+
+    resumeRun: (command) =>
+      desk.executeIn(
+        { operation: 'resumeRun', schema: ResumeRunCommandSchema, command },
+        (conversation, origin) => {
+          const run = runOf(conversation, command.runId)
+          const isPaused = run.status === RunStatus.WAITING && run.wait_reason === RunWaitReason.RETRY_BACKOFF
+          if (!isPaused || run.attempt !== command.expectedAttemptNumber) {
+            throw new DeviceFailure('RUN_TRANSITION_INVALID', 'This work is not waiting for a repetition')
+          }
+          ledger.append({ ...origin, runId: run.id }, { case: 'runRecoveryRequested', value: {} })
+          return [{ case: 'runId', value: { value: run.id } }]
+        },
+      ),
+
+    cancelRun: (command) =>
+      desk.executeIn(
+        { operation: 'cancelRun', schema: CancelRunCommandSchema, command },
+        (conversation, origin) => {
+          const run = runOf(conversation, command.runId)
+          if (run.ended_revision !== null) throw new DeviceFailure('RUN_TERMINAL', 'This work has ended already')
+          stopper.stop(run, origin)
+          return [{ case: 'runId', value: { value: run.id } }]
+        },
+      ),
+  }
+}
+
+function requireActive({ archived_at }: ConversationRow): void {
+  if (archived_at !== null) throw new DeviceFailure('CONVERSATION_ARCHIVED', 'This conversation has been archived')
+}
+
+function requireUser({ user_participant }: ConversationRow, participant: { value: string } | undefined): void {
+  if (participant?.value === user_participant) return
+  throw new DeviceFailure('PARTICIPANT_NOT_AUTHORIZED', 'Only the owner of this conversation can speak in it')
+}

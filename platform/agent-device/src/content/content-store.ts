@@ -1,0 +1,130 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { mkdirSync, readFileSync } from 'node:fs'
+import { open, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { create } from '@bufbuild/protobuf'
+import { type ContentRef, ContentRefSchema } from '@quillstead/agent-protocol/common'
+import { DeviceFailure } from '../failure.ts'
+import type { Store } from '../ledger/store.ts'
+
+/** Texts, documents and attachments that records refer to. The same content of the same type is stored once. */
+export interface ContentStore {
+  /** Within a transaction the content stands or falls with it. */
+  store(content: string | Uint8Array, mediaType: string): ContentRef
+  /** For what comes from outside and may be large: that lies in files beside the database. */
+  receive(content: Uint8Array, mediaType: string): Promise<ContentRef>
+  byId(contentId: string): ContentRef
+  /** The reference, if it names a content that is here exactly so. */
+  require(reference: ContentRef | undefined): ContentRef
+  load(reference: ContentRef): Uint8Array
+  read(reference: ContentRef): Promise<Uint8Array>
+}
+
+const LARGEST_ROW = 64 * 1024
+
+export function createContentStore(store: Store, folder: string): ContentStore {
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+
+  function find(sha256: Uint8Array, mediaType: string): ContentRef | undefined {
+    const row = store.first<ContentRow>('SELECT * FROM content WHERE sha256 = ? AND media_type = ?', sha256, mediaType)
+    return row && referenceOf(row)
+  }
+
+  function insert(sha256: Uint8Array, mediaType: string, length: number, bytes: Uint8Array | null): ContentRef {
+    const row = { id: randomUUID(), sha256, media_type: mediaType, byte_length: length }
+    store.run(
+      'INSERT INTO content (id, sha256, media_type, byte_length, bytes) VALUES (?, ?, ?, ?, ?)',
+      row.id, sha256, mediaType, length, bytes,
+    )
+    return referenceOf(row)
+  }
+
+  function locate(reference: ContentRef): { bytes: Uint8Array } | { file: string } {
+    const { contentId } = contents.require(reference)
+    const { bytes, sha256 } = store.first<ContentRow>('SELECT * FROM content WHERE id = ?', contentId!.value)!
+    return bytes ? { bytes } : { file: fileOf(sha256) }
+  }
+
+  const fileOf = (sha256: Uint8Array): string => path.join(folder, Buffer.from(sha256).toString('hex'))
+
+  const contents: ContentStore = {
+    store(content, mediaType) {
+      const bytes = typeof content === 'string' ? Buffer.from(content) : content
+      const sha256 = digest(bytes)
+      return find(sha256, mediaType) ?? insert(sha256, mediaType, bytes.length, bytes)
+    },
+
+    async receive(bytes, mediaType) {
+      if (bytes.length <= LARGEST_ROW) return contents.store(bytes, mediaType)
+      const sha256 = digest(bytes)
+      const known = find(sha256, mediaType)
+      if (known) return known
+      await writeDurably(fileOf(sha256), bytes)
+      return find(sha256, mediaType) ?? insert(sha256, mediaType, bytes.length, null)
+    },
+
+    byId(contentId) {
+      const row = store.first<ContentRow>('SELECT * FROM content WHERE id = ?', contentId)
+      if (!row) throw new DeviceFailure('CONTENT_UNAVAILABLE', 'This content does not exist on this device')
+      return referenceOf(row)
+    },
+
+    require(reference) {
+      const known = contents.byId(reference?.contentId?.value ?? '')
+      const isSame =
+        reference?.mediaType === known.mediaType &&
+        reference.byteLength === known.byteLength &&
+        reference.sha256 !== undefined &&
+        Buffer.compare(reference.sha256.value, known.sha256!.value) === 0
+      if (!isSame) throw new DeviceFailure('CONTENT_INTEGRITY_FAILED', 'This content is not what its reference says')
+      return known
+    },
+
+    load(reference) {
+      const place = locate(reference)
+      return 'bytes' in place ? place.bytes : readFileSync(place.file)
+    },
+
+    async read(reference) {
+      const place = locate(reference)
+      return 'bytes' in place ? place.bytes : readFile(place.file)
+    },
+  }
+  return contents
+}
+
+interface ContentRow {
+  id: string
+  sha256: Uint8Array
+  media_type: string
+  byte_length: number
+  bytes?: Uint8Array | null
+}
+
+function referenceOf({ id, sha256, media_type, byte_length }: ContentRow): ContentRef {
+  return create(ContentRefSchema, {
+    contentId: { value: id },
+    mediaType: media_type,
+    byteLength: BigInt(byte_length),
+    sha256: { value: sha256 },
+  })
+}
+
+function digest(bytes: Uint8Array): Uint8Array {
+  return createHash('sha256').update(bytes).digest()
+}
+
+/** Once it returns, a power cut leaves the whole file, so a row may name it. */
+async function writeDurably(file: string, bytes: Uint8Array): Promise<void> {
+  const temporary = `${file}.${randomUUID()}`
+  try {
+    await writeFile(temporary, bytes, { mode: 0o600, flush: true })
+    await rename(temporary, file)
+  } catch (error) {
+    await rm(temporary, { force: true })
+    throw error
+  }
+  if (process.platform === 'win32') return
+  await using folder = await open(path.dirname(file), 'r')
+  await folder.sync()
+}

@@ -1,0 +1,84 @@
+import type { DatabaseSync } from 'node:sqlite'
+import { RunStatus } from '@quillstead/agent-protocol/runtime'
+import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
+import { createCommandDesk } from './commands/command-desk.ts'
+import { conversationCommands } from './commands/conversation-commands.ts'
+import { questionCommands } from './commands/question-commands.ts'
+import { runCommands } from './commands/run-commands.ts'
+import { createRunStopper } from './commands/run-stopper.ts'
+import { contentHandlers } from './content/content-handlers.ts'
+import { createContentStore } from './content/content-store.ts'
+import type { DeviceHandlers } from './handlers.ts'
+import { createRunJournal } from './ledger/create-run-journal.ts'
+import { createLedger } from './ledger/ledger.ts'
+import { createOutputs } from './ledger/outputs.ts'
+import type { RunJournal } from './ledger/run-journal.ts'
+import { createRunSchedule } from './ledger/run-schedule.ts'
+import { createRuns } from './ledger/runs.ts'
+import { createStore } from './ledger/store.ts'
+import { migrate } from './ledger/tables.ts'
+import { catalogReads } from './projection/catalog-reads.ts'
+import { createCatalogRows } from './projection/catalog-rows.ts'
+import { conversationReads } from './projection/conversation-reads.ts'
+import { createWindowReader } from './projection/conversation-windows.ts'
+import { recordReads } from './projection/record-reads.ts'
+import { createRunReader } from './projection/run-reader.ts'
+
+export interface ConversationsOptions {
+  deviceId: string
+  database: DatabaseSync
+  contentFolder: string
+  /** Hears of failures that nobody waits for. */
+  onUnobserved(error: unknown): void
+  now?(): number
+}
+
+/** Conversations as the ledger has them: commands, reads, and the side of it that the agent writes on. */
+export interface Conversations {
+  handlers: DeviceHandlers
+  journal: RunJournal
+  /** Whether a run goes on without the user. */
+  isBusy(): boolean
+  /** For when the agent has stopped: what it was at is marked as interrupted. */
+  close(): void
+}
+
+/** Settles what the last process left unfinished before anybody can ask. */
+export function openConversations(options: ConversationsOptions): Conversations {
+  const { deviceId, database, contentFolder, onUnobserved, now = Date.now } = options
+  migrate(database)
+  const store = createStore(database, onUnobserved)
+  const ledger = createLedger(store, now)
+  const contents = createContentStore(store, contentFolder)
+  const reader = createRunReader(ledger)
+  const outputs = createOutputs(ledger, contents)
+  const runs = createRuns(ledger, outputs, reader)
+  runs.endAbandoned()
+
+  const schedule = createRunSchedule(ledger, (question) => runs.settleQuestion(question, 'expired'))
+  const journal = createRunJournal({ ledger, contents, outputs, reader, runs, schedule })
+  const desk = createCommandDesk(ledger)
+  const stopper = createRunStopper(ledger, runs, schedule)
+  return {
+    journal,
+    handlers: {
+      ...contentHandlers(contents),
+      ...conversationCommands(ledger, desk, stopper),
+      ...runCommands({ ledger, desk, contents, runs, stopper }),
+      ...questionCommands(ledger, desk, contents, runs),
+      ...conversationReads(ledger, reader, createWindowReader(ledger, reader, outputs)),
+      ...recordReads(ledger),
+      ...catalogReads(ledger, createCatalogRows(store, deviceId)),
+    },
+
+    isBusy() {
+      const working = `SELECT 1 FROM run WHERE ended_revision IS NULL AND (status <> ? OR wait_reason = ?) LIMIT 1`
+      return store.first(working, RunStatus.WAITING, RunWaitReason.RETRY_BACKOFF) !== undefined
+    },
+
+    close() {
+      schedule.close()
+      runs.endAbandoned()
+    },
+  }
+}

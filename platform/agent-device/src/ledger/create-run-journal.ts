@@ -1,0 +1,208 @@
+import { randomUUID } from 'node:crypto'
+import { fromBinary } from '@bufbuild/protobuf'
+import { timestampFromMs } from '@bufbuild/protobuf/wkt'
+import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
+import { RunStatus, SubmitMessageCommandSchema, ToolInvocationStatus } from '@quillstead/agent-protocol/runtime'
+import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
+import type { ContentStore } from '../content/content-store.ts'
+import type { RunReader } from '../projection/run-reader.ts'
+import type { Ledger } from './ledger.ts'
+import { createOutputWriter } from './output-writer.ts'
+import type { Outputs } from './outputs.ts'
+import type { OutputWriter, RunJournal, RunSheet, RunState, ToolCallSheet } from './run-journal.ts'
+import type { RunSchedule } from './run-schedule.ts'
+import type { Runs } from './runs.ts'
+import type { RunRow } from './tables.ts'
+
+const TIME_TO_ANSWER_MS = 30 * 24 * 60 * 60 * 1000
+
+export interface RunJournalDependencies {
+  ledger: Ledger
+  contents: ContentStore
+  outputs: Outputs
+  reader: RunReader
+  runs: Runs
+  schedule: RunSchedule
+}
+
+export function createRunJournal(dependencies: RunJournalDependencies): RunJournal {
+  const { ledger, contents, outputs, reader, runs, schedule } = dependencies
+  const { store } = ledger
+  const writers = new Map<string, Set<OutputWriter>>()
+
+  function originOf(run: RunRow): { conversationId: string; runId: string } {
+    return { conversationId: run.conversation, runId: run.id }
+  }
+
+  function openRun(runId: string): RunRow {
+    const run = ledger.run(runId)
+    if (!run || run.ended_revision !== null) throw new Error('The run has ended')
+    return run
+  }
+
+  /** The agent is done with the run for now. Whatever its outputs still hold belongs to what it has said. */
+  function letGo(runId: string, write: (run: RunRow) => void): void {
+    store.transaction(() => {
+      const run = openRun(runId)
+      writers.get(runId)?.forEach((writer) => writer.end())
+      writers.delete(runId)
+      // Before anybody hears of the commit, since the run may be due again at once.
+      store.afterCommit(() => schedule.release(runId))
+      write(run)
+    })
+  }
+
+  /** A run that is being cancelled ends here instead of waiting for anything. */
+  function pause(runId: string, write: (run: RunRow) => void): void {
+    letGo(runId, (run) => {
+      if (run.status === RunStatus.CANCELLING) runs.end(run, { outcome: 'cancelled' })
+      else write(run)
+    })
+  }
+
+  function sheetOf(run: RunRow): RunSheet {
+    const { toolCalls, answers } = reader.history(run)
+    const { messageId, contentRef, attachmentRefs, requestedSkillRefs } = reader.userMessage(run).message
+    const request = fromBinary(SubmitMessageCommandSchema, run.request)
+    return {
+      runId: run.id,
+      conversationId: run.conversation,
+      status: RUN_STATES[run.status as keyof typeof RUN_STATES],
+      attempt: run.attempt,
+      message: {
+        messageId: messageId!.value,
+        content: contentRef!,
+        attachments: attachmentRefs,
+        skillRefs: requestedSkillRefs,
+      },
+      route: request.modelSelection,
+      modelClass: request.requestedModelClass,
+      features: request.requestedFeatures!,
+      toolCalls: toolCalls.map((call) => {
+        const invocationId = call.invocationId!.value
+        const answer = answers.get(invocationId)
+        const isAnswered = call.status === ToolInvocationStatus.WAITING && answer !== undefined
+        return {
+          invocationId,
+          toolCallId: call.toolCallId,
+          toolKey: call.toolRef,
+          request: call.requestRef!,
+          result: call.resultRef,
+          status: isAnswered ? 'requested' : CALL_STATES[call.status as keyof typeof CALL_STATES],
+          answer,
+        }
+      }),
+    }
+  }
+
+  return {
+    assign: schedule.assign,
+
+    read: (runId) => sheetOf(ledger.run(runId)!),
+
+    *earlier(runId) {
+      const run = ledger.run(runId)!
+      const messages = new Set([run.message])
+      for (const earlier of reader.newestFirst(run.conversation, run.first_seq)) {
+        if (messages.has(earlier.message)) continue
+        messages.add(earlier.message)
+        yield sheetOf(earlier)
+      }
+    },
+
+    begin: (runId) =>
+      store.transaction(() => {
+        const run = openRun(runId)
+        const isResumed = run.status === RunStatus.WAITING && run.wait_reason !== RunWaitReason.RETRY_BACKOFF
+        if (isResumed) ledger.append(originOf(run), { case: 'runResumed', value: { attemptNumber: run.attempt } })
+        else ledger.append(originOf(run), { case: 'runStarted', value: { attemptNumber: run.attempt + 1 } })
+      }),
+
+    append: (runId, ...events) =>
+      store.transaction(() => {
+        const origin = originOf(openRun(runId))
+        for (const event of events) ledger.append(origin, event)
+      }),
+
+    openOutput(runId, output) {
+      const run = openRun(runId)
+      const writer = createOutputWriter((text, isFinal) => outputs.appendFrame(run, output, text, isFinal))
+      const ofRun = writers.get(runId) ?? new Set()
+      writers.set(runId, ofRun.add(writer))
+      return writer
+    },
+
+    commitMessage: (runId, messageId) => store.transaction(() => runs.commitMessage(openRun(runId), messageId)),
+
+    ask: (runId, { kind, invocationId, prompt, responseSchema }) =>
+      pause(runId, (run) => {
+        const interactionId = { value: randomUUID() }
+        const origin = originOf(run)
+        ledger.append(origin, {
+          case: 'interactionRequested',
+          value: {
+            interactionId,
+            kind,
+            promptRef: prompt,
+            responseSchema: { schemaKey: responseSchema },
+            expiresAt: timestampFromMs(ledger.now() + TIME_TO_ANSWER_MS),
+          },
+        })
+        ledger.append(origin, {
+          case: 'toolInvocationWaitingInteraction',
+          value: { invocationId: { value: invocationId } },
+        })
+        ledger.append(origin, {
+          case: 'runWaiting',
+          value: {
+            waitReason: kind === InteractionKind.APPROVAL ? RunWaitReason.APPROVAL : RunWaitReason.INPUT,
+            waitInteractionId: interactionId,
+            waitInvocationId: { value: invocationId },
+          },
+        })
+      }),
+
+    retryLater: (runId, error, notBefore) =>
+      pause(runId, (run) => {
+        ledger.append(originOf(run), {
+          case: 'runRetryScheduled',
+          value: { nextAttemptNumber: run.attempt + 1, notBefore: timestampFromMs(notBefore.getTime()), error },
+        })
+      }),
+
+    end: (runId, end) => letGo(runId, (run) => runs.end(run, end)),
+
+    together: (action) => store.transaction(action),
+    store: contents.store,
+    load: contents.load,
+
+    keep(ownerId, name, value) {
+      store.run('INSERT OR REPLACE INTO note (owner, name, value) VALUES (?, ?, ?)', ownerId, name, value)
+    },
+    kept(ownerId) {
+      const notes = store.all<{ name: string; value: string }>('SELECT name, value FROM note WHERE owner = ?', ownerId)
+      return new Map(notes.map(({ name, value }) => [name, value]))
+    },
+  }
+}
+
+const RUN_STATES: Record<Exclude<RunStatus, RunStatus.UNSPECIFIED>, RunState> = {
+  [RunStatus.QUEUED]: 'queued',
+  [RunStatus.RUNNING]: 'running',
+  [RunStatus.WAITING]: 'waiting',
+  [RunStatus.CANCELLING]: 'cancelling',
+  [RunStatus.COMPLETED]: 'completed',
+  [RunStatus.FAILED]: 'failed',
+  [RunStatus.CANCELLED]: 'cancelled',
+  [RunStatus.INTERRUPTED]: 'interrupted',
+}
+
+const CALL_STATES: Record<Exclude<ToolInvocationStatus, ToolInvocationStatus.UNSPECIFIED>, ToolCallSheet['status']> = {
+  [ToolInvocationStatus.REQUESTED]: 'requested',
+  [ToolInvocationStatus.RUNNING]: 'running',
+  [ToolInvocationStatus.WAITING]: 'waiting',
+  [ToolInvocationStatus.COMPLETED]: 'completed',
+  [ToolInvocationStatus.FAILED]: 'failed',
+  [ToolInvocationStatus.CANCELLED]: 'cancelled',
+  [ToolInvocationStatus.RESULT_UNKNOWN]: 'result_unknown',
+}

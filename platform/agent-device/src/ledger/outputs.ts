@@ -1,0 +1,98 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { fromBinary } from '@bufbuild/protobuf'
+import type { ContentRef } from '@quillstead/agent-protocol/common'
+import { LedgerRecordSchema, OutputChannel, type OutputFrame } from '@quillstead/agent-protocol/records'
+import type { ContentStore } from '../content/content-store.ts'
+import type { Ledger } from './ledger.ts'
+import type { NewOutput } from './run-journal.ts'
+import type { OutputRow, RunRow } from './tables.ts'
+
+/** What streams into conversations: each output is cut into frames, which are records of its run. */
+export interface Outputs {
+  appendFrame(run: RunRow, output: NewOutput, text: string, isFinal: boolean): void
+  /** In the order in which they began. */
+  ofRun(runId: string): OutputRow[]
+  /** Writes that nothing more comes, where that is missing. */
+  close(run: RunRow): void
+  /** Of the whole text so far. */
+  contentOf(output: OutputRow): ContentRef
+  /** What the agent has said under the name of one message; nothing without any text. */
+  messageContent(runId: string, messageId: string): ContentRef | undefined
+}
+
+const SPOKEN = OutputChannel.ASSISTANT_TEXT
+
+export function createOutputs(ledger: Ledger, contents: ContentStore): Outputs {
+  const { store } = ledger
+
+  function textOf({ id, run, first_seq }: OutputRow): string {
+    const { conversation } = ledger.run(run)!
+    return store
+      .all<{ bytes: Uint8Array }>(
+        'SELECT bytes FROM record WHERE conversation = ? AND seq >= ? AND run = ? AND is_frame = 1 ORDER BY seq',
+        conversation, first_seq, run,
+      )
+      .map(({ bytes }) => fromBinary(LedgerRecordSchema, bytes).payload.value as OutputFrame)
+      .map(({ outputId, content }) => (outputId?.value === id && content.case === 'inlineUtf8' ? content.value : ''))
+      .join('')
+  }
+
+  const outputs: Outputs = {
+    appendFrame: (run, { outputId, messageId, channel, invocationId }, text, isFinal) =>
+      store.transaction(() => {
+        const bytes = Buffer.from(text)
+        const known = store.first<OutputRow>('SELECT * FROM output WHERE id = ?', outputId)
+        const { next_frame: index, next_byte: start } = known ?? { next_frame: 0, next_byte: 0 }
+        if (known?.done) throw new Error('The output has ended')
+        const { seq, at } = ledger.appendFrame({ conversationId: run.conversation, runId: run.id }, {
+          frameId: { value: randomUUID() },
+          outputId: { value: outputId },
+          messageId: { value: messageId },
+          channel,
+          frameIndex: BigInt(index),
+          byteOffsetStart: BigInt(start),
+          byteOffsetEnd: BigInt(start + bytes.length),
+          content: { case: 'inlineUtf8', value: text },
+          contentHash: { value: createHash('sha256').update(bytes).digest() },
+          finalForOutput: isFinal,
+        })
+        if (!known) {
+          store.run(
+            `INSERT INTO output (id, run, message, invocation, channel, first_seq, first_at, next_frame, next_byte,
+              done) VALUES (?, ?, ?, ?, ?, ?, ?, 0, 0, 0)`,
+            outputId, run.id, messageId, invocationId ?? null, channel, seq, at,
+          )
+        }
+        store.run(
+          'UPDATE output SET next_frame = ?, next_byte = ?, done = ? WHERE id = ?',
+          index + 1, start + bytes.length, Number(isFinal), outputId,
+        )
+      }),
+
+    ofRun: (runId) => store.all<OutputRow>('SELECT * FROM output WHERE run = ? ORDER BY first_seq', runId),
+
+    close(run) {
+      for (const { id, message, channel, done } of outputs.ofRun(run.id)) {
+        if (!done) outputs.appendFrame(run, { outputId: id, messageId: message, channel }, '', true)
+      }
+    },
+
+    contentOf(output) {
+      if (output.content !== null) return contents.byId(output.content)
+      const mediaType = output.channel === SPOKEN ? 'text/markdown' : 'text/plain'
+      const content = contents.store(textOf(output), mediaType)
+      if (output.done) store.run('UPDATE output SET content = ? WHERE id = ?', content.contentId!.value, output.id)
+      return content
+    },
+
+    messageContent(runId, messageId) {
+      const [first, ...others] = outputs
+        .ofRun(runId)
+        .filter(({ message, channel, next_byte }) => message === messageId && channel === SPOKEN && next_byte > 0)
+        .map(outputs.contentOf)
+      if (!first || others.length === 0) return first
+      return contents.store(Buffer.concat([first, ...others].map(contents.load)), first.mediaType)
+    },
+  }
+  return outputs
+}

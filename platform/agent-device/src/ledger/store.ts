@@ -1,0 +1,66 @@
+import type { DatabaseSync, SQLInputValue, StatementSync } from 'node:sqlite'
+
+/**
+ * The one connection to the ledger's database. Nothing of it waits: whoever reads several rows in a row, without an
+ * `await` between them, sees one state of them all.
+ */
+export interface Store {
+  first<Row>(sql: string, ...values: SQLInputValue[]): Row | undefined
+  all<Row>(sql: string, ...values: SQLInputValue[]): Row[]
+  run(sql: string, ...values: SQLInputValue[]): void
+  /** All of it or nothing. Within another transaction it is a part of that one, and its failure must end both. */
+  transaction<Result>(action: () => Result): Result
+  /** Puts off what others shall hear of until it can't be taken back any more. */
+  afterCommit(effect: () => void): void
+}
+
+export function createStore(database: DatabaseSync, onEffectFailed: (error: unknown) => void): Store {
+  const statements = new Map<string, StatementSync>()
+  let effects: (() => void)[] = []
+
+  function statement(sql: string): StatementSync {
+    let prepared = statements.get(sql)
+    if (!prepared) statements.set(sql, (prepared = database.prepare(sql)))
+    return prepared
+  }
+
+  function runEffects(): void {
+    const committed = effects
+    effects = []
+    for (const effect of committed) {
+      try {
+        effect()
+      } catch (error) {
+        // The command that led here is committed and must not look as if it had failed.
+        onEffectFailed(error)
+      }
+    }
+  }
+
+  return {
+    first: <Row>(sql: string, ...values: SQLInputValue[]) => statement(sql).get(...values) as Row | undefined,
+    all: <Row>(sql: string, ...values: SQLInputValue[]) => statement(sql).all(...values) as Row[],
+    run: (sql, ...values) => void statement(sql).run(...values),
+
+    transaction(action) {
+      if (database.isTransaction) return action()
+      database.exec('BEGIN IMMEDIATE')
+      let result
+      try {
+        result = action()
+        database.exec('COMMIT')
+      } catch (error) {
+        effects = []
+        if (database.isTransaction) database.exec('ROLLBACK')
+        throw error
+      }
+      runEffects()
+      return result
+    },
+
+    afterCommit(effect) {
+      effects.push(effect)
+      if (!database.isTransaction) runEffects()
+    },
+  }
+}

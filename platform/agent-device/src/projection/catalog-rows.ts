@@ -1,0 +1,188 @@
+import type { MessageInitShape } from '@bufbuild/protobuf'
+import { timestampFromMs } from '@bufbuild/protobuf/wkt'
+import { ErrorCode } from '@quillstead/agent-protocol/common'
+import {
+  CatalogActionKind, CatalogAttentionKind, CatalogExecutionOutcomeKind, type CatalogExecutionOutcomeSchema,
+  CatalogRecoverability, CatalogWaitReason, type ConversationCatalogSummaryV2Schema, type ConversationSummarySchema,
+  RunStatus,
+} from '@quillstead/agent-protocol/runtime'
+import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
+import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
+import { HOME_EPOCH } from '../ledger/ledger.ts'
+import type { Store } from '../ledger/store.ts'
+import type { ConversationRow, InteractionRow, RunRow } from '../ledger/tables.ts'
+import { cursorAt, lifecycleOf } from './conversation-view.ts'
+
+/** What the list of conversations says about each of them. */
+export interface CatalogRows {
+  row(conversation: ConversationRow): MessageInitShape<typeof ConversationCatalogSummaryV2Schema>
+  /** In the form of the first catalog. */
+  summary(conversation: ConversationRow): MessageInitShape<typeof ConversationSummarySchema>
+}
+
+export function createCatalogRows(store: Store, deviceId: string): CatalogRows {
+  const openRuns = (id: string): RunRow[] =>
+    store.all<RunRow>('SELECT * FROM run WHERE conversation = ? AND ended_revision IS NULL ORDER BY first_seq', id)
+
+  const openQuestions = (run: RunRow): InteractionRow[] =>
+    store.all<InteractionRow>('SELECT * FROM interaction WHERE run = ? AND settled_seq IS NULL', run.id)
+
+  /** The latest end of a run; one that the user has called off is no news. */
+  const lastRun = (id: string, isNews: boolean): EndedRun | undefined =>
+    store.first<EndedRun>(
+      `SELECT status, error_code, error_passes, ended_revision FROM run
+        WHERE conversation = ? AND ended_revision IS NOT NULL AND status <> ? ORDER BY ended_revision DESC LIMIT 1`,
+      id, isNews ? RunStatus.CANCELLED : 0,
+    )
+
+  function unread({ id, principal }: ConversationRow, questions: readonly InteractionRow[]) {
+    const mark = 'SELECT revision FROM seen WHERE principal = ? AND conversation = ?'
+    const seen = store.first<{ revision: number }>(mark, principal, id)?.revision ?? 0
+    const ended = lastRun(id, true)
+    const { count } = store.first<{ count: number }>(
+      'SELECT count(*) AS count FROM run WHERE conversation = ? AND ended_revision > ? AND status <> ?',
+      id, seen, RunStatus.CANCELLED,
+    )!
+    const asked = questions.filter(({ requested_revision }) => requested_revision > seen)
+    const lastAsked = Math.max(0, ...questions.map(({ requested_revision }) => requested_revision))
+    const lastEnded = ended?.ended_revision ?? 0
+    const isUnread = count + asked.length > 0
+    return {
+      count: count + asked.length,
+      seenThrough: BigInt(seen),
+      latestVisibleRevision: BigInt(Math.max(lastEnded, lastAsked, seen)),
+      ...(isUnread && {
+        latestUnreadKind:
+          lastAsked > lastEnded ? CatalogAttentionKind.ACTION_REQUIRED : CatalogAttentionKind.EXECUTION_OUTCOME,
+      }),
+      latestUnreadOutcome: count > 0 ? outcomeOf(ended!) : undefined,
+    }
+  }
+
+  return {
+    row(conversation) {
+      const { id, tenant, workspace, kind, title, revision, active_revision, active_at, described_at } = conversation
+      const runs = openRuns(id)
+      const questions = runs.flatMap(openQuestions)
+      const actions = questions.map((question) => ACTIONS[question.kind as InteractionKind])
+      const kinds = [...new Set(actions)].sort((one, other) => one - other)
+      const ended = lastRun(id, false)
+      return {
+        tenantId: { value: tenant },
+        conversationId: { value: id },
+        workspaceId: workspace === null ? undefined : { value: workspace },
+        kind,
+        title,
+        lifecycle: lifecycleOf(conversation),
+        controlHome: { home: { case: 'device', value: { deviceId: { value: deviceId } } } },
+        homeEpoch: HOME_EPOCH,
+        catalogRevision: BigInt(revision),
+        lastActivityPosition: BigInt(active_revision),
+        lastUserVisibleActivityAt: timestampFromMs(active_at),
+        metadataUpdatedAt: timestampFromMs(described_at),
+        execution: {
+          root: countsOf(runs),
+          child: {},
+          pursuit: {},
+          waitReasons: [
+            ...questions.map((question) => WAITS[question.kind as InteractionKind]),
+            ...(runs.some(isPaused) ? [CatalogWaitReason.RETRY_BACKOFF] : []),
+          ],
+        },
+        actionRequired: { count: questions.length, highestPriority: kinds[0], kinds },
+        latestOutcome: ended && outcomeOf(ended),
+        unread: unread(conversation, questions),
+      }
+    },
+
+    summary(conversation) {
+      const { id, tenant, workspace, kind, title, head, created_at, changed_at } = conversation
+      const runs = openRuns(id)
+      const questions = runs.flatMap(openQuestions)
+      const { queued, running, waiting, cancelling } = countsOf(runs)
+      return {
+        tenantId: { value: tenant },
+        conversationId: { value: id },
+        workspaceId: workspace === null ? undefined : { value: workspace },
+        kind,
+        title,
+        lifecycle: lifecycleOf(conversation),
+        latestCursor: cursorAt(conversation, head),
+        hasActiveRun: runs.length > 0,
+        operational: {
+          activeRunCount: runs.length,
+          queuedRunCount: queued,
+          runningRunCount: running,
+          waitingRunCount: waiting,
+          cancellingRunCount: cancelling,
+          waitReasons: runs.filter(({ status }) => status === RunStatus.WAITING).map(({ wait_reason }) => wait_reason),
+          pendingInteractionCount: questions.length,
+          pendingInteractionKinds: questions.map((question) => question.kind),
+        },
+        createdAt: timestampFromMs(created_at),
+        updatedAt: timestampFromMs(changed_at),
+      }
+    },
+  }
+}
+
+type EndedRun = Pick<RunRow, 'status' | 'error_code' | 'error_passes' | 'ended_revision'>
+
+function countsOf(runs: readonly RunRow[]) {
+  const count = (wanted: RunStatus): number => runs.filter(({ status }) => status === wanted).length
+  return {
+    queued: count(RunStatus.QUEUED),
+    running: count(RunStatus.RUNNING),
+    waiting: count(RunStatus.WAITING),
+    cancelling: count(RunStatus.CANCELLING),
+  }
+}
+
+function isPaused({ status, wait_reason }: RunRow): boolean {
+  return status === RunStatus.WAITING && wait_reason === RunWaitReason.RETRY_BACKOFF
+}
+
+export function outcomeKind(status: RunStatus): CatalogExecutionOutcomeKind {
+  return OUTCOMES.get(status) ?? CatalogExecutionOutcomeKind.UNSPECIFIED
+}
+
+function outcomeOf({
+  status,
+  error_code,
+  error_passes,
+}: EndedRun): MessageInitShape<typeof CatalogExecutionOutcomeSchema> {
+  const kind = outcomeKind(status)
+  if (kind !== CatalogExecutionOutcomeKind.FAILED) return { kind }
+  return {
+    kind,
+    errorClass: (ErrorCode[error_code] ?? '').toLowerCase(),
+    recoverability: error_passes ? CatalogRecoverability.RETRYABLE : CatalogRecoverability.UNKNOWN,
+  }
+}
+
+const OUTCOMES = new Map([
+  [RunStatus.COMPLETED, CatalogExecutionOutcomeKind.SUCCEEDED],
+  [RunStatus.FAILED, CatalogExecutionOutcomeKind.FAILED],
+  [RunStatus.CANCELLED, CatalogExecutionOutcomeKind.CANCELLED],
+  [RunStatus.INTERRUPTED, CatalogExecutionOutcomeKind.INTERRUPTED],
+])
+
+const ACTIONS = {
+  [InteractionKind.UNSPECIFIED]: CatalogActionKind.USER_INPUT,
+  [InteractionKind.APPROVAL]: CatalogActionKind.APPROVAL,
+  [InteractionKind.CLARIFICATION]: CatalogActionKind.USER_INPUT,
+  [InteractionKind.CONFIRMATION]: CatalogActionKind.CONFIRMATION,
+  [InteractionKind.SELECTION]: CatalogActionKind.SELECTION,
+  [InteractionKind.CREDENTIAL]: CatalogActionKind.CREDENTIAL,
+  [InteractionKind.OAUTH]: CatalogActionKind.OAUTH,
+}
+
+const WAITS = {
+  [InteractionKind.UNSPECIFIED]: CatalogWaitReason.USER_INPUT,
+  [InteractionKind.APPROVAL]: CatalogWaitReason.APPROVAL,
+  [InteractionKind.CLARIFICATION]: CatalogWaitReason.USER_INPUT,
+  [InteractionKind.CONFIRMATION]: CatalogWaitReason.CONFIRMATION,
+  [InteractionKind.SELECTION]: CatalogWaitReason.SELECTION,
+  [InteractionKind.CREDENTIAL]: CatalogWaitReason.CREDENTIAL,
+  [InteractionKind.OAUTH]: CatalogWaitReason.OAUTH,
+}

@@ -1,0 +1,55 @@
+import type { MessageInitShape } from '@bufbuild/protobuf'
+import { timestampFromMs } from '@bufbuild/protobuf/wkt'
+import { ConversationLifecycle } from '@quillstead/agent-protocol/conversation_records'
+import type { LedgerRecord } from '@quillstead/agent-protocol/records'
+import type { GetConversationResponseSchema, ParticipantSchema } from '@quillstead/agent-protocol/runtime'
+import { HOME_EPOCH, type Ledger } from '../ledger/ledger.ts'
+import type { ConversationRow } from '../ledger/tables.ts'
+import type { RunReader } from './run-reader.ts'
+
+/** A conversation without its messages. */
+export function conversationView(
+  { store }: Ledger,
+  reader: RunReader,
+  conversation: ConversationRow,
+): MessageInitShape<typeof GetConversationResponseSchema> {
+  const { id, tenant, workspace, kind, title, agent_participant, created_at, head_at, archived_at } = conversation
+  const open = store.all<{ id: string; activity: string }>(
+    'SELECT id, activity FROM run WHERE conversation = ? AND ended_revision IS NULL ORDER BY first_seq',
+    id,
+  )
+  return {
+    conversation: {
+      tenantId: { value: tenant },
+      conversationId: { value: id },
+      workspaceId: workspace === null ? undefined : { value: workspace },
+      kind,
+      title,
+      lifecycle: lifecycleOf(conversation),
+      homeEpoch: HOME_EPOCH,
+      executionOwnerParticipantId: { value: agent_participant },
+      participants: reader.conversationEvents(id).flatMap(participantsOf),
+      createdAt: timestampFromMs(created_at),
+      updatedAt: timestampFromMs(head_at),
+      archivedAt: archived_at === null ? undefined : timestampFromMs(archived_at),
+    },
+    latestCursor: cursorAt(conversation, conversation.head),
+    activeActivityIds: open.map(({ activity }) => ({ value: activity })),
+    activeRunIds: open.map((run) => ({ value: run.id })),
+  }
+}
+
+export function cursorAt({ id }: Pick<ConversationRow, 'id'>, seq: number) {
+  return { conversationId: { value: id }, homeEpoch: HOME_EPOCH, afterConversationSeq: BigInt(seq) }
+}
+
+export function lifecycleOf({ archived_at }: ConversationRow): ConversationLifecycle {
+  return archived_at === null ? ConversationLifecycle.ACTIVE : ConversationLifecycle.ARCHIVED
+}
+
+function participantsOf(record: LedgerRecord): MessageInitShape<typeof ParticipantSchema>[] {
+  const { participantId, occurredAt, payload } = record
+  if (payload.case !== 'domainEvent' || payload.value.event.case !== 'participantJoined') return []
+  const { kind, displayName, principalRef, agentRef } = payload.value.event.value
+  return [{ participantId, kind, displayName, principalRef, agentRef, joinedAt: occurredAt }]
+}

@@ -1,0 +1,154 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { create, toBinary } from '@bufbuild/protobuf'
+import { timestampFromMs } from '@bufbuild/protobuf/wkt'
+import { Sha256Schema } from '@quillstead/agent-protocol/common'
+import { MessageRole } from '@quillstead/agent-protocol/conversation_records'
+import { OutputChannel } from '@quillstead/agent-protocol/records'
+import {
+  type ConversationProjectionSnapshot, ConversationProjectionSnapshotSchema, MessageStatus, type ProjectedMessage,
+  ProjectedMessageSchema, type ProjectedStreamOutput, ProjectedStreamOutputSchema,
+} from '@quillstead/agent-protocol/runtime'
+import { HOME_EPOCH, type Ledger } from '../ledger/ledger.ts'
+import type { Outputs } from '../ledger/outputs.ts'
+import type { ConversationRow, OutputRow, RunRow } from '../ledger/tables.ts'
+import { isOpenCall, isOpenRun, type PlacedMessage, type RunHistory } from './run-history.ts'
+import type { RunReader } from './run-reader.ts'
+
+export interface ConversationWindow {
+  snapshot: ConversationProjectionSnapshot
+  /** Where the next older window ends, if there is one. */
+  olderBefore: number | undefined
+}
+
+export interface WindowReader {
+  read(conversation: ConversationRow, options: WindowOptions): ConversationWindow
+}
+
+export interface WindowOptions {
+  /** A window has at least so many messages, if there are any more: it never parts a run from its message. */
+  messages: number
+  /** Only what began before this record. */
+  before?: number
+}
+
+const SNAPSHOT_SCHEMA = 'quillstead.conversation-projection-snapshot.v3'
+
+/** What a conversation looks like at its head, whole or a part of its runs at a time. */
+export function createWindowReader(ledger: Ledger, reader: RunReader, outputs: Outputs): WindowReader {
+  const { store } = ledger
+
+  function newestParts(conversation: ConversationRow, { messages, before = Infinity }: WindowOptions): RunPart[] {
+    const open = 'SELECT min(first_seq) AS seq FROM run WHERE conversation = ? AND ended_revision IS NULL'
+    const oldestOpen = store.first<{ seq: number | null }>(open, conversation.id)?.seq ?? Infinity
+    const parts: RunPart[] = []
+    let found = 0
+    for (const run of reader.newestFirst(conversation.id, Math.min(before, conversation.head + 1))) {
+      if (found >= messages && run.first_seq < oldestOpen) break
+      const part = partOf(run)
+      parts.unshift(part)
+      found += part.messages.length
+    }
+    return parts
+  }
+
+  function partOf(run: RunRow): RunPart {
+    const history = reader.history(run)
+    const rows = outputs.ofRun(run.id)
+    const messages = [...history.messages]
+    if (run.message_seq < run.first_seq) messages.unshift(reader.userMessage(run))
+    const isOpen = isOpenRun(history.run.status)
+    if (isOpen) {
+      messages.push(...messagesInTheMaking(run, rows, messages))
+      // Pages that watch an answer see it stream until its run ends, however many messages it consists of.
+      for (const { message } of messages) {
+        if (message.role === MessageRole.ASSISTANT) message.status = MessageStatus.STREAMING
+      }
+    }
+    const endedCalls = new Set(
+      history.toolCalls.filter(({ status }) => !isOpenCall(status)).map(({ invocationId }) => invocationId?.value),
+    )
+    const shown = rows.filter(
+      ({ channel, invocation }) => SPOKEN.has(channel) || (isOpen && !endedCalls.has(invocation ?? undefined)),
+    )
+    return { firstSeq: run.first_seq, history, messages, outputs: shown.map(streamOutput) }
+  }
+
+  function messagesInTheMaking(run: RunRow, rows: OutputRow[], committed: readonly PlacedMessage[]): PlacedMessage[] {
+    const known = new Set(committed.map(({ message }) => message.messageId?.value))
+    return rows.flatMap(({ message: messageId, first_seq, first_at }) => {
+      const contentRef = known.has(messageId) ? undefined : outputs.messageContent(run.id, messageId)
+      if (!contentRef) return []
+      known.add(messageId)
+      const message = create(ProjectedMessageSchema, {
+        messageId: { value: messageId },
+        participantId: { value: ledger.conversation(run.conversation)!.agent_participant },
+        role: MessageRole.ASSISTANT,
+        contentRef,
+        sourceRunId: { value: run.id },
+        committedAt: timestampFromMs(first_at),
+      })
+      return [{ seq: BigInt(first_seq), message }]
+    })
+  }
+
+  function streamOutput(output: OutputRow): ProjectedStreamOutput {
+    return create(ProjectedStreamOutputSchema, {
+      outputId: { value: output.id },
+      nextFrameIndex: BigInt(output.next_frame),
+      nextByteOffset: BigInt(output.next_byte),
+      completed: output.done === 1,
+      messageId: { value: output.message },
+      runId: { value: output.run },
+      channel: output.channel,
+      contentRef: outputs.contentOf(output),
+      firstConversationSeq: BigInt(output.first_seq),
+      occurredAt: timestampFromMs(output.first_at),
+    })
+  }
+
+  return {
+    // Texts that are still streaming are stored as far as they have come, hence the transaction.
+    read: (conversation, options) =>
+      store.transaction(() => {
+        const parts = newestParts(conversation, options)
+        const runs = parts.map(({ history }) => history.run)
+        const snapshot = create(ConversationProjectionSnapshotSchema, {
+          schemaVersion: SNAPSHOT_SCHEMA,
+          snapshotId: { value: randomUUID() },
+          tenantId: { value: conversation.tenant },
+          conversationId: { value: conversation.id },
+          homeEpoch: HOME_EPOCH,
+          throughConversationSeq: BigInt(conversation.head),
+          messages: inLedgerOrder(parts.flatMap(({ messages }) => messages)),
+          toolTimeline: parts.flatMap(({ history }) => history.toolCalls),
+          pendingInteractions: parts.flatMap(({ history }) => history.pending),
+          activities: parts.map(({ history }) => history.activity),
+          runs,
+          activeRuns: runs.filter(({ status }) => isOpenRun(status)),
+          streamOutputs: parts.flatMap((part) => part.outputs),
+          createdAt: timestampFromMs(ledger.now()),
+        })
+        const digest = createHash('sha256').update(toBinary(ConversationProjectionSnapshotSchema, snapshot)).digest()
+        snapshot.checksum = create(Sha256Schema, { value: digest })
+
+        const firstSeq = parts[0]?.firstSeq ?? 0
+        const [older] = reader.newestFirst(conversation.id, firstSeq)
+        return { snapshot, olderBefore: older ? firstSeq : undefined }
+      }),
+  }
+}
+
+const SPOKEN: ReadonlySet<number> = new Set([OutputChannel.ASSISTANT_TEXT, OutputChannel.REASONING_SUMMARY])
+
+interface RunPart {
+  firstSeq: number
+  history: RunHistory
+  messages: PlacedMessage[]
+  outputs: ProjectedStreamOutput[]
+}
+
+/** Runs that repeat each other share their first message. */
+function inLedgerOrder(messages: PlacedMessage[]): ProjectedMessage[] {
+  const bySeq = new Map(messages.map(({ seq, message }) => [seq, message]))
+  return [...bySeq].sort(([one], [other]) => Number(one - other)).map(([, message]) => message)
+}

@@ -1,0 +1,36 @@
+import type { MessageInitShape } from '@bufbuild/protobuf'
+import { RunStatus, type WorkspaceCatalogActivitySchema } from '@quillstead/agent-protocol/runtime'
+import type { Store } from '../ledger/store.ts'
+import { outcomeKind } from './catalog-rows.ts'
+
+/** Sums up what the catalog says of the conversations in one workspace. */
+export function workspaceActivity(
+  store: Store,
+  principal: string,
+  workspace: string,
+): MessageInitShape<typeof WorkspaceCatalogActivitySchema> {
+  const open = store.first<{ runs: number; questions: number; unseen: number }>(
+    `SELECT count(DISTINCT run.id) AS runs, count(interaction.id) AS questions,
+        count(CASE WHEN requested_revision > coalesce(seen.revision, 0) THEN 1 END) AS unseen
+      ${CONVERSATIONS} JOIN run ON run.conversation = conversation.id AND ended_revision IS NULL
+      LEFT JOIN interaction ON interaction.run = run.id AND settled_seq IS NULL
+      WHERE workspace = ? AND conversation.principal = ? AND archived_at IS NULL`,
+    workspace, principal,
+  )!
+  // Beside a maximum stands the status of the run that has it.
+  const ended = store.first<{ unseen: number; last: number | null; status: RunStatus }>(
+    `SELECT count(*) AS unseen, max(ended_revision) AS last, status
+      ${CONVERSATIONS} JOIN run ON run.conversation = conversation.id AND ended_revision > coalesce(seen.revision, 0)
+      WHERE workspace = ? AND conversation.principal = ? AND archived_at IS NULL AND status <> ${RunStatus.CANCELLED}`,
+    workspace, principal,
+  )!
+  return {
+    activeExecutions: BigInt(open.runs),
+    actionRequired: BigInt(open.questions),
+    unread: BigInt(open.unseen + ended.unseen),
+    latestUnreadOutcome: ended.last === null ? undefined : outcomeKind(ended.status),
+  }
+}
+
+const CONVERSATIONS = `FROM conversation
+  LEFT JOIN seen ON seen.conversation = conversation.id AND seen.principal = conversation.principal`
