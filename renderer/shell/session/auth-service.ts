@@ -2,6 +2,7 @@ import { memberOf, statusOf } from '../diagnostics/thrown-values.ts'
 import { appFetch } from '../http/app-fetch.ts'
 import { buildApiUrl } from '../http/api-origin.ts'
 import { AUTH_RECOVERY_HEADER } from '../http/observed-fetch.ts'
+import { interfaceLocale } from '../text/i18n.ts'
 import { authApi } from './auth-api.ts'
 import {
   AuthServiceUnavailableError,
@@ -36,7 +37,12 @@ export function askAuthService(path: string, request: AuthRequest): Promise<Auth
   return withinTime(timeoutMs, async (signal) => {
     const response = await appFetch(buildApiUrl(`/api/v1/auth${path}`), {
       method,
-      headers: { ...(body && { 'Content-Type': 'application/json' }), ...headers },
+      headers: {
+        ...(body && { 'Content-Type': 'application/json' }),
+        // Refusals are for the user to read. On the way through the shell nobody else adds this.
+        'Accept-Language': interfaceLocale.value,
+        ...headers,
+      },
       body: body && JSON.stringify(body),
       signal,
     })

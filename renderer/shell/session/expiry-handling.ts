@@ -1,5 +1,6 @@
 import { getLogger } from '../diagnostics/logger.ts'
 import { clientFeedback } from '../feedback/client-feedback.ts'
+import { translate } from '../text/translate.ts'
 import { sessionNeighbours } from './session-neighbours.ts'
 
 const SIGN_IN_PATH = '/auth'
@@ -26,9 +27,9 @@ export function createExpiryHandling(signIn: ExpiringSignIn): (reason: string) =
     if (wasHeld && Date.now() - alertedAt > ALERT_PAUSE_MS) {
       alertedAt = Date.now()
       clientFeedback.alert({
-        title: '登录已失效',
-        description: '为保护账户安全，请重新登录后继续使用。',
-        okText: '重新登录',
+        title: translate('dashboard.auth.expired.title', {}, '登录已失效'),
+        description: translate('dashboard.auth.expired.description', {}, '为保护账户安全，请重新登录后继续使用。'),
+        okText: translate('dashboard.auth.expired.signIn', {}, '重新登录'),
         variant: 'warning',
       })
     }

@@ -1,10 +1,11 @@
 import type { Ref } from 'vue'
 import { getLogger } from '../diagnostics/logger.ts'
 import { memberOf, messageOf } from '../diagnostics/thrown-values.ts'
-import { isNetworkError, networkFailureMessage } from '../diagnostics/ui-error.ts'
+import { isNetworkError } from '../diagnostics/ui-error.ts'
 import { trackClientEvent, trackClientFailure } from '../telemetry/telemetry.ts'
+import { translate } from '../text/translate.ts'
 import type { EmailRegistration } from './auth-api.ts'
-import { authErrorMessage, sanitizeAuthMessage } from './auth-messages.ts'
+import { authErrorMessage, authOutageMessage, sanitizeAuthMessage } from './auth-messages.ts'
 import { parseAuthTokenResponse, readUser, type AuthServiceReply, type AuthUser } from './auth-replies.ts'
 import { askAuthService, AUTH_TIMEOUT_MS, type AuthAnswer } from './auth-service.ts'
 
@@ -63,14 +64,14 @@ export function createSignInActions({ loading, setAuth }: SignInActionsDependenc
               errorCode: 'auth_login_rejected',
               errorClass: 'AuthLoginRejected',
             })
-            return refusal(answer, '登录失败')
+            return refusal(answer, say('signInFailed'))
           }
           takeOver(answer.reply)
           trackClientEvent('client.auth.login_succeeded', method)
-          return { success: true, message: '登录成功' }
+          return { success: true, message: say('signedIn') }
         } catch (error) {
           trackClientFailure('client.auth.login_failed', error, method)
-          return failure(error, '登录', '登录失败')
+          return failure(error, '登录', say('signInFailed'))
         }
       }),
 
@@ -80,20 +81,20 @@ export function createSignInActions({ loading, setAuth }: SignInActionsDependenc
         const form = { email, code, ...(name && { username: name }), password, password_confirm: confirmPassword }
         try {
           const answer = await askAuthService('/email/register', { body: { ...form, client_type: 'desktop' } })
-          if (!answer.accepted) return refusal(answer, '注册失败')
+          if (!answer.accepted) return refusal(answer, say('registrationFailed'))
           takeOver(answer.reply)
-          return { success: true, message: '注册成功' }
+          return { success: true, message: say('registered') }
         } catch (error) {
-          return failure(error, '注册', '注册失败')
+          return failure(error, '注册', say('registrationFailed'))
         }
       }),
 
     async sendEmailCode(email: string, scene: EmailCodeScene = 'register'): Promise<AuthActionResult> {
       try {
         const answer = await askAuthService('/email/send-code', { body: { email, scene } })
-        return answer.accepted ? success(answer, '验证码已发送') : plainRefusal(answer, '验证码发送失败')
+        return answer.accepted ? success(answer, say('codeSent')) : plainRefusal(answer, say('codeFailed'))
       } catch (error) {
-        return failure(error, '验证码发送', '验证码发送失败')
+        return failure(error, '验证码发送', say('codeFailed'))
       }
     },
 
@@ -101,12 +102,30 @@ export function createSignInActions({ loading, setAuth }: SignInActionsDependenc
       whileLoading(async () => {
         try {
           const answer = await askAuthService('/email/reset-password', { body: form })
-          return answer.accepted ? success(answer, '密码重置成功') : plainRefusal(answer, '密码重置失败')
+          return answer.accepted
+            ? success(answer, say('passwordReset'))
+            : plainRefusal(answer, say('passwordResetFailed'))
         } catch (error) {
-          return failure(error, '密码重置', '密码重置失败')
+          return failure(error, '密码重置', say('passwordResetFailed'))
         }
       }),
   }
+}
+
+/** For the time before the page has its texts. */
+const RESULTS = {
+  signedIn: '登录成功',
+  signInFailed: '登录失败',
+  registered: '注册成功',
+  registrationFailed: '注册失败',
+  codeSent: '验证码已发送',
+  codeFailed: '验证码发送失败',
+  passwordReset: '密码重置成功',
+  passwordResetFailed: '密码重置失败',
+}
+
+function say(result: keyof typeof RESULTS): string {
+  return translate(`dashboard.auth.forms.result.${result}`, {}, RESULTS[result])
 }
 
 /** Some replies hold the user's fields among the tokens. */
@@ -129,5 +148,5 @@ function refusal(answer: AuthAnswer, fallback: string): AuthActionResult {
 function failure(error: unknown, label: string, fallback: string): AuthActionResult {
   if (!isNetworkError(error)) return { success: false, message: sanitizeAuthMessage(messageOf(error), fallback) }
   getLogger('AuthStore').warn(`${label}请求暂时不可达`, error)
-  return { success: false, message: networkFailureMessage(error, label) }
+  return { success: false, message: authOutageMessage(error, label) }
 }

@@ -1,0 +1,31 @@
+import { createPinia } from 'pinia'
+import { createApp, h } from 'vue'
+import { createRouter, createWebHistory, RouterView } from 'vue-router'
+import { resolveLocale } from '../../../renderer/locales/locales.ts'
+import '../../../renderer/shell/kit/base.css'
+import { useThemeMode } from '../../../renderer/shell/kit/theme-mode.ts'
+import { isThemeName } from '../../../renderer/shell/kit/themes.ts'
+import { installHttpAuthentication } from '../../../renderer/shell/session/http-authentication.ts'
+import routes from '../../../renderer/shell/sign-in/routes.ts'
+import { configureSettingsNavigation } from '../../../renderer/shell/state/settings-navigation.ts'
+import { appI18n, setInterfaceLocale } from '../../../renderer/shell/text/i18n.ts'
+import HomePage from './HomePage.vue'
+
+// The screens around the sign-in, without the rest of the application. ?theme=night&lang=zh shows others.
+const query = new URLSearchParams(location.search)
+const theme = query.get('theme')
+useThemeMode({ preference: isThemeName(theme) ? theme : 'paper' })
+
+const application = createApp(() => h(RouterView)).use(createPinia()).use(appI18n)
+setInterfaceLocale(resolveLocale({ urlLocale: query.get('lang') }))
+installHttpAuthentication()
+
+const router = createRouter({
+  history: createWebHistory(),
+  routes: [
+    { path: '/', component: HomePage },
+    ...routes.map((route) => ({ ...route, path: `/${route.path}` })),
+  ],
+})
+configureSettingsNavigation(router)
+application.use(router).mount('#app')
