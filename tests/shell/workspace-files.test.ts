@@ -1,13 +1,11 @@
-import { EventEmitter } from 'node:events'
 import { appendFile, mkdir, readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import type {
   WorkspaceFileContent, WorkspaceFileTree, WorkspaceRecord, WorkspaceSearchResults, WorkspaceTextSaved,
 } from '@quillstead/types/workspace-files'
-import { beforeAll, expect, it, onTestFinished, vi } from 'vitest'
+import { beforeAll, expect, it, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
-import { ROOT } from '../../scripts/setup/own-node.mjs'
-import type { HostPage } from '../../shell/host/desktop-host.ts'
+import { startApplication } from './application-window.ts'
 import { temporaryFolder } from './running-application.ts'
 
 beforeAll(prepareBuild)
@@ -51,58 +49,3 @@ it('works with the files of a folder, also after a restart', async () => {
   expect((await second.call<WorkspaceFileContent>('workspace_read_local_file', file)).textContent).toBe('new')
   await second.quit()
 })
-
-/** The application in this process, without a display, and the page of its first window. */
-async function startApplication(folder: string) {
-  // Each start is one of a fresh process.
-  vi.resetModules()
-  const { createWindowHost } = await import('../../platform/window-host/window-host.ts')
-  const { startShell } = await import('../../shell/start-up/start-shell.ts')
-  const env: NodeJS.ProcessEnv = {
-    ...process.env,
-    QUILLSTEAD_USER_DATA_DIR: path.join(folder, 'data'),
-    QUILLSTEAD_WORKSPACE_ROOT: path.join(folder, 'default'),
-  }
-  const { promise: ended, resolve: exit } = Promise.withResolvers<number>()
-  const log = { info() {}, warn() {}, error() {} }
-  const host = createWindowHost({
-    isPackaged: false,
-    version: '1.0.0',
-    appRoot: ROOT,
-    resourcesRoot: ROOT,
-    launchScript: null,
-    applicationUrls: ['quillstead://app/'],
-    headless: true,
-    env,
-    process: { exit },
-    log,
-  })
-  let isOpen = true
-  const close = async () => {
-    if (isOpen) await host.close()
-    isOpen = false
-  }
-  onTestFinished(close)
-  const { platform, arch, execPath } = process
-  const shellProcess = Object.assign(new EventEmitter(), { env, platform, arch, execPath, exit, reallyExit: exit })
-  await startShell(host, async () => ({ resolverRules: [] }), { process: shellProcess, logger: log })
-
-  const page = await vi.waitFor(
-    async () => {
-      const shown = host.windows.pageById(1) as HostPage
-      expect(await shown.evaluate('typeof __QUILLSTEAD_DESKTOP__')).toBe('object')
-      return shown
-    },
-    { timeout: 20_000, interval: 50 },
-  )
-  return {
-    page,
-    call: <Reply>(command: string, payload: object) =>
-      page.evaluate<Reply>(`__QUILLSTEAD_DESKTOP__.invoke(${JSON.stringify(command)}, ${JSON.stringify(payload)})`),
-    async quit() {
-      host.app.quit()
-      await ended
-      await close()
-    },
-  }
-}

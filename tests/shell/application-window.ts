@@ -1,0 +1,72 @@
+import { EventEmitter } from 'node:events'
+import path from 'node:path'
+import { expect, onTestFinished, vi } from 'vitest'
+import type { LocalServices } from '../../platform/local-services.ts'
+import { ROOT } from '../../scripts/setup/own-node.mjs'
+import type { HostPage } from '../../shell/host/desktop-host.ts'
+
+export interface ApplicationWindow {
+  /** Of the first window. */
+  page: HostPage
+  call<Reply>(command: string, payload: object): Promise<Reply>
+  quit(): Promise<void>
+}
+
+/** The built page with a shell in this process, without a display. It shares nothing with an earlier start. */
+export async function startApplication(
+  folder: string,
+  services?: Pick<LocalServices, 'start' | 'fetch'>,
+): Promise<ApplicationWindow> {
+  vi.resetModules()
+  const { createWindowHost } = await import('../../platform/window-host/window-host.ts')
+  const { startShell } = await import('../../shell/start-up/start-shell.ts')
+  const env: NodeJS.ProcessEnv = {
+    ...process.env,
+    QUILLSTEAD_USER_DATA_DIR: path.join(folder, 'data'),
+    QUILLSTEAD_WORKSPACE_ROOT: path.join(folder, 'default'),
+  }
+  const { promise: ended, resolve: exit } = Promise.withResolvers<number>()
+  const log = { info() {}, warn() {}, error() {} }
+  const host = createWindowHost({
+    isPackaged: false,
+    version: '1.0.0',
+    appRoot: ROOT,
+    resourcesRoot: ROOT,
+    launchScript: null,
+    applicationUrls: ['quillstead://app/'],
+    headless: true,
+    env,
+    process: { exit },
+    log,
+    ...(services && { fetch: services.fetch }),
+  })
+  let isOpen = true
+  const close = async () => {
+    if (isOpen) await host.close()
+    isOpen = false
+  }
+  onTestFinished(close)
+  const { platform, arch, execPath } = process
+  const shellProcess = Object.assign(new EventEmitter(), { env, platform, arch, execPath, exit, reallyExit: exit })
+  const startServices = services?.start ?? (async () => ({ resolverRules: [] }))
+  await startShell(host, startServices, { process: shellProcess, logger: log })
+
+  const page = await vi.waitFor(
+    async () => {
+      const shown = host.windows.pageById(1) as HostPage
+      expect(await shown.evaluate('typeof __QUILLSTEAD_DESKTOP__')).toBe('object')
+      return shown
+    },
+    { timeout: 20_000, interval: 50 },
+  )
+  return {
+    page,
+    call: (command, payload) =>
+      page.evaluate(`__QUILLSTEAD_DESKTOP__.invoke(${JSON.stringify(command)}, ${JSON.stringify(payload)})`),
+    async quit() {
+      host.app.quit()
+      await ended
+      await close()
+    },
+  }
+}
