@@ -141,7 +141,10 @@ test('a failure is reported by its code, never by its message', async () => {
 
 describe('the next request for claims follows', () => {
   const claims = (count: number) =>
-    Array.from({ length: count }, (_, index) => ({ occurrence: { ...occurrence, occurrenceId: uuid(100 + index) }, goal }))
+    Array.from({ length: count }, (_, index) => ({
+      occurrence: { ...occurrence, occurrenceId: uuid(100 + index) },
+      goal,
+    }))
 
   test.each<[string, object[], object, number]>([
     ['at once behind a full page', claims(8), { nextDueAtUnixMs: BigInt(NOW + 600_000) }, 0],

@@ -151,7 +151,7 @@ export class AutomationSupervisor {
     const occurrenceId = uuid(occurrence.occurrenceId, 'INVALID_OCCURRENCE_ID')
     const claimToken = text(occurrence.claimToken, 1024, 'INVALID_CLAIM_TOKEN')
     try {
-      if (claim.replaceRunId) await this.#cancelReplacedRun(occurrenceId, claim.replaceRunId, claim.replaceConversationId)
+      if (claim.replaceRunId) await this.#cancelReplacedRun(occurrenceId, claim)
       const cursor = await this.#conversationFor(occurrenceId, goal)
       const conversationId = cursor.conversation_id
       const request = submission(occurrenceId, goal, cursor)
@@ -164,7 +164,7 @@ export class AutomationSupervisor {
     }
   }
 
-  async #cancelReplacedRun(occurrenceId: string, replaceRunId: string, replaceConversationId?: string): Promise<void> {
+  async #cancelReplacedRun(occurrenceId: string, { replaceRunId, replaceConversationId }: Claim): Promise<void> {
     if (!this.#port.cancelRun) return refuse('CANCELLATION_ADAPTER_UNAVAILABLE')
     const runId = uuid(replaceRunId, 'INVALID_REPLACE_RUN_ID')
     const conversation_id = uuid(replaceConversationId, 'INVALID_REPLACE_CONVERSATION_ID')

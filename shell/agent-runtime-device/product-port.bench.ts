@@ -4,15 +4,17 @@ import { inMemoryClient } from '@quillstead/agent-device/src/in-memory-client.fi
 import { LedgerRecordSchema } from '@quillstead/agent-protocol/records'
 import { SubmitMessageCommandSchema } from '@quillstead/agent-protocol/runtime'
 import { decodeRecord } from '@quillstead/agent-runtime-product-client/ledger-records'
-import { DIGEST, encode, id, TIME } from '@quillstead/agent-runtime-product-client/messages.fixture'
+import { DIGEST, encode, id, TIME, uuid } from '@quillstead/agent-runtime-product-client/messages.fixture'
 import { receivedBytes } from '@quillstead/native-device-host/runtime/runtime-service-client'
 import type { Measure } from '../../scripts/bench/harness.ts'
+import { DeviceConversationProvisioningReconciler } from './conversation-provisioning-reconciler.ts'
 import { decodePreparedCommand } from './product-port/contract/prepared-commands.ts'
-import { CONVERSATION, createTestPort, CURSOR_TEXT } from './product-port/port.fixture.ts'
+import { ACK, CONVERSATION, conversationReply, createTestPort, CURSOR_TEXT } from './product-port/port.fixture.ts'
 
 export default async function (measure: Measure) {
   await largestCommand(measure)
   await manyRecords(measure)
+  await manyConversations(measure)
 }
 
 async function largestCommand(measure: Measure): Promise<void> {
@@ -65,5 +67,41 @@ async function manyRecords(measure: Measure): Promise<void> {
       },
     },
     limit: { ratio: 1.2 },
+  })
+}
+
+/** Each start of the device offers them all to the cloud. */
+async function manyConversations(measure: Measure): Promise<void> {
+  const ids = Array.from({ length: 5000 }, (_, index) => uuid(1000 + index))
+  const port = createTestPort({
+    getConversation: ({ conversationId }) =>
+      conversationReply({ conversationId }, { latestCursor: { conversationId, homeEpoch: 1n } }),
+    recoverConversationCreation: () => ACK,
+  })
+  await measure({
+    name: 'Offering 5,000 conversations to the cloud',
+    rounds: 3,
+    async run() {
+      const settled = Promise.withResolvers<void>()
+      let left = ids.length
+      const productPort = {
+        listConversations: async () => ({ conversations: [] }),
+        async reconcileDesktopConversationProvisioning(conversationId: string) {
+          const result = await port.reconcileDesktopConversationProvisioning(conversationId)
+          if (--left === 0) settled.resolve()
+          return result
+        },
+      }
+      const reconciler = new DeviceConversationProvisioningReconciler({ productPort, schedule: setTimeout })
+      for (const conversationId of ids) reconciler.enqueue(conversationId)
+      await settled.promise
+    },
+    peer: {
+      name: 'the same calls alone',
+      async run() {
+        for (const conversationId of ids) await port.reconcileDesktopConversationProvisioning(conversationId)
+      },
+    },
+    limit: { ratio: 1.1 },
   })
 }

@@ -79,8 +79,8 @@ describe('putting content', () => {
     [{ sha256: { value: digestOf('other') } }, 'CONTENT_REF_MISMATCH'],
     [{ contentId: undefined }, 'INVALID_CONTENT_REF'],
   ])('is reported as failed when the device answers with %o', async (change, code) => {
-    const put = createStore(change).port.putContent({ schema_version: SCHEMA, media_type: 'text/plain', utf8: 'Hello' }, 'key')
-    await expect(put).rejects.toMatchObject({ code })
+    const request = { schema_version: SCHEMA, media_type: 'text/plain', utf8: 'Hello' }
+    await expect(createStore(change).port.putContent(request, 'key')).rejects.toMatchObject({ code })
   })
 })
 

@@ -85,7 +85,8 @@ export async function verifiedContent(
   }
   if (!isComplete) return refuse('CONTENT_FINAL_CHUNK_MISSING')
   if (length !== expected.byteLength) return refuse('CONTENT_LENGTH_MISMATCH')
-  return hash.digest('hex') === expected.sha256 ? concatenate(received, Number(length)) : refuse('CONTENT_HASH_MISMATCH')
+  if (hash.digest('hex') !== expected.sha256) return refuse('CONTENT_HASH_MISMATCH')
+  return concatenate(received, Number(length))
 }
 
 /** Each text that is taken stands for other bytes: no white space, no other alphabet, no stray bits at the end. */

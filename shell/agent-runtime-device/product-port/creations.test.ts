@@ -4,7 +4,9 @@ import { commandId } from '@quillstead/agent-protocol/command-id'
 import type { CreateConversationCommand } from '@quillstead/agent-protocol/runtime'
 import { id, uuid } from '@quillstead/agent-runtime-product-client/messages.fixture'
 import { expect, test, vi } from 'vitest'
-import { ACK, CONVERSATION, conversationReply, createTestPort, DEVICE, TENANT, testControlPlane } from './port.fixture.ts'
+import {
+  ACK, CONVERSATION, conversationReply, createTestPort, DEVICE, TENANT, testControlPlane,
+} from './port.fixture.ts'
 
 const request = {
   schema_version: 'quillstead.product.agent.v1', kind: 'direct', title: '', conversation_id: CONVERSATION,
@@ -32,7 +34,8 @@ function setUp(handlers: DeviceHandlers = {}) {
 test('a private conversation is created on the device alone, and reported at once', async () => {
   const { port, commands, controlPlane, acknowledged, committed } = setUp()
   const before = Date.now()
-  expect(await port.createConversation({ ...request, workspace_id: uuid(20) }, KEY)).toMatchObject({ disposition: 'committed' })
+  const receipt = await port.createConversation({ ...request, workspace_id: uuid(20) }, KEY)
+  expect(receipt).toMatchObject({ disposition: 'committed' })
   expect(committed).toHaveBeenCalledExactlyOnceWith(CONVERSATION)
   expect(controlPlane.prepareCreateConversation).not.toHaveBeenCalled()
   expect(acknowledged).not.toHaveBeenCalled()
@@ -72,7 +75,7 @@ test.each([
   expect(commands).toEqual([])
 })
 
-test('the cloud hears of an automation\'s conversation before the creation ends', async () => {
+test('the cloud hears of the conversation of an automation before the creation ends', async () => {
   const { port, acknowledged, committed } = setUp()
   const automation = { ...request, kind: 'automation', title: 'Daily' }
   const receipt = await port.createConversation(automation, 'key')
@@ -85,13 +88,16 @@ test('a reconciliation repeats the very creation, and passes on what the device 
   const { port, commands, acknowledged } = setUp()
   await port.createConversation({ ...request, title: 'Plans' }, KEY)
   const result = await port.reconcileDesktopConversationProvisioning(CONVERSATION)
-  expect(result).toMatchObject({ status: 'acknowledged', conversationId: CONVERSATION, receipt: { command_id: uuid(7) } })
-  expect(commands.map(({ metadata }) => metadata?.commandId)).toEqual([commands[0]!.metadata!.commandId, commands[0]!.metadata!.commandId])
+  const receipt = { command_id: uuid(7) }
+  expect(result).toMatchObject({ status: 'acknowledged', conversationId: CONVERSATION, receipt })
+  const [created, recovered] = commands
+  expect(recovered?.metadata?.commandId).toEqual(created?.metadata?.commandId)
   expect(acknowledged).toHaveBeenCalledExactlyOnceWith(
     expect.objectContaining({ request: { ...request }, idempotencyKey: KEY }),
   )
 })
 
+const moved = { conversationId: { value: CONVERSATION }, homeEpoch: 2n }
 const refusing = (code: FailureCode): DeviceHandlers => ({
   recoverConversationCreation() {
     throw new DeviceFailure(code, 'No')
@@ -100,12 +106,9 @@ const refusing = (code: FailureCode): DeviceHandlers => ({
 
 test.each<[string, DeviceHandlers]>([
   ['belongs to an automation', { getConversation: () => conversationReply({ kind: 3 }) }],
-  [
-    'has moved',
-    { getConversation: () => conversationReply({ homeEpoch: 2n }, { latestCursor: { conversationId: { value: CONVERSATION }, homeEpoch: 2n } }) },
-  ],
+  ['has moved', { getConversation: () => conversationReply({ homeEpoch: 2n }, { latestCursor: moved }) }],
   ['was created otherwise', refusing('IDEMPOTENCY_CONFLICT')],
-  ['is another account\'s', refusing('POLICY_DENIED')],
+  ['is of another account', refusing('POLICY_DENIED')],
 ])('a conversation that %s is none of this device', async (_, handlers) => {
   const { port, acknowledged } = setUp(handlers)
   const result = await port.reconcileDesktopConversationProvisioning(CONVERSATION)

@@ -18,12 +18,13 @@ const actor = { tenantId: { value: TENANT } }
 
 test('files are listed, inspected and opened in the name of the account', async () => {
   const page = { entries: [entry], revision: 'r', coverage: FileQueryCoverage.PROJECTED_CONVERSATION }
+  const descriptor = { entry, primary: content(3) }
   const asked = vi.fn()
   const port = createTestPort({
     queryFiles: (request) => (asked(request), { result: { case: 'page', value: page } }),
     inspectFile: (request) => (asked(request), { result: { case: 'entry', value: entry } }),
     resolveFileIdentity: () => ({ result: { case: 'entry', value: entry } }),
-    openFileQuery: (request) => (asked(request), { result: { case: 'descriptor', value: { entry, primary: content(3) } } }),
+    openFileQuery: (request) => (asked(request), { result: { case: 'descriptor', value: descriptor } }),
   } as DeviceHandlers)
   expect(await port.listFiles(TARGET, { scope: 'conversation' })).toMatchObject({ entries: [{ name: 'Report.txt' }] })
   expect(await port.inspectFile(TARGET, reference, { refreshReference: true })).toMatchObject({ name: 'Report.txt' })

@@ -85,7 +85,10 @@ interface Write {
 
 const WRITES: Write[] = [
   {
-    call: ['mutateResourceNode', CONVERSATION, { ...change, ...place, operation: 'link_file', file_artifact_id: uuid(13) }],
+    call: [
+      'mutateResourceNode', CONVERSATION,
+      { ...change, ...place, operation: 'link_file', file_artifact_id: uuid(13) },
+    ],
     reply: mutated,
     refuses: [
       [{ ...mutated, node: { ...node, nodeId: id(99) } }, 'RESOURCE_RESPONSE_IDENTITY_MISMATCH'],
@@ -150,7 +153,11 @@ const WRITES: Write[] = [
     reply: ended,
     refuses: [[{ ...ended, sessionId: id(99) }, 'FILE_EDIT_RESPONSE_IDENTITY_MISMATCH']],
   },
-  { call: ['abortFileEdit', CONVERSATION, SESSION, { ...head, expected_session_revision: '2' }], reply: ended, refuses: [] },
+  {
+    call: ['abortFileEdit', CONVERSATION, SESSION, { ...head, expected_session_revision: '2' }],
+    reply: ended,
+    refuses: [],
+  },
 ]
 
 async function write([operation, ...args]: Write['call'], reply: object, alter?: AlterCommand) {
@@ -175,14 +182,15 @@ describe.each(WRITES)('$call.0', ({ call, reply, refuses }) => {
   })
 })
 
+const MISMATCH = 'PREPARED_DEVICE_COMMAND_IDENTITY_MISMATCH'
 const [mutate, create] = WRITES.map(({ call }) => call[2] as object)
 
 test.each<[string, Write['call']]>([
   ['INVALID_RESOURCE_MUTATION', ['mutateResourceNode', CONVERSATION, { ...mutate, schema_version: undefined }]],
-  // Words of change sets.
-  ['PREPARED_DEVICE_COMMAND_IDENTITY_MISMATCH', ['mutateResourceNode', CONVERSATION, { ...mutate, operation: 'create_file' }]],
-  ['PREPARED_DEVICE_COMMAND_IDENTITY_MISMATCH', ['mutateResourceNode', CONVERSATION, { ...mutate, expected_revision: undefined }]],
-  ['PREPARED_DEVICE_COMMAND_IDENTITY_MISMATCH', ['createResourceFile', CONVERSATION, { ...create, name: undefined }]],
+  // A word of change sets.
+  [MISMATCH, ['mutateResourceNode', CONVERSATION, { ...mutate, operation: 'create_file' }]],
+  [MISMATCH, ['mutateResourceNode', CONVERSATION, { ...mutate, expected_revision: undefined }]],
+  [MISMATCH, ['createResourceFile', CONVERSATION, { ...create, name: undefined }]],
   ['INVALID_CONTENT_REF', ['createResourceFile', CONVERSATION, { ...create, content_ref: undefined }]],
   ['INVALID_RESOURCE_CHANGE_SET', ['commitResourceChangeSet', CONVERSATION, { ...head, mutations: [] }]],
   ['INVALID_APPLYFILEEDITS', ['applyFileEdits', CONVERSATION, SESSION, { ...head, operations: [] }]],
@@ -208,9 +216,9 @@ describe('reading', () => {
     })
     expect(await inWorkspace.listResourceChildren(CONVERSATION)).toMatchObject({ project_id: uuid(30) })
     expect(asked.mock.calls).toMatchObject([[{ offset: 0, limit: 100, includeTrashed: false }, {}]])
-    await expect(createTestPort({ listResourceChildren: asked }).listResourceChildren(CONVERSATION)).rejects.toMatchObject({
-      code: 'RESOURCE_SCOPE_AUTHORITY_MISMATCH',
-    })
+    const alone = createTestPort({ listResourceChildren: asked })
+    const refusal = { code: 'RESOURCE_SCOPE_AUTHORITY_MISMATCH' }
+    await expect(alone.listResourceChildren(CONVERSATION)).rejects.toMatchObject(refusal)
   })
 
   test.each([

@@ -27,7 +27,7 @@ const retry = {
   expected_attempt_number: 1,
 }
 
-test('the control plane learns which branch of the conversation is active, at the epoch that the sender saw', async () => {
+test('the control plane learns of the active branch, at the epoch that the sender saw', async () => {
   const prepareRetryRun = vi.fn(testControlPlane().prepareRetryRun)
   const hintFor = async (reply: object) => {
     const handlers = { retryRun: () => ACK, getConversation: () => reply }

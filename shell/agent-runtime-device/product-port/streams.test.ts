@@ -42,7 +42,8 @@ test('records come one by one, after the word that the stream is live', async ()
       yield record(11n)
     },
   })
-  const records = port.subscribeRecords(CONVERSATION, CURSOR_TEXT, undefined, { onConnected: () => events.push('live') })
+  const onConnected = () => void events.push('live')
+  const records = port.subscribeRecords(CONVERSATION, CURSOR_TEXT, undefined, { onConnected })
   expect(asked).not.toHaveBeenCalled()
   for await (const { record_id } of records) events.push(record_id)
   expect(asked.mock.calls).toMatchObject([[latestCursor]])
@@ -124,8 +125,11 @@ test.each([
   [{ case: undefined }, 'INVALID_CONVERSATION_CATALOG_CHANGE'],
   [{ case: 'upsert', value: { ...catalogSummary, tenantId: id(99) } }, 'CONVERSATION_AUTHORITY_MISMATCH'],
 ])('the second catalog gives for %# %o', async (change, expected) => {
-  const handlers = { async *subscribeConversationCatalogV2() { yield { latestPosition: 7n, change } } } as DeviceHandlers
-  const { items, error } = await collect(createTestPort(handlers).subscribeConversationCatalogV2('active'))
+  async function* subscribeConversationCatalogV2() {
+    yield { latestPosition: 7n, change }
+  }
+  const port = createTestPort({ subscribeConversationCatalogV2 } as DeviceHandlers)
+  const { items, error } = await collect(port.subscribeConversationCatalogV2('active'))
   if (typeof expected === 'string') expect(error).toMatchObject({ code: expected })
   else expect(items).toMatchObject([{ latest_position: '7', ...expected }])
 })

@@ -111,6 +111,7 @@ test.each(WRITES)('%s reaches the device under its key, and only as it was asked
 const { project_task_target: _task, presentation_template: _template, reasoning_effort: _effort, ...plain } = message
 const bareFork = { ...head, branch_id: uuid(18), fork_from_record_id: uuid(20) }
 const { workspace_id: _workspace, ...ownAutomation } = automation
+const withSkills = { surface: 1, requestedSkillRefs: ['a@1'] }
 
 /** What requests may leave out, commands must leave out too. */
 test.each<[string, [Operation, ...unknown[]], object]>([
@@ -120,7 +121,7 @@ test.each<[string, [Operation, ...unknown[]], object]>([
   ['features', ['submitMessage', CONVERSATION, plain], { requestedFeatures: undefined }],
   ['metadata', ['submitMessage', CONVERSATION, plain], { metadata: undefined }],
   ['no task', ['submitMessage', CONVERSATION, message], { projectTaskTarget: undefined }],
-  ['skills', ['retryRun', CONVERSATION, uuid(16), retry], { admissionSelection: { surface: 1, requestedSkillRefs: ['a@1'] } }],
+  ['skills', ['retryRun', CONVERSATION, uuid(16), retry], { admissionSelection: withSkills }],
   ['a parent', ['forkConversationContext', CONVERSATION, bareFork], { parentBranchId: { value: '' } }],
   ['a summary', ['forkConversationContext', CONVERSATION, bareFork], { branchSummaryRef: {} }],
   ['a proposal', ['setConversationTitle', CONVERSATION, { ...head, title: 'Plans' }], { proposalRecordId: {} }],

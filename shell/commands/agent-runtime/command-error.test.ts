@@ -23,7 +23,11 @@ test.each([
     failure({ name: 'RuntimeProductPortError', code: 'INVALID_CURSOR', message: ' invalid cursor ' }),
     { code: 'INVALID_CURSOR', message: 'invalid cursor' },
   ],
-  ['a runtime code', failure({ runtimeCode: ' run_terminal ' }), { message: '/home/user/secret', runtimeCode: 'RUN_TERMINAL' }],
+  [
+    'a runtime code',
+    failure({ runtimeCode: ' run_terminal ', message: 'Over' }),
+    { message: 'Over', runtimeCode: 'RUN_TERMINAL' },
+  ],
   ['an empty message', failure({ name: 'RuntimeServiceClientError', message: ' ' }), GENERIC],
 ])('tells the page of %s only what it may know', (_, thrown, expected) => {
   expect(commandErrorFrom(thrown)).toMatchObject(expected)

@@ -1,10 +1,14 @@
 import type { DeviceProductControlPlane } from '@quillstead/native-device-host/control-plane/product-control-plane'
 import type { DeviceToolDescriptor } from '@quillstead/native-device-host/device-tools/provider-runtime'
 import type { BackgroundDeviceRuntime } from '@quillstead/native-device-host/runtime/background-device-runtime'
-import type { ProductCapabilitySelectionRegistry } from '@quillstead/native-device-host/surfaces/capability-selection-registry'
+import type {
+  ProductCapabilitySelectionRegistry,
+} from '@quillstead/native-device-host/surfaces/capability-selection-registry'
 import type { ProductSurfaceRegistry } from '@quillstead/native-device-host/surfaces/product-surface-registry'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
-import type { AutomationSupervisor, AutomationSupervisorOptions } from '../../agent-runtime-device/automation-supervisor.ts'
+import type {
+  AutomationSupervisor, AutomationSupervisorOptions,
+} from '../../agent-runtime-device/automation-supervisor.ts'
 import type {
   DeviceConversationProvisioningReconciler, ProvisioningReconcilerOptions,
 } from '../../agent-runtime-device/conversation-provisioning-reconciler.ts'

@@ -1,7 +1,7 @@
 import type { PrincipalKind } from '@quillstead/agent-protocol/common'
 import type { DeviceProductControlPlane } from '@quillstead/native-device-host/control-plane/product-control-plane'
 import type { ProductConversation, ProductParticipant } from '@quillstead/types/conversations'
-import { isCanonicalUuid, isRecord, refuse, type WireId, wireId } from './primitives.ts'
+import { isCanonicalUuid, isRecord, isWholeNumber, refuse, type WireId, wireId } from './primitives.ts'
 
 /** On whose behalf the port acts, in the protocol's form. */
 export interface WireActor {
@@ -63,7 +63,7 @@ export function validExecutionGrantTrustRoot(trustRoot: unknown): boolean {
 export function validModelCredentialBinding(binding: unknown): boolean {
   if (!isRecord(binding)) return false
   const { verified, fingerprint, expiresAtUnixMs } = binding
-  return verified === true && isFilled(fingerprint) && Number.isSafeInteger(expiresAtUnixMs) && Number(expiresAtUnixMs) > 0
+  return verified === true && isFilled(fingerprint) && isWholeNumber(expiresAtUnixMs, 1, Number.MAX_SAFE_INTEGER)
 }
 
 export function offersAll(owner: unknown, operations: readonly string[]): boolean {

@@ -58,11 +58,15 @@ export function preparedAttachmentRefsMatch(attachments: readonly AttachmentRef[
   if (!Array.isArray(expected) || attachments.length !== expected.length) return false
   return attachments.every(({ displayName, contentRef }, index) => {
     const request = normalizedAttachmentRef(expected[index])
-    return displayName === request.displayName && sameContentRef(normalizedWireContentRef(contentRef), request.contentRef)
+    if (displayName !== request.displayName) return false
+    return sameContentRef(normalizedWireContentRef(contentRef), request.contentRef)
   })
 }
 
-export function preparedInteractionResponseMatches(prepared: InteractionResponse | undefined, expected: unknown): boolean {
+export function preparedInteractionResponseMatches(
+  prepared: InteractionResponse | undefined,
+  expected: unknown,
+): boolean {
   const response = prepared?.response
   if (!response || !isRecord(expected)) return false
   if (expected.kind === 'approval') {

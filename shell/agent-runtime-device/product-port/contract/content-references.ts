@@ -57,7 +57,8 @@ export function wireContentRef({ contentId, mediaType, byteLength, sha256: diges
   return { contentId: wireId(contentId, 'content id'), mediaType, byteLength, sha256: { value } }
 }
 
-export function productContentRef({ contentId, mediaType, byteLength, sha256: digest }: NormalizedContentRef): ContentRef {
+export function productContentRef(reference: NormalizedContentRef): ContentRef {
+  const { contentId, mediaType, byteLength, sha256: digest } = reference
   return { content_id: contentId, media_type: mediaType, byte_length: String(byteLength), sha256: digest }
 }
 

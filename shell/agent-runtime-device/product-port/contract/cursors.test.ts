@@ -25,7 +25,7 @@ describe('a ledger cursor', () => {
     ['no token', cursorOf('')],
     ['padding', `${cursorOf(`[1,"${id}","3","10"]`)}=`],
     ['white space', cursorOf(`[1, "${id}","3","0"]`)],
-    ['stray bits', cursorOf(`[1,"${id}","3","0"]`).replace(/.$/, (last) => String.fromCharCode(last.charCodeAt(0) + 1))],
+    ['stray bits', cursorOf(`[1,"${id}","3","0"]`).replace(/0$/, '1')],
     ['broken UTF-8', `quillstead-ledger-v1.${Buffer.from([0x22, 0xff, 0x22]).toString('base64url')}`],
     ['a version as text', cursorOf(`["1","${id}","3","0"]`)],
     ['a fifth value', cursorOf(`[1,"${id}","3","0",0]`)],

@@ -1,6 +1,10 @@
 import { type DescMessage, fromBinary, type Message, type MessageShape } from '@bufbuild/protobuf'
 import type { GenMessage } from '@bufbuild/protobuf/codegenv2'
-import { CancelReason, ConversationKind, ConversationTitleOrigin } from '@quillstead/agent-protocol/conversation_records'
+import {
+  CancelReason,
+  ConversationKind,
+  ConversationTitleOrigin,
+} from '@quillstead/agent-protocol/conversation_records'
 import { RunControlKind, RunRecoveryAction } from '@quillstead/agent-protocol/run_records'
 import * as protocol from '@quillstead/agent-protocol/runtime'
 import { preparedProjectTaskTargetMatches } from '@quillstead/agent-runtime-product-client/project-tasks'

@@ -164,10 +164,9 @@ function preparedTextEditOperationMatches(
   )
 }
 
-function isNewNode(
-  { nodeId, parentNodeId, name, sortKey }: Pick<protocol.CreateResourceFileCommand, 'nodeId' | 'parentNodeId' | 'name' | 'sortKey'>,
-  expected: ProductRequest,
-): boolean {
+type NewNode = Pick<protocol.CreateResourceFileCommand, 'nodeId' | 'parentNodeId' | 'name' | 'sortKey'>
+
+function isNewNode({ nodeId, parentNodeId, name, sortKey }: NewNode, expected: ProductRequest): boolean {
   return (
     sameId(nodeId, expected.node_id) &&
     optionalWireIdMatches(parentNodeId, expected.parent_node_id) &&

@@ -9,7 +9,7 @@ import {
   refuse,
 } from './primitives.ts'
 
-/** What pages may ask of lists, and how much at once. A size that is null takes its default; other nulls are refused. */
+/** What pages may ask of lists, and how much at once. Of all values only sizes may be null, for their default. */
 
 export type Lifecycle = 'active' | 'archived'
 

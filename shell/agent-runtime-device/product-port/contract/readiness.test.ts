@@ -25,7 +25,10 @@ test('the product works when nothing is missing', () => {
     ready: true,
     transport: { owner: 'RuntimeProductPort', service: 'RuntimeServiceClient', ready: true },
     authority: {
-      authenticatedActor: true, deviceIdentity: true, executionGrantTrustRoot: true, osVaultModelCredentialBinding: true,
+      authenticatedActor: true,
+      deviceIdentity: true,
+      executionGrantTrustRoot: true,
+      osVaultModelCredentialBinding: true,
     },
     identity: { tenantId: TENANT, principalId: PRINCIPAL, deviceId: DEVICE },
     blockers: [],

@@ -53,7 +53,9 @@ export function inspectRuntimeProductReadiness(inputs: ReadinessInputs): Product
   const hasControlPlane = validCommandControlPlane(inputs.controlPlane)
   const hasDevice = validDeviceId(deviceId)
   const hasActor = validActor(actor)
-  const hasTrustRoot = validExecutionGrantTrustRoot(context.executionGrantTrustRoot ?? authority.executionGrantTrustRoot)
+  const hasTrustRoot = validExecutionGrantTrustRoot(
+    context.executionGrantTrustRoot ?? authority.executionGrantTrustRoot,
+  )
   const hasModelCredentials = validModelCredentialBinding(
     context.osVaultModelCredentialBinding ?? authority.modelCredentialBinding,
   )

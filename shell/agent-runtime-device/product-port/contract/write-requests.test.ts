@@ -13,8 +13,16 @@ const asking = {
 }
 const skill = (id: string) => `${id}@1`
 
-/** A request that each builder takes, changes that it takes too, and changes that it refuses with a code. */
-const BUILDERS: Record<string, { request: object; code: string; takes: object[]; refuses: (object | [object, string])[] }> = {
+interface Builder {
+  /** What the builder takes, unless it's changed. */
+  request: object
+  code: string
+  /** Changes. Those that are refused may have a code of their own. */
+  takes: object[]
+  refuses: (object | [object, string])[]
+}
+
+const BUILDERS: Record<string, Builder> = {
   productCreateRequest: {
     request: { schema_version: SCHEMA, kind: 'direct', title: '', conversation_id: CONVERSATION },
     code: 'INVALID_CREATE_CONVERSATION_REQUEST',
@@ -145,10 +153,10 @@ const BUILDERS: Record<string, { request: object; code: string; takes: object[];
   },
 }
 
-type Builder = (request: object, conversationId: string) => object
+type Build = (request: object, conversationId: string) => object
 
 describe.each(Object.entries(BUILDERS))('%s', (name, { request, code, takes, refuses }) => {
-  const build = (requests as unknown as Record<string, Builder>)[name]!
+  const build = (requests as unknown as Record<string, Build>)[name]!
 
   test('takes what it should, also under the legacy schema', () => {
     for (const change of [{}, ...takes]) {
@@ -167,11 +175,10 @@ describe.each(Object.entries(BUILDERS))('%s', (name, { request, code, takes, ref
 })
 
 test('requested skills are named once each, by the order of their characters', () => {
-  const request = { ...asking, message_id: uuid(4), requested_skill_refs: ['b@1', 'a@9', 'a@10', 'b@1'] }
-  expect(requests.productSubmitMessageRequest(request, CONVERSATION).requested_skill_refs).toEqual(['a@10', 'a@9', 'b@1'])
-  expect(requests.productSubmitMessageRequest({ ...asking, message_id: uuid(4) }, CONVERSATION)).toMatchObject({
-    requested_skill_refs: [],
-  })
+  const skillsOf = (part: object) =>
+    requests.productSubmitMessageRequest({ ...asking, message_id: uuid(4), ...part }, CONVERSATION).requested_skill_refs
+  expect(skillsOf({ requested_skill_refs: ['b@1', 'a@9', 'a@10', 'b@1'] })).toEqual(['a@10', 'a@9', 'b@1'])
+  expect(skillsOf({})).toEqual([])
 })
 
 test.each([
