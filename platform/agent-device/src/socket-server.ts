@@ -1,8 +1,7 @@
-import { timingSafeEqual } from 'node:crypto'
 import { createServer, type ServerHttp2Session } from 'node:http2'
 import { Code, ConnectError, type ConnectRouter, type Interceptor } from '@connectrpc/connect'
 import { connectNodeAdapter } from '@connectrpc/connect-node'
-import { TOKEN_HEADER } from '../wire/token.ts'
+import { isSameToken, TOKEN_HEADER } from '../wire/token.ts'
 
 export interface SocketServerOptions {
   /** A Unix socket, or a named pipe of Windows. */
@@ -40,12 +39,8 @@ export async function serveOnSocket({ socketPath, token, routes }: SocketServerO
 }
 
 function requireToken(token: string): Interceptor {
-  const expected = Buffer.from(token)
   return (next) => async (request) => {
-    const given = Buffer.from(request.header.get(TOKEN_HEADER) ?? '')
-    if (given.length !== expected.length || !timingSafeEqual(given, expected)) {
-      throw new ConnectError('Unknown caller', Code.Unauthenticated)
-    }
-    return next(request)
+    if (isSameToken(request.header.get(TOKEN_HEADER), token)) return next(request)
+    throw new ConnectError('Unknown caller', Code.Unauthenticated)
   }
 }

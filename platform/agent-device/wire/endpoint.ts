@@ -3,7 +3,10 @@ import path from 'node:path'
 
 /** Where a running device listens. Its file lies in the runtime root, and only its owner can read it. */
 export interface DeviceEndpoint {
+  /** For calls of the agent protocol. */
   socketPath: string
+  /** For the process itself. */
+  processSocketPath: string
   token: string
   pid: number
   runtimeInstanceId: string

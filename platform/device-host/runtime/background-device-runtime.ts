@@ -184,7 +184,8 @@ export class BackgroundDeviceRuntime {
       deviceId: wireId(slot),
       acceptedProcessBootstrapSchema: PROCESS_BOOTSTRAP_SCHEMA,
     })
-    const [client, vaultFingerprint] = await Promise.all([process.openClient(), process.activate(bootstrap, signal)])
+    const [client, { vaultFingerprint }] = await Promise.all([process.openClient(), process.activate(bootstrap)])
+    signal.throwIfAborted()
     if (this.#process !== process) throw deviceUnavailable('The agent runtime ended as it started')
     this.#product = { account, context: productContextOf(bootstrap, vaultFingerprint), client }
     this.#stages.finish()

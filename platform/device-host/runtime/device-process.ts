@@ -1,14 +1,13 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { mkdir, open, readFile } from 'node:fs/promises'
-import { connect } from 'node:net'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import {
   type DeviceEndpoint, readEndpoint, ROOT_IS_TAKEN, type StartMessage, type StartStage,
 } from '@quillstead/agent-device/wire/endpoint'
 import { DeviceHostError, deviceUnavailable } from '../errors.ts'
-import type { DeviceConnection } from './device-connection.ts'
+import { connectToDevice, type DeviceConnection } from './device-connection.ts'
 
 export interface DeviceProcess extends DeviceConnection {
   pid: number
@@ -65,22 +64,12 @@ async function buildOf(binaryPath: string): Promise<string> {
 }
 
 async function connectTo(endpoint: DeviceEndpoint, connectMs: number): Promise<DeviceProcess | null> {
-  const { pid, runtimeInstanceId, socketPath } = endpoint
-  // The RPC library takes its time to load, and the first window doesn't wait for it.
-  const { connectToDevice } = await import('./device-connection.ts')
+  const { pid, runtimeInstanceId } = endpoint
   const connection = await connectToDevice(endpoint, connectMs)
-  if (connection) return { ...connection, pid, runtimeInstanceId, end: () => endProcess(pid) }
-  // Nobody else listens there, so this is the device, and it hangs.
-  if (await accepts(socketPath)) await endProcess(pid, ['SIGKILL'])
+  if (typeof connection === 'object') return { ...connection, pid, runtimeInstanceId, end: () => endProcess(pid) }
+  // Nobody else can listen there, so this is surely the device.
+  if (connection === 'hanging') await endProcess(pid, ['SIGKILL'])
   return null
-}
-
-function accepts(socketPath: string): Promise<boolean> {
-  return new Promise((resolve) => {
-    const socket = connect(socketPath)
-    socket.once('connect', () => resolve(true)).once('error', () => resolve(false))
-    socket.once('connect', () => socket.destroy())
-  })
 }
 
 /** Answers where the new process listens, or nothing when the root belongs to another one. */

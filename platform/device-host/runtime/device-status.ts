@@ -39,10 +39,10 @@ const PRINCIPAL_KINDS = { USER: 1, SERVICE: 2, SYSTEM: 3 } as const
 
 const YEAR_MS = 365 * 24 * 60 * 60 * 1000
 
-/** `vaultFingerprint` is empty when the device's vault keeps nothing: no model can be called then. */
+/** Without a fingerprint the device's vault keeps nothing, and no model can be called. */
 export function productContextOf(
   { deviceId, actor, keyring }: ProcessBootstrap,
-  vaultFingerprint: string,
+  vaultFingerprint: string | null,
 ): ProductContext {
   return {
     deviceId,
@@ -50,8 +50,8 @@ export function productContextOf(
     // The device takes no command that these keys haven't signed.
     executionGrantTrustRoot: { verified: true, keyringId: keyring.keyringId },
     osVaultModelCredentialBinding: {
-      verified: vaultFingerprint !== '',
-      fingerprint: vaultFingerprint,
+      verified: vaultFingerprint !== null,
+      fingerprint: vaultFingerprint ?? '',
       expiresAtUnixMs: Date.now() + YEAR_MS,
     },
   }

@@ -13,7 +13,7 @@ import { openDatabase } from '../storage/database.ts'
 import { createDeviceVault } from '../vault/device-vault.ts'
 import { createDeviceLog } from './device-log.ts'
 import { createLifetime } from './lifetime.ts'
-import { processRoutes } from './process-routes.ts'
+import { serveProcess } from './process-server.ts'
 
 export interface ServeOptions {
   runtimeRoot: string
@@ -66,28 +66,33 @@ export async function serveDevice(options: ServeOptions): Promise<RunningDevice>
   const runtimeInstanceId = randomUUID()
   const token = randomBytes(32).toString('base64url')
   const grants = createExecutionGrants(deviceId)
-  const routes = [
-    deviceRoutes({
+  await removeLeftSockets(runtimeRoot)
+  const { socketPath, processSocketPath, removeSockets } = await placeForSockets()
+  unfinished.defer(removeSockets)
+  const calls = await serveOnSocket({
+    socketPath,
+    token,
+    routes: deviceRoutes({
       handlers: grants.guard(product.handlers),
       onUnexpected: (method, error) => log.warn('call_failed', { method, ...describe(error) }),
     }),
-    processRoutes({
-      runtimeInstanceId,
-      lifetime,
-      activate(bootstrap) {
-        grants.trust(bootstrap)
-        product.activate(bootstrap)
-        return vault.fingerprint()
-      },
-    }),
-  ]
-  await removeLeftSocket(runtimeRoot)
-  const { socketPath, removeSocket } = await placeForSocket()
-  unfinished.defer(removeSocket)
-  const server = await serveOnSocket({ socketPath, token, routes: (router) => routes.forEach((add) => add(router)) })
-  unfinished.defer(server.close)
+  })
+  unfinished.defer(calls.close)
+  const applications = await serveProcess({
+    socketPath: processSocketPath,
+    token,
+    runtimeInstanceId,
+    lifetime,
+    activate(bootstrap) {
+      grants.trust(bootstrap)
+      product.activate(bootstrap)
+      return { vaultFingerprint: vault.fingerprint() }
+    },
+    onFailure: (error) => log.warn('activation_failed', describe(error)),
+  })
+  unfinished.defer(applications.close)
 
-  const endpoint = { socketPath, token, pid: process.pid, runtimeInstanceId, build }
+  const endpoint = { socketPath, processSocketPath, token, pid: process.pid, runtimeInstanceId, build }
   await writeEndpoint(runtimeRoot, endpoint)
   unfinished.defer(() => removeEndpoint(runtimeRoot))
   log.info('started', { runtimeInstanceId })
@@ -105,17 +110,22 @@ export async function serveDevice(options: ServeOptions): Promise<RunningDevice>
 /** The system cuts longer paths off without a word. */
 const LONGEST_SOCKET_PATH = 100
 
-async function placeForSocket(): Promise<{ socketPath: string; removeSocket(): Promise<void> }> {
+async function placeForSockets() {
   if (process.platform === 'win32') {
-    return { socketPath: `\\\\.\\pipe\\qsd-${randomUUID()}`, removeSocket: async () => {} }
+    const name = `\\\\.\\pipe\\qsd-${randomUUID()}`
+    return { socketPath: name, processSocketPath: `${name}-process`, removeSockets: async () => {} }
   }
   const parent = tmpdir().length < LONGEST_SOCKET_PATH - 'qsd-XXXXXX/s'.length ? tmpdir() : '/tmp'
   const folder = await mkdtemp(path.join(parent, 'qsd-'))
-  return { socketPath: path.join(folder, 's'), removeSocket: () => rm(folder, { recursive: true, force: true }) }
+  return {
+    socketPath: path.join(folder, 's'),
+    processSocketPath: path.join(folder, 'p'),
+    removeSockets: () => rm(folder, { recursive: true, force: true }),
+  }
 }
 
 /** A killed process can't tidy up. */
-async function removeLeftSocket(runtimeRoot: string): Promise<void> {
+async function removeLeftSockets(runtimeRoot: string): Promise<void> {
   const folder = path.dirname((await readEndpoint(runtimeRoot))?.socketPath ?? '')
   if (path.basename(folder).startsWith('qsd-')) await rm(folder, { recursive: true, force: true })
 }
