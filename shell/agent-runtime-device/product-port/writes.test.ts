@@ -1,5 +1,6 @@
 import type { Message } from '@bufbuild/protobuf'
 import type { CallContext, DeviceHandlers } from '@quillstead/agent-device/src/handlers'
+import type { CreateConversationCommand } from '@quillstead/agent-protocol/runtime'
 import { uuid } from '@quillstead/agent-runtime-product-client/messages.fixture'
 import { expect, test, vi } from 'vitest'
 import { unnoticedChanges } from './altered-commands.fixture.ts'
@@ -131,6 +132,15 @@ test.each<[string, [Operation, ...unknown[]], object]>([
 ])('refuses %s that the request does not have', async (_, asked, change) => {
   expect(await write(asked).then(({ outcome }) => outcome)).toMatchObject({ disposition: 'committed' })
   const { outcome, isExecuted } = await write(asked, (command) => Object.assign(command, change))
+  expect(outcome).toMatchObject({ code: 'PREPARED_DEVICE_COMMAND_IDENTITY_MISMATCH' })
+  expect(isExecuted).toBe(false)
+})
+
+test('a creation expects no position of the conversation, not even the first', async () => {
+  const { outcome, isExecuted } = await write(['createConversation', automation], (command) => {
+    const { metadata } = command as CreateConversationCommand
+    metadata!.conversationGuard!.expectedConversationSeq = 0n
+  })
   expect(outcome).toMatchObject({ code: 'PREPARED_DEVICE_COMMAND_IDENTITY_MISMATCH' })
   expect(isExecuted).toBe(false)
 })
