@@ -11,6 +11,8 @@ let gallery: Gallery
 let cloud: Cloud
 let folder: string
 let code = ''
+let isAway = false
+let minutesPassed = 0
 let page: Page
 
 beforeAll(async () => {
@@ -20,11 +22,17 @@ beforeAll(async () => {
     dir: folder,
     pageOrigins: [],
     version: '1.2.3',
+    now: () => Date.now() + minutesPassed * 60_000,
     deliver: (mail) => void (code = mail.code),
     log: console,
   })
 })
-afterEach(() => page.context().close())
+afterEach(async () => {
+  isAway = false
+  // The service sends few codes a minute.
+  minutesPassed++
+  await page.context().close()
+})
 afterAll(async () => {
   await gallery.close()
   await cloud.close()
@@ -35,6 +43,7 @@ afterAll(async () => {
 async function open(address: string) {
   page = await gallery.open('', { viewport: { width: 1040, height: 720 }, reducedMotion: 'reduce' })
   await page.route('**/api/**', async (route) => {
+    if (isAway) return route.abort('connectionrefused')
     const request = route.request()
     const { pathname } = new URL(request.url())
     const { origin: _, ...headers } = request.headers()
@@ -207,6 +216,24 @@ test('registration and reset say what is missing, and do their work', async () =
   await page.getByRole('button', { name: 'Reset password' }).click()
   await page.getByText('Your password has been changed.').first().waitFor()
   await page.getByRole('heading', { name: 'Reset your password' }).waitFor()
+})
+
+test('a service that is away can be asked again, or left', async () => {
+  await open('/auth')
+  isAway = true
+  await page.getByRole('textbox').fill('dan@mail.test')
+  await page.keyboard.press('Enter')
+  await page.getByText("The service can't be reached at the moment.").waitFor()
+  expect([await focusedLabel(), await faults()]).toEqual(['Retry', []])
+  isAway = false
+  await page.keyboard.press('Enter')
+  await page.getByText('Enter the verification code for dan@mail.test.').waitFor()
+  isAway = true
+  await page.getByRole('button', { name: 'Back to sign-in' }).click()
+  await page.getByText("The service can't be reached at the moment.").waitFor()
+  isAway = false
+  await page.getByRole('button', { name: 'Back to sign-in' }).click()
+  await page.getByRole('button', { name: 'Send sign-in code' }).waitFor()
 })
 
 test('a reload goes on with the code, and Google says that it is not there', async () => {

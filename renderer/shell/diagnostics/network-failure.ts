@@ -1,3 +1,4 @@
+import { wordFailure } from './failure-words.ts'
 import { codeOf, isAbortError, memberOf, messageOf, statusOf } from './thrown-values.ts'
 
 /** Whether the way to a service failed, not the service. */
@@ -16,12 +17,10 @@ export function isNetworkError(error: unknown): boolean {
 /** What the user reads about it. */
 export function networkFailureMessage(error: unknown, label = '请求'): string {
   const text = messageOf(error)
-  if (isAbortError(error) || /abort|timeout/i.test(text)) return `${label}超时，请检查网络连接后重试。`
-  if (/err_proxy_connection_failed|proxy connection failed/i.test(text)) {
-    return '无法连接到系统代理，请检查代理软件是否已启动，或关闭系统代理后重试。'
-  }
-  if (navigator.onLine === false) return '网络连接已中断，请在恢复连接后重试。'
-  return `${['请求', '操作'].includes(label) ? '' : label}暂时无法连接服务，请稍后重试。`
+  if (isAbortError(error) || /abort|timeout/i.test(text)) return wordFailure('networkTimeout', label)
+  if (/err_proxy_connection_failed|proxy connection failed/i.test(text)) return wordFailure('proxy')
+  if (navigator.onLine === false) return wordFailure('offline')
+  return wordFailure('unreachable', ['请求', '操作'].includes(label) ? '' : label)
 }
 
 const NETWORK_STATUSES = [408, 502, 503, 504]

@@ -1,3 +1,4 @@
+import { wordFailure } from './failure-words.ts'
 import { isNetworkError, networkFailureMessage } from './network-failure.ts'
 import { codeOf, isAbortError, memberOf, messageOf, statusOf } from './thrown-values.ts'
 
@@ -107,22 +108,22 @@ interface Judgement {
 function judge(error: unknown, { actionLabel, fallbackMessage }: UiErrorOptions): Judgement {
   const text = messageOf(error)
   const status = statusOf(error) ?? 0
-  const timeout: Judgement = { kind: 'timeout', message: `${actionLabel ?? '操作'}超时，请稍后重试。`, retryable: true }
+  const timeout: Judgement = { kind: 'timeout', message: wordFailure('timeout', actionLabel ?? '操作'), retryable: true }
 
   if (isAbortError(error)) {
     if (/timeout/i.test(text)) return timeout
-    return { kind: 'cancelled', message: '操作已取消。', retryable: false, presentation: 'silent' }
+    return { kind: 'cancelled', message: wordFailure('cancelled'), retryable: false, presentation: 'silent' }
   }
   const agentError = readProductAgentError(error)
   if (!agentError && status < 400 && isNetworkError(error)) {
     return { kind: 'network', message: networkFailureMessage(error, actionLabel), retryable: true }
   }
   if (isTransientRuntimeFailure(error)) {
-    return { kind: 'server', message: '连接暂时不可用，请稍后重试。', code: codeOf(error), retryable: true }
+    return { kind: 'server', message: wordFailure('interrupted'), code: codeOf(error), retryable: true }
   }
   if (agentError) {
     const { category, code, retryable } = agentError
-    const message = code === 'runtime_snapshot_invalid' ? '任务暂时无法启动，请稍后重新发送。' : agentError.message
+    const message = code === 'runtime_snapshot_invalid' ? wordFailure('taskNotStarted') : agentError.message
     return { kind: category === 'policy' ? 'configuration' : 'server', message, code, retryable }
   }
   const byStatus = judgeStatus(status, text, fallbackMessage)
@@ -131,7 +132,7 @@ function judge(error: unknown, { actionLabel, fallbackMessage }: UiErrorOptions)
   if (isNetworkError(error)) {
     return { kind: 'network', message: networkFailureMessage(error, actionLabel ?? '操作'), retryable: true }
   }
-  const message = text || fallbackMessage || '操作失败，请重试。'
+  const message = text || fallbackMessage || wordFailure('unknown')
   return { kind: 'unknown', message, retryable: false, presentation: 'toast' }
 }
 
@@ -144,22 +145,22 @@ function isTransientRuntimeFailure(error: unknown): boolean {
 
 function judgeStatus(status: number, text: string, fallback: string | undefined): Judgement | undefined {
   if (status >= 500) {
-    return { kind: 'server', message: fallback || '服务暂时异常，请稍后重试。', retryable: true }
+    return { kind: 'server', message: fallback || wordFailure('server'), retryable: true }
   }
   switch (status) {
     case 401:
-      return { kind: 'auth', message: '登录已过期，请重新登录。', retryable: false, presentation: 'toast' }
+      return { kind: 'auth', message: wordFailure('auth'), retryable: false, presentation: 'toast' }
     case 403:
-      return { kind: 'permission', message: '无权执行该操作。', retryable: false, presentation: 'toast' }
+      return { kind: 'permission', message: wordFailure('permission'), retryable: false, presentation: 'toast' }
     case 404:
-      return { kind: 'not_found', message: fallback || '目标不存在或已被删除。', retryable: false }
+      return { kind: 'not_found', message: fallback || wordFailure('notFound'), retryable: false }
     case 409:
-      return { kind: 'conflict', message: fallback || '当前状态已变化，请刷新后重试。', retryable: true }
+      return { kind: 'conflict', message: fallback || wordFailure('conflict'), retryable: true }
     case 400:
     case 422:
-      return { kind: 'validation', message: text || fallback || '输入内容不符合要求。', retryable: false }
+      return { kind: 'validation', message: text || fallback || wordFailure('validation'), retryable: false }
     case 429:
-      return { kind: 'rate_limit', message: '操作过于频繁，请稍后重试。', retryable: true }
+      return { kind: 'rate_limit', message: wordFailure('rateLimit'), retryable: true }
     default:
       return undefined
   }

@@ -1,6 +1,4 @@
 import { memberOf } from '../diagnostics/thrown-values.ts'
-import { networkFailureMessage } from '../diagnostics/ui-error.ts'
-import { interfaceLocale } from '../text/i18n.ts'
 import { translate } from '../text/translate.ts'
 
 /** What the user reads about a refusal: the most telling text that the reply offers. */
@@ -23,12 +21,6 @@ export function sanitizeAuthMessage(text: unknown, fallback: string): string {
         'The verification email could not be sent. Check the address or try again later.',
       )
     : message
-}
-
-/** What the user reads when the service can't be reached. The exact words exist in Chinese only. */
-export function authOutageMessage(error: unknown, label?: string): string {
-  const exact = networkFailureMessage(error, label)
-  return interfaceLocale.value === 'zh-CN' ? exact : translate('errors.network.unavailable', {}, exact)
 }
 
 const GENERIC_TEXTS = ['请求参数验证失败', '数据验证失败']

@@ -1,11 +1,11 @@
 import type { Ref } from 'vue'
 import { getLogger } from '../diagnostics/logger.ts'
 import { memberOf, messageOf } from '../diagnostics/thrown-values.ts'
-import { isNetworkError } from '../diagnostics/ui-error.ts'
+import { isNetworkError, networkFailureMessage } from '../diagnostics/ui-error.ts'
 import { trackClientEvent, trackClientFailure } from '../telemetry/telemetry.ts'
 import { translate } from '../text/translate.ts'
 import type { EmailRegistration } from './auth-api.ts'
-import { authErrorMessage, authOutageMessage, sanitizeAuthMessage } from './auth-messages.ts'
+import { authErrorMessage, sanitizeAuthMessage } from './auth-messages.ts'
 import { parseAuthTokenResponse, readUser, type AuthServiceReply, type AuthUser } from './auth-replies.ts'
 import { askAuthService, AUTH_TIMEOUT_MS, type AuthAnswer } from './auth-service.ts'
 
@@ -148,5 +148,5 @@ function refusal(answer: AuthAnswer, fallback: string): AuthActionResult {
 function failure(error: unknown, label: string, fallback: string): AuthActionResult {
   if (!isNetworkError(error)) return { success: false, message: sanitizeAuthMessage(messageOf(error), fallback) }
   getLogger('AuthStore').warn(`${label}请求暂时不可达`, error)
-  return { success: false, message: authOutageMessage(error, label) }
+  return { success: false, message: networkFailureMessage(error, label) }
 }

@@ -1,7 +1,5 @@
 import { memberOf } from '../diagnostics/thrown-values.ts'
-import { isNetworkError } from '../diagnostics/ui-error.ts'
 import { BaseApiService } from '../http/api-service.ts'
-import { authOutageMessage } from '../session/auth-messages.ts'
 import type { AuthUser } from '../session/auth-replies.ts'
 import { AUTH_TIMEOUT_MS } from '../session/auth-service.ts'
 import { interfaceLocale } from '../text/i18n.ts'
@@ -63,18 +61,14 @@ export class AuthFlowApi extends BaseApiService {
   }
 
   async #send(method: string, path: string, secret: string, body?: object): Promise<AuthFlowReply> {
-    const request = {
+    const reply = await this.client.request(this.buildPath(path), {
       method,
       body: body && JSON.stringify(body),
       headers: { 'X-Auth-Flow-Secret': secret, 'Accept-Language': interfaceLocale.value },
       skipAuth: true,
       timeout: AUTH_TIMEOUT_MS,
-    }
-    try {
-      return readReply(memberOf(await this.client.request(this.buildPath(path), request), 'data'))
-    } catch (error) {
-      throw isNetworkError(error) ? new Error(authOutageMessage(error), { cause: error }) : error
-    }
+    })
+    return readReply(memberOf(reply, 'data'))
   }
 }
 

@@ -2,6 +2,7 @@ import { createPinia } from 'pinia'
 import { createApp, h } from 'vue'
 import { createRouter, createWebHistory, RouterView } from 'vue-router'
 import { resolveLocale } from '../../../renderer/locales/locales.ts'
+import { installFailureTexts } from '../../../renderer/shell/feedback/failure-texts.ts'
 import '../../../renderer/shell/kit/base.css'
 import { useThemeMode } from '../../../renderer/shell/kit/theme-mode.ts'
 import { isThemeName } from '../../../renderer/shell/kit/themes.ts'
@@ -18,6 +19,7 @@ useThemeMode({ preference: isThemeName(theme) ? theme : 'paper' })
 
 const application = createApp(() => h(RouterView)).use(createPinia()).use(appI18n)
 setInterfaceLocale(resolveLocale({ urlLocale: query.get('lang') }))
+installFailureTexts()
 installHttpAuthentication()
 
 const router = createRouter({
