@@ -1,6 +1,7 @@
 import { createConsoleLogger } from '../diagnostics/console-logger.ts'
 import { isAbortError, isNetworkError, networkFailureMessage } from '../diagnostics/ui-error.ts'
 import { codeOf } from '../diagnostics/thrown-values.ts'
+import { interfaceLocale } from '../text/i18n.ts'
 import { getApiRoot } from './api-origin.ts'
 import { buildAuthHeaders, getHttpAuthConfig } from './auth-config.ts'
 import { ApiError, responseErrorMessage } from './api-error.ts'
@@ -153,7 +154,8 @@ async function renewToken(oldToken: string, refusal: Response): Promise<string |
 }
 
 function buildHeaders({ headers, skipAuth, body }: HttpRequestOptions): Headers {
-  const built = new Headers({ 'Content-Type': 'application/json' })
+  // What the service says to the user has to be in the language of the interface.
+  const built = new Headers({ 'Content-Type': 'application/json', 'Accept-Language': interfaceLocale.value })
   const layers = [headers, skipAuth ? {} : buildAuthHeaders(), { [AUTH_RECOVERY_HEADER]: '1' }]
   for (const [name, value] of layers.flatMap((layer) => Object.entries(layer ?? {}))) built.set(name, value)
   // The platform names the boundary between the parts.

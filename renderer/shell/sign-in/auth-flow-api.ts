@@ -2,7 +2,6 @@ import { memberOf } from '../diagnostics/thrown-values.ts'
 import { BaseApiService } from '../http/api-service.ts'
 import type { AuthUser } from '../session/auth-replies.ts'
 import { AUTH_TIMEOUT_MS } from '../session/auth-service.ts'
-import { interfaceLocale } from '../text/i18n.ts'
 
 export type AuthFlowMethod = 'email' | 'google'
 
@@ -64,7 +63,7 @@ export class AuthFlowApi extends BaseApiService {
     const reply = await this.client.request(this.buildPath(path), {
       method,
       body: body && JSON.stringify(body),
-      headers: { 'X-Auth-Flow-Secret': secret, 'Accept-Language': interfaceLocale.value },
+      headers: { 'X-Auth-Flow-Secret': secret },
       skipAuth: true,
       timeout: AUTH_TIMEOUT_MS,
     })
