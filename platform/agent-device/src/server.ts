@@ -24,8 +24,10 @@ export function deviceRoutes({ handlers, onUnexpected }: DeviceRoutesOptions): (
     return { method, handler }
   }
 
-  function failureOf(name: string, error: unknown): ConnectError {
+  function failureOf(name: string, error: unknown, { signal }: HandlerContext): ConnectError {
     if (error instanceof DeviceFailure) return wireFailure(error)
+    // Nobody waits any more, which is why it failed.
+    if (signal.aborted) return ConnectError.from(error, Code.Canceled)
     onUnexpected(name, error)
     return wireFailure(new DeviceFailure('INTERNAL_INVARIANT_VIOLATED', 'The agent runtime failed unexpectedly'))
   }
@@ -37,7 +39,7 @@ export function deviceRoutes({ handlers, onUnexpected }: DeviceRoutesOptions): (
         const answer = handler(decodeInput(method, request), callContext(request, context))
         return replyOf(method, await (answer as Promise<AnyAnswer>))
       } catch (error) {
-        throw failureOf(request.method, error)
+        throw failureOf(request.method, error, context)
       }
     },
 
@@ -51,7 +53,7 @@ export function deviceRoutes({ handlers, onUnexpected }: DeviceRoutesOptions): (
           await breathe()
         }
       } catch (error) {
-        throw failureOf(request.method, error)
+        throw failureOf(request.method, error, context)
       }
     },
 
@@ -66,7 +68,7 @@ export function deviceRoutes({ handlers, onUnexpected }: DeviceRoutesOptions): (
         const inputs = decodeInputs(method, first.value, messages)
         return replyOf(method, await (handler(inputs, callContext(first.value, context)) as Promise<AnyAnswer>))
       } catch (error) {
-        throw failureOf(name, error)
+        throw failureOf(name, error, context)
       }
     },
   }

@@ -1,6 +1,7 @@
 import { createServer, type ServerHttp2Session } from 'node:http2'
 import { Code, ConnectError, type ConnectRouter, type Interceptor } from '@connectrpc/connect'
 import { connectNodeAdapter } from '@connectrpc/connect-node'
+import { SESSION_OPTIONS } from '../wire/session-options.ts'
 import { isSameToken, TOKEN_HEADER } from '../wire/token.ts'
 
 export interface SocketServerOptions {
@@ -20,7 +21,7 @@ export async function serveOnSocket({ socketPath, token, routes }: SocketServerO
   const sessions = new Set<ServerHttp2Session>()
   // Compressing costs more than it saves when both ends share a machine.
   const handler = connectNodeAdapter({ routes, interceptors: [requireToken(token)], acceptCompression: [] })
-  const server = createServer(handler)
+  const server = createServer(SESSION_OPTIONS, handler)
   server.on('session', (session) => {
     sessions.add(session)
     session.once('close', () => sessions.delete(session))

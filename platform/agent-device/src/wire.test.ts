@@ -142,7 +142,19 @@ describe.each([
       retryable: true,
     })
     await vi.waitFor(() => expect(ended).toHaveBeenCalledTimes(2))
+    expect(unexpected).not.toHaveBeenCalled()
   })
+})
+
+test('large replies leave room for other calls', async () => {
+  const title = 'x'.repeat(30_000_000)
+  const client = await clientOnSocket({ getConversation: () => ({ conversation: { title } }), terminalList: () => ({}) })
+  const large = client.getConversation({})
+  const others = Array.from({ length: 100 }, async (_, call) => {
+    await delay(call * 3)
+    return client.terminalList({})
+  })
+  await Promise.all([large, ...others])
 })
 
 test('a stranger learns nothing, and a lost device may come back', async () => {
