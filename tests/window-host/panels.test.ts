@@ -65,6 +65,16 @@ test("a notice survives a reload and stays out of the page's reach", async () =>
   await shown(0)
 })
 
+test('a notice keeps the keyboard until it is read; then it goes where the page wants it', async () => {
+  await window.page.evaluate(`document.body.append(document.createElement('input'))`)
+  host.dialogs.notice(null, { title: 'Sign in', text: '123456' })
+  await shown(1)
+  await window.page.evaluate(`document.querySelector('input').focus()`)
+  await press('Tab', 'Tab', 'Escape')
+  await shown(0)
+  expect(await window.page.evaluate('document.activeElement.tagName')).toBe('INPUT')
+})
+
 test('a path to save to is asked for, and an existing file replaced only on purpose', async () => {
   const folder = join(host.userDataPath, 'documents')
   await mkdir(folder)

@@ -73,7 +73,7 @@ button { border: 0; outline: 0; background: none; text-align: start; }
 .menu { position: absolute; top: 46px; min-width: 230px; padding: 5px; display: grid; }
 .menu[hidden] { display: none; }
 .menu button { display: flex; justify-content: space-between; gap: 32px; padding: 4px 10px; border-radius: 6px; }
-.menu button:focus { background: var(--accent); color: #fff; }
+.menu button:focus { background: var(--accent); color: var(--on-accent); }
 kbd { font: inherit; opacity: 0.6; }
 hr { width: 100%; margin: 5px 0; border: 0; border-top: 1px solid var(--line); }
 `

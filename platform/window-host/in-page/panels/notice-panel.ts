@@ -6,7 +6,7 @@ export function drawNotice(layer: Layer, { title, text }: NoticePanel, tell: (an
   const copy = create('button', { textContent: 'Copy', onclick: () => tell({ copy: true }) })
   const notice = create('section', { className: 'surface', role: 'alertdialog', ariaLabel: title },
     create('h1', { textContent: title }),
-    create('p', { textContent: text }),
+    create('p', { textContent: text, className: text.length <= LONGEST_CODE ? 'code' : '' }),
     create('footer', {}, copy, close),
   )
   notice.onkeydown = ({ key }) => {
@@ -16,10 +16,14 @@ export function drawNotice(layer: Layer, { title, text }: NoticePanel, tell: (an
   close.focus()
 }
 
+/** So short a text is to be typed somewhere. */
+const LONGEST_CODE = 12
+
 // The page could read a selection, so there is none: the text is copied by the shell.
 const STYLE = `
 section { width: min(420px, 90vw); padding: 20px 22px 16px; user-select: none; }
 h1 { margin: 0 0 8px; font-size: 15px; font-weight: 600; }
 p { margin: 0 0 18px; white-space: pre-wrap; overflow-wrap: anywhere; max-height: 50vh; overflow: auto; }
+p.code { font-size: 30px; font-weight: 600; line-height: 1.3; letter-spacing: 0.14em; }
 footer { display: flex; justify-content: flex-end; gap: 8px; }
 `

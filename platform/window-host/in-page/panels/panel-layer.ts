@@ -12,8 +12,25 @@ export interface Layer {
 export function openLayer(): Layer {
   const element = document.createElement('div')
   const root = element.attachShadow({ mode: 'closed' })
-  const hadFocus = document.activeElement
   element.popover = 'manual'
+
+  let returnTo = document.activeElement
+  let inside: HTMLElement | null = null
+  root.addEventListener('focusin', ({ target }) => void (inside = target as HTMLElement))
+  /** What the page wants to have the keyboard meanwhile gets it afterwards. */
+  const keepFocus = ({ target }: FocusEvent) => {
+    if (!(target instanceof HTMLElement) || isLayer(target)) return
+    returnTo = target
+    inside?.focus()
+  }
+  document.addEventListener('focusin', keepFocus, { capture: true })
+  element.addEventListener('keydown', (event) => {
+    if (event.key !== 'Tab') return
+    event.preventDefault()
+    const stops = [...root.querySelectorAll<HTMLElement>('button:enabled, input:enabled')]
+    const place = stops.findIndex((stop) => stop === root.activeElement)
+    stops.at((place + (event.shiftKey ? -1 : 1)) % stops.length)?.focus()
+  })
   // What happens in here is none of the page's business.
   for (const event of ['pointerdown', 'mousedown', 'click', 'keydown', 'keyup', 'wheel', 'contextmenu']) {
     element.addEventListener(event, (happened) => happened.stopPropagation())
@@ -30,8 +47,9 @@ export function openLayer(): Layer {
       root.replaceChildren(...content)
     },
     close() {
+      document.removeEventListener('focusin', keepFocus, { capture: true })
       element.remove()
-      if (hadFocus instanceof HTMLElement) hadFocus.focus({ preventScroll: true })
+      if (returnTo instanceof HTMLElement) returnTo.focus({ preventScroll: true })
     },
   }
 }
@@ -44,6 +62,11 @@ export function create<Tag extends keyof HTMLElementTagNameMap>(
   const element = Object.assign(document.createElement(tag), members)
   element.append(...children)
   return element
+}
+
+/** Layers stand beside the page's body. */
+function isLayer(element: HTMLElement): boolean {
+  return element.parentElement === document.documentElement && element !== document.body
 }
 
 /** The page may have a theme of its own, whatever the system prefers. */
@@ -61,12 +84,14 @@ const BASE_STYLE = `
   all: initial !important;
   position: fixed !important; inset: 0 !important; width: auto !important; height: auto !important;
   display: block !important; background: transparent !important;
-  --surface: light-dark(#ffffff, #26272b);
-  --text: light-dark(#1d1e21, #eceef1);
-  --muted: light-dark(#6b6f76, #9da2ab);
-  --line: light-dark(#dfe1e5, #3d3f45);
-  --accent: light-dark(#2f6fed, #5b8df5);
-  --hover: light-dark(#eef1f6, #35373d);
+  --surface: light-dark(#ffffff, #222c2e);
+  --text: light-dark(#172424, #e8e8e2);
+  --muted: light-dark(#5c6767, #9e9f99);
+  --line: light-dark(#d6dad6, #454f51);
+  --accent: light-dark(#13594d, #82d0b7);
+  --on-accent: light-dark(#ffffff, #0b1918);
+  --hover: light-dark(#ecf0ec, #313b3d);
+  /* Never one of the page's fonts: by loading them piece by piece it would learn the letters that stand here. */
   font: 13px/1.5 system-ui, 'Noto Sans CJK SC', sans-serif !important;
 }
 * { box-sizing: border-box; }
@@ -80,7 +105,7 @@ button {
   background: var(--surface); cursor: default;
 }
 button:hover { background: var(--hover); }
-button.primary { background: var(--accent); border-color: transparent; color: #fff; }
+button.primary { background: var(--accent); border-color: transparent; color: var(--on-accent); }
 button.primary:hover { filter: brightness(1.08); }
 button:disabled { opacity: 0.5; }
 :focus-visible { outline: 2px solid var(--accent); outline-offset: 1px; }

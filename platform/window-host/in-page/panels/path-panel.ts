@@ -70,7 +70,7 @@ input {
 .list button {
   display: flex; align-items: center; gap: 8px; width: 100%; border: 0; padding: 3px 8px; text-align: start;
 }
-.list button[aria-selected=true] { background: var(--accent); color: #fff; }
+.list button[aria-selected=true] { background: var(--accent); color: var(--on-accent); }
 .list p { margin: 12px; color: var(--muted); }
 .folder, .file { width: 15px; height: 12px; border-radius: 2px; flex: none; }
 .folder {
