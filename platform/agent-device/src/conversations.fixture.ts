@@ -2,12 +2,15 @@ import { randomUUID } from 'node:crypto'
 import { cpSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { decodeAgentLedgerCursor } from '@quillstead/agent-runtime-product-client/ledger-cursor'
-import { createTestPort } from '../../../shell/agent-runtime-device/product-port/port.fixture.ts'
+import {
+  decodeAgentLedgerCursor, encodeAgentLedgerCursor,
+} from '@quillstead/agent-runtime-product-client/ledger-cursor'
+import type { ProductRecordPage } from '@quillstead/types/ledger-records'
+import type { ProductProjection } from '@quillstead/types/projection'
 import type { RuntimeProductPort } from '../../../shell/agent-runtime-device/product-port/runtime-product-port.ts'
-import { DEVICE } from '../../../shell/agent-runtime-device/product-port/port.fixture.ts'
+import { createTestPort, DEVICE } from '../../../shell/agent-runtime-device/product-port/port.fixture.ts'
 import { type Conversations, openConversations } from './conversations.ts'
-import type { RunWorker } from './ledger/run-journal.ts'
+import type { RunJournal, RunWorker } from './ledger/run-journal.ts'
 import { openDatabase } from './storage/database.ts'
 
 /** Conversations in a folder of their own, as the application and the agent see them. */
@@ -18,6 +21,8 @@ export interface TestDevice extends Pick<Conversations, 'journal' | 'handlers' |
   given: string[]
   /** What a new process finds after this one was killed just now. */
   afterKill(): TestDevice
+  /** Ends like a process that is told to. Its folder stays. */
+  leave(): void
   close(): void
 }
 
@@ -33,6 +38,11 @@ export function openTestDevice(options: { folder?: string; now?: () => number; w
       throw error
     },
   })
+  function leave(): void {
+    conversations.close()
+    database.close()
+  }
+
   const given: string[] = []
   conversations.journal.assign(worker ?? { work: (runId) => void given.push(runId), cancel() {} })
   return {
@@ -44,9 +54,9 @@ export function openTestDevice(options: { folder?: string; now?: () => number; w
       cpSync(folder, copy, { recursive: true })
       return openTestDevice({ ...options, folder: copy })
     },
+    leave,
     close() {
-      conversations.close()
-      database.close()
+      leave()
       rmSync(folder, { recursive: true, force: true })
     },
   }
@@ -54,44 +64,67 @@ export function openTestDevice(options: { folder?: string; now?: () => number; w
 
 const SCHEMA = { schema_version: 'quillstead.product.agent.v1' }
 
-/** A conversation, and what its user does in it from wherever its head is. */
+/** Creates a conversation and answers what its user can do in it. */
 export async function startConversation(port: RuntimeProductPort, request: object = {}) {
   const id = randomUUID()
-  await port.createConversation(
-    { ...SCHEMA, conversation_id: id, kind: 'direct', title: '', ...request },
-    `desktop-rust-create:${id}`,
-  )
-  const head = async () => ({
-    ...SCHEMA,
-    conversation_id: id,
-    expected_cursor: decodeAgentLedgerCursor((await port.getConversation(id)).latest_cursor),
-  })
+  const creation = { ...SCHEMA, conversation_id: id, kind: 'direct', title: '', ...request }
+  await port.createConversation(creation, `desktop-rust-create:${id}`)
+  return userOf(port, id)
+}
+
+/** Sends every command from where the conversation ends at that moment. */
+export function userOf(port: RuntimeProductPort, id: string) {
   const features = { requested_model_class: 'chat.balanced', reasoning_summary: true, permission_mode: 'trusted' }
+
+  async function head() {
+    const { latest_cursor } = await port.getConversation(id)
+    return { ...SCHEMA, conversation_id: id, expected_cursor: decodeAgentLedgerCursor(latest_cursor) }
+  }
 
   return {
     id,
     head,
     /** Answers the new run. */
-    async say(text: string, key: string = randomUUID(), part: object = {}) {
+    async say(text: string, key: string = randomUUID(), part: object = {}): Promise<string> {
       const message = { message_id: key, content: { kind: 'text', text }, attachment_refs: [], ...part }
-      const request = { ...(await head()), ...features, ...message }
-      const ack = await port.submitMessage(id, request, key)
-      return ack.resources.find(({ kind }) => kind === 'run')!.id
+      return runOf(await port.submitMessage(id, { ...(await head()), ...features, ...message }, key))
     },
-    async retry(runId: string, attempt: number, messageId: string) {
-      const request = { ...(await head()), ...features, source_message_id: messageId, expected_attempt_number: attempt }
-      const ack = await port.retryRun(id, runId, request, randomUUID())
-      return ack.resources.find(({ kind }) => kind === 'run')!.id
+    /** Repeats the work on a message. */
+    async retry(runId: string, attempt: number, messageId: string): Promise<string> {
+      const source = { source_message_id: messageId, expected_attempt_number: attempt }
+      return runOf(await port.retryRun(id, runId, { ...(await head()), ...features, ...source }, randomUUID()))
     },
-    async cancel(runId: string) {
+    async cancel(runId: string): Promise<void> {
       await port.cancelRun(runId, { ...(await head()), reason: 'user_requested' }, randomUUID())
     },
-    async decide(interactionId: string, decision: 'approve' | 'approve_session' | 'deny') {
-      const request = { ...(await head()), response: { kind: 'approval', decision } }
-      await port.respondInteraction(interactionId, request, randomUUID())
+    async decide(interactionId: string, decision: 'approve' | 'approve_session' | 'deny'): Promise<void> {
+      const response = { kind: 'approval', decision }
+      await port.respondInteraction(interactionId, { ...(await head()), response }, randomUUID())
     },
-    async dismiss(interactionId: string) {
+    async dismiss(interactionId: string): Promise<void> {
       await port.cancelInteraction(interactionId, { ...(await head()), reason: 'user_requested' }, randomUUID())
     },
   }
+}
+
+export async function projectionOf(port: RuntimeProductPort, id: string): Promise<ProductProjection> {
+  return (await port.getConversationProjection(id, undefined)) as ProductProjection
+}
+
+export async function recordsAfter(port: RuntimeProductPort, id: string, seq: number): Promise<ProductRecordPage> {
+  const position = { conversation_id: id, home_epoch: '1', after_conversation_seq: String(seq) }
+  return (await port.listRecords(id, encodeAgentLedgerCursor(position), undefined)) as ProductRecordPage
+}
+
+/** Writes down that the agent wants to call a tool, and answers the id of the call. */
+export function requestTool(journal: RunJournal, runId: string): string {
+  const id = randomUUID()
+  const requestRef = journal.store('{}', 'application/json')
+  const value = { invocationId: { value: id }, toolRef: { key: 'a@1' }, toolCallId: 'a', requestRef }
+  journal.append(runId, { case: 'toolInvocationRequested', value })
+  return id
+}
+
+function runOf({ resources }: { resources: readonly { kind: string; id: string }[] }): string {
+  return resources.find(({ kind }) => kind === 'run')!.id
 }

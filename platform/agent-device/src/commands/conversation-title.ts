@@ -3,9 +3,8 @@ const LONGEST_TITLE = 60
 /** The first words of a message, as the name of a conversation that has none yet. */
 export function titleFrom(text: string): string {
   const line = text
-    .replace(/\p{Cc}+/gu, '\n')
-    .split('\n')
-    .map((part) => part.trim().replace(/\s+/gu, ' '))
+    .split(/[\r\n]+/)
+    .map((part) => part.replace(/[\p{Cc}\s]+/gu, ' ').trim())
     .find((part) => part !== '')
   if (line === undefined) return ''
   const characters = Array.from(new Intl.Segmenter().segment(line), ({ segment }) => segment)

@@ -126,7 +126,10 @@ export function runCommands({ ledger, desk, contents, runs, stopper }: RunComman
             request: {
               requestedModelClass,
               requestedFeatures,
-              modelSelection: rememberedRoute(requestedModelClass, earlier?.connectionId) ?? earlier,
+              // The connection may have got another address since.
+              modelSelection:
+                rememberedRoute(requestedModelClass, earlier?.connectionId) ??
+                (earlier && rememberedRoute(earlier.modelId, earlier.connectionId)),
             },
             correlationId,
             causationId,

@@ -12,11 +12,14 @@ export interface Store {
   transaction<Result>(action: () => Result): Result
   /** Puts off what others shall hear of until it can't be taken back any more. */
   afterCommit(effect: () => void): void
+  /** How many transactions have been taken back. Whoever remembers rows compares it. */
+  rollbacks(): number
 }
 
 export function createStore(database: DatabaseSync, onEffectFailed: (error: unknown) => void): Store {
   const statements = new Map<string, StatementSync>()
   let effects: (() => void)[] = []
+  let rollbacks = 0
 
   function statement(sql: string): StatementSync {
     let prepared = statements.get(sql)
@@ -51,6 +54,7 @@ export function createStore(database: DatabaseSync, onEffectFailed: (error: unkn
         database.exec('COMMIT')
       } catch (error) {
         effects = []
+        rollbacks += 1
         if (database.isTransaction) database.exec('ROLLBACK')
         throw error
       }
@@ -62,5 +66,7 @@ export function createStore(database: DatabaseSync, onEffectFailed: (error: unkn
       effects.push(effect)
       if (!database.isTransaction) runEffects()
     },
+
+    rollbacks: () => rollbacks,
   }
 }

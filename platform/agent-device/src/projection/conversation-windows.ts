@@ -54,16 +54,12 @@ export function createWindowReader(ledger: Ledger, reader: RunReader, outputs: O
   function partOf(run: RunRow): RunPart {
     const history = reader.history(run)
     const rows = outputs.ofRun(run.id)
-    const messages = [...history.messages]
-    if (run.message_seq < run.first_seq) messages.unshift(reader.userMessage(run))
     const isOpen = isOpenRun(history.run.status)
-    if (isOpen) {
-      messages.push(...messagesInTheMaking(run, rows, messages))
-      // Pages that watch an answer see it stream until its run ends, however many messages it consists of.
-      for (const { message } of messages) {
-        if (message.role === MessageRole.ASSISTANT) message.status = MessageStatus.STREAMING
-      }
-    }
+    const messages = [
+      ...(run.message_seq < run.first_seq ? [reader.userMessage(run)] : []),
+      ...(isOpen ? streaming(history.messages) : history.messages),
+      ...(isOpen ? messagesInTheMaking(run, rows, history.messages) : []),
+    ]
     const endedCalls = new Set(
       history.toolCalls.filter(({ status }) => !isOpenCall(status)).map(({ invocationId }) => invocationId?.value),
     )
@@ -83,6 +79,7 @@ export function createWindowReader(ledger: Ledger, reader: RunReader, outputs: O
         messageId: { value: messageId },
         participantId: { value: ledger.conversation(run.conversation)!.agent_participant },
         role: MessageRole.ASSISTANT,
+        status: MessageStatus.STREAMING,
         contentRef,
         sourceRunId: { value: run.id },
         committedAt: timestampFromMs(first_at),
@@ -143,8 +140,16 @@ const SPOKEN: ReadonlySet<number> = new Set([OutputChannel.ASSISTANT_TEXT, Outpu
 interface RunPart {
   firstSeq: number
   history: RunHistory
-  messages: PlacedMessage[]
+  messages: readonly PlacedMessage[]
   outputs: ProjectedStreamOutput[]
+}
+
+/** Pages that watch an answer see it stream until its run ends, however many messages it consists of. */
+function streaming(messages: readonly PlacedMessage[]): PlacedMessage[] {
+  return messages.map(({ seq, message }) => {
+    const isAnswer = message.role === MessageRole.ASSISTANT
+    return { seq, message: isAnswer ? { ...message, status: MessageStatus.STREAMING } : message }
+  })
 }
 
 /** Runs that repeat each other share their first message. */

@@ -1,5 +1,5 @@
 import { create } from '@bufbuild/protobuf'
-import type { ContentRef, ErrorInfo } from '@quillstead/agent-protocol/common'
+import type { ContentRef, ErrorInfo, InteractionId, InvocationId } from '@quillstead/agent-protocol/common'
 import type {
   MessageAccepted, MessageCommitted, MessagePartiallyCommitted,
 } from '@quillstead/agent-protocol/conversation_records'
@@ -13,17 +13,20 @@ import {
 import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
 import type { ApprovalDecision } from '@quillstead/agent-protocol/tool_records'
 
-/** What the events of a run come to. Pages come to the same when they watch the run from its start. */
+/**
+ * What the events of a run come to. Pages come to the same when they watch the run from its start. Never changed, since
+ * replies may still be on their way when the next event is folded in.
+ */
 export interface RunHistory {
-  run: ProjectedRun
-  activity: ProjectedActivity
+  readonly run: ProjectedRun
+  readonly activity: ProjectedActivity
   /** The user's, unless the run repeats an earlier one, then the agent's. */
-  messages: PlacedMessage[]
-  toolCalls: ProjectedToolInvocation[]
+  readonly messages: readonly PlacedMessage[]
+  readonly toolCalls: readonly ProjectedToolInvocation[]
   /** Questions without an answer. */
-  pending: ProjectedInteraction[]
+  readonly pending: readonly ProjectedInteraction[]
   /** By call. */
-  answers: Map<string, ApprovalDecision | ContentRef>
+  readonly answers: ReadonlyMap<string, ApprovalDecision | ContentRef>
 }
 
 export interface PlacedMessage {
@@ -31,17 +34,13 @@ export interface PlacedMessage {
   message: ProjectedMessage
 }
 
-export function foldRun(records: readonly LedgerRecord[]): RunHistory {
-  const history: RunHistory = {
-    run: create(ProjectedRunSchema),
-    activity: create(ProjectedActivitySchema),
-    messages: [],
-    toolCalls: [],
-    pending: [],
-    answers: new Map(),
-  }
-  for (const record of records) fold(history, record)
-  return history
+export const NO_HISTORY: RunHistory = {
+  run: create(ProjectedRunSchema),
+  activity: create(ProjectedActivitySchema),
+  messages: [],
+  toolCalls: [],
+  pending: [],
+  answers: new Map(),
 }
 
 export function isOpenRun(status: RunStatus): boolean {
@@ -52,110 +51,105 @@ export function isOpenCall(status: ToolInvocationStatus): boolean {
   return status <= ToolInvocationStatus.WAITING
 }
 
-function fold(history: RunHistory, record: LedgerRecord): void {
-  const { run, activity, messages, toolCalls } = history
+export function fold(history: RunHistory, record: LedgerRecord): RunHistory {
+  const { run, activity, toolCalls } = history
   const at = record.occurredAt
-  if (record.payload.case !== 'domainEvent') return
+  if (record.payload.case !== 'domainEvent') return history
   const { event } = record.payload.value
 
-  const progress = (state: Partial<ProjectedRun>): void => void Object.assign(run, NO_WAIT, state)
-  const endRun = (status: RunStatus): void => progress({ status, finishedAt: at })
-  const endActivity = (status: ActivityStatus): void => void Object.assign(activity, { status, finishedAt: at })
-  const updateCall = (invocation: { value: string } | undefined, state: Partial<ProjectedToolInvocation>): void => {
-    const call = toolCalls.find(({ invocationId }) => invocationId?.value === invocation?.value)
-    if (call) Object.assign(call, state)
-  }
-  const closeQuestion = (interaction: { value: string } | undefined): void => {
-    history.pending = history.pending.filter(({ interactionId }) => interactionId?.value !== interaction?.value)
-  }
+  const progress = (state: Partial<ProjectedRun>): RunHistory => ({ ...history, run: { ...run, ...NO_WAIT, ...state } })
+  const endRun = (status: RunStatus): RunHistory => progress({ status, finishedAt: at })
+  const endActivity = (status: ActivityStatus): RunHistory => ({
+    ...history,
+    activity: { ...activity, status, finishedAt: at },
+  })
+  const updateCall = (id: InvocationId | undefined, state: Partial<ProjectedToolInvocation>): RunHistory => ({
+    ...history,
+    toolCalls: toolCalls.map((call) => (call.invocationId?.value === id?.value ? { ...call, ...state } : call)),
+  })
+  const closeQuestion = (id: InteractionId | undefined): RunHistory => ({
+    ...history,
+    pending: history.pending.filter(({ interactionId }) => interactionId?.value !== id?.value),
+  })
 
   switch (event.case) {
     case 'messageAccepted':
     case 'messageCommitted':
-    case 'messagePartiallyCommitted':
-      messages.push({ seq: record.conversationSeq, message: projectedMessage(record, event.value) })
-      break
+    case 'messagePartiallyCommitted': {
+      const message = { seq: record.conversationSeq, message: projectedMessage(record, event.value) }
+      return { ...history, messages: [...history.messages, message] }
+    }
 
     case 'activityStarted':
-      Object.assign(activity, {
-        activityId: record.activityId,
-        kind: event.value.kind,
-        status: ActivityStatus.ACTIVE,
-        requestedByParticipantId: record.participantId,
-        parentActivityId: event.value.parentActivityId,
-        rootActivityId: event.value.rootActivityId,
-        policySnapshotRef: event.value.policySnapshotRef,
-        startedAt: at,
-      } satisfies Partial<ProjectedActivity>)
-      break
+      return {
+        ...history,
+        activity: create(ProjectedActivitySchema, {
+          activityId: record.activityId,
+          kind: event.value.kind,
+          status: ActivityStatus.ACTIVE,
+          requestedByParticipantId: record.participantId,
+          parentActivityId: event.value.parentActivityId,
+          rootActivityId: event.value.rootActivityId,
+          policySnapshotRef: event.value.policySnapshotRef,
+          startedAt: at,
+        }),
+      }
     case 'activityCompleted':
-      endActivity(ActivityStatus.COMPLETED)
-      break
+      return endActivity(ActivityStatus.COMPLETED)
     case 'activityFailed':
-      endActivity(ActivityStatus.FAILED)
-      break
+      return endActivity(ActivityStatus.FAILED)
     case 'activityCancelled':
-      endActivity(ActivityStatus.CANCELLED)
-      break
+      return endActivity(ActivityStatus.CANCELLED)
 
     case 'runAdmitted':
-      Object.assign(run, {
-        runId: record.runId,
-        activityId: record.activityId,
-        executorParticipantId: record.participantId,
-        retrySourceMessageId: event.value.retrySourceMessageId,
-        retrySourceAttemptNumber: event.value.retrySourceAttemptNumber,
-        status: RunStatus.QUEUED,
-        admittedAt: at,
-      } satisfies Partial<ProjectedRun>)
-      break
+      return {
+        ...history,
+        run: create(ProjectedRunSchema, {
+          runId: record.runId,
+          activityId: record.activityId,
+          executorParticipantId: record.participantId,
+          retrySourceMessageId: event.value.retrySourceMessageId,
+          retrySourceAttemptNumber: event.value.retrySourceAttemptNumber,
+          status: RunStatus.QUEUED,
+          admittedAt: at,
+        }),
+      }
     case 'runStarted':
-    case 'runResumed':
-      progress({
-        status: RunStatus.RUNNING,
-        attemptNumber: event.value.attemptNumber,
-        startedAt: run.startedAt ?? at,
-      })
-      break
-    case 'runWaiting':
-      progress({
-        status: RunStatus.WAITING,
-        waitReason: event.value.waitReason,
-        waitInteractionId: event.value.waitInteractionId,
-        waitInvocationId: event.value.waitInvocationId,
-      })
-      break
+    case 'runResumed': {
+      const { attemptNumber } = event.value
+      return progress({ status: RunStatus.RUNNING, attemptNumber, startedAt: run.startedAt ?? at })
+    }
+    case 'runWaiting': {
+      const { waitReason, waitInteractionId, waitInvocationId } = event.value
+      return progress({ status: RunStatus.WAITING, waitReason, waitInteractionId, waitInvocationId })
+    }
     case 'runRetryScheduled':
-      progress({
+      return progress({
         status: RunStatus.WAITING,
         waitReason: RunWaitReason.RETRY_BACKOFF,
         nextAttemptNumber: event.value.nextAttemptNumber,
         retryNotBefore: event.value.notBefore,
         retryFailure: runFailure(record, event.value.error),
       })
-      break
     case 'runRecoveryRequested':
-      progress({ status: RunStatus.QUEUED })
-      break
+      return progress({ status: RunStatus.QUEUED })
     case 'runCancelRequested':
-      progress({ status: RunStatus.CANCELLING })
-      break
+      return progress({ status: RunStatus.CANCELLING })
     case 'runCompleted':
-      endRun(RunStatus.COMPLETED)
-      break
+      return endRun(RunStatus.COMPLETED)
     case 'runFailed':
-      endRun(RunStatus.FAILED)
-      run.terminalFailure = runFailure(record, event.value.error)
-      break
+      return progress({
+        status: RunStatus.FAILED,
+        finishedAt: at,
+        terminalFailure: runFailure(record, event.value.error),
+      })
     case 'runCancelled':
-      endRun(RunStatus.CANCELLED)
-      break
+      return endRun(RunStatus.CANCELLED)
     case 'runInterrupted':
-      endRun(RunStatus.INTERRUPTED)
-      break
+      return endRun(RunStatus.INTERRUPTED)
 
-    case 'toolInvocationRequested':
-      toolCalls.push(create(ProjectedToolInvocationSchema, {
+    case 'toolInvocationRequested': {
+      const call = create(ProjectedToolInvocationSchema, {
         invocationId: event.value.invocationId,
         runId: record.runId,
         toolCallId: event.value.toolCallId,
@@ -164,37 +158,28 @@ function fold(history: RunHistory, record: LedgerRecord): void {
         requestRef: event.value.requestRef,
         requestedConversationSeq: record.conversationSeq,
         requestedAt: at,
-      }))
-      break
+      })
+      return { ...history, toolCalls: [...toolCalls, call] }
+    }
     case 'toolInvocationWaitingInteraction':
-      updateCall(event.value.invocationId, { status: ToolInvocationStatus.WAITING })
-      break
+      return updateCall(event.value.invocationId, { status: ToolInvocationStatus.WAITING })
     case 'toolInvocationStarted':
-      updateCall(event.value.invocationId, { status: ToolInvocationStatus.RUNNING, startedAt: at })
-      break
-    case 'toolInvocationSucceeded':
-      updateCall(event.value.invocationId, {
-        status: ToolInvocationStatus.COMPLETED,
-        resultRef: event.value.resultRef,
-        finishedAt: at,
-      })
-      break
-    case 'toolInvocationFailed':
-      updateCall(event.value.invocationId, {
-        status: ToolInvocationStatus.FAILED,
-        resultRef: event.value.diagnosticResultRef,
-        finishedAt: at,
-      })
-      break
+      return updateCall(event.value.invocationId, { status: ToolInvocationStatus.RUNNING, startedAt: at })
+    case 'toolInvocationSucceeded': {
+      const { invocationId, resultRef } = event.value
+      return updateCall(invocationId, { status: ToolInvocationStatus.COMPLETED, resultRef, finishedAt: at })
+    }
+    case 'toolInvocationFailed': {
+      const { invocationId, diagnosticResultRef: resultRef } = event.value
+      return updateCall(invocationId, { status: ToolInvocationStatus.FAILED, resultRef, finishedAt: at })
+    }
     case 'toolInvocationIndeterminate':
-      updateCall(event.value.invocationId, { status: ToolInvocationStatus.RESULT_UNKNOWN, finishedAt: at })
-      break
+      return updateCall(event.value.invocationId, { status: ToolInvocationStatus.RESULT_UNKNOWN, finishedAt: at })
     case 'toolInvocationCancelled':
-      updateCall(event.value.invocationId, { status: ToolInvocationStatus.CANCELLED, finishedAt: at })
-      break
+      return updateCall(event.value.invocationId, { status: ToolInvocationStatus.CANCELLED, finishedAt: at })
 
-    case 'interactionRequested':
-      history.pending.push(create(ProjectedInteractionSchema, {
+    case 'interactionRequested': {
+      const question = create(ProjectedInteractionSchema, {
         interactionId: event.value.interactionId,
         runId: record.runId,
         kind: event.value.kind,
@@ -202,19 +187,20 @@ function fold(history: RunHistory, record: LedgerRecord): void {
         responseSchema: event.value.responseSchema,
         requestedAt: at,
         expiresAt: event.value.expiresAt,
-      }))
-      break
+      })
+      return { ...history, pending: [...history.pending, question] }
+    }
     case 'interactionResponded': {
       const answer = event.value.response?.response.value
-      if (answer !== undefined && run.waitInvocationId) history.answers.set(run.waitInvocationId.value, answer)
-      closeQuestion(event.value.interactionId)
-      break
+      const closed = closeQuestion(event.value.interactionId)
+      if (answer === undefined || !run.waitInvocationId) return closed
+      return { ...closed, answers: new Map(history.answers).set(run.waitInvocationId.value, answer) }
     }
     case 'interactionExpired':
     case 'interactionCancelled':
-      closeQuestion(event.value.interactionId)
-      break
+      return closeQuestion(event.value.interactionId)
     default:
+      return history
   }
 }
 

@@ -2,7 +2,7 @@ import { fromBinary } from '@bufbuild/protobuf'
 import { type LedgerRecord, LedgerRecordSchema } from '@quillstead/agent-protocol/records'
 import type { Ledger } from '../ledger/ledger.ts'
 import type { RunRow } from '../ledger/tables.ts'
-import { foldRun, type PlacedMessage, type RunHistory } from './run-history.ts'
+import { fold, NO_HISTORY, type PlacedMessage, type RunHistory } from './run-history.ts'
 
 export interface RunReader {
   history(run: RunRow): RunHistory
@@ -15,16 +15,31 @@ export interface RunReader {
   record(conversationId: string, seq: number): LedgerRecord
 }
 
+/** Decoding records takes far longer than reading them, so what they came to is remembered of so many runs. */
+const MOST_REMEMBERED = 200
+
 export function createRunReader({ store }: Ledger): RunReader {
-  const records = (condition: string, ...values: string[]): LedgerRecord[] =>
-    store
-      .all<Encoded>(`SELECT bytes FROM record WHERE ${condition} AND is_frame = 0 ORDER BY seq`, ...values)
-      .map(decode)
+  const remembered = new Map<string, { history: RunHistory; lastSeq: number; rollbacks: number }>()
 
   const reader: RunReader = {
-    history: ({ id, conversation }) => foldRun(records('run = ? AND conversation = ?', id, conversation)),
+    history({ id, conversation }) {
+      const known = remembered.get(id)
+      // It may rest on records that were taken back.
+      let { history, lastSeq } = known?.rollbacks === store.rollbacks() ? known : { history: NO_HISTORY, lastSeq: 0 }
+      const news = store.all<Encoded & { seq: number }>(
+        'SELECT seq, bytes FROM record WHERE run = ? AND conversation = ? AND seq > ? AND is_frame = 0 ORDER BY seq',
+        id, conversation, lastSeq,
+      )
+      for (const record of news) history = fold(history, decode(record))
+      lastSeq = news.at(-1)?.seq ?? lastSeq
+      remembered.delete(id)
+      remembered.set(id, { history, lastSeq, rollbacks: store.rollbacks() })
+      if (remembered.size > MOST_REMEMBERED) remembered.delete(remembered.keys().next().value!)
+      return history
+    },
 
-    userMessage: ({ conversation, message_seq }) => foldRun([reader.record(conversation, message_seq)]).messages[0]!,
+    userMessage: ({ conversation, message_seq }) =>
+      fold(NO_HISTORY, reader.record(conversation, message_seq)).messages[0]!,
 
     *newestFirst(conversationId, beforeSeq) {
       const previous = (seq: number): RunRow | undefined =>
@@ -35,7 +50,13 @@ export function createRunReader({ store }: Ledger): RunReader {
       for (let run = previous(beforeSeq); run; run = previous(run.first_seq)) yield run
     },
 
-    conversationEvents: (conversationId) => records('run IS NULL AND conversation = ?', conversationId),
+    conversationEvents: (conversationId) =>
+      store
+        .all<Encoded>(
+          'SELECT bytes FROM record WHERE run IS NULL AND conversation = ? AND is_frame = 0 ORDER BY seq',
+          conversationId,
+        )
+        .map(decode),
 
     record: (conversationId, seq) =>
       decode(store.first<Encoded>('SELECT bytes FROM record WHERE conversation = ? AND seq = ?', conversationId, seq)!),

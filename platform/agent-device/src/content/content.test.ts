@@ -1,0 +1,34 @@
+import { randomBytes } from 'node:crypto'
+import type { ContentRef } from '@quillstead/types/product-record'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { openTestDevice, type TestDevice } from '../conversations.fixture.ts'
+
+let device: TestDevice
+beforeEach(() => void (device = openTestDevice()))
+afterEach(() => device.close())
+
+async function put(bytes: Buffer, media_type = 'image/png'): Promise<ContentRef> {
+  const request = { schema_version: 'quillstead.product.agent.v1', media_type, base64: bytes.toString('base64') }
+  return (await device.port.putContent(request, 'key')).content_ref
+}
+
+const LENGTHS = [0, 5, 64 * 1024, 64 * 1024 + 1, 1_000_000]
+
+test.each(LENGTHS)('%d bytes are stored once, and outlast a crash', async (length) => {
+  const bytes = randomBytes(length)
+  const [content, again] = await Promise.all([put(bytes), put(bytes)])
+  expect(again).toEqual(content)
+  expect(await put(bytes, 'image/jpeg')).toMatchObject({ sha256: content.sha256, media_type: 'image/jpeg' })
+  const restarted = device.afterKill()
+  expect(Buffer.from(await restarted.port.readContent(content, undefined, undefined)).equals(bytes)).toBe(true)
+  restarted.close()
+})
+
+test.each([
+  ['another length', { byte_length: '4' }, 'CONTENT_INTEGRITY_FAILED'],
+  ['another digest', { sha256: 'ab'.repeat(32) }, 'CONTENT_INTEGRITY_FAILED'],
+  ['an unknown id', { content_id: '00000000-0000-4000-8000-000000000009' }, 'CONTENT_UNAVAILABLE'],
+])('a reference with %s reads nothing', async (_, part, code) => {
+  const content = await put(Buffer.from('Hello'))
+  await expect(device.port.readContent({ ...content, ...part }, undefined, undefined)).rejects.toMatchObject({ code })
+})

@@ -1,0 +1,70 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { createInterface } from 'node:readline'
+import { setTimeout } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import {
+  openTestDevice, projectionOf, recordsAfter, startConversation, type TestDevice, userOf,
+} from '../conversations.fixture.ts'
+import type { Done } from './killed-device.fixture.ts'
+
+const KILLS = 5
+const DEVICE = path.join(import.meta.dirname, 'killed-device.fixture.ts')
+
+async function liveShortly(folder: string, conversationId: string, ms: number): Promise<Done[]> {
+  const device = spawn(process.execPath, [DEVICE, folder, conversationId], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+    timeout: 30_000,
+  })
+  const ended = once(device, 'exit')
+  const done: Done[] = []
+  const lines = createInterface(device.stdout)
+  lines.on('line', (line) => done.push(JSON.parse(line) as Done))
+  await once(lines, 'line')
+  await setTimeout(ms)
+  device.kill('SIGKILL')
+  expect(await ended).toEqual([null, 'SIGKILL'])
+  return done
+}
+
+async function sequences({ port }: TestDevice, conversationId: string): Promise<number[]> {
+  const found: number[] = []
+  for (let hasMore = true; hasMore; ) {
+    const page = await recordsAfter(port, conversationId, found.length)
+    found.push(...page.records.map(({ conversation_seq }) => Number(conversation_seq)))
+    hasMore = page.has_more
+  }
+  return found
+}
+
+test('killed at any moment, a device loses nothing that it has acknowledged, and does nothing twice', async () => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'ledger-'))
+  const first = openTestDevice({ folder })
+  const { id } = await startConversation(first.port)
+  first.leave()
+
+  const done: Done[] = []
+  for (let kill = 0; kill < KILLS; kill++) done.push(...(await liveShortly(folder, id, 20 + 60 * kill)))
+
+  const device = openTestDevice({ folder })
+  const found = await sequences(device, id)
+  expect(found).toEqual(found.map((_, index) => index + 1))
+
+  const projection = await projectionOf(device.port, id)
+  const messages = new Map(projection.messages.map(({ message_id, source_run_id }) => [message_id, source_run_id]))
+  const sent = done.flatMap((one) => ('message' in one ? [one] : []))
+  expect(sent.length).toBeGreaterThan(KILLS)
+  for (const { message, run } of sent) expect(messages.get(message)).toBe(run)
+  // Sent again, each is the command that it was.
+  const { message, run } = sent.at(-1)!
+  expect(await userOf(device.port, id).say('Go on', message)).toBe(run)
+
+  const ran = done.flatMap((one) => ('ran' in one ? [one.ran] : []))
+  expect(new Set(ran).size).toBe(ran.length)
+  const calls = new Map(projection.tool_timeline.map(({ invocation_id, status }) => [invocation_id, status]))
+  for (const invocation of ran) expect(['completed', 'result_unknown']).toContain(calls.get(invocation))
+  device.close()
+}, 60_000)

@@ -1,0 +1,48 @@
+/**
+ * A process to be killed: a user who talks without a pause, and an agent that works without one. Everything that counts
+ * as done is told on the standard output first thing.
+ */
+import { randomUUID } from 'node:crypto'
+import { writeSync } from 'node:fs'
+import { setImmediate } from 'node:timers/promises'
+import { OutputChannel } from '@quillstead/agent-protocol/records'
+import { openTestDevice, requestTool, userOf } from '../conversations.fixture.ts'
+
+export type Done = { message: string; run: string } | { ran: string }
+
+const [folder = '', conversationId = ''] = process.argv.slice(2)
+
+function tell(done: Done): void {
+  writeSync(1, `${JSON.stringify(done)}\n`)
+}
+
+const device = openTestDevice({ folder, worker: { work: (runId) => void work(runId), cancel() {} } })
+const { journal, port } = device
+
+async function work(runId: string): Promise<void> {
+  journal.begin(runId)
+  for (let round = 1; round <= 3; round++) {
+    const messageId = randomUUID()
+    const outputId = randomUUID()
+    const output = journal.openOutput(runId, { channel: OutputChannel.ASSISTANT_TEXT, messageId, outputId })
+    for (let word = 1; word <= 5; word++) {
+      output.write(`${word} `)
+      await setImmediate()
+    }
+    output.end()
+    journal.commitMessage(runId, messageId)
+    const invocationId = { value: requestTool(journal, runId) }
+    await setImmediate()
+    journal.append(runId, { case: 'toolInvocationStarted', value: { invocationId } })
+    tell({ ran: invocationId.value })
+    await setImmediate()
+    journal.append(runId, { case: 'toolInvocationSucceeded', value: { invocationId } })
+  }
+  journal.end(runId, { outcome: 'completed' })
+}
+
+const user = userOf(port, conversationId)
+for (;;) {
+  const message = randomUUID()
+  tell({ message, run: await user.say('Go on', message) })
+}

@@ -1,0 +1,133 @@
+import { randomUUID } from 'node:crypto'
+import { setTimeout } from 'node:timers/promises'
+import { ErrorCategory, ErrorCode } from '@quillstead/agent-protocol/common'
+import { OutputChannel } from '@quillstead/agent-protocol/records'
+import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
+import {
+  openTestDevice, projectionOf, requestTool, startConversation, type TestDevice, userOf,
+} from '../conversations.fixture.ts'
+import type { OutputWriter } from '../ledger/run-journal.ts'
+
+const BUSY = {
+  code: ErrorCode.DEPENDENCY_UNAVAILABLE,
+  category: ErrorCategory.GENERAL,
+  safeMessage: 'The model is busy.',
+  retryable: true,
+}
+/** After so long the next text has a frame of its own. */
+const FRAME_MS = 45
+const MOST_MESSAGES = 6
+
+type Action = () => unknown
+
+/** A conversation in which user, agent and device do whatever they can do, in any order. */
+export async function startRandomLife() {
+  let device = openTestDevice()
+  const devices = [device]
+  const { id: conversationId } = await startConversation(device.port)
+  let messages = 0
+  let round: { messageId: string; outputs: OutputWriter[] } | null = null
+
+  function speak(run: string): void {
+    if (!round) {
+      const messageId = randomUUID()
+      const channels = [OutputChannel.REASONING_SUMMARY, OutputChannel.ASSISTANT_TEXT, OutputChannel.TOOL_PROGRESS]
+      const outputs = channels.map((channel) =>
+        device.journal.openOutput(run, { channel, messageId, outputId: randomUUID() }))
+      round = { messageId, outputs }
+    }
+    for (const output of round.outputs) output.write('Grüße 👋 ')
+  }
+
+  function endRound(run: string): void {
+    if (!round) return
+    for (const output of round.outputs) output.end()
+    device.journal.commitMessage(run, round.messageId)
+    round = null
+  }
+
+  function letGo(write: () => void): void {
+    device.given.shift()
+    round = null
+    write()
+  }
+
+  function agentActions({ journal, given: [run] }: TestDevice): Action[] {
+    if (run === undefined) return []
+    const { status, toolCalls, attempt } = journal.read(run)
+    if (status === 'queued' || status === 'waiting') return [() => journal.begin(run)]
+    const end = () => letGo(() => journal.end(run, { outcome: status === 'cancelling' ? 'cancelled' : 'completed' }))
+    if (attempt === 0) return [end]
+    const call = toolCalls.find((one) => one.status === 'requested' || one.status === 'running')
+    if (!call) {
+      return [
+        () => speak(run),
+        () => speak(run),
+        () => setTimeout(FRAME_MS),
+        () => endRound(run),
+        () => journal.together(() => {
+          endRound(run)
+          requestTool(journal, run)
+        }),
+        () => letGo(() => journal.retryLater(run, BUSY, new Date(0))),
+        () => letGo(() => journal.end(run, { outcome: 'failed', error: BUSY })),
+        end,
+      ]
+    }
+    const invocationId = { value: call.invocationId }
+    if (call.status === 'running') {
+      const resultRef = journal.store(`{"bytes":${messages}}`, 'application/json')
+      return [
+        () => journal.append(run, { case: 'toolInvocationSucceeded', value: { invocationId, resultRef } }),
+        () => journal.append(run, { case: 'toolInvocationFailed', value: { invocationId, error: BUSY } }),
+        end,
+      ]
+    }
+    const prompt = journal.store('{"title":"May I?"}', 'application/json')
+    const question = { kind: InteractionKind.APPROVAL, invocationId: call.invocationId, prompt, responseSchema: 'any' }
+    return [
+      () => journal.append(run, { case: 'toolInvocationStarted', value: { invocationId } }),
+      () => letGo(() => journal.ask(run, question)),
+    ]
+  }
+
+  async function userActions({ port }: TestDevice): Promise<Action[]> {
+    const user = userOf(port, conversationId)
+    const actions: Action[] = messages < MOST_MESSAGES ? [() => user.say(`Message ${(messages += 1)}`)] : []
+    const projection = await projectionOf(port, conversationId)
+    for (const { run_id } of projection.active_runs) actions.push(() => user.cancel(run_id))
+    for (const { interaction_id: question } of projection.pending_interactions) {
+      actions.push(
+        () => user.decide(question, 'approve'),
+        () => user.decide(question, 'deny'),
+        () => user.dismiss(question),
+      )
+    }
+    const failed = projection.runs.findLast(({ status }) => status === 'failed' || status === 'interrupted')
+    if (failed) {
+      const said = projection.messages.find(({ role, source_run_id: run }) => role === 'user' && run === failed.run_id)
+      const message = failed.retry_source_message_id ?? said!.message_id
+      actions.push(() => user.retry(failed.run_id, failed.attempt_number!, message))
+    }
+    return actions
+  }
+
+  function killDevice(): void {
+    device = device.afterKill()
+    devices.push(device)
+    round = null
+  }
+
+  return {
+    conversationId,
+    device: () => device,
+    /** Does one of the things that can happen now. Numbers from 0 to 99 choose who acts, and then what. */
+    async step(who: number, what: number): Promise<void> {
+      if (who >= 97) return killDevice()
+      const agent = agentActions(device)
+      const actions = who < 75 && agent.length > 0 ? agent : await userActions(device)
+      await actions[what % Math.max(actions.length, 1)]?.()
+    },
+    close: () => devices.forEach((one) => one.close()),
+  }
+}

@@ -1,0 +1,278 @@
+import { normalizeRuntimeFailureInfo } from '@quillstead/agent-runtime-product-client/runtime-failure'
+import type { ProductDomainEvent, ProductLedgerRecord, ProductOutputFrame } from '@quillstead/types/ledger-records'
+import type { ProductProjection } from '@quillstead/types/projection'
+import type { ContentRef } from '@quillstead/types/product-record'
+
+/** Reads the text of a content. */
+export type ReadText = (reference: ContentRef) => Promise<string>
+
+/**
+ * Makes of a conversation what a page makes of it: from a snapshot, or from nothing, and then record by record. Written
+ * apart from the device's own fold, so that the two can be compared.
+ */
+export class WatchingPage {
+  readonly #runs = new Map<string, Record<string, unknown>>()
+  readonly #activities = new Map<string, unknown>()
+  readonly #calls = new Map<string, { run: string; status: string; result?: string }>()
+  readonly #questions = new Map<string, string>()
+  readonly #outputs = new Map<string, Output>()
+  readonly #userTexts = new Map<string, { run: string; text: string }>()
+  /** Where each message stands: behind the record that made it whole, or else began it. */
+  readonly #places = new Map<string, number>()
+  readonly #readText: ReadText
+
+  constructor(readText: ReadText) {
+    this.#readText = readText
+  }
+
+  async install(projection: ProductProjection): Promise<void> {
+    for (const run of projection.runs) this.#runs.set(run.run_id, { ...run })
+    for (const { activity_id, status, finished_at } of projection.activities) {
+      this.#activities.set(activity_id, { status, finished_at })
+    }
+    for (const { invocation_id, run_id: run, status, result_ref } of projection.tool_timeline) {
+      this.#calls.set(invocation_id, { run, status, result: result_ref?.sha256 })
+    }
+    for (const { interaction_id, run_id } of projection.pending_interactions) {
+      this.#questions.set(interaction_id, run_id)
+    }
+    for (const output of projection.stream_outputs) {
+      const { output_id, next_frame_index, next_byte_offset, completed } = output.checkpoint
+      const text = await this.#readText(output.content_ref)
+      if (next_byte_offset !== output.content_ref.byte_length) throw new Error('The checkpoint is not at the end')
+      this.#outputs.set(output_id, {
+        run: output.run_id,
+        message: output.message_id!,
+        channel: output.channel,
+        text,
+        frames: Number(next_frame_index),
+        isDone: completed,
+      })
+    }
+    for (const message of projection.messages) {
+      const text = await this.#readText(message.content_ref)
+      if (message.role === 'user') this.#userTexts.set(message.message_id, { run: message.source_run_id!, text })
+      else if (text !== this.#spokenText(message.message_id)) throw new Error('A message differs from its outputs')
+    }
+  }
+
+  async apply(record: ProductLedgerRecord): Promise<void> {
+    if (record.payload.kind === 'output_frame') this.#applyFrame(record, record.payload)
+    else await this.#applyEvent(record, record.payload)
+  }
+
+  /** Everything that the user can see, but for the order of messages. */
+  view(): object {
+    const isOpen = (run: string): boolean => !this.#runs.get(run)?.finished_at
+    const outputs = [...this.#outputs].filter(([id, { run, channel }]) => {
+      const call = this.#calls.get(id)
+      return SPOKEN.has(channel) || (isOpen(run) && (!call || OPEN_CALL.has(call.status)))
+    })
+    return {
+      runs: Object.fromEntries(this.#runs),
+      activities: Object.fromEntries(this.#activities),
+      calls: Object.fromEntries(this.#calls),
+      questions: Object.fromEntries(this.#questions),
+      outputs: Object.fromEntries(outputs),
+      userTexts: Object.fromEntries(this.#userTexts),
+    }
+  }
+
+  /** The messages in order, by their ids, and whether they still stream. */
+  messages(): [string, boolean][] {
+    return [...this.#places]
+      .sort(([, one], [, other]) => one - other)
+      .map(([id]) => {
+        const output = [...this.#outputs.values()].find(({ message }) => message === id)
+        return [id, output !== undefined && !this.#runs.get(output.run)?.finished_at]
+      })
+  }
+
+  #spokenText(messageId: string): string {
+    return [...this.#outputs.values()]
+      .filter(({ message, channel }) => message === messageId && channel === 'assistant_text')
+      .map(({ text }) => text)
+      .join('')
+  }
+
+  #applyFrame(record: ProductLedgerRecord, frame: ProductOutputFrame): void {
+    const output = this.#outputs.get(frame.output_id) ?? {
+      run: record.run_id!,
+      message: frame.message_id!,
+      channel: frame.channel,
+      text: '',
+      frames: 0,
+      isDone: false,
+    }
+    const start = Buffer.byteLength(output.text)
+    const text = frame.inline_utf8 ?? ''
+    const follows =
+      !output.isDone &&
+      frame.frame_index === String(output.frames) &&
+      frame.byte_offset_start === String(start) &&
+      frame.byte_offset_end === String(start + Buffer.byteLength(text))
+    if (!follows) throw new Error('Agent Runtime Output Frame sequence is not contiguous')
+    output.text += text
+    output.frames += 1
+    output.isDone = frame.final_for_output
+    this.#outputs.set(frame.output_id, output)
+    if (frame.channel === 'assistant_text' && text !== '' && !this.#places.has(output.message)) {
+      this.#places.set(output.message, Number(record.conversation_seq))
+    }
+  }
+
+  async #applyEvent(record: ProductLedgerRecord, { event_type, data }: ProductDomainEvent): Promise<void> {
+    const { activity_id = '', run_id = '', occurred_at, participant_id } = record
+    const run = this.#runs.get(run_id)
+    const progress = (state: object): void => {
+      if (!run || run.finished_at) throw new Error(`${event_type} has no open run`)
+      for (const field of WAIT_FIELDS) delete run[field]
+      Object.assign(run, state)
+    }
+    const failure = () => ({
+      error: normalizeRuntimeFailureInfo(data.error),
+      ledger_record_id: record.record_id,
+      correlation_id: record.correlation_id,
+      conversation_sequence: record.conversation_seq,
+    })
+
+    switch (event_type) {
+      case 'message_accepted':
+        this.#userTexts.set(id(data.message_id), {
+          run: run_id,
+          text: await this.#readText(contentOf(data.content_ref)),
+        })
+        this.#places.set(id(data.message_id), Number(record.conversation_seq))
+        break
+      case 'message_committed':
+      case 'message_partially_committed': {
+        const text = await this.#readText(contentOf(data.content_ref))
+        if (text !== this.#spokenText(id(data.message_id))) throw new Error('A message differs from its outputs')
+        this.#places.set(id(data.message_id), Number(record.conversation_seq))
+        break
+      }
+      case 'activity_started':
+        this.#activities.set(activity_id, { status: 'active', finished_at: undefined })
+        break
+      case 'activity_completed':
+      case 'activity_failed':
+      case 'activity_cancelled':
+        this.#activities.set(activity_id, { status: event_type.slice('activity_'.length), finished_at: occurred_at })
+        break
+      case 'run_admitted':
+        this.#runs.set(run_id, {
+          run_id,
+          activity_id,
+          executor_participant_id: participant_id,
+          status: 'queued',
+          admitted_at: occurred_at,
+          ...(data.retry_source_message_id !== undefined && {
+            retry_source_message_id: id(data.retry_source_message_id),
+            retry_source_attempt_number: data.retry_source_attempt_number,
+          }),
+        })
+        break
+      case 'run_started':
+      case 'run_resumed':
+        progress({ status: 'running', attempt_number: data.attempt_number, started_at: run?.started_at ?? occurred_at })
+        break
+      case 'run_waiting':
+        progress({
+          status: 'waiting',
+          wait_reason: word(data.wait_reason, 'RUN_WAIT_REASON_'),
+          wait_interaction_id: id(data.wait_interaction_id),
+          wait_invocation_id: id(data.wait_invocation_id),
+        })
+        break
+      case 'run_retry_scheduled':
+        progress({
+          status: 'waiting',
+          wait_reason: 'retry_backoff',
+          next_attempt_number: data.next_attempt_number,
+          retry_not_before: new Date(data.not_before as string).toISOString(),
+          retry_failure: failure(),
+        })
+        break
+      case 'run_recovery_requested':
+        progress({ status: 'queued' })
+        break
+      case 'run_cancel_requested':
+        progress({ status: 'cancelling' })
+        break
+      case 'run_completed':
+      case 'run_failed':
+      case 'run_cancelled':
+      case 'run_interrupted':
+        if ([...this.#questions.values()].includes(run_id)) throw new Error('A run has ended with an open question')
+        progress({
+          status: event_type.slice('run_'.length),
+          finished_at: occurred_at,
+          ...(event_type === 'run_failed' && { terminal_failure: failure() }),
+        })
+        break
+
+      case 'tool_invocation_requested':
+        this.#calls.set(id(data.invocation_id), { run: run_id, status: 'requested', result: undefined })
+        break
+      case 'interaction_requested':
+        this.#questions.set(id(data.interaction_id), run_id)
+        break
+      case 'interaction_responded':
+      case 'interaction_expired':
+      case 'interaction_cancelled':
+        if (!this.#questions.delete(id(data.interaction_id))) throw new Error('No such question is open')
+        break
+      default: {
+        const status = CALL_STATES[event_type]
+        if (status === undefined) return
+        const call = this.#calls.get(id(data.invocation_id))
+        if (!call || !OPEN_CALL.has(call.status)) throw new Error(`${event_type} has no open call`)
+        call.status = status
+        if (data.result_ref !== undefined) call.result = contentOf(data.result_ref).sha256
+      }
+    }
+  }
+}
+
+interface Output {
+  run: string
+  message: string
+  channel: string
+  text: string
+  frames: number
+  isDone: boolean
+}
+
+const SPOKEN = new Set(['assistant_text', 'reasoning_summary'])
+const OPEN_CALL = new Set(['requested', 'running', 'waiting'])
+const CALL_STATES: Record<string, string | undefined> = {
+  tool_invocation_waiting_interaction: 'waiting',
+  tool_invocation_started: 'running',
+  tool_invocation_succeeded: 'completed',
+  tool_invocation_failed: 'failed',
+  tool_invocation_indeterminate: 'result_unknown',
+  tool_invocation_cancelled: 'cancelled',
+}
+const WAIT_FIELDS = [
+  'wait_reason', 'wait_interaction_id', 'wait_invocation_id', 'next_attempt_number', 'retry_not_before',
+  'retry_failure',
+]
+
+function id(value: unknown): string {
+  return (value as { value: string }).value
+}
+
+function word(value: unknown, prefix: string): string {
+  return (value as string).slice(prefix.length).toLowerCase()
+}
+
+/** From the JSON form of the protocol, as events have it. */
+function contentOf(value: unknown): ContentRef {
+  const { content_id, media_type, byte_length = '0', sha256 } = value as Record<string, string>
+  return {
+    content_id: id(content_id),
+    media_type: media_type!,
+    byte_length,
+    sha256: Buffer.from(id(sha256), 'base64').toString('hex'),
+  }
+}
