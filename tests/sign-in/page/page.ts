@@ -6,7 +6,9 @@ import { installFailureTexts } from '../../../renderer/shell/feedback/failure-te
 import '../../../renderer/shell/kit/base.css'
 import { useThemeMode } from '../../../renderer/shell/kit/theme-mode.ts'
 import { isThemeName } from '../../../renderer/shell/kit/themes.ts'
+import { useAuthStore } from '../../../renderer/shell/session/auth-store.ts'
 import { installHttpAuthentication } from '../../../renderer/shell/session/http-authentication.ts'
+import { verifyRouteAuthentication } from '../../../renderer/shell/session/route-access.ts'
 import routes from '../../../renderer/shell/sign-in/routes.ts'
 import { configureSettingsNavigation } from '../../../renderer/shell/state/settings-navigation.ts'
 import { appI18n, setInterfaceLocale } from '../../../renderer/shell/text/i18n.ts'
@@ -28,6 +30,11 @@ const router = createRouter({
     { path: '/', component: HomePage },
     ...routes.map((route) => ({ ...route, path: `/${route.path}` })),
   ],
+})
+const auth = useAuthStore()
+router.beforeEach(async ({ path, fullPath }) => {
+  const isOpen = path !== '/' || (await verifyRouteAuthentication(auth)) === 'authenticated'
+  return isOpen || { path: '/auth', query: { redirect: fullPath } }
 })
 configureSettingsNavigation(router)
 application.use(router).mount('#app')
