@@ -88,7 +88,8 @@ export function scriptFilePort(files: readonly FileEntry[] = []) {
   return script
 }
 
-function pageOf(files: readonly FileEntry[], { scope, cursor, limit = 100 }: FileListQuery, revision: string): FilePage {
+function pageOf(files: readonly FileEntry[], query: FileListQuery, revision: string): FilePage {
+  const { scope, cursor, limit = 100 } = query
   const start = Number(cursor ?? 0)
   const end = start + limit
   return {

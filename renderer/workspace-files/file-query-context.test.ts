@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { computed } from 'vue'
+import type { FileQueryBinding } from './file-query-controller.ts'
 import { createFileQueryContext } from './file-query-context.ts'
 import { CONVERSATION, outputFile, scriptFilePort } from './file-port.fixture.ts'
 
@@ -13,7 +14,8 @@ test('another identity meets nothing of the last one', async () => {
   const onReset = vi.fn()
   context.onReset(onReset)
   const onState = vi.fn()
-  const binding = { partition: 'mara', target: { conversation_id: CONVERSATION }, query: { scope: 'conversation' as const } }
+  const target = { conversation_id: CONVERSATION }
+  const binding: FileQueryBinding = { partition: 'mara', target, query: { scope: 'conversation' } }
   const { controller } = context
   const handle = controller.value.acquire(binding, onState)
   await handle.ensureFresh()

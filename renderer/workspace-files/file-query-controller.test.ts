@@ -121,13 +121,22 @@ function portOf(...pages: Partial<FilePage>[]) {
 }
 
 test.each<[string, Partial<FilePage>[], string]>([
-  ['a page that leads to itself', [{ entries: outputs(1), next_cursor: 'a' }, { entries: [outputFile('b')], next_cursor: 'a' }], '文件列表分页未前进'],
+  [
+    'a page that leads to itself',
+    [{ entries: outputs(1), next_cursor: 'a' }, { entries: [outputFile('b')], next_cursor: 'a' }],
+    '文件列表分页未前进',
+  ],
   ['an empty page before the end', [{ next_cursor: 'a' }], '文件列表分页未前进'],
   ['a file that comes twice', [{ entries: [outputFile('a'), outputFile('a', { revision: 'r2' })] }], '文件列表分页重复'],
   ['a file from elsewhere', [{ entries: [projectFile('a')] }], '文件与当前范围不一致'],
-  ['too many files', [{ entries: outputs(3), next_cursor: 'a' }, { entries: [outputFile('x'), outputFile('y')] }], '文件列表已达显示上限，请缩小搜索范围'],
+  [
+    'too many files',
+    [{ entries: outputs(3), next_cursor: 'a' }, { entries: [outputFile('x'), outputFile('y')] }],
+    '文件列表已达显示上限，请缩小搜索范围',
+  ],
 ])('%s is refused, and what was there stays', async (_fault, pages, message) => {
-  const controller = new FileQueryController(portOf({ entries: outputs(2), next_cursor: 'n' }, ...pages), { maxEntries: 4 })
+  const port = portOf({ entries: outputs(2), next_cursor: 'n' }, ...pages)
+  const controller = new FileQueryController(port, { maxEntries: 4 })
   const { handle, last } = view(controller)
   await handle.ensureFresh()
   const before = last().entries
@@ -240,7 +249,7 @@ test('while files are being removed from the conversation the list follows', asy
 test('a list stays for a while after its last view, as long as there are few', async () => {
   const script = scriptFilePort(outputs(1))
   const controller = new FileQueryController(script.port, { maxInactiveQueries: 2 })
-  const search = (name_query: string): FileQueryBinding => ({ ...binding, query: { scope: 'conversation', name_query } })
+  const search = (name_query: string) => ({ ...binding, query: { ...binding.query, name_query } })
   const isKept = (name: string) => {
     const { handle } = view(controller, search(name))
     const { revision } = handle.snapshot

@@ -63,7 +63,7 @@ export function fileQueryBindingKey({ partition, target, query }: FileQueryBindi
   return JSON.stringify([partition, fileTargetKey(target), scope, folder, name_query || null])
 }
 
-/** Reads lists of files for the views of the page, keeps them current, and drops them some time after their last view. */
+/** Reads lists of files for the views of the page, keeps them current, and drops them a while after their last view. */
 export class FileQueryController {
   readonly #port: FileListPort
   readonly #options: Required<FileQueryOptions>

@@ -110,7 +110,7 @@ export class FileReferenceWatch {
     return done
   }
 
-  async #readEntry({ reference }: WatchedFile, signal: AbortSignal): Promise<{ entry: FileEntry } | { error: unknown }> {
+  async #readEntry({ reference }: WatchedFile, signal: AbortSignal): Promise<Inspection> {
     try {
       const target = fileReferenceTarget(reference)
       const entry = await this.#port.inspectFile(target, reference, { signal, refreshReference: true })
@@ -171,6 +171,8 @@ export class FileReferenceWatch {
 const MOST_FILES = 256
 const STALE_MS = 30_000
 const LONGEST_BURST_MS = 1000
+
+type Inspection = { entry: FileEntry } | { error: unknown }
 
 interface WatchedFile {
   readonly key: string

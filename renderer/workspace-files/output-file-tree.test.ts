@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest'
-import { buildOutputFileTree, emptyWorkspaceFileTree, type OutputArtifact, type OutputFileNode } from './output-file-tree.ts'
+import {
+  buildOutputFileTree,
+  emptyWorkspaceFileTree,
+  type OutputArtifact,
+  type OutputFileNode,
+} from './output-file-tree.ts'
 
 const workspace = { id: 'ws', path: '/home/mara/harbour/' }
 const local = (source: string, changes: Partial<OutputArtifact> = {}): OutputArtifact => ({

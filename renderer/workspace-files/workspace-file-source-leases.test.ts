@@ -54,7 +54,7 @@ test('panels on one folder share a watch, and a change reaches the lists of all 
 
 test('a watch that starts too late is stopped', async () => {
   const started = Promise.withResolvers<string>()
-  const { calls } = installDesktopBridge(({ command }) => (command === 'watch_workspace_directory' ? started.promise : true))
+  const { calls } = installDesktopBridge(({ command }) => (command === 'stop_watching' ? true : started.promise))
   const { context } = createContext()
   acquireWorkspaceFileSourceLease(context, WORKSPACE, CONVERSATION, () => {})
   context.reset('tom')

@@ -6,8 +6,8 @@ type WatchedWorkspace = Pick<WorkspaceRecord, 'runtimeScopeId' | 'path'>
 type ChangeReceiver = (change: WorkspaceFileChange) => void
 
 /**
- * Keeps what the page shows of a workspace current while its folder is being looked at: all who look at one folder share
- * one watch, and each change makes the lists of the workspace and of their conversations be read again.
+ * Keeps what the page shows of a workspace current while somebody looks at it. All who look at one folder share one
+ * watch, and each change makes the lists of the workspace and of their conversations be read again.
  */
 export function acquireWorkspaceFileSourceLease(
   context: FileQueryContext,

@@ -1,0 +1,58 @@
+import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
+import { onScopeDispose, readonly, ref, shallowReadonly, shallowRef, toValue, watch, type MaybeRefOrGetter } from 'vue'
+import { getLogger } from '../shell/diagnostics/logger.ts'
+import { messageOf } from '../shell/diagnostics/thrown-values.ts'
+import { translate } from '../shell/text/translate.ts'
+import { resolveDesktopWorkspace } from './desktop-workspace-client.ts'
+
+/** The conversation whose files are shown, and the workspace that it belongs to. */
+export interface FilesSurfaceInput {
+  conversationId: string
+  workspaceId?: string
+  /** The runtime scope id. */
+  runtimeWorkspaceId?: string
+  workspacePath?: string
+}
+
+/** Finds the workspace, and makes sure that all three names mean the same one. */
+export function useFilesSurfaceWorkspace(input: MaybeRefOrGetter<FilesSurfaceInput>) {
+  const workspace = shallowRef<WorkspaceRecord | null>(null)
+  const loading = ref(false)
+  const error = ref('')
+  let latest: object | undefined
+
+  /** Never rejects. */
+  async function reload(): Promise<void> {
+    const { conversationId, workspaceId, runtimeWorkspaceId, workspacePath } = toValue(input)
+    const attempt = (latest = {})
+    loading.value = true
+    error.value = ''
+    try {
+      if (![workspaceId, runtimeWorkspaceId, workspacePath].every((name) => name?.trim())) {
+        throw new Error('Files Surface is missing its workspace authority')
+      }
+      const resolved = await resolveDesktopWorkspace({ workspaceId, workspacePath })
+      if (resolved.runtimeScopeId !== runtimeWorkspaceId) {
+        throw new Error('Files Surface workspace authority is inconsistent')
+      }
+      if (attempt === latest) workspace.value = resolved
+    } catch (failure) {
+      if (attempt !== latest) return
+      workspace.value = null
+      const details = { conversationId, workspaceId, hasWorkspacePath: Boolean(workspacePath) }
+      getLogger('WorkbenchSurfaceDiagnostics').error('Surface workspace resolution failed', failure, details)
+      error.value = messageOf(failure) || translate('desktop.vnext.surface.workspaceUnavailable')
+    } finally {
+      if (attempt === latest) loading.value = false
+    }
+  }
+
+  const key = () => {
+    const { conversationId, workspaceId = '', runtimeWorkspaceId = '', workspacePath = '' } = toValue(input)
+    return [conversationId, workspaceId, runtimeWorkspaceId, workspacePath].join('::')
+  }
+  watch(key, reload, { immediate: true })
+  onScopeDispose(() => (latest = undefined))
+
+  return { workspace: shallowReadonly(workspace), loading: readonly(loading), error: readonly(error), reload }
+}

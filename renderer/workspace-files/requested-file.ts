@@ -1,0 +1,104 @@
+import type { FileEntry, FileReference } from '@quillstead/types/file-reference'
+import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
+import { readonly, ref, type Ref } from 'vue'
+import { fileReferenceTarget } from '../shell/bridge/file-reference.ts'
+import { messageOf } from '../shell/diagnostics/thrown-values.ts'
+import { getWorkspaceFileNode } from './desktop-workspace-client.ts'
+import type { FileQueryContext } from './file-query-context.ts'
+import { FileQueryFailure } from './file-query-failure.ts'
+import type { OpenFile } from './open-files.ts'
+import type { OutputFileNode } from './output-file-tree.ts'
+
+/** A file that another part of the screen wants to see in the panel. */
+export interface RequestedFile {
+  fileRef?: FileReference
+  /** Absolute, relative to the workspace, or that of an output. */
+  path?: string
+  /** Another one asks again for the same file. */
+  requestKey: string
+}
+
+export interface RequestedFileOptions {
+  context: FileQueryContext
+  /** Read when the file is asked for. */
+  request(): {
+    file?: RequestedFile
+    sessionId: string
+    workspace?: WorkspaceRecord | null
+    outputs: OutputFileNode
+  }
+  canShow(file: OpenFile): boolean
+  openEntry(entry: FileEntry): void
+  openFile(file: OpenFile): void
+}
+
+/** Finds the requested file and opens it. The last request counts. */
+export function useRequestedFile({ context, request, canShow, openEntry, openFile }: RequestedFileOptions): {
+  loading: Readonly<Ref<boolean>>
+  /** For the user; empty when all is well. */
+  error: Readonly<Ref<string>>
+  /** Answers whether a file was opened. Never rejects. */
+  open(): Promise<boolean>
+  cancel(): void
+} {
+  const loading = ref(false)
+  const error = ref('')
+  let current = new AbortController()
+
+  function cancel() {
+    current.abort()
+    loading.value = false
+    error.value = ''
+  }
+
+  async function open(): Promise<boolean> {
+    cancel()
+    const { signal } = (current = new AbortController())
+    const { file, sessionId, workspace, outputs } = request()
+    if (!file || !workspace) return false
+    const { fileRef, path } = file
+    if (fileRef) return openReference(fileRef, !path && fileRef.conversation_id === sessionId, signal)
+    if (!path) return false
+
+    const found = findNode(outputs, path) ?? (await lookUp(workspace.path, path))
+    if (signal.aborted || !found || !isPresent(found) || !canShow(found)) return false
+    openFile(found)
+    return true
+  }
+
+  async function openReference(fileRef: FileReference, isOfSession: boolean, signal: AbortSignal) {
+    loading.value = true
+    try {
+      if (!isOfSession) throw new FileQueryFailure('附件所属会话不一致')
+      const entry = await context.port.inspectFile(fileReferenceTarget(fileRef), fileRef, { signal })
+      if (signal.aborted) return false
+      openEntry(entry)
+      return !entry.is_directory
+    } catch (failure) {
+      if (!signal.aborted) error.value = messageOf(failure) || '附件读取失败'
+      return false
+    } finally {
+      if (!signal.aborted) loading.value = false
+    }
+  }
+
+  return { loading: readonly(loading), error: readonly(error), open, cancel }
+}
+
+function findNode(node: OutputFileNode, path: string): OutputFileNode | undefined {
+  if (node.path === path || node.relativePath === path) return node
+  for (const child of node.children ?? []) {
+    const found = findNode(child, path)
+    if (found) return found
+  }
+  return undefined
+}
+
+async function lookUp(workspacePath: string, path: string): Promise<OpenFile | undefined> {
+  if (/^[a-z][a-z\d+.-]*:\/\//i.test(path)) return undefined
+  return getWorkspaceFileNode({ workspacePath, path }).catch(() => undefined)
+}
+
+function isPresent({ kind, missing, availability }: OpenFile): boolean {
+  return kind !== 'directory' && !missing && availability !== 'missing'
+}

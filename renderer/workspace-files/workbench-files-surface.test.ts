@@ -1,0 +1,48 @@
+import { flushPromises, mount } from '@vue/test-utils'
+import { createPinia } from 'pinia'
+import { expect, test, vi } from 'vitest'
+import { installDesktopBridge } from '../shell/bridge/desktop-bridge.fixture.ts'
+import { setInterfaceLocale } from '../shell/text/i18n.ts'
+import { CONVERSATION, scriptFilePort, WORKSPACE } from './file-port.fixture.ts'
+import { createFileQueryContext, fileQueryContextKey } from './file-query-context.ts'
+import WorkbenchFilesSurface from './WorkbenchFilesSurface.vue'
+
+const input = { workspaceId: WORKSPACE.id, runtimeWorkspaceId: WORKSPACE.runtimeScopeId, workspacePath: WORKSPACE.path }
+
+async function mountSurface(changes: object = {}, viewState = {}) {
+  const runtime = { updateViewState: vi.fn(), back: vi.fn(), collapse: vi.fn() }
+  const instance = { conversationId: CONVERSATION, updatedAt: 1, input: { ...input, ...changes }, viewState }
+  const surface = mount(WorkbenchFilesSurface, {
+    props: { instance, runtime },
+    global: {
+      plugins: [createPinia()],
+      provide: { [fileQueryContextKey as symbol]: createFileQueryContext(scriptFilePort().port) },
+    },
+  })
+  await flushPromises()
+  return { surface, runtime }
+}
+
+test('the files show once the workspace is known, and leave with the surface', async () => {
+  installDesktopBridge(({ command }) => (command === 'quillstead_workspace_resolve' ? WORKSPACE : 'w1'))
+  const { surface, runtime } = await mountSurface({}, { payload: { zoom: 2 } })
+  expect(runtime.updateViewState.mock.calls).toEqual([[{ payload: { zoom: 2, fileViewMode: 'list' } }]])
+  await surface.get('[aria-label=关闭]').trigger('click')
+  expect(runtime.collapse).toHaveBeenCalledOnce()
+  const again = await mountSurface({}, { payload: { fileViewMode: 'list' } })
+  expect(again.runtime.updateViewState).not.toHaveBeenCalled()
+})
+
+test.each([
+  [{ workspacePath: ' ' }, 'Files Surface is missing its workspace authority'],
+  [{ runtimeWorkspaceId: 'another' }, 'Files Surface workspace authority is inconsistent'],
+])('a surface for %j shows no files', async (changes, message) => {
+  setInterfaceLocale('en-US')
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  installDesktopBridge(() => WORKSPACE)
+  const { surface } = await mountSurface(changes)
+  expect(surface.text()).toContain(message)
+  await surface.setProps({ instance: { ...surface.props('instance'), input } })
+  await flushPromises()
+  expect(surface.find('[data-file-panel-view=list]').exists()).toBe(true)
+})

@@ -1,0 +1,110 @@
+import path from 'node:path'
+import axe from 'axe-core'
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
+
+let gallery: Gallery
+let page: Page
+
+beforeAll(async () => {
+  gallery = await startGallery(path.join(import.meta.dirname, 'page'))
+})
+afterEach(() => page.context().close())
+afterAll(() => gallery.close())
+
+async function openPanel(query = '') {
+  page = await gallery.open(query, { viewport: { width: 900, height: 640 }, reducedMotion: 'reduce' })
+}
+
+/** The text of whatever has the focus, or else its label. */
+function focused(): Promise<string> {
+  return page.evaluate(() => {
+    const { textContent, ariaLabel, title } = document.activeElement as HTMLElement
+    return ariaLabel || title || textContent?.trim() || ''
+  })
+}
+
+async function press(...keys: string[]) {
+  for (const key of keys) {
+    await page.keyboard.press(key)
+    await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))))
+  }
+}
+
+async function faults(): Promise<string[]> {
+  await page.evaluate(axe.source)
+  const { violations } = await page.evaluate(() =>
+    (window as unknown as { axe: typeof axe }).axe.run(document, {
+      // Menus belong to their triggers, not to a landmark.
+      rules: { region: { enabled: false } },
+    }),
+  )
+  return violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html}`))
+}
+
+test.each(['theme=paper', 'theme=night&lang=zh'])('the panel is open to everybody: %s', async (query) => {
+  await openPanel(`?${query}`)
+  expect(await faults()).toEqual([])
+  await page.getByRole('tab', { name: '项目文件' }).click()
+  await page.locator('[data-row-button][aria-expanded]').first().click()
+  await page.getByRole('button', { name: '更多操作' }).nth(1).click()
+  expect(await faults()).toEqual([])
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'notes.md' }).click()
+  await page.getByRole('button', { name: '文件', exact: true }).click()
+  expect(await faults()).toEqual([])
+})
+
+test('files are found, opened and left again by keyboard alone', async () => {
+  await openPanel()
+  await press('Tab', 'ArrowRight')
+  expect(await focused()).toBe('项目文件')
+  await press('Tab', 'Tab', 'Tab')
+  expect(await focused()).toContain('Quotes')
+  await press('Enter', 'Tab')
+  expect(await focused()).toBe('更多操作')
+  await press('Enter', 'ArrowDown')
+  expect(await focused()).toBe('打开所在目录')
+  await press('Escape')
+  expect(await focused()).toBe('更多操作')
+
+  await press('Tab', 'Enter')
+  expect(await page.getByRole('heading', { level: 2 }).textContent()).toBe('Nordlund.pdf')
+  await page.getByRole('button', { name: 'Back' }).press('Enter')
+  await press()
+  await expect.poll(focused).toContain('Nordlund.pdf')
+})
+
+test('the file browser takes the focus, and gives it back to its button', async () => {
+  await openPanel()
+  await page.locator('[data-row-button]').first().click()
+  const trigger = page.getByRole('button', { name: '文件', exact: true })
+  await trigger.press('Enter')
+  await expect.poll(focused).toBe('文件浏览器')
+  await press('Tab')
+  expect(await focused()).toBe('会话文件')
+  await press('Escape')
+  expect(await focused()).toBe('文件')
+
+  await trigger.press('Enter')
+  await page.getByRole('button', { name: /Spring plan/ }).click()
+  expect(await page.getByRole('tab').allTextContents()).toEqual(['Roof quotes compared.xlsx', 'Spring plan.pptx'])
+  await page.getByRole('tab', { name: 'Spring plan.pptx' }).press('Home')
+  expect(await page.getByRole('heading', { level: 2 }).textContent()).toBe('Roof quotes compared.xlsx')
+})
+
+test('a long list draws only what is near, and comes back where it was left', async () => {
+  await openPanel('?count=990')
+  await page.getByRole('tab', { name: '项目文件' }).click()
+  const last = page.getByRole('button', { name: /photo-00990/ })
+  const list = page.locator('.workspace-file-browser__list')
+  while (!(await last.isVisible())) await list.evaluate((element) => element.scrollTo(0, element.scrollHeight))
+  expect(await page.locator('[data-row-button]').count()).toBeLessThan(150)
+
+  await page.getByRole('button', { name: /photo-00980/ }).press('Enter')
+  expect(await page.getByRole('heading', { level: 2 }).textContent()).toBe('photo-00980.jpg')
+  await page.getByRole('button', { name: 'Back' }).press('Enter')
+  await expect.poll(focused).toContain('photo-00980')
+  expect(await last.isVisible()).toBe(true)
+})

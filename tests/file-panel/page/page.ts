@@ -1,0 +1,36 @@
+import { createPinia } from 'pinia'
+import { createApp } from 'vue'
+import '../../../renderer/shell/kit/base.css'
+import { useThemeMode } from '../../../renderer/shell/kit/theme-mode.ts'
+import { isThemeName } from '../../../renderer/shell/kit/themes.ts'
+import { scriptFilePort } from '../../../renderer/workspace-files/file-port.fixture.ts'
+import { filePreviewKey } from '../../../renderer/workspace-files/file-preview.ts'
+import { createFileQueryContext, fileQueryContextKey } from '../../../renderer/workspace-files/file-query-context.ts'
+import FilePanelPage from './FilePanelPage.vue'
+import { samplePreview } from './sample-preview.ts'
+import { sampleFiles } from './samples.ts'
+
+// ?theme=night shows another theme, ?lang=zh files with Chinese names, ?count=10000 that many more in the project.
+const query = new URLSearchParams(location.search)
+const theme = query.get('theme')
+useThemeMode({ preference: isThemeName(theme) ? theme : 'paper' })
+const isChinese = query.get('lang') === 'zh'
+document.documentElement.lang = isChinese ? 'zh-CN' : 'en'
+
+const script = scriptFilePort(sampleFiles(isChinese, Number(query.get('count') ?? 0)))
+const { listFiles } = script.port
+// As over the bridge, each answer is a task of its own.
+script.port.listFiles = async (...request) => {
+  await new Promise((resolve) => setTimeout(resolve))
+  return listFiles(...request)
+}
+const context = createFileQueryContext(script.port)
+context.reset('mara')
+// Tests change the files and tell so.
+Object.assign(window, { files: script, context })
+
+createApp(FilePanelPage)
+  .use(createPinia())
+  .provide(fileQueryContextKey, context)
+  .provide(filePreviewKey, samplePreview)
+  .mount('#app')
