@@ -147,7 +147,7 @@ test('a repeated run is about the same message, and takes the way to the model t
 
 test.each([
   ['\n  Plan   the\ttrip \nto Rome', 'Plan the trip'],
-  ['A long letter to all my friends which tells of everything', 'A long letter to all my friends which tells of…'],
+  ['Twelve words '.repeat(9), 'Twelve words Twelve words Twelve words Twelve words Twelve…'],
   ['👩‍👩‍👧'.repeat(70), `${'👩‍👩‍👧'.repeat(59)}…`],
   [' \n ', ''],
 ])('%j names a conversation %j', (text, title) => expect(titleFrom(text)).toBe(title))

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { fromBinary } from '@bufbuild/protobuf'
 import { timestampFromMs } from '@bufbuild/protobuf/wkt'
+import { MessageRole } from '@quillstead/agent-protocol/conversation_records'
 import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
 import { RunStatus, SubmitMessageCommandSchema, ToolInvocationStatus } from '@quillstead/agent-protocol/runtime'
 import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
@@ -61,12 +62,13 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
   }
 
   function sheetOf(run: RunRow): RunSheet {
-    const { toolCalls, answers } = reader.history(run)
+    const { messages, toolCalls, answers } = reader.history(run)
     const { messageId, contentRef, attachmentRefs, requestedSkillRefs } = reader.userMessage(run).message
     const request = fromBinary(SubmitMessageCommandSchema, run.request)
     return {
       runId: run.id,
       conversationId: run.conversation,
+      workspaceId: ledger.conversation(run.conversation)!.workspace,
       status: RUN_STATES[run.status as keyof typeof RUN_STATES],
       attempt: run.attempt,
       message: {
@@ -78,6 +80,9 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
       route: request.modelSelection,
       modelClass: request.requestedModelClass,
       features: request.requestedFeatures!,
+      replies: messages
+        .filter(({ message }) => message.role === MessageRole.ASSISTANT)
+        .map(({ message }) => ({ messageId: message.messageId!.value, content: message.contentRef! })),
       toolCalls: toolCalls.map((call) => {
         const invocationId = call.invocationId!.value
         const answer = answers.get(invocationId)

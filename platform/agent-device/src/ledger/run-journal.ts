@@ -59,6 +59,8 @@ export interface RunWorker {
 export interface RunSheet {
   runId: string
   conversationId: string
+  /** Whose folder the agent works in. */
+  workspaceId: string | null
   status: RunState
   attempt: number
   /** What the user said. */
@@ -72,6 +74,8 @@ export interface RunSheet {
   route: DeviceDirectModelRoute | undefined
   modelClass: string
   features: RequestedFeatures
+  /** What the agent has said in this run, also where it was cut off. */
+  replies: readonly { messageId: string; content: ContentRef }[]
   /** In the order in which the model made them. */
   toolCalls: readonly ToolCallSheet[]
 }
