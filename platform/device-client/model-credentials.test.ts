@@ -47,6 +47,8 @@ test('a vault that ends or hangs fails its commands, and the next one gets a new
   await expect(invoke('list', {}, program, { deadlineMs: 300 })).rejects.toMatchObject({
     code: 'MODEL_CREDENTIAL_VAULT_TIMEOUT',
   })
+  await writeFile(program, "console.log('Welcome!'); setInterval(() => {}, 1000)")
+  await expect(invoke('list', {}, program)).rejects.toMatchObject({ code: 'MODEL_CREDENTIAL_VAULT_UNAVAILABLE' })
   await writeFile(program, `import ${JSON.stringify(DEVICE)}`)
   expect(await invoke('list', {}, program)).toEqual([])
 })

@@ -100,7 +100,9 @@ function startHelper(
   }
 
   createInterface({ input: child.stdout }).on('line', (line) => {
-    const reply = JSON.parse(line) as VaultReply
+    const reply = parseReply(line)
+    // Another program, or a broken one.
+    if (!reply) return void child.kill('SIGKILL')
     const request = settle(reply.id)
     if ('error' in reply) request?.reject(new ModelCredentialVaultError(reply.error.code, reply.error.message))
     else request?.resolve(reply.value)
@@ -124,5 +126,13 @@ function startHelper(
       child.stdin.write(`${JSON.stringify({ id, command } satisfies VaultRequest)}\n`)
       return promise
     },
+  }
+}
+
+function parseReply(line: string): VaultReply | null {
+  try {
+    return JSON.parse(line) as VaultReply
+  } catch {
+    return null
   }
 }

@@ -159,7 +159,7 @@ export class BackgroundDeviceRuntime {
 
   async #startProduct(signal: AbortSignal): Promise<void> {
     const { deviceSlots, controlPlane, processBootstrapProvider } = this.#options
-    this.#stages.enter('authorizing')
+    if (!this.#product) this.#stages.enter('authorizing')
     const account = await this.#currentAccount(signal)
     if (this.#product && accountKey(this.#product.account) === accountKey(account)) return
     this.#product = null
