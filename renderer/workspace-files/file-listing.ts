@@ -26,7 +26,8 @@ export type FileListPort = Pick<ProductFilePort, 'listFiles'> & Partial<Pick<Pro
 
 export interface FileListRequest {
   target: FileQueryTarget
-  query: Omit<FileListQuery, 'cursor' | 'limit'>
+  /** Pages have a size of their own, whatever limit stands here. */
+  query: Omit<FileListQuery, 'cursor'>
   /** Reads one more page of this listing. Without it the list is read from its start. */
   after?: FileListing
   /** Pages are read until there are as many entries, or no more. */
