@@ -1,5 +1,8 @@
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
 import type { DeviceSlot } from '@quillstead/native-device-host/runtime/background-device-runtime'
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { createDeviceSlots } from './device-slots.ts'
 import { createModelConnections } from './model-connections.ts'
 import * as neighbours from './neighbours.ts'
@@ -11,15 +14,15 @@ vi.mock('./neighbours.ts', { spy: true })
 const ADA: DeviceSlot = { deviceId: 'ada', runtimeRoot: '/devices/ada' }
 const BOB: DeviceSlot = { deviceId: 'bob', runtimeRoot: '/devices/bob' }
 
-async function createAccountRoom({ platform = 'linux', arch = 'x64' } = {}) {
+async function createAccountRoom({ platform = 'linux', arch = 'x64', appRoot = '/source/apps/desktop' } = {}) {
   const warnings: unknown[][] = []
   const shell = {
     isDev: true,
     process: { platform, arch },
-    host: { app: { appRoot: '/source/desktop' }, secureStorage: {}, net: { fetch } },
+    host: { app: { appRoot }, secureStorage: {}, net: { fetch } },
     logger: { info() {}, warn: (...line: unknown[]) => void warnings.push(line), error() {} },
     runtimeEnv: { runtimeRoot: '/data/runtime', userDataRoot: '/data', stateDbPath: '/data/state.db' },
-    resourcePath: (name: string) => `/source/desktop/${name}`,
+    resourcePath: (name: string) => path.join(appRoot, name),
   } as unknown as ShellStart
   const slots = createOwnerSlots()
   const resolveDeviceBinaryForStartup = async () => '/device'
@@ -98,14 +101,21 @@ it('opens the connections again after a failure, and tells of it', async () => {
 
 it('provides a development executor once for each root, on the machines that have one', async () => {
   vi.clearAllMocks()
-  const other = await createAccountRoom()
+  vi.mocked(neighbours.installDevelopmentExecutor).mockResolvedValue({ environmentDigest: '', installation: '' })
+  const folder = await mkdtemp(path.join(tmpdir(), 'source-'))
+  onTestFinished(() => rm(folder, { recursive: true }))
+  const sourceRoot = path.join(folder, 'agent-runtime/dist/hosted-executor')
+  const appRoot = path.join(folder, 'apps/desktop')
+  const mac = await createAccountRoom({ platform: 'darwin', arch: 'arm64', appRoot })
+  await mac.bind(ADA)
+  await mkdir(sourceRoot, { recursive: true })
+  await writeFile(path.join(sourceRoot, 'current.json'), '{}')
+  const other = await createAccountRoom({ appRoot })
   await other.bind(ADA)
   expect(neighbours.installDevelopmentExecutor).not.toHaveBeenCalled()
-  const { bind } = await createAccountRoom({ platform: 'darwin', arch: 'arm64' })
-  for (const slot of [ADA, BOB, ADA]) await bind(slot)
+
+  for (const slot of [ADA, BOB, ADA]) await mac.bind(slot)
   expect(vi.mocked(neighbours.installDevelopmentExecutor).mock.calls).toEqual(
-    [ADA, BOB].map(({ runtimeRoot }) => [
-      { sourceRoot: '/source/agent-runtime/target/debug/hosted-executor-development', runtimeRoot },
-    ]),
+    [ADA, BOB].map(({ runtimeRoot }) => [{ sourceRoot, runtimeRoot }]),
   )
 })

@@ -2,6 +2,7 @@ import path from 'node:path'
 import { createComponentHostClient } from '@quillstead/native-device-host/components/component-host-client'
 import type { ComponentReleaseSource } from '@quillstead/native-device-host/components/component-releases'
 import type { DeviceSlot } from '@quillstead/native-device-host/runtime/background-device-runtime'
+import { fileExists } from '../environment/shared-helpers.ts'
 import { createAgentRuntimeDeviceSlots, installDevelopmentExecutor } from './neighbours.ts'
 import type { OwnerSlots } from './owner-slots.ts'
 import type { ShellStart } from './start-shell.ts'
@@ -42,7 +43,9 @@ export function createDeviceSlots(
 
   async function provideExecutor(runtimeRoot: string): Promise<void> {
     if (!isDev || platform !== 'darwin' || arch !== 'arm64' || rootsWithExecutor.has(runtimeRoot)) return
-    const sourceRoot = path.join(host.app.appRoot, '../agent-runtime/target/debug/hosted-executor-development')
+    const sourceRoot = path.resolve(host.app.appRoot, '../../agent-runtime/dist/hosted-executor')
+    // The device works without one.
+    if (!(await fileExists(path.join(sourceRoot, 'current.json')))) return
     await installDevelopmentExecutor({ sourceRoot, runtimeRoot })
     rootsWithExecutor.add(runtimeRoot)
   }

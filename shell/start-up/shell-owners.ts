@@ -116,6 +116,7 @@ export function startShellOwners(shell: ShellStart): void {
       desktopRoot: app.appRoot,
       packagedRoot: resourcePath('resources/agent-runtime-device'),
       installRoot: path.join(runtimeEnv.runtimeRoot, 'agent-runtime-device/installation'),
+      environment: shellProcess.env,
     }),
   )
   const deviceSlots = createDeviceSlots(shell, {

@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { DesktopBridge } from '@quillstead/types/desktop-bridge'
@@ -23,7 +23,10 @@ export async function createShellRoom({
   ...hostOptions
 }: MemoryHostOptions & { platform?: NodeJS.Platform } = {}) {
   const folder = await mkdtemp(path.join(tmpdir(), 'quillstead-shell-'))
-  const shellEnv: NodeJS.ProcessEnv = { ...env }
+  // The start must find a device, but none of these tests needs one that runs.
+  const deviceProgram = path.join(folder, 'quillstead-agent-device')
+  await writeFile(deviceProgram, 'process.exit(1)', { mode: 0o755 })
+  const shellEnv: NodeJS.ProcessEnv = { QUILLSTEAD_AGENT_DEVICE_BIN: deviceProgram, ...env }
   const host = createMemoryHost({ ...hostOptions, folder, platform, env: shellEnv })
   const lines: unknown[][] = []
   const log = (...line: unknown[]) => void lines.push(line)

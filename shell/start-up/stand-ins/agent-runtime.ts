@@ -1,45 +1,9 @@
-import { randomUUID } from 'node:crypto'
-import path from 'node:path'
 import type { DeviceProductControlPlane } from '@quillstead/native-device-host/control-plane/product-control-plane'
 import type { DeviceToolDescriptor } from '@quillstead/native-device-host/device-tools/provider-runtime'
-import type {
-  BackgroundDeviceRuntime, BackgroundDeviceRuntimeOptions, DeviceSlot,
-} from '@quillstead/native-device-host/runtime/background-device-runtime'
+import type { BackgroundDeviceRuntime } from '@quillstead/native-device-host/runtime/background-device-runtime'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import type { HandledEnvelope } from '../../registry/command-results.ts'
 import type { ArtifactMaterializer } from './artifacts.ts'
-
-export const DEVICE_CATALOG_HEAD = 'device.v77'
-
-/** One slot, whoever signs in. */
-export function createAgentRuntimeDeviceSlots({
-  deviceRoot,
-}: {
-  localState: object
-  deviceRoot: string
-}): BackgroundDeviceRuntimeOptions['deviceSlots'] & { active(): Promise<DeviceSlot> } {
-  const slot = Object.freeze({ deviceId: randomUUID(), runtimeRoot: path.join(deviceRoot, 'state') })
-  return {
-    active: async () => slot,
-    select: async () => slot,
-    adopted: async () => undefined,
-    released: async () => undefined,
-  }
-}
-
-export interface DeviceInstallation {
-  isDevelopment: boolean
-  desktopRoot: string
-  packagedRoot: string
-  installRoot: string
-}
-
-/** The one that the build has made, unless somebody starts the shell without it. */
-export async function resolveAgentRuntimeDeviceBinaryPath({ installRoot }: DeviceInstallation): Promise<string> {
-  return process.env.QUILLSTEAD_AGENT_DEVICE_BIN || path.join(installRoot, 'quillstead-agent-device')
-}
-
-export async function installDevelopmentExecutor(_roots: { sourceRoot: string; runtimeRoot: string }): Promise<void> {}
 
 export interface AgentRuntimeDeviceCommandHandlerOptions {
   runtime: BackgroundDeviceRuntime

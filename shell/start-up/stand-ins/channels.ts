@@ -1,5 +1,4 @@
 import { unavailable } from '@quillstead/native-device-host/errors'
-import type { DeviceInstallation } from './agent-runtime.ts'
 
 /** A program through which the device speaks with a messaging service. */
 export interface DeviceChannelConnector {
@@ -7,6 +6,9 @@ export interface DeviceChannelConnector {
   program: string
 }
 
-export const resolveDeviceChannelConnectors: (
-  installation: DeviceInstallation,
-) => Promise<readonly DeviceChannelConnector[]> = unavailable('Messaging channels')
+export const resolveDeviceChannelConnectors: (installation: {
+  isDevelopment: boolean
+  desktopRoot: string
+  packagedRoot: string
+  installRoot: string
+}) => Promise<readonly DeviceChannelConnector[]> = unavailable('Messaging channels')
