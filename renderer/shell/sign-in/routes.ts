@@ -2,12 +2,15 @@ import type { RouteRecordRaw } from 'vue-router'
 import { lazyRoute } from '../state/route-load-failure.ts'
 
 const routes: RouteRecordRaw[] = [
-  { path: 'auth', name: 'auth', component: lazyRoute('auth-page', () => import('./AuthPage.vue')) },
+  {
+    path: 'auth',
+    component: lazyRoute('auth-page', () => import('./AuthPage.vue')),
+    meta: { titleKey: 'desktop.vnext.routes.auth', telemetryScreen: 'auth' },
+  },
   {
     path: 'setup-password',
-    name: 'setup-password',
     component: lazyRoute('password-setup-page', () => import('./PasswordSetupPage.vue')),
-    meta: { requiresAuth: true },
+    meta: { titleKey: 'desktop.vnext.routes.passwordSetup', access: 'authenticated', telemetryScreen: 'password_setup' },
   },
 ]
 export default routes

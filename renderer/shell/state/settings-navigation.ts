@@ -9,6 +9,11 @@ export function configureSettingsNavigation(router: SettingsRouter): void {
   settingsRouter = router
 }
 
+/** Whether there are settings to open. */
+export function hasSettings(): boolean {
+  return settingsRouter !== undefined
+}
+
 /** Opens the settings above the current screen. */
 export async function openSettingsSection(section = 'account'): Promise<void> {
   if (!settingsRouter) throw new Error('The settings have no router yet')
