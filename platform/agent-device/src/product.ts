@@ -1,18 +1,13 @@
+import path from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
-import { createAbsentAgent } from './absent-agent.ts'
 import { openConversations } from './conversations.ts'
 import { EMPTY_CAPABILITIES } from './empty-capabilities.ts'
 import type { DeviceHandlers } from './handlers.ts'
+import { createAgentLoop } from './loop/agent-loop.ts'
+import type { DeviceBootstrap, DeviceLog, ModelCredentials } from './surroundings.ts'
+import { createToolbox } from './tools/toolbox.ts'
 
-/** Who and what the device works for. The application brings it at each of its starts. */
-export interface DeviceBootstrap {
-  actor: { tenantId: string; principalId: string; principalKind: 'USER' | 'SERVICE' | 'SYSTEM' }
-  /** Public keys of the control plane, by key id. They verify the grants of commands. */
-  keyring: { keyringId: string; keys: Readonly<Record<string, string>> }
-  workspaceRoots: readonly { runtimeScopeId: string; path: string }[]
-  /** Where commands find programs: the PATH of the user's login shell. */
-  commandPath: string
-}
+export type { CredentialOutcome, DeviceBootstrap, DeviceLog, ModelCredentials } from './surroundings.ts'
 
 export interface ProductDependencies {
   deviceId: string
@@ -22,21 +17,6 @@ export interface ProductDependencies {
   contentFolder: string
   credentials: ModelCredentials
   log: DeviceLog
-}
-
-/** The vault, as model calls use it. */
-export interface ModelCredentials {
-  /** The key, for one call to the provider. Fails with a code of the vault, such as MODEL_CREDENTIAL_REQUIRED. */
-  resolve(credentialRef: string, connectionId: string): Promise<{ value: string; leaseId: string }>
-  reportResult(leaseId: string, outcome: CredentialOutcome, errorCode?: string): Promise<void>
-}
-
-export type CredentialOutcome = 'accepted' | 'auth_rejected' | 'rate_limited' | 'resolution_failed'
-
-/** Goes to the log file of the device. No keys, no message texts. */
-export interface DeviceLog {
-  info(event: string, fields?: object): void
-  warn(event: string, fields?: object): void
 }
 
 /** Conversations, their runs and all that belongs to them. */
@@ -51,7 +31,8 @@ export interface DeviceProduct {
 }
 
 /** Runs once, before anybody can call: what the last process left unfinished is settled here. */
-export function createDeviceProduct({ deviceId, database, contentFolder, log }: ProductDependencies): DeviceProduct {
+export function createDeviceProduct(dependencies: ProductDependencies): DeviceProduct {
+  const { deviceId, database, contentFolder, credentials, log } = dependencies
   const conversations = openConversations({
     deviceId,
     database,
@@ -62,16 +43,26 @@ export function createDeviceProduct({ deviceId, database, contentFolder, log }: 
       log.warn('unobserved_failure', { at })
     },
   })
-  const agent = createAbsentAgent(conversations.journal)
+  const agent = createAgentLoop({
+    journal: conversations.journal,
+    credentials,
+    tools: createToolbox(),
+    ownFolder: path.dirname(contentFolder),
+    log,
+  })
   let isActive = false
 
   return {
     handlers: { ...EMPTY_CAPABILITIES, ...conversations.handlers },
-    activate() {
+    activate(bootstrap) {
+      agent.update(bootstrap)
       if (!isActive) conversations.journal.assign(agent)
       isActive = true
     },
     isBusy: conversations.isBusy,
-    close: async () => conversations.close(),
+    async close() {
+      await agent.close()
+      conversations.close()
+    },
   }
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { lstat, mkdir, realpath, rename, rm } from 'node:fs/promises'
+import { lstat, mkdir, realpath, rename, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import type {
   WorkspaceFileRemovalAnswer, WorkspaceFileRemovalRequest,
@@ -19,12 +19,11 @@ export async function removeWorkspaceFile(request: WorkspaceFileRemovalRequest):
   const before = await lstat(file, { bigint: true }).catch(nothingWhenMissing)
   if (!before?.isFile() || fileRevision(before) !== request.expected_revision) return CHANGED
 
-  const folder = await makeFolderInside(root, ['.quillstead', 'removed-files', randomUUID()])
-  const kept = path.join(folder, 'content')
+  const kept = await placeForRemovedFile(root)
   try {
     await rename(file, kept)
   } catch (error) {
-    await rm(folder, { recursive: true })
+    await rm(path.dirname(kept), { recursive: true })
     if (isMissing(error)) return CHANGED
     if (isHeld(error)) return BUSY
     throw error
@@ -32,6 +31,14 @@ export async function removeWorkspaceFile(request: WorkspaceFileRemovalRequest):
   const after = await lstat(kept, { bigint: true })
   const recovery_path = path.relative(root, kept).replaceAll(path.sep, '/')
   return { status: hasSameContent(before, after) ? 'removed' : 'recovery_required', recovery_path }
+}
+
+/** Where a workspace keeps the content of one more file that leaves its place. */
+export async function placeForRemovedFile(root: string): Promise<string> {
+  const folder = await makeFolderInside(root, ['.quillstead', 'removed-files'])
+  // Or Git would offer them to be committed.
+  await writeFile(path.join(folder, '.gitignore'), '*\n', { flag: 'wx' }).catch(nothingWhenThere)
+  return path.join(await makeFolderInside(folder, [randomUUID()]), 'content')
 }
 
 /** Links on the way may lead out of the workspace; the file itself is never followed. */
@@ -65,6 +72,10 @@ async function makeFolderInside(root: string, names: string[]): Promise<string> 
 function nothingWhenMissing(error: unknown): null {
   if (isMissing(error)) return null
   throw error
+}
+
+function nothingWhenThere(error: unknown): void {
+  if (codeOf(error) !== 'EEXIST') throw error
 }
 
 function isMissing(error: unknown): boolean {

@@ -1,0 +1,234 @@
+import { readdir, readFile } from 'node:fs/promises'
+import path from 'node:path'
+import { breakOff, call, hold, refuse, runOut, think, type Turn } from '@quillstead/test-model-provider/turns'
+import { afterEach, expect, test, vi } from 'vitest'
+import { projectionOf } from '../conversations.fixture.ts'
+import { MARKED_KEY, openTestAgent, routeTo, type TestAgent } from './agent-loop.fixture.ts'
+
+const SCHEMA = { schema_version: 'quillstead.product.agent.v1' }
+
+let agent: TestAgent
+afterEach(() => agent.close())
+
+const FORMATS = ['openai', 'anthropic'] as const
+
+test.each(FORMATS)('%s: thinks, uses a tool and answers, and remembers all of it', async (format) => {
+  agent = await openTestAgent({
+    format,
+    turns: [
+      [think('A file, then.'), 'I’ll write ', 'it.', call('write_file', { path: 'notes/a.md', content: 'Hello' })],
+      ['Written.'],
+      ['You are welcome.'],
+    ],
+  })
+  const run = await agent.ask('Write hello into notes/a.md')
+  expect(await agent.outcome(run)).toEqual({
+    status: 'completed',
+    said: ['I’ll write it.', 'Written.'],
+    calls: [
+      {
+        tool: 'device.workspace.file.write@2',
+        status: 'completed',
+        result: { path: 'notes/a.md', bytes_written: 5, dirs_created: 1 },
+      },
+    ],
+    failure: undefined,
+  })
+  expect(await readFile(path.join(agent.workspace, 'notes/a.md'), 'utf8')).toBe('Hello')
+  expect(agent.credentials.reportResult).toHaveBeenCalledWith('lease', 'accepted')
+
+  await agent.ask('Thanks')
+  const [, second, third] = agent.provider.requests.map(({ body }) => JSON.stringify(body.messages))
+  for (const part of ['A file, then.', 'I’ll write ', 'bytes_written']) expect(second).toContain(part)
+  for (const part of ['bytes_written', 'Written.', 'Thanks']) expect(third).toContain(part)
+  // Its thoughts are signed, and go back as they came.
+  if (format === 'anthropic') expect(second).toMatch(/"signature":"signed:/)
+})
+
+test.each([
+  ['request_approval', 'run_terminal_command', { command: 'touch made', description: 'Makes it' }, 'ask'],
+  ['request_approval', 'web_fetch', { url: 'http://127.0.0.1/' }, 'ask'],
+  ['request_approval', 'write_file', { path: '../made', content: '' }, 'ask'],
+  ['request_approval', 'write_file', { path: 'made', content: '' }, 'completed'],
+  ['trusted', 'run_terminal_command', { command: 'touch made', description: 'Makes it' }, 'ask'],
+  ['trusted', 'read_file', { path: '/etc/hostname' }, 'ask'],
+  ['trusted', 'write_file', { path: '.git/hooks/pre-commit', content: '' }, 'ask'],
+  ['trusted', 'web_fetch', { url: 'http://127.0.0.1/' }, 'failed'],
+  ['full_access', 'run_terminal_command', { command: 'touch made', description: 'Makes it' }, 'completed'],
+  ['full_access', 'write_file', { path: '../made', content: '' }, 'completed'],
+  ['full_access', 'read_file', { path: '../state/vault.key' }, 'failed'],
+  ['deny', 'run_terminal_command', { command: 'touch made', description: 'Makes it' }, 'failed'],
+  ['deny', 'web_fetch', { url: 'http://127.0.0.1/' }, 'failed'],
+  ['deny', 'write_file', { path: 'made', content: '' }, 'completed'],
+])('%s: %s %j: %s', async (mode, tool, args, expected) => {
+  agent = await openTestAgent({ mode, turns: [[call(tool, args)]] })
+  const run = await agent.ask('Go')
+  const { status, calls } = await agent.outcome(run)
+  expect(calls[0]!.status).toBe(expected === 'ask' ? 'waiting' : expected)
+  expect(status).toBe(expected === 'ask' ? 'waiting' : 'completed')
+  if (expected !== 'ask') return
+
+  await agent.decide('deny')
+  await agent.reaches(run, 'completed')
+  expect(await readdir(agent.workspace)).toEqual([])
+  expect(await readdir(path.dirname(agent.workspace))).toEqual(['workspace'])
+  expect(agent.provider.requests.at(-1)!.body.messages.at(-1)!.content).toContain('refuses')
+})
+
+test('an approval counts once, or for the whole conversation', async () => {
+  const runs = (word: string): Turn => [
+    call('run_terminal_command', { command: `echo ${word} >> said`, description: 'Says it' }),
+  ]
+  agent = await openTestAgent({ turns: [runs('one'), runs('two'), runs('three'), ['Done.'], runs('four')] })
+  const run = await agent.ask('Go')
+  expect((await agent.question()).prompt).toEqual({
+    title: expect.stringMatching(/./),
+    description: 'Says it',
+    tool: 'run_terminal_command',
+    arguments: { command: 'echo one >> said', description: 'Says it' },
+    effect: expect.stringMatching(/./),
+    session_reusable: true,
+  })
+  await agent.decide('approve')
+  await agent.decide('approve_session')
+  await agent.reaches(run, 'completed')
+  expect((await agent.outcome(await agent.ask('Again'))).status).toBe('completed')
+  expect(await readFile(path.join(agent.workspace, 'said'), 'utf8')).toBe('one\ntwo\nthree\nfour\n')
+})
+
+test('the agent asks, and works with the answer', async () => {
+  const question = { kind: 'single_select', title: 'Which one?', options: [{ label: 'Red' }, { label: 'Blue' }] }
+  agent = await openTestAgent({
+    turns: [[call('interaction_request', { kind: 'confirm', title: 'Sure?' })], [call('interaction_request', question)]],
+  })
+  const { chat, device } = agent
+  const run = await agent.ask('Paint it')
+  await agent.decide('deny')
+  const { id, prompt } = await agent.question()
+  expect(prompt).toMatchObject({ options: [{ value: 'Red', label: 'Red' }, { value: 'Blue', label: 'Blue' }] })
+  const answer = { ...SCHEMA, media_type: 'application/json', utf8: '{"value":"Blue"}' }
+  const { content_ref } = await device.port.putContent(answer, 'content')
+  const response = { kind: 'content', content_ref }
+  await device.port.respondInteraction(id, { ...(await chat.head()), response }, 'answer')
+  await agent.reaches(run, 'completed')
+  expect((await agent.outcome(run)).calls).toMatchObject([{ result: { confirmed: false } }, { result: { value: 'Blue' } }])
+})
+
+test('a run is called off while it answers, works and waits', async () => {
+  agent = await openTestAgent({
+    mode: 'full_access',
+    turns: [
+      ['Once upon ', hold(), 'a time'],
+      [call('run_terminal_command', { command: 'echo begun; sleep 30; touch made', description: '' })],
+      [call('run_terminal_command', { command: 'touch made', description: '' })],
+      ['Fine.'],
+    ],
+  })
+  const { chat, device } = agent
+  const speaking = await agent.say('Tell me a story')
+  await vi.waitFor(async () => {
+    expect((await projectionOf(device.port, chat.id)).stream_outputs).toHaveLength(1)
+  })
+  await chat.cancel(speaking)
+  await agent.reaches(speaking, 'cancelled')
+  expect(await agent.outcome(speaking)).toMatchObject({ said: ['Once upon '] })
+
+  const working = await agent.say('Work')
+  await vi.waitFor(async () => expect((await agent.outcome(working)).calls[0]?.status).toBe('running'))
+  await chat.cancel(working)
+  await agent.reaches(working, 'cancelled')
+  expect((await agent.outcome(working)).calls[0]).toMatchObject({ result: { stdout: 'begun\n', ended: 'stopped' } })
+
+  const waiting = await agent.ask('Work', { permission_mode: 'trusted' })
+  await chat.cancel(waiting)
+  expect((await agent.outcome(waiting)).calls[0]!.status).toBe('cancelled')
+
+  await agent.ask('What have you said?')
+  expect(JSON.stringify(agent.provider.requests.at(-1)!.body.messages)).toContain('Once upon ')
+  expect(await readdir(agent.workspace)).toEqual([])
+})
+
+test('a second message waits for its turn', async () => {
+  agent = await openTestAgent({ turns: [['One', hold()], ['Two']] })
+  const first = await agent.say('First')
+  const second = await agent.say('Second')
+  await vi.waitFor(() => expect(agent.provider.requests).toHaveLength(1))
+  expect(agent.device.journal.read(second).status).toBe('queued')
+  agent.provider.release()
+  await agent.reaches(second, 'completed')
+  expect(await agent.outcome(first)).toMatchObject({ status: 'completed', said: ['One'] })
+})
+
+test.each<[string, Turn, object]>([
+  ['a refused key', [refuse(401, `Wrong key ${MARKED_KEY}`)], { code: 'unauthenticated', retryable: false }],
+  ['a forbidden model', [refuse(403, MARKED_KEY)], { code: 'unauthenticated', retryable: false }],
+  [
+    'a refused request',
+    [refuse(400, `No such effort, ${MARKED_KEY.slice(0, 9)}***`)],
+    { code: 'model_request_rejected', safe_message: expect.stringContaining('No such effort, …') },
+  ],
+  ['a missing model', [refuse(404)], { code: 'model_route_unavailable', retryable: false }],
+  ['a redirect', [refuse(302, '', { location: 'http://127.0.0.1:1/' })], { code: 'model_route_unavailable' }],
+  ['an answer that breaks off', ['Half an ', breakOff()], { code: 'model_response_invalid', retryable: true }],
+  ['an answer that is too long', ['Very ', runOut()], { code: 'model_response_invalid', retryable: false }],
+  ['a busy provider', [refuse(503, '', { 'retry-after': '3600' })], { code: 'dependency_unavailable', retryable: true }],
+])('%s ends the run with a sentence for the user', async (_, turn, failure) => {
+  agent = await openTestAgent({ turns: [turn, turn] })
+  const run = await agent.ask('Hello')
+  const outcome = await agent.outcome(run)
+  expect(outcome).toMatchObject({ status: 'failed', failure: { safe_message: expect.stringMatching(/\w+ \w+/), ...failure } })
+  expect(JSON.stringify(outcome)).not.toContain(MARKED_KEY.slice(0, 9))
+})
+
+test('without a model the user learns what to do', async () => {
+  agent = await openTestAgent()
+  const run = await agent.ask('Hello', { model_selection: undefined })
+  expect(await agent.outcome(run)).toMatchObject({
+    failure: { code: 'model_route_unavailable', safe_message: expect.stringContaining('Connect a model provider') },
+  })
+})
+
+test.each(FORMATS)('%s: a busy provider is asked again, and one that knows less is asked for less', async (format) => {
+  const busy = refuse(429, 'Slow down', { 'retry-after': '0' })
+  agent = await openTestAgent({ format, turns: [[busy], [busy], [refuse(400, 'Unknown field')], ['Hello.']] })
+  const run = await agent.ask('Hello', { reasoning_effort: 'high' })
+  await agent.reaches(run, 'completed')
+  expect(await agent.outcome(run)).toMatchObject({ said: ['Hello.'] })
+  const [first, , , last] = agent.provider.requests.map(({ body }) => Object.keys(body))
+  expect(first).toEqual(expect.arrayContaining([...last!, format === 'openai' ? 'reasoning_effort' : 'thinking']))
+  expect(last!.length).toBeLessThan(first!.length)
+})
+
+test.each(FORMATS)('%s: attachments are read as far as the model can', async (format) => {
+  agent = await openTestAgent({ format })
+  const { device, provider } = agent
+  const attach = async (display_name: string, media_type: string, content: object) => {
+    const { content_ref } = await device.port.putContent({ ...SCHEMA, media_type, ...content }, display_name)
+    return { content_ref, display_name }
+  }
+  const attachment_refs = [
+    await attach('notes.txt', 'text/plain', { utf8: 'Buy milk' }),
+    await attach('photo.png', 'image/png', { base64: 'iVBORw0KGgo=' }),
+  ]
+  await agent.ask('Look', { attachment_refs, model_selection: routeTo(provider, format, { vision: true }) })
+  await agent.ask('Look', { attachment_refs })
+  const [seen, unseen] = provider.requests.map(({ body }) => JSON.stringify(body.messages.at(-1)))
+  expect(seen).toContain('Buy milk')
+  expect(seen).toContain('iVBORw0KGgo=')
+  expect(unseen).toContain('can’t see')
+})
+
+test('what no longer fits is left out, the oldest first', async () => {
+  const tooLong = refuse(400, 'This model has a maximum context length of 8192 tokens')
+  agent = await openTestAgent({ turns: [['1'], ['2'], ['3'], [tooLong], ['4'], ['5']] })
+  const messages = ['alpha '.repeat(30_000), 'beta '.repeat(30_000), 'gamma', 'delta']
+  for (const message of messages) await agent.ask(message)
+  const told = agent.provider.requests.map(({ body }) =>
+    ['alpha', 'beta', 'gamma', 'delta'].filter((word) => JSON.stringify(body.messages).includes(word)),
+  )
+  expect(told.slice(-2)).toEqual([['alpha', 'beta', 'gamma', 'delta'], ['gamma', 'delta']])
+
+  const run = await agent.ask('endless '.repeat(60_000))
+  expect(await agent.outcome(run)).toMatchObject({ failure: { code: 'model_context_exceeded' } })
+  expect(await agent.outcome(await agent.ask('Short'))).toMatchObject({ status: 'completed' })
+})

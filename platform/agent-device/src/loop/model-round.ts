@@ -1,0 +1,162 @@
+import { randomUUID } from 'node:crypto'
+import type { DeviceDirectModelRoute } from '@quillstead/agent-protocol/runtime'
+import { DeviceFailure } from '../failure.ts'
+import type { RunEvent, RunJournal, RunSheet } from '../ledger/run-journal.ts'
+import type { Tool } from '../tools/tool.ts'
+import { instructionsFor } from './instructions.ts'
+import type { ModelCalls } from './model-calls.ts'
+import type { ModelReply, ModelUsage, ToolRequest } from './providers/model-format.ts'
+import { QUESTION_TOOL } from './questions.ts'
+import { runErrorOf } from './run-errors.ts'
+import { createSpeech, type Speech } from './speech.ts'
+import type { Transcript } from './transcript.ts'
+import type { Workplaces } from './workplaces.ts'
+
+export interface ModelRoundDependencies {
+  journal: RunJournal
+  models: ModelCalls
+  transcript: Transcript
+  /** By key. */
+  tools: ReadonlyMap<string, Tool>
+  workplaces: Workplaces
+}
+
+/**
+ * Asks the model once, and writes down what it says and wants. Answers whether it wants tools; if not, the run is over or
+ * waits for a better moment.
+ */
+export type ModelRound = (sheet: RunSheet, signal: AbortSignal) => Promise<boolean>
+
+/** Somebody has to look after an agent that never comes to an end. */
+const MOST_TOOL_CALLS = 500
+
+export function createModelRound(dependencies: ModelRoundDependencies): ModelRound {
+  const { journal, models, transcript, tools, workplaces } = dependencies
+  const offered = [...tools.values(), QUESTION_TOOL]
+  const keysByName = new Map(offered.map(({ name, key }) => [name, key]))
+  /** How much context a model takes, where its provider has refused more. */
+  const contextLimits = new Map<string, number>()
+
+  async function ask(sheet: RunSheet, speech: Speech, signal: AbortSignal): Promise<ModelReply> {
+    const route = requireRoute(sheet)
+    const model = modelOf(route)
+    const instructions = instructionsFor(await workplaces.find(sheet.workspaceId))
+    for (;;) {
+      const { exchanges, bytes } = transcript.tell(sheet, model, contextLimits.get(model) ?? MOST_CONTEXT_BYTES)
+      try {
+        return await models.ask({
+          route,
+          request: { instructions, exchanges, tools: offered, reasoningEffort: sheet.features.reasoningEffort },
+          usedCallIds: new Set(sheet.toolCalls.map(({ toolCallId }) => toolCallId)),
+          signal,
+          onPart: speech.say,
+        })
+      } catch (error) {
+        if (!(error instanceof DeviceFailure) || error.code !== 'MODEL_CONTEXT_EXCEEDED') throw error
+        contextLimits.set(model, Math.floor(bytes * SHARE_OF_REFUSED_CONTEXT))
+      }
+    }
+  }
+
+  /** Answers whether the run waits for another try. */
+  function retryLater(sheet: RunSheet, speech: Speech, failure: unknown): boolean {
+    if (!(failure instanceof DeviceFailure) || !failure.retryable || speech.hasText()) return false
+    const { runId, toolCalls } = sheet
+    const name = `repeats:${toolCalls.length}`
+    const repeats = Number(journal.kept(runId).get(name) ?? 0)
+    const pauseMs = failure.retryAfterMs ?? FIRST_PAUSE_MS * 2 ** repeats
+    if (failure.code === 'DEPENDENCY_TIMEOUT' || repeats === MOST_REPEATS || pauseMs > LONGEST_PAUSE_MS) return false
+    journal.together(() => {
+      journal.keep(runId, name, String(repeats + 1))
+      journal.retryLater(runId, runErrorOf(failure), new Date(Date.now() + pauseMs))
+    })
+    return true
+  }
+
+  function callEvent({ callId, name, arguments: written }: ToolRequest): RunEvent {
+    const text = JSON.stringify(written)
+    const request = Buffer.byteLength(text) > MOST_REQUEST_BYTES ? TOO_LONG_REQUEST : text
+    return {
+      case: 'toolInvocationRequested',
+      value: {
+        invocationId: { value: randomUUID() },
+        toolRef: { key: keysByName.get(name) ?? name },
+        toolCallId: callId,
+        requestRef: journal.store(request, 'application/json'),
+      },
+    }
+  }
+
+  return async (sheet, signal) => {
+    const { runId, toolCalls, route } = sheet
+    if (toolCalls.length >= MOST_TOOL_CALLS) {
+      throw new DeviceFailure('QUOTA_EXCEEDED', 'The agent has done very much by now. Tell it whether to go on.')
+    }
+    const speech = createSpeech(journal, sheet)
+    const invocation = {
+      invocationId: { value: randomUUID() },
+      modelRouteRef: { routeKey: route ? `${route.connectionId}/${route.modelId}` : 'none' },
+    }
+    journal.append(runId, { case: 'modelInvocationStarted', value: invocation })
+    let reply: ModelReply
+    try {
+      reply = await ask(sheet, speech, signal)
+    } catch (error) {
+      if (!signal.aborted && retryLater(sheet, speech, error)) return false
+      throw error
+    }
+    signal.throwIfAborted()
+
+    const { text, calls, original, isCutOff, model, usage } = reply
+    const wantsTools = calls.length > 0
+    journal.together(() => {
+      speech.end()
+      const counts = { ...invocation, requestedModelKey: route!.modelId, responseModelKey: model, ...countsOf(usage) }
+      journal.append(runId, { case: 'usageRecorded', value: counts })
+      transcript.addRound(runId, { messageId: speech.messageId, model: modelOf(route!), text, calls, original })
+      if (wantsTools) {
+        journal.commitMessage(runId, speech.messageId)
+        journal.append(runId, ...calls.map(callEvent))
+      } else if (!isCutOff && (text.trim() !== '' || toolCalls.length > 0)) {
+        journal.end(runId, { outcome: 'completed' })
+      }
+    })
+    if (wantsTools || journal.read(runId).status !== 'running') return wantsTools
+    throw isCutOff
+      ? new DeviceFailure('MODEL_RESPONSE_INVALID', 'The model can’t write more at once. Ask it to go on.')
+      : new DeviceFailure('MODEL_RESPONSE_INVALID', 'The model has answered nothing.', { retryable: true })
+  }
+}
+
+const MOST_CONTEXT_BYTES = 400_000
+const SHARE_OF_REFUSED_CONTEXT = 0.6
+
+const MOST_REPEATS = 3
+const FIRST_PAUSE_MS = 1000
+const LONGEST_PAUSE_MS = 10 * 60 * 1000
+
+/** Requests stay in the ledger for good. */
+const MOST_REQUEST_BYTES = 100_000
+const TOO_LONG_REQUEST = JSON.stringify({ unreadable_arguments: `longer than ${MOST_REQUEST_BYTES} bytes` })
+
+function requireRoute({ route }: RunSheet): DeviceDirectModelRoute {
+  if (route) return route
+  throw new DeviceFailure(
+    'MODEL_ROUTE_UNAVAILABLE',
+    'No model is connected yet. Connect a model provider in the settings, and choose one of its models.',
+  )
+}
+
+function modelOf({ provider, modelId }: DeviceDirectModelRoute): string {
+  return `${provider?.apiFormat} ${provider?.baseUrl} ${modelId}`
+}
+
+function countsOf({ input, output, reasoning, cacheRead, cacheWrite }: ModelUsage) {
+  return {
+    inputTokens: BigInt(input),
+    outputTokens: BigInt(output),
+    reasoningTokens: BigInt(reasoning),
+    providerCacheReadTokens: BigInt(cacheRead),
+    providerCacheWriteTokens: BigInt(cacheWrite),
+  }
+}

@@ -1,0 +1,178 @@
+import { type Static, Type } from '@sinclair/typebox'
+import { DeviceFailure } from '../../failure.ts'
+import {
+  brokenOff, type Exchange, maybe, type MessagePart, type ModelFormat, parseArguments, parseEvent, type ReplyPart,
+  type ReplyReader, type Round,
+} from './model-format.ts'
+
+/** "Messages". */
+export const anthropicFormat: ModelFormat = {
+  url: (baseUrl) => `${baseUrl}/v1/messages`,
+  headers: (key) => ({ 'x-api-key': key, 'anthropic-version': '2023-06-01' }),
+
+  body(model, { instructions, exchanges, tools, reasoningEffort }, isPlain) {
+    const system = { type: 'text', text: instructions }
+    const messages = exchanges.flatMap(messagesOf)
+    const offered = tools.map(({ name, description, parameters }) => ({ name, description, input_schema: parameters }))
+    const common = { model, stream: true, tools: offered }
+    if (isPlain) return { ...common, max_tokens: LEAST_ANSWER_TOKENS, system: [system], messages }
+
+    const budget = THINKING_BUDGETS[reasoningEffort]
+    // The next round sends all of this again, and its provider need not read it again.
+    Object.assign(messages.at(-1)!.content.at(-1)!, REMEMBERED)
+    return {
+      ...common,
+      max_tokens: ANSWER_TOKENS + (budget ?? 0),
+      ...(budget && { thinking: { type: 'enabled', budget_tokens: budget } }),
+      system: [{ ...system, ...REMEMBERED }],
+      messages,
+    }
+  },
+
+  createReader,
+}
+
+const REMEMBERED = { cache_control: { type: 'ephemeral' } }
+
+const ANSWER_TOKENS = 16_000
+/** Every model can write so much. */
+const LEAST_ANSWER_TOKENS = 4096
+const THINKING_BUDGETS: Readonly<Record<string, number>> = {
+  minimal: 1024, low: 4000, enabled: 10_000, medium: 10_000, high: 20_000, xhigh: 32_000, max: 48_000, ultra: 48_000,
+}
+
+interface Message {
+  role: 'user' | 'assistant'
+  content: object[]
+}
+
+function messagesOf({ message, rounds }: Exchange): Message[] {
+  const messages: Message[] = [{ role: 'user', content: message.map(userBlock) }]
+  for (const round of rounds) {
+    const content = assistantBlocks(round)
+    if (content.length > 0) messages.push({ role: 'assistant', content })
+    const results = round.calls.map(({ callId, result }) => ({
+      type: 'tool_result',
+      tool_use_id: callId,
+      content: result,
+    }))
+    if (results.length > 0) messages.push({ role: 'user', content: results })
+  }
+  return messages
+}
+
+function userBlock(part: MessagePart): object {
+  if ('text' in part) return { type: 'text', text: part.text }
+  const data = Buffer.from(part.image).toString('base64')
+  return { type: 'image', source: { type: 'base64', media_type: part.mediaType, data } }
+}
+
+function assistantBlocks({ text, calls, original }: Round): object[] {
+  if (original) return (original as Message).content
+  const uses = calls.map(({ callId, name, arguments: input }) => ({ type: 'tool_use', id: callId, name, input }))
+  return [...(text.trim() === '' ? [] : [{ type: 'text', text }]), ...uses]
+}
+
+const Usage = Type.Object({
+  input_tokens: maybe(Type.Integer()),
+  output_tokens: maybe(Type.Integer()),
+  cache_read_input_tokens: maybe(Type.Integer()),
+  cache_creation_input_tokens: maybe(Type.Integer()),
+})
+
+const Event = Type.Object({
+  type: Type.String(),
+  index: maybe(Type.Integer()),
+  message: maybe(Type.Object({ model: maybe(Type.String()), usage: maybe(Usage) })),
+  content_block: maybe(
+    Type.Object({ type: Type.String(), id: maybe(Type.String()), name: maybe(Type.String()) }),
+  ),
+  delta: maybe(
+    Type.Object({
+      text: maybe(Type.String()),
+      thinking: maybe(Type.String()),
+      signature: maybe(Type.String()),
+      partial_json: maybe(Type.String()),
+      stop_reason: maybe(Type.String()),
+    }),
+  ),
+  usage: maybe(Usage),
+})
+
+interface Draft {
+  /** As it began, with fields of all kinds. */
+  block: NonNullable<Static<typeof Event>['content_block']>
+  text: string
+  signature: string
+}
+
+function createReader(): ReplyReader {
+  const drafts = new Map<number, Draft>()
+  const usage: Static<typeof Usage> = {}
+  let model = ''
+  let stopReason = ''
+
+  function takeDelta(index: number, delta: NonNullable<Static<typeof Event>['delta']>): readonly ReplyPart[] {
+    const draft = drafts.get(index)
+    if (!draft) return []
+    const { text, thinking, signature, partial_json } = delta
+    draft.text += text ?? thinking ?? partial_json ?? ''
+    draft.signature += signature ?? ''
+    if (text) return [{ kind: 'text', text }]
+    return thinking ? [{ kind: 'reasoning', text: thinking }] : []
+  }
+
+  return {
+    take(data) {
+      const { type, index, message, content_block: block, delta, usage: counted } = parseEvent(Event, data)
+      if (type === 'error') {
+        throw new DeviceFailure('DEPENDENCY_UNAVAILABLE', 'The model provider gave up on its answer.', { retryable: true })
+      }
+      model ||= message?.model ?? ''
+      Object.assign(usage, message?.usage, counted)
+      stopReason = delta?.stop_reason ?? stopReason
+      if (block) drafts.set(index ?? 0, { block, text: '', signature: '' })
+      return delta ? takeDelta(index ?? 0, delta) : []
+    },
+
+    finish() {
+      if (stopReason === '') throw brokenOff()
+      const blocks = [...drafts.values()]
+      const calls = blocks.flatMap(({ block, text }) =>
+        block.type === 'tool_use'
+          ? { callId: block.id ?? '', name: block.name ?? '', arguments: parseArguments(text) }
+          : [],
+      )
+      const cacheRead = usage.cache_read_input_tokens ?? 0
+      const cacheWrite = usage.cache_creation_input_tokens ?? 0
+      return {
+        text: blocks.map(({ block, text }) => (block.type === 'text' ? text : '')).join(''),
+        calls,
+        original: { role: 'assistant', content: blocks.flatMap(finishedBlock) },
+        isCutOff: stopReason === 'max_tokens',
+        model,
+        usage: {
+          input: (usage.input_tokens ?? 0) + cacheRead + cacheWrite,
+          output: usage.output_tokens ?? 0,
+          reasoning: 0,
+          cacheRead,
+          cacheWrite,
+        },
+      }
+    },
+  }
+}
+
+function finishedBlock({ block, text, signature }: Draft): object[] {
+  switch (block.type) {
+    case 'text':
+      // The provider refuses to get empty ones back.
+      return text.trim() === '' ? [] : [{ ...block, text }]
+    case 'thinking':
+      return [{ ...block, thinking: text, signature }]
+    case 'tool_use':
+      return [{ ...block, input: parseArguments(text) }]
+    default:
+      return [block]
+  }
+}

@@ -1,0 +1,113 @@
+import { type Static, type TSchema, Type } from '@sinclair/typebox'
+import { Value } from '@sinclair/typebox/value'
+import { DeviceFailure } from '../../failure.ts'
+
+/** How a family of providers wants to be asked, and how it answers. */
+export interface ModelFormat {
+  url(baseUrl: string): string
+  headers(key: string): Record<string, string>
+  /** A plain request leaves out what not every provider of the format knows. */
+  body(model: string, request: ModelRequest, isPlain: boolean): object
+  /** For one answer, which comes as a stream of events. Its calls get other ids than earlier ones. */
+  createReader(usedCallIds: ReadonlySet<string>): ReplyReader
+}
+
+export interface ModelRequest {
+  instructions: string
+  /** Oldest first. The last one is being worked on. */
+  exchanges: readonly Exchange[]
+  tools: readonly OfferedTool[]
+  /** Empty for the model's own choice. */
+  reasoningEffort: string
+}
+
+/** What the user said, and what the model has done about it so far. */
+export interface Exchange {
+  message: readonly MessagePart[]
+  rounds: readonly Round[]
+}
+
+export type MessagePart = { text: string } | { image: Uint8Array; mediaType: string }
+
+/** One answer of the model with the results of all the tools that it called. */
+export interface Round {
+  text: string
+  calls: readonly (ToolRequest & { result: string })[]
+  /** The answer in this very format, if it came from this very model: providers want it back as they sent it. */
+  original?: object
+}
+
+export interface ToolRequest {
+  callId: string
+  name: string
+  arguments: Record<string, unknown>
+}
+
+export interface OfferedTool {
+  name: string
+  description: string
+  parameters: TSchema
+}
+
+export interface ReplyReader {
+  /** Takes the data of one event, and answers what the user may see of it at once. */
+  take(data: string): readonly ReplyPart[]
+  /** Fails when the answer broke off. */
+  finish(): ModelReply
+}
+
+export interface ReplyPart {
+  kind: 'text' | 'reasoning'
+  text: string
+}
+
+export interface ModelReply {
+  text: string
+  calls: readonly ToolRequest[]
+  original: object
+  /** The answer has reached the length that the model may write at once. */
+  isCutOff: boolean
+  /** The name under which the provider knows the model. */
+  model: string
+  usage: ModelUsage
+}
+
+export interface ModelUsage {
+  /** All of them, cached ones too. */
+  input: number
+  output: number
+  reasoning: number
+  cacheRead: number
+  cacheWrite: number
+}
+
+/** Providers send null for what they leave out. */
+export function maybe<Schema extends TSchema>(schema: Schema) {
+  return Type.Optional(Type.Union([schema, Type.Null()]))
+}
+
+export function parseEvent<Schema extends TSchema>(schema: Schema, data: string): Static<Schema> {
+  const event = parseJson(data)
+  if (Value.Check(schema, event)) return event
+  throw new DeviceFailure('MODEL_RESPONSE_INVALID', 'The model provider sent something unreadable.', { retryable: true })
+}
+
+/** Models write arguments as text, and may break off in the middle or forget a quote. */
+export function parseArguments(text: string): Record<string, unknown> {
+  const value = text.trim() === '' ? {} : parseJson(text)
+  return Value.Check(JSON_OBJECT, value) ? value : { unreadable_arguments: text }
+}
+
+const JSON_OBJECT = Type.Record(Type.String(), Type.Unknown())
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+export function brokenOff(): DeviceFailure {
+  return new DeviceFailure('MODEL_RESPONSE_INVALID', 'The answer of the model broke off.', { retryable: true })
+}

@@ -1,0 +1,63 @@
+import { DeviceFailure } from '../../failure.ts'
+
+/** Why a provider doesn't answer, in a sentence for the user; null when it does. */
+export async function refusalOf(response: Response, key: string): Promise<DeviceFailure | null> {
+  const { ok, status, headers } = response
+  if (ok) return null
+  // Providers quote the refused key, in part or whole.
+  if (status === 401 || status === 403) {
+    return new DeviceFailure('UNAUTHENTICATED', 'The model provider refuses the key of this connection. Enter it again.')
+  }
+  const text = await response.text().catch(() => '')
+  const quote = quotation(text, key)
+  if (status === 429 || status === 408 || status >= 500) {
+    return new DeviceFailure('DEPENDENCY_UNAVAILABLE', `The model provider can’t answer at the moment.${quote}`, {
+      retryable: true,
+      retryAfterMs: retryAfterMs(headers.get('retry-after')),
+    })
+  }
+  if (status === 404 || status < 400) {
+    const message = `The model provider has no such model, or another address.${quote}`
+    return new DeviceFailure('MODEL_ROUTE_UNAVAILABLE', message)
+  }
+  return TOO_LONG.test(text)
+    ? new DeviceFailure('MODEL_CONTEXT_EXCEEDED', 'This conversation is too long for the model.')
+    : new DeviceFailure('MODEL_REQUEST_REJECTED', `The model provider refuses this request.${quote}`)
+}
+
+/** There is no common code for it. */
+const TOO_LONG = /context.{0,20}(length|window|size|limit)|(prompt|input|request|messages).{0,40}too (long|large)|too many (input )?tokens|maximum.{0,30}tokens.{0,60}(requested|resulted)/is
+
+const LONGEST_QUOTE = 300
+
+function quotation(text: string, key: string): string {
+  const message = messageIn(text).replace(/\s+/g, ' ').trim()
+  if (message === '' || message.startsWith('<')) return ''
+  const short = message.length > LONGEST_QUOTE ? `${message.slice(0, LONGEST_QUOTE)}…` : message
+  return ` It says: “${short.replace(/\S+/g, (word) => (sharesPart(word, key) ? '…' : word))}”`
+}
+
+function messageIn(text: string): string {
+  try {
+    const { error, message } = JSON.parse(text) as { error?: { message?: unknown } | string; message?: unknown }
+    return String((typeof error === 'object' ? error.message : error) ?? message ?? '')
+  } catch {
+    return text
+  }
+}
+
+const TELLING_PART = 6
+
+/** Keys are also quoted with some of their characters hidden. */
+function sharesPart(word: string, key: string): boolean {
+  for (let start = 0; start + TELLING_PART <= word.length; start += 1) {
+    if (key.includes(word.slice(start, start + TELLING_PART))) return true
+  }
+  return false
+}
+
+function retryAfterMs(header: string | null): number | undefined {
+  if (header === null) return undefined
+  const ms = /^\d+(\.\d+)?$/.test(header) ? Number(header) * 1000 : Date.parse(header) - Date.now()
+  return Number.isFinite(ms) ? Math.max(0, Math.round(ms)) : undefined
+}

@@ -1,0 +1,56 @@
+import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
+import { type Static, Type } from '@sinclair/typebox'
+import { Value } from '@sinclair/typebox/value'
+import { ToolFailure } from '../tools/tool-failure.ts'
+
+/** Lets the model ask the user something. No tool runs for it: the answer is the result. */
+export const QUESTION_KEY = 'interaction.request@2'
+
+const Parameters = Type.Object({
+  kind: Type.Union([
+    Type.Literal('confirm', { description: 'yes or no' }),
+    Type.Literal('single_select'),
+    Type.Literal('multi_select'),
+    Type.Literal('text_input'),
+  ]),
+  title: Type.String({ minLength: 1, description: 'The question' }),
+  description: Type.Optional(Type.String({ description: 'What the user should know to answer' })),
+  options: Type.Optional(
+    Type.Array(
+      Type.Object({ label: Type.String({ minLength: 1 }), description: Type.Optional(Type.String()) }),
+      { maxItems: 20, description: 'To select from. The user may also write an answer of their own.' },
+    ),
+  ),
+})
+
+export const QUESTION_TOOL = {
+  key: QUESTION_KEY,
+  name: 'interaction_request',
+  description: 'Asks the user, and waits for the answer. Only for what you can’t find out or decide by yourself.',
+  parameters: Parameters,
+}
+
+const KINDS = {
+  confirm: InteractionKind.CONFIRMATION,
+  single_select: InteractionKind.SELECTION,
+  multi_select: InteractionKind.SELECTION,
+  text_input: InteractionKind.CLARIFICATION,
+}
+
+/** What pages need to show the question. They refuse options where nothing is selected, and selections without any. */
+export function questionOf(request: unknown): { kind: InteractionKind; prompt: object } {
+  if (!Value.Check(Parameters, request)) throw new ToolFailure('The question is incomplete')
+  const { kind, title, description, options = [] } = request
+  const isSelection = kind === 'single_select' || kind === 'multi_select'
+  if (isSelection && options.length === 0) throw new ToolFailure('A selection needs options')
+  return {
+    kind: KINDS[kind],
+    prompt: { kind, title, description, ...(isSelection && { options: distinct(options) }) },
+  }
+}
+
+type Options = NonNullable<Static<typeof Parameters>['options']>
+
+function distinct(options: Options) {
+  return [...new Map(options.map((option) => [option.label, { value: option.label, ...option }])).values()]
+}

@@ -1,0 +1,44 @@
+import { ApprovalDecision } from '@quillstead/agent-protocol/tool_records'
+import type { RunJournal, ToolCallSheet } from '../ledger/run-journal.ts'
+import type { Tool } from '../tools/tool.ts'
+
+const MOST_CHARACTERS = 64 * 1024
+
+/** Pages and models get no more than so much. Whatever is longest is cut, and the result says so. */
+export function fitted(result: object): object {
+  let fields = Object.entries(result)
+  const lengthOf = (value: unknown): number => JSON.stringify(value)?.length ?? 0
+  const isTooLong = (): boolean => lengthOf(Object.fromEntries(fields)) > MOST_CHARACTERS
+  if (!isTooLong()) return result
+  while (isTooLong()) {
+    const longest = fields.reduce((one, other) => (lengthOf(other[1]) > lengthOf(one[1]) ? other : one))
+    fields = fields.map((field) => (field === longest ? [field[0], halfOf(field[1])] : field))
+  }
+  return { ...Object.fromEntries(fields), result_truncated: true }
+}
+
+function halfOf(value: unknown): unknown {
+  if (Array.isArray(value)) return value.slice(0, value.length / 2)
+  return typeof value === 'string' ? value.slice(0, value.length / 2).toWellFormed() : undefined
+}
+
+/** What a call came to, in words for the model. */
+export function tellResult(journal: RunJournal, tool: Tool | undefined, call: ToolCallSheet | undefined): string {
+  const result = call?.result && parseObject(journal.load(call.result))
+  switch (call?.status) {
+    case 'completed':
+      return (result && (tool?.tell(result) ?? JSON.stringify(result))) || 'Done.'
+    case 'failed':
+      return `Failed: ${result && 'error' in result ? String(result.error) : 'for an unknown reason'}`
+    case 'result_unknown':
+      return 'The device ended while this ran, so nobody knows how far it came. Look before you repeat it.'
+    default:
+      return call?.answer === ApprovalDecision.DENY
+        ? 'The user refuses this. Don’t try to reach the same in another way: ask how to go on.'
+        : 'This was called off before it began.'
+  }
+}
+
+export function parseObject(document: Uint8Array): object {
+  return JSON.parse(Buffer.from(document).toString()) as object
+}

@@ -1,0 +1,118 @@
+import { ErrorCategory, ErrorCode } from '@quillstead/agent-protocol/common'
+import { ApprovalDecision, InteractionKind } from '@quillstead/agent-protocol/tool_records'
+import type { RunJournal, RunSheet, ToolCallSheet } from '../ledger/run-journal.ts'
+import { ToolFailure } from '../tools/tool-failure.ts'
+import type { Tool } from '../tools/tool.ts'
+import type { Leave } from '../tools/workplace.ts'
+import { verdictOn } from './permissions.ts'
+import { QUESTION_KEY, questionOf } from './questions.ts'
+import { fitted, parseObject } from './tool-results.ts'
+import type { Workplaces } from './workplaces.ts'
+
+export interface ToolWorkDependencies {
+  journal: RunJournal
+  /** By key. */
+  tools: ReadonlyMap<string, Tool>
+  workplaces: Workplaces
+}
+
+/**
+ * Carries out a call of the model, or asks the user first and lets go of the run. Answers whether the run goes on. What a
+ * call has begun is written down before it begins, so none ever runs twice.
+ */
+export type ToolWork = (sheet: RunSheet, call: ToolCallSheet, signal: AbortSignal) => Promise<boolean>
+
+export function createToolWork({ journal, tools, workplaces }: ToolWorkDependencies): ToolWork {
+  const document = (value: object) => journal.store(JSON.stringify(value), 'application/json')
+
+  function ask({ runId }: RunSheet, { invocationId }: ToolCallSheet, kind: InteractionKind, prompt: object): false {
+    const responseSchema = kind === InteractionKind.APPROVAL ? 'approval' : 'answer'
+    journal.ask(runId, { kind, invocationId, prompt: document(prompt), responseSchema })
+    return false
+  }
+
+  function succeed({ runId }: RunSheet, call: ToolCallSheet, result: object): void {
+    journal.together(() => {
+      const value = { invocationId: { value: call.invocationId }, resultRef: document(fitted(result)) }
+      journal.append(runId, { case: 'toolInvocationSucceeded', value })
+    })
+  }
+
+  function fail({ runId }: RunSheet, call: ToolCallSheet, code: ErrorCode, message: string): void {
+    journal.together(() => {
+      const category = code === ErrorCode.POLICY_DENIED ? ErrorCategory.POLICY : ErrorCategory.GENERAL
+      journal.append(runId, {
+        case: 'toolInvocationFailed',
+        value: {
+          invocationId: { value: call.invocationId },
+          diagnosticResultRef: document({ error: message }),
+          error: { code, category, safeMessage: message, retryable: false },
+        },
+      })
+    })
+  }
+
+  function settleQuestion(sheet: RunSheet, call: ToolCallSheet, request: object): boolean {
+    const { answer } = call
+    if (answer === undefined) {
+      const { kind, prompt } = questionOf(request)
+      return ask(sheet, call, kind, prompt)
+    }
+    succeed(sheet, call, typeof answer === 'object' ? parseObject(journal.load(answer)) : {
+      confirmed: answer !== ApprovalDecision.DENY,
+    })
+    return true
+  }
+
+  /** One "yes" may count for all later calls of the tool. */
+  function isAllowedByUser({ conversationId }: RunSheet, { toolKey, answer }: ToolCallSheet, leave: Leave): boolean {
+    const lasting = `allowed:${toolKey}`
+    if (answer === ApprovalDecision.APPROVE_SESSION && leave.isLasting) journal.keep(conversationId, lasting, '')
+    return answer !== undefined || (leave.isLasting && journal.kept(conversationId).has(lasting))
+  }
+
+  async function carryOut(sheet: RunSheet, call: ToolCallSheet, signal: AbortSignal): Promise<boolean> {
+    const request = parseObject(journal.load(call.request))
+    if ('unreadable_arguments' in request) throw new ToolFailure('The arguments are no JSON object')
+    if (call.toolKey === QUESTION_KEY) return settleQuestion(sheet, call, request)
+    const tool = tools.get(call.toolKey)
+    if (!tool) {
+      fail(sheet, call, ErrorCode.TOOL_NOT_EXPOSED, `There is no tool named ${call.toolKey}`)
+      return true
+    }
+    const workplace = await workplaces.find(sheet.workspaceId)
+    const leave = await tool.leave(request, workplace)
+    const verdict = verdictOn(sheet.features.permissionMode, leave)
+    if (verdict === 'refuse') {
+      fail(sheet, call, ErrorCode.POLICY_DENIED, 'The user has switched this off for the conversation')
+      return true
+    }
+    if (leave && verdict === 'ask' && !isAllowedByUser(sheet, call, leave)) {
+      const { title, description, effect, isLasting: session_reusable } = leave
+      const prompt = { title, description, tool: tool.name, arguments: request, effect, session_reusable }
+      return ask(sheet, call, InteractionKind.APPROVAL, prompt)
+    }
+
+    signal.throwIfAborted()
+    const invocationId = { value: call.invocationId }
+    journal.append(sheet.runId, { case: 'toolInvocationStarted', value: { invocationId } })
+    succeed(sheet, call, await tool.run(request, workplace, { signal, isAllowed: leave !== null }))
+    return true
+  }
+
+  return async (sheet, call, signal) => {
+    try {
+      return await carryOut(sheet, call, signal)
+    } catch (error) {
+      signal.throwIfAborted()
+      if (!isTelling(error)) throw error
+      fail(sheet, call, ErrorCode.INVALID_COMMAND, error.message)
+      return true
+    }
+  }
+}
+
+/** Failures of the system and the network have a code, and say what is wrong in words that help the model. */
+function isTelling(error: unknown): error is Error {
+  return error instanceof ToolFailure || (error instanceof Error && 'code' in error)
+}

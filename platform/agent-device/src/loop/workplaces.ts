@@ -1,0 +1,26 @@
+import { realpath } from 'node:fs/promises'
+import type { DeviceBootstrap } from '../surroundings.ts'
+import type { Workplace } from '../tools/workplace.ts'
+
+export interface Workplaces {
+  /** The user's folders change with each start of the application. */
+  update(bootstrap: Pick<DeviceBootstrap, 'workspaceRoots' | 'commandPath'>): void
+  find(workspaceId: string | null): Promise<Workplace>
+}
+
+export function createWorkplaces(ownFolder: string): Workplaces {
+  let folders: ReadonlyMap<string | null, string> = new Map()
+  let commandPath = ''
+  return {
+    update(bootstrap) {
+      folders = new Map(bootstrap.workspaceRoots.map(({ runtimeScopeId, path }) => [runtimeScopeId, path]))
+      commandPath = bootstrap.commandPath
+    },
+    async find(workspaceId) {
+      const folder = folders.get(workspaceId)
+      // It may lie on a disk that is not there now.
+      const real = folder === undefined ? null : await realpath(folder).catch(() => null)
+      return { folder: real, commandPath, ownFolder }
+    },
+  }
+}

@@ -1,0 +1,24 @@
+/** Who and what the device works for. The application brings it at each of its starts. */
+export interface DeviceBootstrap {
+  actor: { tenantId: string; principalId: string; principalKind: 'USER' | 'SERVICE' | 'SYSTEM' }
+  /** Public keys of the control plane, by key id. They verify the grants of commands. */
+  keyring: { keyringId: string; keys: Readonly<Record<string, string>> }
+  workspaceRoots: readonly { runtimeScopeId: string; path: string }[]
+  /** Where commands find programs: the PATH of the user's login shell. */
+  commandPath: string
+}
+
+/** The vault, as model calls use it. */
+export interface ModelCredentials {
+  /** The key, for one call to the provider. Fails with a code of the vault, such as MODEL_CREDENTIAL_REQUIRED. */
+  resolve(credentialRef: string, connectionId: string): Promise<{ value: string; leaseId: string }>
+  reportResult(leaseId: string, outcome: CredentialOutcome, errorCode?: string): Promise<void>
+}
+
+export type CredentialOutcome = 'accepted' | 'auth_rejected' | 'rate_limited' | 'resolution_failed'
+
+/** Goes to the log file of the device. No keys, no message texts. */
+export interface DeviceLog {
+  info(event: string, fields?: object): void
+  warn(event: string, fields?: object): void
+}

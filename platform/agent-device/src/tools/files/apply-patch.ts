@@ -1,0 +1,90 @@
+import { Type } from '@sinclair/typebox'
+import { applyPatch, parsePatch, type StructuredPatch } from 'diff'
+import { defineTool } from '../tool.ts'
+import { ToolFailure } from '../tool-failure.ts'
+import { leaveToWrite, locate, type Place, placeToWrite, type Workplace } from '../workplace.ts'
+import { removeFile, replaceFile } from './replace-file.ts'
+import { readTextFile, type TextFile } from './text-file.ts'
+
+export const applyPatchTool = defineTool({
+  key: 'device.workspace.file.patch@2',
+  name: 'apply_file_patch',
+  description: 'Changes several text files at once, by a patch in the format of "git diff". All of it applies or nothing.',
+  parameters: Type.Object({ patch: Type.String({ minLength: 1 }) }),
+
+  async leave({ patch }, workplace) {
+    const names = changesOf(patch).flatMap(({ from, to }) => [from, to].filter((name) => name !== null))
+    return leaveToWrite(...(await Promise.all(names.map((name) => locate(name, workplace)))))
+  },
+
+  async run({ patch }, workplace, { isAllowed }) {
+    const enter = (name: string | null) => (name === null ? null : placeToWrite(name, workplace, isAllowed))
+    const changes: PreparedChange[] = []
+    for (const { from, to, hunks } of changesOf(patch)) {
+      changes.push(await prepare(await enter(from), await enter(to), hunks))
+    }
+    for (const change of changes) await carryOut(change, workplace)
+    const files = changes.map(({ from, to }) => ({
+      operation: !from ? 'create' : !to ? 'delete' : from.real === to.real ? 'update' : 'move',
+      path: (from ?? to)!.shown,
+      ...(from && to && from.real !== to.real && { to_path: to.shown }),
+    }))
+    return { files, diff: patch }
+  },
+
+  tell: ({ files }) => JSON.stringify(files),
+})
+
+interface Change {
+  /** Nothing for a new file. */
+  from: string | null
+  /** Nothing for one that goes. */
+  to: string | null
+  hunks: StructuredPatch
+}
+
+interface PreparedChange {
+  from: Place | null
+  to: Place | null
+  before: TextFile | null
+  after: string
+}
+
+function changesOf(patch: string): Change[] {
+  let parsed: StructuredPatch[]
+  try {
+    parsed = parsePatch(patch)
+  } catch (error) {
+    throw new ToolFailure(`The patch can't be read: ${(error as Error).message}`)
+  }
+  const changes = parsed.map((hunks) => ({
+    from: hunks.isCreate ? null : nameOf(hunks.oldFileName, 'a/'),
+    to: hunks.isDelete ? null : nameOf(hunks.newFileName, 'b/'),
+    hunks,
+  }))
+  const names = changes.map(({ from, to }) => to ?? from)
+  if (names.length === 0 || names.includes(null)) throw new ToolFailure('The patch names no files')
+  if (new Set(names).size < names.length) throw new ToolFailure('The patch names a file twice')
+  if (parsed.some(({ isCopy, isBinary }) => isCopy || isBinary)) {
+    throw new ToolFailure('The patch copies files, or changes some that are no text')
+  }
+  return changes
+}
+
+function nameOf(name: string | undefined, prefix: string): string | null {
+  if (name === undefined || name === '/dev/null') return null
+  return name.startsWith(prefix) ? name.slice(prefix.length) : name
+}
+
+async function prepare(from: Place | null, to: Place | null, hunks: StructuredPatch): Promise<PreparedChange> {
+  const before = from && (await readTextFile(from))
+  const after = applyPatch(before?.text ?? '', hunks)
+  if (after === false) throw new ToolFailure(`The patch doesn't fit ${(from ?? to)!.shown}. Read the file again.`)
+  return { from, to, before, after }
+}
+
+async function carryOut({ from, to, before, after }: PreparedChange, workplace: Workplace): Promise<void> {
+  const isSame = from?.real === to?.real
+  if (to) await replaceFile(to, after, workplace, isSame ? before?.status : undefined)
+  if (from && !isSame) await removeFile(from, workplace)
+}

@@ -1,0 +1,47 @@
+import path from 'node:path'
+import { Type } from '@sinclair/typebox'
+import picomatch from 'picomatch'
+import { defineTool } from '../tool.ts'
+import { leaveToRead, locate, placeToRead } from '../workplace.ts'
+import { walk } from './walk.ts'
+
+const MOST_FILES = 500
+const MOST_VISITED = 200_000
+
+export const findFilesTool = defineTool({
+  key: 'device.workspace.file.find@2',
+  name: 'find_files',
+  description: 'Finds files by their names. Leaves out what Git ignores.',
+  parameters: Type.Object({
+    glob: Type.String({ minLength: 1, description: 'Such as *.md or src/**/*.{ts,js}' }),
+    path: Type.Optional(Type.String({ description: 'Where to look. Default: the workspace folder.' })),
+  }),
+
+  leave: async ({ path: name = '.' }, workplace) => leaveToRead(await locate(name, workplace)),
+
+  async run({ glob, path: name = '.' }, workplace, { isAllowed, signal }) {
+    const { real, shown } = await placeToRead(name, workplace, isAllowed)
+    const isWanted = matcher(glob)
+    const files: { path: string }[] = []
+    let visited = 0
+    for await (const { relative } of walk(real, workplace.folder)) {
+      signal.throwIfAborted()
+      if (files.length === MOST_FILES || visited === MOST_VISITED) break
+      visited += 1
+      if (isWanted(relative)) files.push({ path: path.posix.join(shown, relative) })
+    }
+    return { files, result_truncated: files.length === MOST_FILES, scan_truncated: visited === MOST_VISITED }
+  },
+
+  tell: ({ files, result_truncated, scan_truncated }) =>
+    [
+      ...files.map((file) => file.path),
+      ...(files.length === 0 ? ['No file has such a name.'] : []),
+      ...(result_truncated || scan_truncated ? ['[There may be more]'] : []),
+    ].join('\n'),
+})
+
+/** A pattern without a slash means names in any folder. */
+export function matcher(glob: string): (relative: string) => boolean {
+  return picomatch(glob.replace(/^\.?\//, ''), { dot: true, basename: true })
+}

@@ -1,0 +1,50 @@
+import { Type } from '@sinclair/typebox'
+import { ToolFailure } from '../tool-failure.ts'
+import { defineTool } from '../tool.ts'
+import { leaveToRead, locate, placeToRead } from '../workplace.ts'
+import { linesOf, readTextFile, shortLine } from './text-file.ts'
+
+const MOST_BYTES = 48 * 1024
+
+export const readFileTool = defineTool({
+  key: 'device.workspace.file.read@3',
+  name: 'read_file',
+  description:
+    'Reads a text file. Long files come in parts: ask for the following lines with line_start. ' +
+    'The numbers before the lines are not part of the file.',
+  parameters: Type.Object({
+    path: Type.String({ minLength: 1, description: 'From the workspace folder, or absolute.' }),
+    line_start: Type.Optional(Type.Integer({ minimum: 1 })),
+    line_end: Type.Optional(Type.Integer({ minimum: 1 })),
+  }),
+
+  leave: async ({ path }, workplace) => leaveToRead(await locate(path, workplace)),
+
+  async run({ path, line_start: start = 1, line_end: end = Infinity }, workplace, { isAllowed }) {
+    const place = await placeToRead(path, workplace, isAllowed)
+    const lines = linesOf((await readTextFile(place)).text)
+    if (start > 1 && start > lines.length) throw new ToolFailure(`${place.shown} has only ${lines.length} lines`)
+    const shown: string[] = []
+    let room = MOST_BYTES
+    for (const line of lines.slice(start - 1, end)) {
+      const short = shortLine(line)
+      room -= Buffer.byteLength(short) + 1
+      if (room < 0) break
+      shown.push(short)
+    }
+    return {
+      path: place.shown,
+      content: shown.join('\n'),
+      line_start: start,
+      line_end: start + shown.length - 1,
+      total_lines: lines.length,
+    }
+  },
+
+  tell({ path, content, line_start, line_end, total_lines }) {
+    if (total_lines === 0) return `${path} is empty.`
+    const numbered = content.split('\n').map((line, index) => `${line_start + index}\t${line}`)
+    const part = line_end < total_lines ? `\n[Lines ${line_start} to ${line_end} of ${total_lines}]` : ''
+    return numbered.join('\n') + part
+  },
+})

@@ -1,0 +1,159 @@
+import { readFile, stat } from 'node:fs/promises'
+import path from 'node:path'
+import { createContext, Script } from 'node:vm'
+import { Type } from '@sinclair/typebox'
+import { ToolFailure } from '../tool-failure.ts'
+import { defineTool } from '../tool.ts'
+import { leaveToRead, locate, placeToRead } from '../workplace.ts'
+import { matcher } from './find-files.ts'
+import { isText, linesOf } from './text-file.ts'
+import { walk } from './walk.ts'
+
+const MOST_MATCHES = 100
+const LARGEST_FILE = 2 * 1024 * 1024
+const LONGEST_LINE = 400
+/** So many characters are searched at a time, before others have their turn. */
+const PORTION = 1024 * 1024
+const LONGEST_PORTION_MS = 500
+
+export const searchFilesTool = defineTool({
+  key: 'device.workspace.file.search@2',
+  name: 'search_files',
+  description: 'Searches text files line by line. Leaves out what Git ignores.',
+  parameters: Type.Object({
+    pattern: Type.String({ minLength: 1, description: 'A JavaScript regular expression' }),
+    path: Type.Optional(Type.String({ description: 'A folder or a file. Default: the workspace folder.' })),
+    glob: Type.Optional(Type.String({ description: 'Only files with such names, like *.ts' })),
+    ignore_case: Type.Optional(Type.Boolean()),
+    context_lines: Type.Optional(Type.Integer({ minimum: 0, maximum: 5, description: 'Before and after each match' })),
+  }),
+
+  leave: async ({ path: name = '.' }, workplace) => leaveToRead(await locate(name, workplace)),
+
+  async run({ pattern, path: name = '.', glob = '**', ignore_case, context_lines = 0 }, workplace, call) {
+    const place = await placeToRead(name, workplace, call.isAllowed)
+    const search = createSearch(pattern, ignore_case ? 'i' : '')
+    const isWanted = matcher(glob)
+    const matches: Match[] = []
+    let skippedFiles = 0
+    let portion: SearchedFile[] = []
+    let size = 0
+
+    function searchPortion(): void {
+      search(portion).forEach((found, index) => {
+        const { shown, lines } = portion[index]!
+        for (const line of found) matches.push(matchAt(shown, lines, line, context_lines))
+      })
+      portion = []
+      size = 0
+    }
+
+    for await (const file of filesOf(place.real, workplace.folder)) {
+      call.signal.throwIfAborted()
+      if (matches.length >= MOST_MATCHES) break
+      if (file.relative !== '' && !isWanted(file.relative)) continue
+      const text = await readSmallText(file.real)
+      if (text === null) {
+        skippedFiles += 1
+        continue
+      }
+      portion.push({ shown: path.posix.join(place.shown, file.relative), lines: linesOf(text) })
+      size += text.length
+      if (size >= PORTION) searchPortion()
+    }
+    searchPortion()
+    return {
+      matches: matches.slice(0, MOST_MATCHES),
+      scan_truncated: matches.length >= MOST_MATCHES,
+      skipped_files: skippedFiles,
+    }
+  },
+
+  tell: ({ matches, scan_truncated }) =>
+    [
+      ...matches.map(({ path: file, line_number, text, before, after }) =>
+        [
+          ...before.map((line) => `${file}-${line.line_number}- ${line.text}`),
+          `${file}:${line_number}: ${text}`,
+          ...after.map((line) => `${file}-${line.line_number}- ${line.text}`),
+        ].join('\n'),
+      ),
+      ...(matches.length === 0 ? ['Nothing matches.'] : []),
+      ...(scan_truncated ? ['[There are more matches]'] : []),
+    ].join('\n'),
+})
+
+interface SearchedFile {
+  shown: string
+  lines: string[]
+}
+
+interface Line {
+  line_number: number
+  text: string
+}
+
+interface Match extends Line {
+  path: string
+  text_truncated: boolean
+  before: Line[]
+  after: Line[]
+}
+
+function matchAt(file: string, lines: readonly string[], index: number, context: number): Match {
+  const line = (at: number): Line => ({ line_number: at + 1, text: lines[at]!.slice(0, LONGEST_LINE) })
+  const range = (from: number, to: number): Line[] =>
+    Array.from({ length: Math.max(0, to - from) }, (_, offset) => line(from + offset))
+  return {
+    path: file,
+    ...line(index),
+    text_truncated: lines[index]!.length > LONGEST_LINE,
+    before: range(Math.max(0, index - context), index),
+    after: range(index + 1, Math.min(lines.length, index + context + 1)),
+  }
+}
+
+const SEARCH = new Script(
+  `files.map(({ lines }) => lines.flatMap((line, index) => (regex.test(line) ? index : [])).slice(0, ${MOST_MATCHES}))`,
+)
+
+/**
+ * Some patterns take longer than a lifetime, and nothing else of the device would run meanwhile. Only scripts with a
+ * time limit can be stopped.
+ */
+function createSearch(pattern: string, flags: string): (files: readonly SearchedFile[]) => number[][] {
+  const scope = { regex: compile(pattern, flags), files: [] as readonly SearchedFile[] }
+  const context = createContext(scope)
+  return (files) => {
+    scope.files = files
+    try {
+      return SEARCH.runInContext(context, { timeout: LONGEST_PORTION_MS }) as number[][]
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ERR_SCRIPT_EXECUTION_TIMEOUT') throw error
+      throw new ToolFailure('This pattern takes too long. Use a simpler one.')
+    }
+  }
+}
+
+function compile(pattern: string, flags: string): RegExp {
+  try {
+    return new RegExp(pattern, flags)
+  } catch (error) {
+    throw new ToolFailure((error as Error).message)
+  }
+}
+
+async function* filesOf(real: string, workspace: string | null): AsyncGenerator<{ real: string; relative: string }> {
+  if ((await stat(real)).isFile()) yield { real, relative: '' }
+  else yield* walk(real, workspace)
+}
+
+async function readSmallText(file: string): Promise<string | null> {
+  try {
+    if ((await stat(file)).size > LARGEST_FILE) return null
+    const bytes = await readFile(file)
+    return isText(bytes) ? bytes.toString() : null
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,50 @@
+import { homedir } from 'node:os'
+import { Type } from '@sinclair/typebox'
+import { defineTool } from '../tool.ts'
+import { runCommand } from './run-command.ts'
+
+const DEFAULT_SECONDS = 120
+
+export const terminalTool = defineTool({
+  key: 'device.terminal.exec@2',
+  name: 'run_terminal_command',
+  description:
+    'Runs a command in a shell, in the workspace folder, and waits for its end. Nobody can type anything into it. ' +
+    'What it leaves in the background ends with it.',
+  parameters: Type.Object({
+    command: Type.String({ minLength: 1 }),
+    description: Type.String({ maxLength: 240, description: 'What it is for, in one short sentence for the user' }),
+    timeout_seconds: Type.Optional(
+      Type.Integer({ minimum: 1, maximum: 3600, description: `Default: ${DEFAULT_SECONDS}` }),
+    ),
+  }),
+
+  leave: ({ command, description }) => ({
+    reach: 'terminal',
+    title: 'Run this command?',
+    description,
+    effect: `Runs ${command}`,
+    isLasting: true,
+  }),
+
+  run: ({ command, timeout_seconds = DEFAULT_SECONDS }, { folder, commandPath }, { signal }) =>
+    runCommand({
+      command,
+      folder: folder ?? homedir(),
+      searchPath: commandPath,
+      timeoutMs: timeout_seconds * 1000,
+      signal,
+    }),
+
+  tell({ stdout, stderr, exit_code, ended }) {
+    const end = { timeout: 'It took too long and was ended.', stopped: 'The user stopped it.' }
+    return [
+      stdout.trimEnd(),
+      stderr.trim() === '' ? '' : `[stderr]\n${stderr.trimEnd()}`,
+      exit_code === 0 ? '' : `[exit code ${exit_code}]`,
+      ended ? end[ended] : '',
+    ]
+      .filter((part) => part !== '')
+      .join('\n') || 'It has printed nothing.'
+  },
+})

@@ -1,0 +1,30 @@
+import { currentTimeTool } from './current-time.ts'
+import { applyPatchTool } from './files/apply-patch.ts'
+import { diffFilesTool } from './files/diff-files.ts'
+import { editFileTool } from './files/edit-file.ts'
+import { findFilesTool } from './files/find-files.ts'
+import { listDirectoryTool } from './files/list-directory.ts'
+import { readFileTool } from './files/read-file.ts'
+import { searchFilesTool } from './files/search-files.ts'
+import { writeFileTool } from './files/write-file.ts'
+import { terminalTool } from './terminal/terminal-tool.ts'
+import type { Tool } from './tool.ts'
+import { createWebFetchTool } from './web/web-fetch-tool.ts'
+
+/** Everything that the agent can do by itself on this machine. */
+export function createToolbox(): readonly Tool[] {
+  return [
+    readFileTool,
+    listDirectoryTool,
+    findFilesTool,
+    searchFilesTool,
+    writeFileTool,
+    editFileTool,
+    applyPatchTool,
+    diffFilesTool,
+    // Commands are kept in hand by means that Windows doesn't have.
+    ...(process.platform === 'win32' ? [] : [terminalTool]),
+    createWebFetchTool(),
+    currentTimeTool,
+  ]
+}

@@ -1,0 +1,107 @@
+import { lookup } from 'node:dns'
+import { once } from 'node:events'
+import http, { type IncomingMessage } from 'node:http'
+import https from 'node:https'
+import { isIP, type LookupFunction } from 'node:net'
+import type { Readable, Transform } from 'node:stream'
+import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib'
+import ipaddr from 'ipaddr.js'
+import { ToolFailure } from '../tool-failure.ts'
+
+export interface DownloadOptions {
+  signal: AbortSignal
+  mostBytes: number
+  /** Which addresses may be connected to. */
+  isAllowed(address: string): boolean
+}
+
+export interface Download {
+  /** After all redirects. */
+  url: string
+  status: number
+  contentType: string
+  bytes: Buffer
+  isTruncated: boolean
+}
+
+const MOST_REDIRECTS = 5
+
+/** Whether an address belongs to the open internet, and not to this machine or a network around it. */
+export function isPublicAddress(address: string): boolean {
+  return ipaddr.process(address).range() === 'unicast'
+}
+
+/**
+ * Every address is tested at the connection itself: a name may lead to this machine, and to another address each time it
+ * is asked. Addresses that stand in the URL never get there, so they are tested before.
+ */
+export async function download(address: string, options: DownloadOptions): Promise<Download> {
+  let url = address
+  for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects += 1) {
+    const response = await request(url, options)
+    const { statusCode: status = 0, headers } = response
+    try {
+      if (status < 300 || status >= 400 || headers.location === undefined) {
+        const body = await read(decoded(response), options)
+        return { url, status, contentType: headers['content-type'] ?? '', ...body }
+      }
+      url = URL.parse(headers.location, url)?.href ?? ''
+    } finally {
+      response.destroy()
+    }
+  }
+  throw new ToolFailure('This page only leads to other ones')
+}
+
+async function request(address: string, { signal, isAllowed }: DownloadOptions): Promise<IncomingMessage> {
+  const url = URL.parse(address)
+  if (!url || !/^https?:$/.test(url.protocol)) throw new ToolFailure('Only http and https addresses can be fetched')
+  const host = url.hostname.replace(/^\[|\]$/g, '')
+  if (isIP(host) !== 0 && !isAllowed(host)) throw closedNetwork()
+
+  const connectable: LookupFunction = (name, lookupOptions, callback) => {
+    lookup(name, { ...lookupOptions, all: true }, (error, found) => {
+      const allowed = error ? [] : found.filter((entry) => isAllowed(entry.address))
+      if (error || allowed.length === 0) callback(error ?? closedNetwork(), [])
+      else if (lookupOptions.all) callback(null, allowed)
+      else callback(null, allowed[0]!.address, allowed[0]!.family)
+    })
+  }
+  const headers = {
+    'user-agent': 'Mozilla/5.0 (compatible; Quillstead)',
+    accept: 'text/html, text/*;q=0.9, application/json;q=0.9, */*;q=0.5',
+    'accept-encoding': 'gzip, deflate, br',
+  }
+  const { get } = url.protocol === 'https:' ? https : http
+  const sent = get(url, { headers, signal, lookup: connectable, agent: false })
+  const [response] = (await once(sent, 'response')) as [IncomingMessage]
+  return response
+}
+
+function closedNetwork(): ToolFailure {
+  return new ToolFailure('Addresses of this machine and of private networks can’t be fetched')
+}
+
+const DECODERS: ReadonlyMap<string | undefined, () => Transform> = new Map([
+  ['gzip', createGunzip],
+  ['deflate', createInflate],
+  ['br', createBrotliDecompress],
+])
+
+function decoded(response: IncomingMessage): Readable {
+  const decoder = DECODERS.get(response.headers['content-encoding'])?.()
+  if (!decoder) return response
+  response.once('error', (error) => decoder.destroy(error))
+  return response.pipe(decoder)
+}
+
+async function read(body: Readable, { mostBytes }: DownloadOptions): Promise<Pick<Download, 'bytes' | 'isTruncated'>> {
+  const chunks: Buffer[] = []
+  let length = 0
+  for await (const chunk of body as AsyncIterable<Buffer>) {
+    chunks.push(chunk)
+    length += chunk.length
+    if (length > mostBytes) break
+  }
+  return { bytes: Buffer.concat(chunks).subarray(0, mostBytes), isTruncated: length > mostBytes }
+}

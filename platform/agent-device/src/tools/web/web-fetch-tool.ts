@@ -1,0 +1,77 @@
+import { Type } from '@sinclair/typebox'
+import { ToolFailure } from '../tool-failure.ts'
+import { defineTool, type Tool } from '../tool.ts'
+import { type Download, download, isPublicAddress } from './download.ts'
+
+const MOST_BYTES = 2 * 1024 * 1024
+const MOST_CHARACTERS = 40_000
+const LONGEST_MS = 30_000
+
+/** Tests have no server on the open internet. */
+export function createWebFetchTool(isAllowed: (address: string) => boolean = isPublicAddress): Tool {
+  return defineTool({
+    key: 'web.fetch@1',
+    name: 'web_fetch',
+    description: 'Fetches a page or text from the internet, and answers its text.',
+    parameters: Type.Object({ url: Type.String({ minLength: 1 }) }),
+
+    leave: ({ url }) => ({
+      reach: 'web',
+      title: 'Fetch this page from the internet?',
+      description: url,
+      effect: `Sends a request to ${url}`,
+      isLasting: true,
+    }),
+
+    async run({ url }, _workplace, { signal }) {
+      const timeout = AbortSignal.timeout(LONGEST_MS)
+      const fetched = await download(url, { signal: AbortSignal.any([signal, timeout]), mostBytes: MOST_BYTES, isAllowed })
+      const { title, text } = await readable(fetched)
+      return {
+        url: fetched.url,
+        status: fetched.status,
+        ...(title && { title }),
+        content: text.slice(0, MOST_CHARACTERS).toWellFormed(),
+        is_truncated: fetched.isTruncated || text.length > MOST_CHARACTERS,
+      }
+    },
+
+    tell: ({ url, status, title, content, is_truncated }) =>
+      [
+        `${title ?? url} (${url}, status ${status})`,
+        content || 'The page has no text.',
+        ...(is_truncated ? ['[The page goes on]'] : []),
+      ].join('\n\n'),
+  })
+}
+
+async function readable({ bytes, contentType }: Download): Promise<{ title?: string; text: string }> {
+  if (!/^$|^text\/|json|xml|javascript/i.test(contentType)) {
+    throw new ToolFailure(`This is no text but ${contentType}`)
+  }
+  const text = decode(bytes, contentType)
+  if (!/html/i.test(contentType)) return { text }
+  const { convert } = await import('html-to-text')
+  const title = /<title[^>]*>([^<]*)/i.exec(text)?.[1]
+  return {
+    title: title && convert(title).replace(/\s+/g, ' ').trim(),
+    text: convert(text, {
+      wordwrap: false,
+      selectors: [
+        { selector: 'img', format: 'skip' },
+        { selector: 'table', format: 'dataTable' },
+        ...['h1', 'h2', 'h3', 'h4', 'h5', 'h6'].map((selector) => ({ selector, options: { uppercase: false } })),
+      ],
+    }),
+  }
+}
+
+function decode(bytes: Buffer, contentType: string): string {
+  const declared = /charset=["']?([\w-]+)/i
+  const name = declared.exec(contentType)?.[1] ?? declared.exec(bytes.toString('latin1', 0, 1024))?.[1] ?? 'utf-8'
+  try {
+    return new TextDecoder(name).decode(bytes)
+  } catch {
+    return bytes.toString()
+  }
+}

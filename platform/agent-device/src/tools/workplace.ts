@@ -1,0 +1,95 @@
+import { realpath } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import path from 'node:path'
+import { ToolFailure } from './tool-failure.ts'
+
+/** Where the tools of one conversation work. */
+export interface Workplace {
+  /** The conversation's folder, without links on the way to it; null when it has none, or that is gone. */
+  folder: string | null
+  /** Where commands find programs. */
+  commandPath: string
+  /** What the device itself keeps, keys among it. No file tool reads or writes there, whatever the user allows. */
+  ownFolder: string
+}
+
+/** What a tool may only do with somebody's leave, and how the user is asked for it. */
+export interface Leave {
+  reach: 'outside' | 'terminal' | 'web'
+  title: string
+  description: string
+  effect: string
+  /** Whether one "yes" may count for all later calls of the tool in the conversation. */
+  isLasting: boolean
+}
+
+/** A file or folder, which need not exist. */
+export interface Place {
+  /** Without links. */
+  real: string
+  /** As the user knows it: seen from the conversation's folder if it lies in there. */
+  shown: string
+  isInside: boolean
+}
+
+/** Links may lead anywhere, so only the real path tells where something lies. */
+export async function locate(name: string, { folder, ownFolder }: Workplace): Promise<Place> {
+  const fromHome = name.replace(/^~(?=$|[\\/])/, homedir)
+  if (folder === null && !path.isAbsolute(fromHome)) {
+    throw new ToolFailure('This conversation has no folder. Give the whole path.')
+  }
+  const real = await realPath(path.resolve(folder ?? '', fromHome))
+  if (isWithin(await realPath(ownFolder), real)) throw new ToolFailure(`${name} belongs to the agent itself`)
+  const isInside = folder !== null && isWithin(folder, real)
+  return { real, shown: isInside ? path.relative(folder, real).replaceAll(path.sep, '/') || '.' : real, isInside }
+}
+
+/** Looks again, since links may have changed after the user was asked. */
+export async function placeToRead(name: string, workplace: Workplace, isAllowed: boolean): Promise<Place> {
+  return requireLeave(await locate(name, workplace), leaveToRead, isAllowed)
+}
+
+export async function placeToWrite(name: string, workplace: Workplace, isAllowed: boolean): Promise<Place> {
+  return requireLeave(await locate(name, workplace), leaveToWrite, isAllowed)
+}
+
+function requireLeave(place: Place, leaveTo: (place: Place) => Leave | null, isAllowed: boolean): Place {
+  if (isAllowed || leaveTo(place) === null) return place
+  throw new ToolFailure(`${place.shown} lies outside the workspace`)
+}
+
+export function leaveToRead(...places: Place[]): Leave | null {
+  const outside = places.filter(({ isInside }) => !isInside)
+  return leaveFor(outside, { title: 'Read outside the workspace?', effect: 'Reads', isLasting: true })
+}
+
+export function leaveToWrite(...places: Place[]): Leave | null {
+  const delicate = places.filter(({ isInside, real }) => !isInside || isRunByGit(real))
+  return leaveFor(delicate, { title: 'Change files outside the workspace?', effect: 'Changes', isLasting: false })
+}
+
+function leaveFor(places: Place[], { effect, ...words }: Pick<Leave, 'title' | 'effect' | 'isLasting'>): Leave | null {
+  if (places.length === 0) return null
+  const names = places.map(({ real }) => real).join(', ')
+  return { reach: 'outside', ...words, description: names, effect: `${effect} ${names}` }
+}
+
+/** What stands in Git's own folder may be run by its next command, so changing it is as good as running one. */
+function isRunByGit(file: string): boolean {
+  return file.split(path.sep).some((part) => part.toLowerCase() === '.git')
+}
+
+function isWithin(folder: string, file: string): boolean {
+  const relative = path.relative(folder, file)
+  return relative !== '..' && !relative.startsWith(`..${path.sep}`) && !path.isAbsolute(relative)
+}
+
+async function realPath(file: string): Promise<string> {
+  try {
+    return await realpath(file)
+  } catch (error) {
+    const parent = path.dirname(file)
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT' || parent === file) throw error
+    return path.join(await realPath(parent), path.basename(file))
+  }
+}

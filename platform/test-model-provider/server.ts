@@ -1,0 +1,119 @@
+import { randomUUID } from 'node:crypto'
+import { once } from 'node:events'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { json } from 'node:stream/consumers'
+import { setTimeout as delay } from 'node:timers/promises'
+import { type ApiFormat, FORMATS } from './formats.ts'
+import type { ReceivedRequest, RequestBody, Turn } from './turns.ts'
+
+export interface TestModelProviderOptions {
+  format: ApiFormat
+  /** One turn for each request, or whatever the request calls for. Without any left it answers "Done.". */
+  turns?: readonly Turn[] | ((request: ReceivedRequest) => Turn)
+}
+
+/** A provider of models that plays a script. A key is needed, but any will do. */
+export interface TestModelProvider {
+  /** As a user enters it. */
+  baseUrl: string
+  /** For the answers that models were asked for, oldest first. */
+  requests: readonly ReceivedRequest[]
+  /** What comes next, after all that is still to come. */
+  play(...turns: Turn[]): void
+  /** Lets all answers go on that are held. */
+  release(): void
+  close(): Promise<void>
+}
+
+export const TEST_MODEL = 'test-model'
+
+export async function createTestModelProvider({
+  format,
+  turns = [],
+}: TestModelProviderOptions): Promise<TestModelProvider> {
+  const requests: ReceivedRequest[] = []
+  const script = typeof turns === 'function' ? [] : [...turns]
+  let held = Promise.withResolvers<void>()
+
+  async function answer(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { url: path = '', headers } = incoming
+    if (!headers.authorization?.startsWith('Bearer ') && !headers['x-api-key']) {
+      return reply(response, 401, { error: { message: 'A key is needed' } })
+    }
+    if (path.endsWith('/models')) return reply(response, 200, { data: [{ id: TEST_MODEL }] })
+    const writer = FORMATS[format]()
+    if (path !== writer.path) return reply(response, 404, { error: { message: `There is no ${path}` } })
+
+    const request = { path, headers, body: (await json(incoming)) as RequestBody }
+    requests.push(request)
+    const turn = typeof turns === 'function' ? turns(request) : (script.shift() ?? ['Done.'])
+    let end: 'done' | 'calls' | 'length' = 'done'
+    for (const step of turn) {
+      if (response.destroyed) return
+      const isRefused = typeof step === 'object' && step.do === 'refuse'
+      if (!response.headersSent && !isRefused) {
+        response.writeHead(200, { 'content-type': 'text/event-stream' })
+        response.write(writer.begin(request.body.model))
+      }
+      if (typeof step === 'string') {
+        response.write(writer.text(step))
+        continue
+      }
+      switch (step.do) {
+        case 'think':
+          response.write(writer.think(step.text))
+          break
+        case 'call': {
+          const args = typeof step.arguments === 'string' ? step.arguments : JSON.stringify(step.arguments)
+          response.write(writer.call(step.id ?? `call_${randomUUID()}`, step.tool, args))
+          end = 'calls'
+          break
+        }
+        case 'pause':
+          await delay(step.ms)
+          break
+        case 'hold':
+          await held.promise
+          break
+        case 'refuse':
+          return reply(response, step.status, writer.refusal(step.message), step.headers)
+        case 'break':
+          // What was said before shall arrive.
+          await new Promise((resolve) => response.write(':\n\n', resolve))
+          await delay(10)
+          response.destroy()
+          return
+        case 'run out':
+          end = 'length'
+          break
+      }
+    }
+    response.end(writer.end(end))
+  }
+
+  const server = createServer((incoming, response) => {
+    answer(incoming, response).catch((error: unknown) => response.destroy(error as Error))
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  return {
+    baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    requests,
+    play: (...more) => void script.push(...more),
+    release() {
+      held.resolve()
+      held = Promise.withResolvers()
+    },
+    async close() {
+      held.resolve()
+      const closed = once(server, 'close')
+      server.close()
+      server.closeAllConnections()
+      await closed
+    },
+  }
+}
+
+function reply(response: ServerResponse, status: number, body: object, headers: Record<string, string> = {}): void {
+  response.writeHead(status, { 'content-type': 'application/json', ...headers }).end(JSON.stringify(body))
+}

@@ -1,0 +1,43 @@
+import type { IncomingHttpHeaders } from 'node:http'
+
+/** What the model does in answer to one request, step by step. A text alone is a step that says it. */
+export type Turn = readonly (string | Step)[]
+
+export type Step =
+  | { do: 'think'; text: string }
+  | { do: 'call'; tool: string; arguments: object | string; id?: string }
+  | { do: 'pause'; ms: number }
+  /** Waits until `release` is called. */
+  | { do: 'hold' }
+  /** Must be the first step. */
+  | { do: 'refuse'; status: number; message: string; headers?: Record<string, string> }
+  /** Closes the connection in the middle of the answer. */
+  | { do: 'break' }
+  /** Says that the answer is over before the model had finished. */
+  | { do: 'run out' }
+
+export interface ReceivedRequest {
+  path: string
+  headers: IncomingHttpHeaders
+  body: RequestBody
+}
+
+/** As far as tests look into it. */
+export interface RequestBody {
+  model: string
+  messages: { role: string; content: unknown; [field: string]: unknown }[]
+  tools?: object[]
+  [field: string]: unknown
+}
+
+export const think = (text: string): Step => ({ do: 'think', text })
+export const call = (tool: string, args: object | string = {}, id?: string): Step => ({
+  do: 'call', tool, arguments: args, id,
+})
+export const pause = (ms: number): Step => ({ do: 'pause', ms })
+export const hold = (): Step => ({ do: 'hold' })
+export const refuse = (status: number, message = 'No', headers?: Record<string, string>): Step => ({
+  do: 'refuse', status, message, headers,
+})
+export const breakOff = (): Step => ({ do: 'break' })
+export const runOut = (): Step => ({ do: 'run out' })
