@@ -42,7 +42,7 @@ export async function replaceFile(
     return {
       path: shown,
       bytes_written: Buffer.byteLength(content),
-      dirs_created: firstCreated === undefined ? 0 : path.relative(firstCreated, folder).split(path.sep).length,
+      dirs_created: firstCreated ? path.relative(path.dirname(firstCreated), folder).split(path.sep).length : 0,
       ...(kept && { previous_version: kept }),
     }
   } catch (error) {

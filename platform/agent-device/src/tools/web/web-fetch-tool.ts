@@ -58,7 +58,7 @@ async function readable({ bytes, contentType }: Download): Promise<{ title?: str
     text: convert(text, {
       wordwrap: false,
       selectors: [
-        { selector: 'img', format: 'skip' },
+        ...['img', 'title'].map((selector) => ({ selector, format: 'skip' })),
         { selector: 'table', format: 'dataTable' },
         ...['h1', 'h2', 'h3', 'h4', 'h5', 'h6'].map((selector) => ({ selector, options: { uppercase: false } })),
       ],

@@ -1,0 +1,152 @@
+import { execFileSync } from 'node:child_process'
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createWorkplace, type TestWorkplace } from '../tools.fixture.ts'
+
+let work: TestWorkplace
+beforeEach(() => void (work = createWorkplace()))
+afterEach(() => work.remove())
+
+const at = (...names: string[]): string => path.join(work.folder, ...names)
+const read = (name: string): string => readFileSync(at(name), 'utf8')
+
+function write(files: Record<string, string | Buffer>): void {
+  for (const [name, content] of Object.entries(files)) {
+    mkdirSync(path.dirname(at(name)), { recursive: true })
+    writeFileSync(at(name), content)
+  }
+}
+
+/** All contents that the workspace keeps of earlier files. */
+function kept(): string[] {
+  const folder = at('.quillstead/removed-files')
+  if (!existsSync(folder)) return []
+  return readdirSync(folder)
+    .filter((name) => name !== '.gitignore')
+    .map((name) => readFileSync(path.join(folder, name, 'content'), 'utf8'))
+}
+
+test('a long file is read in parts', async () => {
+  write({ 'long.txt': Array.from({ length: 9000 }, (_, index) => `line ${index + 1}\r\n`).join(''), 'empty.txt': '' })
+  const first = (await work.use('read_file', { path: './long.txt' })) as { line_end: number }
+  expect(first).toMatchObject({ path: 'long.txt', line_start: 1, total_lines: 9000 })
+  expect(first.line_end).toBeLessThan(9000)
+  expect(await work.use('read_file', { path: 'long.txt', line_start: 8999 })).toEqual({
+    path: 'long.txt', content: 'line 8999\nline 9000', line_start: 8999, line_end: 9000, total_lines: 9000,
+  })
+  expect(await work.use('read_file', { path: 'empty.txt' })).toMatchObject({ content: '', total_lines: 0 })
+})
+
+test.each([
+  ['a folder', () => mkdirSync(at('x')), 'is no file'],
+  ['a pipe', () => execFileSync('mkfifo', [at('x')]), 'is no file'],
+  ['a picture', () => write({ x: Buffer.from([0x89, 0x50, 0, 1]) }), 'is no UTF-8 text'],
+  ['nothing', () => {}, 'no such file'],
+  ['a file behind a link', () => symlinkSync('/etc/hostname', at('x')), 'outside'],
+])('%s can’t be read', async (_, make, message) => {
+  make()
+  await expect(work.use('read_file', { path: 'x' })).rejects.toThrow(message)
+})
+
+test('nothing is written through links, and nothing of the device is touched', async () => {
+  symlinkSync(work.ownFolder, at('own'))
+  symlinkSync(path.join(path.dirname(work.folder), 'elsewhere'), at('link'))
+  await expect(work.use('write_file', { path: 'own/x', content: '' })).rejects.toThrow('belongs to the agent')
+  await expect(work.use('write_file', { path: '../x', content: '' })).rejects.toThrow('outside')
+  await work.use('write_file', { path: 'link', content: 'Here' })
+  expect(read('link')).toBe('Here')
+  expect(readdirSync(path.dirname(work.folder))).toEqual(['own', 'work'])
+})
+
+test('a file that is written anew keeps its mode, and its old content is kept', async () => {
+  write({ 'run.sh': 'old' })
+  chmodSync(at('run.sh'), 0o750)
+  expect(await work.use('write_file', { path: 'run.sh', content: 'new ü' })).toEqual({
+    path: 'run.sh', bytes_written: 6, dirs_created: 0,
+    previous_version: expect.stringMatching(/^\.quillstead\/removed-files\/.*\/content$/),
+  })
+  expect([read('run.sh'), statSync(at('run.sh')).mode & 0o777]).toEqual(['new ü', 0o750])
+  expect(kept()).toEqual(['old'])
+  expect(await work.use('write_file', { path: 'a/b/c.txt', content: '' })).toMatchObject({ dirs_created: 2 })
+})
+
+test('a passage is replaced where it is the only one, with the line ends of the file', async () => {
+  write({ 'a.txt': 'one\r\ntwo\r\ntwo\r\n' })
+  const edit = (old_text: string, new_text: string, more = {}) =>
+    work.use('edit_file', { path: 'a.txt', old_text, new_text, ...more })
+  await expect(edit('three', '')).rejects.toThrow('not in the file')
+  await expect(edit('two', '')).rejects.toThrow('2 times')
+  expect(await edit('one\ntwo', '$& 1\n2')).toMatchObject({ diff: expect.stringContaining('-one\r\n') })
+  expect(read('a.txt')).toBe('$& 1\r\n2\r\ntwo\r\n')
+  await edit('2', '3', { replace_all: true })
+  expect(kept()).toHaveLength(2)
+})
+
+test('a patch changes, makes, moves and removes files', async () => {
+  write({ 'a.txt': '1\n2\n3\n', 'old.txt': 'same\n', 'gone.txt': 'gone\n' })
+  const patch = [
+    'diff --git a/a.txt b/a.txt', '--- a/a.txt', '+++ b/a.txt', '@@ -1,3 +1,3 @@', ' 1', '-2', '+two', ' 3',
+    'diff --git a/old.txt b/moved/new.txt', 'similarity index 100%', 'rename from old.txt', 'rename to moved/new.txt',
+    'diff --git a/gone.txt b/gone.txt', 'deleted file mode 100644', '--- a/gone.txt', '+++ /dev/null',
+    '@@ -1 +0,0 @@', '-gone',
+    'diff --git a/made.txt b/made.txt', 'new file mode 100644', '--- /dev/null', '+++ b/made.txt', '@@ -0,0 +1 @@',
+    '+made', '',
+  ].join('\n')
+  expect(await work.use('apply_file_patch', { patch })).toEqual({
+    files: [
+      { operation: 'update', path: 'a.txt' },
+      { operation: 'move', path: 'old.txt', to_path: 'moved/new.txt' },
+      { operation: 'delete', path: 'gone.txt' },
+      { operation: 'create', path: 'made.txt' },
+    ],
+    diff: patch,
+  })
+  expect([read('a.txt'), read('moved/new.txt'), read('made.txt')]).toEqual(['1\ntwo\n3\n', 'same\n', 'made\n'])
+  expect([existsSync(at('old.txt')), existsSync(at('gone.txt'))]).toEqual([false, false])
+  expect(kept().sort()).toEqual(['1\n2\n3\n', 'gone\n', 'same\n'])
+})
+
+test('a patch that fits only in part changes nothing', async () => {
+  write({ 'a.txt': '1\n', 'b.txt': 'other\n' })
+  const patch = ['a', 'b'].map((name) => `--- a/${name}.txt\n+++ b/${name}.txt\n@@ -1 +1 @@\n-1\n+2\n`).join('')
+  await expect(work.use('apply_file_patch', { patch })).rejects.toThrow('b.txt')
+  expect(read('a.txt')).toBe('1\n')
+})
+
+test('files are found by name and by content, without those that Git ignores', async () => {
+  write({
+    '.gitignore': 'out/\n*.log\n',
+    'src/.gitignore': '!kept.log\n',
+    'src/a.ts': 'const one = 1\nconst two = 2\nconst three = 3\n',
+    'src/kept.log': 'two',
+    'out/a.ts': 'two',
+    'debug.log': 'two',
+    'node_modules/x/a.ts': 'two',
+    'src/picture.png': Buffer.from([0, 1]),
+  })
+  expect(await work.use('find_files', { glob: '*.{ts,log}' })).toMatchObject({
+    files: [{ path: 'src/a.ts' }, { path: 'src/kept.log' }],
+  })
+  expect(await work.use('find_files', { glob: '**/*.ts', path: 'out' })).toMatchObject({ files: [{ path: 'out/a.ts' }] })
+  const match = {
+    path: 'src/a.ts', line_number: 2, text: 'const two = 2', text_truncated: false,
+    before: [{ line_number: 1, text: 'const one = 1' }],
+    after: [{ line_number: 3, text: 'const three = 3' }],
+  }
+  expect(await work.use('search_files', { pattern: 'TWO = \\d', ignore_case: true, context_lines: 1 })).toEqual({
+    matches: [match], scan_truncated: false, skipped_files: 1,
+  })
+  expect(await work.use('search_files', { pattern: '^const', path: 'src/a.ts' })).toMatchObject({
+    matches: [{ line_number: 1 }, { line_number: 2 }, { line_number: 3 }],
+  })
+  expect(await work.use('list_directory', {})).toMatchObject({
+    entries: expect.arrayContaining([{ path: 'debug.log', kind: 'file' }, { path: 'src', kind: 'directory' }]),
+  })
+})
+
+test('a pattern that would take for ever is given up', async () => {
+  write({ 'a.txt': `${'a'.repeat(60)}!` })
+  await expect(work.use('search_files', { pattern: '(a+)+$' })).rejects.toThrow('takes too long')
+  await expect(work.use('search_files', { pattern: '(' })).rejects.toThrow('Invalid regular expression')
+})

@@ -1,0 +1,74 @@
+import { once } from 'node:events'
+import { createServer, type RequestListener } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { gzipSync } from 'node:zlib'
+import { expect, test } from 'vitest'
+import { createWebFetchTool } from './web-fetch-tool.ts'
+
+const signal = new AbortController().signal
+const workplace = { folder: null, ownFolder: '/', commandPath: '' }
+const call = { signal, isAllowed: true }
+
+/** Fetches from a server of this machine, as if it stood on the internet. */
+async function fetchFrom(listener: RequestListener, path = '/'): Promise<unknown> {
+  const server = createServer(listener)
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const { port } = server.address() as AddressInfo
+  try {
+    return await createWebFetchTool(() => true).run({ url: `http://localhost:${port}${path}` }, workplace, call)
+  } finally {
+    server.close()
+    server.closeAllConnections()
+  }
+}
+
+test.each([
+  'http://127.0.0.1:1/', 'http://2130706433/', 'http://localhost:1/', 'http://[::1]/', 'http://[::ffff:10.0.0.1]/',
+  'https://192.168.1.1/', 'http://169.254.169.254/latest/meta-data', 'http://100.64.0.1/', 'http://0.0.0.0/',
+  'http://[fd00::1]/', 'http://[fe80::1]/',
+])('%s belongs to this machine or a private network', async (url) => {
+  await expect(createWebFetchTool().run({ url }, workplace, call)).rejects.toThrow('private networks')
+})
+
+test.each(['file:///etc/passwd', 'ftp://example.com/', 'nonsense'])('%s is no page', async (url) => {
+  await expect(createWebFetchTool().run({ url }, workplace, call)).rejects.toThrow('Only http')
+})
+
+test('a redirect to a private address is not followed', async () => {
+  const server = createServer((_, response) => response.writeHead(302, { location: 'http://10.0.0.1/' }).end())
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
+  const tool = createWebFetchTool((address) => address === '127.0.0.1')
+  await expect(tool.run({ url }, workplace, call)).rejects.toThrow('private networks')
+  server.close()
+})
+
+test('a page becomes text, in whatever charset and packing it comes', async () => {
+  const page = Buffer.concat([
+    Buffer.from('<title>A &amp; B</title><style>x{}</style><h1>Caf'), Buffer.from([0xe9]),
+    Buffer.from('</h1><p>See <a href="https://example.com/">this</a></p><script>no()</script>'),
+  ])
+  const result = await fetchFrom((request, response) => {
+    if (request.url === '/old') return response.writeHead(301, { location: '/new' }).end()
+    response.writeHead(200, { 'content-type': 'text/html; charset=iso-8859-1', 'content-encoding': 'gzip' })
+    return response.end(gzipSync(page))
+  }, '/old')
+  expect(result).toEqual({
+    url: expect.stringMatching(/\/new$/),
+    status: 200,
+    title: 'A & B',
+    content: 'Café\n\nSee this [https://example.com/]',
+    is_truncated: false,
+  })
+})
+
+test('an endless page is cut, and what is no text is refused', async () => {
+  const endless: RequestListener = (_, response) => {
+    response.writeHead(200, { 'content-type': 'text/plain' })
+    const more = (): void => void (response.write('x'.repeat(65_536), () => response.destroyed || setImmediate(more)))
+    more()
+  }
+  expect(await fetchFrom(endless)).toMatchObject({ is_truncated: true })
+  const picture: RequestListener = (_, response) => response.writeHead(200, { 'content-type': 'image/png' }).end()
+  await expect(fetchFrom(picture)).rejects.toThrow('image/png')
+})
