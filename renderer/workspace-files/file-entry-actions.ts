@@ -13,6 +13,7 @@ import { useFileQueryContext } from './file-query-context.ts'
 import { FileQueryFailure } from './file-query-failure.ts'
 import { fileReferenceRevisionKey } from './file-reference-keys.ts'
 import type { FileRowAction, FileRowActionId } from './file-row-actions.ts'
+import { fileText } from './file-texts.ts'
 
 /** What can be done with the files of a list, beyond opening them. */
 export function useFileEntryActions(workspace: MaybeRefOrGetter<WorkspaceRecord | null | undefined>): {
@@ -39,10 +40,10 @@ export function useFileEntryActions(workspace: MaybeRefOrGetter<WorkspaceRecord 
     const hasPath = isLocal || (preview !== undefined && entry.file_ref.source.kind === 'artifact')
     const disabled = busy.has(fileReferenceRevisionKey(entry.file_ref))
     const offered: [boolean, FileRowActionId, string][] = [
-      [hasPath, 'copy-path', '复制文件路径'],
-      [hasPath, 'open-directory', '打开所在目录'],
-      [preview !== undefined && !entry.is_directory, 'download', '下载文件'],
-      [isLocal && entry.file_ref.scope === 'project' && !entry.is_directory, 'delete-file', '删除文件'],
+      [hasPath, 'copy-path', fileText('action.copyPath')],
+      [hasPath, 'open-directory', fileText('action.openDirectory')],
+      [preview !== undefined && !entry.is_directory, 'download', fileText('action.download')],
+      [isLocal && entry.file_ref.scope === 'project' && !entry.is_directory, 'delete-file', fileText('action.delete')],
     ]
     return offered.flatMap(([isOffered, id, label]) => (isOffered ? [{ id, label, disabled }] : []))
   }
@@ -57,7 +58,7 @@ export function useFileEntryActions(workspace: MaybeRefOrGetter<WorkspaceRecord 
       if (localPath) await actOnLocalFile(entry, id, localPath, folder)
       else await actOnArtifact(entry, id, folder)
     } catch (error) {
-      clientFeedback.error(messageOf(error) ? error : '文件操作失败', FEEDBACK)
+      clientFeedback.error(messageOf(error) ? error : fileText('action.failed'), FEEDBACK)
     } finally {
       busy.delete(key)
     }
@@ -72,7 +73,7 @@ export function useFileEntryActions(workspace: MaybeRefOrGetter<WorkspaceRecord 
     const { file_ref, native_workspace_id } = entry
     const partition = context.partition.value
     await context.port.inspectFile(fileReferenceTarget(file_ref), file_ref)
-    if (context.partition.value !== partition) throw new FileQueryFailure('文件访问权限已失效')
+    if (context.partition.value !== partition) throw new FileQueryFailure('failure.accessEnded')
 
     if (id === 'copy-path') await copyPath(localPath)
     else if (id === 'open-directory') await revealLocalFileInManager(localPath, { workspaceRoot })
@@ -109,5 +110,5 @@ const FEEDBACK = { source: 'FileQuery' }
 
 async function copyPath(path: string): Promise<void> {
   await copyTextToClipboard(path)
-  clientFeedback.success('文件路径已复制', FEEDBACK)
+  clientFeedback.success(fileText('action.pathCopied'), FEEDBACK)
 }

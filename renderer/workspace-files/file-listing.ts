@@ -61,14 +61,14 @@ export async function readFileListing(port: FileListPort, request: FileListReque
     for (const entry of page.entries) {
       isOfThisList(entry)
       const key = fileReferenceIdentityKey(entry.file_ref)
-      if (keys.has(key)) throw new FileQueryFailure('文件列表分页重复')
+      if (keys.has(key)) throw new FileQueryFailure('failure.listRepeats')
       keys.add(key)
       entries.push(entry)
     }
-    if (entries.length > atMost) throw new FileQueryFailure('文件列表已达显示上限，请缩小搜索范围')
+    if (entries.length > atMost) throw new FileQueryFailure('failure.listTooLong')
     cursor = page.next_cursor
     if (cursor !== null && (page.entries.length === 0 || cursors.has(cursor))) {
-      throw new FileQueryFailure('文件列表分页未前进')
+      throw new FileQueryFailure('failure.listStuck')
     }
     if (after || cursor === null || entries.length >= atLeast) {
       const { revision, coverage, retraction_status } = page
@@ -87,10 +87,10 @@ async function refreshFolder(
   folder: FileReference,
   signal: AbortSignal,
 ): Promise<FileReference> {
-  if (!port.inspectFile) throw new FileQueryFailure('文件目录更新服务不可用')
+  if (!port.inspectFile) throw new FileQueryFailure('failure.noFolders')
   const entry = await port.inspectFile(target, folder, { signal, refreshReference: true })
   if (!entry.is_directory || entry.availability === 'unavailable') {
-    throw new FileQueryFailure('文件夹已不存在', 'file_query_not_found')
+    throw new FileQueryFailure('failure.folderGone', 'file_query_not_found')
   }
   return entry.file_ref
 }
@@ -100,8 +100,8 @@ function createEntryCheck(target: FileQueryTarget, { scope }: Pick<FileListQuery
   const parentKey = parent && fileReferenceIdentityKey(parent)
   return ({ file_ref }: FileEntry) => {
     if (fileTargetKey(fileReferenceTarget(file_ref)) !== targetKey || file_ref.scope !== scope) {
-      throw new FileQueryFailure('文件与当前范围不一致')
+      throw new FileQueryFailure('failure.elsewhere')
     }
-    if (fileReferenceIdentityKey(file_ref) === parentKey) throw new FileQueryFailure('文件目录不能包含自身')
+    if (fileReferenceIdentityKey(file_ref) === parentKey) throw new FileQueryFailure('failure.folderInItself')
   }
 }

@@ -69,6 +69,6 @@ export function useFilePreview(): FilePreview | undefined {
 /** What opening a file means while the page has no preview. */
 export async function openFileInSystem({ path, queryFile }: OpenFile, workspace: WorkspaceRecord): Promise<void> {
   const localPath = queryFile ? localPathOfQueryFile(queryFile, workspace) : path
-  if (!localPath) throw new FileQueryFailure('当前文件没有本地工作副本')
+  if (!localPath) throw new FileQueryFailure('failure.notLocal')
   await openLocalPathInSystem(localPath, { workspaceRoot: workspace.path })
 }

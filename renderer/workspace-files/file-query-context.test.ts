@@ -1,8 +1,11 @@
-import { expect, test, vi } from 'vitest'
+import { beforeAll, expect, test, vi } from 'vitest'
 import { computed } from 'vue'
+import { setInterfaceLocale } from '../shell/text/i18n.ts'
 import type { FileQueryBinding } from './file-query-controller.ts'
 import { createFileQueryContext } from './file-query-context.ts'
 import { CONVERSATION, outputFile, scriptFilePort } from './file-port.fixture.ts'
+
+beforeAll(() => setInterfaceLocale('zh-CN'))
 
 test('another identity meets nothing of the last one', async () => {
   const context = createFileQueryContext(scriptFilePort([outputFile('a')]).port)

@@ -3,6 +3,7 @@ import type { ProductFilePort } from '@quillstead/types/product-file-port'
 import { inject, provide, reactive, readonly, shallowReadonly, shallowRef, type InjectionKey, type Ref } from 'vue'
 import { emptyFileListPosition, type FileListPosition } from './file-list-position.ts'
 import { FileQueryController, type FileQueryBinding } from './file-query-controller.ts'
+import { FileQueryFailure } from './file-query-failure.ts'
 import { FileReferenceWatch, type FileInvalidListener, type FileUpdatedListener } from './file-reference-watch.ts'
 import { RecentValues } from './recent-values.ts'
 
@@ -50,7 +51,7 @@ export function createFileQueryContext(port: ProductFilePort): FileQueryContext 
   }
 
   function requirePartition(): string {
-    if (partition.value === null) throw new Error('文件访问需要登录')
+    if (partition.value === null) throw new FileQueryFailure('failure.signedOut')
     return partition.value
   }
 

@@ -1,5 +1,6 @@
 import type { FileEntry, FileListQuery, FilePage } from '@quillstead/types/file-reference'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { setInterfaceLocale } from '../shell/text/i18n.ts'
 import { CONVERSATION, outputFile, projectFile, scriptFilePort, WORKSPACE } from './file-port.fixture.ts'
 import {
   FileQueryController,
@@ -7,6 +8,8 @@ import {
   type FileQueryHandle,
   type FileQueryState,
 } from './file-query-controller.ts'
+
+beforeAll(() => setInterfaceLocale('zh-CN'))
 
 beforeEach(() => vi.useFakeTimers({ now: 1_000_000 }))
 afterEach(() => vi.useRealTimers())

@@ -142,7 +142,7 @@ export class FileQueryController {
       cancel(query)
       query.dirty = true
       this.#queries.delete(query.key)
-      publish(query, { ...emptyFileQueryState, error: new FileQueryFailure('文件访问权限已失效') })
+      publish(query, { ...emptyFileQueryState, error: new FileQueryFailure('failure.accessEnded') })
     }
   }
 
@@ -221,7 +221,7 @@ export class FileQueryController {
       query.refreshDelay = Math.min(200 * 2 ** query.conflicts++, 2000)
       publish(query, { ...state, loading: true, error: null })
     } else {
-      const conflict = new FileQueryFailure('文件列表版本持续冲突，请稍后重试', 'file_query_changed')
+      const conflict = new FileQueryFailure('failure.listKeepsChanging', 'file_query_changed')
       publish(query, { ...state, loading: false, error: conflict })
     }
   }

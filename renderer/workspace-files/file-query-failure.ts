@@ -1,12 +1,13 @@
 import { codeOf, statusOf } from '../shell/diagnostics/thrown-values.ts'
+import { fileText, type FileTextName } from './file-texts.ts'
 
-/** Something is wrong with a list of files or with an open file. The message is for the user. */
+/** Something is wrong with a list of files or with an open file. The message is for the user, in their language. */
 export class FileQueryFailure extends Error {
   override readonly name = 'FileQueryFailure'
   readonly code: string | undefined
 
-  constructor(message: string, code?: string) {
-    super(message)
+  constructor(text: FileTextName, code?: string) {
+    super(fileText(text))
     this.code = code
   }
 }

@@ -1,10 +1,13 @@
 import type { FileEntry } from '@quillstead/types/file-reference'
 import { flushPromises, mount } from '@vue/test-utils'
-import { expect, test, vi } from 'vitest'
+import { beforeAll, expect, test, vi } from 'vitest'
 import { h } from 'vue'
+import { setInterfaceLocale } from '../shell/text/i18n.ts'
 import { createFileQueryContext, fileQueryContextKey } from './file-query-context.ts'
 import { CONVERSATION, outputFile, projectFile, scriptFilePort, WORKSPACE } from './file-port.fixture.ts'
 import FileQueryList from './FileQueryList.vue'
+
+beforeAll(() => setInterfaceLocale('zh-CN'))
 
 const project = { workspaceId: WORKSPACE.runtimeScopeId, scope: 'project', active: true } as const
 

@@ -1,6 +1,9 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { setInterfaceLocale } from '../shell/text/i18n.ts'
 import { outputFile, scriptFilePort } from './file-port.fixture.ts'
 import { FileReferenceWatch } from './file-reference-watch.ts'
+
+beforeAll(() => setInterfaceLocale('zh-CN'))
 
 beforeEach(() => vi.useFakeTimers())
 afterEach(() => vi.useRealTimers())

@@ -34,7 +34,7 @@ export class FileReferenceWatch {
     const key = watchKey(partition, reference)
     let file = this.#files.get(key)
     if (!file) {
-      if (this.#files.size >= MOST_FILES) throw new Error('打开的文件过多，请先关闭部分预览')
+      if (this.#files.size >= MOST_FILES) throw new FileQueryFailure('failure.tooManyOpen')
       file = createWatchedFile(key, partition, reference, this.#now())
       this.#files.set(key, file)
     }
@@ -115,7 +115,7 @@ export class FileReferenceWatch {
       const target = fileReferenceTarget(reference)
       const entry = await this.#port.inspectFile(target, reference, { signal, refreshReference: true })
       if (entry.availability !== 'unavailable') return { entry }
-      return { error: new FileQueryFailure('文件已不存在', 'file_query_not_found') }
+      return { error: new FileQueryFailure('failure.fileGone', 'file_query_not_found') }
     } catch (error) {
       return { error }
     }
@@ -134,7 +134,7 @@ export class FileReferenceWatch {
     this.#remove(file)
     for (const { onInvalid, onUpdated } of file.holders) {
       if (onUpdated) onUpdated(entry)
-      else onInvalid(new FileQueryFailure('文件版本已变化', 'file_query_changed'))
+      else onInvalid(new FileQueryFailure('failure.fileChanged', 'file_query_changed'))
     }
   }
 

@@ -1,18 +1,22 @@
 import { expect, test } from 'vitest'
+import { setInterfaceLocale } from '../shell/text/i18n.ts'
 import { describeFileTime } from './file-time.ts'
 
 const now = new Date(2026, 2, 9, 12).getTime()
 const MINUTE = 60_000
 
 test.each([
-  [now - MINUTE + 1, '刚刚'],
-  [now - 5 * MINUTE, '5 分钟前'],
-  [now - 60 * MINUTE, '1 小时前'],
-  [now - 24 * 60 * MINUTE, '03.08'],
-  [new Date(2025, 11, 31, 12).getTime(), '2025.12.31'],
-  [0, ''],
-  [NaN, ''],
-  [undefined, ''],
-])('%s was %j', (modifiedMs, text) => {
-  expect(describeFileTime(modifiedMs, now)).toBe(text)
+  [now - MINUTE + 1, '刚刚', 'Just now'],
+  [now - 5 * MINUTE, '5 分钟前', '5 min ago'],
+  [now - 60 * MINUTE, '1 小时前', '1 h ago'],
+  [now - 24 * 60 * MINUTE, '03.08', 'Mar 8'],
+  [new Date(2025, 11, 31, 12).getTime(), '2025.12.31', 'Dec 31, 2025'],
+  [0, '', ''],
+  [NaN, '', ''],
+  [undefined, '', ''],
+])('%s was %j', async (modifiedMs, chinese, english) => {
+  await setInterfaceLocale('zh-CN')
+  expect(describeFileTime(modifiedMs, now)).toBe(chinese)
+  await setInterfaceLocale('en-US')
+  expect(describeFileTime(modifiedMs, now)).toBe(english)
 })

@@ -6,6 +6,7 @@ import { messageOf } from '../shell/diagnostics/thrown-values.ts'
 import { getWorkspaceFileNode } from './desktop-workspace-client.ts'
 import type { FileQueryContext } from './file-query-context.ts'
 import { FileQueryFailure } from './file-query-failure.ts'
+import { fileText } from './file-texts.ts'
 import type { OpenFile } from './open-files.ts'
 import type { OutputFileNode } from './output-file-tree.ts'
 
@@ -69,13 +70,13 @@ export function useRequestedFile({ context, request, canShow, openEntry, openFil
   async function openReference(fileRef: FileReference, isOfSession: boolean, signal: AbortSignal) {
     loading.value = true
     try {
-      if (!isOfSession) throw new FileQueryFailure('附件所属会话不一致')
+      if (!isOfSession) throw new FileQueryFailure('failure.foreignAttachment')
       const entry = await context.port.inspectFile(fileReferenceTarget(fileRef), fileRef, { signal })
       if (signal.aborted) return false
       openEntry(entry)
       return !entry.is_directory
     } catch (failure) {
-      if (!signal.aborted) error.value = messageOf(failure) || '附件读取失败'
+      if (!signal.aborted) error.value = messageOf(failure) || fileText('failure.attachment')
       return false
     } finally {
       if (!signal.aborted) loading.value = false

@@ -1,11 +1,13 @@
 import { flushPromises, mount } from '@vue/test-utils'
 import { createPinia } from 'pinia'
-import { expect, test, vi } from 'vitest'
+import { beforeAll, expect, test, vi } from 'vitest'
 import { installDesktopBridge } from '../shell/bridge/desktop-bridge.fixture.ts'
 import { setInterfaceLocale } from '../shell/text/i18n.ts'
 import { CONVERSATION, scriptFilePort, WORKSPACE } from './file-port.fixture.ts'
 import { createFileQueryContext, fileQueryContextKey } from './file-query-context.ts'
 import WorkbenchFilesSurface from './WorkbenchFilesSurface.vue'
+
+beforeAll(() => setInterfaceLocale('en-US'))
 
 const input = { workspaceId: WORKSPACE.id, runtimeWorkspaceId: WORKSPACE.runtimeScopeId, workspacePath: WORKSPACE.path }
 
@@ -27,7 +29,7 @@ test('the files show once the workspace is known, and leave with the surface', a
   installDesktopBridge(({ command }) => (command === 'quillstead_workspace_resolve' ? WORKSPACE : 'w1'))
   const { surface, runtime } = await mountSurface({}, { payload: { zoom: 2 } })
   expect(runtime.updateViewState.mock.calls).toEqual([[{ payload: { zoom: 2, fileViewMode: 'list' } }]])
-  await surface.get('[aria-label=关闭]').trigger('click')
+  await surface.get('[aria-label=Close]').trigger('click')
   expect(runtime.collapse).toHaveBeenCalledOnce()
   const again = await mountSurface({}, { payload: { fileViewMode: 'list' } })
   expect(again.runtime.updateViewState).not.toHaveBeenCalled()
@@ -37,7 +39,7 @@ test.each([
   [{ workspacePath: ' ' }, 'Files Surface is missing its workspace authority'],
   [{ runtimeWorkspaceId: 'another' }, 'Files Surface workspace authority is inconsistent'],
 ])('a surface for %j shows no files', async (changes, message) => {
-  setInterfaceLocale('en-US')
+  await setInterfaceLocale('en-US')
   vi.spyOn(console, 'error').mockImplementation(() => {})
   installDesktopBridge(() => WORKSPACE)
   const { surface } = await mountSurface(changes)

@@ -1,15 +1,18 @@
 import type { FileEntry } from '@quillstead/types/file-reference'
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
 import { createPinia, setActivePinia } from 'pinia'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { computed, defineComponent, h, ref } from 'vue'
 import { installDesktopBridge } from '../shell/bridge/desktop-bridge.fixture.ts'
 import { clientFeedback } from '../shell/feedback/client-feedback.ts'
+import { setInterfaceLocale } from '../shell/text/i18n.ts'
 import { CONVERSATION, outputFile, projectFile, scriptFilePort, WORKSPACE } from './file-port.fixture.ts'
 import { filePreviewKey, type FilePreview, type FollowedFile } from './file-preview.ts'
 import { createFileQueryContext, fileQueryContextKey } from './file-query-context.ts'
 import type { OutputArtifact } from './output-file-tree.ts'
 import WorkspaceFileTreePanel from './WorkspaceFileTreePanel.vue'
+
+beforeAll(() => setInterfaceLocale('zh-CN'))
 
 const toasts: string[] = []
 beforeEach(() => {

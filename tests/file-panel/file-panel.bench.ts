@@ -11,7 +11,7 @@ export default async function (measure: Measure) {
   const gallery = await startGallery(path.join(ROOT, 'tests/file-panel/page'))
   const page = await gallery.open('?count=9990', { viewport: { width: 900, height: 640 } })
 
-  await page.getByRole('tab', { name: '项目文件' }).click()
+  await page.getByRole('tab', { name: 'Project files' }).click()
   const longestFrame = (movement: Movement) => page.evaluate(move, movement)
   await measure({
     name: 'Longest frame while 1,000 files arrive',

@@ -18,6 +18,7 @@ import shell from './en-US/desktop/shell.json'
 import chat from './en-US/desktop/chat.json'
 import agentProfile from './en-US/desktop/agentProfile.json'
 import workspace from './en-US/desktop/workspace.json'
+import workspaceFiles from './en-US/desktop/workspaceFiles.json'
 import browser from './en-US/desktop/browser.json'
 import computerUse from './en-US/desktop/computerUse.json'
 import automation from './en-US/desktop/automation.json'
@@ -67,6 +68,7 @@ export default {
     chat,
     agentProfile,
     workspace,
+    workspaceFiles,
     browser,
     computerUse,
     automation,

@@ -18,6 +18,7 @@ import shell from './zh-CN/desktop/shell.json'
 import chat from './zh-CN/desktop/chat.json'
 import agentProfile from './zh-CN/desktop/agentProfile.json'
 import workspace from './zh-CN/desktop/workspace.json'
+import workspaceFiles from './zh-CN/desktop/workspaceFiles.json'
 import browser from './zh-CN/desktop/browser.json'
 import computerUse from './zh-CN/desktop/computerUse.json'
 import automation from './zh-CN/desktop/automation.json'
@@ -67,6 +68,7 @@ export default {
     chat,
     agentProfile,
     workspace,
+    workspaceFiles,
     browser,
     computerUse,
     automation,

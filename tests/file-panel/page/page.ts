@@ -3,6 +3,7 @@ import { createApp } from 'vue'
 import '../../../renderer/shell/kit/base.css'
 import { useThemeMode } from '../../../renderer/shell/kit/theme-mode.ts'
 import { isThemeName } from '../../../renderer/shell/kit/themes.ts'
+import { setInterfaceLocale } from '../../../renderer/shell/text/i18n.ts'
 import { scriptFilePort } from '../../../renderer/workspace-files/file-port.fixture.ts'
 import { filePreviewKey } from '../../../renderer/workspace-files/file-preview.ts'
 import { createFileQueryContext, fileQueryContextKey } from '../../../renderer/workspace-files/file-query-context.ts'
@@ -10,12 +11,12 @@ import FilePanelPage from './FilePanelPage.vue'
 import { samplePreview } from './sample-preview.ts'
 import { sampleFiles } from './samples.ts'
 
-// ?theme=night shows another theme, ?lang=zh files with Chinese names, ?count=10000 that many more in the project.
+// ?theme=night shows another theme, ?lang=zh Chinese, ?count=10000 that many more in the project.
 const query = new URLSearchParams(location.search)
 const theme = query.get('theme')
 useThemeMode({ preference: isThemeName(theme) ? theme : 'paper' })
 const isChinese = query.get('lang') === 'zh'
-document.documentElement.lang = isChinese ? 'zh-CN' : 'en'
+await setInterfaceLocale(isChinese ? 'zh-CN' : 'en-US')
 
 const script = scriptFilePort(sampleFiles(isChinese, Number(query.get('count') ?? 0)))
 const { listFiles } = script.port
