@@ -62,7 +62,7 @@ export function runCommands({ ledger, desk, contents, runs, stopper }: RunComman
           if (messageId === '' || command.content.case === undefined) {
             throw new DeviceFailure('INVALID_COMMAND', 'The message is incomplete')
           }
-          if (store.first('SELECT 1 FROM run WHERE conversation = ? AND message = ?', conversation.id, messageId)) {
+          if (store.first('SELECT 1 FROM run WHERE message = ?', messageId)) {
             throw new DeviceFailure('IDEMPOTENCY_CONFLICT', 'This message has been sent already')
           }
           for (const { contentRef } of command.attachmentRefs) contents.require(contentRef)

@@ -25,13 +25,11 @@ const SPOKEN = OutputChannel.ASSISTANT_TEXT
 export function createOutputs(ledger: Ledger, contents: ContentStore): Outputs {
   const { store } = ledger
 
-  function textOf({ id, run, first_seq }: OutputRow): string {
+  function textOf({ id, run, first_seq, last_seq }: OutputRow): string {
     const { conversation } = ledger.run(run)!
+    const frames = 'SELECT bytes FROM record WHERE conversation = ? AND seq BETWEEN ? AND ? AND is_frame = 1 ORDER BY seq'
     return store
-      .all<{ bytes: Uint8Array }>(
-        'SELECT bytes FROM record WHERE conversation = ? AND seq >= ? AND run = ? AND is_frame = 1 ORDER BY seq',
-        conversation, first_seq, run,
-      )
+      .all<{ bytes: Uint8Array }>(frames, conversation, first_seq, last_seq)
       .map(({ bytes }) => fromBinary(LedgerRecordSchema, bytes).payload.value as OutputFrame)
       .map(({ outputId, content }) => (outputId?.value === id && content.case === 'inlineUtf8' ? content.value : ''))
       .join('')
@@ -58,14 +56,14 @@ export function createOutputs(ledger: Ledger, contents: ContentStore): Outputs {
         })
         if (!known) {
           store.run(
-            `INSERT INTO output (id, run, message, invocation, channel, first_seq, first_at, next_frame, next_byte,
-              done) VALUES (?, ?, ?, ?, ?, ?, ?, 0, 0, 0)`,
+            `INSERT INTO output (id, run, message, invocation, channel, first_seq, first_at, last_seq, next_frame,
+              next_byte, done) VALUES (?, ?, ?, ?, ?, ?, ?, 0, 0, 0, 0)`,
             outputId, run.id, messageId, invocationId ?? null, channel, seq, at,
           )
         }
         store.run(
-          'UPDATE output SET next_frame = ?, next_byte = ?, done = ? WHERE id = ?',
-          index + 1, start + bytes.length, Number(isFinal), outputId,
+          'UPDATE output SET last_seq = ?, next_frame = ?, next_byte = ?, done = ? WHERE id = ?',
+          seq, index + 1, start + bytes.length, Number(isFinal), outputId,
         )
       }),
 

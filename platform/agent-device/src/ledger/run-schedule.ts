@@ -41,7 +41,7 @@ export function createRunSchedule(ledger: Ledger, expire: (question: Interaction
     )) {
       expire(question)
     }
-    const due = 'SELECT DISTINCT conversation FROM run WHERE wake_at <= ?'
+    const due = 'SELECT conversation FROM run WHERE wake_at <= ?'
     for (const { conversation } of store.all<{ conversation: string }>(due, ledger.now())) handOut(conversation)
     sleep()
   }

@@ -76,6 +76,7 @@ export interface OutputRow {
   channel: number
   first_seq: number
   first_at: number
+  last_seq: number
   next_frame: number
   next_byte: number
   done: number
@@ -154,6 +155,7 @@ const MIGRATIONS: readonly string[] = [
     ended_revision INTEGER
   ) STRICT, WITHOUT ROWID;
   CREATE INDEX run_in_order ON run (conversation, first_seq);
+  CREATE INDEX run_by_message ON run (message);
   CREATE INDEX run_by_end ON run (conversation, ended_revision) WHERE ended_revision IS NOT NULL;
   CREATE INDEX open_run ON run (conversation, first_seq) WHERE ended_revision IS NULL;
   CREATE INDEX run_to_wake ON run (wake_at) WHERE wake_at IS NOT NULL;
@@ -180,6 +182,7 @@ const MIGRATIONS: readonly string[] = [
     channel INTEGER NOT NULL,
     first_seq INTEGER NOT NULL,
     first_at INTEGER NOT NULL,
+    last_seq INTEGER NOT NULL,
     next_frame INTEGER NOT NULL,
     next_byte INTEGER NOT NULL,
     done INTEGER NOT NULL,

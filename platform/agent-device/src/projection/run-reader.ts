@@ -18,6 +18,9 @@ export interface RunReader {
 /** Decoding records takes far longer than reading them, so what they came to is remembered of so many runs. */
 const MOST_REMEMBERED = 200
 
+/** Left to itself, the database would walk through all records of the conversation. */
+const EVENTS = 'FROM record INDEXED BY event_by_run WHERE'
+
 export function createRunReader({ store }: Ledger): RunReader {
   const remembered = new Map<string, { history: RunHistory; lastSeq: number; rollbacks: number }>()
 
@@ -27,7 +30,7 @@ export function createRunReader({ store }: Ledger): RunReader {
       // It may rest on records that were taken back.
       let { history, lastSeq } = known?.rollbacks === store.rollbacks() ? known : { history: NO_HISTORY, lastSeq: 0 }
       const news = store.all<Encoded & { seq: number }>(
-        'SELECT seq, bytes FROM record WHERE run = ? AND conversation = ? AND seq > ? AND is_frame = 0 ORDER BY seq',
+        `SELECT seq, bytes ${EVENTS} run = ? AND conversation = ? AND seq > ? AND is_frame = 0 ORDER BY seq`,
         id, conversation, lastSeq,
       )
       for (const record of news) history = fold(history, decode(record))
@@ -53,7 +56,7 @@ export function createRunReader({ store }: Ledger): RunReader {
     conversationEvents: (conversationId) =>
       store
         .all<Encoded>(
-          'SELECT bytes FROM record WHERE run IS NULL AND conversation = ? AND is_frame = 0 ORDER BY seq',
+          `SELECT bytes ${EVENTS} run IS NULL AND conversation = ? AND is_frame = 0 ORDER BY seq`,
           conversationId,
         )
         .map(decode),
