@@ -1,17 +1,14 @@
-import { beforeAll, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { computed } from 'vue'
-import { setInterfaceLocale } from '../shell/text/i18n.ts'
 import type { FileQueryBinding } from './file-query-controller.ts'
 import { createFileQueryContext } from './file-query-context.ts'
 import { CONVERSATION, outputFile, scriptFilePort } from './file-port.fixture.ts'
 
-beforeAll(() => setInterfaceLocale('zh-CN'))
-
 test('another identity meets nothing of the last one', async () => {
   const context = createFileQueryContext(scriptFilePort([outputFile('a')]).port)
   const { file_ref } = outputFile('a')
-  expect(() => context.watchFile(file_ref, () => {})).toThrow('文件访问需要登录')
-  await expect(context.reconcileFile(file_ref)).rejects.toThrow('文件访问需要登录')
+  expect(() => context.watchFile(file_ref, () => {})).toThrow('signedOut')
+  await expect(context.reconcileFile(file_ref)).rejects.toThrow('signedOut')
 
   context.reset('mara')
   const onReset = vi.fn()

@@ -1,6 +1,5 @@
 import type { FileEntry, FileListQuery, FilePage } from '@quillstead/types/file-reference'
-import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { setInterfaceLocale } from '../shell/text/i18n.ts'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { CONVERSATION, outputFile, projectFile, scriptFilePort, WORKSPACE } from './file-port.fixture.ts'
 import {
   FileQueryController,
@@ -8,8 +7,6 @@ import {
   type FileQueryHandle,
   type FileQueryState,
 } from './file-query-controller.ts'
-
-beforeAll(() => setInterfaceLocale('zh-CN'))
 
 beforeEach(() => vi.useFakeTimers({ now: 1_000_000 }))
 afterEach(() => vi.useRealTimers())
@@ -127,17 +124,17 @@ test.each<[string, Partial<FilePage>[], string]>([
   [
     'a page that leads to itself',
     [{ entries: outputs(1), next_cursor: 'a' }, { entries: [outputFile('b')], next_cursor: 'a' }],
-    '文件列表分页未前进',
+    'listStuck',
   ],
-  ['an empty page before the end', [{ next_cursor: 'a' }], '文件列表分页未前进'],
-  ['a file that comes twice', [{ entries: [outputFile('a'), outputFile('a', { revision: 'r2' })] }], '文件列表分页重复'],
-  ['a file from elsewhere', [{ entries: [projectFile('a')] }], '文件与当前范围不一致'],
+  ['an empty page before the end', [{ next_cursor: 'a' }], 'listStuck'],
+  ['a file that comes twice', [{ entries: [outputFile('a'), outputFile('a', { revision: 'r2' })] }], 'listRepeats'],
+  ['a file from elsewhere', [{ entries: [projectFile('a')] }], 'elsewhere'],
   [
     'too many files',
     [{ entries: outputs(3), next_cursor: 'a' }, { entries: [outputFile('x'), outputFile('y')] }],
-    '文件列表已达显示上限，请缩小搜索范围',
+    'listTooLong',
   ],
-])('%s is refused, and what was there stays', async (_fault, pages, message) => {
+])('%s is refused, and what was there stays', async (_fault, pages, text) => {
   const port = portOf({ entries: outputs(2), next_cursor: 'n' }, ...pages)
   const controller = new FileQueryController(port, { maxEntries: 4 })
   const { handle, last } = view(controller)
@@ -146,7 +143,7 @@ test.each<[string, Partial<FilePage>[], string]>([
   controller.invalidate(() => true)
   await handle.ensureFresh()
   if (!last().error) await handle.loadMore()
-  expect([(last().error as Error).message, last().loading]).toEqual([message, false])
+  expect(last()).toMatchObject({ error: { message: expect.stringContaining(text) }, loading: false })
   expect(last().entries.slice(0, 2)).toEqual(before)
 })
 
@@ -163,7 +160,7 @@ test('a folder is listed by its newest version, and may be gone', async () => {
   const [folder] = script.files as [FileEntry]
   script.files = [{ ...folder, availability: 'unavailable' }]
   await handle.retry()
-  expect(last()).toMatchObject({ entries: [], error: { message: '文件夹已不存在', code: 'file_query_not_found' } })
+  expect(last()).toMatchObject({ entries: [], error: { message: expect.stringContaining('folderGone'), code: 'file_query_not_found' } })
 })
 
 test('a list that changes between two pages is read anew at once', async () => {
@@ -189,7 +186,7 @@ test('a list that keeps changing is tried ever more slowly, then given up until 
   expect(last()).toMatchObject({ error: null, loading: true })
   await vi.advanceTimersByTimeAsync(60_000)
   expect([...times]).toEqual([0, 200, 600, 1400, 3000])
-  expect(last()).toMatchObject({ error: { message: '文件列表版本持续冲突，请稍后重试', code: 'file_query_changed' } })
+  expect(last()).toMatchObject({ error: { message: expect.stringContaining('listKeepsChanging'), code: 'file_query_changed' } })
   await handle.retry()
   expect(last()).toMatchObject({ error: null, loading: true })
 })
@@ -232,7 +229,7 @@ test('nobody sees what may no longer be seen', async () => {
   controller.revoke('somebody else')
   expect(last().entries).toHaveLength(2)
   controller.revoke('mara')
-  expect(last()).toMatchObject({ entries: [], error: { message: '文件访问权限已失效' } })
+  expect(last()).toMatchObject({ entries: [], error: { message: expect.stringContaining('accessEnded') } })
   await handle.retry()
   expect(last().entries).toEqual([])
 })

@@ -1,9 +1,6 @@
-import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { setInterfaceLocale } from '../shell/text/i18n.ts'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { outputFile, scriptFilePort } from './file-port.fixture.ts'
 import { FileReferenceWatch } from './file-reference-watch.ts'
-
-beforeAll(() => setInterfaceLocale('zh-CN'))
 
 beforeEach(() => vi.useFakeTimers())
 afterEach(() => vi.useRealTimers())
@@ -42,7 +39,7 @@ test('a new version ends the observation and goes to whoever can take it', async
 })
 
 test.each([
-  ['gone', { ...file, availability: 'unavailable' as const }, undefined, { message: '文件已不存在' }],
+  ['gone', { ...file, availability: 'unavailable' as const }, undefined, { message: expect.stringContaining('fileGone') }],
   ['forbidden', file, Object.assign(new Error('no'), { status: 403 }), { status: 403 }],
 ])('a file that is %s is taken from all who show it', async (_state, entry, failure, error) => {
   const { script, watch, onInvalid } = observe()
@@ -104,6 +101,6 @@ test('an observation ends with its last holder, and for those who wait', async (
 test('there is an end to the files that are observed at once', () => {
   const { watch } = observe()
   for (let index = 1; index < 256; index++) watch.acquire('mara', outputFile(`f${index}`).file_ref, () => {})
-  expect(() => watch.acquire('mara', outputFile('x').file_ref, () => {})).toThrow('打开的文件过多，请先关闭部分预览')
+  expect(() => watch.acquire('mara', outputFile('x').file_ref, () => {})).toThrow('tooManyOpen')
   watch.acquire('mara', reference, () => {})
 })

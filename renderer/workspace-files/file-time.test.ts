@@ -1,11 +1,11 @@
-import { expect, test } from 'vitest'
+import { beforeAll, describe, expect, test } from 'vitest'
 import { setInterfaceLocale } from '../shell/text/i18n.ts'
 import { describeFileTime } from './file-time.ts'
 
 const now = new Date(2026, 2, 9, 12).getTime()
 const MINUTE = 60_000
 
-test.each([
+const MOMENTS: [modifiedMs: number | undefined, chinese: string, english: string][] = [
   [now - MINUTE + 1, '刚刚', 'Just now'],
   [now - 5 * MINUTE, '5 分钟前', '5 min ago'],
   [now - 60 * MINUTE, '1 小时前', '1 h ago'],
@@ -14,9 +14,13 @@ test.each([
   [0, '', ''],
   [NaN, '', ''],
   [undefined, '', ''],
-])('%s was %j', async (modifiedMs, chinese, english) => {
-  await setInterfaceLocale('zh-CN')
-  expect(describeFileTime(modifiedMs, now)).toBe(chinese)
-  await setInterfaceLocale('en-US')
-  expect(describeFileTime(modifiedMs, now)).toBe(english)
+]
+
+describe.each([['zh-CN', 1], ['en-US', 2]] as const)('%s', (locale, column) => {
+  beforeAll(() => setInterfaceLocale(locale))
+
+  test('times are told shortly', () => {
+    const told = MOMENTS.map(([modifiedMs]) => describeFileTime(modifiedMs, now))
+    expect(told).toEqual(MOMENTS.map((moment) => moment[column]))
+  })
 })
