@@ -1,8 +1,11 @@
 const LONGEST_TITLE = 60
+/** Messages may be megabytes long. */
+const LONGEST_LOOK = 2000
 
 /** The first words of a message, as the name of a conversation that has none yet. */
 export function titleFrom(text: string): string {
   const line = text
+    .slice(0, LONGEST_LOOK)
     .split(/[\r\n]+/)
     .map((part) => part.replace(/[\p{Cc}\s]+/gu, ' ').trim())
     .find((part) => part !== '')

@@ -5,7 +5,7 @@ import path from 'node:path'
 import { create } from '@bufbuild/protobuf'
 import { type ContentRef, ContentRefSchema } from '@quillstead/agent-protocol/common'
 import { DeviceFailure } from '../failure.ts'
-import type { Store } from '../ledger/store.ts'
+import type { Store } from '../storage/store.ts'
 
 /** Texts, documents and attachments that records refer to. The same content of the same type is stored once. */
 export interface ContentStore {

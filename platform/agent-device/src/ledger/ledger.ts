@@ -5,7 +5,7 @@ import {
   DomainEventSchema, type LedgerRecord, LedgerRecordSchema, OutputFrameSchema,
 } from '@quillstead/agent-protocol/records'
 import { v5 } from 'uuid'
-import type { Store } from './store.ts'
+import type { Store } from '../storage/store.ts'
 import { keepRowsInStep, moveInCatalog } from './rows-in-step.ts'
 import type { ConversationRow, RunRow } from './tables.ts'
 
@@ -23,11 +23,10 @@ export interface EntryOrigin {
   causationId?: string
 }
 
-export interface Appended {
+/** Where an entry stands: its sequence in the conversation, and its time. */
+export interface Place {
   seq: number
-  recordId: string
   at: number
-  correlationId: string
 }
 
 /** Everything that has happened in all conversations. What is written here stays. */
@@ -35,8 +34,8 @@ export interface Ledger {
   readonly store: Store
   now(): number
   /** Writes an event down, and what follows from it for the rows beside the records. */
-  append(origin: EntryOrigin, event: NewEvent): Appended
-  appendFrame(origin: EntryOrigin & { runId: string }, frame: NewFrame): Appended
+  append(origin: EntryOrigin, event: NewEvent): Place
+  appendFrame(origin: EntryOrigin & { runId: string }, frame: NewFrame): Place
   conversation(id: string): ConversationRow | undefined
   run(id: string): RunRow | undefined
   /** Shows a conversation anew to all who watch the catalog, when something besides records has changed. */
@@ -61,35 +60,36 @@ export function createLedger(store: Store, now: () => number): Ledger {
     resolvers?.forEach((resolve) => resolve())
   }
 
-  function nextPlace(conversationId: string): Place {
+  function nextPlace(conversationId: string): Place & { conversation: ConversationRow } {
     const conversation = ledger.conversation(conversationId)
     if (!conversation) throw new Error('A record needs its conversation')
     // Pages sort by time, so a clock that was set back must not change the order.
     return { seq: conversation.head + 1, at: Math.max(now(), conversation.head_at), conversation }
   }
 
-  function insert(origin: EntryOrigin, place: Place, payload: NewPayload, payloadBytes: Uint8Array): Appended {
-    const { conversationId, runId, causationId } = origin
-    const { seq, at, conversation } = place
+  function insert(
+    { conversationId, runId, participantId, correlationId, causationId }: EntryOrigin,
+    { seq, at, conversation }: ReturnType<typeof nextPlace>,
+    payload: NewPayload,
+    payloadBytes: Uint8Array,
+  ): Place {
     const run = runId === undefined ? undefined : ledger.run(runId)
     if (runId !== undefined && run?.conversation !== conversationId) throw new Error('A record needs its run')
 
-    const recordId = randomUUID()
-    const correlationId = origin.correlationId ?? run?.correlation ?? recordId
     const time = timestampFromMs(at)
     const record = create(LedgerRecordSchema, {
       schemaVersion: RECORD_SCHEMA,
-      recordId: { value: recordId },
+      recordId: { value: randomUUID() },
       tenantId: { value: conversation.tenant },
       conversationId: { value: conversationId },
       conversationSeq: BigInt(seq),
       homeEpoch: HOME_EPOCH,
       ...(run && ofRun(run)),
-      participantId: { value: origin.participantId ?? conversation.agent_participant },
+      participantId: { value: participantId ?? conversation.agent_participant },
       occurredAt: time,
       committedAt: time,
       causationId: causationId === undefined ? undefined : { value: causationId },
-      correlationId: { value: correlationId },
+      correlationId: { value: correlationId ?? run?.correlation ?? randomUUID() },
       payloadHash: { value: createHash('sha256').update(payloadBytes).digest() },
       payload,
     })
@@ -106,7 +106,7 @@ export function createLedger(store: Store, now: () => number): Ledger {
       wake(null)
       listeners.forEach((listener) => listener(conversationId))
     })
-    return { seq, recordId, at, correlationId }
+    return { seq, at }
   }
 
   const ledger: Ledger = {
@@ -147,6 +147,7 @@ export function createLedger(store: Store, now: () => number): Ledger {
         waiting.set(conversationId, resolvers)
         const done = (): void => {
           resolvers.delete(done)
+          if (resolvers.size === 0 && waiting.get(conversationId) === resolvers) waiting.delete(conversationId)
           signal.removeEventListener('abort', done)
           resolve()
         }
@@ -156,12 +157,6 @@ export function createLedger(store: Store, now: () => number): Ledger {
     },
   }
   return ledger
-}
-
-interface Place {
-  seq: number
-  at: number
-  conversation: ConversationRow
 }
 
 type NewPayload = Exclude<LedgerRecord['payload'], { case: undefined }>

@@ -1,22 +1,15 @@
-import type { DomainEvent } from '@quillstead/agent-protocol/records'
 import { timestampMs } from '@bufbuild/protobuf/wkt'
-import { RunStatus } from '@quillstead/agent-protocol/runtime'
+import type { DomainEvent } from '@quillstead/agent-protocol/records'
 import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
+import { RunStatus } from '@quillstead/agent-protocol/runtime'
 import { InteractionStatus } from '@quillstead/agent-protocol/tool_records'
-import type { Store } from './store.ts'
+import type { Store } from '../storage/store.ts'
+import type { EntryOrigin, Place } from './ledger.ts'
 
 type EventName = NonNullable<DomainEvent['event']['case']>
 
-/** Where an event stands in its conversation. */
-export interface EventPlace {
-  conversationId: string
-  runId?: string
-  seq: number
-  at: number
-}
-
 /** Changes the rows beside the records as an event says. Whatever can follow from records is written here alone. */
-export function keepRowsInStep(store: Store, { event }: DomainEvent, place: EventPlace): void {
+export function keepRowsInStep(store: Store, { event }: DomainEvent, place: Place & EntryOrigin): void {
   const { conversationId, runId = '', seq, at } = place
   if (event.case === undefined) return
   const status = RUN_STATUS[event.case]

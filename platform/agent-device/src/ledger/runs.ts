@@ -6,11 +6,11 @@ import {
 } from '@quillstead/agent-protocol/runtime'
 import { PermissionMode } from '@quillstead/agent-protocol/snapshot'
 import { ApprovalDecision, InteractionKind, type InteractionResponse } from '@quillstead/agent-protocol/tool_records'
-import { isOpenCall } from '../projection/run-history.ts'
-import type { RunReader } from '../projection/run-reader.ts'
 import type { Ledger, NewEvent } from './ledger.ts'
 import type { Outputs } from './outputs.ts'
+import { isOpenCall } from './run-history.ts'
 import type { RunError } from './run-journal.ts'
+import type { RunReader } from './run-reader.ts'
 import type { ConversationRow, InteractionRow, RunRow } from './tables.ts'
 
 export interface Runs {

@@ -1,16 +1,16 @@
 import type { MessageInitShape } from '@bufbuild/protobuf'
 import { timestampFromMs } from '@bufbuild/protobuf/wkt'
 import { ErrorCode } from '@quillstead/agent-protocol/common'
+import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
 import {
   CatalogActionKind, CatalogAttentionKind, CatalogExecutionOutcomeKind, type CatalogExecutionOutcomeSchema,
   CatalogRecoverability, CatalogWaitReason, type ConversationCatalogSummaryV2Schema, type ConversationSummarySchema,
   RunStatus,
 } from '@quillstead/agent-protocol/runtime'
-import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
 import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
 import { HOME_EPOCH } from '../ledger/ledger.ts'
-import type { Store } from '../ledger/store.ts'
 import type { ConversationRow, InteractionRow, RunRow } from '../ledger/tables.ts'
+import type { Store } from '../storage/store.ts'
 import { cursorAt, lifecycleOf } from './conversation-view.ts'
 
 /** What the list of conversations says about each of them. */

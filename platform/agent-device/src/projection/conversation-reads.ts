@@ -7,10 +7,10 @@ import { DeviceFailure } from '../failure.ts'
 import type { DeviceHandlers } from '../handlers.ts'
 import type { Ledger } from '../ledger/ledger.ts'
 import { ownConversation } from '../ledger/own-conversation.ts'
+import type { RunReader } from '../ledger/run-reader.ts'
 import type { ConversationRow, InteractionRow } from '../ledger/tables.ts'
 import { conversationView, cursorAt } from './conversation-view.ts'
 import type { WindowReader } from './conversation-windows.ts'
-import type { RunReader } from './run-reader.ts'
 
 const DEFAULT_WINDOW = 40
 const LARGEST_WINDOW = 100

@@ -4,8 +4,8 @@ import { ConversationLifecycle } from '@quillstead/agent-protocol/conversation_r
 import type { LedgerRecord } from '@quillstead/agent-protocol/records'
 import type { GetConversationResponseSchema, ParticipantSchema } from '@quillstead/agent-protocol/runtime'
 import { HOME_EPOCH, type Ledger } from '../ledger/ledger.ts'
+import type { RunReader } from '../ledger/run-reader.ts'
 import type { ConversationRow } from '../ledger/tables.ts'
-import type { RunReader } from './run-reader.ts'
 
 /** A conversation without its messages. */
 export function conversationView(

@@ -10,9 +10,9 @@ import {
 } from '@quillstead/agent-protocol/runtime'
 import { HOME_EPOCH, type Ledger } from '../ledger/ledger.ts'
 import type { Outputs } from '../ledger/outputs.ts'
+import { isOpenCall, isOpenRun, type PlacedMessage, type RunHistory } from '../ledger/run-history.ts'
+import type { RunReader } from '../ledger/run-reader.ts'
 import type { ConversationRow, OutputRow, RunRow } from '../ledger/tables.ts'
-import { isOpenCall, isOpenRun, type PlacedMessage, type RunHistory } from './run-history.ts'
-import type { RunReader } from './run-reader.ts'
 
 export interface ConversationWindow {
   snapshot: ConversationProjectionSnapshot

@@ -1,7 +1,7 @@
 import { normalizeRuntimeFailureInfo } from '@quillstead/agent-runtime-product-client/runtime-failure'
 import type { ProductDomainEvent, ProductLedgerRecord, ProductOutputFrame } from '@quillstead/types/ledger-records'
-import type { ProductProjection } from '@quillstead/types/projection'
 import type { ContentRef } from '@quillstead/types/product-record'
+import type { ProductProjection } from '@quillstead/types/projection'
 
 /** Reads the text of a content. */
 export type ReadText = (reference: ContentRef) => Promise<string>

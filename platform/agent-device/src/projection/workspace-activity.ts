@@ -1,6 +1,6 @@
 import type { MessageInitShape } from '@bufbuild/protobuf'
 import { RunStatus, type WorkspaceCatalogActivitySchema } from '@quillstead/agent-protocol/runtime'
-import type { Store } from '../ledger/store.ts'
+import type { Store } from '../storage/store.ts'
 import { outcomeKind } from './catalog-rows.ts'
 
 /** Sums up what the catalog says of the conversations in one workspace. */

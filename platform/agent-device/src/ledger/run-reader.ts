@@ -1,8 +1,8 @@
 import { fromBinary } from '@bufbuild/protobuf'
 import { type LedgerRecord, LedgerRecordSchema } from '@quillstead/agent-protocol/records'
-import type { Ledger } from '../ledger/ledger.ts'
-import type { RunRow } from '../ledger/tables.ts'
+import type { Ledger } from './ledger.ts'
 import { fold, NO_HISTORY, type PlacedMessage, type RunHistory } from './run-history.ts'
+import type { RunRow } from './tables.ts'
 
 export interface RunReader {
   history(run: RunRow): RunHistory
