@@ -24,6 +24,7 @@ export async function startApplication(
     ...process.env,
     QUILLSTEAD_USER_DATA_DIR: path.join(folder, 'data'),
     QUILLSTEAD_WORKSPACE_ROOT: path.join(folder, 'default'),
+    QUILLSTEAD_AGENT_DEVICE_BIN: path.join(ROOT, 'dist/device/quillstead-agent-device'),
   }
   const { promise: ended, resolve: exit } = Promise.withResolvers<number>()
   const log = { info() {}, warn() {}, error() {} }
