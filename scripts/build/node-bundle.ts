@@ -33,7 +33,7 @@ export async function bundleForNode(inputs: Record<string, string>, outputFolder
 const setUpInPlace: Plugin = {
   name: 'set-up-in-place',
   resolveId: (source, importer) =>
-    importer && source.includes('/scripts/setup/')
+    importer && /\/setup\/[\w-]+\.mjs$/.test(source)
       ? { id: pathToFileURL(path.resolve(path.dirname(importer), source)).href, external: true }
       : null,
 }

@@ -1,21 +1,16 @@
-import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises'
+import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { type Assistant, startAssistant } from '../../scripts/talk/assistant.ts'
 import { createConversation } from '../../scripts/talk/conversation.ts'
 import { connectModel } from '../../scripts/talk/model.ts'
+import { everythingWritten } from './everything-written.ts'
 
 async function start(folder: string): Promise<Assistant> {
   const assistant = await startAssistant(folder)
   onTestFinished(() => assistant.close())
   return assistant
-}
-
-async function everythingWritten(folder: string): Promise<string[]> {
-  const entries = await readdir(folder, { recursive: true, withFileTypes: true })
-  const files = entries.filter((entry) => entry.isFile()).map((entry) => path.join(entry.parentPath, entry.name))
-  return Promise.all(files.map((file) => readFile(file, 'latin1')))
 }
 
 test('from a fresh folder to a conversation that outlives a killed device, with no key written anywhere', async () => {

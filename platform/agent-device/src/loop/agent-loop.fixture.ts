@@ -54,7 +54,8 @@ export async function openTestAgent(
   const { format = 'openai', turns, tools = createToolbox(), mode = 'trusted' } = options
   const folder = await realpath(await mkdtemp(path.join(tmpdir(), 'agent-')))
   const workspace = path.join(folder, 'workspace')
-  await mkdir(workspace)
+  const ownFolder = path.join(folder, 'state')
+  await Promise.all([workspace, ownFolder].map((each) => mkdir(each)))
   const provider = await createTestModelProvider({ format, turns })
   const credentials = {
     resolve: async () => ({ value: MARKED_KEY, leaseId: 'lease' }),
@@ -65,7 +66,7 @@ export async function openTestAgent(
     journal: device.journal,
     credentials,
     tools,
-    ownFolder: path.join(folder, 'state'),
+    ownFolder,
     log: { info() {}, warn: (event, fields) => console.warn(event, fields) },
   })
   const workspaceId = randomUUID()

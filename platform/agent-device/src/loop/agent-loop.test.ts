@@ -71,7 +71,7 @@ test.each([
   await agent.decide('deny')
   await agent.reaches(run, 'completed')
   expect(await readdir(agent.workspace)).toEqual([])
-  expect(await readdir(path.dirname(agent.workspace))).toEqual(['workspace'])
+  expect(await readdir(path.dirname(agent.workspace))).toEqual(['state', 'workspace'])
   expect(agent.provider.requests.at(-1)!.body.messages.at(-1)!.content).toContain('refuses')
 })
 

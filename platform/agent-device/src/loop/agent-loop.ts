@@ -1,4 +1,4 @@
-import type { RunEnd, RunJournal, RunWorker } from '../ledger/run-journal.ts'
+import type { RunJournal, RunWorker } from '../ledger/run-journal.ts'
 import type { DeviceBootstrap, DeviceLog, ModelCredentials } from '../surroundings.ts'
 import type { Tool } from '../tools/tool.ts'
 import { createModelCalls } from './model-calls.ts'
@@ -58,10 +58,10 @@ export function createAgentLoop({ journal, credentials, tools, ownFolder, log }:
       await goOn(runId, signal)
     } catch (error) {
       if (isClosed) return
-      const end: RunEnd = signal.aborted
-        ? { outcome: 'cancelled' }
-        : { outcome: 'failed', error: runErrorOf(foreseen(error, log)) }
-      journal.end(runId, end)
+      if (signal.aborted) return journal.end(runId, { outcome: 'cancelled' })
+      const failure = foreseen(error, log)
+      log.info('run_failed', { code: failure.code })
+      journal.end(runId, { outcome: 'failed', error: runErrorOf(failure) })
     }
   }
 

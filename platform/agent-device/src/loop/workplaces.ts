@@ -20,7 +20,7 @@ export function createWorkplaces(ownFolder: string): Workplaces {
       const folder = folders.get(workspaceId)
       // It may lie on a disk that is not there now.
       const real = folder === undefined ? null : await realpath(folder).catch(() => null)
-      return { folder: real, commandPath, ownFolder }
+      return { folder: real, commandPath, ownFolder: await realpath(ownFolder) }
     },
   }
 }

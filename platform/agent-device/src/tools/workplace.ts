@@ -9,7 +9,7 @@ export interface Workplace {
   folder: string | null
   /** Where commands find programs. */
   commandPath: string
-  /** What the device itself keeps, keys among it. No file tool reads or writes there, whatever the user allows. */
+  /** What the device itself keeps, keys among it, without links too. No file tool goes there, whatever is allowed. */
   ownFolder: string
 }
 
@@ -39,7 +39,7 @@ export async function locate(name: string, { folder, ownFolder }: Workplace): Pr
     throw new ToolFailure('This conversation has no folder. Give the whole path.')
   }
   const real = await realPath(path.resolve(folder ?? '', fromHome))
-  if (isWithin(await realPath(ownFolder), real)) throw new ToolFailure(`${name} belongs to the agent itself`)
+  if (isWithin(ownFolder, real)) throw new ToolFailure(`${name} belongs to the agent itself`)
   const isInside = folder !== null && isWithin(folder, real)
   return { real, shown: isInside ? path.relative(folder, real).replaceAll(path.sep, '/') || '.' : real, isInside }
 }

@@ -6,6 +6,7 @@ export async function refusalOf(response: Response, key: string): Promise<Device
   if (ok) return null
   // Providers quote the refused key, in part or whole.
   if (status === 401 || status === 403) {
+    await response.body?.cancel()
     return new DeviceFailure('UNAUTHENTICATED', 'The model provider refuses the key of this connection. Enter it again.')
   }
   const text = await response.text().catch(() => '')

@@ -24,7 +24,7 @@ export const findFilesTool = defineTool({
     const isWanted = matcher(glob)
     const files: { path: string }[] = []
     let visited = 0
-    for await (const { relative } of walk(real, workplace.folder)) {
+    for await (const { relative } of walk(real, workplace)) {
       signal.throwIfAborted()
       if (files.length === MOST_FILES || visited === MOST_VISITED) break
       visited += 1

@@ -4,10 +4,10 @@ import { createContext, Script } from 'node:vm'
 import { Type } from '@sinclair/typebox'
 import { ToolFailure } from '../tool-failure.ts'
 import { defineTool } from '../tool.ts'
-import { leaveToRead, locate, placeToRead } from '../workplace.ts'
+import { leaveToRead, locate, placeToRead, type Workplace } from '../workplace.ts'
 import { matcher } from './find-files.ts'
 import { isText, linesOf } from './text-file.ts'
-import { walk } from './walk.ts'
+import { walk, type WalkedFile } from './walk.ts'
 
 const MOST_MATCHES = 100
 const LARGEST_FILE = 2 * 1024 * 1024
@@ -15,6 +15,7 @@ const LONGEST_LINE = 400
 /** So many characters are searched at a time, before others have their turn. */
 const PORTION = 1024 * 1024
 const LONGEST_PORTION_MS = 500
+const LONGEST_SEARCH_MS = 30_000
 
 export const searchFilesTool = defineTool({
   key: 'device.workspace.file.search@2',
@@ -35,6 +36,8 @@ export const searchFilesTool = defineTool({
     const search = createSearch(pattern, ignore_case ? 'i' : '')
     const isWanted = matcher(glob)
     const matches: Match[] = []
+    const giveUpAt = performance.now() + LONGEST_SEARCH_MS
+    let isWhole = true
     let skippedFiles = 0
     let portion: SearchedFile[] = []
     let size = 0
@@ -48,9 +51,10 @@ export const searchFilesTool = defineTool({
       size = 0
     }
 
-    for await (const file of filesOf(place.real, workplace.folder)) {
+    for await (const file of filesOf(place.real, workplace)) {
       call.signal.throwIfAborted()
-      if (matches.length >= MOST_MATCHES) break
+      isWhole = matches.length < MOST_MATCHES && performance.now() < giveUpAt
+      if (!isWhole) break
       if (file.relative !== '' && !isWanted(file.relative)) continue
       const text = await readSmallText(file.real)
       if (text === null) {
@@ -64,7 +68,7 @@ export const searchFilesTool = defineTool({
     searchPortion()
     return {
       matches: matches.slice(0, MOST_MATCHES),
-      scan_truncated: matches.length >= MOST_MATCHES,
+      scan_truncated: !isWhole || matches.length > MOST_MATCHES,
       skipped_files: skippedFiles,
     }
   },
@@ -79,7 +83,7 @@ export const searchFilesTool = defineTool({
         ].join('\n'),
       ),
       ...(matches.length === 0 ? ['Nothing matches.'] : []),
-      ...(scan_truncated ? ['[There are more matches]'] : []),
+      ...(scan_truncated ? ['[There may be more]'] : []),
     ].join('\n'),
 })
 
@@ -143,9 +147,9 @@ function compile(pattern: string, flags: string): RegExp {
   }
 }
 
-async function* filesOf(real: string, workspace: string | null): AsyncGenerator<{ real: string; relative: string }> {
+async function* filesOf(real: string, workplace: Workplace): AsyncGenerator<WalkedFile> {
   if ((await stat(real)).isFile()) yield { real, relative: '' }
-  else yield* walk(real, workspace)
+  else yield* walk(real, workplace)
 }
 
 async function readSmallText(file: string): Promise<string | null> {

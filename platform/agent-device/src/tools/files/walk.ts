@@ -1,6 +1,7 @@
 import { readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import ignore, { type Ignore } from 'ignore'
+import type { Workplace } from '../workplace.ts'
 
 export interface WalkedFile {
   real: string
@@ -17,30 +18,30 @@ interface Rules {
 }
 
 /** All files below a folder, but for those that Git ignores and what lies behind links. In the order of their names. */
-export async function* walk(start: string, workspace: string | null): AsyncGenerator<WalkedFile> {
-  const above: Rules[] = []
-  if (workspace !== null) {
-    const steps = path.relative(workspace, start).split(path.sep)
-    for (const count of steps.keys()) {
-      const folder = path.join(workspace, ...steps.slice(0, count))
-      if (folder !== start) above.push(...(await rulesOf(folder)))
+export async function* walk(start: string, { folder: workspace, ownFolder }: Workplace): AsyncGenerator<WalkedFile> {
+  async function* walkFolder(folder: string, above: readonly Rules[]): AsyncGenerator<WalkedFile> {
+    const rules = [...above, ...(await rulesOf(folder))]
+    const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+    entries.sort((one, other) => (one.name < other.name ? -1 : 1))
+    for (const entry of entries) {
+      const real = path.join(folder, entry.name)
+      const isFolder = entry.isDirectory()
+      if (isFolder && (NEVER_ENTERED.has(entry.name) || real === ownFolder)) continue
+      if (isIgnored(rules, real, isFolder)) continue
+      if (isFolder) yield* walkFolder(real, rules)
+      else if (entry.isFile()) yield { real, relative: path.relative(start, real).replaceAll(path.sep, '/') }
     }
   }
+
+  const above = workspace === null ? [] : await rulesAbove(start, workspace)
   // Whoever looks into an ignored folder means it.
-  yield* walkFolder(start, start, isIgnored(above, start, true) ? [] : above)
+  yield* walkFolder(start, isIgnored(above, start, true) ? [] : above)
 }
 
-async function* walkFolder(folder: string, start: string, above: readonly Rules[]): AsyncGenerator<WalkedFile> {
-  const rules = [...above, ...(await rulesOf(folder))]
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
-  entries.sort((one, other) => (one.name < other.name ? -1 : 1))
-  for (const entry of entries) {
-    const real = path.join(folder, entry.name)
-    const isFolder = entry.isDirectory()
-    if ((isFolder && NEVER_ENTERED.has(entry.name)) || isIgnored(rules, real, isFolder)) continue
-    if (isFolder) yield* walkFolder(real, start, rules)
-    else if (entry.isFile()) yield { real, relative: path.relative(start, real).replaceAll(path.sep, '/') }
-  }
+async function rulesAbove(start: string, workspace: string): Promise<Rules[]> {
+  const steps = path.relative(workspace, start).split(path.sep)
+  const folders = steps.map((_, count) => path.join(workspace, ...steps.slice(0, count)))
+  return (await Promise.all(folders.filter((folder) => folder !== start).map(rulesOf))).flat()
 }
 
 async function rulesOf(folder: string): Promise<Rules[]> {
