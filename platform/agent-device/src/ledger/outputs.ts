@@ -27,7 +27,8 @@ export function createOutputs(ledger: Ledger, contents: ContentStore): Outputs {
 
   function textOf({ id, run, first_seq, last_seq }: OutputRow): string {
     const { conversation } = ledger.run(run)!
-    const frames = 'SELECT bytes FROM record WHERE conversation = ? AND seq BETWEEN ? AND ? AND is_frame = 1 ORDER BY seq'
+    const frames = `SELECT bytes FROM record
+      WHERE conversation = ? AND seq BETWEEN ? AND ? AND is_frame = 1 ORDER BY seq`
     return store
       .all<{ bytes: Uint8Array }>(frames, conversation, first_seq, last_seq)
       .map(({ bytes }) => fromBinary(LedgerRecordSchema, bytes).payload.value as OutputFrame)

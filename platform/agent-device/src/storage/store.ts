@@ -8,7 +8,7 @@ export interface Store {
   first<Row>(sql: string, ...values: SQLInputValue[]): Row | undefined
   all<Row>(sql: string, ...values: SQLInputValue[]): Row[]
   run(sql: string, ...values: SQLInputValue[]): void
-  /** All of it or nothing. Within another transaction it is a part of that one, and its failure must end both. */
+  /** All of it or nothing. Within another transaction it is a part of that one, and its failure takes back both. */
   transaction<Result>(action: () => Result): Result
   /** Puts off what others shall hear of until it can't be taken back any more. */
   afterCommit(effect: () => void): void
@@ -19,6 +19,7 @@ export interface Store {
 export function createStore(database: DatabaseSync, onEffectFailed: (error: unknown) => void): Store {
   const statements = new Map<string, StatementSync>()
   let effects: (() => void)[] = []
+  let hasFailedPart = false
   let rollbacks = 0
 
   function statement(sql: string): StatementSync {
@@ -40,24 +41,39 @@ export function createStore(database: DatabaseSync, onEffectFailed: (error: unkn
     }
   }
 
+  function part<Result>(action: () => Result): Result {
+    try {
+      return action()
+    } catch (error) {
+      hasFailedPart = true
+      throw error
+    }
+  }
+
+  function whole<Result>(action: () => Result): Result {
+    database.exec('BEGIN IMMEDIATE')
+    hasFailedPart = false
+    try {
+      const result = action()
+      if (hasFailedPart) throw new Error('A part of the transaction has failed')
+      database.exec('COMMIT')
+      return result
+    } catch (error) {
+      effects = []
+      rollbacks += 1
+      if (database.isTransaction) database.exec('ROLLBACK')
+      throw error
+    }
+  }
+
   return {
     first: <Row>(sql: string, ...values: SQLInputValue[]) => statement(sql).get(...values) as Row | undefined,
     all: <Row>(sql: string, ...values: SQLInputValue[]) => statement(sql).all(...values) as Row[],
     run: (sql, ...values) => void statement(sql).run(...values),
 
     transaction(action) {
-      if (database.isTransaction) return action()
-      database.exec('BEGIN IMMEDIATE')
-      let result
-      try {
-        result = action()
-        database.exec('COMMIT')
-      } catch (error) {
-        effects = []
-        rollbacks += 1
-        if (database.isTransaction) database.exec('ROLLBACK')
-        throw error
-      }
+      if (database.isTransaction) return part(action)
+      const result = whole(action)
       runEffects()
       return result
     },
