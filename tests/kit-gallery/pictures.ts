@@ -2,20 +2,26 @@ import path from 'node:path'
 import { THEMES } from '../../renderer/shell/kit/themes.ts'
 import { startGallery } from './open-gallery.ts'
 
-// `node tests/kit-gallery/pictures.ts FOLDER` draws the kit in every theme, in English and Chinese.
+// `node tests/kit-gallery/pictures.ts FOLDER` draws the kit and a markdown text in every theme, in English and Chinese.
 const folder = path.resolve(process.argv[2] ?? '.')
-const gallery = await startGallery()
-try {
-  for (const { name } of THEMES) {
-    for (const language of ['en', 'zh']) {
-      const page = await gallery.open(`?still&theme=${name}&lang=${language}`, { reducedMotion: 'reduce' })
-      await page.locator('#select').click()
-      const file = path.join(folder, `kit-${name}-${language}.png`)
-      await page.screenshot({ path: file })
-      console.log(file)
-      await page.context().close()
+await draw('kit', path.join(import.meta.dirname, 'page'), '#select')
+await draw('markdown', path.join(import.meta.dirname, '../markdown/page'), '.quillstead-diagram svg')
+
+/** The picture is taken when that element has been there and pressed. */
+async function draw(name: string, pageFolder: string, lastElement: string): Promise<void> {
+  const gallery = await startGallery(pageFolder)
+  try {
+    for (const theme of THEMES) {
+      for (const language of ['en', 'zh']) {
+        const page = await gallery.open(`?still&theme=${theme.name}&lang=${language}`, { reducedMotion: 'reduce' })
+        await page.locator(lastElement).dispatchEvent('click')
+        const file = path.join(folder, `${name}-${theme.name}-${language}.png`)
+        await page.screenshot({ path: file })
+        console.log(file)
+        await page.context().close()
+      }
     }
+  } finally {
+    await gallery.close()
   }
-} finally {
-  await gallery.close()
 }

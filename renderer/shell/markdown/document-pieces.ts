@@ -1,0 +1,48 @@
+import { splitBlocks, type MarkdownBlock } from './markdown-blocks.ts'
+
+/** A part of a long text that is drawn by itself. */
+export interface DocumentPiece {
+  readonly blocks: readonly MarkdownBlock[]
+}
+
+/**
+ * Cuts a text that grows. Only its last piece changes, so a page that draws the pieces one by one has little to do for
+ * each new word, however long the text is.
+ */
+export function createPieceCutter(): (content: string) => DocumentPiece[] {
+  let settled: DocumentPiece[] = []
+  let settledText = ''
+
+  return (content) => {
+    if (!content.startsWith(settledText)) {
+      settled = []
+      settledText = ''
+    }
+    const { blocks, definesReferences } = splitBlocks(content.slice(settledText.length))
+    if (definesReferences) {
+      settled = []
+      settledText = ''
+      return [{ blocks: [{ text: content, isHeading: false }] }]
+    }
+    let piece: MarkdownBlock[] = []
+    let length = 0
+    for (const [index, block] of blocks.entries()) {
+      // What the last block is may still change with its next characters.
+      const mayCut = index < blocks.length - 1 && length >= (block.isHeading ? LEAST_LENGTH : GREATEST_LENGTH)
+      if (mayCut) {
+        settled = [...settled, { blocks: piece }]
+        settledText += piece.map(({ text }) => text).join('')
+        piece = []
+        length = 0
+      }
+      piece.push(block)
+      length += block.text.length
+    }
+    return [...settled, { blocks: piece }]
+  }
+}
+
+/** A piece ends before the first heading beyond this length, where nobody can see the cut, */
+const LEAST_LENGTH = 5000
+/** or before whatever else begins beyond this one. */
+const GREATEST_LENGTH = 8000

@@ -1,0 +1,263 @@
+import path from 'node:path'
+import axe from 'axe-core'
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
+import { ATTACKS } from './attacks.ts'
+import type { MarkdownPageControls } from './page/page.ts'
+
+type Props = MarkdownPageControls['props']
+
+let gallery: Gallery
+let page: Page
+
+beforeAll(async () => {
+  gallery = await startGallery(path.join(import.meta.dirname, 'page'))
+})
+beforeEach(async () => {
+  page = await gallery.open('?empty', { reducedMotion: 'reduce' })
+})
+afterEach(() => page.context().close())
+afterAll(() => gallery.close())
+
+test.each(['read', 'read as a stranger’s', 'edited'])('attacks do nothing when they are %s', async (how) => {
+  if (how === 'edited') {
+    await page.context().close()
+    page = await gallery.open('?editor&empty', { reducedMotion: 'reduce' })
+    await page.locator('.ProseMirror').waitFor()
+  }
+  const { origin } = new URL(page.url())
+  const happened: string[] = []
+  page.on('dialog', (dialog) => void dialog.dismiss().then(() => happened.push('a dialog')))
+  page.on('request', (request) => {
+    if (/^https?:/.test(request.url()) && new URL(request.url()).origin !== origin) happened.push(request.url())
+  })
+  page.on('framenavigated', (frame) => happened.push(`went to ${frame.url()}`))
+  page.context().on('page', () => happened.push('a window'))
+
+  for (const [name, text] of Object.entries(ATTACKS)) {
+    await page.evaluate(([content, inert]) => {
+      if (inert) window.markdown.showInert(content)
+      else window.markdown.props.content = content
+    }, [text, how !== 'read' && how !== 'edited'] as const)
+    await settled()
+    const outcome = await page.evaluate(async () => {
+      for (const part of document.querySelectorAll('#app :is(a, code, img, span, p, svg *)')) {
+        if (!part.checkVisibility()) continue
+        for (const type of ['mouseover', 'click']) {
+          part.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true }))
+        }
+      }
+      await new Promise((resolve) => setTimeout(resolve, 30))
+      return {
+        hacked: 'hacked' in window,
+        isWhole: document.querySelector('#app .markdown-page') !== null,
+        // Addresses that the user can read may open.
+        opened: window.markdown.events.splice(0).filter(
+          ([name, target]) => name.startsWith('open') && !document.body.textContent.includes(String(target)),
+        ),
+      }
+    })
+    expect({ ...outcome, happened }, name).toEqual({ hacked: false, isWhole: true, opened: [], happened: [] })
+  }
+})
+
+const content = '[web](https://a.example) [file](docs/My%20plan.md) `/tmp/a.ts:3` https://b.example [part](#x) [other](mailto:a@b.example)'
+
+test.each<[string, Props, Record<string, unknown[]>]>([
+  ['by the caller, who gave no actions', {}, {
+    web: ['open-external-url', 'https://a.example'],
+    file: ['open-local-path', { path: 'docs/My plan.md', workspaceRoot: '/work' }],
+    '/tmp/a.ts:3': ['open-local-path', { path: '/tmp/a.ts' }],
+    'https://b.example': ['open-external-url', 'https://b.example'],
+  }],
+  ['by the system', { platformActions: {} as never }, {
+    web: ['openExternalUrl', 'https://a.example'],
+    file: ['openLocalPathInSystem', 'docs/My plan.md', { workspaceRoot: '/work' }],
+    '/tmp/a.ts:3': ['openLocalPathInSystem', '/tmp/a.ts', undefined],
+  }],
+  ['in the file manager and the caller’s browser', {
+    platformActions: {} as never, localPathOpenMode: 'reveal', externalUrlOpenMode: 'custom',
+  }, {
+    web: ['open-external-url', 'https://a.example'],
+    file: ['revealLocalFileInManager', 'docs/My plan.md', { workspaceRoot: '/work' }],
+  }],
+  ['not at all, if they are files and the surface is for reading', { interactive: false }, {
+    web: ['open-external-url', 'https://a.example'],
+    file: [],
+    '/tmp/a.ts:3': [],
+  }],
+])('links open %s', async (_how, props, expected) => {
+  await show({ content, workspaceRoot: '/work', ...props })
+  for (const [text, event] of Object.entries({ ...expected, part: [], other: [] })) {
+    for (const button of ['left', 'middle', 'right'] as const) {
+      await page.getByText(text, { exact: true }).click({ button })
+      await expect.poll(() => takeEvents(), { message: text }).toEqual(event.length > 0 && button !== 'right' ? [event] : [])
+    }
+  }
+  expect(new URL(page.url()).pathname).toBe('/')
+  expect(page.context().pages()).toHaveLength(1)
+})
+
+test('inline code that opens something answers the keyboard', async () => {
+  await show({ content: '`/tmp/a.ts` and `a + b`' })
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  expect(await takeEvents()).toEqual([['open-local-path', { path: '/tmp/a.ts' }]])
+  expect(await page.locator('code[tabindex]').count()).toBe(1)
+})
+
+test('paths begin in the first workspace that the surface got, and in none without one', async () => {
+  const text = '[plan](docs/plan.md) and ./notes.md'
+  await show({ content: text })
+  await page.getByText('plan', { exact: true }).click()
+  expect(await takeEvents()).toEqual([])
+  expect(await page.locator('[data-local-path]').count()).toBe(0)
+
+  await show({ workspaceRoot: '/first' })
+  await show({ workspaceRoot: '/second', content: `${text} again` })
+  await page.getByText('./notes.md').click()
+  expect(await takeEvents()).toEqual([['open-local-path', { path: './notes.md', workspaceRoot: '/first' }]])
+})
+
+test('what can’t be opened is told to the user', async () => {
+  await show({ content: '[web](https://a.example)', platformActions: {} as never })
+  await page.evaluate(() => {
+    window.markdown.props.platformActions!.openExternalUrl = () => Promise.reject(new Error('No browser here'))
+  })
+  await page.getByText('web').click()
+  await page.getByText('No browser here').waitFor()
+})
+
+test('a target that is written in pieces becomes one link, once it is whole', async () => {
+  await show({ streaming: true })
+  for (const [piece, links] of [
+    ['**Saved** to /tmp/a', []],
+    ['b.md', []],
+    [' and https://a.ex', ['/tmp/ab.md']],
+    ['ample/b', ['/tmp/ab.md']],
+    ['\n\n- `x`', ['/tmp/ab.md', 'https://a.example/b']],
+  ] as const) {
+    await page.evaluate((text) => void (window.markdown.props.content += text), piece)
+    await settled()
+    expect(await page.locator('.md-content a').allTextContents(), piece).toEqual(links)
+  }
+  await show({ streaming: false, content: 'See https://a.example' })
+  expect(await page.locator('.md-content a').allTextContents()).toEqual(['https://a.example'])
+})
+
+test('what the user has selected stays selected while the text goes on', async () => {
+  await show({ streaming: true, content: 'First words of' })
+  await page.locator('.md-content p').selectText()
+  await show({ content: 'First words of a paragraph.\n\nAnd another.' })
+  expect(await page.evaluate(() => String(getSelection()))).toContain('First words of')
+})
+
+test('links are in the language of the user, and open in the way that is chosen last', async () => {
+  await show({ content: 'See https://a.example and /tmp/a.md' })
+  const link = page.locator('.external-url-link')
+  expect(await link.getAttribute('title')).toBe('Open in browser')
+  await page.evaluate(() => window.markdown.setLanguage('zh-CN'))
+  await show({ externalUrlOpenMode: 'custom' })
+  expect(await link.getAttribute('title')).toBe('在内置浏览器中打开')
+  expect(await link.getAttribute('target')).toBeNull()
+  expect(await page.locator('.md-content a').evaluateAll((links) => links.map((a) => a.dataset['linkLabel']))).toEqual([
+    '浏览器',
+    '文件夹',
+  ])
+})
+
+test('a press on an image tells which, and still follows the link around it', async () => {
+  const source = 'data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAA='
+  await show({ content: `[![Roof](${source} "Slate")](https://a.example) ![Local](chart.png)` })
+  await page.getByAltText('Roof').dispatchEvent('click')
+  await page.getByAltText('Local').dispatchEvent('click')
+  expect(await takeEvents()).toEqual([
+    ['image-click', { src: source, alt: 'Roof', title: 'Slate' }],
+    ['open-external-url', 'https://a.example'],
+    ['image-click', { src: 'chart.png', alt: 'Local' }],
+  ])
+})
+
+test('every change that is drawn is reported with its times', async () => {
+  await page.evaluate(() => {
+    document.documentElement.addEventListener('quillstead:renderer-commit', ({ target, detail }: CustomEventInit & Event) => {
+      window.markdown.events.push(['commit', (target as Element).className.split(' ', 1)[0], detail])
+    }, true)
+  })
+  await show({ diagnosticId: 'message-1', content: '# a\n\nb\n\n- c' })
+  const commits = (await takeEvents(['commit'])) as [string, string, Record<string, number>][]
+  const [, surface, record] = commits.at(-1)!
+  expect(surface).toBe('quillstead-markdown-surface')
+  expect(record).toMatchObject({ sourceSequence: 2, streaming: false, contentLength: 11, stableBlockCount: 3 })
+  expect(record['totalLatencyMs']).toBeCloseTo(record['queueDelayMs']! + record['renderMs']!, 0)
+})
+
+test.each(['theme=paper', 'theme=night&lang=zh'])('a text is open to everybody: %s', async (query) => {
+  await page.context().close()
+  page = await gallery.open(`?${query}`, { reducedMotion: 'reduce' })
+  await page.locator('.quillstead-diagram svg').waitFor()
+  await page.evaluate(axe.source)
+  const { violations } = await page.evaluate(() =>
+    (window as unknown as { axe: typeof axe }).axe.run('.md-content', {
+      // The button that resets the zoom of a diagram shows the zoom.
+      rules: { 'label-content-name-mismatch': { enabled: false } },
+    }),
+  )
+  expect(violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html}`))).toEqual([])
+})
+
+test('the visual editor reports nothing until the user changes something, and then only that', async () => {
+  await page.context().close()
+  page = await gallery.open('?editor&empty')
+  const original = '# Roof\n* slate\n* labour\n\n\n| a | b |\n|--|--|\n| c | d |\n\nEnd'
+  await show({ content: original })
+  await page.locator('.ProseMirror').waitFor()
+  await page.locator('.ProseMirror p').last().click()
+  await page.waitForTimeout(400)
+  expect(await takeEvents()).toEqual([])
+  expect(await page.evaluate(() => window.markdown.editor!.getContent())).toBe(original)
+
+  await page.keyboard.press('End')
+  await page.keyboard.type(' of it')
+  await expect.poll(() => takeEvents()).toEqual([['change', original.replace('End', 'End of it\n')]])
+})
+
+test('an image that is pasted into the visual editor is stored, and keeps its name as description', async () => {
+  await page.context().close()
+  page = await gallery.open('?editor&empty')
+  await page.locator('.ProseMirror').click()
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File(['GIF'], 'roof.gif', { type: 'image/gif' }))
+    document.querySelector('.ProseMirror')!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+  })
+  await expect.poll(() => page.evaluate(() => window.markdown.props.content)).toBe('![roof](https://files.example/roof.gif)\n')
+})
+
+/** In place of actions, which can't travel into the page, comes a record of what they were asked. */
+async function show(props: Props) {
+  await page.evaluate((changes) => {
+    const { events } = window.markdown
+    const note = (name: string) => (...details: unknown[]) => void events.push([name, ...details])
+    Object.assign(window.markdown.props, changes, changes.platformActions && {
+      platformActions: {
+        openLocalPathInSystem: note('openLocalPathInSystem'),
+        revealLocalFileInManager: note('revealLocalFileInManager'),
+        openExternalUrl: note('openExternalUrl'),
+      },
+    })
+  }, props)
+  await settled()
+}
+
+/** Until the text is drawn, with what is loaded for it. */
+async function settled() {
+  await page.waitForFunction(() => !/正在渲染图表…|图表生成中…/.test(document.body.textContent))
+  await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))))
+}
+
+async function takeEvents(names?: string[]) {
+  const events = await page.evaluate(() => window.markdown.events.splice(0))
+  return events.filter(([name]) => (names ? names.includes(name) : name !== 'layout-commit'))
+}
