@@ -180,6 +180,21 @@ test.each<[string, Turn, object]>([
   expect(JSON.stringify(outcome)).not.toContain(MARKED_KEY.slice(0, 9))
 })
 
+test('a failed run is repeated without its half answer, and a pause can be cut short', async () => {
+  const busy = refuse(503, 'Busy', { 'retry-after': '300' })
+  agent = await openTestAgent({ turns: [['Half', breakOff()], [busy], ['Whole']] })
+  const { chat, device, provider } = agent
+  const failed = await agent.ask('Hello')
+  const { attempt, message } = device.journal.read(failed)
+  const repeated = await chat.retry(failed, attempt, message.messageId)
+  await agent.reaches(repeated, 'waiting')
+  const request = { ...(await chat.head()), expected_attempt_number: 1, action: 'retry_dependency' }
+  await device.port.resumeRun(repeated, request, 'resume')
+  await agent.reaches(repeated, 'completed')
+  expect(await agent.outcome(repeated)).toMatchObject({ said: ['Whole'] })
+  expect(provider.requests.at(-1)!.body.messages).toHaveLength(2)
+})
+
 test('without a model the user learns what to do', async () => {
   agent = await openTestAgent()
   const run = await agent.ask('Hello', { model_selection: undefined })

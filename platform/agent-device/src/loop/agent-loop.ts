@@ -1,4 +1,5 @@
-import type { RunJournal, RunWorker } from '../ledger/run-journal.ts'
+import { setTimeout as delay } from 'node:timers/promises'
+import type { RunEnd, RunJournal, RunWorker } from '../ledger/run-journal.ts'
 import type { DeviceBootstrap, DeviceLog, ModelCredentials } from '../surroundings.ts'
 import type { Tool } from '../tools/tool.ts'
 import { createModelCalls } from './model-calls.ts'
@@ -24,6 +25,8 @@ export interface AgentLoop extends RunWorker {
   close(): Promise<void>
 }
 
+const PAUSE_MS = 5000
+
 /** Works on runs: asks the model, does what it wants, and tells it what came of that, until it wants nothing more. */
 export function createAgentLoop({ journal, credentials, tools, ownFolder, log }: AgentLoopDependencies): AgentLoop {
   const toolsByKey = new Map(tools.map((tool) => [tool.key, tool]))
@@ -38,7 +41,7 @@ export function createAgentLoop({ journal, credentials, tools, ownFolder, log }:
     workplaces,
   })
   const working = new Map<string, { stop: AbortController; done: Promise<void> }>()
-  let isClosed = false
+  const closing = new AbortController()
 
   async function goOn(runId: string, signal: AbortSignal): Promise<void> {
     journal.begin(runId)
@@ -57,11 +60,24 @@ export function createAgentLoop({ journal, credentials, tools, ownFolder, log }:
     try {
       await goOn(runId, signal)
     } catch (error) {
-      if (isClosed) return
-      if (signal.aborted) return journal.end(runId, { outcome: 'cancelled' })
+      if (closing.signal.aborted) return
+      if (signal.aborted) return end(runId, { outcome: 'cancelled' })
       const failure = foreseen(error, log)
       log.info('run_failed', { code: failure.code })
-      journal.end(runId, { outcome: 'failed', error: runErrorOf(failure) })
+      await end(runId, { outcome: 'failed', error: runErrorOf(failure) })
+    }
+  }
+
+  /** A run that can't be ended, since the disk is full, would seem to work for ever. */
+  async function end(runId: string, outcome: RunEnd): Promise<void> {
+    for (;;) {
+      try {
+        return journal.end(runId, outcome)
+      } catch (error) {
+        foreseen(error, log)
+        if ((error as NodeJS.ErrnoException).code !== 'ERR_SQLITE_ERROR') return
+        await delay(PAUSE_MS, undefined, { signal: closing.signal })
+      }
     }
   }
 
@@ -70,18 +86,18 @@ export function createAgentLoop({ journal, credentials, tools, ownFolder, log }:
 
     work(runId) {
       const stop = new AbortController()
-      const done = work(runId, stop.signal).catch((error: unknown) => {
-        // The ledger can't be written. The next process will mark the run as interrupted.
-        foreseen(error, log)
-      })
-      const entry = { stop, done: done.finally(() => working.get(runId) === entry && working.delete(runId)) }
+      const done = work(runId, stop.signal)
+        // Closed, with a ledger that can't be written. The next process marks the run as interrupted.
+        .catch(() => {})
+        .finally(() => working.get(runId) === entry && working.delete(runId))
+      const entry = { stop, done }
       working.set(runId, entry)
     },
 
     cancel: (runId) => working.get(runId)?.stop.abort(),
 
     async close() {
-      isClosed = true
+      closing.abort()
       for (const { stop } of working.values()) stop.abort()
       await Promise.all([...working.values()].map(({ done }) => done))
     },

@@ -1,9 +1,9 @@
 import type { DeviceDirectModelRoute } from '@quillstead/agent-protocol/runtime'
-import { createParser } from 'eventsource-parser'
 import { DeviceFailure } from '../failure.ts'
 import type { CredentialOutcome, DeviceLog, ModelCredentials } from '../surroundings.ts'
 import { anthropicFormat } from './providers/anthropic.ts'
-import { brokenOff, type ModelFormat, type ModelReply, type ModelRequest, type ReplyPart } from './providers/model-format.ts'
+import { createConnection } from './providers/connection.ts'
+import type { ModelFormat, ModelReply, ModelRequest, ReplyPart } from './providers/model-format.ts'
 import { openAiFormat } from './providers/openai.ts'
 import { refusalOf } from './providers/refusals.ts'
 
@@ -26,9 +26,6 @@ const FORMATS: ReadonlyMap<string, ModelFormat> = new Map([
   ['openai', openAiFormat],
   ['anthropic', anthropicFormat],
 ])
-
-/** Some models think for minutes without a word. */
-const LONGEST_SILENCE_MS = 4 * 60 * 1000
 
 /** Takes the key out of the vault for each call. Nothing but the call's headers ever holds it. */
 export function createModelCalls(credentials: ModelCredentials, log: DeviceLog): ModelCalls {
@@ -53,62 +50,34 @@ export function createModelCalls(credentials: ModelCredentials, log: DeviceLog):
     async ask({ route, request, usedCallIds, signal, onPart }) {
       const { baseUrl, format } = usable(route)
       const { value: key, leaseId } = await resolveKey(route)
-      const silence = new AbortController()
-      const alarm = setTimeout(() => silence.abort(), LONGEST_SILENCE_MS)
-      const either = AbortSignal.any([signal, silence.signal])
+      const connection = createConnection(signal)
+      let outcome: CredentialOutcome = 'resolution_failed'
 
-      /** Whatever the network says, which may be any error. */
-      function failure(otherwise: DeviceFailure): unknown {
-        if (signal.aborted) return signal.reason
-        if (!silence.signal.aborted) return otherwise
-        return new DeviceFailure('DEPENDENCY_TIMEOUT', 'The model has been silent for minutes.', { retryable: true })
-      }
-
-      async function send(isPlain: boolean): Promise<Response> {
-        const body = JSON.stringify(format.body(route.modelId, request, isPlain))
-        const headers = { ...format.headers(key), 'content-type': 'application/json', accept: 'text/event-stream' }
-        try {
-          // A redirect that is followed would hand on the key.
-          return await fetch(format.url(baseUrl), { method: 'POST', headers, body, redirect: 'manual', signal: either })
-        } catch {
-          report(leaseId, 'resolution_failed')
-          throw failure(unreachable())
-        }
-      }
-
-      async function* eventsOf(response: Response): AsyncGenerator<string> {
-        const events: string[] = []
-        const parser = createParser({ onEvent: ({ data }) => void events.push(data) })
-        try {
-          for await (const text of response.body!.pipeThrough(new TextDecoderStream())) {
-            alarm.refresh()
-            parser.feed(text)
-            yield* events.splice(0)
-          }
-        } catch {
-          throw failure(brokenOff())
-        }
+      async function send(isPlain: boolean): Promise<{ response: Response; refusal: DeviceFailure | null }> {
+        const body = format.body(route.modelId, request, isPlain)
+        const response = await connection.post(format.url(baseUrl), format.headers(key), body)
+        return { response, refusal: await refusalOf(response, key) }
       }
 
       try {
         const model = `${baseUrl} ${route.modelId}`
-        let response = await send(plainModels.has(model))
-        let refusal = await refusalOf(response, key)
-        if (refusal?.code === 'MODEL_REQUEST_REJECTED' && !plainModels.has(model)) {
-          response = await send(true)
-          const plainRefusal = await refusalOf(response, key)
-          if (!plainRefusal) plainModels.add(model)
-          refusal = plainRefusal && refusal
+        let answer = await send(plainModels.has(model))
+        if (answer.refusal?.code === 'MODEL_REQUEST_REJECTED' && !plainModels.has(model)) {
+          const plainAnswer = await send(true)
+          if (!plainAnswer.refusal) {
+            plainModels.add(model)
+            answer = plainAnswer
+          }
         }
-        const outcome = response.ok ? 'accepted' : OUTCOMES[response.status]
-        if (outcome) report(leaseId, outcome)
-        if (refusal) throw refusal
+        outcome = OUTCOMES[answer.response.status] ?? 'accepted'
+        if (answer.refusal) throw answer.refusal
 
         const reader = format.createReader(usedCallIds)
-        for await (const data of eventsOf(response)) reader.take(data).forEach(onPart)
+        for await (const data of connection.events(answer.response)) reader.take(data).forEach(onPart)
         return reader.finish()
       } finally {
-        clearTimeout(alarm)
+        report(leaseId, outcome)
+        connection.close()
       }
     },
   }
@@ -129,8 +98,4 @@ function usable({ provider }: DeviceDirectModelRoute): { baseUrl: string; format
     return { baseUrl: provider!.baseUrl.trim().replace(/\/+$/, ''), format }
   }
   throw new DeviceFailure('MODEL_ROUTE_UNAVAILABLE', 'This model connection can’t be used. Connect the model again.')
-}
-
-function unreachable(): DeviceFailure {
-  return new DeviceFailure('DEPENDENCY_UNAVAILABLE', 'The model provider can’t be reached.', { retryable: true })
 }

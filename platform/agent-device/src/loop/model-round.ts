@@ -37,8 +37,12 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
   /** How much context a model takes, where its provider has refused more. */
   const contextLimits = new Map<string, number>()
 
-  async function ask(sheet: RunSheet, speech: Speech, signal: AbortSignal): Promise<ModelReply> {
-    const route = requireRoute(sheet)
+  async function ask(
+    sheet: RunSheet,
+    route: DeviceDirectModelRoute,
+    speech: Speech,
+    signal: AbortSignal,
+  ): Promise<ModelReply> {
     const model = modelOf(route)
     const instructions = instructionsFor(await workplaces.find(sheet.workspaceId))
     for (;;) {
@@ -88,19 +92,20 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
   }
 
   return async (sheet, signal) => {
-    const { runId, toolCalls, route } = sheet
+    const { runId, toolCalls } = sheet
+    const route = requireRoute(sheet)
     if (toolCalls.length >= MOST_TOOL_CALLS) {
       throw new DeviceFailure('QUOTA_EXCEEDED', 'The agent has done very much by now. Tell it whether to go on.')
     }
     const speech = createSpeech(journal, sheet)
     const invocation = {
       invocationId: { value: randomUUID() },
-      modelRouteRef: { routeKey: route ? `${route.connectionId}/${route.modelId}` : 'none' },
+      modelRouteRef: { routeKey: `${route.connectionId}/${route.modelId}` },
     }
     journal.append(runId, { case: 'modelInvocationStarted', value: invocation })
     let reply: ModelReply
     try {
-      reply = await ask(sheet, speech, signal)
+      reply = await ask(sheet, route, speech, signal)
     } catch (error) {
       if (!signal.aborted && retryLater(sheet, speech, error)) return false
       throw error
@@ -111,9 +116,9 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
     const wantsTools = calls.length > 0
     journal.together(() => {
       speech.end()
-      const counts = { ...invocation, requestedModelKey: route!.modelId, responseModelKey: model, ...countsOf(usage) }
+      const counts = { ...invocation, requestedModelKey: route.modelId, responseModelKey: model, ...countsOf(usage) }
       journal.append(runId, { case: 'usageRecorded', value: counts })
-      transcript.addRound(runId, { messageId: speech.messageId, model: modelOf(route!), text, calls, original })
+      transcript.addRound(runId, { messageId: speech.messageId, model: modelOf(route), text, calls, original })
       if (wantsTools) {
         journal.commitMessage(runId, speech.messageId)
         journal.append(runId, ...calls.map(callEvent))

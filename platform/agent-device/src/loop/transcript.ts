@@ -39,16 +39,17 @@ const BEGINNING = 'told-from'
 const SHARE_LEFT = 0.7
 
 export function createTranscript(journal: RunJournal, tools: ReadonlyMap<string, Tool>): Transcript {
-  function keptRounds(runId: string): KeptRound[] {
+  /** In their order. */
+  function keptRounds(runId: string): string[] {
     return [...journal.kept(runId)]
       .filter(([name]) => name.startsWith(ROUNDS))
       .sort(([one], [other]) => (one < other ? -1 : 1))
-      .map(([, value]) => JSON.parse(value) as KeptRound)
+      .map(([, round]) => round)
   }
 
   function toldRun(sheet: RunSheet, model: string): ToldRun {
     const { runId, toolCalls, replies } = sheet
-    const kept = keptRounds(runId)
+    const kept = keptRounds(runId).map((round) => JSON.parse(round) as KeptRound)
     const callsById = new Map(toolCalls.map((call) => [call.toolCallId, call]))
     const rounds = kept.map(({ text, calls, original, model: from }): Round => ({
       text,

@@ -3,7 +3,7 @@ import { DeviceFailure } from '../../failure.ts'
 /** Why a provider doesn't answer, in a sentence for the user; null when it does. */
 export async function refusalOf(response: Response, key: string): Promise<DeviceFailure | null> {
   const { ok, status, headers } = response
-  if (ok) return null
+  if (ok && !/html/i.test(headers.get('content-type') ?? '')) return null
   // Providers quote the refused key, in part or whole.
   if (status === 401 || status === 403) {
     await response.body?.cancel()

@@ -50,9 +50,13 @@ export async function runCommand(options: CommandOptions): Promise<CommandResult
   let ended: CommandResult['ended']
 
   function end(reason: NonNullable<CommandResult['ended']>): void {
-    if (ended || child.exitCode !== null) return
+    if (ended || guard.destroyed) return
     ended = reason
-    process.kill(-child.pid!, 'SIGTERM')
+    try {
+      process.kill(-child.pid!, 'SIGTERM')
+    } catch {
+      // It has ended just now, which will be told soon.
+    }
     timers.push(setTimeout(() => guard.destroy(), LAST_WORDS_MS))
   }
 

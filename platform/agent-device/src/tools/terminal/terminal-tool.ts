@@ -37,7 +37,7 @@ export const terminalTool = defineTool({
     }),
 
   tell({ stdout, stderr, exit_code, ended }) {
-    const end = { timeout: 'It took too long and was ended.', stopped: 'The user stopped it.' }
+    const end = { timeout: 'It took too long and was ended.', stopped: 'It was stopped.' }
     return [
       stdout.trimEnd(),
       stderr.trim() === '' ? '' : `[stderr]\n${stderr.trimEnd()}`,

@@ -1,0 +1,57 @@
+import { createParser } from 'eventsource-parser'
+import { DeviceFailure } from '../../failure.ts'
+import { brokenOff } from './model-format.ts'
+
+/** One talk with a provider. Whatever goes wrong on the way is told in a sentence for the user. */
+export interface Connection {
+  post(url: string, headers: Record<string, string>, body: object): Promise<Response>
+  /** The data of its events. */
+  events(response: Response): AsyncIterable<string>
+  close(): void
+}
+
+/** Some models think for minutes without a word. */
+const LONGEST_SILENCE_MS = 4 * 60 * 1000
+
+export function createConnection(signal: AbortSignal): Connection {
+  const silence = new AbortController()
+  const alarm = setTimeout(() => silence.abort(), LONGEST_SILENCE_MS)
+  const either = AbortSignal.any([signal, silence.signal])
+
+  function failure(otherwise: DeviceFailure): unknown {
+    if (signal.aborted) return signal.reason
+    if (!silence.signal.aborted) return otherwise
+    return new DeviceFailure('DEPENDENCY_TIMEOUT', 'The model has been silent for minutes.', { retryable: true })
+  }
+
+  return {
+    async post(url, headers, body) {
+      const json = { 'content-type': 'application/json', accept: 'text/event-stream' }
+      const request = { method: 'POST', headers: { ...headers, ...json }, body: JSON.stringify(body), signal: either }
+      try {
+        // A redirect that is followed would hand on the key.
+        return await fetch(url, { ...request, redirect: 'manual' })
+      } catch {
+        throw failure(new DeviceFailure('DEPENDENCY_UNAVAILABLE', UNREACHABLE, { retryable: true }))
+      }
+    },
+
+    async *events(response) {
+      const events: string[] = []
+      const parser = createParser({ onEvent: ({ data }) => void events.push(data) })
+      try {
+        for await (const text of response.body!.pipeThrough(new TextDecoderStream())) {
+          alarm.refresh()
+          parser.feed(text)
+          yield* events.splice(0)
+        }
+      } catch {
+        throw failure(brokenOff())
+      }
+    },
+
+    close: () => clearTimeout(alarm),
+  }
+}
+
+const UNREACHABLE = 'The model provider can’t be reached.'
