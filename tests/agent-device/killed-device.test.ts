@@ -63,15 +63,23 @@ test('a device that is killed at any moment loses nothing and repeats nothing', 
     const marks = await readFile(path.join(folder, 'workspace/marks'), 'utf8').catch(() => '')
     const times = marks.split('\n').filter((mark) => mark === `mark-${moment}`).length
     const state = `${status}, ${calls.map((each) => each.status).join() || 'no call'}, ${times}`
-    expect(state).toMatch(
-      /^(completed, completed, 1|interrupted, (no call|cancelled), 0|interrupted, result_unknown, [01]|interrupted, completed, 1)$/,
-    )
+    expect(POSSIBLE_STATES).toContain(state)
   }
 
   async function readText(content: object): Promise<string> {
     return Buffer.from(await port().readContent(content)).toString()
   }
 }, 120_000)
+
+/** Of a run, its command, and how often that has run. */
+const POSSIBLE_STATES = [
+  'completed, completed, 1',
+  'interrupted, no call, 0',
+  'interrupted, cancelled, 0',
+  'interrupted, result_unknown, 0',
+  'interrupted, result_unknown, 1',
+  'interrupted, completed, 1',
+]
 
 /** Runs have about so many records. */
 const LAST_MOMENT = 23
@@ -114,7 +122,8 @@ function settle(assistant: Assistant, id: string, run: string): Promise<string> 
   return vi.waitFor(
     async () => {
       await approve(assistant, id)
-      const { status, finished_at } = (await projectionOf(assistant.port(), id)).runs.find(({ run_id }) => run_id === run)!
+      const { runs } = await projectionOf(assistant.port(), id)
+      const { status, finished_at } = runs.find(({ run_id }) => run_id === run)!
       expect(finished_at).toBeDefined()
       return status
     },

@@ -20,7 +20,14 @@ test('a key reaches its provider and nobody else, even if the provider quotes it
   const quote = `The key ${KEY} or ${KEY.slice(0, 12)}**** is wrong`
   const provider = await createTestModelProvider({
     format: 'anthropic',
-    turns: [[call('run_terminal_command', command)], ['Done.'], [refuse(400, quote)], [refuse(400, quote)], [refuse(401, quote)]],
+    turns: [
+      [call('run_terminal_command', command)],
+      ['Done.'],
+      // Refused as it is, and again in a plainer form.
+      [refuse(400, quote)],
+      [refuse(400, quote)],
+      [refuse(401, quote)],
+    ],
   })
   const assistant = await startAssistant(folder)
   onTestFinished(async () => {

@@ -9,7 +9,9 @@ import {
 } from '@quillstead/test-model-provider/server'
 import type { RuntimeFailureInfo } from '@quillstead/types/run-records'
 import { vi } from 'vitest'
-import { openTestDevice, projectionOf, startConversation, type TestDevice, type userOf } from '../conversations.fixture.ts'
+import {
+  openTestDevice, projectionOf, startConversation, type TestDevice, type userOf,
+} from '../conversations.fixture.ts'
 import type { RunState } from '../ledger/run-journal.ts'
 import type { ModelCredentials } from '../surroundings.ts'
 import type { Tool } from '../tools/tool.ts'

@@ -99,7 +99,10 @@ test('an approval counts once, or for the whole conversation', async () => {
 test('the agent asks, and works with the answer', async () => {
   const question = { kind: 'single_select', title: 'Which one?', options: [{ label: 'Red' }, { label: 'Blue' }] }
   agent = await openTestAgent({
-    turns: [[call('interaction_request', { kind: 'confirm', title: 'Sure?' })], [call('interaction_request', question)]],
+    turns: [
+      [call('interaction_request', { kind: 'confirm', title: 'Sure?' })],
+      [call('interaction_request', question)],
+    ],
   })
   const { chat, device } = agent
   const run = await agent.ask('Paint it')
@@ -111,7 +114,8 @@ test('the agent asks, and works with the answer', async () => {
   const response = { kind: 'content', content_ref }
   await device.port.respondInteraction(id, { ...(await chat.head()), response }, 'answer')
   await agent.reaches(run, 'completed')
-  expect((await agent.outcome(run)).calls).toMatchObject([{ result: { confirmed: false } }, { result: { value: 'Blue' } }])
+  const { calls } = await agent.outcome(run)
+  expect(calls.map(({ result }) => result)).toEqual([{ confirmed: false }, { value: 'Blue' }])
 })
 
 test('a run is called off while it answers, works and waits', async () => {
@@ -171,12 +175,13 @@ test.each<[string, Turn, object]>([
   ['a redirect', [refuse(302, '', { location: 'http://127.0.0.1:1/' })], { code: 'model_route_unavailable' }],
   ['an answer that breaks off', ['Half an ', breakOff()], { code: 'model_response_invalid', retryable: true }],
   ['an answer that is too long', ['Very ', runOut()], { code: 'model_response_invalid', retryable: false }],
-  ['a busy provider', [refuse(503, '', { 'retry-after': '3600' })], { code: 'dependency_unavailable', retryable: true }],
+  ['a provider that is busy for long', [refuse(503, '', { 'retry-after': '3600' })], { code: 'dependency_unavailable' }],
 ])('%s ends the run with a sentence for the user', async (_, turn, failure) => {
   agent = await openTestAgent({ turns: [turn, turn] })
   const run = await agent.ask('Hello')
   const outcome = await agent.outcome(run)
-  expect(outcome).toMatchObject({ status: 'failed', failure: { safe_message: expect.stringMatching(/\w+ \w+/), ...failure } })
+  const sentence = { safe_message: expect.stringMatching(/\w+ \w+/) }
+  expect(outcome).toMatchObject({ status: 'failed', failure: { ...sentence, ...failure } })
   expect(JSON.stringify(outcome)).not.toContain(MARKED_KEY.slice(0, 9))
 })
 

@@ -22,8 +22,8 @@ export interface ModelRoundDependencies {
 }
 
 /**
- * Asks the model once, and writes down what it says and wants. Answers whether it wants tools; if not, the run is over or
- * waits for a better moment.
+ * Asks the model once, and writes down what it says and wants. Answers whether it wants tools; if not, the run is over
+ * or waits for a better moment.
  */
 export type ModelRound = (sheet: RunSheet, signal: AbortSignal) => Promise<boolean>
 

@@ -17,8 +17,8 @@ export interface ToolWorkDependencies {
 }
 
 /**
- * Carries out a call of the model, or asks the user first and lets go of the run. Answers whether the run goes on. What a
- * call has begun is written down before it begins, so none ever runs twice.
+ * Carries out a call of the model, or asks the user first and lets go of the run. Answers whether the run goes on. That
+ * a tool begins is written down before it does, so none ever runs twice.
  */
 export type ToolWork = (sheet: RunSheet, call: ToolCallSheet, signal: AbortSignal) => Promise<boolean>
 
@@ -73,7 +73,7 @@ export function createToolWork({ journal, tools, workplaces }: ToolWorkDependenc
 
   async function carryOut(sheet: RunSheet, call: ToolCallSheet, signal: AbortSignal): Promise<boolean> {
     const request = parseObject(journal.load(call.request))
-    if ('unreadable_arguments' in request) throw new ToolFailure('The arguments are no JSON object')
+    if ('unreadable_arguments' in request) throw new ToolFailure(UNREADABLE)
     if (call.toolKey === QUESTION_KEY) return settleQuestion(sheet, call, request)
     const tool = tools.get(call.toolKey)
     if (!tool) {
@@ -111,6 +111,8 @@ export function createToolWork({ journal, tools, workplaces }: ToolWorkDependenc
     }
   }
 }
+
+const UNREADABLE = 'The arguments are no JSON object, or too long. If they are long, do it in smaller steps.'
 
 /** Failures of the system and the network have a code, and say what is wrong in words that help the model. */
 function isTelling(error: unknown): error is Error {

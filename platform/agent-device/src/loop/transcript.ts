@@ -10,8 +10,8 @@ export interface Transcript {
   /** Remembers an answer of the model. What its calls have come to is in the journal. */
   addRound(runId: string, round: KeptRound): void
   /**
-   * As much as fits into so many bytes; the oldest is left out first. What the run is about is always there, or it fails
-   * with MODEL_CONTEXT_EXCEEDED.
+   * As much as fits into so many bytes; the oldest is left out first. What the run is about is always there: if that is
+   * too long by itself, it fails with MODEL_CONTEXT_EXCEEDED.
    */
   tell(sheet: RunSheet, model: string, mostBytes: number): { exchanges: Exchange[]; bytes: number }
 }
@@ -90,7 +90,7 @@ export function createTranscript(journal: RunJournal, tools: ReadonlyMap<string,
         break
       }
 
-      let bytes = runs.flatMap(({ message, rounds }) => [sizeOfMessage(message), ...rounds.map(sizeOfRound)]).reduce(add)
+      let bytes = runs.map(({ message, rounds }) => rounds.map(sizeOfRound).reduce(add, sizeOfMessage(message))).reduce(add)
       if (bytes > mostBytes) {
         bytes -= shorten(runs, bytes - mostBytes * SHARE_LEFT)
         if (bytes > mostBytes) {

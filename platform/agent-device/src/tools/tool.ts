@@ -13,7 +13,7 @@ export interface Tool {
   parameters: TObject
   /** What has to be allowed before it runs with these arguments; null when nothing has. */
   leave(args: unknown, workplace: Workplace): Promise<Leave | null>
-  /** Answers a JSON object, which the user sees too. Fails with a `ToolFailure` when the model can do something about it. */
+  /** Answers a JSON object, which the user sees too. What the model can do something about is a `ToolFailure`. */
   run(args: unknown, workplace: Workplace, call: ToolCall): Promise<object>
   /** The result in the words of the model. */
   tell(result: object): string

@@ -1,8 +1,7 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { DeviceFailure } from '../../failure.ts'
 import {
-  brokenOff, type Exchange, maybe, type MessagePart, type ModelFormat, parseArguments, parseEvent, type ReplyPart,
-  type ReplyReader, type Round,
+  brokenOff, type Exchange, givenUp, maybe, type MessagePart, type ModelFormat, parseArguments, parseEvent,
+  type ReplyPart, type ReplyReader, type Round,
 } from './model-format.ts'
 
 /** "Messages". */
@@ -125,9 +124,7 @@ function createReader(): ReplyReader {
   return {
     take(data) {
       const { type, index, message, content_block: block, delta, usage: counted } = parseEvent(Event, data)
-      if (type === 'error') {
-        throw new DeviceFailure('DEPENDENCY_UNAVAILABLE', 'The model provider gave up on its answer.', { retryable: true })
-      }
+      if (type === 'error') throw givenUp()
       model ||= message?.model ?? ''
       Object.assign(usage, message?.usage, counted)
       stopReason = delta?.stop_reason ?? stopReason

@@ -89,7 +89,7 @@ export function maybe<Schema extends TSchema>(schema: Schema) {
 export function parseEvent<Schema extends TSchema>(schema: Schema, data: string): Static<Schema> {
   const event = parseJson(data)
   if (Value.Check(schema, event)) return event
-  throw new DeviceFailure('MODEL_RESPONSE_INVALID', 'The model provider sent something unreadable.', { retryable: true })
+  throw new DeviceFailure('MODEL_RESPONSE_INVALID', 'The answer of the model can’t be read.', { retryable: true })
 }
 
 /** Models write arguments as text, and may break off in the middle or forget a quote. */
@@ -110,4 +110,9 @@ function parseJson(text: string): unknown {
 
 export function brokenOff(): DeviceFailure {
   return new DeviceFailure('MODEL_RESPONSE_INVALID', 'The answer of the model broke off.', { retryable: true })
+}
+
+/** The provider itself says in the middle of an answer that it can't go on. */
+export function givenUp(): DeviceFailure {
+  return new DeviceFailure('DEPENDENCY_UNAVAILABLE', 'The model provider has given up.', { retryable: true })
 }

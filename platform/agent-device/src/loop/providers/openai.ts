@@ -1,9 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { type Static, Type } from '@sinclair/typebox'
-import { DeviceFailure } from '../../failure.ts'
 import {
-  brokenOff, type Exchange, maybe, type MessagePart, type ModelFormat, parseArguments, parseEvent, type ReplyPart,
-  type ReplyReader, type Round,
+  brokenOff, type Exchange, givenUp, maybe, type MessagePart, type ModelFormat, parseArguments, parseEvent,
+  type ReplyPart, type ReplyReader, type Round,
 } from './model-format.ts'
 
 /** "Chat completions", which most providers and local servers offer. */
@@ -127,9 +126,7 @@ function createReader(usedCallIds: ReadonlySet<string>): ReplyReader {
     take(data) {
       if (data === '[DONE]') return []
       const chunk = parseEvent(Chunk, data)
-      if (chunk.error) {
-        throw new DeviceFailure('DEPENDENCY_UNAVAILABLE', 'The model provider gave up on its answer.', { retryable: true })
-      }
+      if (chunk.error) throw givenUp()
       model ||= chunk.model ?? ''
       usage = chunk.usage ?? usage
       const parts: ReplyPart[] = []

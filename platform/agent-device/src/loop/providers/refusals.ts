@@ -7,7 +7,7 @@ export async function refusalOf(response: Response, key: string): Promise<Device
   // Providers quote the refused key, in part or whole.
   if (status === 401 || status === 403) {
     await response.body?.cancel()
-    return new DeviceFailure('UNAUTHENTICATED', 'The model provider refuses the key of this connection. Enter it again.')
+    return new DeviceFailure('UNAUTHENTICATED', 'The model provider refuses the key. Enter it again in the settings.')
   }
   const text = await response.text().catch(() => '')
   const quote = quotation(text, key)
@@ -27,7 +27,8 @@ export async function refusalOf(response: Response, key: string): Promise<Device
 }
 
 /** There is no common code for it. */
-const TOO_LONG = /context.{0,20}(length|window|size|limit)|(prompt|input|request|messages).{0,40}too (long|large)|too many (input )?tokens|maximum.{0,30}tokens.{0,60}(requested|resulted)/is
+const TOO_LONG =
+  /context.{0,20}(length|window|size|limit)|(prompt|input|request|messages).{0,40}too (long|large)|too many .{0,9}tokens/is
 
 const LONGEST_QUOTE = 300
 

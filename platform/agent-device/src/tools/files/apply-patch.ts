@@ -9,7 +9,8 @@ import { readTextFile, type TextFile } from './text-file.ts'
 export const applyPatchTool = defineTool({
   key: 'device.workspace.file.patch@2',
   name: 'apply_file_patch',
-  description: 'Changes several text files at once, by a patch in the format of "git diff". All of it applies or nothing.',
+  description:
+    'Changes several text files at once, by a patch in the format of "git diff". All of it must fit, or nothing changes.',
   parameters: Type.Object({ patch: Type.String({ minLength: 1 }) }),
 
   async leave({ patch }, workplace) {

@@ -1,5 +1,7 @@
 import { execFileSync } from 'node:child_process'
-import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync,
+} from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createWorkplace, type TestWorkplace } from '../tools.fixture.ts'
@@ -128,7 +130,9 @@ test('files are found by name and by content, without those that Git ignores', a
   expect(await work.use('find_files', { glob: '*.{ts,log}' })).toMatchObject({
     files: [{ path: 'src/a.ts' }, { path: 'src/kept.log' }],
   })
-  expect(await work.use('find_files', { glob: '**/*.ts', path: 'out' })).toMatchObject({ files: [{ path: 'out/a.ts' }] })
+  expect(await work.use('find_files', { glob: '**/*.ts', path: 'out' })).toMatchObject({
+    files: [{ path: 'out/a.ts' }],
+  })
   const match = {
     path: 'src/a.ts', line_number: 2, text: 'const two = 2', text_truncated: false,
     before: [{ line_number: 1, text: 'const one = 1' }],

@@ -16,8 +16,8 @@ export interface WrittenFile {
 }
 
 /**
- * Writes a whole file in one step: whatever happens, it has its old content or the new one. The old one is kept. Whoever
- * has read the file before says what it was then, so that no other change is lost.
+ * Writes a whole file in one step: whatever happens, it has its old content or the new one. The old one is kept.
+ * Whoever has read the file before says what it was then, so that no other change is lost.
  */
 export async function replaceFile(
   place: Place,

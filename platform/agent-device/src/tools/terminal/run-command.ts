@@ -73,7 +73,8 @@ export async function runCommand(options: CommandOptions): Promise<CommandResult
       child.once('exit', () => {
         guard.destroy()
         // Whoever has left the group may hold the output for ever.
-        timers.push(setTimeout(() => [child.stdout, child.stderr].forEach((output) => output!.destroy()), LAST_WORDS_MS))
+        const stopListening = () => [child.stdout, child.stderr].forEach((output) => output!.destroy())
+        timers.push(setTimeout(stopListening, LAST_WORDS_MS))
       })
       child.once('close', (code, killedBy) => resolve(code ?? 128 + constants.signals[killedBy!]))
       if (signal.aborted) stop()

@@ -32,8 +32,8 @@ export function isPublicAddress(address: string): boolean {
 }
 
 /**
- * Every address is tested at the connection itself: a name may lead to this machine, and to another address each time it
- * is asked. Addresses that stand in the URL never get there, so they are tested before.
+ * Every address is tested at the connection itself: a name may lead to this machine, and to another address each time
+ * it is asked. Addresses that stand in the URL never get there, so they are tested before.
  */
 export async function download(address: string, options: DownloadOptions): Promise<Download> {
   let url = address

@@ -24,8 +24,8 @@ export function createWebFetchTool(isAllowed: (address: string) => boolean = isP
     }),
 
     async run({ url }, _workplace, { signal }) {
-      const timeout = AbortSignal.timeout(LONGEST_MS)
-      const fetched = await download(url, { signal: AbortSignal.any([signal, timeout]), mostBytes: MOST_BYTES, isAllowed })
+      const either = AbortSignal.any([signal, AbortSignal.timeout(LONGEST_MS)])
+      const fetched = await download(url, { signal: either, mostBytes: MOST_BYTES, isAllowed })
       const { title, text } = await readable(fetched)
       return {
         url: fetched.url,
