@@ -103,7 +103,10 @@ test.each([
   ['without devices', record({ devices: [] })],
   ['whose active device is missing', record({ active: uuid(2) })],
   ['with one device twice', record({ devices: [device(), device()] })],
-  ['with two devices of one owner', record({ devices: [device({ owner: 'x' }), device({ owner: 'x', deviceId: uuid(2) })] })],
+  [
+    'with two devices of one owner',
+    record({ devices: [device({ owner: 'x' }), device({ owner: 'x', deviceId: uuid(2) })] }),
+  ],
   ['with a damaged device', record({ devices: [device({ rejected: [1] })] })],
   ['that is no record', 'x'],
 ])('a record %s is neither used nor replaced', async (_, stored) => {

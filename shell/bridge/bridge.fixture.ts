@@ -16,7 +16,7 @@ export function createBridgeRoom({ isStarted = true } = {}) {
   const host = createMemoryHost({ platform: 'linux', env: { QUILLSTEAD_STARTUP_TRACE_ID: TRACE_ID } })
   const registry = createCommandRegistry()
   const applicationWindows = new Set<HostWindow>()
-  const seen = { released: [] as number[], interactive: 0 }
+  const seen = { released: [] as number[], givenBack: [] as [command: string, payload: object][], interactive: 0 }
   const room = {
     host,
     registry,
@@ -42,6 +42,7 @@ export function createBridgeRoom({ isStarted = true } = {}) {
     messages: host.messages,
     scope: createQuillsteadIpcCommandScope({
       releaseAgentRuntimeSender: (pageId) => void seen.released.push(pageId),
+      handleAgentRuntimeCommand: (command, payload) => void seen.givenBack.push([command, payload]),
     }),
     handleQuillsteadIpcCommand: createQuillsteadIpcCommandDiagnostics({ handleCommand, logger: quiet }),
     isApplicationPage: (page) => [...applicationWindows].some((window) => window.page === page),

@@ -94,11 +94,12 @@ describe('what a page holds', () => {
     expect(room.seen.released).toEqual([page.id, page.id])
   })
 
-  it('is released again when a command outlived its page, but not after a reload', async () => {
+  it('is released again when a command outlived its page; after a reload only its answer is given back', async () => {
     const room = createBridgeRoom()
     const { window, page, bridge } = await room.openPage()
     const finish: (() => void)[] = []
-    room.answerAgentRuntime = () => new Promise((resolve) => finish.push(() => resolve({ handled: true })))
+    const value = { subscriptionId: 'late' }
+    room.answerAgentRuntime = () => new Promise((resolve) => finish.push(() => resolve({ handled: true, value })))
     const calls = [bridge.invokeResult('agent_runtime_mcp_watch')]
     await settled()
     await page.reload()
@@ -109,6 +110,7 @@ describe('what a page holds', () => {
     finish[0]?.()
     await settled()
     expect(room.seen.released).toEqual([])
+    expect(room.seen.givenBack).toEqual([['agent_runtime_mcp_unwatch', { ...value, senderWebContentsId: page.id }]])
     window.destroy()
     finish[1]?.()
     await settled()

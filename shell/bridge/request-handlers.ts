@@ -34,7 +34,15 @@ export function createRequestHandlers(dependencies: RequestHandlerDependencies):
     // One name for scope and dispatch: a blank around it must not lead past the scope.
     const command = ipcCommandName(sent)
     const scoped = scope.scopePayload(event, command, payload)
-    return () => handleQuillsteadIpcCommand(command, scoped).finally(() => scope.commandSettled(event, command))
+    return async () => {
+      let answer: unknown
+      try {
+        answer = await handleQuillsteadIpcCommand(command, scoped)
+        return answer
+      } finally {
+        scope.commandSettled(event, command, answer)
+      }
+    }
   }
 
   function observeShellInteractive(sender: HostPage): void {

@@ -8,7 +8,7 @@ export interface ReleasableOwners {
     disposeSharedFileExports(): Promise<unknown>
   } | null
   capabilityReconcilers?: readonly { close(): Promise<unknown> }[]
-  agentRuntimeDevice?: { detach(): Promise<{ ready: boolean }> } | null
+  agentRuntimeDevice?: { detach(options: { isLast: true }): Promise<{ ready: boolean }> } | null
   deviceToolProviders?: { close(): Promise<{ stopped: boolean }> } | null
   powerSave?: { release(): unknown } | null
   diagnosticReports?: { close(): Promise<unknown> } | null
@@ -95,14 +95,14 @@ export function createResourceRelease({ owners, disposeAll, logger }: ResourceRe
 
 /**
  * The device process and its terminals run on; the tool providers live in the foreground only and end in any case.
- * The reconcilers go first, or a late reload could start the device again. Answers whether anything stopped.
+ * The reconcilers go first, so that no reload is cut off. Answers whether anything stopped.
  */
 async function letGoOfDevice(owners: ReleasableOwners): Promise<boolean> {
   let detached = false
   let providersStopped = false
   try {
     await Promise.all((owners.capabilityReconcilers ?? []).map((reconciler) => reconciler.close()))
-    const status = await owners.agentRuntimeDevice?.detach()
+    const status = await owners.agentRuntimeDevice?.detach({ isLast: true })
     detached = status ? !status.ready : false
   } finally {
     const closed = await owners.deviceToolProviders?.close()

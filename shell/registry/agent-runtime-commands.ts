@@ -102,6 +102,22 @@ export const AGENT_RUNTIME_RELEASE_ON_SENDER_DESTROY_COMMANDS = names(
   ...AGENT_RUNTIME_PRODUCT_SURFACE_COMMANDS,
 )
 
+/** How a page gives back what it has taken: by the command that ends it, with what the other one has answered. */
+export const AGENT_RUNTIME_GIVING_BACK: ReadonlyMap<string, { command: string; handle: string }> = new Map([
+  ...[
+    'agent_runtime_product_subscribe_records',
+    'agent_runtime_product_subscribe_conversation_catalog',
+    'agent_runtime_product_subscribe_conversation_catalog_v2',
+  ].map((name) => [name, { command: 'agent_runtime_product_unsubscribe_records', handle: 'subscriptionId' }] as const),
+  ['agent_runtime_mcp_watch', { command: 'agent_runtime_mcp_unwatch', handle: 'subscriptionId' }],
+  ['agent_runtime_hosted_client_open', { command: 'agent_runtime_hosted_client_close', handle: 'connectionHandle' }],
+  ['agent_runtime_hosted_export_open', { command: 'agent_runtime_hosted_export_abort', handle: 'exportHandle' }],
+  [
+    'agent_runtime_product_prepare_artifact_publication',
+    { command: 'agent_runtime_product_release_artifact_publication', handle: 'handle' },
+  ],
+])
+
 /** Commands whose payload carries the sending page's id. */
 export const AGENT_RUNTIME_SENDER_SCOPED_COMMANDS = names(
   ...AGENT_RUNTIME_RELEASE_ON_SENDER_DESTROY_COMMANDS,

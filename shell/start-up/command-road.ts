@@ -59,6 +59,7 @@ export function createCommandRoad(shell: ShellStart, dependencies: CommandRoadDe
     messages: host.messages,
     scope: createQuillsteadIpcCommandScope({
       releaseAgentRuntimeSender: (pageId) => slots.domains?.agentRuntimeCommands.releaseSender(pageId),
+      handleAgentRuntimeCommand: handleCommand,
       logger,
     }),
     handleQuillsteadIpcCommand: createQuillsteadIpcCommandDiagnostics({

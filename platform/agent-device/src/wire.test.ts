@@ -137,11 +137,10 @@ describe.each([
     const aborted = client.getConversation({}, { signal: abort.signal })
     setTimeout(() => abort.abort(), 30)
     await expect(aborted).rejects.toMatchObject({ code: 'CANCELLED', retryable: false })
-    await expect(client.getConversation({}, { deadlineMs: 30 })).rejects.toMatchObject({
-      code: 'DEADLINE_EXCEEDED',
-      retryable: true,
-    })
-    await vi.waitFor(() => expect(ended).toHaveBeenCalledTimes(2))
+    const late = { code: 'DEADLINE_EXCEEDED', retryable: true }
+    await expect(client.getConversation({}, { deadlineMs: 30 })).rejects.toMatchObject(late)
+    await expect(client.getConversation({}, { signal: AbortSignal.timeout(30) })).rejects.toMatchObject(late)
+    await vi.waitFor(() => expect(ended).toHaveBeenCalledTimes(3))
     expect(unexpected).not.toHaveBeenCalled()
   })
 })

@@ -83,12 +83,14 @@ export class BackgroundDeviceRuntime {
     })
   }
 
-  /** Lets go of the device process, which runs on with its terminals. */
-  detach(): Promise<DeviceRuntimeStatus> {
-    return this.#end(async () => {
+  /** Lets go of the device process, which runs on with its terminals. After the last time nothing starts one again. */
+  detach({ isLast = false }: { isLast?: boolean } = {}): Promise<DeviceRuntimeStatus> {
+    const detached = this.#end(async () => {
       this.#takeProcess()?.close()
       this.#isDetached = true
     })
+    if (isLast) this.#starts.abort(deviceUnavailable('The application is ending'))
+    return detached
   }
 
   status(): DeviceRuntimeStatus {

@@ -106,17 +106,22 @@ function clientError(error: unknown, signal: AbortSignal | undefined): unknown {
     const details: unknown = detailsJson ? JSON.parse(detailsJson) : undefined
     return new RuntimeServiceClientError(code, message, { ...more, details })
   }
-  if (signal?.aborted) return new RuntimeServiceClientError('CANCELLED', 'The call was cancelled', { cause: error })
-  if (error.code === Code.DeadlineExceeded) {
+  if (error.code === Code.DeadlineExceeded || isTimeout(signal?.reason)) {
     return new RuntimeServiceClientError('DEADLINE_EXCEEDED', 'The agent runtime took too long to answer', {
       category: 'TIMEOUT',
       retryable: true,
       cause: error,
     })
   }
+  if (signal?.aborted) return new RuntimeServiceClientError('CANCELLED', 'The call was cancelled', { cause: error })
   return new RuntimeServiceClientError('UNAVAILABLE', 'The agent runtime is not available', {
     category: 'TRANSPORT',
     retryable: true,
     cause: error,
   })
+}
+
+/** A caller with a deadline of its own ends the call like `AbortSignal.timeout`. */
+function isTimeout(reason: unknown): boolean {
+  return reason instanceof DOMException && reason.name === 'TimeoutError'
 }

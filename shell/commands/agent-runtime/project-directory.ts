@@ -1,0 +1,70 @@
+import type { ProductContext } from '@quillstead/native-device-host/runtime/background-device-runtime'
+import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
+
+export interface LocalProjectDirectoryPage {
+  items: readonly LocalProject[]
+  /** Where the next page begins, if there is one. */
+  nextAfter: string | null
+}
+
+export interface LocalProject {
+  ref: { kind: 'local'; tenantId: string; workspaceId: string; deviceId: string }
+  name: string
+  selectionId: string
+}
+
+const PAGE_SIZE = 50
+
+/** The workspaces of this computer as projects of the signed-in account. No path leaves the shell. */
+export async function localProjectDirectory({
+  context,
+  currentContext,
+  listWorkspaces,
+  after,
+  workspaceId,
+}: {
+  context: ProductContext
+  currentContext(): ProductContext
+  listWorkspaces(): Promise<readonly WorkspaceRecord[]>
+  after?: unknown
+  workspaceId?: unknown
+}): Promise<LocalProjectDirectoryPage> {
+  const owner = ownerOf(context)
+  const wanted = [after, workspaceId].filter((id) => id !== undefined)
+  if (![...owner, ...wanted].every(isProjectId)) throw unavailable()
+
+  const workspaces = await listWorkspaces()
+  if (ownerOf(currentContext()).join() !== owner.join()) throw new Error('PROJECT_DIRECTORY_IDENTITY_CHANGED')
+
+  const projects = workspaces.map((workspace) => projectOf(workspace, context))
+  if (new Set(projects.map(({ ref }) => ref.workspaceId)).size !== projects.length) throw unavailable()
+  const listed = projects
+    .filter(({ ref }) => after === undefined || ref.workspaceId > String(after))
+    .filter(({ ref }) => workspaceId === undefined || ref.workspaceId === workspaceId)
+    .toSorted((one, other) => (one.ref.workspaceId < other.ref.workspaceId ? -1 : 1))
+  const items = listed.slice(0, PAGE_SIZE)
+  return { items, nextAfter: listed.length > PAGE_SIZE ? (items.at(-1)?.ref.workspaceId ?? null) : null }
+}
+
+function ownerOf({ deviceId, actor }: ProductContext): string[] {
+  return [actor.tenantId, actor.principalId, deviceId]
+}
+
+function projectOf(
+  { id, name, runtimeScopeId }: WorkspaceRecord,
+  { deviceId, actor: { tenantId } }: ProductContext,
+): LocalProject {
+  const isNamed = typeof name === 'string' && name.trim() !== '' && name.length <= 300
+  if (!isProjectId(runtimeScopeId) || !isNamed || !/^[A-Za-z0-9_-]{1,256}$/.test(id)) throw unavailable()
+  return { ref: { kind: 'local', tenantId, workspaceId: runtimeScopeId, deviceId }, name, selectionId: id }
+}
+
+/** Of any version, unlike the ids of conversations. */
+function isProjectId(value: unknown): value is string {
+  const isUuid = typeof value === 'string' && /^[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}$/.test(value)
+  return isUuid && value !== '00000000-0000-0000-0000-000000000000'
+}
+
+function unavailable(): Error {
+  return new Error('PROJECT_DIRECTORY_UNAVAILABLE')
+}

@@ -1,0 +1,52 @@
+import { COMMANDS } from '../command-names.ts'
+import type { ArtifactPublications, MaterializeArtifact, Payload, Routes } from '../handler-state.ts'
+
+export interface ArtifactMaterializer {
+  materialize(request: object): Promise<object>
+  methods(descriptor: object): Promise<unknown>
+  open(descriptor: object, method: object): Promise<void>
+  reveal(descriptor: object): Promise<void>
+  exportTo(descriptor: object, destinationFolder: unknown): Promise<string>
+}
+
+export interface ArtifactRouteDependencies {
+  publications: ArtifactPublications
+  materialize: MaterializeArtifact
+  artifactMaterializer: ArtifactMaterializer
+}
+
+/** Artifacts as files: to be uploaded by a page, or to be opened by the user. */
+export function artifactRoutes({ publications, materialize, artifactMaterializer }: ArtifactRouteDependencies): Routes {
+  const onFile = (act: (descriptor: object, payload: Payload) => Promise<unknown>) => async (payload: Payload) =>
+    act(await materialize(payload), payload)
+
+  return [
+    [COMMANDS.PRODUCT_GET_ARTIFACT_PUBLICATION_SOURCE, publications.source],
+    [COMMANDS.PRODUCT_PREPARE_ARTIFACT_PUBLICATION, publications.prepare],
+    [COMMANDS.PRODUCT_READ_ARTIFACT_PUBLICATION_PART, publications.readPart],
+    [COMMANDS.PRODUCT_RELEASE_ARTIFACT_PUBLICATION, publications.release],
+    [COMMANDS.PRODUCT_MATERIALIZE_ARTIFACT, materialize],
+    [COMMANDS.PRODUCT_LIST_ARTIFACT_OPEN_METHODS, onFile((descriptor) => artifactMaterializer.methods(descriptor))],
+    [
+      COMMANDS.PRODUCT_OPEN_ARTIFACT,
+      onFile(async (descriptor, { method }) => {
+        await artifactMaterializer.open(descriptor, (method ?? {}) as object)
+        return descriptor
+      }),
+    ],
+    [
+      COMMANDS.PRODUCT_REVEAL_ARTIFACT,
+      onFile(async (descriptor) => {
+        await artifactMaterializer.reveal(descriptor)
+        return descriptor
+      }),
+    ],
+    [
+      COMMANDS.PRODUCT_EXPORT_ARTIFACT,
+      onFile(async (descriptor, { destinationDir }) => ({
+        ...descriptor,
+        exportedPath: await artifactMaterializer.exportTo(descriptor, destinationDir),
+      })),
+    ],
+  ]
+}
