@@ -114,6 +114,8 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
 
     const { text, calls, original, isCutOff, model, usage } = reply
     const wantsTools = calls.length > 0
+    // After its tools have worked, a model may have nothing to add.
+    const isAnswer = !isCutOff && (text.trim() !== '' || toolCalls.length > 0)
     journal.together(() => {
       speech.end()
       const counts = { ...invocation, requestedModelKey: route.modelId, responseModelKey: model, ...countsOf(usage) }
@@ -122,11 +124,11 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
       if (wantsTools) {
         journal.commitMessage(runId, speech.messageId)
         journal.append(runId, ...calls.map(callEvent))
-      } else if (!isCutOff && (text.trim() !== '' || toolCalls.length > 0)) {
+      } else if (isAnswer) {
         journal.end(runId, { outcome: 'completed' })
       }
     })
-    if (wantsTools || journal.read(runId).status !== 'running') return wantsTools
+    if (wantsTools || isAnswer) return wantsTools
     throw isCutOff
       ? new DeviceFailure('MODEL_RESPONSE_INVALID', 'The model can’t write more at once. Ask it to go on.')
       : new DeviceFailure('MODEL_RESPONSE_INVALID', 'The model has answered nothing.', { retryable: true })
