@@ -4,9 +4,7 @@ import {
 import {
   type BrowserUseController, createBrowserUseController,
 } from '@quillstead/native-device-host/browser-use/browser-use-controller'
-import {
-  createDeviceInteractionStopStore, type InteractionStopStore,
-} from '@quillstead/native-device-host/device-tools/interaction-stop-store'
+import type { InteractionStopStore } from '@quillstead/native-device-host/device-tools/interaction-stop-store'
 import type { LocalAttachmentFunctions, MainCommandDependencies } from '../commands/main-command-dependencies.ts'
 import { nowIso } from '../environment/shared-helpers.ts'
 import { WINDOW_HOST_NAME } from '../host/host-name.ts'
@@ -14,9 +12,9 @@ import { guessMime } from '../protocols/media-types.ts'
 import type { QuillsteadWindowManager } from '../windows/window-manager.ts'
 import {
   clearLocalAttachments, createComputerUseController, createComputerUseOverlayManager,
-  createComputerUseOverlayPayloadBuilder, createLocalFilePicker, createQuillsteadPresentationWorkspaceService,
-  createQuillsteadSkillArchiveDownloader, createQuillsteadStateDbAccess, createQuillsteadWorkspaceFileCommandHelpers,
-  DEFAULT_BROWSER_ENGINE, getLocalAttachment, getLocalAttachmentRoot, listLocalAttachments, normalizeComputerUseRect,
+  createComputerUseOverlayPayloadBuilder, createDeviceInteractionStopStore, createLocalFilePicker,
+  createQuillsteadPresentationWorkspaceService, createQuillsteadSkillArchiveDownloader,
+  createQuillsteadWorkspaceFileCommandHelpers, DEFAULT_BROWSER_ENGINE, getLocalAttachment, getLocalAttachmentRoot, listLocalAttachments, normalizeComputerUseRect,
   normalizeComputerUseUrl, storeLocalAttachment, storeLocalAttachmentFromPath, type WorkspaceFileCommandHelpers,
 } from './neighbours.ts'
 import type { OwnerSlots } from './owner-slots.ts'
@@ -62,10 +60,7 @@ export function createLocalTools(
   const emitToRenderer = windowManager.broadcast
   const stateDbPath = () => runtimeEnv.stateDbPath
 
-  const stopReceipts = createDeviceInteractionStopStore({
-    stateDbPath,
-    createStateDbAccess: createQuillsteadStateDbAccess,
-  })
+  const stopReceipts = createDeviceInteractionStopStore({ stateDbPath })
   const browserSessions = createBrowserSessionStore({ stateDbPath })
   const browserUse = createBrowserUseController({
     sessionStore: browserSessions,

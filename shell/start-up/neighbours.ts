@@ -2,6 +2,7 @@
  * The one door to capabilities that are built elsewhere, a line for each module. While one doesn't exist yet, a
  * stand-in with the same face takes its place: it can be made, knows nothing, and refuses to act.
  */
+export * from '../agent-runtime-device/device-interaction-stop-store.ts'
 export * from '../agent-runtime-device/device-slots.ts'
 export * from '../agent-runtime-device/install/development-executor.ts'
 export * from '../attachments/attachment-scheme.ts'

@@ -12,11 +12,6 @@ export function createDeviceProviderManagement(_deps: object): DeviceProviderMan
   return { commands: DEVICE_TOOL_PROVIDER_COMMANDS, invoke: unavailable('Computer and browser use') }
 }
 
-export function registerDeviceToolProviderCommands(registry: CommandRegistrar, deps: object): void {
-  const management = createDeviceProviderManagement(deps)
-  for (const name of management.commands) registry.register(name, (payload) => management.invoke(name, payload))
-}
-
 /** Picks files or folders of this machine for a shared project. */
 export function registerHostedDeviceResourceCommands(registry: CommandRegistrar): void {
   for (const name of HOSTED_DEVICE_RESOURCE_COMMANDS) registry.register(name, unavailable('Sharing local files'))
