@@ -136,6 +136,8 @@ function createStateDatabase(openConnection: () => Promise<SqlConnection>) {
   async function closeConnection(): Promise<void> {
     const closing = current
     current = undefined
+    // What is opened next may be a new database, if this one turns out to be damaged.
+    initialized.clear()
     await closing?.close()
   }
 }

@@ -1,45 +1,48 @@
 import type { HostDialogs, HostWindow } from '../host/desktop-host.ts'
+import { registerDisposable } from '../quit/quillstead-disposables.ts'
 
 export interface DamageNoticeDependencies {
   dialogs: Pick<HostDialogs, 'notice'>
   getMainWindow(): HostWindow | null
-  /** The files that were set aside since the last call. */
-  takeDamagedDatabases(): string[]
+  onDamagedDatabase(listener: (keptPath: string) => void): () => void
   logger: Pick<Console, 'warn'>
 }
 
 export interface DamageNotice {
   /** A page can show the notice from now on. */
   shellIsInteractive(): void
-  stateDbWasOpened(): void
 }
 
 /** Tells the user that the state database was damaged, since settings and workspaces are missing from then on. */
 export function createDamageNotice(dependencies: DamageNoticeDependencies): DamageNotice {
-  const { dialogs, getMainWindow, takeDamagedDatabases, logger } = dependencies
+  const { dialogs, getMainWindow, onDamagedDatabase, logger } = dependencies
+  const untold: string[] = []
   let isInteractive = false
 
   async function tell(): Promise<void> {
     const window = getMainWindow()
-    if (!isInteractive || !window) return
-    const damaged = takeDamagedDatabases()
-    if (damaged.length === 0) return
+    if (!isInteractive || !window || untold.length === 0) return
+    const keptPaths = untold.splice(0)
     // The page knows the user's language.
     const language = await window.page.evaluate<string>('document.documentElement.lang').catch(() => '')
     const { title, text } = language.startsWith('zh') ? TEXTS.zh : TEXTS.en
-    dialogs.notice(window, { title, text: [text, ...damaged].join('\n\n') })
+    dialogs.notice(window, { title, text: [text, ...keptPaths].join('\n\n') })
   }
 
   function tellSoon(): void {
     tell().catch((error) => logger.warn('[startup] the notice of a damaged database failed', error))
   }
 
+  const stopListening = onDamagedDatabase((keptPath) => {
+    untold.push(keptPath)
+    tellSoon()
+  })
+  registerDisposable('damage-notice', stopListening)
   return {
     shellIsInteractive() {
       isInteractive = true
       tellSoon()
     },
-    stateDbWasOpened: tellSoon,
   }
 }
 

@@ -30,8 +30,6 @@ export interface PhaseContextDependencies
   diagnostic: RecordDiagnostic
   emitToRenderer(event: string, payload: unknown): unknown
   browserSessions: BrowserSessionStore
-  /** Or could not be opened. */
-  onStateDbOpened(): void
   /** The start of the device's local core has ended, well or not. */
   onDeviceCoreSettled(): void
 }
@@ -39,10 +37,8 @@ export interface PhaseContextDependencies
 /** The work of the start-up phases. */
 export function createPhaseContext(
   shell: ShellStart,
-  dependencies: PhaseContextDependencies,
+  { slots, diagnostic, emitToRenderer, browserSessions, onDeviceCoreSettled, ...phases }: PhaseContextDependencies,
 ): QuillsteadStartupContext {
-  const { slots, diagnostic, emitToRenderer, browserSessions, onStateDbOpened, onDeviceCoreSettled, ...phases } =
-    dependencies
   const { isDev, logger, runtimeEnv, startupTraceId, ready, process: shellProcess } = shell
 
   return {
@@ -80,8 +76,7 @@ export function createPhaseContext(
     },
 
     async prepareDesktopLocalState() {
-      const preparation = createPreparedDesktopLocalState({ logger, runtimeEnv }).finally(onStateDbOpened)
-      const { localState, prepared } = await preparation
+      const { localState, prepared } = await createPreparedDesktopLocalState({ logger, runtimeEnv })
       await browserSessions.initialize()
       slots.localState = localState
       return { localState, prepared }

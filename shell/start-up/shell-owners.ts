@@ -27,7 +27,7 @@ import { createLocalTools } from './local-tools.ts'
 import { createModelConnections } from './model-connections.ts'
 import {
   createQuillsteadConversationRendererProbe, DEVICE_CATALOG_HEAD, handleLocalAttachmentProtocolRequest,
-  resolveAgentRuntimeDeviceBinaryPath, takeDamagedDatabases,
+  onDamagedDatabase, resolveAgentRuntimeDeviceBinaryPath,
 } from './neighbours.ts'
 import { onceSuccessful } from './once-successful.ts'
 import { createOwnerSlots } from './owner-slots.ts'
@@ -92,7 +92,7 @@ export function startShellOwners(shell: ShellStart): void {
   const damageNotice = createDamageNotice({
     dialogs: host.dialogs,
     getMainWindow: windowManager.getPreferred,
-    takeDamagedDatabases,
+    onDamagedDatabase,
     logger,
   })
   const protocols = createProtocolInstaller({
@@ -219,7 +219,6 @@ export function startShellOwners(shell: ShellStart): void {
       diagnostic,
       emitToRenderer,
       browserSessions: tools.browserSessions,
-      onStateDbOpened: damageNotice.stateDbWasOpened,
       registerIpcHandler: commands.registerIpcHandlerForStartup,
       registerWindowProtocols: protocols.registerWindowProtocolsForStartup,
       initializeDomains: domains.initializeDomainsForStartup,

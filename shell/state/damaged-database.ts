@@ -1,17 +1,29 @@
-import { rename, stat } from 'node:fs/promises'
+import { writeFileSync } from 'node:fs'
+import { rename, rm, stat } from 'node:fs/promises'
 import type { DatabaseSync } from 'node:sqlite'
 import { sqliteDatabaseFamily } from '../environment/product-storage-layout.ts'
+import { fileExists } from '../environment/shared-helpers.ts'
 
-/** Checking takes 2 ms for each MiB, and the shell stands still meanwhile. */
+/** Checking takes 2 ms for each MiB, and the shell stands still meanwhile. Larger ones are checked on suspicion only. */
 const LARGEST_CHECKED_BYTES = 16 * 1024 * 1024
 
 const SQLITE_CORRUPT = 11
 const SQLITE_NOTADB = 26
 
+/** Has the next opening check the database, however large it is. */
+export function suspectDamage(dbPath: string): void {
+  try {
+    writeFileSync(suspicionOf(dbPath), '')
+  } catch {
+    // Then the next statement that meets the damage tries again.
+  }
+}
+
 /** Fails when pages of the database contradict each other. */
 export async function findDamage(db: DatabaseSync, dbPath: string): Promise<void> {
-  const { size } = await stat(dbPath)
-  if (size > LARGEST_CHECKED_BYTES) return
+  const [{ size }, isSuspected] = await Promise.all([stat(dbPath), fileExists(suspicionOf(dbPath))])
+  if (size > LARGEST_CHECKED_BYTES && !isSuspected) return
+  if (isSuspected) await rm(suspicionOf(dbPath))
   const finding = String(db.prepare('PRAGMA quick_check(1)').get()?.quick_check)
   // Other findings are rows that break a rule of their table; such a database works.
   if (finding.startsWith('*** in database')) throw Object.assign(new Error(finding), { errcode: SQLITE_CORRUPT })
@@ -23,9 +35,10 @@ export function isDamageError(error: unknown): boolean {
   return errcode === SQLITE_CORRUPT || errcode === SQLITE_NOTADB
 }
 
-/** Where the files of damaged databases lie, each told once: somebody has to tell the user. */
-export function takeDamagedDatabases(): string[] {
-  return untold.splice(0)
+/** Tells where each database is kept that is found damaged from now on. Answers how to stop. */
+export function onDamagedDatabase(listener: (keptPath: string) => void): () => void {
+  listeners.add(listener)
+  return () => void listeners.delete(listener)
 }
 
 /** Keeps the files of the database beside the new one, for whoever wants to recover what they hold. */
@@ -41,14 +54,18 @@ export async function setDamagedDatabaseAside(
   // The main file goes last: without it, a second try would find nothing to keep.
   for (const [index, log] of logs.entries()) await renameIfPresent(log, keptLogs[index] ?? log)
   await rename(main, keptMain)
-  untold.push(keptMain)
   logger.error('[quillstead-state-db] damaged database set aside; a new one begins', {
     keptPath,
     error: damage instanceof Error ? damage.message : String(damage),
   })
+  for (const listener of listeners) listener(keptMain)
 }
 
-const untold: string[] = []
+const listeners = new Set<(keptPath: string) => void>()
+
+function suspicionOf(dbPath: string): string {
+  return `${dbPath}.suspect`
+}
 
 async function renameIfPresent(source: string, target: string): Promise<void> {
   try {

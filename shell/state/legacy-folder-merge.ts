@@ -1,9 +1,11 @@
 /** Takes over folders of earlier releases without replacing anything. */
 import type { Dirent } from 'node:fs'
-import { lstat, mkdir, readdir, readlink, rmdir, symlink, unlink } from 'node:fs/promises'
+import { lstat, mkdir, readlink, rmdir, symlink, unlink } from 'node:fs/promises'
 import path from 'node:path'
 import { moveWithoutOverwrite, syncDirectory } from './durable-files.ts'
+import { createPause } from './long-work.ts'
 import { moveFiles } from './move-files.ts'
+import { readFolder } from './read-folder.ts'
 
 export interface LegacyFolderMove {
   /** Paths relative to the legacy root, "." being the root itself. A folder that moved whole is named alone. */
@@ -54,15 +56,17 @@ interface MergeOptions {
 
 async function mergeFolder(source: string, target: string, options: MergeOptions): Promise<LegacyFolderMove> {
   await mkdir(target, { recursive: true, mode: 0o700 })
-  const entries = await readdir(source, { withFileTypes: true })
+  const entries = await readFolder(source)
   const files = entries.filter((entry) => entry.isFile()).map(({ name }) => name)
   const staying = new Set(await moveFiles(source, target, files))
+  const pause = createPause()
   const moves: LegacyFolderMove[] = []
   for (const entry of entries) {
     const relativePath = path.join(options.relativePath, entry.name)
     if (staying.has(entry.name)) moves.push(conflict(relativePath, 'canonical-entry-exists'))
     else if (entry.isFile()) moves.push(moved(relativePath))
     else moves.push(await moveEntry(entry, target, { ...options, relativePath }))
+    await pause()
   }
   return { moved: moves.flatMap((move) => move.moved), conflicts: moves.flatMap((move) => move.conflicts) }
 }

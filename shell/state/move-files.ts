@@ -4,11 +4,12 @@
  */
 import { createHash } from 'node:crypto'
 import { createReadStream } from 'node:fs'
-import { link, lstat, readdir, unlink } from 'node:fs/promises'
+import { link, lstat, unlink } from 'node:fs/promises'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { mapAtOnce } from './at-once.ts'
 import { copyIntoPlace, replaceFile, syncDirectory, temporarySibling } from './durable-files.ts'
+import { readFolder } from './read-folder.ts'
 
 export interface FileMove {
   source: string
@@ -21,19 +22,33 @@ export interface FileMove {
 /** Moves these regular files of a folder. Answers the names of those that stay, since their place is taken. */
 export async function moveFiles(source: string, target: string, names: readonly string[]): Promise<string[]> {
   const present = new Set(names)
-  const taken = new Set(await readdir(target))
-  const databases = new Set([...present, ...taken].filter((name) => DATABASE_LOG.test(name)).map(databaseOf))
-  const families = [...Map.groupBy(names, databaseOf)]
-  const moves = families.map(([name]) =>
-    (databases.has(name) ? DATABASE_FILES : ['']).map((ending) => ({
-      source: path.join(source, name + ending),
-      target: path.join(target, name + ending),
-      hasSource: present.has(name + ending),
-      hasTarget: taken.has(name + ending),
-    })),
-  )
-  const haveMoved = await moveFamilies(source, target, moves)
-  return families.flatMap(([, family], index) => (haveMoved[index] ? [] : family))
+  const taken = new Set((await readFolder(target)).map(({ name }) => name))
+  const databases = new Set<string>()
+  const staying: string[] = []
+  for (let start = 0; start < names.length; start += NAMES_IN_A_STEP) {
+    const families = names.slice(start, start + NAMES_IN_A_STEP).flatMap(familyOf)
+    const moves = families.map((family) =>
+      family.map((name) => ({
+        source: path.join(source, name),
+        target: path.join(target, name),
+        hasSource: present.has(name),
+        hasTarget: taken.has(name),
+      })),
+    )
+    const haveMoved = await moveFamilies(source, target, moves)
+    staying.push(...families.filter((_family, index) => !haveMoved[index]).flat())
+  }
+  return staying.filter((name) => present.has(name))
+
+  /** None for a file of a database that has had its turn. */
+  function familyOf(name: string): string[][] {
+    const database = name.replace(DATABASE_LOG, '')
+    const files = DATABASE_FILES.map((ending) => database + ending)
+    if (!files.some((file) => file !== database && (present.has(file) || taken.has(file)))) return [[name]]
+    if (databases.has(database)) return []
+    databases.add(database)
+    return [files]
+  }
 }
 
 /**
@@ -54,13 +69,11 @@ export async function moveFamilies(
 }
 
 const FILES_AT_ONCE = 16
+/** In a large folder, a step with all of them would hold up everything else. */
+const NAMES_IN_A_STEP = 4000
 
 const DATABASE_FILES = ['', '-wal', '-shm', '-journal']
 const DATABASE_LOG = /-(wal|shm|journal)$/
-
-function databaseOf(name: string): string {
-  return name.replace(DATABASE_LOG, '')
-}
 
 /** The old names stay too, until all of the new ones are there. */
 async function giveNewNames(family: readonly FileMove[]): Promise<boolean> {

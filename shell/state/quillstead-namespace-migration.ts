@@ -1,6 +1,7 @@
 /** Moves the data of earlier releases, which had another name, to where this one keeps it. */
 import { mkdir, realpath, rmdir } from 'node:fs/promises'
 import path from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import {
   QUILLSTEAD_NAMESPACE_MIGRATION_RECEIPT,
   legacyTavelStateDbPath,
@@ -10,6 +11,7 @@ import {
 import { isChildPathInside, nowIso } from '../environment/shared-helpers.ts'
 import { replaceFile } from './durable-files.ts'
 import { type LegacyFolderMove, kindOf, moveLegacyFolder } from './legacy-folder-merge.ts'
+import { sortInSlices } from './long-work.ts'
 import { moveFamilies } from './move-files.ts'
 
 export interface NamespaceMigrationOptions {
@@ -71,15 +73,18 @@ export async function migrateLegacyTavelNamespace({
   moved = moved.concat(database.moved)
   conflicts = conflicts.concat(database.conflicts)
 
+  const sorted = await sortInSlices(moved, byCodeUnits)
   const receipt: NamespaceMigrationReceipt = {
     schema: 'quillstead.desktop.namespace-migration.v1',
     completedAt: now(),
     canonicalRoot,
     sources: Object.freeze(sources),
-    moved: Object.freeze(moved.sort().filter((name, index) => name !== moved[index - 1])),
+    moved: Object.freeze(sorted.filter((name, index) => name !== sorted[index - 1])),
     conflicts: Object.freeze(conflicts),
     status: conflicts.length > 0 ? 'completed_with_conflicts' : 'completed',
   }
+  // With a hundred thousand names, sorting them and writing them out each take a while.
+  await nextTurn()
   await replaceFile(receiptPath, `${JSON.stringify(receipt, null, 2)}\n`, { mode: 0o600 })
   const migrated = sources.length > 0 || database.moved.length > 0
   if (conflicts.length > 0) {
@@ -121,6 +126,11 @@ async function renameStateDatabase(
   if (hasMoved) return { moved: present.map(({ target }) => path.basename(target)), conflicts: [] }
   const reason = 'canonical-database-file-exists'
   return { moved: [], conflicts: present.map(({ source }) => ({ path: path.basename(source), reason })) }
+}
+
+function byCodeUnits(one: string, other: string): number {
+  if (one === other) return 0
+  return one < other ? -1 : 1
 }
 
 /** Whether the path lies in the folder, also by way of links. A folder can't move into itself. */

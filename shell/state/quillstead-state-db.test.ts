@@ -1,7 +1,8 @@
-import { mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, open, readFile, readdir, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { onDamagedDatabase } from './damaged-database.ts'
 import { sqliteGet, withReadonlySqliteSnapshot } from './quillstead-sqlite-readonly.ts'
 import { closeAllStateDbs, createQuillsteadStateDbAccess } from './quillstead-state-db.ts'
 import { openStateSqliteConnection } from './sqlite-connection.ts'
@@ -112,6 +113,26 @@ test('a damaged database is kept and reported, and a new one begins', async () =
     expect(await readFile(keptPath), damage).toEqual(content)
   }
   expect(await readdir(folder)).toHaveLength(3)
+})
+
+test('damage that a large database shows in use is dealt with when it is opened again', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const kept: string[] = []
+  onTestFinished(onDamagedDatabase((keptPath) => kept.push(keptPath)))
+  const access = notes()
+  const state = await access.openStateDb()
+  await state.run('INSERT INTO notes VALUES (1, zeroblob(?))', [17 * 1024 * 1024])
+  const root = await state.get("SELECT rootpage FROM sqlite_master WHERE name = 'notes'")
+  await closeAllStateDbs()
+  const file = await open(dbPath, 'r+')
+  await file.write(Buffer.alloc(4096, 0xee), 0, 4096, (Number(root?.rootpage) - 1) * 4096)
+  await file.close()
+
+  await expect(state.all('SELECT word FROM notes')).rejects.toThrow('malformed')
+  expect(kept).toEqual([])
+  await closeAllStateDbs()
+  expect(await (await access.openStateDb()).all('SELECT word FROM notes')).toEqual([])
+  expect(kept).toEqual([expect.stringContaining('state.db.damaged-')])
 })
 
 test('a snapshot reads one moment, changes nothing, and fails with the failure of its reader', async () => {

@@ -5,7 +5,7 @@ import type { SqlConnection, SqlParameter } from '@quillstead/desktop-host-stora
  * Carries out statements, refusing what the driver would quietly get wrong: it stores NULL for missing values and takes
  * an object in first place for named ones, and of several statements it carries out only the first.
  */
-export function createSqlConnection(db: DatabaseSync): SqlConnection {
+export function createSqlConnection(db: DatabaseSync, onFailure: (error: unknown) => void = () => {}): SqlConnection {
   const prepared = new Map<string, PreparedStatement>()
 
   return {
@@ -18,7 +18,7 @@ export function createSqlConnection(db: DatabaseSync): SqlConnection {
     all: async (sql, params) => use(sql, params, (statement, values) => statement.all(...values)),
     async exec(sql) {
       if (!KEEPS_COLUMNS.test(sql)) prepared.clear()
-      db.exec(sql)
+      attempt(() => db.exec(sql))
     },
     async close() {
       prepared.clear()
@@ -31,11 +31,21 @@ export function createSqlConnection(db: DatabaseSync): SqlConnection {
     params: readonly SqlParameter[] = [],
     carryOut: (statement: StatementSync, values: SQLInputValue[]) => Result,
   ): Result {
-    const { statement, placeholders } = prepare(sql)
+    const { statement, placeholders } = attempt(() => prepare(sql))
     if (params.length !== placeholders) {
       throw refusal(`The statement has ${placeholders} placeholders, but got ${params.length} values`, sql)
     }
-    return carryOut(statement, params.map((value) => bindable(value, sql)))
+    const values = params.map((value) => bindable(value, sql))
+    return attempt(() => carryOut(statement, values))
+  }
+
+  function attempt<Result>(work: () => Result): Result {
+    try {
+      return work()
+    } catch (error) {
+      onFailure(error)
+      throw error
+    }
   }
 
   function prepare(sql: string): PreparedStatement {

@@ -5,7 +5,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import type { SqlConnection } from '@quillstead/desktop-host-storage/sql-state'
 import { UnclosedStateDatabaseError } from '@quillstead/desktop-host-storage/state-database-coordinator'
 import { timed } from '../tracing/timing.ts'
-import { findDamage, isDamageError, setDamagedDatabaseAside } from './damaged-database.ts'
+import { findDamage, isDamageError, setDamagedDatabaseAside, suspectDamage } from './damaged-database.ts'
 import { createSqlConnection } from './sql-statements.ts'
 
 /** Loads the driver ahead of the first database: a cold start waits for it noticeably. */
@@ -50,7 +50,9 @@ async function openPrepared(dbPath: string, busyTimeoutMs: number): Promise<SqlC
   try {
     prepareConnection(db, busyTimeoutMs)
     await findDamage(db, dbPath)
-    return createSqlConnection(db)
+    return createSqlConnection(db, (error) => {
+      if (isDamageError(error)) suspectDamage(dbPath)
+    })
   } catch (error) {
     closeAfter(error, db)
     throw error

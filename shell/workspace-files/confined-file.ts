@@ -119,6 +119,11 @@ export async function unlessMissing<Found>(
   }
 }
 
+/** Has a failure name what it is about by its own name, in place of the system's path into an open folder. */
+export function hideDescriptorPaths(error: unknown): void {
+  if (error instanceof Error) error.message = error.message.replaceAll(/\/proc\/self\/fd\/\d+\//g, '')
+}
+
 const IS_LINUX = process.platform === 'linux'
 /** Opens a place rather than its content, without permission to read it. Node has no name for it. */
 const O_PATH = 0o10000000

@@ -1,9 +1,10 @@
 import { type Dirent, type FSWatcher, type WatchEventType, watch } from 'node:fs'
-import { lstat, readdir } from 'node:fs/promises'
+import { lstat } from 'node:fs/promises'
 import path from 'node:path'
 import { hasCode } from '../environment/shared-helpers.ts'
 import { mapAtOnce } from '../state/at-once.ts'
-import { createPause } from './long-work.ts'
+import { createPause } from '../state/long-work.ts'
+import { readFolder } from '../state/read-folder.ts'
 
 export interface DirectoryWatchListener {
   /** The changed entry's path below the folder; empty when anything in it may have changed. */
@@ -126,7 +127,7 @@ function watchFolderByFolder(
   }
 
   async function watchInside(folder: WatchedFolder, age: 'known' | 'new'): Promise<WatchedFolder[]> {
-    const { modifiedMs, entries } = await readFolder(path.join(root, folder.name))
+    const { modifiedMs, entries } = await lookInto(path.join(root, folder.name))
     // It may have changed between the start and its own watch.
     if (age === 'known' && modifiedMs >= startedAt) report(folder.name)
     const pause = createPause()
@@ -173,10 +174,10 @@ async function release(top: WatchedFolder): Promise<void> {
 }
 
 /** Empty when it is gone, which its parent reports, or unreadable. */
-async function readFolder(folderPath: string): Promise<{ modifiedMs: number; entries: Dirent[] }> {
+async function lookInto(folderPath: string): Promise<{ modifiedMs: number; entries: Dirent[] }> {
   try {
-    const { mtimeMs } = await lstat(folderPath)
-    return { modifiedMs: mtimeMs, entries: await readdir(folderPath, { withFileTypes: true }) }
+    const { mtimeMs, size } = await lstat(folderPath)
+    return { modifiedMs: mtimeMs, entries: await readFolder(folderPath, size) }
   } catch {
     return { modifiedMs: 0, entries: [] }
   }

@@ -1,7 +1,7 @@
 /** Reads files and turns bytes into texts and back, in slices where there is much of it. */
 import { createHash } from 'node:crypto'
 import type { FileHandle } from 'node:fs/promises'
-import { createPause } from './long-work.ts'
+import { createPause } from '../state/long-work.ts'
 
 export interface FileContent {
   /** The beginning of the file, as much of it as was asked for. */

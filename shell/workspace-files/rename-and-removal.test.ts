@@ -53,6 +53,16 @@ test('folders are renamed too, and a rename waits for a save of the file', async
   expect(await readFile(at('notes/b.md'), 'utf8')).toBe('new')
 })
 
+test('a link that leads nowhere is renamed, and a failure names the entry itself', async () => {
+  const { at, call } = await createWorkspaceRoom()
+  await symlink('nowhere', at('link'))
+  expect(await call('workspace_rename_local_file', { path: 'link', new_name: 'other' })).toMatchObject({
+    newPath: at('other'),
+  })
+  const name = 'x'.repeat(300)
+  await expect(call('workspace_rename_local_file', { path: 'other', new_name: name })).rejects.toThrow(`'${name}'`)
+})
+
 const REVISION = 'a'.repeat(64)
 const KEPT = `.quillstead/removed-files/${'0'.repeat(36)}/content`
 const UNAVAILABLE = { code: 'WORKSPACE_FILE_REMOVE_UNAVAILABLE' }

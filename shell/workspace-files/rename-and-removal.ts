@@ -83,7 +83,8 @@ async function renameInWorkspace(oldPath: string, newPath: string, root: string)
   await syncDirectory(to.at())
   if (from.realPath !== to.realPath) await syncDirectory(from.at())
 
-  const status = await stat(to.at(newName), { bigint: true })
+  // A link that leads nowhere gets its new name like everything else.
+  const status = await stat(to.at(newName), BIGINT).catch(() => lstat(to.at(newName), BIGINT))
   return {
     oldPath,
     newPath,
@@ -95,6 +96,8 @@ async function renameInWorkspace(oldPath: string, newPath: string, root: string)
   }
 }
 
+const BIGINT = { bigint: true } as const
+
 /** Where disks don't tell "a.md" from "A.md", the new name seems to be taken by the very entry that is to get it. */
 async function isOnlyWrittenDifferently(
   from: ConfinedFolder,
@@ -104,7 +107,7 @@ async function isOnlyWrittenDifferently(
 ): Promise<boolean> {
   if (from.realPath !== to.realPath) return false
   const [old, taken] = await Promise.all(
-    [oldName, newName].map((name) => lstat(from.at(name), { bigint: true }).catch(() => null)),
+    [oldName, newName].map((name) => lstat(from.at(name), BIGINT).catch(() => null)),
   )
   if (!old || old.ino !== taken?.ino || old.dev !== taken.dev) return false
   // Two names of one file are listed both.

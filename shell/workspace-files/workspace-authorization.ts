@@ -6,6 +6,7 @@ import {
   type HandledEnvelope,
   createInvalidCommandPayloadResult,
 } from '../registry/command-results.ts'
+import { hideDescriptorPaths } from './confined-file.ts'
 import {
   type AuthorizedPayload,
   type WorkspacePaths,
@@ -88,6 +89,7 @@ export async function withWorkspaceFilePayloadErrors<Reply>(
     return await body()
   } catch (error) {
     if (isWorkspaceFilePayloadError(error)) return createInvalidCommandPayloadResult(command, [error.message])
+    hideDescriptorPaths(error)
     throw error
   }
 }

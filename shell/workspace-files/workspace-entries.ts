@@ -1,18 +1,25 @@
 /** The entries of a workspace's folders: which of them pages see, in which order, and as what. */
 import { type BigIntStats, type Dirent, lstat } from 'node:fs'
-import { readdir } from 'node:fs/promises'
 import path from 'node:path'
 import type { WorkspaceFileNode } from '@quillstead/types/workspace-files'
 import { fileIdentityFromStat } from '../environment/shared-helpers.ts'
 import type { CommandPayload } from '../registry/command-registry.ts'
 import type { ConfinedFolder } from './confined-file.ts'
 import { workspaceFileKind } from './content-kind.ts'
-import { sortInSlices } from './long-work.ts'
+import { sortInSlices } from '../state/long-work.ts'
+import { readFolder } from '../state/read-folder.ts'
 
-/** Without links, so that nothing leads out of the workspace or in a circle. Hidden entries only on request. */
-export async function readVisibleEntries(folderPath: string, payload: CommandPayload): Promise<Dirent[]> {
+/**
+ * Without links, so that nothing leads out of the workspace or in a circle. Hidden entries only on request. The size is
+ * that of the folder itself, if it is known.
+ */
+export async function readVisibleEntries(
+  folderPath: string,
+  size: number | bigint | undefined,
+  payload: CommandPayload,
+): Promise<Dirent[]> {
   const showsHidden = payload.includeHidden === true || payload.include_hidden === true
-  const entries = await readdir(folderPath, { withFileTypes: true })
+  const entries = await readFolder(folderPath, size)
   return entries.filter(
     (entry) =>
       !entry.isSymbolicLink() && entry.name !== '.DS_Store' && (showsHidden || !entry.name.startsWith('.')),

@@ -86,7 +86,7 @@ export function createWorkspaceListings({ paths, guessMime }: WorkspaceListingDe
 
     async function readChildren(): Promise<WorkspaceFileNode[]> {
       using folder = await openConfinedFolder(folderPath, workspacePath)
-      const entries = await sortWorkspaceEntries(await readVisibleEntries(folder.at(), payload))
+      const entries = await sortWorkspaceEntries(await readVisibleEntries(folder.at(), status.size, payload))
       return await describeEntries(folder, entries, (name, status) => {
         const node = fileNode(path.posix.join(relativePath, name), status)
         // How many entries a folder holds is only known once it is listed itself.

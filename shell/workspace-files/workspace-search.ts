@@ -4,7 +4,7 @@ import type { WorkspaceFileNode, WorkspaceSearchResults } from '@quillstead/type
 import type { CommandPayload } from '../registry/command-registry.ts'
 import { mapAtOnce } from '../state/at-once.ts'
 import { openConfinedFolder } from './confined-file.ts'
-import { createPause } from './long-work.ts'
+import { createPause } from '../state/long-work.ts'
 import { createNodeMaker, describeEntries, readVisibleEntries, sortWorkspaceEntries } from './workspace-entries.ts'
 
 /** Finds entries whose name or path in the workspace holds the text, level by level. */
@@ -16,20 +16,25 @@ export async function findInWorkspace(
   const query = String(payload.query ?? '').trim().toLowerCase()
   const { fileNode } = createNodeMaker(workspacePath, guessMime)
   const pause = createPause()
-  const results: WorkspaceFileNode[] = []
+  let results: WorkspaceFileNode[] = []
   let scanned = 0
 
   let level = query ? [''] : []
   while (level.length > 0) {
-    const searched = await mapAtOnce(level, 16, search)
+    // To ask each of thousands for its size would take as long as the search. Large folders have few beside them.
+    const size = level.length > 500 ? 0 : undefined
+    const searched = await mapAtOnce(level, 16, (folder) => search(folder, size))
     level = searched.flatMap(({ folders }) => folders)
-    for (const { nodes } of searched) results.push(...nodes)
+    results = results.concat(searched.flatMap(({ nodes }) => nodes))
   }
   return { workspacePath, query, results, pageInfo: { total: results.length, scanned } }
 
   /** `folder` and the answered folders are paths in the workspace, with "/". */
-  async function search(folder: string): Promise<{ folders: string[]; nodes: WorkspaceFileNode[] }> {
-    const entries = await readVisibleEntries(path.join(workspacePath, folder), payload).catch(() => [])
+  async function search(
+    folder: string,
+    size: number | undefined,
+  ): Promise<{ folders: string[]; nodes: WorkspaceFileNode[] }> {
+    const entries = await readVisibleEntries(path.join(workspacePath, folder), size, payload).catch(() => [])
     const prefix = folder && `${folder}/`
     const found = new Set<Dirent>()
     // Only what is used gets sorted and asked for its status: that is most of the time.

@@ -20,7 +20,7 @@ export async function readWorkspaceTree(
 
   const { status } = await confinedStatus(workspacePath, workspacePath)
   const root = folderNode('', status)
-  await fill(root, 0, readFolder(''))
+  await fill(root, 0, readEntries('', status.size))
   return { workspacePath, root, stats: { total, truncated, maxDepth, limit } }
 
   /** Answers false for a folder that is gone by now. */
@@ -53,17 +53,17 @@ export async function readWorkspaceTree(
     const readings: Promise<FolderContent>[] = []
     return (index) => {
       for (const [distance, { name, status }] of entries.slice(index, index + 4).entries()) {
-        if (status.isDirectory()) readings[index + distance] ??= readFolder(path.join(parent, name))
+        if (status.isDirectory()) readings[index + distance] ??= readEntries(path.join(parent, name), status.size)
       }
       return readings[index] as Promise<FolderContent>
     }
   }
 
   /** Never rejects, so that what was read ahead in vain needs nobody to wait for it. */
-  async function readFolder(relativePath: string): Promise<FolderContent> {
+  async function readEntries(relativePath: string, size: bigint): Promise<FolderContent> {
     try {
       using folder = await openConfinedFolder(path.join(workspacePath, relativePath), workspacePath)
-      const visible = await sortWorkspaceEntries(await readVisibleEntries(folder.at(), payload))
+      const visible = await sortWorkspaceEntries(await readVisibleEntries(folder.at(), size, payload))
       // One more than can be shown tells that something is left out.
       const shown = visible.slice(0, limit - total + 1)
       return { entries: await describeEntries(folder, shown, (name, status) => ({ name, status })) }

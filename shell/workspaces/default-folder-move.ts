@@ -4,6 +4,7 @@ import path from 'node:path'
 import { compactError, isChildPathInside } from '../environment/shared-helpers.ts'
 import { moveWithoutOverwrite } from '../state/durable-files.ts'
 import { moveFiles } from '../state/move-files.ts'
+import { readFolder } from '../state/read-folder.ts'
 
 /** Answers why the files could not all be moved, or the empty text. What was not moved stays in the old folder. */
 export async function moveDefaultFolder(oldPath: string, newPath: string): Promise<string> {
@@ -27,16 +28,16 @@ export async function hasUserContent(directory: string): Promise<boolean> {
 /** Where both folders have an entry of one name, the target's stays and the source's stays where it was. */
 export async function migrateDirectoryTreeMerging(source: string, target: string): Promise<void> {
   await mkdir(target, { recursive: true })
-  const entries = await readdir(source, { withFileTypes: true })
+  const entries = await readFolder(source)
   const files = entries.filter((entry) => entry.isFile()).map(({ name }) => name)
   await moveFiles(source, target, files)
-  for (const entry of entries) {
+  for (const entry of entries.filter((entry) => !entry.isFile() && !entry.isSymbolicLink())) {
     const [from, to] = [path.join(source, entry.name), path.join(target, entry.name)]
     if (entry.isDirectory()) {
       await migrateDirectoryTreeMerging(from, to)
       // It stays while it holds anything.
       await rmdir(from).catch(() => {})
-    } else if (!entry.isFile() && !entry.isSymbolicLink()) {
+    } else {
       // Pipes and sockets have no content that could be lost.
       await moveWithoutOverwrite(from, to).catch(() => {})
     }

@@ -1,4 +1,5 @@
 /** The directory of the folders in which the agent may work: rows of the table `workspaces`. */
+import { existsSync } from 'node:fs'
 import { mkdir, realpath, stat } from 'node:fs/promises'
 import path from 'node:path'
 import type { SqlRow, SqlState } from '@quillstead/desktop-host-storage/sql-state'
@@ -60,8 +61,7 @@ export function createWorkspaceDirectoryCatalog(members: WorkspaceDirectoryMembe
     const state = await openStateDb()
     const known = await readById(state, DEFAULT_WORKSPACE_ID)
     if (known) {
-      // A folder that can't be made now, as on a disk that is away, only fails those who use it.
-      await mkdir(known.path, { recursive: true }).catch(() => {})
+      await restoreFolder(known.path)
       return known
     }
     const directory = path.resolve(defaultDirectory())
@@ -70,10 +70,13 @@ export function createWorkspaceDirectoryCatalog(members: WorkspaceDirectoryMembe
   }
 
   async function list({ ensureDefault: ensures = true }: { ensureDefault?: boolean } = {}): Promise<WorkspaceRecord[]> {
-    if (ensures) await ensureDefault()
     const state = await openStateDb()
     const rows = await state.all('SELECT * FROM workspaces ORDER BY id <> ?, created_at, id', [DEFAULT_WORKSPACE_ID])
-    return rows.map(decodeRow)
+    const workspaces = rows.map(decodeRow)
+    if (!ensures) return workspaces
+    if (workspaces[0]?.id !== DEFAULT_WORKSPACE_ID) return [await ensureDefault(), ...workspaces]
+    await restoreFolder(workspaces[0].path)
+    return workspaces
   }
 
   async function registerSelectedDirectory(selection: Record<string, unknown>): Promise<WorkspaceRecord> {
@@ -161,6 +164,12 @@ export async function upsertWorkspaceDirectory(state: SqlState, record: Workspac
      ON CONFLICT (id) DO UPDATE SET ${columns.map((column) => `${column} = excluded.${column}`).join(', ')}`,
     Object.values(values),
   )
+}
+
+/** One that can't be made now, as on a disk that is away, only fails those who use it. */
+async function restoreFolder(directory: string): Promise<void> {
+  // Asked in place, since every file command comes here: by way of a thread that would take longer than all the rest.
+  if (!existsSync(directory)) await mkdir(directory, { recursive: true }).catch(() => {})
 }
 
 function nameOf(directory: string): string {
