@@ -1,5 +1,6 @@
 import { invokeNativeWorkspaceFileRemoval } from '@quillstead/native-device-client/workspace-file-removal'
 import type { HostDialogs, HostSystem, HostWindow } from '../host/desktop-host.ts'
+import { finishBeforeQuit } from '../quit/finish-before-quit.ts'
 import type { CommandRegistration } from '../registry/command-registry.ts'
 import type { PresentationWorkspaceService } from '../workspace-files/quillstead-presentation-workspace-service.ts'
 import type { WorkspaceFileCommandHelpers } from '../workspace-files/quillstead-workspace-file-commands.ts'
@@ -71,6 +72,10 @@ export function registerWorkspaceFileCommands(
 
   const inWorkspace = (command: string, handle: (payload: AuthorizedPayload) => unknown) =>
     registry.register(command, (payload) => withAuthorizedWorkspacePayload(command, payload, handle))
+  // An editor may save in the very moment in which its window closes, and the application with it.
+  const finish = finishBeforeQuit('workspace-file-changes')
+  const changeInWorkspace = (command: string, handle: (payload: AuthorizedPayload) => unknown) =>
+    registry.register(command, (payload) => finish(withAuthorizedWorkspacePayload(command, payload, handle)))
 
   registry.register('workspace_open_external_url', ({ url }) => openWebLink(String(url), deps.shell))
   inWorkspace('workspace_open_local_path', deps.openWorkspaceTarget)
@@ -85,11 +90,11 @@ export function registerWorkspaceFileCommands(
   inWorkspace('workspace_create_local_preview_url', reads.createPreviewUrl)
   inWorkspace('workspace_read_presentation', reads.readPresentation)
   inWorkspace('workspace_read_local_file', reads.readLocalFile)
-  inWorkspace('workspace_write_local_text_file', writeLocalTextFile)
+  changeInWorkspace('workspace_write_local_text_file', writeLocalTextFile)
   inWorkspace('workspace_read_local_file_chunk', reads.readLocalFileChunk)
   inWorkspace('workspace_stat_local_file', reads.statLocalFile)
-  inWorkspace('workspace_rename_local_file', renameLocalFile)
-  inWorkspace('workspace_delete_local_file', deleteLocalFile)
+  changeInWorkspace('workspace_rename_local_file', renameLocalFile)
+  changeInWorkspace('workspace_delete_local_file', deleteLocalFile)
   inWorkspace('workspace_list_local_open_apps', async (payload) =>
     deps.listLocalOpenAppsFor(await reads.confinedFilePath(payload)),
   )
@@ -99,11 +104,11 @@ export function registerWorkspaceFileCommands(
   )
   registry.register('select_export_folder', chooseFolder)
   inWorkspace('list_workspace_outputs', ({ workspace_root }) => deps.listWorkspaceOutputFiles(workspace_root))
-  inWorkspace('export_outputs', (payload) =>
+  changeInWorkspace('export_outputs', (payload) =>
     exportWorkspaceOutputs(payload.workspace_root, payloadPath(payload, 'targetPath', 'target_path')),
   )
-  inWorkspace('clear_workspace_outputs', ({ workspace_root }) => clearWorkspaceOutputs(workspace_root))
-  inWorkspace('delete_workspace_output', ({ workspace_root, filename }) =>
+  changeInWorkspace('clear_workspace_outputs', ({ workspace_root }) => clearWorkspaceOutputs(workspace_root))
+  changeInWorkspace('delete_workspace_output', ({ workspace_root, filename }) =>
     deleteWorkspaceOutput(workspace_root, String(filename)),
   )
 }

@@ -1,5 +1,8 @@
-import { access } from 'node:fs/promises'
+import { readFileSync } from 'node:fs'
+import { access, writeFile } from 'node:fs/promises'
+import path from 'node:path'
 import { BackgroundDeviceRuntime } from '@quillstead/native-device-host/runtime/background-device-runtime'
+import type { WorkspaceFileContent, WorkspaceRecord } from '@quillstead/types/workspace-files'
 import * as fc from 'fast-check'
 import { describe, expect, it, vi } from 'vitest'
 import { isQuillsteadIpcFailure } from '../bridge/ipc-failure.ts'
@@ -182,6 +185,25 @@ it('answers whatever a page sends, and goes on', async () => {
 })
 
 describe('the end', () => {
+  it('waits for a text that an editor saves as its window closes', async () => {
+    const room = await createShellRoom()
+    await room.startUp()
+    const [workspace] = (await room.bridge().invokeResult('quillstead_workspace_list')) as WorkspaceRecord[]
+    const filePath = path.join(workspace?.path ?? '', 'notes.md')
+    await writeFile(filePath, '')
+    const file = { workspace_id: workspace?.id, path: filePath }
+    const read = (await room.bridge().invokeResult('workspace_read_local_file', file)) as WorkspaceFileContent
+    const text = 'a long text'.repeat(500_000)
+    void room.bridge().invokeResult('workspace_write_local_text_file', {
+      ...file,
+      text,
+      expected_file_identity: read.fileIdentity,
+      expected_content_sha256: read.contentSha256,
+    })
+    await room.quit()
+    expect(readFileSync(filePath, 'utf8') === text).toBe(true)
+  })
+
   it('releases every owner, the publications first', async () => {
     const room = await createShellRoom()
     await room.startUp()
@@ -191,7 +213,7 @@ describe('the end', () => {
     expect(names[0]).toBe('artifact-publications')
     expect(names).toHaveLength(9)
     expect(room.logged('[shutdown] Quillstead resources released')).toMatchObject([
-      [{ reason: 'before-quit', disposablesDisposed: 4, resourceFailures: [] }],
+      [{ reason: 'before-quit', disposablesDisposed: 5, resourceFailures: [] }],
     ])
   })
 })

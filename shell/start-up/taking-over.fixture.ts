@@ -1,0 +1,25 @@
+/** The phases of a start that take over what earlier releases have left. */
+import path from 'node:path'
+import { createQuillsteadRuntimeEnvironment, prepareQuillsteadRuntimeEnvironmentStorage } from '../environment/runtime-environment.ts'
+import {
+  closeAllStateDbs, createPreparedDesktopLocalState, createQuillsteadWorkspaceDomain, migrateDefaultWorkspaceForStartup,
+  migrateLegacyTavelNamespace,
+} from './neighbours.ts'
+
+const [folder = ''] = process.argv.slice(2)
+const logger = { info() {}, warn() {} }
+console.info = () => {}
+console.log('begun')
+
+const app = { getPath: (kind: string) => path.join(folder, kind) }
+const runtimeEnv = createQuillsteadRuntimeEnvironment({ app, isPackaged: true, env: {} })
+await prepareQuillsteadRuntimeEnvironmentStorage(runtimeEnv, { logger, migrateLegacyNamespace: migrateLegacyTavelNamespace })
+const { localState } = await createPreparedDesktopLocalState({ logger, runtimeEnv })
+const quillsteadWorkspaceDomain = createQuillsteadWorkspaceDomain({
+  defaultWorkspaceDir: () => runtimeEnv.workspaceRoot,
+  readLegacyWorkspaceStore: (fallback) => localState.readLegacyDocument('tavel-workspaces', fallback),
+  stateDbPath: () => runtimeEnv.stateDbPath,
+})
+await quillsteadWorkspaceDomain.listWorkspaces()
+await migrateDefaultWorkspaceForStartup({ quillsteadWorkspaceDomain, logger, runtimeEnv })
+await closeAllStateDbs()

@@ -1,0 +1,72 @@
+import { execFile } from 'node:child_process'
+import { cp, mkdir, mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { fileURLToPath } from 'node:url'
+import { promisify } from 'node:util'
+import { expect, onTestFinished, test } from 'vitest'
+import { killWhileRunning } from '../state/killed-process.fixture.ts'
+
+const FILES = Array.from({ length: 60 }, (_file, index) => `part-${index % 4}/${index}.md`)
+
+test('a start that is killed while it takes over the data of an earlier release loses nothing', async () => {
+  const root = await mkdtemp(path.join(tmpdir(), 'taking-over-'))
+  onTestFinished(() => rm(root, { recursive: true }))
+  const at = (...names: string[]) => path.join(root, ...names)
+  const [oldData, newData] = [at('appData/com.tavel.client'), at('appData/com.quillstead.client')]
+  const [oldWorkspace, newWorkspace] = [at('home/Tavel/workspace'), at('home/Quillstead/workspace')]
+  const earlier = await createEarlierData(at('template'), oldWorkspace)
+  onTestFinished(() => earlier.close())
+
+  const start = new URL('taking-over.fixture.ts', import.meta.url)
+  let killed = 0
+  for (let round = 0; round < 8; round += 1) {
+    await rm(at('appData'), { recursive: true, force: true })
+    await rm(at('home'), { recursive: true, force: true })
+    await cp(at('template/data'), oldData, { recursive: true })
+    await cp(at('template/files'), oldWorkspace, { recursive: true })
+    // The page engine and the login shell write there before anything is taken over.
+    await mkdir(path.join(newData, 'startup'), { recursive: true })
+    killed += Number(await killWhileRunning(start, [root], round * 12))
+    await promisify(execFile)(process.execPath, [fileURLToPath(start), root])
+
+    const state = new DatabaseSync(path.join(newData, 'quillstead-state.db'))
+    const values = (sql: string) => state.prepare(sql).all().map((row) => Object.values(row)[0])
+    expect(values('PRAGMA integrity_check')).toEqual(['ok'])
+    expect(values("SELECT count(*) FROM app_local_kv WHERE key LIKE 'quillstead.%'")).toEqual([100])
+    expect(values('SELECT value_json FROM legacy_local_state_documents')).toEqual(['{"id":"abc"}'])
+    expect(values('SELECT path FROM workspaces')).toEqual([newWorkspace])
+    expect(values('SELECT path FROM message_artifact_links')).toEqual([path.join(newWorkspace, 'part-0/0.md')])
+    state.close()
+    for (const name of FILES) expect(await readFile(path.join(newWorkspace, name), 'utf8')).toBe(name)
+    expect(await readdir(oldWorkspace).catch(() => [])).toEqual([])
+  }
+  expect(killed).toBeGreaterThan(2)
+}, 60_000)
+
+/** The database stays open, so that a part of its rows is in its log only. */
+async function createEarlierData(folder: string, workspace: string): Promise<DatabaseSync> {
+  for (const name of FILES) {
+    await mkdir(path.dirname(path.join(folder, 'files', name)), { recursive: true })
+    await writeFile(path.join(folder, 'files', name), name)
+  }
+  await mkdir(path.join(folder, 'data'))
+  await writeFile(path.join(folder, 'data/app-update.json'), '{"id":"abc"}')
+  const state = new DatabaseSync(path.join(folder, 'data/tavel-state.db'))
+  state.exec(`
+    PRAGMA journal_mode = WAL;
+    CREATE TABLE app_local_kv (key TEXT PRIMARY KEY, value_json TEXT NOT NULL, updated_at TEXT NOT NULL);
+    CREATE TABLE workspaces (id TEXT PRIMARY KEY, name TEXT, path TEXT, kind TEXT, created_at TEXT, updated_at TEXT,
+      last_opened_at TEXT);
+    CREATE TABLE message_artifact_links (id TEXT PRIMARY KEY, session_id TEXT, workspace_id TEXT, artifact_id TEXT,
+      path TEXT, message_id TEXT, run_id TEXT, turn_id TEXT, client_message_id TEXT, updated_at TEXT);
+  `)
+  const insert = state.prepare("INSERT INTO app_local_kv VALUES (?, '1', '')")
+  for (let key = 0; key < 100; key += 1) insert.run(`tavel.${key}`)
+  state.prepare("INSERT INTO workspaces VALUES ('workspace-default', 'w', ?, 'default', '', '', '')").run(workspace)
+  state
+    .prepare("INSERT INTO message_artifact_links (id, path) VALUES ('a', ?)")
+    .run(path.join(workspace, 'part-0/0.md'))
+  return state
+}
