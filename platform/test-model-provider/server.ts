@@ -76,6 +76,9 @@ export async function createTestModelProvider({
         case 'hold':
           await held.promise
           break
+        case 'send':
+          response.write(step.bytes)
+          break
         case 'refuse':
           return reply(response, step.status, writer.refusal(step.message), step.headers)
         case 'break':

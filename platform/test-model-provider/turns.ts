@@ -9,6 +9,8 @@ export type Step =
   | { do: 'pause'; ms: number }
   /** Waits until `release` is called. */
   | { do: 'hold' }
+  /** Goes out as it is, whatever the format would say. */
+  | { do: 'send'; bytes: string }
   /** Must be the first step. */
   | { do: 'refuse'; status: number; message: string; headers?: Record<string, string> }
   /** Closes the connection in the middle of the answer. */
@@ -36,6 +38,9 @@ export const call = (tool: string, args: object | string = {}, id?: string): Ste
 })
 export const pause = (ms: number): Step => ({ do: 'pause', ms })
 export const hold = (): Step => ({ do: 'hold' })
+export const send = (...events: object[]): Step => ({
+  do: 'send', bytes: events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join(''),
+})
 export const refuse = (status: number, message = 'No', headers?: Record<string, string>): Step => ({
   do: 'refuse', status, message, headers,
 })

@@ -55,7 +55,7 @@ export function openConversations(options: ConversationsOptions): Conversations 
   const runs = createRuns(ledger, outputs, reader)
   runs.endAbandoned()
 
-  const schedule = createRunSchedule(ledger, (question) => runs.settleQuestion(question, 'expired'))
+  const schedule = createRunSchedule(ledger, (question) => runs.settleQuestion(question, 'expired'), onUnobserved)
   const journal = createRunJournal({ ledger, contents, outputs, reader, runs, schedule })
   const desk = createCommandDesk(ledger)
   const stopper = createRunStopper(ledger, runs, schedule)

@@ -27,7 +27,7 @@ const LONGEST_END_MS = 1200
 async function serve(runtimeRoot = '', deviceId = '', build = ''): Promise<void> {
   const [{ serveDevice }, { isHeldByOthers }] = await Promise.all([
     import('./serve/serve.ts'),
-    import('./storage/database.ts'),
+    import('./storage/storage-errors.ts'),
   ])
   // The application listens until the device can be reached, unless it is gone by then.
   const tell = (message: StartMessage) => process.send?.(message, undefined, undefined, () => {})

@@ -1,7 +1,7 @@
-import path from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
 import { openConversations } from './conversations.ts'
 import { EMPTY_CAPABILITIES } from './empty-capabilities.ts'
+import { errorTrace } from './error-trace.ts'
 import type { DeviceHandlers } from './handlers.ts'
 import { createAgentLoop } from './loop/agent-loop.ts'
 import type { DeviceBootstrap, DeviceLog, ModelCredentials } from './surroundings.ts'
@@ -13,6 +13,8 @@ export interface ProductDependencies {
   deviceId: string
   /** `ledger.db`: locked for this process, flushed at every commit. All reads and writes go over this connection. */
   database: DatabaseSync
+  /** Where everything of the device lies. */
+  ownFolder: string
   /** For contents that are too large for the database. */
   contentFolder: string
   credentials: ModelCredentials
@@ -32,22 +34,18 @@ export interface DeviceProduct {
 
 /** Runs once, before anybody can call: what the last process left unfinished is settled here. */
 export function createDeviceProduct(dependencies: ProductDependencies): DeviceProduct {
-  const { deviceId, database, contentFolder, credentials, log } = dependencies
+  const { deviceId, database, ownFolder, contentFolder, credentials, log } = dependencies
   const conversations = openConversations({
     deviceId,
     database,
     contentFolder,
-    onUnobserved(error) {
-      // Without the message, which may quote what the user has written.
-      const at = error instanceof Error ? error.stack?.split('\n').filter((line) => line.startsWith('    at ')) : []
-      log.warn('unobserved_failure', { at })
-    },
+    onUnobserved: (error) => log.warn('unobserved_failure', errorTrace(error)),
   })
   const agent = createAgentLoop({
     journal: conversations.journal,
     credentials,
     tools: createToolbox(),
-    ownFolder: path.dirname(contentFolder),
+    ownFolder,
     log,
   })
   let isActive = false

@@ -6,6 +6,7 @@ import { takeBreaths } from '../wire/breaths.ts'
 import { DEVICE_METHODS } from '../wire/methods.ts'
 import { capabilityUnavailable, DeviceFailure } from './failure.ts'
 import { type Answer, type CallContext, type DeviceHandlers, LIVE } from './handlers.ts'
+import { diskFailure } from './storage/storage-errors.ts'
 
 export interface DeviceRoutesOptions {
   handlers: DeviceHandlers
@@ -29,7 +30,8 @@ export function deviceRoutes({ handlers, onUnexpected }: DeviceRoutesOptions): (
     // Nobody waits any more, which is why it failed.
     if (signal.aborted) return ConnectError.from(error, Code.Canceled)
     onUnexpected(name, error)
-    return wireFailure(new DeviceFailure('INTERNAL_INVARIANT_VIOLATED', 'The agent runtime failed unexpectedly'))
+    const message = 'The agent runtime failed unexpectedly'
+    return wireFailure(diskFailure(error) ?? new DeviceFailure('INTERNAL_INVARIANT_VIOLATED', message))
   }
 
   const routes = {

@@ -102,6 +102,7 @@ describe.each([
         throw new DeviceFailure('CONTENT_UNAVAILABLE', 'Later', { retryable: true })
       },
       getConversation: () => Promise.reject(new Error('a path and a key')),
+      submitMessage: () => Promise.reject(Object.assign(new Error('database or disk is full'), { errcode: 13 })),
     })
     await expect(client.cancelRun({})).rejects.toMatchObject({
       name: 'RuntimeServiceClientError',
@@ -120,6 +121,11 @@ describe.each([
     const failure = await client.getConversation({}).catch((error: unknown) => error)
     expect(failure).toMatchObject({ code: 'INTERNAL_INVARIANT_VIOLATED', message: expect.not.stringContaining('key') })
     expect(unexpected).toHaveBeenCalledWith('getConversation', new Error('a path and a key'))
+    // Pages give up for good on what isn't said to pass.
+    await expect(client.submitMessage({})).rejects.toMatchObject({
+      message: expect.stringContaining('Make room'),
+      retryable: true,
+    })
   })
 
   test('aborts and deadlines reach the device, and tell apart who ended the call', async () => {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { readEndpoint } from '@quillstead/agent-device/wire/endpoint'
@@ -116,6 +116,17 @@ test('killed processes in a row', async () => {
     await expect(lost.terminalList({})).rejects.toMatchObject({ code: 'UNAVAILABLE', retryable: true })
   }
   expect(instances.size).toBe(5)
+})
+
+test('a damaged ledger makes room for a new one, and is kept', async () => {
+  const { runtime } = createRuntime()
+  const state = path.join(folder, 'first/state')
+  await mkdir(state, { recursive: true })
+  await writeFile(path.join(state, 'ledger.db'), 'torn'.repeat(1000))
+  expect(await runtime.start()).toMatchObject({ ready: true })
+  const kept = (await readdir(state)).filter((name) => name.startsWith('ledger.db.damaged-'))
+  expect(kept).toHaveLength(1)
+  expect(await readFile(path.join(state, kept[0]!), 'utf8')).toContain('torn')
 })
 
 test('a root has one process, whoever starts how many', async () => {

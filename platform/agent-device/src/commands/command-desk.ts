@@ -135,6 +135,10 @@ function metadataOf<Schema extends DescMessage>({ command: { metadata } }: Comma
  */
 function identityOf<Schema extends DescMessage>(order: CommandOrder<Schema>): Uint8Array {
   const { schema, command, sameAs } = order
-  const metadata = create(CommandMetadataSchema, { actor: command.metadata?.actor })
+  const { actor, conversationGuard } = metadataOf(order)
+  const metadata = create(CommandMetadataSchema, {
+    actor,
+    conversationGuard: { conversationId: conversationGuard?.conversationId },
+  })
   return createHash('sha256').update(toBinary(schema, { ...command, ...sameAs, metadata })).digest()
 }

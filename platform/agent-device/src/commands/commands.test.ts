@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { ErrorCategory, ErrorCode } from '@quillstead/agent-protocol/common'
 import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
 import { uuid } from '@quillstead/agent-runtime-product-client/messages.fixture'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -46,6 +47,14 @@ test('the same command sent twice is one command, also after a crash', async () 
   expect(projection.messages).toHaveLength(1)
   await expect(say(restarted.port, 'Bye')).rejects.toMatchObject({ code: 'IDEMPOTENCY_CONFLICT' })
   restarted.close()
+})
+
+test('a key stands for a command in one conversation', async () => {
+  const other = await startConversation(device.port)
+  const rename = async ({ id, head }: typeof chat) =>
+    device.port.setConversationTitle(id, { ...(await head()), title: 'Rome' }, 'key')
+  await rename(chat)
+  await expect(rename(other)).rejects.toMatchObject({ code: 'IDEMPOTENCY_CONFLICT' })
 })
 
 test('whoever registers a conversation later gets the reply to its creation', async () => {
@@ -115,6 +124,17 @@ test('a question expires while the device is off, as if it had been denied', asy
   expect(restarted.journal.read(run).toolCalls).toMatchObject([{ status: 'cancelled' }])
   const late = userOf(restarted.port, chat.id).decide(question, 'approve')
   await expect(late).rejects.toMatchObject({ code: 'INTERACTION_EXPIRED' })
+  restarted.close()
+})
+
+test('a pause ends in its time, even if the clock was set back', async () => {
+  const run = await chat.say('Tidy up')
+  device.journal.begin(run)
+  const busy = { code: ErrorCode.DEPENDENCY_UNAVAILABLE, category: ErrorCategory.GENERAL, safeMessage: 'Busy' }
+  device.journal.retryLater(run, { ...busy, retryable: true }, new Date(clock + 5000))
+  clock -= DAY_MS
+  const restarted = device.afterKill()
+  expect(restarted.given).toEqual([run])
   restarted.close()
 })
 

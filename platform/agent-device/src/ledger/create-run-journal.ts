@@ -94,6 +94,7 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
           request: call.requestRef!,
           result: call.resultRef,
           status: isAnswered ? 'requested' : CALL_STATES[call.status as keyof typeof CALL_STATES],
+          hasBegun: call.startedAt !== undefined,
           answer,
         }
       }),

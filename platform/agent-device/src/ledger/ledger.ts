@@ -6,28 +6,12 @@ import {
 } from '@quillstead/agent-protocol/records'
 import { v5 } from 'uuid'
 import type { Store } from '../storage/store.ts'
+import type { EntryOrigin, Place } from './entry-place.ts'
 import { keepRowsInStep, moveInCatalog } from './rows-in-step.ts'
 import type { ConversationRow, RunRow } from './tables.ts'
 
 export type NewEvent = NonNullable<MessageInitShape<typeof DomainEventSchema>['event']>
 export type NewFrame = MessageInitShape<typeof OutputFrameSchema>
-
-/** Who or what an entry belongs to. */
-export interface EntryOrigin {
-  conversationId: string
-  participantId?: string
-  runId?: string
-  /** Shared by all that follows from one command. A run's entries take it from the run. */
-  correlationId?: string
-  /** The command that led here. */
-  causationId?: string
-}
-
-/** Where an entry stands: its sequence in the conversation, and its time. */
-export interface Place {
-  seq: number
-  at: number
-}
 
 /** Everything that has happened in all conversations. What is written here stays. */
 export interface Ledger {

@@ -4,7 +4,7 @@ import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
 import { RunStatus } from '@quillstead/agent-protocol/runtime'
 import { InteractionStatus } from '@quillstead/agent-protocol/tool_records'
 import type { Store } from '../storage/store.ts'
-import type { EntryOrigin, Place } from './ledger.ts'
+import type { EntryOrigin, Place } from './entry-place.ts'
 
 type EventName = NonNullable<DomainEvent['event']['case']>
 

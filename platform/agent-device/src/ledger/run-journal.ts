@@ -44,6 +44,9 @@ export interface RunJournal {
   kept(ownerId: string): ReadonlyMap<string, string>
 }
 
+/** No run waits any longer for another try. */
+export const LONGEST_PAUSE_MS = 10 * 60 * 1000
+
 /** The agent loop, as the ledger calls it: right after a commit, so no method may take long or throw. */
 export interface RunWorker {
   /**
@@ -92,6 +95,8 @@ export interface ToolCallSheet {
   result: ContentRef | undefined
   /** A call that was denied, or whose question has expired, is cancelled. */
   status: 'requested' | 'running' | 'waiting' | 'completed' | 'failed' | 'cancelled' | 'result_unknown'
+  /** Whether the tool ran, however far it came. */
+  hasBegun: boolean
   /** What the user answered to the latest question about it. */
   answer: ApprovalDecision | ContentRef | undefined
 }

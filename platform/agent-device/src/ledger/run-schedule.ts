@@ -1,6 +1,6 @@
 import type { Ledger } from './ledger.ts'
-import type { RunWorker } from './run-journal.ts'
-import type { InteractionRow } from './tables.ts'
+import { LONGEST_PAUSE_MS, type RunWorker } from './run-journal.ts'
+import type { InteractionRow, RunRow } from './tables.ts'
 
 /** Hands runs to the agent when their time has come: one at a time of each conversation, in the order of messages. */
 export interface RunSchedule {
@@ -13,23 +13,34 @@ export interface RunSchedule {
   close(): void
 }
 
-/** Timers can't be set for much longer, and a clock may be changed while they run. */
-const LONGEST_SLEEP_MS = 60 * 60 * 1000
 /** A run stays due until the agent has begun with it. */
 const SHORTEST_SLEEP_MS = 20
+/** After a look around that has failed, since the disk is full. */
+const SLEEP_AFTER_FAILURE_MS = 5000
 
-export function createRunSchedule(ledger: Ledger, expire: (question: InteractionRow) => void): RunSchedule {
+export function createRunSchedule(
+  ledger: Ledger,
+  expire: (question: InteractionRow) => void,
+  onUnobserved: (error: unknown) => void,
+): RunSchedule {
   const { store } = ledger
   const workedOn = new Set<string>()
   let worker: RunWorker | null = null
   let timer: NodeJS.Timeout | undefined
 
+  /** A pause that seems longer than any was begun before the clock was set back. */
+  function isDue({ wake_at }: Pick<RunRow, 'wake_at'>): boolean {
+    if (wake_at === null) return false
+    const pause = wake_at - ledger.now()
+    return pause <= 0 || pause > LONGEST_PAUSE_MS
+  }
+
   function handOut(conversationId: string): void {
-    const next = store.first<{ id: string; wake_at: number | null }>(
+    const next = store.first<Pick<RunRow, 'id' | 'wake_at'>>(
       'SELECT id, wake_at FROM run WHERE conversation = ? AND ended_revision IS NULL ORDER BY first_seq LIMIT 1',
       conversationId,
     )
-    if (!worker || !next || next.wake_at === null || next.wake_at > ledger.now() || workedOn.has(next.id)) return
+    if (!worker || !next || !isDue(next) || workedOn.has(next.id)) return
     workedOn.add(next.id)
     worker.work(next.id)
   }
@@ -41,9 +52,20 @@ export function createRunSchedule(ledger: Ledger, expire: (question: Interaction
     )) {
       expire(question)
     }
-    const due = 'SELECT conversation FROM run WHERE wake_at <= ?'
-    for (const { conversation } of store.all<{ conversation: string }>(due, ledger.now())) handOut(conversation)
+    const toWake = 'SELECT conversation, wake_at FROM run WHERE wake_at IS NOT NULL'
+    for (const run of store.all<Pick<RunRow, 'conversation' | 'wake_at'>>(toWake)) {
+      if (isDue(run)) handOut(run.conversation)
+    }
     sleep()
+  }
+
+  function wakeUp(): void {
+    try {
+      lookAround()
+    } catch (error) {
+      onUnobserved(error)
+      timer = setTimeout(wakeUp, SLEEP_AFTER_FAILURE_MS)
+    }
   }
 
   function sleep(): void {
@@ -55,7 +77,8 @@ export function createRunSchedule(ledger: Ledger, expire: (question: Interaction
         UNION ALL SELECT min(expires_at) FROM interaction WHERE settled_seq IS NULL)`,
     )!
     if (at === null) return
-    timer = setTimeout(lookAround, Math.min(Math.max(at - ledger.now(), SHORTEST_SLEEP_MS), LONGEST_SLEEP_MS))
+    // No longer than that, since a clock may be changed meanwhile.
+    timer = setTimeout(wakeUp, Math.min(Math.max(at - ledger.now(), SHORTEST_SLEEP_MS), LONGEST_PAUSE_MS))
   }
 
   ledger.onEvent((conversationId) => {
@@ -66,7 +89,7 @@ export function createRunSchedule(ledger: Ledger, expire: (question: Interaction
   return {
     assign(newWorker) {
       worker = newWorker
-      lookAround()
+      wakeUp()
     },
     isWorkedOn: (runId) => workedOn.has(runId),
     cancel: (runId) => worker?.cancel(runId),

@@ -122,10 +122,11 @@ export function createRuns(ledger: Ledger, outputs: Outputs, reader: RunReader):
     },
   }
 
-  /** Nobody knows how far the calls of an abandoned run came, so none may be repeated. */
+  /** Only a living agent that was called off has stopped its calls. Of all others nobody knows how far they came. */
   function endRun(run: RunRow, end: Outcome, isAbandoned: boolean): void {
     store.transaction(() => {
       const { outcome } = end
+      const hasStopped = outcome === 'cancelled' && !isAbandoned
       const origin = { conversationId: run.conversation, runId: run.id }
       const { pending, toolCalls, messages } = reader.history(run)
       for (const { interactionId } of pending) {
@@ -133,7 +134,7 @@ export function createRuns(ledger: Ledger, outputs: Outputs, reader: RunReader):
       }
       for (const { invocationId, status } of toolCalls) {
         if (!isOpenCall(status)) continue
-        const mayHaveWorked = isAbandoned && status === ToolInvocationStatus.RUNNING
+        const mayHaveWorked = status === ToolInvocationStatus.RUNNING && !hasStopped
         const reconciliationRef = invocationId!.value
         ledger.append(
           origin,

@@ -51,16 +51,16 @@ export interface Outcome {
 }
 
 export async function openTestAgent(
-  options: Partial<TestModelProviderOptions> & { tools?: readonly Tool[]; mode?: string } = {},
+  options: Partial<TestModelProviderOptions> & { tools?: readonly Tool[]; mode?: string; key?: string } = {},
 ): Promise<TestAgent> {
-  const { format = 'openai', turns, tools = createToolbox(), mode = 'trusted' } = options
+  const { format = 'openai', turns, tools = createToolbox(), mode = 'trusted', key = MARKED_KEY } = options
   const folder = await realpath(await mkdtemp(path.join(tmpdir(), 'agent-')))
   const workspace = path.join(folder, 'workspace')
   const ownFolder = path.join(folder, 'state')
   await Promise.all([workspace, ownFolder].map((each) => mkdir(each)))
   const provider = await createTestModelProvider({ format, turns })
   const credentials = {
-    resolve: async () => ({ value: MARKED_KEY, leaseId: 'lease' }),
+    resolve: async () => ({ value: key, leaseId: 'lease' }),
     reportResult: vi.fn<ModelCredentials['reportResult']>(async () => {}),
   }
   const device = openTestDevice()

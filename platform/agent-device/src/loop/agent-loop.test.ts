@@ -1,4 +1,4 @@
-import { readdir, readFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rm, symlink } from 'node:fs/promises'
 import path from 'node:path'
 import { breakOff, call, hold, refuse, runOut, think, type Turn } from '@quillstead/test-model-provider/turns'
 import { afterEach, expect, test, vi } from 'vitest'
@@ -96,6 +96,27 @@ test('an approval counts once, or for the whole conversation', async () => {
   expect(await readFile(path.join(agent.workspace, 'said'), 'utf8')).toBe('one\ntwo\nthree\nfour\n')
 })
 
+test('an approval is about the place that it was asked for', async () => {
+  agent = await openTestAgent({ turns: [[call('write_file', { path: 'link/made', content: '' })]] })
+  const { workspace } = agent
+  const around = path.dirname(workspace)
+  for (const name of ['shown', 'hidden']) await mkdir(path.join(around, name))
+  await symlink('../shown', path.join(workspace, 'link'))
+  const run = await agent.ask('Go')
+  const { id, prompt } = await agent.question()
+  expect(prompt).toMatchObject({ description: path.join(around, 'shown/made') })
+
+  await rm(path.join(workspace, 'link'))
+  await symlink('../hidden', path.join(workspace, 'link'))
+  await agent.chat.decide(id, 'approve')
+  await vi.waitFor(async () => {
+    expect((await agent.question()).prompt).toMatchObject({ description: path.join(around, 'hidden/made') })
+  })
+  await agent.decide('deny')
+  await agent.reaches(run, 'completed')
+  expect(await readdir(path.join(around, 'hidden'))).toEqual([])
+})
+
 test('the agent asks, and works with the answer', async () => {
   const question = { kind: 'single_select', title: 'Which one?', options: [{ label: 'Red' }, { label: 'Blue' }] }
   agent = await openTestAgent({
@@ -175,7 +196,7 @@ test.each<[string, Turn, object]>([
   ['a redirect', [refuse(302, '', { location: 'http://127.0.0.1:1/' })], { code: 'model_route_unavailable' }],
   ['an answer that breaks off', ['Half an ', breakOff()], { code: 'model_response_invalid', retryable: true }],
   ['an answer that is too long', ['Very ', runOut()], { code: 'model_response_invalid', retryable: false }],
-  ['a provider that is busy for long', [refuse(503, '', { 'retry-after': '3600' })], { code: 'dependency_unavailable' }],
+  ['a provider that is busy for long', [refuse(503, '', { 'retry-after': '999' })], { code: 'dependency_unavailable' }],
 ])('%s ends the run with a sentence for the user', async (_, turn, failure) => {
   agent = await openTestAgent({ turns: [turn, turn] })
   const run = await agent.ask('Hello')

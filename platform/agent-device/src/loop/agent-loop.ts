@@ -1,5 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import type { RunEnd, RunJournal, RunWorker } from '../ledger/run-journal.ts'
+import { diskFailure } from '../storage/storage-errors.ts'
 import type { DeviceBootstrap, DeviceLog, ModelCredentials } from '../surroundings.ts'
 import type { Tool } from '../tools/tool.ts'
 import { createModelCalls } from './model-calls.ts'
@@ -75,7 +76,7 @@ export function createAgentLoop({ journal, credentials, tools, ownFolder, log }:
         return journal.end(runId, outcome)
       } catch (error) {
         foreseen(error, log)
-        if ((error as NodeJS.ErrnoException).code !== 'ERR_SQLITE_ERROR') return
+        if (!diskFailure(error)) return
         await delay(PAUSE_MS, undefined, { signal: closing.signal })
       }
     }

@@ -33,12 +33,14 @@ export function createModelCalls(credentials: ModelCredentials, log: DeviceLog):
   const plainModels = new Set<string>()
 
   async function resolveKey({ credentialRef, connectionId }: DeviceDirectModelRoute) {
-    try {
-      return await credentials.resolve(credentialRef, connectionId)
-    } catch (error) {
+    const key = await credentials.resolve(credentialRef, connectionId).catch((error: unknown) => {
       log.warn('model_key_unavailable', { code: error instanceof Error && 'code' in error ? error.code : undefined })
       throw new DeviceFailure('UNAUTHENTICATED', 'The key of this model connection is missing. Enter it again.')
-    }
+    })
+    // A key that was copied with its dots, or with words around it, fits into no request.
+    if (/^[\x20-\x7e]+$/.test(key.value)) return key
+    report(key.leaseId, 'auth_rejected')
+    throw new DeviceFailure('UNAUTHENTICATED', 'The key of this model connection can’t be right. Enter it again.')
   }
 
   /** Only what the settings show of the connection depends on it. */

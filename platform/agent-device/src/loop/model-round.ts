@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { DeviceDirectModelRoute } from '@quillstead/agent-protocol/runtime'
 import { DeviceFailure } from '../failure.ts'
-import type { RunEvent, RunJournal, RunSheet } from '../ledger/run-journal.ts'
+import { LONGEST_PAUSE_MS, type RunEvent, type RunJournal, type RunSheet } from '../ledger/run-journal.ts'
 import type { Tool } from '../tools/tool.ts'
 import { instructionsFor } from './instructions.ts'
 import type { ModelCalls } from './model-calls.ts'
@@ -140,7 +140,6 @@ const SHARE_OF_REFUSED_CONTEXT = 0.6
 
 const MOST_REPEATS = 3
 const FIRST_PAUSE_MS = 1000
-const LONGEST_PAUSE_MS = 10 * 60 * 1000
 
 /** Requests stay in the ledger for good. */
 const MOST_REQUEST_BYTES = 100_000
@@ -150,7 +149,7 @@ function requireRoute({ route }: RunSheet): DeviceDirectModelRoute {
   if (route) return route
   throw new DeviceFailure(
     'MODEL_ROUTE_UNAVAILABLE',
-    'No model is connected yet. Connect a model provider in the settings, and choose one of its models.',
+    'No model is connected yet. Connect a model provider in the settings, choose a model, and send the message again.',
   )
 }
 
@@ -160,10 +159,15 @@ function modelOf({ provider, modelId }: DeviceDirectModelRoute): string {
 
 function countsOf({ input, output, reasoning, cacheRead, cacheWrite }: ModelUsage) {
   return {
-    inputTokens: BigInt(input),
-    outputTokens: BigInt(output),
-    reasoningTokens: BigInt(reasoning),
-    providerCacheReadTokens: BigInt(cacheRead),
-    providerCacheWriteTokens: BigInt(cacheWrite),
+    inputTokens: wholeNumber(input),
+    outputTokens: wholeNumber(output),
+    reasoningTokens: wholeNumber(reasoning),
+    providerCacheReadTokens: wholeNumber(cacheRead),
+    providerCacheWriteTokens: wholeNumber(cacheWrite),
   }
+}
+
+/** Whatever a provider has counted. */
+function wholeNumber(count: number): bigint {
+  return BigInt(Math.min(Math.max(Math.round(count), 0), Number.MAX_SAFE_INTEGER))
 }

@@ -1,6 +1,8 @@
 import { ErrorCategory, ErrorCode } from '@quillstead/agent-protocol/common'
+import { errorTrace } from '../error-trace.ts'
 import { DeviceFailure } from '../failure.ts'
 import type { RunError } from '../ledger/run-journal.ts'
+import { diskFailure } from '../storage/storage-errors.ts'
 import type { DeviceLog } from '../surroundings.ts'
 
 /** How a run tells the user why it has ended. */
@@ -13,10 +15,10 @@ export function runErrorOf({ code, category, message, retryable }: DeviceFailure
   }
 }
 
-/** Failures that nobody has foreseen are logged without their message, which may quote what the user has written. */
+/** What the user may be told. Anything unforeseen is only logged. */
 export function foreseen(error: unknown, log: DeviceLog): DeviceFailure {
   if (error instanceof DeviceFailure) return error
-  const at = error instanceof Error ? error.stack?.split('\n').filter((line) => line.startsWith('    at ')) : []
-  log.warn('agent_failed', { error: error instanceof Error ? error.name : typeof error, at: at?.slice(0, 6) })
-  return new DeviceFailure('INTERNAL_INVARIANT_VIOLATED', 'The agent has failed for a reason of its own.')
+  log.warn('agent_failed', errorTrace(error))
+  const message = 'The agent has failed for a reason of its own.'
+  return diskFailure(error) ?? new DeviceFailure('INTERNAL_INVARIANT_VIOLATED', message)
 }

@@ -2,16 +2,16 @@ import { ApprovalDecision } from '@quillstead/agent-protocol/tool_records'
 import type { RunJournal, ToolCallSheet } from '../ledger/run-journal.ts'
 import type { Tool } from '../tools/tool.ts'
 
-const MOST_CHARACTERS = 64 * 1024
+const MOST_BYTES = 96_000
 
 /** Pages and models get no more than so much. Whatever is longest is cut, and the result says so. */
 export function fitted(result: object): object {
   let fields = Object.entries(result)
-  const lengthOf = (value: unknown): number => JSON.stringify(value)?.length ?? 0
-  const isTooLong = (): boolean => lengthOf(Object.fromEntries(fields)) > MOST_CHARACTERS
+  const sizeOf = (value: unknown): number => Buffer.byteLength(JSON.stringify(value) ?? '')
+  const isTooLong = (): boolean => sizeOf(Object.fromEntries(fields)) > MOST_BYTES
   if (!isTooLong()) return result
   while (isTooLong()) {
-    const longest = fields.reduce((one, other) => (lengthOf(other[1]) > lengthOf(one[1]) ? other : one))
+    const longest = fields.reduce((one, other) => (sizeOf(other[1]) > sizeOf(one[1]) ? other : one))
     fields = fields.map((field) => (field === longest ? [field[0], halfOf(field[1])] : field))
   }
   return { ...Object.fromEntries(fields), result_truncated: true }
@@ -30,9 +30,8 @@ export function tellResult(journal: RunJournal, tool: Tool | undefined, call: To
       return (result && (tool?.tell(result) ?? JSON.stringify(result))) || 'Done.'
     case 'failed':
       return `Failed: ${result && 'error' in result ? String(result.error) : 'for an unknown reason'}`
-    case 'result_unknown':
-      return 'The device ended while this ran, so nobody knows how far it came. Look before you repeat it.'
     default:
+      if (call?.hasBegun) return 'This was cut off, and nobody knows how far it came. Look before you repeat it.'
       return call?.answer === ApprovalDecision.DENY
         ? 'The user refuses this. Don’t try to reach the same in another way: ask how to go on.'
         : 'This was called off before it began.'

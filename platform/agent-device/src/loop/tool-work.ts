@@ -64,11 +64,22 @@ export function createToolWork({ journal, tools, workplaces }: ToolWorkDependenc
     return true
   }
 
-  /** One "yes" may count for all later calls of the tool. */
-  function isAllowedByUser({ conversationId }: RunSheet, { toolKey, answer }: ToolCallSheet, leave: Leave): boolean {
-    const lasting = `allowed:${toolKey}`
-    if (answer === ApprovalDecision.APPROVE_SESSION && leave.isLasting) journal.keep(conversationId, lasting, '')
-    return answer !== undefined || (leave.isLasting && journal.kept(conversationId).has(lasting))
+  function askForLeave(sheet: RunSheet, call: ToolCallSheet, leave: Leave, prompt: object): false {
+    const { title, description, effect, isLasting: session_reusable } = leave
+    return journal.together(() => {
+      if (leave.reach === 'outside') journal.keep(sheet.runId, askedAbout(call), description)
+      return ask(sheet, call, InteractionKind.APPROVAL, { title, description, ...prompt, effect, session_reusable })
+    })
+  }
+
+  /** One "yes" may count for all later calls of the tool. Links may have come to lead elsewhere since the question. */
+  function isAllowedByUser({ runId, conversationId }: RunSheet, call: ToolCallSheet, leave: Leave): boolean {
+    const lasting = `allowed:${call.toolKey}`
+    if (leave.isLasting && journal.kept(conversationId).has(lasting)) return true
+    if (call.answer === undefined) return false
+    if (leave.reach === 'outside' && journal.kept(runId).get(askedAbout(call)) !== leave.description) return false
+    if (call.answer === ApprovalDecision.APPROVE_SESSION && leave.isLasting) journal.keep(conversationId, lasting, '')
+    return true
   }
 
   async function carryOut(sheet: RunSheet, call: ToolCallSheet, signal: AbortSignal): Promise<boolean> {
@@ -88,9 +99,7 @@ export function createToolWork({ journal, tools, workplaces }: ToolWorkDependenc
       return true
     }
     if (leave && verdict === 'ask' && !isAllowedByUser(sheet, call, leave)) {
-      const { title, description, effect, isLasting: session_reusable } = leave
-      const prompt = { title, description, tool: tool.name, arguments: request, effect, session_reusable }
-      return ask(sheet, call, InteractionKind.APPROVAL, prompt)
+      return askForLeave(sheet, call, leave, { tool: tool.name, arguments: request })
     }
 
     signal.throwIfAborted()
@@ -112,9 +121,17 @@ export function createToolWork({ journal, tools, workplaces }: ToolWorkDependenc
   }
 }
 
+function askedAbout({ invocationId }: ToolCallSheet): string {
+  return `asked-about:${invocationId}`
+}
+
 const UNREADABLE = 'The arguments are no JSON object, or too long. If they are long, do it in smaller steps.'
 
-/** Failures of the system and the network have a code, and say what is wrong in words that help the model. */
+/**
+ * Failures of the system and the network have a code, and say what is wrong in words that help the model. Those of the
+ * ledger say nothing of the tool, which may have done its work.
+ */
 function isTelling(error: unknown): error is Error {
-  return error instanceof ToolFailure || (error instanceof Error && 'code' in error)
+  if (error instanceof ToolFailure) return true
+  return error instanceof Error && 'code' in error && error.code !== 'ERR_SQLITE_ERROR'
 }

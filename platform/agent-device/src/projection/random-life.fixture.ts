@@ -77,9 +77,10 @@ export async function startRandomLife() {
     const invocationId = { value: call.invocationId }
     if (call.status === 'running') {
       const resultRef = journal.store(`{"bytes":${messages}}`, 'application/json')
+      const failure = { invocationId, error: BUSY, diagnosticResultRef: resultRef }
       return [
         () => journal.append(run, { case: 'toolInvocationSucceeded', value: { invocationId, resultRef } }),
-        () => journal.append(run, { case: 'toolInvocationFailed', value: { invocationId, error: BUSY } }),
+        () => journal.append(run, { case: 'toolInvocationFailed', value: failure }),
         end,
       ]
     }

@@ -228,7 +228,8 @@ export class WatchingPage {
         const call = this.#calls.get(id(data.invocation_id))
         if (!call || !OPEN_CALL.has(call.status)) throw new Error(`${event_type} has no open call`)
         call.status = status
-        if (data.result_ref !== undefined) call.result = contentOf(data.result_ref).sha256
+        const result = data.result_ref ?? data.diagnostic_result_ref
+        if (result !== undefined) call.result = contentOf(result).sha256
       }
     }
   }

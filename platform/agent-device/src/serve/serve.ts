@@ -5,13 +5,15 @@ import path from 'node:path'
 import {
   type DeviceEndpoint, readEndpoint, removeEndpoint, type StartStage, writeEndpoint,
 } from '../../wire/endpoint.ts'
+import { errorTrace } from '../error-trace.ts'
 import { createExecutionGrants } from '../execution-grants.ts'
 import { createDeviceProduct } from '../product.ts'
 import { deviceRoutes } from '../server.ts'
 import { serveOnSocket } from '../socket-server.ts'
 import { openDatabase } from '../storage/database.ts'
+import { isDamage, setAside } from '../storage/storage-errors.ts'
 import { createDeviceVault } from '../vault/device-vault.ts'
-import { createDeviceLog } from './device-log.ts'
+import { createDeviceLog, type DeviceLogFile } from './device-log.ts'
 import { createLifetime } from './lifetime.ts'
 import { serveProcess } from './process-server.ts'
 
@@ -36,15 +38,29 @@ const PATIENCE_MS = 300
 
 /** Opens what the device keeps, settles what an earlier process left unfinished, and only then lets anybody call. */
 export async function serveDevice(options: ServeOptions): Promise<RunningDevice> {
-  const { runtimeRoot, deviceId, build, lingerMs, onStage, end } = options
-  const stateFolder = path.join(runtimeRoot, 'state')
+  const stateFolder = path.join(options.runtimeRoot, 'state')
   const log = createDeviceLog(path.join(stateFolder, 'logs/background-host.log'))
+  const ledgerFile = path.join(stateFolder, 'ledger.db')
+  try {
+    return await serveLedger(ledgerFile, log, options)
+  } catch (error) {
+    if (!isDamage(error)) throw error
+    // A new ledger is better than no agent at all.
+    log.warn('ledger_damaged', errorTrace(error))
+    setAside(ledgerFile)
+    return await serveLedger(ledgerFile, log, options)
+  }
+}
+
+async function serveLedger(ledgerFile: string, log: DeviceLogFile, options: ServeOptions): Promise<RunningDevice> {
+  const { runtimeRoot, deviceId, build, lingerMs, onStage, end } = options
+  const stateFolder = path.dirname(ledgerFile)
   await using unfinished = new AsyncDisposableStack()
   unfinished.defer(log.flush)
 
   onStage('opening_persistence')
   // Whoever has the ledger is the device of this root.
-  const database = openDatabase(path.join(stateFolder, 'ledger.db'), { exclusive: true, patienceMs: PATIENCE_MS })
+  const database = openDatabase(ledgerFile, { exclusive: true, patienceMs: PATIENCE_MS })
   unfinished.defer(() => database.close())
 
   onStage('restoring')
@@ -53,6 +69,7 @@ export async function serveDevice(options: ServeOptions): Promise<RunningDevice>
   const product = createDeviceProduct({
     deviceId,
     database,
+    ownFolder: runtimeRoot,
     contentFolder: path.join(stateFolder, 'content'),
     credentials: vault,
     log,
@@ -74,7 +91,7 @@ export async function serveDevice(options: ServeOptions): Promise<RunningDevice>
     token,
     routes: deviceRoutes({
       handlers: grants.guard(product.handlers),
-      onUnexpected: (method, error) => log.warn('call_failed', { method, ...describe(error) }),
+      onUnexpected: (method, error) => log.warn('call_failed', { method, ...errorTrace(error) }),
     }),
   })
   unfinished.defer(calls.close)
@@ -88,7 +105,7 @@ export async function serveDevice(options: ServeOptions): Promise<RunningDevice>
       product.activate(bootstrap)
       return { vaultFingerprint: vault.fingerprint() }
     },
-    onFailure: (error) => log.warn('activation_failed', describe(error)),
+    onFailure: (error) => log.warn('activation_failed', errorTrace(error)),
   })
   unfinished.defer(applications.close)
 
@@ -128,12 +145,4 @@ async function placeForSockets() {
 async function removeLeftSockets(runtimeRoot: string): Promise<void> {
   const folder = path.dirname((await readEndpoint(runtimeRoot))?.socketPath ?? '')
   if (path.basename(folder).startsWith('qsd-')) await rm(folder, { recursive: true, force: true })
-}
-
-/** Without the message, which may quote what the user has written. */
-function describe(error: unknown): object {
-  if (!(error instanceof Error)) return { error: typeof error }
-  const code = 'code' in error ? error.code : undefined
-  const at = error.stack?.split('\n').filter((line) => line.startsWith('    at ')).slice(0, 6)
-  return { error: error.name, code, at }
 }

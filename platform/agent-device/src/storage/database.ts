@@ -25,10 +25,3 @@ export function openDatabase(file: string, { exclusive = false, patienceMs }: Da
     throw error
   }
 }
-
-const SQLITE_BUSY = 5
-
-/** Whether an error says that somebody else has the database. */
-export function isHeldByOthers(error: unknown): boolean {
-  return error instanceof Error && 'errcode' in error && error.errcode === SQLITE_BUSY
-}

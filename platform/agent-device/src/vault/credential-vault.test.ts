@@ -32,19 +32,25 @@ test('two processes share a vault, and its files hold no key', () => {
   for (const content of files) expect(content).not.toContain('marked-key')
 })
 
-test('a key that another vault has sealed must be entered again; a damaged vault key is kept', () => {
+test.each([
+  ['vault.key', null],
+  ['vault.key', 'torn'],
+  ['vault.db', 'torn'.repeat(1000)],
+])('after %s has become %j, keys must be entered again, and can be', (name, content) => {
   const { credentialRef } = vault.stage({ secret: 'lost' })
   vault.close()
-  rmSync(path.join(folder, 'vault.key'))
+  const file = path.join(folder, name)
+  if (content === null) rmSync(file)
+  else writeFileSync(file, content)
+
   vault = openCredentialVault(folder)
   expect(() => vault.resolve({ credentialRef, purpose: 'validation' })).toThrow(
     expect.objectContaining({ code: 'MODEL_CREDENTIAL_REQUIRED' }),
   )
-  expect(vault.stage({ credentialRef, secret: 'again' })).toMatchObject({ generation: 2 })
-
-  writeFileSync(path.join(folder, 'vault.key'), '')
-  expect(() => openCredentialVault(folder)).toThrow()
-  expect(readFileSync(path.join(folder, 'vault.key'), 'utf8')).toBe('')
+  vault.stage({ credentialRef, secret: 'again' })
+  expect(vault.resolve({ credentialRef, purpose: 'validation' }).value).toBe('again')
+  const kept = readdirSync(folder).filter((each) => each.startsWith(`${name}.damaged-`))
+  expect(kept.map((each) => readFileSync(path.join(folder, each), 'utf8'))).toEqual(content === null ? [] : [content])
 })
 
 test('an import happens once, and never over a later change', () => {

@@ -1,6 +1,7 @@
 import path from 'node:path'
 import type { DatabaseSync, SQLInputValue } from 'node:sqlite'
 import { openDatabase } from '../storage/database.ts'
+import { isDamage, setAside } from '../storage/storage-errors.ts'
 import { loadVaultKey, type VaultKey } from './vault-key.ts'
 
 /** Where the vault keeps everything, and what opens it. */
@@ -17,14 +18,26 @@ export interface VaultDatabase {
 const PATIENCE_MS = 5000
 const LEASE_RECORDS_MS = 90 * 24 * 60 * 60 * 1000
 
+/** Whoever has a damaged vault must be able to enter keys again. */
 export function openVaultDatabase(stateFolder: string, now: () => number): VaultDatabase {
-  const database = openDatabase(path.join(stateFolder, 'vault.db'), { patienceMs: PATIENCE_MS })
+  const file = path.join(stateFolder, 'vault.db')
+  try {
+    return openTables(file, now)
+  } catch (error) {
+    if (!isDamage(error)) throw error
+    setAside(file)
+    return openTables(file, now)
+  }
+}
+
+function openTables(file: string, now: () => number): VaultDatabase {
+  const database = openDatabase(file, { patienceMs: PATIENCE_MS })
   try {
     // The database's lock keeps two processes from making a key each.
     const key = inTransaction(database, () => {
       database.exec(TABLES)
       database.prepare('DELETE FROM lease WHERE issued_at < ?').run(now() - LEASE_RECORDS_MS)
-      return loadVaultKey(path.join(stateFolder, 'vault.key'))
+      return loadVaultKey(path.join(path.dirname(file), 'vault.key'))
     })
     return {
       key,

@@ -1,6 +1,7 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes, randomUUID } from 'node:crypto'
 import { closeSync, fsyncSync, openSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { setAside } from '../storage/storage-errors.ts'
 
 /** Seals what the vault keeps. Whatever it sealed opens only under the same name. */
 export interface VaultKey {
@@ -50,9 +51,11 @@ function readKey(file: string): StoredKey | null {
   try {
     return JSON.parse(readFileSync(file, 'utf8')) as StoredKey
   } catch (error) {
-    // A damaged key must not be replaced: what it sealed may still be saved with a copy of it.
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null
-    throw error
+    if (!(error instanceof SyntaxError)) throw error
+    // With a new key the user can enter everything again.
+    setAside(file)
+    return null
   }
 }
 

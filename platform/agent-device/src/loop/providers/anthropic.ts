@@ -1,7 +1,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import {
-  brokenOff, type Exchange, givenUp, maybe, type MessagePart, type ModelFormat, parseArguments, parseEvent,
-  type ReplyPart, type ReplyReader, type Round,
+  brokenOff, callName, createCallIds, type Exchange, givenUp, maybe, type MessagePart, type ModelFormat, parseArguments,
+  parseEvent, type ReplyPart, type ReplyReader, type Round, type ToolRequest,
 } from './model-format.ts'
 
 /** "Messages". */
@@ -73,10 +73,10 @@ function assistantBlocks({ text, calls, original }: Round): object[] {
 }
 
 const Usage = Type.Object({
-  input_tokens: maybe(Type.Integer()),
-  output_tokens: maybe(Type.Integer()),
-  cache_read_input_tokens: maybe(Type.Integer()),
-  cache_creation_input_tokens: maybe(Type.Integer()),
+  input_tokens: maybe(Type.Number()),
+  output_tokens: maybe(Type.Number()),
+  cache_read_input_tokens: maybe(Type.Number()),
+  cache_creation_input_tokens: maybe(Type.Number()),
 })
 
 const Event = Type.Object({
@@ -105,7 +105,7 @@ interface Draft {
   signature: string
 }
 
-function createReader(): ReplyReader {
+function createReader(usedCallIds: ReadonlySet<string>): ReplyReader {
   const drafts = new Map<number, Draft>()
   const usage: Static<typeof Usage> = {}
   let model = ''
@@ -134,18 +134,21 @@ function createReader(): ReplyReader {
 
     finish() {
       if (stopReason === '') throw brokenOff()
-      const blocks = [...drafts.values()]
-      const calls = blocks.flatMap(({ block, text }) =>
-        block.type === 'tool_use'
-          ? { callId: block.id ?? '', name: block.name ?? '', arguments: parseArguments(text) }
-          : [],
-      )
+      const idOf = createCallIds(usedCallIds)
+      const calls: ToolRequest[] = []
+      const content = [...drafts.values()].flatMap((draft) => {
+        const { block, text } = draft
+        if (block.type !== 'tool_use') return finishedBlock(draft)
+        const call = { callId: idOf(block.id ?? ''), name: callName(block.name ?? ''), arguments: parseArguments(text) }
+        calls.push(call)
+        return { ...block, id: call.callId, name: call.name, input: call.arguments }
+      })
       const cacheRead = usage.cache_read_input_tokens ?? 0
       const cacheWrite = usage.cache_creation_input_tokens ?? 0
       return {
-        text: blocks.map(({ block, text }) => (block.type === 'text' ? text : '')).join(''),
+        text: [...drafts.values()].map(({ block, text }) => (block.type === 'text' ? text : '')).join(''),
         calls,
-        original: { role: 'assistant', content: blocks.flatMap(finishedBlock) },
+        original: { role: 'assistant', content },
         isCutOff: stopReason === 'max_tokens',
         model,
         usage: {
@@ -167,8 +170,6 @@ function finishedBlock({ block, text, signature }: Draft): object[] {
       return text.trim() === '' ? [] : [{ ...block, text }]
     case 'thinking':
       return [{ ...block, thinking: text, signature }]
-    case 'tool_use':
-      return [{ ...block, input: parseArguments(text) }]
     default:
       return [block]
   }

@@ -12,6 +12,8 @@ export interface Connection {
 
 /** Some models think for minutes without a word. */
 const LONGEST_SILENCE_MS = 4 * 60 * 1000
+/** Of all that comes with it, which is far more than its text. */
+const LONGEST_ANSWER = 64 * 1024 * 1024
 
 export function createConnection(signal: AbortSignal): Connection {
   const silence = new AbortController()
@@ -27,7 +29,7 @@ export function createConnection(signal: AbortSignal): Connection {
   return {
     async post(url, headers, body) {
       const json = { 'content-type': 'application/json', accept: 'text/event-stream' }
-      const request = { method: 'POST', headers: { ...headers, ...json }, body: JSON.stringify(body), signal: either }
+      const request = { method: 'POST', headers: { ...headers, ...json }, body: wellFormed(body), signal: either }
       try {
         // A redirect that is followed would hand on the key.
         return await fetch(url, { ...request, redirect: 'manual' })
@@ -39,9 +41,12 @@ export function createConnection(signal: AbortSignal): Connection {
     async *events(response) {
       const events: string[] = []
       const parser = createParser({ onEvent: ({ data }) => void events.push(data) })
+      let length = 0
       try {
         for await (const text of response.body!.pipeThrough(new TextDecoderStream())) {
           alarm.refresh()
+          length += text.length
+          if (length > LONGEST_ANSWER) throw new Error('The answer has no end')
           parser.feed(text)
           yield* events.splice(0)
         }
@@ -52,6 +57,11 @@ export function createConnection(signal: AbortSignal): Connection {
 
     close: () => clearTimeout(alarm),
   }
+}
+
+/** Providers refuse halves of characters, and would refuse all that follows in the conversation. */
+function wellFormed(body: object): string {
+  return JSON.stringify(body, (_name, value: unknown) => (typeof value === 'string' ? value.toWellFormed() : value))
 }
 
 const UNREACHABLE = 'The model provider can’t be reached.'

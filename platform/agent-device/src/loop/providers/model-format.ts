@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto'
 import { type Static, type TSchema, Type } from '@sinclair/typebox'
 import { Value } from '@sinclair/typebox/value'
 import { DeviceFailure } from '../../failure.ts'
@@ -90,6 +91,24 @@ export function parseEvent<Schema extends TSchema>(schema: Schema, data: string)
   const event = parseJson(data)
   if (Value.Check(schema, event)) return event
   throw new DeviceFailure('MODEL_RESPONSE_INVALID', 'The answer of the model can’t be read.', { retryable: true })
+}
+
+/** What models make up has no tool, and not every name of theirs would be taken back. */
+export function callName(name: string): string {
+  return /^[\w-]{1,64}$/.test(name) ? name : 'unknown_tool'
+}
+
+const LONGEST_CALL_ID = 200
+
+/** Results find their call by its id. Some providers leave it out, or start counting again with each answer. */
+export function createCallIds(used: ReadonlySet<string>): (id: string) => string {
+  const taken = new Set(used)
+  return (id) => {
+    const isUsable = id !== '' && id.length <= LONGEST_CALL_ID && !taken.has(id)
+    const callId = isUsable ? id : randomBytes(8).toString('hex')
+    taken.add(callId)
+    return callId
+  }
 }
 
 /** Models write arguments as text, and may break off in the middle or forget a quote. */

@@ -1,8 +1,7 @@
-import { randomUUID } from 'node:crypto'
 import { type Static, Type } from '@sinclair/typebox'
 import {
-  brokenOff, type Exchange, givenUp, maybe, type MessagePart, type ModelFormat, parseArguments, parseEvent,
-  type ReplyPart, type ReplyReader, type Round,
+  brokenOff, callName, createCallIds, type Exchange, givenUp, maybe, type MessagePart, type ModelFormat, parseArguments,
+  parseEvent, type ReplyPart, type ReplyReader, type Round,
 } from './model-format.ts'
 
 /** "Chat completions", which most providers and local servers offer. */
@@ -87,15 +86,16 @@ const Chunk = Type.Object({
   ),
   usage: maybe(
     Type.Object({
-      prompt_tokens: maybe(Type.Integer()),
-      completion_tokens: maybe(Type.Integer()),
-      prompt_tokens_details: maybe(Type.Object({ cached_tokens: maybe(Type.Integer()) })),
-      completion_tokens_details: maybe(Type.Object({ reasoning_tokens: maybe(Type.Integer()) })),
+      prompt_tokens: maybe(Type.Number()),
+      completion_tokens: maybe(Type.Number()),
+      prompt_tokens_details: maybe(Type.Object({ cached_tokens: maybe(Type.Number()) })),
+      completion_tokens_details: maybe(Type.Object({ reasoning_tokens: maybe(Type.Number()) })),
     }),
   ),
 })
 
 interface ToolCallDraft {
+  index: number | null
   id: string
   name: string
   arguments: string
@@ -112,10 +112,11 @@ function createReader(usedCallIds: ReadonlySet<string>): ReplyReader {
   let usage: Static<typeof Chunk>['usage']
 
   function takeToolCall(part: Static<typeof ToolCallPart>): void {
-    const { index, id, function: called, ...others } = part
-    // Without an index, a new id begins a new call.
-    let draft = drafts[index ?? (id && id !== drafts.at(-1)?.id ? drafts.length : drafts.length - 1)]
-    if (!draft) drafts.push((draft = { id: '', name: '', arguments: '', others: {} }))
+    const { index = null, id, function: called, ...others } = part
+    let draft = drafts.findLast((one) => index === null || one.index === index)
+    // Some providers leave the index out, or give all calls the same one.
+    const isNext = id && draft?.id && id !== draft.id
+    if (!draft || isNext) drafts.push((draft = { index, id: '', name: '', arguments: '', others: {} }))
     draft.id ||= id ?? ''
     draft.name ||= called?.name ?? ''
     draft.arguments += called?.arguments ?? ''
@@ -124,7 +125,10 @@ function createReader(usedCallIds: ReadonlySet<string>): ReplyReader {
 
   return {
     take(data) {
-      if (data === '[DONE]') return []
+      if (data === '[DONE]') {
+        finishReason ||= 'stop'
+        return []
+      }
       const chunk = parseEvent(Chunk, data)
       if (chunk.error) throw givenUp()
       model ||= chunk.model ?? ''
@@ -144,10 +148,10 @@ function createReader(usedCallIds: ReadonlySet<string>): ReplyReader {
 
     finish() {
       if (finishReason === '') throw brokenOff()
+      const idOf = createCallIds(usedCallIds)
       const calls = drafts.map(({ id, name, arguments: written }) => ({
-        // Some providers leave it out, or start counting again with each answer.
-        callId: id === '' || usedCallIds.has(id) ? `call_${randomUUID()}` : id,
-        name,
+        callId: idOf(id),
+        name: callName(name),
         arguments: parseArguments(written),
       }))
       return {

@@ -9,7 +9,7 @@ export async function refusalOf(response: Response, key: string): Promise<Device
     await response.body?.cancel()
     return new DeviceFailure('UNAUTHENTICATED', 'The model provider refuses the key. Enter it again in the settings.')
   }
-  const text = await response.text().catch(() => '')
+  const text = await beginningOf(response).catch(() => '')
   const quote = quotation(text, key)
   if (status === 429 || status === 408 || status >= 500) {
     return new DeviceFailure('DEPENDENCY_UNAVAILABLE', `The model provider can’t answer at the moment.${quote}`, {
@@ -29,6 +29,18 @@ export async function refusalOf(response: Response, key: string): Promise<Device
 /** There is no common code for it. */
 const TOO_LONG =
   /context.{0,20}(length|window|size|limit)|(prompt|input|request|messages).{0,40}too (long|large)|too many .{0,9}tokens/is
+
+const MOST_READ = 64 * 1024
+
+async function beginningOf({ body }: Response): Promise<string> {
+  let text = ''
+  if (!body) return text
+  for await (const part of body.pipeThrough(new TextDecoderStream())) {
+    text += part
+    if (text.length > MOST_READ) break
+  }
+  return text
+}
 
 const LONGEST_QUOTE = 300
 

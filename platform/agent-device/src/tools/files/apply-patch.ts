@@ -1,3 +1,4 @@
+import { lstat } from 'node:fs/promises'
 import { Type } from '@sinclair/typebox'
 import { applyPatch, parsePatch, type StructuredPatch } from 'diff'
 import { defineTool } from '../tool.ts'
@@ -10,7 +11,7 @@ export const applyPatchTool = defineTool({
   key: 'device.workspace.file.patch@2',
   name: 'apply_file_patch',
   description:
-    'Changes several text files at once, by a patch in the format of "git diff". All of it must fit, or nothing changes.',
+    'Changes several text files at once, by a patch as "git diff" writes it. All of it must fit, or nothing changes.',
   parameters: Type.Object({ patch: Type.String({ minLength: 1 }) }),
 
   async leave({ patch }, workplace) {
@@ -24,9 +25,9 @@ export const applyPatchTool = defineTool({
     for (const { from, to, hunks } of changesOf(patch)) {
       changes.push(await prepare(await enter(from), await enter(to), hunks))
     }
-    for (const change of changes) await carryOut(change, workplace)
+    await carryOutAll(changes, workplace)
     const files = changes.map(({ from, to }) => ({
-      operation: !from ? 'create' : !to ? 'delete' : from.real === to.real ? 'update' : 'move',
+      operation: !from ? 'create' : !to ? 'delete' : from.real === to.real ? 'update' : 'rename',
       path: (from ?? to)!.shown,
       ...(from && to && from.real !== to.real && { to_path: to.shown }),
     }))
@@ -78,10 +79,29 @@ function nameOf(name: string | undefined, prefix: string): string | null {
 }
 
 async function prepare(from: Place | null, to: Place | null, hunks: StructuredPatch): Promise<PreparedChange> {
+  if (to && to.real !== from?.real && (await exists(to))) throw new ToolFailure(`${to.shown} exists already`)
   const before = from && (await readTextFile(from))
   const after = applyPatch(before?.text ?? '', hunks)
   if (after === false) throw new ToolFailure(`The patch doesn't fit ${(from ?? to)!.shown}. Read the file again.`)
   return { from, to, before, after }
+}
+
+async function exists({ real }: Place): Promise<boolean> {
+  return lstat(real).then(() => true, () => false)
+}
+
+/** Whoever reads that something has failed must know what has not. */
+async function carryOutAll(changes: readonly PreparedChange[], workplace: Workplace): Promise<void> {
+  const done: string[] = []
+  for (const change of changes) {
+    try {
+      await carryOut(change, workplace)
+    } catch (error) {
+      if (done.length === 0) throw error
+      throw new ToolFailure(`${(error as Error).message}. Changed before that: ${done.join(', ')}`)
+    }
+    done.push((change.to ?? change.from)!.shown)
+  }
 }
 
 async function carryOut({ from, to, before, after }: PreparedChange, workplace: Workplace): Promise<void> {

@@ -98,7 +98,7 @@ test('a patch changes, makes, moves and removes files', async () => {
   expect(await work.use('apply_file_patch', { patch })).toEqual({
     files: [
       { operation: 'update', path: 'a.txt' },
-      { operation: 'move', path: 'old.txt', to_path: 'moved/new.txt' },
+      { operation: 'rename', path: 'old.txt', to_path: 'moved/new.txt' },
       { operation: 'delete', path: 'gone.txt' },
       { operation: 'create', path: 'made.txt' },
     ],
@@ -109,11 +109,20 @@ test('a patch changes, makes, moves and removes files', async () => {
   expect(kept().sort()).toEqual(['1\n2\n3\n', 'gone\n', 'same\n'])
 })
 
-test('a patch that fits only in part changes nothing', async () => {
-  write({ 'a.txt': '1\n', 'b.txt': 'other\n' })
-  const patch = ['a', 'b'].map((name) => `--- a/${name}.txt\n+++ b/${name}.txt\n@@ -1 +1 @@\n-1\n+2\n`).join('')
-  await expect(work.use('apply_file_patch', { patch })).rejects.toThrow('b.txt')
-  expect(read('a.txt')).toBe('1\n')
+test.each([
+  ['another text', '--- a/b.txt\n+++ b/b.txt\n@@ -1 +1 @@\n-1\n+2\n', 'fit b.txt'],
+  ['a new file where one is', '--- /dev/null\n+++ b/b.txt\n@@ -0,0 +1 @@\n+2\n', 'b.txt exists already'],
+  ['a move to where a file is', 'diff --git a/c.txt b/b.txt\nrename from c.txt\nrename to b.txt\n', 'exists already'],
+])('a patch that can’t be carried out in part changes nothing: %s', async (_, part, message) => {
+  write({ 'a.txt': '1\n', 'b.txt': 'other\n', 'c.txt': 'moved\n' })
+  const patch = `--- a/a.txt\n+++ b/a.txt\n@@ -1 +1 @@\n-1\n+2\n${part}`
+  await expect(work.use('apply_file_patch', { patch })).rejects.toThrow(message)
+  expect(['a.txt', 'b.txt', 'c.txt'].map(read)).toEqual(['1\n', 'other\n', 'moved\n'])
+})
+
+test('a patch that fails on its way tells what it has changed', async () => {
+  const patch = ['new', 'new/inside'].map((name) => `--- /dev/null\n+++ b/${name}\n@@ -0,0 +1 @@\n+1\n`).join('')
+  await expect(work.use('apply_file_patch', { patch })).rejects.toThrow('Changed before that: new')
 })
 
 test('files are found by name and by content, without those that Git ignores', async () => {
@@ -133,6 +142,10 @@ test('files are found by name and by content, without those that Git ignores', a
   expect(await work.use('find_files', { glob: '**/*.ts', path: 'out' })).toMatchObject({
     files: [{ path: 'out/a.ts' }],
   })
+  expect(await work.use('find_files', { glob: 'src/*.ts' })).toMatchObject({ files: [{ path: 'src/a.ts' }] })
+  expect(await work.use('search_files', { pattern: 'two', glob: 'src/**/*.log' })).toMatchObject({
+    matches: [{ path: 'src/kept.log' }],
+  })
   const match = {
     path: 'src/a.ts', line_number: 2, text: 'const two = 2', text_truncated: false,
     before: [{ line_number: 1, text: 'const one = 1' }],
@@ -150,7 +163,9 @@ test('files are found by name and by content, without those that Git ignores', a
 })
 
 test('a pattern that would take for ever is given up', async () => {
-  write({ 'a.txt': `${'a'.repeat(60)}!` })
+  write({ 'a.txt': `${'a'.repeat(60)}!`, ['a'.repeat(200)]: '' })
   await expect(work.use('search_files', { pattern: '(a+)+$' })).rejects.toThrow('takes too long')
+  await expect(work.use('find_files', { glob: '*a*a*a*a*a*a*a*b' })).rejects.toThrow('takes too long')
+  await expect(work.use('find_files', { glob: '/' })).rejects.toThrow('non-empty')
   await expect(work.use('search_files', { pattern: '(' })).rejects.toThrow('Invalid regular expression')
 })

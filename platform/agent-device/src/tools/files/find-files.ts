@@ -1,9 +1,9 @@
 import path from 'node:path'
 import { Type } from '@sinclair/typebox'
-import picomatch from 'picomatch'
 import { defineTool } from '../tool.ts'
 import { leaveToRead, locate, placeToRead } from '../workplace.ts'
-import { walk } from './walk.ts'
+import { filesNamed } from './patterns.ts'
+import { walk, type WalkedFile } from './walk.ts'
 
 const MOST_FILES = 500
 const MOST_VISITED = 200_000
@@ -21,14 +21,20 @@ export const findFilesTool = defineTool({
 
   async run({ glob, path: name = '.' }, workplace, { isAllowed, signal }) {
     const { real, shown } = await placeToRead(name, workplace, isAllowed)
-    const isWanted = matcher(glob)
-    const files: { path: string }[] = []
     let visited = 0
-    for await (const { relative } of walk(real, workplace)) {
-      signal.throwIfAborted()
-      if (files.length === MOST_FILES || visited === MOST_VISITED) break
-      visited += 1
-      if (isWanted(relative)) files.push({ path: path.posix.join(shown, relative) })
+    async function* visitedFiles(): AsyncGenerator<WalkedFile> {
+      for await (const file of walk(real, workplace)) {
+        signal.throwIfAborted()
+        if (visited === MOST_VISITED) return
+        visited += 1
+        yield file
+      }
+    }
+
+    const files: { path: string }[] = []
+    for await (const { relative } of filesNamed(glob, visitedFiles())) {
+      if (files.length === MOST_FILES) break
+      files.push({ path: path.posix.join(shown, relative) })
     }
     return { files, result_truncated: files.length === MOST_FILES, scan_truncated: visited === MOST_VISITED }
   },
@@ -40,8 +46,3 @@ export const findFilesTool = defineTool({
       ...(result_truncated || scan_truncated ? ['[There may be more]'] : []),
     ].join('\n'),
 })
-
-/** A pattern without a slash means names in any folder. */
-export function matcher(glob: string): (relative: string) => boolean {
-  return picomatch(glob.replace(/^\.?\//, ''), { dot: true, basename: true })
-}

@@ -28,7 +28,8 @@ export const readFileTool = defineTool({
     let room = MOST_BYTES
     for (const line of lines.slice(start - 1, end)) {
       const short = shortLine(line)
-      room -= Buffer.byteLength(short) + 1
+      // As it goes into the result.
+      room -= Buffer.byteLength(JSON.stringify(short))
       if (room < 0) break
       shown.push(short)
     }

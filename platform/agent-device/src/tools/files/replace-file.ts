@@ -34,10 +34,9 @@ export async function replaceFile(
     await writeFile(next, content, { flush: true })
     if (before) await chmod(next, Number(before.mode) & 0o777)
     const kept = before && (await keep(place, workplace))
-    const now = await fileAt(place)
-    if (asRead && !(now && hasSameContent(asRead, now))) {
-      throw new ToolFailure(`Somebody has changed ${shown} in the meantime. Read it again.`)
-    }
+    const [known, now] = [asRead ?? before, await fileAt(place)]
+    const isUnchanged = known && now ? hasSameContent(known, now) : known === now
+    if (!isUnchanged) throw new ToolFailure(`Somebody has changed ${shown} in the meantime. Read it again.`)
     await rename(next, real)
     return {
       path: shown,

@@ -1,11 +1,10 @@
 import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { createContext, Script } from 'node:vm'
 import { Type } from '@sinclair/typebox'
 import { ToolFailure } from '../tool-failure.ts'
 import { defineTool } from '../tool.ts'
 import { leaveToRead, locate, placeToRead, type Workplace } from '../workplace.ts'
-import { matcher } from './find-files.ts'
+import { createMatcher, filesNamed } from './patterns.ts'
 import { isText, linesOf } from './text-file.ts'
 import { walk, type WalkedFile } from './walk.ts'
 
@@ -14,7 +13,6 @@ const LARGEST_FILE = 2 * 1024 * 1024
 const LONGEST_LINE = 400
 /** So many characters are searched at a time, before others have their turn. */
 const PORTION = 1024 * 1024
-const LONGEST_PORTION_MS = 500
 const LONGEST_SEARCH_MS = 30_000
 
 export const searchFilesTool = defineTool({
@@ -31,10 +29,9 @@ export const searchFilesTool = defineTool({
 
   leave: async ({ path: name = '.' }, workplace) => leaveToRead(await locate(name, workplace)),
 
-  async run({ pattern, path: name = '.', glob = '**', ignore_case, context_lines = 0 }, workplace, call) {
+  async run({ pattern, path: name = '.', glob, ignore_case, context_lines = 0 }, workplace, call) {
     const place = await placeToRead(name, workplace, call.isAllowed)
-    const search = createSearch(pattern, ignore_case ? 'i' : '')
-    const isWanted = matcher(glob)
+    const search = createMatcher(compile(pattern, ignore_case ? 'i' : ''))
     const matches: Match[] = []
     const giveUpAt = performance.now() + LONGEST_SEARCH_MS
     let isWhole = true
@@ -43,19 +40,18 @@ export const searchFilesTool = defineTool({
     let size = 0
 
     function searchPortion(): void {
-      search(portion).forEach((found, index) => {
+      search(portion.map(({ lines }) => lines)).forEach((found, index) => {
         const { shown, lines } = portion[index]!
-        for (const line of found) matches.push(matchAt(shown, lines, line, context_lines))
+        for (const line of found.slice(0, MOST_MATCHES)) matches.push(matchAt(shown, lines, line, context_lines))
       })
       portion = []
       size = 0
     }
 
-    for await (const file of filesOf(place.real, workplace)) {
+    for await (const file of await filesOf(place.real, workplace, glob)) {
       call.signal.throwIfAborted()
       isWhole = matches.length < MOST_MATCHES && performance.now() < giveUpAt
       if (!isWhole) break
-      if (file.relative !== '' && !isWanted(file.relative)) continue
       const text = await readSmallText(file.real)
       if (text === null) {
         skippedFiles += 1
@@ -117,28 +113,6 @@ function matchAt(file: string, lines: readonly string[], index: number, context:
   }
 }
 
-const SEARCH = new Script(
-  `files.map(({ lines }) => lines.flatMap((line, index) => (regex.test(line) ? index : [])).slice(0, ${MOST_MATCHES}))`,
-)
-
-/**
- * Some patterns take longer than a lifetime, and nothing else of the device would run meanwhile. Only scripts with a
- * time limit can be stopped.
- */
-function createSearch(pattern: string, flags: string): (files: readonly SearchedFile[]) => number[][] {
-  const scope = { regex: compile(pattern, flags), files: [] as readonly SearchedFile[] }
-  const context = createContext(scope)
-  return (files) => {
-    scope.files = files
-    try {
-      return SEARCH.runInContext(context, { timeout: LONGEST_PORTION_MS }) as number[][]
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'ERR_SCRIPT_EXECUTION_TIMEOUT') throw error
-      throw new ToolFailure('This pattern takes too long. Use a simpler one.')
-    }
-  }
-}
-
 function compile(pattern: string, flags: string): RegExp {
   try {
     return new RegExp(pattern, flags)
@@ -147,9 +121,15 @@ function compile(pattern: string, flags: string): RegExp {
   }
 }
 
-async function* filesOf(real: string, workplace: Workplace): AsyncGenerator<WalkedFile> {
-  if ((await stat(real)).isFile()) yield { real, relative: '' }
-  else yield* walk(real, workplace)
+/** A single file is searched whatever its name. */
+async function filesOf(
+  real: string,
+  workplace: Workplace,
+  glob: string | undefined,
+): Promise<AsyncIterable<WalkedFile> | [WalkedFile]> {
+  if ((await stat(real)).isFile()) return [{ real, relative: '' }]
+  const files = walk(real, workplace)
+  return glob === undefined ? files : filesNamed(glob, files)
 }
 
 async function readSmallText(file: string): Promise<string | null> {

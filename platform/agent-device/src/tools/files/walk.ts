@@ -12,6 +12,9 @@ export interface WalkedFile {
 /** Nobody looks for anything in there, and it may be most of a workspace. */
 const NEVER_ENTERED = new Set(['.git', 'node_modules', '.quillstead'])
 
+/** What the system shows as files there may be endless. */
+const SYSTEM_FOLDERS = new Set(['/proc', '/sys', '/dev'])
+
 interface Rules {
   folder: string
   ignored: Ignore
@@ -26,7 +29,7 @@ export async function* walk(start: string, { folder: workspace, ownFolder }: Wor
     for (const entry of entries) {
       const real = path.join(folder, entry.name)
       const isFolder = entry.isDirectory()
-      if (isFolder && (NEVER_ENTERED.has(entry.name) || real === ownFolder)) continue
+      if (isFolder && (NEVER_ENTERED.has(entry.name) || SYSTEM_FOLDERS.has(real) || real === ownFolder)) continue
       if (isIgnored(rules, real, isFolder)) continue
       if (isFolder) yield* walkFolder(real, rules)
       else if (entry.isFile()) yield { real, relative: path.relative(start, real).replaceAll(path.sep, '/') }

@@ -49,15 +49,20 @@ export async function runCommand(options: CommandOptions): Promise<CommandResult
   const timers: NodeJS.Timeout[] = []
   let ended: CommandResult['ended']
 
-  function end(reason: NonNullable<CommandResult['ended']>): void {
-    if (ended || guard.destroyed) return
-    ended = reason
+  function signalGroup(name: NodeJS.Signals): void {
     try {
-      process.kill(-child.pid!, 'SIGTERM')
+      process.kill(-child.pid!, name)
     } catch {
       // It has ended just now, which will be told soon.
     }
-    timers.push(setTimeout(() => guard.destroy(), LAST_WORDS_MS))
+  }
+
+  function end(reason: NonNullable<CommandResult['ended']>): void {
+    if (ended || child.exitCode !== null || child.signalCode !== null) return
+    ended = reason
+    signalGroup('SIGTERM')
+    // The guard may be gone: nobody keeps the command from ending it.
+    timers.push(setTimeout(signalGroup, LAST_WORDS_MS, 'SIGKILL'))
   }
 
   const stop = () => end('stopped')

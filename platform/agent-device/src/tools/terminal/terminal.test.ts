@@ -37,6 +37,11 @@ test('what a command leaves in the background ends with it, also when it takes t
   expect(existsSync(path.join(work.folder, 'late'))).toBe(false)
 })
 
+test('a command that has ended its guard is ended all the same', async () => {
+  const command = 'kill -KILL $(pgrep -x sh -P $$); trap "" TERM; sleep 30'
+  expect(await run(command, { timeout_seconds: 1 })).toMatchObject({ exit_code: 124 })
+})
+
 test('whoever leaves the group and holds the output keeps nobody waiting', async () => {
   const startedAt = performance.now()
   const { stdout } = (await run('setsid sleep 5 & sleep 0.1; echo $!')) as { stdout: string }

@@ -2,6 +2,7 @@ import { Type } from '@sinclair/typebox'
 import { ToolFailure } from '../tool-failure.ts'
 import { defineTool, type Tool } from '../tool.ts'
 import { type Download, download, isPublicAddress } from './download.ts'
+import type { PageText } from './page-text.ts'
 
 const MOST_BYTES = 2 * 1024 * 1024
 const MOST_CHARACTERS = 40_000
@@ -24,8 +25,11 @@ export function createWebFetchTool(isAllowed: (address: string) => boolean = isP
     }),
 
     async run({ url }, _workplace, { signal }) {
-      const either = AbortSignal.any([signal, AbortSignal.timeout(LONGEST_MS)])
-      const fetched = await download(url, { signal: either, mostBytes: MOST_BYTES, isAllowed })
+      const patience = AbortSignal.timeout(LONGEST_MS)
+      const either = AbortSignal.any([signal, patience])
+      const fetched = await download(url, { signal: either, mostBytes: MOST_BYTES, isAllowed }).catch((error) => {
+        throw patience.aborted ? new ToolFailure('The page takes too long') : error
+      })
       const { title, text } = await readable(fetched)
       return {
         url: fetched.url,
@@ -45,25 +49,14 @@ export function createWebFetchTool(isAllowed: (address: string) => boolean = isP
   })
 }
 
-async function readable({ bytes, contentType }: Download): Promise<{ title?: string; text: string }> {
+async function readable({ bytes, contentType }: Download): Promise<Partial<PageText> & { text: string }> {
   if (!/^$|^text\/|json|xml|javascript/i.test(contentType)) {
     throw new ToolFailure(`This is no text but ${contentType}`)
   }
   const text = decode(bytes, contentType)
   if (!/html/i.test(contentType)) return { text }
-  const { convert } = await import('html-to-text')
-  const title = /<title[^>]*>([^<]*)/i.exec(text)?.[1]
-  return {
-    title: title && convert(title).replace(/\s+/g, ' ').trim(),
-    text: convert(text, {
-      wordwrap: false,
-      selectors: [
-        ...['img', 'title'].map((selector) => ({ selector, format: 'skip' })),
-        { selector: 'table', format: 'dataTable' },
-        ...['h1', 'h2', 'h3', 'h4', 'h5', 'h6'].map((selector) => ({ selector, options: { uppercase: false } })),
-      ],
-    }),
-  }
+  const { pageText } = await import('./page-text.ts')
+  return pageText(text)
 }
 
 function decode(bytes: Buffer, contentType: string): string {

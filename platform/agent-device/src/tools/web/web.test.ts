@@ -72,3 +72,15 @@ test('an endless page is cut, and what is no text is refused', async () => {
   const picture: RequestListener = (_, response) => response.writeHead(200, { 'content-type': 'image/png' }).end()
   await expect(fetchFrom(picture)).rejects.toThrow('image/png')
 })
+
+test.each([
+  ['mostly scripts', `<script>${'x'.repeat(1_000_000)}</script><p>Text`],
+  ['nested too deeply', `${'<b>'.repeat(100_000)}Text`],
+  ['never closed', `<p>Text<svg>${'<title'.repeat(100_000)}`],
+])('a page that is %s is read in no time', async (_, page) => {
+  const startedAt = performance.now()
+  const html: RequestListener = (_request, response) =>
+    void response.writeHead(200, { 'content-type': 'text/html' }).end(page)
+  expect(await fetchFrom(html)).toMatchObject({ content: expect.stringMatching(/^\s*Text\s*$/) })
+  expect(performance.now() - startedAt).toBeLessThan(2000)
+})

@@ -1,0 +1,75 @@
+import { call, send, type Step, type Turn } from '@quillstead/test-model-provider/turns'
+import { afterEach, expect, test } from 'vitest'
+import { openTestAgent, routeTo, type TestAgent } from './agent-loop.fixture.ts'
+
+let agent: TestAgent
+afterEach(() => agent.close())
+
+const calls = (...tool_calls: object[]): Step => send({ choices: [{ delta: { tool_calls } }] })
+const called = (name: string, args = '{}') => ({ function: { name, arguments: args } })
+const LIST = called('list_directory')
+const TIME = called('get_current_time')
+
+// Pages refuse to open a conversation with a call that lacks its name or id, and providers refuse to hear of it again.
+test.each<[string, Turn, string[]]>([
+  ['a call without a name', [calls({ index: 0, id: 'a', ...called('') })], ['unknown_tool']],
+  ['a name that is none', [calls({ index: 0, id: 'a', ...called('x y'.repeat(1000)) })], ['unknown_tool']],
+  [
+    'calls that are counted from 1',
+    [calls({ index: 1, id: 'a', ...called('list_directory', '') }), calls({ index: 1, ...called('', '{}') })],
+    ['device.workspace.file.list@2'],
+  ],
+  [
+    'calls that share an index',
+    [calls({ index: 0, id: 'a', ...LIST }), calls({ index: 0, id: 'b', ...TIME })],
+    ['device.workspace.file.list@2', 'system.time.current@1'],
+  ],
+  [
+    'calls that share an id',
+    [calls({ index: 0, id: 'a', ...LIST }, { index: 1, id: 'a', ...TIME })],
+    ['device.workspace.file.list@2', 'system.time.current@1'],
+  ],
+  ['calls without ids', [calls({ index: 0, ...LIST })], ['device.workspace.file.list@2']],
+])('after %s the conversation goes on', async (_, turn, tools) => {
+  agent = await openTestAgent({ turns: [turn] })
+  const { status, calls: made } = await agent.outcome(await agent.ask('Go'))
+  expect([status, made.map(({ tool }) => tool)]).toEqual(['completed', tools])
+
+  const [asked, ...results] = agent.provider.requests[1]!.body.messages.slice(2)
+  const told = asked!.tool_calls as { id: string; function: { name: string } }[]
+  expect(new Set(told.map(({ id }) => id)).size).toBe(tools.length)
+  expect(results.map(({ tool_call_id }) => tool_call_id)).toEqual(told.map(({ id }) => id))
+  for (const { function: { name } } of told) expect(name).toMatch(/^\w{1,64}$/)
+})
+
+test('a nameless call of the other format does no harm either', async () => {
+  const start = { type: 'content_block_start', index: 0, content_block: { type: 'tool_use' } }
+  agent = await openTestAgent({ format: 'anthropic', turns: [[send(start)]] })
+  const run = await agent.ask('Go')
+  expect(await agent.outcome(run)).toMatchObject({ status: 'completed', calls: [{ tool: 'unknown_tool' }] })
+})
+
+test('counts that make no sense, and halves of characters, spoil no answer', async () => {
+  const usage = { prompt_tokens: -1, completion_tokens: 1e300, prompt_tokens_details: { cached_tokens: 0.5 } }
+  agent = await openTestAgent({ turns: [['Hi', send({ usage }), '\ud83d']] })
+  expect(await agent.outcome(await agent.ask('Hello'))).toMatchObject({ status: 'completed', said: ['Hi\ufffd'] })
+  await agent.ask('Hello again')
+  const { messages } = agent.provider.requests[1]!.body
+  expect(messages.every(({ content }) => String(content).isWellFormed())).toBe(true)
+})
+
+test('another model hears of earlier calls under ids that it takes', async () => {
+  agent = await openTestAgent({ turns: [[call('list_directory', {}, 'functions.list_directory:0')]] })
+  await agent.ask('Go')
+  await agent.ask('Go on', { model_selection: routeTo(agent.provider, 'openai', { model_id: 'other' }) })
+  const [asked, result] = agent.provider.requests.at(-1)!.body.messages.slice(2)
+  expect(result!.tool_call_id).toMatch(/^[a-z0-9]{9}$/)
+  expect(asked!.tool_calls).toMatchObject([{ id: result!.tool_call_id }])
+})
+
+test('a key that fits into no request is refused at once', async () => {
+  agent = await openTestAgent({ key: 'sk-012…789' })
+  const { failure } = await agent.outcome(await agent.ask('Hello'))
+  expect(failure).toMatchObject({ code: 'unauthenticated', safe_message: expect.stringContaining('Enter it again') })
+  expect(agent.credentials.reportResult).toHaveBeenCalledWith('lease', 'auth_rejected')
+})

@@ -1,0 +1,60 @@
+import path from 'node:path'
+import { createContext, Script } from 'node:vm'
+import picomatch from 'picomatch'
+import { ToolFailure } from '../tool-failure.ts'
+import type { WalkedFile } from './walk.ts'
+
+/** Answers the places of the texts that match, list by list. */
+export type Matcher = (lists: readonly (readonly string[])[]) => number[][]
+
+const LONGEST_MS = 500
+
+const MATCH = new Script('lists.map((texts) => texts.flatMap((text, index) => (regex.test(text) ? index : [])))')
+
+/**
+ * Some patterns take longer than a lifetime, and nothing else of the device would run meanwhile. Only scripts with a
+ * time limit can be stopped, and each costs a little: better few of them with many texts.
+ */
+export function createMatcher(regex: RegExp): Matcher {
+  const scope = { regex, lists: [] as readonly (readonly string[])[] }
+  const context = createContext(scope)
+  return (lists) => {
+    scope.lists = lists
+    try {
+      return MATCH.runInContext(context, { timeout: LONGEST_MS }) as number[][]
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ERR_SCRIPT_EXECUTION_TIMEOUT') throw error
+      throw new ToolFailure('This pattern takes too long. Use a simpler one.')
+    }
+  }
+}
+
+const PORTION = 1000
+
+/** Those whose path fits. A pattern without a slash means names in any folder. */
+export async function* filesNamed(glob: string, files: AsyncIterable<WalkedFile>): AsyncGenerator<WalkedFile> {
+  const pattern = glob.replace(/^\.?\//, '')
+  const nameOf = pattern.includes('/') ? (file: string) => file : path.posix.basename
+  const matching = createMatcher(compileGlob(pattern))
+  let portion: WalkedFile[] = []
+
+  function* chosen(): Generator<WalkedFile> {
+    const [places] = matching([portion.map(({ relative }) => nameOf(relative))])
+    for (const place of places!) yield portion[place]!
+    portion = []
+  }
+
+  for await (const file of files) {
+    portion.push(file)
+    if (portion.length === PORTION) yield* chosen()
+  }
+  yield* chosen()
+}
+
+function compileGlob(pattern: string): RegExp {
+  try {
+    return picomatch.makeRe(pattern, { dot: true })
+  } catch (error) {
+    throw new ToolFailure((error as Error).message)
+  }
+}
