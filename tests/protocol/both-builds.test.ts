@@ -109,7 +109,12 @@ async function buildForPages(): Promise<string> {
   const config = pageConfig(ROOT)
   const built = (await build({
     ...config,
-    build: { ...config.build, write: false, lib: { entry: PAGE_SOURCE, formats: ['es'], fileName: 'page' } },
+    build: {
+      ...config.build,
+      write: false,
+      lib: { entry: PAGE_SOURCE, formats: ['es'], fileName: 'page' },
+      rolldownOptions: { output: { codeSplitting: false } },
+    },
   })) as Rolldown.RolldownOutput[]
   return built[0]!.output[0].code
 }

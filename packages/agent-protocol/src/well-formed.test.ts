@@ -43,8 +43,12 @@ it('takes fields that the schema does not know, and lists of numbers in both for
   }
 })
 
-it('refuses a mass of empty messages, whose objects would fill the memory', () => {
-  const emptyRecords = (count: number) => Uint8Array.from({ length: count * 2 }, (_, index) => (index % 2 ? 0 : 0x0a))
-  expect(() => assertWellFormed(ListConversationRecordsResponseSchema, emptyRecords(100))).not.toThrow()
-  expect(() => assertWellFormed(ListConversationRecordsResponseSchema, emptyRecords(10_000))).toThrow()
+test.each([
+  ['empty messages', '0a 00'],
+  ['numbers that the schema does not know', '78 00'],
+  ['texts that the schema does not know', '7a 00'],
+])('refuses a mass of %s, whose objects would fill the memory', (_, hex) => {
+  const mass = (count: number) => bytes(hex.repeat(count))
+  expect(() => assertWellFormed(ListConversationRecordsResponseSchema, mass(100))).not.toThrow()
+  expect(() => assertWellFormed(ListConversationRecordsResponseSchema, mass(10_000))).toThrow()
 })

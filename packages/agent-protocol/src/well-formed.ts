@@ -1,26 +1,29 @@
 import { ScalarType, type DescField, type DescMessage } from '@bufbuild/protobuf'
 import { WireType } from '@bufbuild/protobuf/wire'
 
-/** An inner message costs memory however short its encoding is. Those of real replies take more than 30 bytes. */
-const MIN_BYTES_PER_MESSAGE = 16
+/**
+ * Inner messages, and fields that the schema doesn't know, become objects however short their encoding is. Those of
+ * real replies take more than 30 bytes.
+ */
+const MIN_BYTES_PER_OBJECT = 16
 /** So that short replies may be made of short messages. */
-const FREE_MESSAGES = 1000
+const FREE_OBJECTS = 1000
 
 /**
  * Refuses bytes that `fromBinary` reads although they encode no such message: it lets a field run over the end of its
- * message, and takes a value of any kind for one of the field's own. It also refuses so many tiny messages that they
- * would take up far more memory than their bytes suggest.
+ * message, and takes a value of any kind for one of the field's own. It also refuses so many tiny messages or
+ * unknown fields that they would take up far more memory than their bytes suggest.
  */
 export function assertWellFormed(schema: DescMessage, bytes: Uint8Array): void {
   let position = 0
-  let messagesLeft = FREE_MESSAGES + bytes.length / MIN_BYTES_PER_MESSAGE
+  let objectsLeft = FREE_OBJECTS + bytes.length / MIN_BYTES_PER_OBJECT
 
   function walk(form: MessageForm, end: number): void {
-    if (--messagesLeft < 0) refuse()
     while (position < end) {
       const tag = varint()
       const field = form[Math.floor(tag / 8)]
       const wireType = tag % 8
+      if ((!field || field.message) && --objectsLeft < 0) refuse()
       const isPacked = wireType === WireType.LengthDelimited && field?.isPackable
       if (field && field.wireType !== wireType && !isPacked) refuse()
       if (wireType === WireType.Varint) varint()

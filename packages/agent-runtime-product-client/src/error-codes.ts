@@ -4,8 +4,8 @@ import { ErrorCode, ErrorCodeSchema } from '@quillstead/agent-protocol/common'
  * The closed list of failures that the agent runtime reports. A code has a number, a name (POLICY_DENIED), the name of
  * the schema (ERROR_CODE_POLICY_DENIED) and the word of product records (policy_denied).
  */
-const NAMES = new Map(ErrorCodeSchema.values.map((value) => [value.number, value.localName]))
-const NUMBERS = new Map(ErrorCodeSchema.values.map((value) => [value.localName, value.number]))
+const NAMES = new Map<unknown, string>(ErrorCodeSchema.values.map((value) => [value.number, value.localName]))
+const NUMBERS = new Map<string, ErrorCode>(ErrorCodeSchema.values.map((value) => [value.localName, value.number]))
 
 export function errorCodeName(code: number): string | undefined {
   return NAMES.get(code)
@@ -20,11 +20,11 @@ export function errorCodeWord(code: number): string | undefined {
 }
 
 /** Whether a number, or a name with or without its prefix, stands for a failure of the list. */
-export function isClosedErrorCode(code: number | string): boolean {
-  const number = typeof code === 'number' ? code : errorCodeNumber(withoutPrefix(code))
-  return number !== undefined && number !== ErrorCode.UNSPECIFIED && NAMES.has(number)
+export function isClosedErrorCode(code: unknown): boolean {
+  const number = typeof code === 'string' ? errorCodeNumber(withoutCodePrefix(code)) : code
+  return number !== ErrorCode.UNSPECIFIED && NAMES.has(number)
 }
 
-function withoutPrefix(name: string): string {
+export function withoutCodePrefix(name: string): string {
   return name.replace(/^ERROR_CODE_/, '')
 }

@@ -1,3 +1,4 @@
+import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
 import type { ProductLedgerRecord } from '@quillstead/types/ledger-records'
 import type { RunFailure } from '@quillstead/types/run-records'
 import { withoutAbsent } from './product-record.ts'
@@ -23,8 +24,8 @@ export interface RuntimeFailureDisplay {
 }
 
 /** Never fails: what an event leaves out is missing in the display too. */
-export function runtimeFailureDisplay(record: ProductLedgerRecord, event: JsonRecord): RuntimeFailureDisplay {
-  const error = isRecord(event.error) ? event.error : {}
+export function runtimeFailureDisplay(record: ProductLedgerRecord, event: JsonObject): RuntimeFailureDisplay {
+  const error = isJsonObject(event.error) ? event.error : {}
   const message = textOf(error.safe_message) || textOf(event.reason) || 'Agent Runtime 执行失败'
   const code = failureWord(error.code) || undefined
   const diagnostic = textOf(error.diagnostic_ref) || undefined
@@ -51,12 +52,6 @@ export function runtimeFailureDisplay(record: ProductLedgerRecord, event: JsonRe
       conversation_seq,
     }),
   })
-}
-
-type JsonRecord = Readonly<Record<string, unknown>>
-
-function isRecord(value: unknown): value is JsonRecord {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
 function suffix(...parts: (string | undefined)[]): string {

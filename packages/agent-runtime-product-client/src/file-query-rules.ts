@@ -1,3 +1,5 @@
+import { isJsonObject } from '@quillstead/types/json-object'
+
 /** The rules for the values of file queries. What breaks one is refused as a whole, always with the same error. */
 export class FileQueryProtocolError extends Error {
   override readonly name = 'FileQueryProtocolError'
@@ -13,7 +15,7 @@ export function ensure(condition: boolean): asserts condition {
 
 /** The members of a record that comes from outside, before anything is known about them. */
 export function membersOf<Type extends object>(value: unknown): { [Member in keyof Type]?: unknown } {
-  ensure(typeof value === 'object' && value !== null && !Array.isArray(value))
+  ensure(isJsonObject(value))
   return value
 }
 

@@ -85,8 +85,10 @@ export function ledgerRecord(record: LedgerRecord): ProductLedgerRecord {
 
 export function domainEvent(event: DomainEvent): ProductDomainEvent {
   const json = toJson(DomainEventSchema, withoutEndlessDeadline(event), { useProtoFieldName: true })
+  const [member] = Object.entries(json as Record<string, Record<string, unknown>>)
   // An event that this schema doesn't know leaves nothing.
-  const [[event_type, data] = invalid('domain event')] = Object.entries(json as Record<string, Record<string, unknown>>)
+  if (!member) return invalid('domain event')
+  const [event_type, data] = member
   return { kind: 'domain_event', event_type, data }
 }
 

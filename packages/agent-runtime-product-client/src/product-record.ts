@@ -1,7 +1,12 @@
 import { invalid } from './scalars.ts'
 
-/** Leaves out the keys of absent values: product records don't have them. */
+/** Leaves out the keys of absent values: product records don't have them. Only then a copy is made. */
 export function withoutAbsent<Fields extends object>(fields: Fields): Fields {
+  for (const key in fields) if (fields[key] === undefined) return presentFields(fields)
+  return fields
+}
+
+function presentFields<Fields extends object>(fields: Fields): Fields {
   const record: Partial<Fields> = {}
   for (const key in fields) if (fields[key] !== undefined) record[key] = fields[key]
   return record as Fields

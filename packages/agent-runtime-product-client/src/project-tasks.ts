@@ -11,6 +11,7 @@ import type {
   ProjectTaskPage,
   ProjectTaskStatus,
 } from '@quillstead/types/coordination-projects'
+import { isJsonObject } from '@quillstead/types/json-object'
 import {
   parseProjectTaskTarget,
   PROJECT_TASK_TARGET_FIELDS,
@@ -42,14 +43,12 @@ export function productProjectTaskTarget(message: TargetMessage | undefined): Pr
 /** The target that an event names, in the JSON form of the protocol. */
 export function projectTaskTargetFromEvent(value: unknown): ProjectTaskTarget | undefined {
   if (value === undefined) return undefined
-  if (!isRecord(value)) throw new Error('Invalid task event target')
-  return parseProjectTaskTarget(
-    withoutAbsent({
-      ...value,
-      project_id: unwrapped(value['project_id']),
-      controller_conversation_id: unwrapped(value['controller_conversation_id']),
-    }),
-  )
+  if (!isJsonObject(value)) throw new Error('Invalid task event target')
+  return parseProjectTaskTarget({
+    ...value,
+    project_id: unwrapped(value.project_id),
+    controller_conversation_id: unwrapped(value.controller_conversation_id),
+  })
 }
 
 /** Whether a command that was prepared for a request names the same target as the request. */
@@ -102,7 +101,7 @@ function taskCursor(
 }
 
 function targetFields(message: TargetMessage): Partial<ProjectTaskTarget> {
-  return withoutAbsent({
+  return {
     project_id: message.projectId?.value,
     work_item_id: message.workItemId,
     project_revision: message.projectRevision.toString(),
@@ -110,7 +109,7 @@ function targetFields(message: TargetMessage): Partial<ProjectTaskTarget> {
     controller_conversation_id: message.controllerConversationId?.value,
     controller_fencing_token: message.controllerFencingToken.toString(),
     assignment_epoch: message.assignmentEpoch?.toString(),
-  })
+  }
 }
 
 const TASK_STATUSES: ReadonlySet<string> = new Set<ProjectTaskStatus>([
@@ -128,11 +127,7 @@ function isTaskStatus(status: string): status is ProjectTaskStatus {
   return TASK_STATUSES.has(status)
 }
 
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
-}
-
 /** The JSON form of an identifier is a record around its text. */
 function unwrapped(identifier: unknown): unknown {
-  return isRecord(identifier) && 'value' in identifier ? identifier['value'] : identifier
+  return isJsonObject(identifier) && 'value' in identifier ? identifier.value : identifier
 }

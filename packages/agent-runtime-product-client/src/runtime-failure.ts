@@ -1,10 +1,11 @@
+import { isJsonObject } from '@quillstead/types/json-object'
 import type { RuntimeFailureInfo, RunWaitReason } from '@quillstead/types/run-records'
-import { errorCodeName, errorCodeNumber } from './error-codes.ts'
+import { errorCodeName, isClosedErrorCode, withoutCodePrefix } from './error-codes.ts'
 import { withoutAbsent } from './product-record.ts'
 
 /** The failure that a JSON value tells of, or nothing when it is incomplete. */
 export function normalizeRuntimeFailureInfo(value: unknown): RuntimeFailureInfo | undefined {
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) return undefined
+  if (!isJsonObject(value)) return undefined
   const error: Partial<Record<keyof RuntimeFailureInfo, unknown>> = value
   const code = failureWord(error.code)
   const category = failureWord(error.category)
@@ -28,20 +29,13 @@ export function normalizeRuntimeFailureInfo(value: unknown): RuntimeFailureInfo 
  * `code` is a number of the closed list, or the name of one as events write it.
  */
 export function projectRecoveryErrorCode(code: unknown, waitReason: RunWaitReason | undefined): string | undefined {
-  const name = codeName(code)
-  const isUnspecified = name === '' || name === 'UNSPECIFIED'
-  if (waitReason !== 'recovery_required') {
-    if (!isUnspecified) throw new Error('Recovery code outside a repair wait')
-    return undefined
+  const name = typeof code === 'number' ? errorCodeName(code) : withoutCodePrefix(textOf(code))
+  if (waitReason === 'recovery_required') {
+    if (!name || !isClosedErrorCode(code)) throw new Error('Repair wait has no closed Runtime error code')
+    return name.toLowerCase()
   }
-  if (isUnspecified || errorCodeNumber(name) === undefined) {
-    throw new Error('Repair wait has no closed Runtime error code')
-  }
-  return name.toLowerCase()
-}
-
-function codeName(code: unknown): string {
-  return typeof code === 'number' ? (errorCodeName(code) ?? '') : textOf(code).replace(/^ERROR_CODE_/, '')
+  if (name && name !== 'UNSPECIFIED') throw new Error('Recovery code outside a repair wait')
+  return undefined
 }
 
 /** The word of a code or a category, which events write in the manner of the schema. */

@@ -110,7 +110,11 @@ const HEX_DIGITS = Array.from('0123456789abcdef', (digit) => digit.charCodeAt(0)
 
 /** For digests and the like. A text that grows digit by digit would take up ten times the memory. */
 export function hexBytes(bytes: Uint8Array): string {
-  const digits: number[] = []
-  for (const byte of bytes) digits.push(HEX_DIGITS[byte >> 4]!, HEX_DIGITS[byte & 15]!)
+  const digits = Array<number>(bytes.length * 2)
+  for (let index = 0; index < bytes.length; index++) {
+    const byte = bytes[index]!
+    digits[index * 2] = HEX_DIGITS[byte >> 4]!
+    digits[index * 2 + 1] = HEX_DIGITS[byte & 15]!
+  }
   return String.fromCharCode(...digits)
 }

@@ -1,4 +1,5 @@
 import { CatalogExecutionOutcomeKind, type WorkspaceCatalogActivity } from '@quillstead/agent-protocol/runtime'
+import { isJsonObject } from '@quillstead/types/json-object'
 import type { WorkspaceActivity, WorkspaceActivityPage } from '@quillstead/types/workspace-activity'
 import { DECIMAL_U64_PATTERN, MAX_U64 } from './scalars.ts'
 
@@ -12,9 +13,9 @@ const OUTCOME_WORDS = new Set<unknown>(OUTCOMES.values())
 
 /** Takes a reply only when it tells of the very workspaces that were asked for, in their order. */
 export function validateWorkspaceActivity(reply: unknown, workspaceIds: readonly string[]): WorkspaceActivityPage {
-  const { snapshot_position, workspaces } = membersOf<WorkspaceActivityPage>(reply)
+  const { snapshot_position, workspaces } = membersOrNone<WorkspaceActivityPage>(reply)
   if (!Array.isArray(workspaces) || workspaces.length !== workspaceIds.length) throw invalidResponse()
-  const entries = workspaces.map((entry) => membersOf<WorkspaceActivity>(entry))
+  const entries = workspaces.map((entry) => membersOrNone<WorkspaceActivity>(entry))
   const counters = entries.flatMap((entry) => [
     entry.active_executions,
     entry.action_required,
@@ -47,8 +48,8 @@ export function productWorkspaceActivity(summary: WorkspaceCatalogActivity, work
 }
 
 /** Whatever comes from outside has members, or none. */
-function membersOf<Type>(value: unknown): { [Member in keyof Type]?: unknown } {
-  return typeof value === 'object' && value !== null ? value : {}
+function membersOrNone<Type>(value: unknown): { [Member in keyof Type]?: unknown } {
+  return isJsonObject(value) ? value : {}
 }
 
 function isCounter(value: unknown): boolean {

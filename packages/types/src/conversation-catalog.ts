@@ -1,4 +1,4 @@
-import type { ConversationKind, ConversationLifecycle } from './conversations.ts'
+import type { ConversationHead } from './conversations.ts'
 import type { ProductRecord } from './product-record.ts'
 
 /** One page of the user's conversations, all of them as they were at `snapshot_position`. */
@@ -16,13 +16,7 @@ export interface ConversationCatalogCursorV2 {
 }
 
 /** What the user sees at a glance of a conversation. */
-export interface ProductConversationCatalogSummaryV2 extends ProductRecord {
-  tenant_id: string
-  conversation_id: string
-  workspace_id?: string
-  kind: ConversationKind
-  title: string
-  lifecycle: ConversationLifecycle
+export interface ProductConversationCatalogSummaryV2 extends ConversationHead {
   control_home: { kind: 'cloud' } | { kind: 'device'; device_id: string }
   home_epoch: string
   catalog_revision: string

@@ -5,7 +5,8 @@ export type ConversationKind = 'direct' | 'team' | 'automation' | 'system'
 
 export type ConversationLifecycle = 'active' | 'archived'
 
-export interface ProductConversation extends ProductRecord {
+/** What every record of a conversation says. */
+export interface ConversationHead extends ProductRecord {
   tenant_id: string
   conversation_id: string
   workspace_id?: string
@@ -13,6 +14,9 @@ export interface ProductConversation extends ProductRecord {
   /** Empty as long as the conversation has none. */
   title: string
   lifecycle: ConversationLifecycle
+}
+
+export interface ProductConversation extends ConversationHead {
   home_epoch: string
   /** The end of the conversation's ledger. */
   latest_cursor: string
@@ -60,13 +64,7 @@ export interface ProductConversationPage extends ProductRecord {
   next_cursor?: { updated_at: string; conversation_id: string }
 }
 
-export interface ProductConversationSummary extends ProductRecord {
-  tenant_id: string
-  conversation_id: string
-  workspace_id?: string
-  kind: ConversationKind
-  title: string
-  lifecycle: ConversationLifecycle
+export interface ProductConversationSummary extends ConversationHead {
   latest_cursor: string
   has_active_run: boolean
   operational: ConversationOperationalSummary

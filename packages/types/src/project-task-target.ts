@@ -1,3 +1,4 @@
+import { isJsonObject } from './json-object.ts'
 import { isRuntimeIdentifier } from './runtime-identifier.ts'
 
 /**
@@ -27,9 +28,7 @@ export const PROJECT_TASK_TARGET_FIELDS: readonly (keyof ProjectTaskTarget)[] = 
 /** An absent value gives none. */
 export function parseProjectTaskTarget(value: unknown): ProjectTaskTarget | undefined {
   if (value === undefined) return undefined
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) {
-    throw new Error('Invalid project task target')
-  }
+  if (!isJsonObject(value)) throw new Error('Invalid project task target')
   const known: readonly string[] = PROJECT_TASK_TARGET_FIELDS
   if (!Object.keys(value).every((field) => known.includes(field))) {
     throw new Error('Invalid project task target fields')
