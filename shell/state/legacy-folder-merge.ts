@@ -3,7 +3,7 @@ import type { Dirent } from 'node:fs'
 import { lstat, mkdir, readlink, rmdir, symlink, unlink } from 'node:fs/promises'
 import path from 'node:path'
 import { moveWithoutOverwrite, syncDirectory } from './durable-files.ts'
-import { createPause } from './long-work.ts'
+import { pause } from './long-work.ts'
 import { moveFiles } from './move-files.ts'
 import { readFolder } from './read-folder.ts'
 
@@ -59,7 +59,6 @@ async function mergeFolder(source: string, target: string, options: MergeOptions
   const entries = await readFolder(source)
   const files = entries.filter((entry) => entry.isFile()).map(({ name }) => name)
   const staying = new Set(await moveFiles(source, target, files))
-  const pause = createPause()
   const moves: LegacyFolderMove[] = []
   for (const entry of entries) {
     const relativePath = path.join(options.relativePath, entry.name)

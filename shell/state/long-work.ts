@@ -1,25 +1,26 @@
 /** Work that may take long goes on in slices, so that the shell answers everybody else meanwhile. */
 import { setImmediate as nextTurn } from 'node:timers/promises'
 
-/** Await its answer between steps: once the work has gone on for some milliseconds, everything else goes first. */
-export type Pause = () => Promise<void> | undefined
-
-export function createPause(sliceMs = 10): Pause {
-  let since = performance.now()
-  return () => {
-    if (performance.now() - since < sliceMs) return undefined
-    return nextTurn().then(() => {
-      since = performance.now()
+/** Await its answer between steps: once all such work has gone on for some milliseconds, everybody else goes first. */
+export function pause(): Promise<void> | undefined {
+  if (sliceStartedAt === undefined) {
+    sliceStartedAt = performance.now()
+    setImmediate(() => {
+      sliceStartedAt = undefined
     })
+    return undefined
   }
+  return performance.now() - sliceStartedAt < SLICE_MS ? undefined : nextTurn()
 }
+
+const SLICE_MS = 10
+let sliceStartedAt: number | undefined
 
 /** Sorts like `toSorted`: what compares as equal keeps its order. */
 export async function sortInSlices<Item>(
   items: readonly Item[],
   compare: (a: Item, b: Item) => number,
 ): Promise<Item[]> {
-  const pause = createPause()
   let runs: Item[][] = []
   for (let start = 0; start < items.length; start += RUN) {
     runs.push(items.slice(start, start + RUN).sort(compare))
@@ -28,7 +29,7 @@ export async function sortInSlices<Item>(
   while (runs.length > 1) {
     const merged: Item[][] = []
     for (let index = 0; index < runs.length; index += 2) {
-      merged.push(await merge(runs[index] ?? [], runs[index + 1] ?? [], compare, pause))
+      merged.push(await merge(runs[index] ?? [], runs[index + 1] ?? [], compare))
     }
     runs = merged
   }
@@ -37,12 +38,7 @@ export async function sortInSlices<Item>(
 
 const RUN = 2048
 
-async function merge<Item>(
-  left: Item[],
-  right: Item[],
-  compare: (a: Item, b: Item) => number,
-  pause: Pause,
-): Promise<Item[]> {
+async function merge<Item>(left: Item[], right: Item[], compare: (a: Item, b: Item) => number): Promise<Item[]> {
   const merged: Item[] = []
   let [fromLeft, fromRight] = [0, 0]
   while (fromLeft < left.length && fromRight < right.length) {

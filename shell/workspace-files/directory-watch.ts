@@ -3,7 +3,7 @@ import { lstat } from 'node:fs/promises'
 import path from 'node:path'
 import { hasCode } from '../environment/shared-helpers.ts'
 import { mapAtOnce } from '../state/at-once.ts'
-import { createPause } from '../state/long-work.ts'
+import { pause } from '../state/long-work.ts'
 import { readFolder } from '../state/read-folder.ts'
 
 export interface DirectoryWatchListener {
@@ -130,7 +130,6 @@ function watchFolderByFolder(
     const { modifiedMs, entries } = await lookInto(path.join(root, folder.name))
     // It may have changed between the start and its own watch.
     if (age === 'known' && modifiedMs >= startedAt) report(folder.name)
-    const pause = createPause()
     const inside: WatchedFolder[] = []
     for (const entry of entries) {
       if (age === 'new') report(folder.name, entry.name)
@@ -163,7 +162,6 @@ function watchFolderByFolder(
 }
 
 async function release(top: WatchedFolder): Promise<void> {
-  const pause = createPause()
   const released = [top]
   for (const folder of released) {
     folder.isReleased = true

@@ -1,7 +1,7 @@
 /** Reads files and turns bytes into texts and back, in slices where there is much of it. */
 import { createHash } from 'node:crypto'
 import type { FileHandle } from 'node:fs/promises'
-import { createPause } from '../state/long-work.ts'
+import { pause } from '../state/long-work.ts'
 
 export interface FileContent {
   /** The beginning of the file, as much of it as was asked for. */
@@ -98,7 +98,6 @@ async function inSlices(
   work: (start: number, end: number) => void,
   boundaryAt: (end: number) => number = (end) => end,
 ): Promise<void> {
-  const pause = createPause()
   for (let start = 0, end = 0; start < length; start = end) {
     end = start + SLICE < length ? boundaryAt(start + SLICE) : length
     work(start, end)

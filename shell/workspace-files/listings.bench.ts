@@ -13,8 +13,9 @@ const PROJECTS = 110
 const FOLDERS_IN_EACH = 108
 const FILES_IN_EACH = 8
 const PICTURES = 20_000
+const DOWNLOADS = 100_000
 
-/** A workspace with some 100,000 files in 12,000 folders, and one folder with many pictures. */
+/** A workspace with some 100,000 files in 12,000 folders, and two folders with very many. */
 export default async function (measure: Measure) {
   await using workspace = await createMeasuredWorkspace()
   const { root, call } = workspace
@@ -61,7 +62,9 @@ export default async function (measure: Measure) {
     },
     limit: { ratio: 1 },
   })
-  for (const [name, work] of Object.entries({ search, list, readTree, startOwnWatch })) {
+  await fillOneFolder(path.join(root, 'downloads'), DOWNLOADS)
+  const listDownloads = () => call('workspace_list_directory', { path: 'downloads' })
+  for (const [name, work] of Object.entries({ search, list, listDownloads, readTree, startOwnWatch })) {
     await measure({
       name: `Longest standstill of the shell: ${name}`,
       rounds: 5,
@@ -100,7 +103,11 @@ async function fill(root: string): Promise<void> {
       }
     })
   }
-  await mkdir(path.join(root, 'pictures'))
-  const pictures = Array.from({ length: PICTURES }, (_, index) => path.join(root, `pictures/IMG ${index}.jpg`))
-  await mapAtOnce(pictures, 64, (picture) => writeFile(picture, ''))
+  await fillOneFolder(path.join(root, 'pictures'), PICTURES)
+}
+
+async function fillOneFolder(folder: string, files: number): Promise<void> {
+  await mkdir(folder)
+  const names = Array.from({ length: files }, (_, index) => path.join(folder, `IMG ${index}.jpg`))
+  await mapAtOnce(names, 64, (name) => writeFile(name, ''))
 }

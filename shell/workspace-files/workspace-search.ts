@@ -4,7 +4,7 @@ import type { WorkspaceFileNode, WorkspaceSearchResults } from '@quillstead/type
 import type { CommandPayload } from '../registry/command-registry.ts'
 import { mapAtOnce } from '../state/at-once.ts'
 import { openConfinedFolder } from './confined-file.ts'
-import { createPause } from '../state/long-work.ts'
+import { pause } from '../state/long-work.ts'
 import { createNodeMaker, describeEntries, readVisibleEntries, sortWorkspaceEntries } from './workspace-entries.ts'
 
 /** Finds entries whose name or path in the workspace holds the text, level by level. */
@@ -15,7 +15,6 @@ export async function findInWorkspace(
 ): Promise<WorkspaceSearchResults> {
   const query = String(payload.query ?? '').trim().toLowerCase()
   const { fileNode } = createNodeMaker(workspacePath, guessMime)
-  const pause = createPause()
   let results: WorkspaceFileNode[] = []
   let scanned = 0
 
