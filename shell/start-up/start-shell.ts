@@ -2,6 +2,7 @@ import path from 'node:path'
 import {
   applyQuillsteadRuntimeEnvironmentToApp, createQuillsteadRuntimeEnvironment, type QuillsteadRuntimeEnvironment,
 } from '../environment/runtime-environment.ts'
+import { ensureTemporaryFolder } from '../environment/temporary-folder.ts'
 import type { DesktopHost, HostApp } from '../host/desktop-host.ts'
 import { WINDOW_HOST_NAME, windowHostVariable } from '../host/host-name.ts'
 import { QUILLSTEAD_PRIVILEGED_SCHEMES } from '../protocols/privileged-schemes.ts'
@@ -70,6 +71,7 @@ export async function startShell(
     return
   }
   const launches = holdLaunches(app)
+  ensureTemporaryFolder(env, runtimeEnv.tempRoot)
 
   const { resolverRules, publicEndpoints = [] } = await startLocalServices(runtimeEnv.userDataRoot)
   for (const rule of resolverRules) app.setEngineSwitch('host-resolver-rules', rule)

@@ -22,7 +22,7 @@ export interface EngineProcess extends DevtoolsConnection {
 }
 
 export async function startEngine(options: EngineOptions): Promise<EngineProcess> {
-  await prepareProfile(options.profilePath)
+  await prepareProfile(options.profilePath, options.log)
   const child = spawn(options.executable, engineArguments(options), {
     // A process group of its own: Ctrl-C in the terminal is for the shell alone, which then ends the engine.
     detached: true,
@@ -68,8 +68,6 @@ function engineArguments({ profilePath, headless, switches, firstWindow, log }: 
     '--log-level=3',
     // A page that came back from this cache would not begin a new document.
     '--disable-back-forward-cache',
-    // The shell decides about new windows; the engine would at times refuse one of the shell's own.
-    '--disable-popup-blocking',
     // Hidden and covered windows keep their timers.
     '--disable-background-timer-throttling',
     '--disable-renderer-backgrounding',

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readlinkSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -9,13 +9,18 @@ const LONGEST_FAREWELL_MS = 3000
  * Makes the engine's own folder ready. Only one shell at a time may call this for a folder; the last one's engine may
  * still be writing its last words there.
  */
-export async function prepareProfile(profilePath: string): Promise<void> {
+export async function prepareProfile(profilePath: string, log: Pick<Console, 'error'>): Promise<void> {
   const deadline = Date.now() + LONGEST_FAREWELL_MS
   while (isInUse(profilePath) && Date.now() < deadline) await delay(20)
   for (const mark of ['SingletonLock', 'SingletonCookie', 'SingletonSocket']) {
     rmSync(join(profilePath, mark), { force: true })
   }
-  writeFirstPreferences(join(profilePath, 'Default', 'Preferences'))
+  try {
+    writeFirstPreferences(join(profilePath, 'Default', 'Preferences'))
+  } catch (error) {
+    // On a full disk the user needs a window all the more.
+    log.error('[window-host] the page engine starts with preferences of its own', error)
+  }
 }
 
 /** The engine would hand its command line to whoever holds the lock, or refuse one that another computer has left. */
@@ -32,7 +37,8 @@ function isInUse(profilePath: string): boolean {
 function writeFirstPreferences(path: string): void {
   if (existsSync(path)) return
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
-  writeFileSync(path, JSON.stringify({
+  const draft = `${path}.new`
+  writeFileSync(draft, JSON.stringify({
     translate: { enabled: false },
     credentials_enable_service: false,
     profile: { password_manager_enabled: false },
@@ -42,4 +48,5 @@ function writeFirstPreferences(path: string): void {
     // It would cover a corner of the page, since these windows have no button for it to hang from.
     download_bubble: { partial_view_enabled: false },
   }))
+  renameSync(draft, path)
 }

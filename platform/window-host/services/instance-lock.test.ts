@@ -1,6 +1,6 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -65,6 +65,15 @@ test('the lock of a killed holder is free at once, that of a frozen one never', 
   await end(first.child)
   const lock = await acquireInstanceLock({ ...options, patienceMs: 300 })
   expect(lock).not.toBeNull()
+  lock?.release()
+})
+
+test('damage to its files does not keep the application from starting', async () => {
+  await writeFile(join(root, 'instance.lock'), 'no database, as after a crash of the whole computer')
+  await mkdir(join(root, 'launches.sock/something'), { recursive: true })
+  const options = { folder: root, commandLine: ['later'], log: expect.unreachable }
+  const lock = await acquireInstanceLock(options)
+  expect(await acquireInstanceLock(options)).toBeNull()
   lock?.release()
 })
 

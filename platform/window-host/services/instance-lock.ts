@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
+import { truncateSync } from 'node:fs'
 import { lstat, mkdir, realpath, rm } from 'node:fs/promises'
 import { connect, createServer, type Server } from 'node:net'
 import { join } from 'node:path'
@@ -59,7 +60,7 @@ async function holdLock(lock: DatabaseSync, address: string, log: (message: stri
     else waiting.push(commandLine)
   })
   try {
-    if (process.platform !== 'win32') await rm(address, { force: true })
+    if (process.platform !== 'win32') await rm(address, { force: true, recursive: true })
     server.listen(address)
     await once(server, 'listening')
   } catch (error) {
@@ -79,19 +80,26 @@ async function holdLock(lock: DatabaseSync, address: string, log: (message: stri
   }
 }
 
+/** Null when another process has it. */
 function lockFile(path: string): DatabaseSync | null {
-  const database = new DatabaseSync(path, { timeout: 0 })
+  let database: DatabaseSync | null = null
   try {
+    database = new DatabaseSync(path, { timeout: 0 })
     database.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE')
     return database
   } catch (error) {
-    database.close()
-    if (error instanceof Error && 'errcode' in error && error.errcode === SQLITE_BUSY) return null
-    throw error
+    database?.close()
+    const code = error instanceof Error && 'errcode' in error ? error.errcode : null
+    if (code === SQLITE_BUSY) return null
+    if (code !== SQLITE_NOTADB) throw new Error(`${path} cannot be locked: ${String(error)}`, { cause: error })
+    // Nothing is ever written to it, so this is damage.
+    truncateSync(path)
+    return lockFile(path)
   }
 }
 
 const SQLITE_BUSY = 5
+const SQLITE_NOTADB = 26
 
 function receiveLaunches(take: (commandLine: string[]) => void): Server {
   const server = createServer({ allowHalfOpen: true }, (socket) => {
