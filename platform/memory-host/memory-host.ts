@@ -92,6 +92,7 @@ export function createMemoryHost(options: MemoryHostOptions = {}): MemoryHost {
         ready = true
       },
       acquireSingleInstance: async () => !options.anotherInstanceRuns,
+      refuseLaunches: () => void (record.refusesLaunches = true),
       isDeepLinkHandler: (scheme, program, args) => deepLinkHandlers.get(scheme) === JSON.stringify([program, args]),
       setDeepLinkHandler(scheme, program, args) {
         deepLinkHandlers.set(scheme, JSON.stringify([program, args]))

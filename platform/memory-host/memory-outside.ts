@@ -22,6 +22,7 @@ export interface MemoryRecord {
   engineSwitches: Record<string, string>
   privilegedSchemes: string[]
   menu: MenuItem[]
+  refusesLaunches: boolean
   /** `exit(code)`, and a 0 for each `quit()` that nobody cancelled. */
   exitCodes: number[]
   openedUrls: string[]
@@ -57,6 +58,7 @@ export function createOutside(): Pick<DesktopHost, 'dialogs' | 'system' | 'power
     engineSwitches: {},
     privilegedSchemes: [],
     menu: [],
+    refusesLaunches: false,
     exitCodes: [],
     openedUrls: [],
     openedPaths: [],
@@ -90,7 +92,7 @@ export function createOutside(): Pick<DesktopHost, 'dialogs' | 'system' | 'power
         return answers.openPath(path)
       },
       showInFolder: (path) => void record.shownPaths.push(path),
-      writeClipboardText: (text) => void (record.clipboard = text),
+      writeClipboardText: async (text) => void (record.clipboard = text),
     },
     power: {
       start() {

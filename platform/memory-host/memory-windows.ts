@@ -33,8 +33,8 @@ export interface MemoryPage extends HostPage {
   reload(): Promise<void>
   /** The page follows a link; answers whether the shell let it. */
   navigate(url: string): Promise<boolean>
-  /** The page asks for a new window; null when the shell refuses. */
-  openWindow(url: string): MemoryWindow | null
+  /** The page asks for a new window. */
+  wantWindow(url: string): void
   /** Answers whether the shell kept the keys from the page. */
   pressKeys(chord: KeyChord): boolean
   log(level: string, text: string): void
@@ -63,8 +63,7 @@ export function createMemoryWindows(settings: MemoryWindowsSettings): {
     return crossBridge(await handler({ sender }, ...args))
   }
 
-  /** A window that a page has opened is guarded like its opener: nobody else knows of it. */
-  function createWindow(options: WindowOptions, guardian: GuardedPage | null): MemoryWindow {
+  function createWindow(options: WindowOptions): MemoryWindow {
     const closed = createNotices<{ closed: [] }>()
     let bounds = { x: options.x ?? 0, y: options.y ?? 0, width: options.width, height: options.height }
     let state: 'shown' | 'minimized' | 'hidden' = 'shown'
@@ -74,12 +73,6 @@ export function createMemoryWindows(settings: MemoryWindowsSettings): {
       answer,
       report: (sender, channel, args) => reports.raise(channel, { sender }, ...args),
       isDestroyed: () => !live.has(page.id),
-      guardian,
-      openWindow(url) {
-        const opened = createWindow(options, page)
-        void opened.load(url)
-        return opened
-      },
     })
     const window: MemoryWindow = {
       page,
@@ -126,7 +119,7 @@ export function createMemoryWindows(settings: MemoryWindowsSettings): {
 
   return {
     windows: {
-      create: (options) => createWindow(options, null),
+      create: createWindow,
       all: () => [...live.values()],
       pageById: (id) => live.get(id)?.page ?? null,
       windowOf: (page) => live.get(page.id) ?? null,
@@ -151,15 +144,11 @@ interface PageSurroundings {
   answer(sender: HostPage, channel: string, args: unknown[]): Promise<unknown>
   report(sender: HostPage, channel: string, args: unknown[]): void
   isDestroyed(): boolean
-  guardian: GuardedPage | null
-  openWindow(url: string): MemoryWindow
 }
 
-interface GuardedPage extends MemoryPage {
+interface LoadablePage extends MemoryPage {
   load(url: string): Promise<void>
   raiseDestroyed(): void
-  permitsNavigation(url: string): boolean
-  permitsWindow(url: string): boolean
 }
 
 interface MemoryDocument {
@@ -172,17 +161,16 @@ function createMemoryPage(
   id: number,
   pageScript: string,
   surroundings: PageSurroundings,
-): GuardedPage {
+): LoadablePage {
   const notices = createNotices<{
     'will-navigate': [event: Cancelable, url: string]
+    'window-wanted': [url: string]
     document: []
     'load-finished': []
     destroyed: []
     console: [level: string, text: string]
   }>()
   const keyWatches = new Set<{ chords: KeyChord[]; listener(index: number): void }>()
-  const { guardian } = surroundings
-  let decide: ((url: string) => 'allow' | 'deny') | null = null
   let isLoading = true
 
   function isCurrent(document: MemoryDocument): boolean {
@@ -247,7 +235,6 @@ function createMemoryPage(
     },
     capturePng: async () => new Uint8Array(Buffer.from(ONE_PIXEL, 'base64')),
     openDevTools: () => undefined,
-    decideNewWindow: (next: (url: string) => 'allow' | 'deny') => void (decide = next),
     on: notices.on,
     captureKeys(chords: KeyChord[], listener: (index: number) => void): Off {
       const watch = { chords, listener }
@@ -269,24 +256,18 @@ function createMemoryPage(
     },
     reload: () => page.load(page.url),
     async navigate(url: string) {
-      if (!page.permitsNavigation(url)) return false
+      if (raiseCancelable((event) => notices.raise('will-navigate', event, url))) return false
       await page.load(url)
       return true
     },
-    permitsNavigation(url: string): boolean {
-      const refused = raiseCancelable((event) => notices.raise('will-navigate', event, url))
-      return !refused && (guardian?.permitsNavigation(url) ?? true)
-    },
-    permitsWindow: (url: string): boolean =>
-      decide ? decide(url) === 'allow' : (guardian?.permitsWindow(url) ?? false),
-    openWindow: (url: string) => (page.permitsWindow(url) ? surroundings.openWindow(url) : null),
+    wantWindow: (url: string) => notices.raise('window-wanted', url),
     pressKeys(pressed: KeyChord) {
       const hits = [...keyWatches].flatMap(({ chords, listener }) => {
         const index = chords.findIndex((chord) => isSameChord(chord, pressed))
         return index < 0 ? [] : [() => listener(index)]
       })
       for (const hit of hits) hit()
-      return hits.length > 0 || (guardian?.pressKeys(pressed) ?? false)
+      return hits.length > 0
     },
     log: (level: string, text: string) => notices.raise('console', level, text),
     raiseDestroyed: () => notices.raise('destroyed'),

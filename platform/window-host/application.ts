@@ -7,6 +7,7 @@ export interface ApplicationDependencies {
   facts: Pick<HostApp, 'isPackaged' | 'version' | 'appRoot' | 'resourcesRoot' | 'launchScript'>
   links: Pick<HostApp, 'isDeepLinkHandler' | 'setDeepLinkHandler'>
   acquireSingleInstance: HostApp['acquireSingleInstance']
+  refuseLaunches: HostApp['refuseLaunches']
   setDockIcon: HostApp['setDockIcon']
   setMenu: HostApp['setMenu']
   startEngine(): Promise<void>
@@ -58,6 +59,7 @@ export function createApplication(dependencies: ApplicationDependencies): Applic
     resourcesRoot: facts.resourcesRoot,
     launchScript: facts.launchScript,
     acquireSingleInstance: dependencies.acquireSingleInstance,
+    refuseLaunches: dependencies.refuseLaunches,
     setDockIcon: dependencies.setDockIcon,
     setMenu: dependencies.setMenu,
     setName: (text) => void (name = text),

@@ -76,7 +76,7 @@ export function createWindowHost(options: WindowHostOptions): WindowHost {
       addresses: schemes,
       applicationUrls,
       pageScript: scripts.forPage(pageScript),
-      isolatedScript: scripts.isolated,
+      isolatedScript: scripts.isolated(),
       headless,
       userAgent: () => userAgent,
       receive: messages.receive,
@@ -89,7 +89,7 @@ export function createWindowHost(options: WindowHostOptions): WindowHost {
     engineDied: () => {
       if (!isClosing) hostProcess.exitCode = 1
     },
-    log,
+    complain,
   })
   const windowFor = (owner: HostWindow | null): Window | null =>
     owner ? windows.byPage(owner.page.id) : windows.inFront()
@@ -111,6 +111,7 @@ export function createWindowHost(options: WindowHostOptions): WindowHost {
     windowFor,
     hasDisplay: !headless,
     writeClipboardText: system.writeClipboardText,
+    log: warn,
   })
 
   const application = createApplication({
@@ -122,6 +123,7 @@ export function createWindowHost(options: WindowHostOptions): WindowHost {
     }),
     setMenu: (template) => menu.set(template),
     acquireSingleInstance,
+    refuseLaunches: () => instanceLock?.refuseLaunches(),
     startEngine: openEngine,
     close: () => void close(),
     process: hostProcess,

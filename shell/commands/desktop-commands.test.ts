@@ -61,8 +61,9 @@ describe('desktop commands', () => {
     const { host, call } = createDesktop({
       figmaCanvasWriterCompanionInstaller: { install: async () => ({ changed: true, manifestPath, version: '1.0.0' }) },
     })
+    const install = () => call('desktop_install_figma_canvas_writer_companion')
     host.system.openExternal = () => Promise.reject(new Error('no application for figma:'))
-    expect(await call('desktop_install_figma_canvas_writer_companion')).toEqual({
+    expect(await install()).toEqual({
       changed: true,
       manifestPath,
       pathCopied: true,
@@ -71,6 +72,9 @@ describe('desktop commands', () => {
       version: '1.0.0',
     })
     expect([host.record.clipboard, host.record.shownPaths]).toEqual([manifestPath, [manifestPath]])
+
+    host.system.writeClipboardText = () => Promise.reject(new Error('no clipboard'))
+    expect(await install()).toMatchObject({ pathCopied: false })
   })
 })
 

@@ -63,6 +63,8 @@ export interface HostApp {
   whenReady(): Promise<void>
   /** Answers false only after the running instance has taken over this launch's command line. */
   acquireSingleInstance(data: unknown): Promise<boolean>
+  /** This instance is ending: from now on launches wait for that, and then take its place. */
+  refuseLaunches(): void
   isDeepLinkHandler(scheme: string, program?: string, args?: string[]): boolean
   setDeepLinkHandler(scheme: string, program?: string, args?: string[]): boolean
   on(event: 'second-instance', listener: (commandLine: string[]) => void): Off
@@ -86,6 +88,7 @@ export interface WindowOptions {
   minWidth?: number
   minHeight?: number
   title: string
+  /** For hosts whose windows don't show the icon of their page. */
   icon?: string
   backgroundColor: string
   /** macOS: hides the title bar and places the window's own controls here. */
@@ -131,8 +134,8 @@ export interface HostPage {
   evaluate<T>(script: string): Promise<T>
   capturePng(): Promise<Uint8Array>
   openDevTools(options: { detached: boolean }): void
-  /** Asked for new windows of every frame of the page. */
-  decideNewWindow(decide: (url: string) => 'allow' | 'deny'): void
+  /** A frame of the page asks for a new window. None opens unless the listener creates one. */
+  on(event: 'window-wanted', listener: (url: string) => void): Off
   /** Navigations of the main frame, links to other schemes ("mailto:") included. */
   on(event: 'will-navigate', listener: (event: Cancelable, url: string) => void): Off
   /** 'document': a new main-frame document begins, before its scripts run. */
@@ -178,7 +181,8 @@ export interface HostSystem {
   /** Answers the empty text, or what went wrong. */
   openPath(path: string): Promise<string>
   showInFolder(path: string): void
-  writeClipboardText(text: string): void
+  /** Fails when the text cannot be copied. */
+  writeClipboardText(text: string): Promise<void>
 }
 
 export interface HostScreen {

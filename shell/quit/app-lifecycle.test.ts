@@ -48,7 +48,7 @@ function install(options: Partial<AppLifecycleOptions> = {}) {
 it('ends once, with the exit code of the first request, after the owners are released', async () => {
   const { promise: released, resolve: finishRelease } = Promise.withResolvers<void>()
   const releaseResources = vi.fn(() => released)
-  const { openMainWindow, shellProcess, exit, windows } = install({ releaseResources })
+  const { openMainWindow, shellProcess, exit, windows, host } = install({ releaseResources })
   openMainWindow()
   shellProcess.emit('SIGINT')
   shellProcess.emit('SIGTERM')
@@ -56,6 +56,7 @@ it('ends once, with the exit code of the first request, after the owners are rel
   await vi.advanceTimersByTimeAsync(100)
   expect(windows[0]?.isDestroyed()).toBe(false)
   expect(exit).not.toHaveBeenCalled()
+  expect(host.record.refusesLaunches).toBe(true)
 
   finishRelease()
   await vi.advanceTimersByTimeAsync(0)

@@ -4,7 +4,7 @@ import { TIMED_OUT, withDeadline } from './deadline.ts'
 import { type ErrorSummary, summarizeError } from './error-summary.ts'
 
 export interface AppLifecycleOptions {
-  app: Pick<HostApp, 'on' | 'quit' | 'exit'>
+  app: Pick<HostApp, 'on' | 'quit' | 'exit' | 'refuseLaunches'>
   createMainWindow: () => HostWindow
   getWindows: () => readonly HostWindow[]
   focusWindow?: (window: HostWindow) => unknown
@@ -99,6 +99,7 @@ export function installQuillsteadAppLifecycle({
   async function cleanUp(current: ShutdownContext): Promise<void> {
     context = current
     logger.info('[shutdown] Quillstead cleanup started', current)
+    app.refuseLaunches()
     await drainStartup()
     const outcome = await withDeadline(releaseResources(current.reason, current), resourceCleanupTimeoutMs)
     if (outcome === TIMED_OUT) {

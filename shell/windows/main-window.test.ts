@@ -51,17 +51,17 @@ test('a window that a page asks for is guarded like every other, and none of the
   const { createMainWindow, windows, windowManager, host, settled } = createWindowRoom()
   createMainWindow()
   const page = windows()[0]!.page
-  page.openWindow('https://news.example/')
-  page.openWindow('javascript:alert(1)')
+  page.wantWindow('https://news.example/')
+  page.wantWindow('javascript:alert(1)')
   expect(windows()).toHaveLength(1)
-  page.openWindow('quillstead-preview://local/token/report.html')
+  page.wantWindow('quillstead-preview://local/token/report.html')
   await settled()
   const opened = windows()[1]!.page
   expect(opened.url).toBe('quillstead-preview://local/token/report.html')
   expect(windowManager.count()).toBe(1)
 
   expect(await opened.navigate('https://elsewhere.example/')).toBe(false)
-  opened.openWindow('https://third.example/')
+  opened.wantWindow('https://third.example/')
   expect(host.record.openedUrls).toEqual([
     'https://news.example/',
     'https://elsewhere.example/',

@@ -38,11 +38,9 @@ export function createNavigationGuard({
   return {
     isQuillsteadRendererNavigationUrl,
     protectMainWindowNavigation(page, openWindow) {
-      page.decideNewWindow((url) => {
+      page.on('window-wanted', (url) => {
         if (isQuillsteadRendererNavigationUrl(url)) openWindow(url)
         else handToBrowser(url)
-        // A window that the page opened itself would have no guard, so the shell opens it instead.
-        return 'deny'
       })
       page.on('will-navigate', (event, url) => {
         if (isQuillsteadRendererNavigationUrl(url)) return

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { HostWindow } from '../../shell/host/desktop-host.ts'
-import { startTestHost, type TestHost } from './test-host.ts'
+import { playUser, startTestHost, type TestHost } from './test-host.ts'
 
 let host: TestHost
 let window: HostWindow
@@ -9,6 +9,7 @@ const frames = `<script>
   seen = []
   onmessage = ({ data }) => seen.push(data)
   const preview = document.createElement('iframe')
+  preview.style = 'position: fixed; top: 0; left: 0'
   preview.src = 'quillstead-preview://local/frame'
   document.documentElement.append(preview)
 </script>
@@ -17,10 +18,13 @@ const frames = `<script>
   try { top.bridge } catch (error) { parent.postMessage('sandbox ' + error.name, '*') }
 </script>"></iframe>`
 
-const previewFrame = `<a target="_blank" href="https://example.com/from-frame">Out</a><script>
+/** Tries by itself what only the user may do there. */
+const previewFrame = `<a target="_blank" href="https://example.com/from-frame">A link as wide as the frame</a><script>
   try { top.bridge } catch (error) { parent.postMessage('preview ' + error.name + typeof bridge, '*') }
-  onmessage = () => document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'k', ctrlKey: true, bubbles: true }))
-  onload = () => document.querySelector('a').click()
+  document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'k', ctrlKey: true, bubbles: true }))
+  document.querySelector('a').click()
+  open('https://example.com/opened')
+  location.href = 'mailto:a@b.c'
 </script>`
 
 const pages = {
@@ -31,6 +35,10 @@ const pages = {
   '/frames': frames,
   '/frame': previewFrame,
   '/preview': '<title>Preview</title>',
+  '/restless': `<a href="https://example.com/link">A link</a><script>
+    tries = 0
+    setInterval(() => { location.href = 'https://example.com/' + tries++ }, 20)
+  </script>`,
 }
 
 beforeAll(async () => {
@@ -74,11 +82,11 @@ test('the shell is asked before the page navigates, and its own loads need no pe
   stop()
 })
 
-test('new windows are decided by the shell and know no opener', async () => {
+test('the shell opens the windows that a page asks for, and they know no opener', async () => {
   const asked: string[] = []
-  window.page.decideNewWindow((url) => {
+  const stop = window.page.on('window-wanted', (url) => {
     asked.push(url)
-    return url.startsWith('quillstead') ? 'allow' : 'deny'
+    if (url.startsWith('quillstead')) void host.open(url)
   })
   const results = await window.page.evaluate(`[
     open('https://example.com/a'), open('quillstead-preview://local/preview'), open('https://example.com/b', 'name'),
@@ -92,21 +100,40 @@ test('new windows are decided by the shell and know no opener', async () => {
     expect(await preview.evaluate('[document.title, opener, typeof bridge]')).toEqual(['Preview', null, 'undefined'])
   })
   expect(host.windows.pageById(3)).toBeNull()
+  stop()
 })
 
-test('frames never reach the bridge, but the shell hears of their keys and new windows', async () => {
+test('frames never reach the bridge, and the shell hears from them only what the user does there', async () => {
   const pressed = vi.fn()
-  const stop = window.page.captureKeys([{ key: 'k', command: true, shift: false }], pressed)
-  const decide = vi.fn<(url: string) => 'deny'>(() => 'deny')
-  window.page.decideNewWindow(decide)
+  const wanted = new Set<string>()
+  const stop = [
+    window.page.captureKeys([{ key: 'k', command: true, shift: false }], pressed),
+    window.page.on('window-wanted', (url) => void wanted.add(url)),
+  ]
   await window.load('quillstead://app/frames')
   await vi.waitFor(async () => expect((await window.page.evaluate<string[]>('seen')).sort()).toEqual([
     'preview SecurityErrorundefined', 'sandbox SecurityError', 'srcdoc undefined',
   ]))
-  await vi.waitFor(() => expect(decide).toHaveBeenCalledWith('https://example.com/from-frame'))
+  const user = await playUser(window)
   await vi.waitFor(async () => {
-    await window.page.evaluate('preview.contentWindow.postMessage("press", "*")')
-    expect(pressed).toHaveBeenCalledWith(0)
+    // Until the frame has been painted the click goes to the page below it.
+    await user.click(20, 20)
+    expect([...wanted]).toEqual(['https://example.com/from-frame'])
   })
-  stop()
+  await user.press('k', { control: true })
+  await vi.waitFor(() => expect(pressed).toHaveBeenCalledExactlyOnceWith(0))
+  stop.forEach((off) => off())
+})
+
+test('a preview in a window of its own leads out of it only with the user', async () => {
+  const preview = await host.open('quillstead-preview://local/restless')
+  const asked: string[] = []
+  preview.page.on('will-navigate', (event, url) => {
+    event.preventDefault()
+    asked.push(url)
+  })
+  await vi.waitFor(async () => expect(await preview.page.evaluate('tries')).toBeGreaterThan(5))
+  expect(asked).toEqual([])
+  await (await playUser(preview)).click(20, 15)
+  await vi.waitFor(() => expect(asked).toEqual(['https://example.com/link']))
 })

@@ -1,31 +1,26 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import type { DevtoolsSession } from '../../platform/window-host/devtools/session.ts'
 import { chooseFiles } from '../../platform/window-host/dialogs/file-questions.ts'
 import { askForPath } from '../../platform/window-host/dialogs/path-questions.ts'
 import { Window } from '../../platform/window-host/windows/window.ts'
-import { startTestHost, type TestHost } from './test-host.ts'
+import { playUser, startTestHost, type TestHost } from './test-host.ts'
 
 let host: TestHost
 let window: Window
-let session: DevtoolsSession
+let user: Awaited<ReturnType<typeof playUser>>
 
 beforeAll(async () => {
   host = await startTestHost({ '/': '<title>Home</title><textarea id="draft">words</textarea>' })
   const opened = await host.open('quillstead://app/')
   if (!(opened instanceof Window)) throw new Error('These tests reach behind the contract')
   window = opened
-  session = (await window.page.evaluateAside('0')).session
+  user = await playUser(window)
 })
 afterAll(() => host.close())
 
 async function press(...keys: string[]): Promise<void> {
-  for (const key of keys) {
-    const typed = key === 'Enter' ? { text: '\r', windowsVirtualKeyCode: 13 } : {}
-    await session.send('Input.dispatchKeyEvent', { type: 'keyDown', key, ...typed })
-    await session.send('Input.dispatchKeyEvent', { type: 'keyUp', key })
-  }
+  for (const key of keys) await user.press(key)
 }
 
 /** How many panels there are, and all that the page can find out about them. */
@@ -84,7 +79,7 @@ test('a path to save to is asked for, and an existing file replaced only on purp
   void askForPath(window, { kind: 'save', defaultPath: join(folder, 'draft'), filters }).then(answered)
   await shown(1)
   // The proposed name is selected.
-  await session.send('Input.insertText', { text: 'report' })
+  await user.session.send('Input.insertText', { text: 'report' })
   let presses = 0
   await vi.waitFor(async () => {
     await press('Enter')
@@ -96,6 +91,7 @@ test('a path to save to is asked for, and an existing file replaced only on purp
 })
 
 test('chosen files come with their paths', async () => {
+  const { session } = user
   await session.send('Page.setInterceptFileChooserDialog', { enabled: true })
   const path = join(host.userDataPath, 'picture.png')
   await writeFile(path, '')

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { ProcessEnd } from '../../platform/window-host/application.ts'
 import { createWindowHost, type WindowHost } from '../../platform/window-host/window-host.ts'
+import { Window } from '../../platform/window-host/windows/window.ts'
 import type { HostWindow, WindowOptions } from '../../shell/host/desktop-host.ts'
 
 export interface TestHost extends WindowHost {
@@ -10,6 +11,28 @@ export interface TestHost extends WindowHost {
   /** What the host would have done to this process. */
   process: { exitCode?: number | string | null; exited?: number }
   userDataPath: string
+}
+
+const CONTROL = 2
+
+/** What a page can't tell from the user's own doing. */
+export async function playUser(window: HostWindow) {
+  if (!(window instanceof Window)) throw new Error('Only the host itself reaches behind the contract')
+  const { session } = await window.page.evaluateAside('0')
+  return {
+    session,
+    async press(key: string, { control = false } = {}) {
+      const typed = key === 'Enter' ? { text: '\r', windowsVirtualKeyCode: 13 } : {}
+      const modifiers = control ? CONTROL : 0
+      await session.send('Input.dispatchKeyEvent', { type: 'keyDown', key, modifiers, ...typed })
+      await session.send('Input.dispatchKeyEvent', { type: 'keyUp', key, modifiers })
+    },
+    async click(x: number, y: number) {
+      const at = { x, y, button: 'left', clickCount: 1 } as const
+      await session.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...at })
+      await session.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...at })
+    },
+  }
 }
 
 /** Machines for tests have seldom anything that could keep them awake. */

@@ -8,21 +8,25 @@ export interface DialogsDependencies {
   /** The owner itself, or the window in front when there is none. */
   windowFor(owner: HostWindow | null): Window | null
   hasDisplay: boolean
-  writeClipboardText(text: string): void
+  writeClipboardText(text: string): Promise<void>
+  log(message: string): void
 }
 
-export function createDialogs({ native, windowFor, hasDisplay, writeClipboardText }: DialogsDependencies): HostDialogs {
+export function createDialogs(dependencies: DialogsDependencies): HostDialogs {
+  const { native, windowFor, hasDisplay, writeClipboardText, log } = dependencies
+
   return {
-    save: native.chooseSavePath,
+    // Whoever names no owner gets one all the same: with its window a dialog goes too, at the latest at the end.
+    save: (owner, options) => native.chooseSavePath(owner ?? windowFor(null), options),
     async open(owner, options) {
-      if (options.folders) return native.chooseFolders(owner, options)
+      if (options.folders) return native.chooseFolders(owner ?? windowFor(null), options)
       const window = windowFor(owner)
       return window && hasDisplay ? chooseFiles(window, options) : []
     },
     notice(owner, { title, text }) {
       const panel = windowFor(owner)?.page.openPanel({ kind: 'notice', title, text }, (answer) => {
-        if ('copy' in answer) writeClipboardText(text)
-        else panel?.close()
+        if (!('copy' in answer)) return panel?.close()
+        writeClipboardText(text).catch((error: unknown) => log(`The text cannot be copied: ${String(error)}`))
       })
     },
   }

@@ -3,21 +3,25 @@ import { chooseFiles } from './file-chooser.ts'
 import { connectHost, type HostConnection } from './host-connection.ts'
 import { watchKeys } from './keys.ts'
 import { watchLinks, watchNavigation } from './links.ts'
+import { isOwnDocument } from './own-document.ts'
 import { FROM_PAGE, ROAD_EVENT, TO_PAGE, type FromPage, type ToPage } from './page-road.ts'
 import { createPageStateWatch } from './page-state.ts'
 import { createPanels } from './panels/panels.ts'
 import type { IsolatedGlobal } from './wire.ts'
 
 /** Runs in a world of its own beside every document: it shares the page's elements, but no script object. */
-export function startIsolatedWorld(): void {
+export function startIsolatedWorld(applicationRoots: readonly string[]): void {
+  const isOwn = isOwnDocument(applicationRoots)
   const host = connectHost((message) => {
     if (message[0] === 'keys') setChords(message[1])
     if (message[0] === 'panel') drawPanel(message[1], message[2])
     if (message[0] === 'answer' || message[0] === 'event') toPage(message)
   })
-  const setChords = watchKeys(host.tell)
-  watchNavigation(host.tell)
-  watchLinks(host.tell)
+  // What the scripts of any other document make up isn't the user's wish.
+  const isMeant = (event: Event) => isOwn || event.isTrusted
+  const setChords = watchKeys(host.tell, isMeant)
+  watchNavigation(host.tell, isOwn)
+  watchLinks(host.tell, isMeant)
   limitContextMenu()
   if (window !== window.top) return
 

@@ -5,13 +5,20 @@ const IS_MAC = navigator.platform.startsWith('Mac')
 /** With Command or Control the engine would open a window of the browser, look for a file, print, or save the page. */
 const ENGINE_KEYS = ['n', 't', 'o', 'p', 's', ...(IS_MAC ? [] : ['h', 'j', 'u'])]
 
-/** Sees every key before the page does. Answers how to set the chords that the shell wants for itself. */
-export function watchKeys(tell: (message: FrameMessage) => void): (chords: KeyChord[]) => void {
+/**
+ * Sees every key before the page does; those that nobody meant are left to it. Answers how to set the chords that the
+ * shell wants for itself.
+ */
+export function watchKeys(
+  tell: (message: FrameMessage) => void,
+  isMeant: (event: Event) => boolean,
+): (chords: KeyChord[]) => void {
   let chords: KeyChord[] = []
   /** Alt was pressed, and nothing else since. */
   let onlyAlt = false
 
   function keyDown(event: KeyboardEvent): void {
+    if (!isMeant(event)) return
     onlyAlt = event.key === 'Alt' && !event.ctrlKey && !event.shiftKey && !event.metaKey
     const command = IS_MAC ? event.metaKey : event.ctrlKey
     const chord = chords.findIndex((wanted) =>
@@ -29,7 +36,7 @@ export function watchKeys(tell: (message: FrameMessage) => void): (chords: KeyCh
 
   window.addEventListener('keydown', keyDown, { capture: true })
   window.addEventListener('keyup', (event) => {
-    if (onlyAlt && event.key === 'Alt' && !IS_MAC) {
+    if (onlyAlt && event.key === 'Alt' && !IS_MAC && isMeant(event)) {
       event.preventDefault()
       tell(['menu-wanted'])
     }

@@ -7,16 +7,23 @@ const LOCAL_PROTOCOLS = new Set(['about:', 'blob:', 'data:'])
 /**
  * The shell learns of web addresses when the engine asks for them. Here it learns of all others, which never get that
  * far: the engine would hand them to another program, or show a document that the page has made itself.
+ *
+ * In a document of others, scripts alone lead neither there nor to the web: the shell would open a browser each time.
  */
-export function watchNavigation(tell: (message: FrameMessage) => void): void {
+export function watchNavigation(tell: (message: FrameMessage) => void, isOwn: boolean): void {
   const isWindow = window === window.top
   navigation.addEventListener('navigate', (event) => {
     const { url } = event.destination
-    const { protocol } = new URL(url)
+    const { protocol, hostname } = new URL(url)
     if (event.defaultPrevented || !event.cancelable || event.downloadRequest !== null) return
-    if (/^https?:$/.test(protocol) || (!isWindow && LOCAL_PROTOCOLS.has(protocol))) return
+    const isMeant = isOwn || event.userInitiated
+    if (/^https?:$/.test(protocol)) {
+      if (isWindow && !isMeant && !hostname.endsWith('.invalid')) event.preventDefault()
+      return
+    }
+    if (!isWindow && LOCAL_PROTOCOLS.has(protocol)) return
     event.preventDefault()
-    tell([isWindow ? 'navigation-wanted' : 'window-wanted', url])
+    if (isMeant) tell([isWindow ? 'navigation-wanted' : 'window-wanted', url])
   })
 }
 
@@ -24,13 +31,13 @@ export function watchNavigation(tell: (message: FrameMessage) => void): void {
  * Takes links that lead out of the window from the engine: it would open a browser window with all its controls, if
  * only for the moment until the shell has decided.
  */
-export function watchLinks(tell: (message: FrameMessage) => void): void {
+export function watchLinks(tell: (message: FrameMessage) => void, isMeant: (event: Event) => boolean): void {
   function follow(event: Event): void {
     if (event.defaultPrevented || !(event instanceof MouseEvent) || event.button === 2) return
     const link = event.composedPath().find(isLink)
     if (!link?.href || link.hasAttribute('download') || !leavesWindow(event, link.target)) return
     event.preventDefault()
-    tell(['window-wanted', link.href])
+    if (isMeant(event)) tell(['window-wanted', link.href])
   }
 
   for (const type of ['click', 'auxclick']) {

@@ -1,4 +1,5 @@
 import type { Off, PageMessages } from '../../../shell/host/known-to-pages.ts'
+import { isOwnDocument } from './own-document.ts'
 import { FROM_PAGE, ROAD_EVENT, TO_PAGE, type FromPage, type ToPage } from './page-road.ts'
 import type { PageWorldSettings } from './wire.ts'
 
@@ -7,7 +8,7 @@ import type { PageWorldSettings } from './wire.ts'
  * may replace built-ins to get hold of the road, so everything that touches it was taken aside here.
  */
 export function startPageWorld(settings: PageWorldSettings, pageScript: (messages: PageMessages) => void): void {
-  if (window !== window.top || !settings.applicationRoots.some((root) => location.href.startsWith(root))) return
+  if (!isOwnDocument(settings.applicationRoots)) return
   window.addEventListener(ROAD_EVENT, (event) => {
     event.stopImmediatePropagation()
     const road = (event as MouseEvent).relatedTarget

@@ -85,7 +85,7 @@ export interface PageState {
 }
 
 export interface PageWorldSettings {
-  /** Where the application's own documents live, each ended by a slash. */
+  /** Where the application's own documents live. */
   applicationRoots: readonly string[]
   platform: string
   env: Record<string, string | undefined>

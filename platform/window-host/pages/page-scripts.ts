@@ -4,7 +4,7 @@ import type { PageWorldSettings } from '../in-page/wire.ts'
 
 /** What runs in every document before the page's own scripts, as text. */
 export interface PageScripts {
-  isolated: string
+  isolated(): string
   /** Hands the application's page script its messages. */
   forPage(pageScript: string): string
 }
@@ -17,7 +17,10 @@ export interface PageScriptsDependencies {
 
 export function createPageScripts({ applicationRoots, environment }: PageScriptsDependencies): PageScripts {
   return {
-    isolated: `(() => { ${isolatedWorld}\nexported.startIsolatedWorld() })()`,
+    isolated: () => `(() => {
+      ${isolatedWorld}
+      exported.startIsolatedWorld(${JSON.stringify(applicationRoots())})
+    })()`,
     forPage(pageScript) {
       const settings: PageWorldSettings = {
         applicationRoots: applicationRoots(),

@@ -25,17 +25,16 @@ export interface PageDependencies {
   isolatedScript: string
   /** Canonical URLs that begin like one of these are the application's own pages; only they may speak. */
   applicationUrls: readonly string[]
-  /** For a page that another one has opened: whoever decides there decides here too. */
-  guardian?: Page
   userAgent(): string
   /** There is nobody to answer what `alert`, `confirm` and `prompt` ask. */
   headless: boolean
   receive(page: Page, document: PageDocument, message: DocumentMessage): void
   menuWanted(page: Page): void
-  /** A frame of the page asked for a window, and may have it. */
-  openPermitted(opener: Page, canonicalUrl: string): void
-  /** A frame of this target has opened a window of the engine's own, which comes next. */
-  engineOpened(opener: Page, targetId: string, engineUrl: string): void
+  /**
+   * A frame of this target has opened a window of the engine's own, which comes next. Answers whether the shell had
+   * ordered it.
+   */
+  engineOpened(targetId: string, engineUrl: string): boolean
   complain(error: unknown): void
 }
 
@@ -44,6 +43,7 @@ type PageNotices = {
   'load-finished': []
   'destroyed': []
   'will-navigate': [Cancelable, string]
+  'window-wanted': [string]
   'console': [level: string, text: string]
   'state': [PageState]
 }
@@ -75,7 +75,6 @@ export class Page implements HostPage {
   #orderedLoads = 0
   /** The address that the shell itself has asked for: it needs no permission. */
   #orderedUrl: string | null = null
-  #decideNewWindow: ((url: string) => 'allow' | 'deny') | null = null
   #captures: KeyCapture[] = []
   #destroyed = false
 
@@ -129,10 +128,6 @@ export class Page implements HostPage {
     this.commands.openDevTools()
   }
 
-  decideNewWindow(decide: (url: string) => 'allow' | 'deny'): void {
-    this.#decideNewWindow = decide
-  }
-
   captureKeys(chords: KeyChord[], listener: (index: number) => void): Off {
     const capture = { chords, listener }
     this.#captures = [...this.#captures, capture]
@@ -182,11 +177,6 @@ export class Page implements HostPage {
         // The next document has begun meanwhile.
       }
     }
-  }
-
-  newWindowWanted(engineUrl: string): void {
-    const url = this.#dependencies.addresses.toCanonicalUrl(engineUrl)
-    if (this.#decide(url) === 'allow') this.#dependencies.openPermitted(this, url)
   }
 
   /**
@@ -239,7 +229,11 @@ export class Page implements HostPage {
     mainFrameId: string | null,
   ): void {
     const { isolatedScript, engineOpened, complain } = this.#dependencies
-    session.on('Page.windowOpen', ({ url }) => engineOpened(this, targetId, url))
+    session.on('Page.windowOpen', ({ url, userGesture }) => {
+      const isOrdered = engineOpened(targetId, url)
+      // Foreign content may stand in a frame: without the user it opens nothing.
+      if (!isOrdered && userGesture) this.#windowWanted(url)
+    })
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const frame = openSession(sessionId)
       frame.send('Page.enable').catch(complain)
@@ -257,7 +251,7 @@ export class Page implements HostPage {
       isolatedScript,
       receive: (document, message) => this.#receive(document, message),
       receiveFromFrame: (message) => this.#receiveFromFrame(message),
-      chords: () => this.#allCaptures().flatMap((capture) => capture.chords),
+      chords: () => this.#captures.flatMap((capture) => capture.chords),
       complain,
     })
     this.#links.add(link)
@@ -285,7 +279,7 @@ export class Page implements HostPage {
     const [kind, detail] = message
     if (kind === 'key') this.#keyPressed(detail)
     if (kind === 'menu-wanted') this.#dependencies.menuWanted(this)
-    if (kind === 'window-wanted') this.newWindowWanted(detail)
+    if (kind === 'window-wanted') this.#windowWanted(detail)
     if (kind === 'navigation-wanted' && this.#permits(detail)) this.load(detail).catch(this.#dependencies.complain)
   }
 
@@ -308,25 +302,19 @@ export class Page implements HostPage {
     })
   }
 
-  #allCaptures(): KeyCapture[] {
-    const { guardian } = this.#dependencies
-    return [...this.#captures, ...(guardian ? guardian.#allCaptures() : [])]
-  }
-
   #tellChords(): void {
     for (const link of this.#links) link.tellChords()
   }
 
   #keyPressed(index: number): void {
-    for (const { chords, listener } of this.#allCaptures()) {
+    for (const { chords, listener } of this.#captures) {
       if (index < chords.length) return listener(index)
       index -= chords.length
     }
   }
 
-  #decide(canonicalUrl: string): 'allow' | 'deny' {
-    const { guardian } = this.#dependencies
-    return this.#decideNewWindow?.(canonicalUrl) ?? (guardian ? guardian.#decide(canonicalUrl) : 'deny')
+  #windowWanted(engineUrl: string): void {
+    this.#notices.raise('window-wanted', this.#dependencies.addresses.toCanonicalUrl(engineUrl))
   }
 
   #allowsNavigation(url: string): boolean {
@@ -336,9 +324,7 @@ export class Page implements HostPage {
   }
 
   #permits(url: string): boolean {
-    const refused = raiseCancelable((event) => this.#notices.raise('will-navigate', event, url))
-    const { guardian } = this.#dependencies
-    return !refused && (!guardian || guardian.#permits(url))
+    return !raiseCancelable((event) => this.#notices.raise('will-navigate', event, url))
   }
 }
 

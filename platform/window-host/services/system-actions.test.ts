@@ -66,11 +66,14 @@ describe.skipIf(process.platform === 'win32')('on a Linux desktop', () => {
   })
 
   test('text is copied by a program, or else in a window', async () => {
-    createActions().writeClipboardText('一')
-    await vi.waitFor(() => expect(writeClipboardInWindow).toHaveBeenCalledExactlyOnceWith('一'))
+    await createActions().writeClipboardText('一')
+    expect(writeClipboardInWindow).toHaveBeenCalledExactlyOnceWith('一')
+    writeClipboardInWindow.mockRejectedValueOnce(new Error('no window'))
+    await expect(createActions().writeClipboardText('一')).rejects.toThrow('no window')
+
     await installProgram('xclip')
-    createActions().writeClipboardText('二')
-    await vi.waitFor(async () => expect(await recorded('xclip')).toEqual(['-selection', 'clipboard', '二']))
-    expect(writeClipboardInWindow).toHaveBeenCalledOnce()
+    await createActions().writeClipboardText('二')
+    expect(await recorded('xclip')).toEqual(['-selection', 'clipboard', '二'])
+    expect(writeClipboardInWindow).toHaveBeenCalledTimes(2)
   })
 })

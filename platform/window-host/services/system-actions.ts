@@ -68,11 +68,7 @@ export function createSystemActions(dependencies: SystemActionsDependencies): Ho
     showInFolder(path) {
       showInFolder(resolve(path)).catch((error: unknown) => log(`The folder cannot be shown: ${String(error)}`))
     },
-    writeClipboardText(text) {
-      writeClipboard(text)
-        .catch(async () => writeClipboardInWindow(text))
-        .catch((error: unknown) => log(`The text cannot be copied: ${String(error)}`))
-    },
+    writeClipboardText: (text) => writeClipboard(text).catch(() => writeClipboardInWindow(text)),
   }
 }
 

@@ -1,6 +1,5 @@
 import type { HostWindows, WindowOptions } from '../../../shell/host/desktop-host.ts'
 import type { DevtoolsConnection } from '../devtools/connection.ts'
-import { complainUnlessGone } from '../devtools/unawaited.ts'
 import { Page, type PageDependencies } from '../pages/page.ts'
 import { createWindowTargets } from './window-targets.ts'
 import { Window } from './window.ts'
@@ -15,17 +14,16 @@ export interface WindowCollection {
 }
 
 export interface WindowCollectionDependencies {
-  pageDependencies(options: WindowOptions): Omit<PageDependencies, 'openPermitted' | 'engineOpened' | 'guardian'>
+  pageDependencies(options: WindowOptions): Omit<PageDependencies, 'engineOpened'>
   /** Once, also when the engine ends before there was a window. */
   allClosed(): void
   /** The engine has ended under its windows. */
   engineDied(): void
-  log: Pick<Console, 'warn'>
+  complain(error: unknown): void
 }
 
 export function createWindowCollection(dependencies: WindowCollectionDependencies): WindowCollection {
-  const { log } = dependencies
-  const complain = complainUnlessGone(log)
+  const { complain } = dependencies
   const windows = new Map<number, Window>()
   const targets = createWindowTargets({
     openers: () => inOrder().filter((window) => window.isAdopted()),
@@ -34,27 +32,14 @@ export function createWindowCollection(dependencies: WindowCollectionDependencie
   let lastId = 0
   let hasEnded = false
 
-  function create(options: WindowOptions, guardian?: Page): Window {
-    const page = new Page(++lastId, {
-      ...dependencies.pageDependencies(options),
-      guardian,
-      openPermitted,
-      engineOpened(opener, targetId, url) {
-        if (!targets.engineOpened(targetId, url)) opener.newWindowWanted(url)
-      },
-    })
+  function create(options: WindowOptions): Window {
+    const { engineOpened } = targets
+    const page = new Page(++lastId, { ...dependencies.pageDependencies(options), engineOpened })
     const window = new Window(page, options, { gone: () => gone(window), complain })
     windows.set(page.id, window)
     if (hasEnded) setImmediate(() => window.closed())
     else targets.findTargetFor(window)
     return window
-  }
-
-  function openPermitted(opener: Page, url: string): void {
-    const { x: _x, y: _y, ...options } = windows.get(opener.id)!.options
-    create(options, opener).load(url).catch((error: unknown) => {
-      log.warn('[window-host] a new window stays empty', error)
-    })
   }
 
   function gone(window: Window): void {
@@ -83,7 +68,7 @@ export function createWindowCollection(dependencies: WindowCollectionDependencie
 
   return {
     host: {
-      create: (options) => create(options),
+      create,
       pageById: (id) => windows.get(id)?.page ?? null,
       windowOf: (page) => windows.get(page.id) ?? null,
     },

@@ -49,18 +49,21 @@ export function createWindowTargets({ openers, complain }: WindowTargetsDependen
 
   /** Any live page can open a window; it gets no opener and no browser controls. */
   async function open(window: Window): Promise<void> {
-    const url = `about:blank#${randomUUID()}`
-    ordered.set(url, window)
-    for (const { page } of openers()) {
-      try {
-        await page.evaluateAside(openWindow(url))
-        return
-      } catch (error) {
-        complain(error)
+    for (const call of [openNow, openInNextTurn]) {
+      for (const { page } of openers()) {
+        const url = `about:blank#${randomUUID()}`
+        ordered.set(url, window)
+        await page.evaluateAside(call(url)).catch(complain)
+        if (window.isAdopted() || window.isDestroyed()) return
+        forgetOrder(url, window)
       }
     }
-    ordered.delete(url)
     window.closed()
+  }
+
+  function forgetOrder(url: string, window: Window): void {
+    ordered.delete(url)
+    for (const [openerId, awaited] of next) if (awaited === window) next.delete(openerId)
   }
 
   function attached(target: Target): void {
@@ -104,8 +107,12 @@ export function createWindowTargets({ openers, complain }: WindowTargetsDependen
   }
 }
 
-/** In a turn of its own: amid a call of the page that opens a window itself the engine would refuse this one. */
-function openWindow(url: string): string {
-  return `new Promise((done) => setTimeout(() => done(void window.open('${url}', '_blank', 'popup,noopener'))))`
+/** At once, so that the page can't use up the right to a window that the call brings along. */
+function openNow(url: string): string {
+  return `void window.open('${url}', '_blank', 'popup,noopener')`
 }
 
+/** Amid a call of the page that opens a window itself the engine refuses another. */
+function openInNextTurn(url: string): string {
+  return `new Promise((done) => setTimeout(() => done(${openNow(url)})))`
+}

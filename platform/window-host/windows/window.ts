@@ -17,7 +17,7 @@ type WindowState = NonNullable<Protocol.Browser.Bounds['windowState']>
 /** Live from the first moment; the engine's own window joins it as soon as there is one. */
 export class Window implements HostWindow {
   readonly page: Page
-  readonly options: WindowOptions
+  readonly #options: WindowOptions
   readonly #dependencies: WindowDependencies
   readonly #notices = createNotices<{ closed: [] }>()
   #target: { engine: DevtoolsSession; targetId: string } | null = null
@@ -30,7 +30,7 @@ export class Window implements HostWindow {
 
   constructor(page: Page, options: WindowOptions, dependencies: WindowDependencies) {
     this.page = page
-    this.options = options
+    this.#options = options
     this.#dependencies = dependencies
     const { x = 0, y = 0, width, height } = options
     const outer = { x, y, width, height }
@@ -120,7 +120,7 @@ export class Window implements HostWindow {
     void connection.session(attached.sessionId).closed.then(() => this.closed())
     const { windowId, bounds } = await engine.send('Browser.getWindowForTarget', { targetId })
     this.#windowId = windowId
-    const { x: left = bounds.left, y: top = bounds.top, width, height } = this.options
+    const { x: left = bounds.left, y: top = bounds.top, width, height } = this.#options
     if (left !== bounds.left || top !== bounds.top || width !== bounds.width || height !== bounds.height) {
       this.#setBounds({ left, top, width, height })
     }
@@ -163,7 +163,7 @@ export class Window implements HostWindow {
 
   /** The engine knows no smallest size: the window grows back once the user has let go. */
   #keepMinimum(): void {
-    const { minWidth = 0, minHeight = 0 } = this.options
+    const { minWidth = 0, minHeight = 0 } = this.#options
     const { width, height } = this.#page.outer
     if (this.#isMinimized || (width >= minWidth && height >= minHeight)) return
     this.#setBounds({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) })
