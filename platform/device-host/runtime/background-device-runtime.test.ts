@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { readEndpoint } from '@quillstead/agent-device/wire/endpoint'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DeviceHostError } from '../errors.ts'
@@ -146,6 +147,17 @@ test('a stop overtakes starts, and nothing of them stays', async () => {
     expect(outcome).toMatchObject({ reason: { code: 'DEVICE_HOST_UNAVAILABLE', retryable: true } })
   }
   expect((await runtime.start()).ready).toBe(true)
+})
+
+test('a stop doesn’t wait for a process that hangs', async () => {
+  const { runtime } = createRuntime()
+  const { process: device } = await runtime.startLocalCore()
+  process.kill(device.pid!, 'SIGSTOP')
+  const started = expect(runtime.start()).rejects.toMatchObject({ code: 'DEVICE_HOST_UNAVAILABLE' })
+  await delay(200)
+  await runtime.stop()
+  await started
+  await hasEnded(device)
 })
 
 test('each account has its own process, and a foreign device is left', async () => {

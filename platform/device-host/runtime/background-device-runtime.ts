@@ -186,7 +186,7 @@ export class BackgroundDeviceRuntime {
       deviceId: wireId(slot),
       acceptedProcessBootstrapSchema: PROCESS_BOOTSTRAP_SCHEMA,
     })
-    const [client, { vaultFingerprint }] = await Promise.all([process.openClient(), process.activate(bootstrap)])
+    const [client, { vaultFingerprint }] = await Promise.all([process.openClient(), process.activate(bootstrap, signal)])
     signal.throwIfAborted()
     if (this.#process !== process) throw deviceUnavailable('The agent runtime ended as it started')
     this.#product = { account, context: productContextOf(bootstrap, vaultFingerprint), client }

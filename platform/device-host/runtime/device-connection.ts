@@ -7,14 +7,16 @@ import type { RuntimeServiceClient } from './runtime-service-client.ts'
 
 /** While it stands, the device process lives and stays. */
 export interface DeviceConnection {
-  /** Tells the process who and what it works for. */
-  activate(bootstrap: ProcessBootstrap): Promise<BootstrapReceipt>
+  /** Tells the process who and what it works for. One that takes too long to answer is given up. */
+  activate(bootstrap: ProcessBootstrap, signal: AbortSignal): Promise<BootstrapReceipt>
   /** For all methods of the agent protocol, once the process is active. Their schemas are loaded only for this. */
   openClient(): Promise<RuntimeServiceClient>
   /** Resolves when the process has ended, or the connection with it. */
   lost: Promise<void>
   close(): void
 }
+
+const ACTIVATION_MS = 15_000
 
 /** Answers "absent" when nobody listens there or it isn't that process, "hanging" when it is but says nothing. */
 export async function connectToDevice(
@@ -44,8 +46,13 @@ export async function connectToDevice(
   }
 
   return {
-    async activate(bootstrap) {
-      const receipt = (await ask(bootstrap)) as BootstrapReceipt | undefined
+    async activate(bootstrap, signal) {
+      const impatience = setTimeout(() => socket.destroy(), ACTIVATION_MS)
+      const { promise: aborted, resolve: abort } = Promise.withResolvers<void>()
+      signal.addEventListener('abort', () => abort())
+      const receipt = (await Promise.race([ask(bootstrap), aborted])) as BootstrapReceipt | undefined
+      clearTimeout(impatience)
+      signal.throwIfAborted()
       if (!receipt) throw deviceUnavailable('The agent runtime did not take up its work')
       return receipt
     },
