@@ -2,6 +2,7 @@
 import { mkdir, readdir, realpath, rename, rmdir } from 'node:fs/promises'
 import path from 'node:path'
 import { compactError, isChildPathInside } from '../environment/shared-helpers.ts'
+import { mapAtOnce } from '../state/at-once.ts'
 import { moveWithoutOverwrite } from '../state/durable-files.ts'
 import { moveFiles } from '../state/move-files.ts'
 import { readFolder } from '../state/read-folder.ts'
@@ -27,21 +28,31 @@ export async function hasUserContent(directory: string): Promise<boolean> {
 
 /** Where both folders have an entry of one name, the target's stays and the source's stays where it was. */
 export async function migrateDirectoryTreeMerging(source: string, target: string): Promise<void> {
-  await mkdir(target, { recursive: true })
-  const entries = await readFolder(source)
-  const files = entries.filter((entry) => entry.isFile()).map(({ name }) => name)
-  await moveFiles(source, target, files)
-  for (const entry of entries.filter((entry) => !entry.isFile() && !entry.isSymbolicLink())) {
-    const [from, to] = [path.join(source, entry.name), path.join(target, entry.name)]
-    if (entry.isDirectory()) {
-      await migrateDirectoryTreeMerging(from, to)
-      // It stays while it holds anything.
-      await rmdir(from).catch(() => {})
-    } else {
-      // Pipes and sockets have no content that could be lost.
-      await moveWithoutOverwrite(from, to).catch(() => {})
-    }
+  const levels = [['']]
+  for (const level of levels) {
+    const inside = await mapAtOnce(level, FOLDERS_AT_ONCE, (name) => mergeFolder(source, target, name))
+    if (inside.some((names) => names.length > 0)) levels.push(inside.flat())
   }
+  // Each stays while it holds anything.
+  for (const level of levels.slice(1).reverse()) {
+    await mapAtOnce(level, FOLDERS_AT_ONCE, (name) => rmdir(path.join(source, name)).catch(() => {}))
+  }
+}
+
+/** Most of the time goes in waiting until names are safe from a power cut. */
+const FOLDERS_AT_ONCE = 8
+
+/** Moves what lies in the folder itself. Answers the folders in it, as paths below the top ones. */
+async function mergeFolder(source: string, target: string, name: string): Promise<string[]> {
+  const [from, to] = [path.join(source, name), path.join(target, name)]
+  await mkdir(to, { recursive: true })
+  const entries = await readFolder(from)
+  await moveFiles(from, to, entries.filter((entry) => entry.isFile()).map((entry) => entry.name))
+  for (const entry of entries.filter((entry) => !entry.isFile() && !entry.isDirectory() && !entry.isSymbolicLink())) {
+    // Pipes and sockets have no content that could be lost.
+    await moveWithoutOverwrite(path.join(from, entry.name), path.join(to, entry.name)).catch(() => {})
+  }
+  return entries.filter((entry) => entry.isDirectory()).map((entry) => path.join(name, entry.name))
 }
 
 const TRIVIAL_DIR_ENTRIES = new Set(['.DS_Store', 'Thumbs.db', 'desktop.ini'])
