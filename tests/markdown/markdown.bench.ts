@@ -35,7 +35,9 @@ async function streamText({ text, viewportOwner, step }: { text: string; viewpor
 
   // The engine tells of frames above 50 ms only, but of everything in them.
   const durations: number[] = []
-  const longFrames = new PerformanceObserver((list) => durations.push(...list.getEntries().map(({ duration }) => duration)))
+  const longFrames = new PerformanceObserver((list) => {
+    durations.push(...list.getEntries().map(({ duration }) => duration))
+  })
   longFrames.observe({ type: 'long-animation-frame' })
   for (let end = step; end < text.length + step; end += step) {
     durations.push(

@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
 import { ATTACKS } from './attacks.ts'
-import type { MarkdownPageControls } from './page/page.ts'
+import type { MarkdownPageControls } from './page-controls.ts'
 
 type Props = MarkdownPageControls['props']
 
@@ -92,7 +92,8 @@ test.each<[string, Props, Record<string, unknown[]>]>([
   for (const [text, event] of Object.entries({ ...expected, part: [], other: [] })) {
     for (const button of ['left', 'middle', 'right'] as const) {
       await page.getByText(text, { exact: true }).click({ button })
-      await expect.poll(() => takeEvents(), { message: text }).toEqual(event.length > 0 && button !== 'right' ? [event] : [])
+      const opened = event.length > 0 && button !== 'right' ? [event] : []
+      await expect.poll(() => takeEvents(), { message: text }).toEqual(opened)
     }
   }
   expect(new URL(page.url()).pathname).toBe('/')
@@ -167,6 +168,13 @@ test('links are in the language of the user, and open in the way that is chosen 
   ])
 })
 
+test('a link that names another place than its own says where it leads', async () => {
+  const text = '[https://bank.example]'
+  await show({ content: `${text}(https://evil.example/login) ${text}(https://bank.example/login)` })
+  const labels = await page.locator('.md-content a').evaluateAll((links) => links.map((a) => a.dataset['linkLabel']))
+  expect(labels).toEqual(['evil.example', undefined])
+})
+
 test('a press on an image tells which, and still follows the link around it', async () => {
   const source = 'data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAA='
   await show({ content: `[![Roof](${source} "Slate")](https://a.example) ![Local](chart.png)` })
@@ -181,9 +189,9 @@ test('a press on an image tells which, and still follows the link around it', as
 
 test('every change that is drawn is reported with its times', async () => {
   await page.evaluate(() => {
-    document.documentElement.addEventListener('quillstead:renderer-commit', ({ target, detail }: CustomEventInit & Event) => {
-      window.markdown.events.push(['commit', (target as Element).className.split(' ', 1)[0], detail])
-    }, true)
+    const note = ({ target, detail }: CustomEventInit & Event) =>
+      void window.markdown.events.push(['commit', (target as Element).className.split(' ', 1)[0], detail])
+    document.documentElement.addEventListener('quillstead:renderer-commit', note, true)
   })
   await show({ diagnosticId: 'message-1', content: '# a\n\nb\n\n- c' })
   const commits = (await takeEvents(['commit'])) as [string, string, Record<string, number>][]
@@ -232,7 +240,8 @@ test('an image that is pasted into the visual editor is stored, and keeps its na
     clipboardData.items.add(new File(['GIF'], 'roof.gif', { type: 'image/gif' }))
     document.querySelector('.ProseMirror')!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
   })
-  await expect.poll(() => page.evaluate(() => window.markdown.props.content)).toBe('![roof](https://files.example/roof.gif)\n')
+  const written = () => page.evaluate(() => window.markdown.props.content)
+  await expect.poll(written).toBe('![roof](https://files.example/roof.gif)\n')
 })
 
 /** In place of actions, which can't travel into the page, comes a record of what they were asked. */

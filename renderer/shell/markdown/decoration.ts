@@ -1,5 +1,11 @@
 import type { translate } from '../text/translate.ts'
-import { findInteractiveTargets, isExternalWebLink, localPathOf, type InteractiveTarget } from './interactive-targets.ts'
+import {
+  findInteractiveTargets,
+  isExternalWebLink,
+  localPathOf,
+  parseExternalUrl,
+  type InteractiveTarget,
+} from './interactive-targets.ts'
 
 export interface DecorationContext {
   /** Paths that don't begin at a root count only in a workspace. */
@@ -22,9 +28,11 @@ export function decorateAnchors(surface: HTMLElement, context: DecorationContext
   for (const link of surface.querySelectorAll('a')) {
     const marked = link.dataset['localPath']?.trim()
     const href = link.getAttribute('href') ?? ''
-    const path = context.interactive && (href === '#' && marked ? marked : localPathOfHref(href, context))
+    const named = href === '#' && marked ? marked : localPathOfHref(href, context)
+    const path = context.interactive ? named : undefined
     if (path) {
-      setAttributes(link, { ...localPathMarks(path, context), 'data-external-url': null, href: '#', target: null, rel: null })
+      const marks = localPathMarks(path, context)
+      setAttributes(link, { ...marks, 'data-external-url': null, href: '#', target: null, rel: null })
     } else {
       // A path that is no longer offered stays in the link, to be found again.
       const target = href === '#' && marked ? marked : href
@@ -43,7 +51,7 @@ export function decorateAnchors(surface: HTMLElement, context: DecorationContext
         if (/^\s*https?:/i.test(target)) link.removeAttribute('href')
       }
     }
-    if (link.dataset['linkLabel']) setAttributes(link, { 'data-link-label': linkLabel(path ? 'localPath' : 'externalUrl', context) })
+    setAttributes(link, { 'data-link-label': labelOf(link, context) })
   }
 }
 
@@ -89,6 +97,15 @@ function linkifyTextNode(node: Text, targets: InteractiveTarget[], context: Deco
   }
   parts.push(node.data.slice(end))
   node.replaceWith(...parts.filter((part) => part !== ''))
+}
+
+/** Says beside a link where it leads, if its text doesn't, or names another place than that. */
+function labelOf(link: HTMLAnchorElement, context: DecorationContext): string | null {
+  if (link.matches('.local-path-link')) return linkLabel('localPath', context)
+  if (link.matches('.external-url-link')) return linkLabel('externalUrl', context)
+  const promised = parseExternalUrl(link.textContent)
+  const target = parseExternalUrl(link.dataset['externalUrl'] ?? '')
+  return promised && target && promised.host !== target.host ? target.host : null
 }
 
 function createLink({ kind, text, value }: InteractiveTarget, context: DecorationContext): HTMLAnchorElement {

@@ -35,6 +35,10 @@ export function addFormulas(markdown: MarkdownIt): void {
   })
 }
 
+/** Looking further for the end of each formula that has none would take forever in some texts. */
+const MOST_CHARACTERS = 2000
+const MOST_LINES = 200
+
 const CLOSING: Record<string, string> = { $$: '$$', $: '$', '\\(': '\\)', '\\[': '\\]' }
 
 function readInlineFormula(state: InlineState, silent: boolean): boolean {
@@ -43,7 +47,7 @@ function readInlineFormula(state: InlineState, silent: boolean): boolean {
   if (!opening) return false
   const closing = CLOSING[opening]!
   const begin = pos + opening.length
-  const end = findUnescaped(src, closing, begin, posMax)
+  const end = findUnescaped(src, closing, begin, Math.min(posMax, begin + MOST_CHARACTERS))
   const content = src.slice(begin, end)
   if (end === -1 || !content.trim()) return false
   // "$5 or $6", "$5-$10"
@@ -65,7 +69,9 @@ function readFormulaBlock(state: BlockState, startLine: number, endLine: number,
   if (opening !== '$$' && opening !== '\\[') return false
   if (state.sCount[startLine]! - state.blkIndent >= 4) return false
   const closing = CLOSING[opening]!
-  for (let line = startLine; line < endLine && (line === startLine || state.sCount[line]! >= state.blkIndent); line++) {
+  const lastLine = Math.min(endLine, startLine + MOST_LINES)
+  for (let line = startLine; line < lastLine; line++) {
+    if (line > startLine && state.sCount[line]! < state.blkIndent) return false
     const lineBegin = line === startLine ? begin + opening.length : state.bMarks[line]!
     const text = state.src.slice(lineBegin, state.eMarks[line]).trimEnd()
     const end = text.indexOf(closing)
@@ -89,8 +95,9 @@ function openingAt(text: string, position: number): string | undefined {
 }
 
 function findUnescaped(text: string, mark: string, from: number, limit: number): number {
-  for (let at = text.indexOf(mark, from); at !== -1 && at < limit; at = text.indexOf(mark, at + 1)) {
-    if (mark.startsWith('\\') || text[at - 1] !== '\\') return at
+  const searched = text.slice(0, limit)
+  for (let at = searched.indexOf(mark, from); at !== -1; at = searched.indexOf(mark, at + 1)) {
+    if (mark.startsWith('\\') || searched[at - 1] !== '\\') return at
   }
   return -1
 }

@@ -3,7 +3,7 @@ import { shallowRef } from 'vue'
 import { getLogger } from '../diagnostics/logger.ts'
 
 /** Colouring more would hold up the page. */
-const MOST_CHARACTERS = 50_000
+const MOST_CHARACTERS = 20_000
 
 /**
  * The code as markup with its words marked by their role, or nothing while that isn't possible: for a language that

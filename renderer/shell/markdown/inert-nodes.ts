@@ -15,7 +15,8 @@ export function neutraliseResourceNodes<Tree>(tree: Tree): Tree {
     if (Array.isArray(value)) return value.map((element) => copy(element, depth + 1))
     const node = value as Record<string, unknown>
     if (RESOURCES.has(node['type'])) {
-      return { type: 'text', content: TEXT_FIELDS.map((field) => node[field]).find((text) => typeof text === 'string') ?? '' }
+      const texts = TEXT_FIELDS.map((field) => node[field])
+      return { type: 'text', content: texts.find((text) => typeof text === 'string') ?? '' }
     }
     return Object.fromEntries(Object.entries(node).map(([name, field]) => [name, copy(field, depth + 1)]))
   }

@@ -67,8 +67,8 @@ export function findInteractiveTargets(text: string, options: TargetOptions = {}
 
 /** The path that a whole text names, without the place in the file that may follow it, or nothing. */
 export function localPathOf(text: string, options: TargetOptions = {}): string | undefined {
+  if (text.length > LONGEST_PATH || UNFIT_FOR_PATHS.test(text)) return undefined
   const path = text.trim().replace(PLACE_IN_FILE, '')
-  if (path.length > LONGEST_PATH || UNFIT_FOR_PATHS.test(path)) return undefined
   const counts =
     isAbsolutePath(path) ||
     (options.allowRelativeLocalPaths && /^\.\.?[/\\]/.test(path)) ||
@@ -109,20 +109,25 @@ function isProjectPath(path: string): boolean {
   return extension !== 'log' && Object.hasOwn(FILE_EXTENSION_KINDS, extension.toLowerCase())
 }
 
-/** Leaves out punctuation that belongs to the sentence, and a bracket that was opened before the match. */
-function withoutClosingMarks(match: string): string {
-  let text = match
-  while (text) {
-    const last = text.at(-1)!
-    const opening = OPENING_BRACKETS[last]
-    const isUnopened = opening && text.split(last).length > text.split(opening).length
-    if (!isUnopened && !/[.,;:!?'"]/.test(last)) break
-    text = text.slice(0, -1)
-  }
-  return text
-}
+const CLOSING_BRACKETS: Partial<Record<string, string>> = { '(': ')', '[': ']', '{': '}' }
 
-const OPENING_BRACKETS: Partial<Record<string, string>> = { ')': '(', ']': '[', '}': '{' }
+/** Leaves out punctuation that belongs to the sentence, and brackets that were opened before the match. */
+function withoutClosingMarks(match: string): string {
+  const unopened = new Map([')', ']', '}'].map((bracket) => [bracket, 0]))
+  const count = (bracket: string, change: number) => unopened.set(bracket, (unopened.get(bracket) ?? 0) + change)
+  for (const mark of match) {
+    const closing = CLOSING_BRACKETS[mark]
+    if (closing) count(closing, -1)
+    else if (unopened.has(mark)) count(mark, 1)
+  }
+  let end = match.length
+  for (; end > 0; end--) {
+    const last = match[end - 1]!
+    if (unopened.get(last)! > 0) count(last, -1)
+    else if (!/[.,;:!?'"]/.test(last)) break
+  }
+  return match.slice(0, end)
+}
 
 /** "在/tmp/a.txt里": behind an extension, letters of another script belong to the text. */
 function withoutFollowingWords(match: string): string {

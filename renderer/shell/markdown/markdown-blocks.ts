@@ -1,8 +1,7 @@
-import { parseMarkdownToStructure, type BaseNode } from 'markstream-vue'
 import { markdownGrammar } from './markdown-grammar.ts'
-
-/** A part of a parsed text, with more fields by its type. */
-export type MarkdownNode = BaseNode
+import type { MarkdownNode } from './markdown-node.ts'
+import { nodesOf, type MarkdownToken } from './token-nodes.ts'
+import { completeSource } from './unfinished-text.ts'
 
 export interface MarkdownBlock {
   text: string
@@ -18,7 +17,7 @@ export interface MarkdownBlock {
 export function splitBlocks(text: string): { blocks: MarkdownBlock[]; definesReferences: boolean } {
   const grammar = markdownGrammar()
   const definitions: Record<string, unknown> = {}
-  const tokens: Parameters<typeof grammar.block.parse>[3] = []
+  const tokens: MarkdownToken[] = []
   grammar.block.parse(text, grammar, definitions, tokens)
 
   const lines = lineStarts(text)
@@ -83,14 +82,7 @@ function splitRuns(text: string, rows: number[], isTable: boolean): string[] | u
   return starts.map((start, index) => (index === 0 ? '' : head) + text.slice(start, starts[index + 1]))
 }
 
-interface OpenNode extends MarkdownNode {
-  language?: string
-  children?: OpenNode[]
-  items?: OpenNode[]
-  rows?: OpenNode[]
-}
-
-function joinRuns(runs: OpenNode[][]): OpenNode[] {
+function joinRuns(runs: MarkdownNode[][]): MarkdownNode[] {
   const [first, ...others] = runs.flat()
   if (!first) return []
   const continuing = others.filter(({ type }) => type === first.type)
@@ -106,26 +98,6 @@ function lineStarts(text: string): number[] {
   return starts
 }
 
-function parseBlock(text: string, final: boolean): MarkdownNode[] {
-  const source = final ? text : showUnfinishedTag(text)
-  return parseMarkdownToStructure(source, markdownGrammar(), { final, streamParse: false }).map(mend)
-}
-
-/** The library holds back what may become a tag. Tags are text here, which an invisible mark before them tells it. */
-function showUnfinishedTag(text: string): string {
-  const at = text.lastIndexOf('<')
-  return at === -1 || text.includes('>', at) ? text : `${text.slice(0, at)}\u2060${text.slice(at)}`
-}
-
-/** Gives back the code that the library cuts down, and drops what it can't draw. */
-function mend(node: OpenNode): OpenNode {
-  if (node.type === 'code_block') {
-    // Of a difference it keeps the new lines only.
-    if (node.diff) return { ...node, code: node.raw, language: 'diff' }
-    return { ...node, language: node.language?.trim().split(/\s/)[0] }
-  }
-  const { children, items } = node
-  if (children) node.children = children.filter(({ type }) => !type.startsWith('label_')).map(mend)
-  if (items) node.items = items.map(mend)
-  return node
+function parseBlock(text: string, isComplete: boolean): MarkdownNode[] {
+  return nodesOf(markdownGrammar().parse(isComplete ? text : completeSource(text), {}), !isComplete)
 }

@@ -1,10 +1,7 @@
 import { getMarkdown, type MarkdownIt } from 'markstream-vue'
 import { addFormulas, type InlineState } from './formula-syntax.ts'
 
-/**
- * The markdown that people know from elsewhere, with tables, task lists, footnotes, struck-out text and formulas. What
- * the library reads beyond that would swallow ordinary text: "x==1 and y==2", "i++ or j++", "while i <n do".
- */
+/** The markdown that people know from elsewhere, with tables, footnotes, struck-out text and formulas. */
 export function markdownGrammar(): MarkdownIt {
   return (grammar ??= createGrammar())
 }
@@ -18,12 +15,24 @@ function createGrammar(): MarkdownIt {
     enableFixIndentedCodeBlock: false,
     markdownItOptions: { html: false, linkify: false, typographer: false, stream: false },
   })
+  // They would swallow ordinary text: "x==1 and y==2", "i++ or j++", "list[0]", "while i <n do".
   markdown.inline.ruler.disable(['reference', 'ins', 'mark', 'sub', 'sup', 'footnote_inline'])
-  markdown.core.ruler.disable(['fix_html_inline_streaming', 'fix_html_inline_tokens'])
+  markdown.core.ruler.disable(GUESSES)
   markdown.inline.ruler.before('autolink', 'line_break_tag', readLineBreakTag)
   addFormulas(markdown)
   return markdown
 }
+
+/** What the library makes of texts that are unclear or half written, at a cost that long ones feel. */
+const GUESSES = [
+  'fix_html_inline_streaming',
+  'fix_html_inline_tokens',
+  'fix_link_tokens',
+  'fix_list_item_tokens',
+  'fix_strong_tokens',
+  'fix_table_tokens',
+  'github-task-lists',
+]
 
 /** The only tag that isn't shown as text: cells of a table have no other way to begin a line. */
 function readLineBreakTag(state: InlineState, silent: boolean): boolean {

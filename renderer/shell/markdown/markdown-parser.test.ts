@@ -1,10 +1,8 @@
 import { expect, test } from 'vitest'
 import { createMarkdownParser, neutraliseResourceNodes, type MarkdownNode } from './markdown-parser.ts'
 
-type AnyNode = MarkdownNode & Partial<Record<'content' | 'language' | 'href', string> & Record<'children' | 'items' | 'rows', AnyNode[]>>
-
 /** A tree in a few characters: paragraph("text" strong("more")). */
-function outline(nodes: readonly AnyNode[]): string {
+function outline(nodes: readonly MarkdownNode[]): string {
   return nodes
     .map(({ type, content, code = content, language, href, children, items = children }) => {
       if (type === 'text') return JSON.stringify(content)
@@ -28,17 +26,26 @@ test.each([
   ['- \\[ a \\]\n- $$ open', 'list(list_item(math_block"a") list_item(paragraph("$$ open")))'],
   ['```diff\n-a\n+b\n```', 'code_block:diff"-a\\n+b\\n"'],
   ['1. ```ts title="x"\n   a\n   ```', 'list(list_item(code_block:ts"a\\n"))'],
-  ['- [x] done', 'list(list_item(paragraph(checkbox_input " done")))'],
+  ['- [x] done', 'list(list_item(paragraph(checkbox_input "done")))'],
   ['[a]\n\n[a]: https://a.example', 'paragraph(link<https://a.example>("a"))'],
 ])('%s', (text, tree) => {
   expect(show(text)).toBe(tree)
 })
 
-test('a text that grows shows everything that is there', () => {
-  expect(show('while i <n the loop goes on\nand on', false).replaceAll('\u2060', '')).toBe(
-    'paragraph("while i <n the loop goes on\\nand on")',
-  )
-  expect(show('so **im', false)).toBe('paragraph("so " strong("im"))')
+test.each([
+  ['while i <n the loop\ngoes on', 'paragraph("while i <n the loop\\ngoes on")'],
+  ['so **impor', 'paragraph("so " strong("impor"))'],
+  ['so **important*', 'paragraph("so " strong("important"))'],
+  ['**a `b', 'paragraph(strong("a " inline_code"b"))'],
+  ['2 * 3 and a_b, ~', 'paragraph("2 * 3 and a_b, ")'],
+  ['see [the terms](https://a.exa', 'paragraph("see the terms")'],
+  ['see ![roof](https://a.exa', 'paragraph("see ")'],
+  ['| a | b', 'table'],
+  ['| a | b |\n|--', 'table'],
+  ['So\n-', 'paragraph("So")'],
+  ['```ts\na\n--', 'code_block:ts"a\\n"'],
+])('what "%s" will probably become is shown at once', (text, tree) => {
+  expect(show(text, false)).toBe(tree)
 })
 
 test('only the block that grows gets new nodes', () => {
@@ -53,8 +60,8 @@ test('a long list or table is parsed in runs, and is one all the same', () => {
   for (const [head, row] of [['', '7. an *item* of a list\n'], ['| a | b |\n|---|--:|\n', '| a *cell* | another |\n']] as const) {
     const parser = createMarkdownParser()
     const text = head + row.repeat(200)
-    const [before] = parser.parse(text, { final: false }) as AnyNode[]
-    const [after, ...others] = parser.parse(text + row) as AnyNode[]
+    const [before] = parser.parse(text, { final: false })
+    const [after, ...others] = parser.parse(text + row)
     expect(others).toEqual([])
     const [rows, rowsBefore] = [after, before].map((node) => node?.items ?? node?.rows ?? [])
     expect(rows).toHaveLength(201)

@@ -1,5 +1,6 @@
 import { neutraliseResourceNodes } from './inert-nodes.ts'
-import { createBlockReader, splitBlocks, type MarkdownNode } from './markdown-blocks.ts'
+import { createBlockReader, splitBlocks } from './markdown-blocks.ts'
+import type { MarkdownNode } from './markdown-node.ts'
 
 export { neutraliseResourceNodes }
 export type { MarkdownNode }
@@ -10,7 +11,10 @@ export interface MarkdownParserOptions {
 }
 
 export interface MarkdownParser {
-  /** Unless `final`, the text may end in the middle of something. What didn't change since the last call isn't parsed. */
+  /**
+   * Unless `final`, the text may end in the middle of something. What didn't change since the last call comes as the
+   * same nodes.
+   */
   parse(content: string, options?: { final?: boolean }): MarkdownNode[]
 }
 

@@ -1,6 +1,6 @@
 import { isUnsafeHtmlUrl } from 'markstream-vue'
 import { h, withDirectives, type Directive, type FunctionalComponent, type VNode } from 'vue'
-import type { MarkdownNode } from './markdown-blocks.ts'
+import type { MarkdownNode } from './markdown-node.ts'
 import MarkdownFormula from './MarkdownFormula.vue'
 import QuillsteadCodeBlockNode from './QuillsteadCodeBlockNode.vue'
 
@@ -8,35 +8,13 @@ import QuillsteadCodeBlockNode from './QuillsteadCodeBlockNode.vue'
  * Draws a node with everything in it. The renderer has components for each kind of node, but those take many times as
  * long and have English texts.
  */
-export const MarkdownNodeDrawing: FunctionalComponent<{ node: DrawnNode }> = ({ node }) =>
+export const MarkdownNodeDrawing: FunctionalComponent<{ node: MarkdownNode }> = ({ node }) =>
   (DRAWINGS[node.type] ?? drawSource)(node)
 
 MarkdownNodeDrawing.props = ['node']
 MarkdownNodeDrawing.inheritAttrs = false
 
-interface DrawnNode extends MarkdownNode {
-  children?: DrawnNode[]
-  content?: string
-  /** Of a list */
-  ordered?: boolean
-  start?: number
-  items?: DrawnNode[]
-  /** Of a table */
-  header?: DrawnNode
-  rows?: DrawnNode[]
-  cells?: DrawnNode[]
-  align?: 'left' | 'right' | 'center'
-  /** Of headings, links, images, task marks and footnotes */
-  level?: number
-  href?: string
-  src?: string
-  alt?: string
-  title?: string | null
-  checked?: boolean
-  id?: string
-}
-
-const DRAWINGS: Partial<Record<string, (node: DrawnNode) => VNode>> = {
+const DRAWINGS: Partial<Record<string, (node: MarkdownNode) => VNode>> = {
   paragraph: ({ children }) => h('p', { dir: 'auto' }, drawAll(children)),
   heading: ({ level = 1, children }) => h(`h${Math.min(6, Math.max(1, level))}`, { dir: 'auto' }, drawAll(children)),
   blockquote: ({ children }) => h('blockquote', { dir: 'auto' }, drawAll(children)),
@@ -57,40 +35,44 @@ const DRAWINGS: Partial<Record<string, (node: DrawnNode) => VNode>> = {
   link: drawLink,
   image: drawImage,
   math_inline: (node) => h(MarkdownFormula, { node }),
-  checkbox_input: ({ checked }) =>
-    h('span', { class: ['markdown-task-mark', { 'is-done': checked }], role: 'img', 'aria-label': checked ? '☑' : '☐' }),
-  footnote_reference: ({ id }) => h('sup', { 'data-footnote-reference': id }, drawFootnoteLink(id, `${id}`, 'footnote')),
-  footnote_anchor: ({ id }) => drawFootnoteLink(id, '↩', 'footnote-reference'),
+  checkbox_input: drawTaskMark,
+  footnote_reference: ({ id = '' }) => h('sup', { 'data-footnote-reference': id }, drawFootnoteLink(id, id, 'footnote')),
+  footnote_anchor: ({ id = '' }) => drawFootnoteLink(id, '↩', 'footnote-reference'),
 }
 
-function drawAll(nodes: DrawnNode[] = []): VNode[] {
+function drawAll(nodes: MarkdownNode[] = []): VNode[] {
   return nodes.map((node) => (DRAWINGS[node.type] ?? drawSource)(node))
 }
 
 /** In a component of its own, so that a long list doesn't draw all its items anew when it grows. */
-function drawApart(node: DrawnNode, index: number): VNode {
+function drawApart(node: MarkdownNode, index: number): VNode {
   return h(MarkdownNodeDrawing, { key: index, node })
 }
 
-function drawSource({ raw, content }: DrawnNode): VNode {
+function drawSource({ raw, content }: MarkdownNode): VNode {
   return h('span', { class: 'markdown-source' }, raw || content)
 }
 
-function drawTable({ header, rows = [] }: DrawnNode): VNode {
+function drawTaskMark({ checked }: MarkdownNode): VNode {
+  const label = checked ? '☑' : '☐'
+  return h('span', { class: ['markdown-task-mark', { 'is-done': checked }], role: 'img', 'aria-label': label })
+}
+
+function drawTable({ header, rows = [] }: MarkdownNode): VNode {
   const head = h('thead', header && drawRow('th', header))
   const body = h('tbody', rows.map((row, index) => h(TableRow, { key: index, row })))
   return h('div', { class: 'markdown-table' }, h('table', [head, body]))
 }
 
-const TableRow: FunctionalComponent<{ row: DrawnNode }> = ({ row }) => drawRow('td', row)
+const TableRow: FunctionalComponent<{ row: MarkdownNode }> = ({ row }) => drawRow('td', row)
 TableRow.props = ['row']
 
-function drawRow(cell: 'th' | 'td', { cells = [] }: DrawnNode): VNode {
+function drawRow(cell: 'th' | 'td', { cells = [] }: MarkdownNode): VNode {
   return h('tr', cells.map(({ align, children }) => h(cell, { dir: 'auto', 'data-align': align }, drawAll(children))))
 }
 
 /** What a press on it does is the surface's affair. */
-function drawLink({ href = '', loading, children }: DrawnNode): VNode {
+function drawLink({ href = '', loading, children }: MarkdownNode): VNode {
   const isUsable = !loading && href !== '' && !isUnsafeHtmlUrl(href, { tagName: 'a', attrName: 'href' })
   return h('a', { href: isUsable ? href : undefined }, drawAll(children))
 }
@@ -98,7 +80,7 @@ function drawLink({ href = '', loading, children }: DrawnNode): VNode {
 /** Addresses that the page may load images from. Where there is no image, its description stands. */
 const LOADABLE = /^(?:https?:|blob:|data:image\/|(?:quillstead|tavel)-(?:attachment|avatar|preview):)/i
 
-function drawImage({ src = '', alt = '', title, loading }: DrawnNode): VNode {
+function drawImage({ src = '', alt = '', title, loading }: MarkdownNode): VNode {
   const source = src.trim()
   return h('img', {
     // A half written address would ask for something else.
@@ -113,11 +95,11 @@ function drawImage({ src = '', alt = '', title, loading }: DrawnNode): VNode {
 }
 
 /** Other texts on the page may have footnotes of the same name, so an address won't do. */
-function drawFootnoteLink(id: string | undefined, label: string, target: 'footnote' | 'footnote-reference'): VNode {
+function drawFootnoteLink(id: string, label: string, target: 'footnote' | 'footnote-reference'): VNode {
   const follow = (event: MouseEvent) => {
     event.preventDefault()
     const surface = (event.currentTarget as Element).closest('.quillstead-markdown-surface')
-    surface?.querySelector(`[data-${target}="${CSS.escape(id ?? '')}"]`)?.scrollIntoView({ block: 'center' })
+    surface?.querySelector(`[data-${target}="${CSS.escape(id)}"]`)?.scrollIntoView({ block: 'center' })
   }
   return h('a', { class: 'markdown-footnote-link', href: '#', onClick: follow }, label)
 }

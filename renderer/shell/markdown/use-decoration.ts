@@ -1,4 +1,5 @@
 import { nextTick, onBeforeUnmount, onMounted, readonly, ref, watch, type Ref } from 'vue'
+import { getLogger } from '../diagnostics/logger.ts'
 import { translate, useLocalizedText } from '../text/translate.ts'
 import { decorateMarkdown, type DecorationContext } from './decoration.ts'
 import { RENDERER_COMMIT_EVENT, type MarkdownCommitRecord, type MarkdownRendererProps } from './surface-types.ts'
@@ -20,6 +21,7 @@ export function useDecoration(
   props: SurfaceProps,
   listeners: CommitListeners,
 ): { latchedRoot: Readonly<Ref<string>> } {
+  const logger = getLogger('QuillsteadMarkdownSurface')
   const { localeRevision } = useLocalizedText()
   const latchedRoot = ref('')
   let sourceSequence = 0
@@ -94,7 +96,9 @@ export function useDecoration(
   function schedule() {
     if (isPending || !isMounted) return
     isPending = true
-    queueMicrotask(() => void run())
+    queueMicrotask(() => {
+      run().catch((error: unknown) => logger.error('Links could not be made active', error))
+    })
   }
 
   async function run() {
@@ -106,7 +110,8 @@ export function useDecoration(
     // What the decoration itself changes is no reason to run again.
     subtree.takeRecords().forEach(noteChange)
     subtree.disconnect()
-    const blocks = changed === 'all' ? new Set<Node>([...root.children].flatMap(({ children }) => [...children])) : changed
+    const allBlocks = () => new Set<Node>([...root.children].flatMap(({ children }) => [...children]))
+    const blocks = changed === 'all' ? allBlocks() : changed
     changed = new Set()
     const end = props.streaming ? (root.lastElementChild?.lastElementChild ?? undefined) : undefined
     if (openEnd && openEnd !== end) blocks.add(openEnd)

@@ -1,7 +1,7 @@
 import { computed, onScopeDispose, ref, watch, type ComputedRef } from 'vue'
 import { createPieceCutter, type DocumentPiece } from './document-pieces.ts'
 
-/** The pieces of a text that are on the screen: of a long one that comes at once, one more with every picture. */
+/** The pieces of a text that are on the screen: of a long one that comes at once, one more with every frame. */
 export function useDocumentPieces(content: () => string): ComputedRef<DocumentPiece[]> {
   const cut = createPieceCutter()
   const pieces = computed(() => cut(content()))
@@ -9,16 +9,18 @@ export function useDocumentPieces(content: () => string): ComputedRef<DocumentPi
   let frame: number | undefined
 
   watch(
-    () => shown.value < pieces.value.length,
-    (hasMore) => {
-      if (hasMore && frame === undefined) frame = requestAnimationFrame(showMore)
+    () => pieces.value.length,
+    (count) => {
+      // One more is the end of a text that grows, which mustn't vanish for even a moment.
+      if (count <= shown.value + 1) shown.value = count
+      else frame ??= requestAnimationFrame(showMore)
     },
     { immediate: true },
   )
   onScopeDispose(() => cancelAnimationFrame(frame ?? 0))
 
   function showMore() {
-    shown.value += 1
+    shown.value = Math.min(shown.value + 1, pieces.value.length)
     frame = shown.value < pieces.value.length ? requestAnimationFrame(showMore) : undefined
   }
 

@@ -64,7 +64,8 @@ export function useTargetActivation(
     if (isRelative && !scope) throw new Error(translate('desktop.shared.markdown.missingWorkspaceContext'))
     const { platformActions: actions, localPathOpenMode: mode } = props
     if (mode === 'custom' || !actions) return listeners.openLocalPath({ path, ...scope })
-    return mode === 'reveal' ? actions.revealLocalFileInManager(path, scope) : actions.openLocalPathInSystem(path, scope)
+    if (mode === 'reveal') return actions.revealLocalFileInManager(path, scope)
+    return actions.openLocalPathInSystem(path, scope)
   }
 
   function openWebLink(url: string): Promise<void> | void {
@@ -89,7 +90,8 @@ export function useTargetActivation(
 
   function reportImage(image: HTMLImageElement) {
     const src = (image.getAttribute('src') || image.currentSrc || image.dataset['source'] || '').trim()
-    if (src) listeners.imageClick({ src, ...(image.alt && { alt: image.alt }), ...(image.title && { title: image.title }) })
+    const { alt, title } = image
+    if (src) listeners.imageClick({ src, ...(alt && { alt }), ...(title && { title }) })
   }
 
   return { press, pressKey }
