@@ -9,8 +9,8 @@ test.each<[InstanceType<typeof ConnectionNotice>['$props'], string, string, bool
   [{ status: 'offline', scope: 'conversation' }, 'Reconnecting to this conversation', 'will sync', false],
   [{ status: 'offline', desktop: true }, 'You are offline', 'Local content remains', false],
   [{ status: 'reconnecting', retry: true }, 'Temporarily unable', 'You can keep editing', true],
-])('%o says "%s"', (props, title, detail, offersRetry) => {
-  setInterfaceLocale('en-US')
+])('%o says "%s"', async (props, title, detail, offersRetry) => {
+  await setInterfaceLocale('en-US')
   const notice = mount(ConnectionNotice, { props })
   expect(notice.get('strong').text()).toContain(title)
   expect(notice.get('p').text()).toContain(detail)

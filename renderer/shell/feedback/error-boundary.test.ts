@@ -5,7 +5,7 @@ import { setInterfaceLocale } from '../text/i18n.ts'
 import ErrorBoundary from './ErrorBoundary.vue'
 
 test('only what can’t be drawn is replaced, and comes back for another try', async () => {
-  setInterfaceLocale('en-US')
+  await setInterfaceLocale('en-US')
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const isBroken = ref(false)
   const setups = vi.fn()

@@ -10,9 +10,9 @@ const adapter = {
   destroy: vi.fn<ClientFeedbackAdapter['destroy']>(),
 } satisfies ClientFeedbackAdapter
 
-beforeEach(() => {
+beforeEach(async () => {
+  await setInterfaceLocale('zh-CN')
   vi.useFakeTimers()
-  setInterfaceLocale('zh-CN')
   clientFeedback.setAdapter(adapter)
 })
 

@@ -1,10 +1,11 @@
 import type { RouteRecordRaw } from 'vue-router'
 import { lazyRoute } from '../state/route-load-failure.ts'
+import AuthPage from './AuthPage.vue'
 
 const routes: RouteRecordRaw[] = [
   {
     path: 'auth',
-    component: lazyRoute('auth-page', () => import('./AuthPage.vue')),
+    component: AuthPage,
     meta: { titleKey: 'desktop.vnext.routes.auth', telemetryScreen: 'auth' },
   },
   {

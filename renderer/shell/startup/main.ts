@@ -6,4 +6,8 @@ import { startMainWindowPage } from './page-startup.ts'
 const windowKind = new URLSearchParams(location.search).get('window') ?? 'main'
 if (windowKind !== 'main') throw new Error(`Unknown window kind: ${windowKind}`)
 
-await startMainWindowPage(createPageStartupContext())
+// Not awaited: the screens share this file's code, and would wait in turn until it is done. Nor called from here: for a
+// stack trace that leads into this file's own code the engine would parse all of it again.
+queueMicrotask(() => {
+  startMainWindowPage(createPageStartupContext()).catch((error: unknown) => reportError(error))
+})

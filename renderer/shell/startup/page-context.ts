@@ -1,44 +1,106 @@
+import { createPinia } from 'pinia'
 import { createApp, type App as Application, type Component } from 'vue'
 import { requireDesktopBridge } from '../bridge/desktop-bridge.ts'
+import { getLogger } from '../diagnostics/logger.ts'
+import { installFailureTexts } from '../feedback/failure-texts.ts'
+import { watchForService } from '../feedback/service-watch.ts'
+import App from '../frame/App.vue'
+import { agentRuntime } from '../frame/neighbours.ts'
+import { handleAuthExpiry } from '../session/auth-expiry.ts'
+import { useAuthStore } from '../session/auth-store.ts'
+import { installHttpAuthentication } from '../session/http-authentication.ts'
+import { configureSessionNeighbours } from '../session/session-neighbours.ts'
+import { createAppPreferencesStore } from '../state/app-preferences.ts'
+import { provideApplicationServices } from '../state/application-services.ts'
+import { migrateLegacyStorageKeys } from '../state/key-migration.ts'
+import { listenStartupProgress, useStartupProgressStore } from '../state/startup-progress.ts'
+import {
+  configureTelemetryAuthentication,
+  initializeTelemetry,
+  trackClientEvent,
+  trackClientFailure,
+} from '../telemetry/telemetry.ts'
+import { appI18n } from '../text/i18n.ts'
+import { installTranslator } from '../text/translate.ts'
+import { followDeepLinks } from './deep-links.ts'
+import { prepareFirstPicture } from './first-picture.ts'
 import type { PageStartupContext } from './page-startup.ts'
+import { createPageRouter, signInFor } from './router.ts'
+import { createSessionUpkeep, keepVerifyingSignIn } from './session-upkeep.ts'
+import { createStartupServices } from './startup-services.ts'
 
-/** Builds what lives as long as the page. Steps whose services don't exist yet have nothing to install. */
+/** Builds what lives as long as the page. */
 export function createPageStartupContext(): PageStartupContext<Component, Application> {
-  const nothing = () => {}
+  const shellPreferences = createAppPreferencesStore(localStorage)
+  const router = createPageRouter({ auth: useAuthStore })
+  // It stands, or the page shows why it doesn't.
+  const firstScreen = () => router.isReady().catch(() => {})
+
   return {
     appTarget: document.getElementById('app') ?? document.body,
     lifecycle: {
-      prepareMainWindow: async () => followColorScheme(),
-      configureApplicationRuntimes: nothing,
-      initializeRuntimeServices: nothing,
-      markShellInteractive: nothing,
-      traceShellInteractive: () => requireDesktopBridge().reportShellInteractive(),
+      async prepareMainWindow() {
+        migrateLegacyStorageKeys(localStorage)
+        await prepareFirstPicture(router)
+      },
+      configureApplicationRuntimes: installFailureTexts,
+      initializeRuntimeServices() {
+        const auth = useAuthStore()
+        const startup = useStartupProgressStore()
+        installHttpAuthentication()
+        startup.beginColdBootProgress()
+        void listenStartupProgress(startup)
+        createSessionUpkeep({ auth, runtime: agentRuntime, startup, expire: handleAuthExpiry }).installAuthWatcher()
+        keepVerifyingSignIn(auth)
+        watchForService()
+      },
+      markShellInteractive: () => void firstScreen().then(() => useStartupProgressStore().markShellInteractive()),
+      traceShellInteractive: () => void firstScreen().then(() => requireDesktopBridge().reportShellInteractive()),
     },
-    components: { loadMain: async () => (await import('../frame/App.vue')).default },
-    application: { create: (root) => createApp(root) },
+    components: { loadMain: async () => App },
+    application: {
+      create(root) {
+        const application = createApp(root)
+        // To the page's handler, which also gets what fails outside components.
+        application.config.errorHandler = (error) => reportError(error)
+        return application
+      },
+    },
     providers: {
-      installState: nothing,
-      installRouter: nothing,
-      installI18n: nothing,
-      installApplicationServices: nothing,
+      installState: (application) => void application.use(createPinia()),
+      installRouter: (application) => void application.use(router),
+      installI18n(application) {
+        application.use(appI18n)
+        installTranslator(appI18n)
+      },
+      installApplicationServices: (application) =>
+        provideApplicationServices(application, { shellPreferences, startup: createStartupServices(router) }),
     },
     authentication: {
-      configureExpiryNavigation: nothing,
-      initialize: async () => false,
-      isAuthenticated: () => false,
+      configureExpiryNavigation: () =>
+        configureSessionNeighbours({
+          navigation: {
+            getCurrentPath: () => router.currentRoute.value.path,
+            replace: () => router.replace(signInFor(router.options.history.location)),
+          },
+          stopRuntime: () => agentRuntime.stopForSignOut(),
+          detachRuntime: () => agentRuntime.detachForAuthExpiry(),
+        }),
+      initialize: () => useAuthStore().initAuth(),
+      isAuthenticated: () => useAuthStore().isAuthenticated,
     },
-    diagnostics: { reportFailure: (area, error) => console.error(`[${area}]`, error) },
-    telemetry: { configureAuthentication: nothing, initialize: nothing, trackApplicationReady: nothing },
-    navigation: { configureDeepLinks: nothing },
+    diagnostics: {
+      reportFailure(area, error) {
+        getLogger('PageStartup').error('Part of the start failed', error, { area })
+        trackClientFailure('client.startup.failed', error, { area })
+      },
+    },
+    telemetry: {
+      configureAuthentication: configureTelemetryAuthentication,
+      initialize: initializeTelemetry,
+      trackApplicationReady: () =>
+        trackClientEvent('client.app.ready', {}, { durationMs: Math.round(performance.now()) }),
+    },
+    navigation: { configureDeepLinks: () => followDeepLinks(router) },
   }
-}
-
-function followColorScheme(): void {
-  const dark = matchMedia('(prefers-color-scheme: dark)')
-  const apply = () => {
-    document.documentElement.dataset['theme'] = dark.matches ? 'night' : 'paper'
-    document.documentElement.classList.toggle('dark', dark.matches)
-  }
-  apply()
-  dark.addEventListener('change', apply)
 }

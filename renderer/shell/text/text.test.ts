@@ -16,20 +16,20 @@ test('a text that can’t be had is the fallback, filled in', () => {
   expect(interpolateText('{a}')).toBe('{a}')
 })
 
-test('texts follow the language, and the next start finds it again', () => {
+test('texts follow the language, and the next start finds it again', async () => {
   vi.spyOn(navigator, 'languages', 'get').mockReturnValue(['ko-KR', 'zh-TW', 'en'])
-  expect(restoreInterfaceLocale()).toBe('zh-CN')
+  expect(await restoreInterfaceLocale()).toBe('zh-CN')
   const label = computed(() => translate('desktop.shared.common.cancel'))
   expect(label.value).toBe('取消')
 
-  expect(setInterfaceLocale('ja-JP')).toBe('ja-JP')
+  expect(await setInterfaceLocale('ja-JP')).toBe('ja-JP')
   expect([label.value, interfaceLocale.value, document.documentElement.lang]).toEqual(['Cancel', 'ja-JP', 'ja-JP'])
   appI18n.global.locale.value = 'en-US'
-  expect(restoreInterfaceLocale()).toBe('ja-JP')
+  expect(await restoreInterfaceLocale()).toBe('ja-JP')
 })
 
-test('a value from outside never reaches a text beyond its group', () => {
-  setInterfaceLocale('en-US')
+test('a value from outside never reaches a text beyond its group', async () => {
+  await setInterfaceLocale('en-US')
   expect(translateValue('desktop.taskHub.report', ['types', 'wrong_link'])).not.toBe('types.wrong_link')
   expect(translateValue('desktop.shared.common', 'cancel')).toBe('Cancel')
   for (const path of ['nothing', 'common.cancel', '', [], ['common', 'cancel', 'x']]) {
@@ -38,4 +38,12 @@ test('a value from outside never reaches a text beyond its group', () => {
   }
   expect(translateValue('desktop.shared', 'common')).toBe('common')
   expect(hasText('desktop.shared', ['common', 'cancel'])).toBe(true)
+})
+
+test('whichever language was chosen last is shown, however long its texts take', async () => {
+  vi.resetModules()
+  const { interfaceLocale: locale, setInterfaceLocale: show } = await import('./i18n.ts')
+  await Promise.all([show('zh-CN'), show('en-US')])
+  expect(locale.value).toBe('en-US')
+  expect(document.documentElement.lang).toBe('en-US')
 })

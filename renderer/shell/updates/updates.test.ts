@@ -75,7 +75,7 @@ test('every event is reported, but a service in trouble is left alone for ten mi
 })
 
 test('the user is asked once, and hears when the download is done', async () => {
-  setInterfaceLocale('en-US')
+  await setInterfaceLocale('en-US')
   installApi(() => reply({}))
   const { calls } = installDesktopBridge(() => ({ event: 'failed', state: idle }))
   const prompt = mount(DesktopUpdatePrompt)

@@ -20,7 +20,7 @@ const theme = query.get('theme')
 useThemeMode({ preference: isThemeName(theme) ? theme : 'paper' })
 
 const application = createApp(() => h(RouterView)).use(createPinia()).use(appI18n)
-setInterfaceLocale(resolveLocale({ urlLocale: query.get('lang') }))
+await setInterfaceLocale(resolveLocale({ urlLocale: query.get('lang') }))
 installFailureTexts()
 installHttpAuthentication()
 

@@ -1,0 +1,34 @@
+import { invokeDesktopCommand } from '../bridge/desktop-bridge.ts'
+import { openLocalPathInSystem, revealLocalFileInManager } from '../bridge/local-files.ts'
+import type { MarkdownPlatformActions } from '../markdown/surface-types.ts'
+import { provideConversationUiContext } from '../state/conversation-ui-context.ts'
+import { acquireNativeSurfaceHold } from '../state/native-surface-holds.ts'
+import { openExternalUrl } from '../support/external-link.ts'
+import { createAttachmentPreviews, type AttachmentPreviews } from './attachment-previews.ts'
+import { createReasoningDisplayPreference } from './reasoning-display.ts'
+
+declare module '../state/conversation-ui-context.ts' {
+  interface ConversationUiContext {
+    attachmentPreviews?: AttachmentPreviews
+    markdown?: { platformActions: MarkdownPlatformActions }
+  }
+}
+
+/** Gives the conversation screens what they take from the application. Call it while the root component is set up. */
+export function installConversationUiServices(): void {
+  provideConversationUiContext({
+    attachmentPreviews: createAttachmentPreviews((reference, conversationId) =>
+      invokeDesktopCommand('agent_runtime_product_read_content', { reference, conversationId })),
+    clipboard: { writeText },
+    reasoningDisplay: createReasoningDisplayPreference(localStorage),
+    overlay: { acquire: acquireNativeSurfaceHold },
+    markdown: { platformActions: { openLocalPathInSystem, revealLocalFileInManager, openExternalUrl } },
+  })
+}
+
+async function writeText(text: string): Promise<void> {
+  // Absent where the page isn't served securely.
+  const clipboard = navigator.clipboard as Clipboard | undefined
+  if (!clipboard) throw new Error('Clipboard API is unavailable')
+  await clipboard.writeText(text)
+}
