@@ -12,6 +12,16 @@ test('what cannot cross is refused with the reason', () => {
   expect(() => codec.stringify(circle)).toThrow('An object that contains itself cannot cross')
   expect(() => codec.stringify({ run() {} })).toThrow('A function cannot cross')
   expect(() => codec.stringify([Symbol('a')])).toThrow('A symbol cannot cross')
+  expect(() => codec.stringify([Promise.resolve('lost')])).toThrow('A Promise cannot cross')
+})
+
+test.each([
+  Uint8Array, Uint8ClampedArray, Uint16Array, Uint32Array, Int8Array, Int16Array, Int32Array, Float16Array, Float32Array,
+  Float64Array, class Samples extends Int32Array {},
+])('a typed array stays of its kind: %o', (View) => {
+  const view = new View([0, 1, 2]).subarray(1)
+  const restored = codec.parse(codec.stringify(view)) as typeof view
+  expect([restored[Symbol.toStringTag], [...restored]]).toEqual([view[Symbol.toStringTag], [1, 2]])
 })
 
 test('the same object may stand in several places', () => {

@@ -3,7 +3,7 @@
  * object whose first key is "$". Runs in the shell and in pages.
  */
 export interface ValueCodec {
-  /** Fails on functions, symbols and objects that contain themselves. */
+  /** Fails on functions, symbols, objects that contain themselves, and those whose contents are hidden, as a blob's. */
   stringify(value: unknown): string
   parse(text: string): unknown
 }
@@ -35,7 +35,7 @@ type ViewConstructor = new (buffer: ArrayBuffer) => View
 const VIEWS = new Map<string, ViewConstructor>(
   [
     Uint8Array, Uint8ClampedArray, Uint16Array, Uint32Array, Int8Array, Int16Array, Int32Array,
-    Float32Array, Float64Array, BigInt64Array, BigUint64Array, DataView,
+    Float16Array, Float32Array, Float64Array, BigInt64Array, BigUint64Array, DataView,
   ].map((view) => [view.name, view]),
 )
 
@@ -55,13 +55,13 @@ function toPlain(value: unknown, base64: Base64, parents: Set<object>): unknown 
     case 'object':
       return value === null ? null : objectToPlain(value, base64, parents)
     default:
-      throw new TypeError(`A ${typeof value} cannot cross between a page and the shell`)
+      throw cannotCross(typeof value)
   }
 }
 
 function objectToPlain(value: object, base64: Base64, parents: Set<object>): unknown {
   if (parents.has(value)) {
-    throw new TypeError('An object that contains itself cannot cross between a page and the shell')
+    throw cannotCross('object that contains itself')
   }
   parents.add(value)
   const inner = (child: unknown) => toPlain(child, base64, parents)
@@ -83,8 +83,7 @@ function arrayToPlain(list: unknown[], inner: (value: unknown) => unknown): unkn
 
 function builtInToPlain(value: object, inner: (value: unknown) => unknown, base64: Base64): Tagged | null {
   if (ArrayBuffer.isView(value)) {
-    const name = value instanceof Uint8Array ? 'Uint8Array' : value.constructor.name
-    return { $: name, v: base64.encode(new Uint8Array(value.buffer, value.byteOffset, value.byteLength)) }
+    return { $: kindOf(value), v: base64.encode(new Uint8Array(value.buffer, value.byteOffset, value.byteLength)) }
   }
   if (value instanceof ArrayBuffer) return { $: 'ArrayBuffer', v: base64.encode(new Uint8Array(value)) }
   if (value instanceof Date) return { $: 'date', v: Number.isNaN(value.getTime()) ? null : value.getTime() }
@@ -98,14 +97,26 @@ function builtInToPlain(value: object, inner: (value: unknown) => unknown, base6
 function recordToPlain(value: object, inner: (value: unknown) => unknown): object {
   const record = value as Record<string, unknown>
   const prototype: unknown = Object.getPrototypeOf(value)
+  const isPlain = prototype === Object.prototype || prototype === null
+  if (!isPlain && kindOf(value) !== 'Object') throw cannotCross(kindOf(value))
   // An instance of a class crosses as its own members, and no toJSON has a say.
-  let copy = prototype === Object.prototype || prototype === null ? null : { ...record }
+  let copy = isPlain ? null : { ...record }
   for (const key of Object.keys(record)) {
     const child = record[key]
     const plain = inner(child)
     if (plain !== child) (copy ??= { ...record })[key] = plain
   }
   return Object.hasOwn(record, '$') ? { $: 'object', v: copy ?? record } : copy ?? record
+}
+
+/** Of a subclass that of the built-in class below it. */
+function kindOf(value: object): string {
+  return Object.prototype.toString.call(value).slice('[object '.length, -1)
+}
+
+function cannotCross(kind: string): TypeError {
+  const article = /^[aeiou]/i.test(kind) ? 'An' : 'A'
+  return new TypeError(`${article} ${kind} cannot cross between a page and the shell`)
 }
 
 /** Replaces in place: what was just parsed belongs to nobody else. */
