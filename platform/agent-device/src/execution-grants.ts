@@ -7,7 +7,7 @@ import { grantStatement, SIGNATURE_BYTES } from '../wire/execution-grant.ts'
 import { DEVICE_METHODS } from '../wire/methods.ts'
 import { DeviceFailure } from './failure.ts'
 import type { CallContext, DeviceHandlers } from './handlers.ts'
-import type { DeviceBootstrap } from './product.ts'
+import type { DeviceBootstrap } from './surroundings.ts'
 
 export interface ExecutionGrants {
   /** The same handlers, with all that take commands guarded. */

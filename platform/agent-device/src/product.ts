@@ -7,8 +7,6 @@ import { createAgentLoop } from './loop/agent-loop.ts'
 import type { DeviceBootstrap, DeviceLog, ModelCredentials } from './surroundings.ts'
 import { createToolbox } from './tools/toolbox.ts'
 
-export type { CredentialOutcome, DeviceBootstrap, DeviceLog, ModelCredentials } from './surroundings.ts'
-
 export interface ProductDependencies {
   deviceId: string
   /** `ledger.db`: locked for this process, flushed at every commit. All reads and writes go over this connection. */

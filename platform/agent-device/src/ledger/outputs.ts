@@ -55,16 +55,12 @@ export function createOutputs(ledger: Ledger, contents: ContentStore): Outputs {
           contentHash: { value: createHash('sha256').update(bytes).digest() },
           finalForOutput: isFinal,
         })
-        if (!known) {
-          store.run(
-            `INSERT INTO output (id, run, message, invocation, channel, first_seq, first_at, last_seq, next_frame,
-              next_byte, done) VALUES (?, ?, ?, ?, ?, ?, ?, 0, 0, 0, 0)`,
-            outputId, run.id, messageId, invocationId ?? null, channel, seq, at,
-          )
-        }
         store.run(
-          'UPDATE output SET last_seq = ?, next_frame = ?, next_byte = ?, done = ? WHERE id = ?',
-          seq, index + 1, start + bytes.length, Number(isFinal), outputId,
+          `INSERT INTO output (id, run, message, invocation, channel, first_seq, first_at, last_seq, next_frame,
+            next_byte, done) VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?6, ?8, ?9, ?10)
+            ON CONFLICT (id) DO UPDATE SET last_seq = ?6, next_frame = ?8, next_byte = ?9, done = ?10`,
+          outputId, run.id, messageId, invocationId ?? null, channel, seq, at, index + 1, start + bytes.length,
+          Number(isFinal),
         )
       }),
 

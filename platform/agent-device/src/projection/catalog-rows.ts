@@ -11,7 +11,7 @@ import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
 import { HOME_EPOCH } from '../ledger/ledger.ts'
 import type { ConversationRow, InteractionRow, RunRow } from '../ledger/tables.ts'
 import type { Store } from '../storage/store.ts'
-import { cursorAt, lifecycleOf } from './conversation-view.ts'
+import { cursorAt, describe } from './conversation-view.ts'
 
 /** What the list of conversations says about each of them. */
 export interface CatalogRows {
@@ -61,19 +61,14 @@ export function createCatalogRows(store: Store, deviceId: string): CatalogRows {
 
   return {
     row(conversation) {
-      const { id, tenant, workspace, kind, title, revision, active_revision, active_at, described_at } = conversation
+      const { id, revision, active_revision, active_at, described_at } = conversation
       const runs = openRuns(id)
       const questions = runs.flatMap(openQuestions)
-      const actions = questions.map((question) => ACTIONS[question.kind as InteractionKind])
-      const kinds = [...new Set(actions)].sort((one, other) => one - other)
+      const wanted = questions.map((question) => WANTED[question.kind as InteractionKind])
+      const kinds = [...new Set(wanted.map(({ action }) => action))].sort((one, other) => one - other)
       const ended = lastRun(id, false)
       return {
-        tenantId: { value: tenant },
-        conversationId: { value: id },
-        workspaceId: workspace === null ? undefined : { value: workspace },
-        kind,
-        title,
-        lifecycle: lifecycleOf(conversation),
+        ...describe(conversation),
         controlHome: { home: { case: 'device', value: { deviceId: { value: deviceId } } } },
         homeEpoch: HOME_EPOCH,
         catalogRevision: BigInt(revision),
@@ -85,7 +80,7 @@ export function createCatalogRows(store: Store, deviceId: string): CatalogRows {
           child: {},
           pursuit: {},
           waitReasons: [
-            ...questions.map((question) => WAITS[question.kind as InteractionKind]),
+            ...wanted.map(({ wait }) => wait),
             ...(runs.some(isPaused) ? [CatalogWaitReason.RETRY_BACKOFF] : []),
           ],
         },
@@ -96,17 +91,12 @@ export function createCatalogRows(store: Store, deviceId: string): CatalogRows {
     },
 
     summary(conversation) {
-      const { id, tenant, workspace, kind, title, head, created_at, changed_at } = conversation
+      const { id, head, created_at, changed_at } = conversation
       const runs = openRuns(id)
       const questions = runs.flatMap(openQuestions)
       const { queued, running, waiting, cancelling } = countsOf(runs)
       return {
-        tenantId: { value: tenant },
-        conversationId: { value: id },
-        workspaceId: workspace === null ? undefined : { value: workspace },
-        kind,
-        title,
-        lifecycle: lifecycleOf(conversation),
+        ...describe(conversation),
         latestCursor: cursorAt(conversation, head),
         hasActiveRun: runs.length > 0,
         operational: {
@@ -167,22 +157,15 @@ const OUTCOMES = new Map([
   [RunStatus.INTERRUPTED, CatalogExecutionOutcomeKind.INTERRUPTED],
 ])
 
-const ACTIONS = {
-  [InteractionKind.UNSPECIFIED]: CatalogActionKind.USER_INPUT,
-  [InteractionKind.APPROVAL]: CatalogActionKind.APPROVAL,
-  [InteractionKind.CLARIFICATION]: CatalogActionKind.USER_INPUT,
-  [InteractionKind.CONFIRMATION]: CatalogActionKind.CONFIRMATION,
-  [InteractionKind.SELECTION]: CatalogActionKind.SELECTION,
-  [InteractionKind.CREDENTIAL]: CatalogActionKind.CREDENTIAL,
-  [InteractionKind.OAUTH]: CatalogActionKind.OAUTH,
-}
+const INPUT = { action: CatalogActionKind.USER_INPUT, wait: CatalogWaitReason.USER_INPUT }
 
-const WAITS = {
-  [InteractionKind.UNSPECIFIED]: CatalogWaitReason.USER_INPUT,
-  [InteractionKind.APPROVAL]: CatalogWaitReason.APPROVAL,
-  [InteractionKind.CLARIFICATION]: CatalogWaitReason.USER_INPUT,
-  [InteractionKind.CONFIRMATION]: CatalogWaitReason.CONFIRMATION,
-  [InteractionKind.SELECTION]: CatalogWaitReason.SELECTION,
-  [InteractionKind.CREDENTIAL]: CatalogWaitReason.CREDENTIAL,
-  [InteractionKind.OAUTH]: CatalogWaitReason.OAUTH,
+/** What a question wants of the user, and what its run waits for. */
+const WANTED: Record<InteractionKind, { action: CatalogActionKind; wait: CatalogWaitReason }> = {
+  [InteractionKind.UNSPECIFIED]: INPUT,
+  [InteractionKind.APPROVAL]: { action: CatalogActionKind.APPROVAL, wait: CatalogWaitReason.APPROVAL },
+  [InteractionKind.CLARIFICATION]: INPUT,
+  [InteractionKind.CONFIRMATION]: { action: CatalogActionKind.CONFIRMATION, wait: CatalogWaitReason.CONFIRMATION },
+  [InteractionKind.SELECTION]: { action: CatalogActionKind.SELECTION, wait: CatalogWaitReason.SELECTION },
+  [InteractionKind.CREDENTIAL]: { action: CatalogActionKind.CREDENTIAL, wait: CatalogWaitReason.CREDENTIAL },
+  [InteractionKind.OAUTH]: { action: CatalogActionKind.OAUTH, wait: CatalogWaitReason.OAUTH },
 }

@@ -13,19 +13,14 @@ export function conversationView(
   reader: RunReader,
   conversation: ConversationRow,
 ): MessageInitShape<typeof GetConversationResponseSchema> {
-  const { id, tenant, workspace, kind, title, agent_participant, created_at, head_at, archived_at } = conversation
+  const { id, agent_participant, created_at, head_at, archived_at } = conversation
   const open = store.all<{ id: string; activity: string }>(
     'SELECT id, activity FROM run WHERE conversation = ? AND ended_revision IS NULL ORDER BY first_seq',
     id,
   )
   return {
     conversation: {
-      tenantId: { value: tenant },
-      conversationId: { value: id },
-      workspaceId: workspace === null ? undefined : { value: workspace },
-      kind,
-      title,
-      lifecycle: lifecycleOf(conversation),
+      ...describe(conversation),
       homeEpoch: HOME_EPOCH,
       executionOwnerParticipantId: { value: agent_participant },
       participants: reader.conversationEvents(id).flatMap(participantsOf),
@@ -36,6 +31,19 @@ export function conversationView(
     latestCursor: cursorAt(conversation, conversation.head),
     activeActivityIds: open.map(({ activity }) => ({ value: activity })),
     activeRunIds: open.map((run) => ({ value: run.id })),
+  }
+}
+
+/** What all views of a conversation say of it. */
+export function describe(conversation: ConversationRow) {
+  const { id, tenant, workspace, kind, title } = conversation
+  return {
+    tenantId: { value: tenant },
+    conversationId: { value: id },
+    workspaceId: workspace === null ? undefined : { value: workspace },
+    kind,
+    title,
+    lifecycle: lifecycleOf(conversation),
   }
 }
 

@@ -1,5 +1,5 @@
 import { appendToRotatingLog } from '@quillstead/native-device-host/diagnostics/rotating-log'
-import type { DeviceLog } from '../product.ts'
+import type { DeviceLog } from '../surroundings.ts'
 
 const MOST_BYTES = 2 * 1024 * 1024
 

@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { createServer, type Socket } from 'node:net'
 import { type BootstrapReceipt, type ProcessGreeting, readMessages } from '../../wire/process-channel.ts'
 import { isSameToken } from '../../wire/token.ts'
-import type { DeviceBootstrap } from '../product.ts'
+import type { DeviceBootstrap } from '../surroundings.ts'
 import type { Lifetime } from './lifetime.ts'
 
 export interface ProcessServerOptions extends ProcessGreeting {

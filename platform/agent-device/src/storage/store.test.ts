@@ -10,7 +10,7 @@ beforeEach(() => {
   store.run('CREATE TABLE note (text TEXT)')
 })
 
-const write = (text: string): void => store.run('INSERT INTO note VALUES (?)', text)
+const write = (text: string) => void store.run('INSERT INTO note VALUES (?)', text)
 const texts = (): string[] => store.all<{ text: string }>('SELECT text FROM note').map(({ text }) => text)
 
 test('a failed part takes back the whole, even if somebody catches it, and nobody hears of any of it', () => {

@@ -1,13 +1,11 @@
 import type { DatabaseSync, SQLInputValue, StatementSync } from 'node:sqlite'
 
-/**
- * The one connection to the ledger's database. Nothing of it waits: whoever reads several rows in a row, without an
- * `await` between them, sees one state of them all.
- */
+/** A database by one connection. Nothing of it waits: rows that are read without an `await` between them fit together. */
 export interface Store {
   first<Row>(sql: string, ...values: SQLInputValue[]): Row | undefined
   all<Row>(sql: string, ...values: SQLInputValue[]): Row[]
-  run(sql: string, ...values: SQLInputValue[]): void
+  /** Answers how many rows have changed. */
+  run(sql: string, ...values: SQLInputValue[]): number
   /** All of it or nothing. Within another transaction it is a part of that one, and its failure takes back both. */
   transaction<Result>(action: () => Result): Result
   /** Puts off what others shall hear of until it can't be taken back any more. */
@@ -16,7 +14,7 @@ export interface Store {
   rollbacks(): number
 }
 
-export function createStore(database: DatabaseSync, onEffectFailed: (error: unknown) => void): Store {
+export function createStore(database: DatabaseSync, onEffectFailed: (error: unknown) => void = rethrow): Store {
   const statements = new Map<string, StatementSync>()
   let effects: (() => void)[] = []
   let hasFailedPart = false
@@ -69,7 +67,7 @@ export function createStore(database: DatabaseSync, onEffectFailed: (error: unkn
   return {
     first: <Row>(sql: string, ...values: SQLInputValue[]) => statement(sql).get(...values) as Row | undefined,
     all: <Row>(sql: string, ...values: SQLInputValue[]) => statement(sql).all(...values) as Row[],
-    run: (sql, ...values) => void statement(sql).run(...values),
+    run: (sql, ...values) => Number(statement(sql).run(...values).changes),
 
     transaction(action) {
       if (database.isTransaction) return part(action)
@@ -85,4 +83,8 @@ export function createStore(database: DatabaseSync, onEffectFailed: (error: unkn
 
     rollbacks: () => rollbacks,
   }
+}
+
+function rethrow(error: unknown): never {
+  throw error
 }

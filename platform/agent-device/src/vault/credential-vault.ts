@@ -1,5 +1,5 @@
 import { randomBytes, randomUUID } from 'node:crypto'
-import type { CredentialOutcome } from '../product.ts'
+import type { CredentialOutcome } from '../surroundings.ts'
 import {
   type CredentialMetadata, type CredentialRow, metadataOf, missingCredential, type SecretKind,
 } from './credential-metadata.ts'
@@ -55,9 +55,11 @@ const OUTCOMES: readonly string[] = [
 ] satisfies CredentialOutcome[]
 
 const LARGEST_BUNDLE_BYTES = 128 * 1024
+
 export function openCredentialVault(stateFolder: string, now: () => number = Date.now): CredentialVault {
-  const { key, run, rows, transaction, close } = openVaultDatabase(stateFolder, now)
-  const find = (ref: string) => rows<CredentialRow>('SELECT * FROM credential WHERE ref = ?', ref)[0]
+  const { key, store, close } = openVaultDatabase(stateFolder, now)
+  const { run, transaction } = store
+  const find = (ref: string) => store.first<CredentialRow>('SELECT * FROM credential WHERE ref = ?', ref)
 
   function status(credentialRef: string): CredentialMetadata {
     const row = find(requiredText(credentialRef, 'credential ref'))
@@ -92,13 +94,13 @@ export function openCredentialVault(stateFolder: string, now: () => number = Dat
     probe() {
       const value = randomUUID()
       run('INSERT OR REPLACE INTO probe VALUES (1, ?)', key.seal('probe', value))
-      const [kept] = rows<{ sealed: Uint8Array }>('SELECT sealed FROM probe')
+      const kept = store.first<{ sealed: Uint8Array }>('SELECT sealed FROM probe')
       if (!kept || key.open('probe', kept.sealed) !== value) throw new Error('The vault keeps nothing')
       return { fingerprint: key.fingerprint }
     },
 
     status,
-    list: () => rows<CredentialRow>('SELECT * FROM credential ORDER BY updated_at DESC').map(metadataOf),
+    list: () => store.all<CredentialRow>('SELECT * FROM credential ORDER BY updated_at DESC').map(metadataOf),
 
     stage({ credentialRef, secret, secretKind = 'api_key' }) {
       const kind = secretKind.trim()
@@ -204,7 +206,7 @@ export function openCredentialVault(stateFolder: string, now: () => number = Dat
     },
     importStatus(credentialRef, sourceGeneration) {
       const receipt = 'SELECT 1 FROM import_receipt WHERE ref = ? AND source_generation = ?'
-      return rows(receipt, credentialRef, sourceGeneration).length > 0
+      return store.first(receipt, credentialRef, sourceGeneration) !== undefined
     },
 
     close,

@@ -1,4 +1,4 @@
-import type { DeviceLog, ModelCredentials } from '../product.ts'
+import type { DeviceLog, ModelCredentials } from '../surroundings.ts'
 import { type CredentialVault, openCredentialVault } from './credential-vault.ts'
 
 /** The vault as the device itself uses it. The application asks it in a process of its own. */

@@ -1,17 +1,13 @@
 import path from 'node:path'
-import type { DatabaseSync, SQLInputValue } from 'node:sqlite'
 import { openDatabase } from '../storage/database.ts'
 import { isDamage, setAside } from '../storage/storage-errors.ts'
+import { createStore, type Store } from '../storage/store.ts'
 import { loadVaultKey, type VaultKey } from './vault-key.ts'
 
 /** Where the vault keeps everything, and what opens it. */
 export interface VaultDatabase {
   key: VaultKey
-  /** Answers how many rows have changed. */
-  run(sql: string, ...values: SQLInputValue[]): number
-  rows<Row>(sql: string, ...values: SQLInputValue[]): Row[]
-  /** All of it or nothing. */
-  transaction<Result>(work: () => Result): Result
+  store: Store
   close(): void
 }
 
@@ -33,19 +29,14 @@ export function openVaultDatabase(stateFolder: string, now: () => number): Vault
 function openTables(file: string, now: () => number): VaultDatabase {
   const database = openDatabase(file, { patienceMs: PATIENCE_MS })
   try {
+    const store = createStore(database)
     // The database's lock keeps two processes from making a key each.
-    const key = inTransaction(database, () => {
+    const key = store.transaction(() => {
       database.exec(TABLES)
-      database.prepare('DELETE FROM lease WHERE issued_at < ?').run(now() - LEASE_RECORDS_MS)
+      store.run('DELETE FROM lease WHERE issued_at < ?', now() - LEASE_RECORDS_MS)
       return loadVaultKey(path.join(path.dirname(file), 'vault.key'))
     })
-    return {
-      key,
-      run: (sql, ...values) => Number(database.prepare(sql).run(...values).changes),
-      rows: <Row>(sql: string, ...values: SQLInputValue[]) => database.prepare(sql).all(...values) as Row[],
-      transaction: (work) => inTransaction(database, work),
-      close: () => database.close(),
-    }
+    return { key, store, close: () => database.close() }
   } catch (error) {
     database.close()
     throw error
@@ -86,15 +77,3 @@ const TABLES = `
 
   CREATE TABLE IF NOT EXISTS probe (id INTEGER PRIMARY KEY, sealed BLOB NOT NULL) STRICT;
 `
-
-function inTransaction<Result>(database: DatabaseSync, work: () => Result): Result {
-  database.exec('BEGIN IMMEDIATE')
-  try {
-    const result = work()
-    database.exec('COMMIT')
-    return result
-  } catch (error) {
-    if (database.isTransaction) database.exec('ROLLBACK')
-    throw error
-  }
-}
