@@ -3,7 +3,9 @@ import { ErrorCategory, ErrorCode } from '@quillstead/agent-protocol/common'
 import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
 import { uuid } from '@quillstead/agent-runtime-product-client/messages.fixture'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { openTestDevice, requestTool, startConversation, type TestDevice, userOf } from '../conversations.fixture.ts'
+import {
+  openTestDevice, projectionOf, requestTool, startConversation, type TestDevice, userOf,
+} from '../conversations.fixture.ts'
 import { titleFrom } from './conversation-title.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
@@ -171,6 +173,20 @@ test.each([
   ['👩‍👩‍👧'.repeat(70), `${'👩‍👩‍👧'.repeat(59)}…`],
   [' \n ', ''],
 ])('%j names a conversation %j', (text, title) => expect(titleFrom(text)).toBe(title))
+
+test('a message of attachments alone has a text that everybody can read, and names its conversation', async () => {
+  const picture = { schema_version: 'quillstead.product.agent.v1', media_type: 'image/png', base64: 'iVBORw0KGgo=' }
+  const { content_ref } = await device.port.putContent(picture, 'picture')
+  const attachment_refs = ['photo.png', ''].map((display_name) => ({ content_ref, display_name }))
+  await chat.say('', uuid(1), { content: { kind: 'content_ref', content_ref }, attachment_refs })
+  const { messages } = await projectionOf(device.port, chat.id)
+  const text = await device.port.readContent(messages[0]!.content_ref)
+  expect(Buffer.from(text).toString()).toMatch(/^\s+$/)
+  expect(await device.port.getConversation(chat.id)).toMatchObject({ title: 'photo.png' })
+
+  const picked = chat.say('', uuid(2), { content: { kind: 'content_ref', content_ref } })
+  await expect(picked).rejects.toMatchObject({ code: 'INVALID_COMMAND' })
+})
 
 test('a conversation is named by its first message, unless the user has named it', async () => {
   await chat.say('Plan the trip')

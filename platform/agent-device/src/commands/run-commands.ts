@@ -13,6 +13,7 @@ import type { Runs } from '../ledger/runs.ts'
 import type { ConversationRow, RunRow } from '../ledger/tables.ts'
 import type { CommandDesk } from './command-desk.ts'
 import { titleFrom } from './conversation-title.ts'
+import { messageText } from './message-text.ts'
 import type { RunStopper } from './run-stopper.ts'
 
 export interface RunCommandDependencies {
@@ -59,13 +60,16 @@ export function runCommands({ ledger, desk, contents, runs, stopper }: RunComman
           requireActive(conversation)
           requireUser(conversation, command.participantId)
           const messageId = command.messageId?.value ?? ''
-          if (messageId === '' || command.content.case === undefined) {
-            throw new DeviceFailure('INVALID_COMMAND', 'The message is incomplete')
-          }
+          if (messageId === '') throw new DeviceFailure('INVALID_COMMAND', 'The message has no id')
           if (store.first('SELECT 1 FROM run WHERE message = ?', messageId)) {
             throw new DeviceFailure('IDEMPOTENCY_CONFLICT', 'This message has been sent already')
           }
-          for (const { contentRef } of command.attachmentRefs) contents.require(contentRef)
+          const attachmentRefs = command.attachmentRefs.map(({ contentRef, displayName }) => ({
+            contentRef: contents.require(contentRef),
+            // Pages refuse a conversation with a nameless one.
+            displayName: displayName || 'attachment',
+          }))
+          const contentRef = messageText(contents, command)
           const { requestedModelClass, requestedFeatures, modelSelection } = command
           if (modelSelection) rememberRoute(modelSelection)
           const isUnattended = conversation.kind === ConversationKind.AUTOMATION
@@ -74,11 +78,8 @@ export function runCommands({ ledger, desk, contents, runs, stopper }: RunComman
               new: {
                 messageId: { value: messageId },
                 role: MessageRole.USER,
-                contentRef:
-                  command.content.case === 'text'
-                    ? contents.store(command.content.value, 'text/plain')
-                    : contents.require(command.content.value),
-                attachmentRefs: command.attachmentRefs,
+                contentRef,
+                attachmentRefs,
                 requestedSkillRefs: command.admissionSelection?.requestedSkillRefs,
                 presentationTemplate: command.presentationTemplate,
                 projectTaskTarget: command.projectTaskTarget,
@@ -93,8 +94,8 @@ export function runCommands({ ledger, desk, contents, runs, stopper }: RunComman
             causationId,
           })
           if (conversation.title === '') {
-            const text = command.content.case === 'text' ? command.content.value : ''
-            const title = titleFrom(text) || titleFrom(command.attachmentRefs[0]?.displayName ?? '')
+            const text = Buffer.from(contents.load(contentRef)).toString()
+            const title = titleFrom(text) || titleFrom(attachmentRefs[0]?.displayName ?? '')
             const origin = { conversationId: conversation.id, correlationId, causationId }
             if (title !== '') ledger.append(origin, { case: 'conversationTitleChanged', value: { title } })
           }

@@ -118,7 +118,8 @@ test('an approval is about the place that it was asked for', async () => {
 })
 
 test('the agent asks, and works with the answer', async () => {
-  const question = { kind: 'single_select', title: 'Which one?', options: [{ label: 'Red' }, { label: 'Blue' }] }
+  const options = [{ label: 'Red', value: '' }, { label: 'Blue' }, { label: 'Red' }]
+  const question = { kind: 'single_select', title: 'Which one?', options }
   agent = await openTestAgent({
     turns: [
       [call('interaction_request', { kind: 'confirm', title: 'Sure?' })],

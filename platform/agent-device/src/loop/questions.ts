@@ -51,6 +51,8 @@ export function questionOf(request: unknown): { kind: InteractionKind; prompt: o
 
 type Options = NonNullable<Static<typeof Parameters>['options']>
 
+/** Nothing else that the model may have written: pages refuse a conversation with an option that isn't one. */
 function distinct(options: Options) {
-  return [...new Map(options.map((option) => [option.label, { value: option.label, ...option }])).values()]
+  const byLabel = new Map(options.map(({ label, description }) => [label, { value: label, label, description }]))
+  return [...byLabel.values()]
 }
