@@ -39,9 +39,11 @@ test('a service that is away, or that something else answers for, may be back la
   const answer = vi.fn<typeof fetch>().mockRejectedValueOnce(new TypeError('refused'))
   answer.mockResolvedValueOnce(new Response('<html>', { status: 502 }))
   answer.mockResolvedValueOnce(new Response('<html>', { status: 200 }))
+  answer.mockResolvedValueOnce(new Response('<html>', { status: 401 }))
+  answer.mockResolvedValueOnce(new Response('<html>', { status: 403 }))
   const cloud = createCloudClient(answer)
   cloud.configure(sessionOf('token'))
-  for (let round = 0; round < 3; round++) {
+  for (let round = 0; round < 4; round++) {
     await expect(cloud.ask('GET', '/')).rejects.toMatchObject({ code: 'DEVICE_CONTROL_PLANE_UNAVAILABLE' })
   }
 })

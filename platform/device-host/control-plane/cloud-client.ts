@@ -19,16 +19,13 @@ export interface CloudClient {
 
 /** The cloud has understood the request and won't do it. */
 export class CloudRefusal extends DeviceHostError {
-  readonly status: number
-
-  constructor(status: number, refusal: string) {
-    super('DEVICE_CONTROL_PLANE_REFUSED', `The cloud service refused a request of the agent runtime: ${refusal}`)
-    this.status = status
-    this.refusal = refusal
-  }
-
   /** The service's word for the reason. */
   readonly refusal: string
+
+  constructor(refusal: string) {
+    super('DEVICE_CONTROL_PLANE_REFUSED', `The cloud service refused a request of the agent runtime: ${refusal}`)
+    this.refusal = refusal
+  }
 }
 
 const PATIENCE_MS = 30_000
@@ -69,12 +66,10 @@ export function createCloudClient(fetchImpl: typeof fetch): CloudClient {
   async function renew(apiOrigin: string, refreshToken: string): Promise<string> {
     const url = new URL('/api/v1/auth/refresh', apiOrigin)
     const response = await send(url, jsonRequest('POST', { refresh_token: refreshToken }))
-    const { data } = await envelopeOf<{ access_token: string }>(response)
+    const { data, refusal } = await answerOf<{ access_token: string }>(response)
     // The page ends the sign-in for this, so nothing else may look like it.
-    if (isRefusal(response)) {
-      throw new DeviceHostError('AUTH_SESSION_EXPIRED', 'The sign-in is over')
-    }
-    if (!response.ok || !data) throw unreachable()
+    if (refusal) throw new DeviceHostError('AUTH_SESSION_EXPIRED', 'The sign-in is over')
+    if (!data) throw unreachable()
     if (session?.refreshToken === refreshToken) session = { ...session, accessToken: data.access_token }
     return data.access_token
   }
@@ -90,18 +85,13 @@ export function createCloudClient(fetchImpl: typeof fetch): CloudClient {
       const request = (token: string) => send(url, jsonRequest(method, body, token), signal)
       let response = await request(asker.accessToken)
       if (response.status === 401) response = await request(await renewed(asker))
-      const { data, code } = await envelopeOf<Data>(response)
-      if (response.ok && data !== undefined) return data
+      const { data, refusal } = await answerOf<Data>(response)
+      if (data !== undefined) return data
       // A token that was renewed a moment ago is good, whatever the service says.
-      if (!isRefusal(response) || response.status === 401) throw unreachable()
-      throw new CloudRefusal(response.status, code ?? String(response.status))
+      if (!refusal || response.status === 401) throw unreachable()
+      throw new CloudRefusal(refusal)
     },
   }
-}
-
-interface Envelope<Data> {
-  data?: Data
-  code?: string
 }
 
 function jsonRequest(method: string, body?: object, token?: string): RequestInit {
@@ -112,14 +102,16 @@ function jsonRequest(method: string, body?: object, token?: string): RequestInit
   }
 }
 
-function isRefusal({ status }: Response): boolean {
-  return status >= 400 && status < 500 && status !== 429
-}
-
-/** Something else may answer in the service's place, with whatever it likes. */
-async function envelopeOf<Data>(response: Response): Promise<Envelope<Data>> {
-  const body: unknown = await response.json().catch(() => null)
-  return typeof body === 'object' && body !== null ? body : {}
+/**
+ * Something else may answer in the service's place, with whatever it likes: the sign-in page of a network, for example.
+ * Only the service itself names the reason of a refusal.
+ */
+async function answerOf<Data>(response: Response): Promise<{ data?: Data; refusal?: string }> {
+  const { ok, status } = response
+  const body = (await response.json().catch(() => null)) as { data?: Data; code?: unknown } | null
+  if (ok) return { data: body?.data }
+  const isRefusal = status >= 400 && status < 500 && status !== 429 && typeof body?.code === 'string'
+  return isRefusal ? { refusal: String(body.code) } : {}
 }
 
 function unreachable(code = 'DEVICE_CONTROL_PLANE_UNAVAILABLE', cause?: unknown): DeviceHostError {

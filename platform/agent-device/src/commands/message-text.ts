@@ -15,7 +15,8 @@ export function messageText(contents: ContentStore, { content, attachmentRefs }:
   if (content.case === undefined) throw new DeviceFailure('INVALID_COMMAND', 'The message is incomplete')
   if (content.case === 'text') return contents.store(content.value || NO_WORDS, 'text/plain')
   const reference = contents.require(content.value)
-  const isAttached = attachmentRefs.some(({ contentRef }) => contentRef?.contentId?.value === reference.contentId!.value)
+  const { value: id } = reference.contentId!
+  const isAttached = attachmentRefs.some(({ contentRef }) => contentRef?.contentId?.value === id)
   if (isAttached || reference.byteLength === 0n) return contents.store(NO_WORDS, 'text/plain')
   if (isUtf8(contents.load(reference))) return reference
   throw new DeviceFailure('INVALID_COMMAND', 'The message is no text')
