@@ -4,6 +4,7 @@ import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { promisify } from 'node:util'
 import { MESSAGE_CATALOGS } from '../../renderer/locales/desktop/catalogs.ts'
+import { resolveText } from '../../renderer/locales/resolve-text.ts'
 import type { Measure } from '../../scripts/bench/harness.ts'
 import { ROOT } from '../../scripts/setup/own-node.mjs'
 
@@ -38,7 +39,8 @@ async function makeTranslator(): Promise<(key: string) => string> {
   process.env['NODE_ENV'] = 'production'
   const build = path.join(ROOT, 'node_modules/vue-i18n/dist/vue-i18n.esm-browser.prod.js')
   const { createI18n } = (await import(pathToFileURL(build).href)) as typeof import('vue-i18n')
-  return createI18n({ legacy: false, locale: 'en-US', messages: { 'en-US': { ...CATALOG } } }).global.t
+  const messages = { 'en-US': { ...CATALOG } }
+  return createI18n({ legacy: false, locale: 'en-US', messages, messageResolver: resolveText }).global.t
 }
 
 function walk(key: string): unknown {

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { createI18n } from 'vue-i18n'
 import { CATALOG_LOCALES, type CatalogLocale } from '../locales.ts'
+import { resolveText } from '../resolve-text.ts'
 import { MESSAGE_CATALOGS } from './catalogs.ts'
 
 /** These say nothing on purpose. */
@@ -39,9 +40,13 @@ describe.each(CATALOG_LOCALES)('%s', (locale) => {
     expect(missing).toEqual([])
   })
 
-  // In the syntax of messages "@" refers to another text and "|" separates plural forms.
-  test('shows every text as it is written', () => {
-    const { t } = createI18n({ legacy: false, locale, messages: { [locale]: MESSAGE_CATALOGS[locale] } }).global
+  // In the plug-in's full syntax "@" refers to another text and "|" separates plural forms.
+  test.each([
+    ['the plug-in', undefined],
+    ['our own resolver', resolveText],
+  ])('shows every text as it is written with %s', (_, messageResolver) => {
+    const messages = { [locale]: MESSAGE_CATALOGS[locale] }
+    const { t } = createI18n({ legacy: false, locale, messages, messageResolver }).global
     const shown = [...texts[locale]].map(([key, text]) => {
       return t(key, Object.fromEntries(placeholdersOf(text).map((name) => [name, `<${name}>`])))
     })

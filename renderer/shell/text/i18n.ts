@@ -9,6 +9,7 @@ import {
   type CatalogLocale,
   type DisplayLocale,
 } from '../../locales/locales.ts'
+import { resolveText } from '../../locales/resolve-text.ts'
 import { installTranslator } from './translate.ts'
 
 const STORAGE_KEY = 'quillstead-interface-locale'
@@ -22,6 +23,7 @@ export const appI18n = createI18n<false>({
   fallbackLocale: DEFAULT_LOCALE,
   missingWarn: false,
   fallbackWarn: false,
+  messageResolver: resolveText,
   messages: {},
 })
 
