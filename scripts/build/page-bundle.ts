@@ -23,6 +23,7 @@ export function pageConfig(root: string): InlineConfig {
       // Parts of the texts' library that the page does without.
       __VUE_I18N_LEGACY_API__: 'false',
       __VUE_I18N_FULL_INSTALL__: 'false',
+      __INTLIFY_DROP_MESSAGE_COMPILER__: 'true',
     },
     cacheDir: path.join(root, 'node_modules/.cache/vite'),
     logLevel: 'warn',
