@@ -31,7 +31,26 @@ export default async function (measure: Measure) {
     limit: { ratio: 4 },
   })
   given.length = 0
+
+  const [endless, begun] = [await answering(device, 10_000), await answering(device, 10)]
+  await measure({
+    name: 'Opening a conversation after 10,000 pieces of an answer that goes on',
+    run: open(endless),
+    peer: { name: 'after 10', run: open(begun) },
+    limit: { added: 40 },
+  })
   device.close()
+}
+
+async function answering({ port, journal }: TestDevice, pieces: number): Promise<string> {
+  const chat = await startConversation(port)
+  const run = await chat.say('Tell me everything')
+  const output = { channel: OutputChannel.ASSISTANT_TEXT, messageId: randomUUID(), outputId: randomUUID() }
+  journal.together(() => {
+    journal.begin(run)
+    for (let piece = 0; piece < pieces; piece++) journal.openOutput(run, output).write('A few words more. ')
+  })
+  return chat.id
 }
 
 async function conversation(device: TestDevice, turns: number): Promise<string> {

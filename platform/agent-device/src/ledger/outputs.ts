@@ -24,8 +24,25 @@ const SPOKEN = OutputChannel.ASSISTANT_TEXT
 
 export function createOutputs(ledger: Ledger, contents: ContentStore): Outputs {
   const { store } = ledger
+  /** Of outputs that go on. A long answer has ten thousands of frames, and putting them together takes a second. */
+  const texts = new Map<string, { text: string; frames: number }>()
 
-  function textOf({ id, run, first_seq, last_seq }: OutputRow): string {
+  /** Frames may have been taken back since the text was noted. */
+  function noteFrame(outputId: string, index: number, text: string): void {
+    const noted = index === 0 ? { text: '', frames: 0 } : texts.get(outputId)
+    if (noted?.frames === index) texts.set(outputId, { text: noted.text + text, frames: index + 1 })
+    else texts.delete(outputId)
+  }
+
+  function textOf(output: OutputRow): string {
+    const noted = texts.get(output.id)
+    if (noted?.frames === output.next_frame) return noted.text
+    const text = readText(output)
+    texts.set(output.id, { text, frames: output.next_frame })
+    return text
+  }
+
+  function readText({ id, run, first_seq, last_seq }: OutputRow): string {
     const { conversation } = ledger.run(run)!
     const frames = `SELECT bytes FROM record
       WHERE conversation = ? AND seq BETWEEN ? AND ? AND is_frame = 1 ORDER BY seq`
@@ -62,6 +79,9 @@ export function createOutputs(ledger: Ledger, contents: ContentStore): Outputs {
           outputId, run.id, messageId, invocationId ?? null, channel, seq, at, index + 1, start + bytes.length,
           Number(isFinal),
         )
+        noteFrame(outputId, index, text)
+        // Whoever reads it later has nothing left to do.
+        if (isFinal) outputs.contentOf(store.first<OutputRow>('SELECT * FROM output WHERE id = ?', outputId)!)
       }),
 
     ofRun: (runId) => store.all<OutputRow>('SELECT * FROM output WHERE run = ? ORDER BY first_seq', runId),
@@ -76,7 +96,10 @@ export function createOutputs(ledger: Ledger, contents: ContentStore): Outputs {
       if (output.content !== null) return contents.byId(output.content)
       const mediaType = output.channel === SPOKEN ? 'text/markdown' : 'text/plain'
       const content = contents.store(textOf(output), mediaType)
-      if (output.done) store.run('UPDATE output SET content = ? WHERE id = ?', content.contentId!.value, output.id)
+      if (output.done) {
+        store.run('UPDATE output SET content = ? WHERE id = ?', content.contentId!.value, output.id)
+        texts.delete(output.id)
+      }
       return content
     },
 
