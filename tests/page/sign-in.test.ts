@@ -1,20 +1,12 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { beforeAll, expect, it, onTestFinished } from 'vitest'
-import { CLOUD_ORIGIN } from '../../platform/cloud/origin.ts'
-import { createCloud, type Cloud } from '../../platform/cloud/server.ts'
-import { createLocalServices } from '../../platform/local-services.ts'
-import { PAGE_ORIGIN } from '../../platform/window-host/page-origin.ts'
+import { beforeAll, it, onTestFinished } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
-import { startApplication } from '../shell/application-window.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
-import { drive, type PageDriver } from './page-driver.ts'
+import { ACCOUNT, openWindow, signInByCode, startCloud } from './open-window.ts'
 
 beforeAll(prepareBuild)
-
-const ACCOUNT = "Open ann's user profile"
-let code = ''
 
 it('makes an account with a password, which outlives a restart', async () => {
   const folder = await temporaryFolder()
@@ -68,46 +60,3 @@ it('keeps the sign-in while the service is away, and recovers by itself', async 
   await second.sees('ann@mail.test')
   await second.quit()
 })
-
-/** A new start of the application, with a service of its own unless one runs at this port. */
-async function openWindow(folder: string, cloudPort: number | null = null) {
-  const services = createLocalServices({
-    version: '1.0.0',
-    apiOrigin: CLOUD_ORIGIN,
-    cloudPort,
-    developmentServerUrl: null,
-    notice: (_owner, notice) => void (code = notice.text),
-  })
-  const { page, quit } = await startApplication(folder, services)
-  return {
-    page,
-    ...drive(page),
-    async quit() {
-      await quit()
-      await services.close()
-    },
-  }
-}
-
-async function startCloud(dir: string, port = 0): Promise<Cloud> {
-  const cloud = await createCloud({
-    dir,
-    port,
-    pageOrigins: [PAGE_ORIGIN],
-    version: '1.0.0',
-    deliver: (mail) => void (code = mail.code),
-    log: console,
-  })
-  onTestFinished(cloud.close)
-  return cloud
-}
-
-async function signInByCode(user: PageDriver) {
-  await user.fill('Email', 'ann@mail.test')
-  await user.press('Send sign-in code')
-  await user.sees('Enter the verification code for ann@mail.test.')
-  expect(code).toMatch(/^\d{6}$/)
-  await user.fill('Sign-in code', code)
-  await user.press('Continue')
-  await user.sees('New task')
-}

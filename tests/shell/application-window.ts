@@ -8,6 +8,8 @@ import type { HostPage } from '../../shell/host/desktop-host.ts'
 export interface ApplicationWindow {
   /** Of the first window. */
   page: HostPage
+  /** Waits for the page of a later window; they count from 1. */
+  pageOf(window: number): Promise<HostPage>
   call<Reply>(command: string, payload: object): Promise<Reply>
   quit(): Promise<void>
 }
@@ -52,16 +54,19 @@ export async function startApplication(
   const startServices = services?.start ?? (async () => ({ resolverRules: [] }))
   await startShell(host, startServices, { process: shellProcess, logger: log })
 
-  const page = await vi.waitFor(
-    async () => {
-      const shown = host.windows.pageById(1) as HostPage
-      expect(await shown.evaluate('typeof __QUILLSTEAD_DESKTOP__')).toBe('object')
-      return shown
-    },
-    { timeout: 20_000, interval: 50 },
-  )
+  const pageOf = (window: number) =>
+    vi.waitFor(
+      async () => {
+        const shown = host.windows.pageById(window) as HostPage
+        expect(await shown.evaluate('typeof __QUILLSTEAD_DESKTOP__')).toBe('object')
+        return shown
+      },
+      { timeout: 20_000, interval: 50 },
+    )
+  const page = await pageOf(1)
   return {
     page,
+    pageOf,
     call: (command, payload) =>
       page.evaluate(`__QUILLSTEAD_DESKTOP__.invoke(${JSON.stringify(command)}, ${JSON.stringify(payload)})`),
     async quit() {

@@ -104,8 +104,11 @@ function deactivate(layer: Layer, restoreFocus: boolean) {
   const container = toValue(layer.container)
   for (const other of above) if (container?.contains(other.returnTo)) other.returnTo = layer.returnTo
 
-  const focusIsAbove = above.some((other) => other.modal || toValue(other.container)?.contains(document.activeElement))
-  if (restoreFocus && !focusIsAbove && layer.returnTo?.isConnected) layer.returnTo.focus()
+  const { activeElement } = document
+  const focusIsAbove = above.some((other) => other.modal || toValue(other.container)?.contains(activeElement))
+  // What closes late must not fetch the user back from elsewhere.
+  const hasMovedOn = activeElement !== document.body && container?.contains(activeElement) === false
+  if (restoreFocus && !focusIsAbove && !hasMovedOn && layer.returnTo?.isConnected) layer.returnTo.focus()
 }
 
 function stackChanged() {

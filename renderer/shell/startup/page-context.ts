@@ -3,7 +3,6 @@ import { createApp, type App as Application, type Component } from 'vue'
 import { requireDesktopBridge } from '../bridge/desktop-bridge.ts'
 import { getLogger } from '../diagnostics/logger.ts'
 import { installFailureTexts } from '../feedback/failure-texts.ts'
-import { watchForService } from '../feedback/service-watch.ts'
 import App from '../frame/App.vue'
 import { agentRuntime } from '../frame/neighbours.ts'
 import { handleAuthExpiry } from '../session/auth-expiry.ts'
@@ -52,7 +51,6 @@ export function createPageStartupContext(): PageStartupContext<Component, Applic
         void listenStartupProgress(startup)
         createSessionUpkeep({ auth, runtime: agentRuntime, startup, expire: handleAuthExpiry }).installAuthWatcher()
         keepVerifyingSignIn(auth)
-        watchForService()
       },
       markShellInteractive: () => void firstScreen().then(() => useStartupProgressStore().markShellInteractive()),
       traceShellInteractive: () => void firstScreen().then(() => requireDesktopBridge().reportShellInteractive()),

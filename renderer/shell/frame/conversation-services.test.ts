@@ -1,0 +1,91 @@
+import type { ContentRef } from '@quillstead/types/product-record'
+import { afterEach, expect, test, vi } from 'vitest'
+import { activateAgentBrowserSurface } from './agent-browser-surface.ts'
+import { createAttachmentPreviews, type PreviewedAttachment, type ReadContent } from './attachment-previews.ts'
+import { createReasoningDisplayPreference } from './reasoning-display.ts'
+import { refuseStrayDrops } from './stray-drops.ts'
+
+afterEach(() => void vi.restoreAllMocks())
+
+const contentRef: ContentRef = { content_id: 'c1', media_type: 'image/png', byte_length: '3', sha256: '00' }
+
+test.each<[string, PreviewedAttachment]>([
+  ['unsupported_source', { mediaType: 'application/pdf', source: 'https://a.test/a.pdf' }],
+  ['invalid_reference', { mediaType: 'image/png', source: '/home/ann/a.png' }],
+  ['invalid_reference', { mediaType: 'image/png', contentRef }],
+  ['read_failed', { contentRef, conversationId: 'k' }],
+])('a preview fails with %s for %o', async (code, attachment) => {
+  const cause = Object.assign(new Error('gone'), { retryable: true })
+  const { acquire } = createAttachmentPreviews(() => Promise.reject(cause))
+  const retryable = code === 'read_failed'
+  await expect(acquire(attachment)).rejects.toMatchObject({ code, retryable, ...(retryable && { message: 'gone', cause }) })
+})
+
+test('an image is shown from where it is, or from its stored content until it is released', async () => {
+  const readContent = vi.fn<ReadContent>(async () => new Uint8Array([1, 2, 3]))
+  const revoked = vi.spyOn(URL, 'revokeObjectURL')
+  const { acquire } = createAttachmentPreviews(readContent)
+  const direct = await acquire({ mediaType: 'image/png', source: ' quillstead-attachment://a/1 ' })
+  direct.release()
+  expect([direct.url, readContent.mock.calls.length]).toEqual(['quillstead-attachment://a/1', 0])
+
+  const stored = await acquire({ source: 'https://a.test/1', contentRef, conversationId: 'k' })
+  expect(readContent).toHaveBeenCalledWith(contentRef, 'k')
+  stored.release()
+  expect(revoked).toHaveBeenCalledWith(stored.url)
+})
+
+test('the reasoning shows unless the user hid it, whatever happens to the storage', async () => {
+  const stored = new Map<string, string>()
+  const storage = {
+    getItem: () => stored.get('it') ?? null,
+    setItem: (_: string, value: string) => void stored.set('it', value),
+  }
+  const preference = createReasoningDisplayPreference(storage)
+  stored.set('it', '{"schemaVersion":2,"showReasoning":false}')
+  await preference.load()
+  expect([preference.showReasoning.value, preference.initialized.value]).toEqual([true, true])
+  await preference.setShowReasoning(false)
+  const next = createReasoningDisplayPreference(storage)
+  await next.load()
+  expect(next.showReasoning.value).toBe(false)
+
+  storage.setItem = () => { throw new Error('full') }
+  await expect(next.setShowReasoning(true)).rejects.toThrow('full')
+  expect([next.showReasoning.value, next.error.value]).toEqual([false, new Error('full')])
+  stored.set('it', '{')
+  await expect(next.load(true)).rejects.toThrow(SyntaxError)
+  expect(next.loading.value).toBe(false)
+})
+
+test('the agent gets the browser before the page moves there, and keeps it when that fails', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const steps: unknown[] = []
+  const activation = { conversationId: 'a/b', runId: 'r', toolCallId: 't' }
+  await activateAgentBrowserSurface(
+    { replace: (to) => (steps.push(to), Promise.reject(new Error('no chunk'))) },
+    activation,
+    (lease) => (steps.push(lease), {} as never),
+  )
+  expect(steps).toEqual([
+    expect.objectContaining({ scopeId: 'browser:agent-runtime:owner:a/b', phase: 'hard', mode: 'write', ttlMs: 600_000 }),
+    { path: '/workbench/conversations/a%2Fb', query: { surface: 'browser' } },
+  ])
+})
+
+test('what is dropped beside every target goes nowhere', () => {
+  const field = document.body.appendChild(document.createElement('input'))
+  const stop = refuseStrayDrops(window)
+  const isRefused = (target: EventTarget, type: string) => {
+    const event = new Event('drop', { bubbles: true, cancelable: true })
+    Object.assign(event, { dataTransfer: { types: [type] } })
+    target.dispatchEvent(event)
+    return event.defaultPrevented
+  }
+  expect(isRefused(document.body, 'Files')).toBe(true)
+  expect(isRefused(document.body, 'text/uri-list')).toBe(true)
+  expect(isRefused(field, 'Files')).toBe(true)
+  expect(isRefused(field, 'text/plain')).toBe(false)
+  stop()
+  expect(isRefused(document.body, 'Files')).toBe(false)
+})

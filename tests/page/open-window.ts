@@ -1,0 +1,56 @@
+import { expect, onTestFinished } from 'vitest'
+import { CLOUD_ORIGIN } from '../../platform/cloud/origin.ts'
+import { createCloud, type Cloud } from '../../platform/cloud/server.ts'
+import { createLocalServices } from '../../platform/local-services.ts'
+import { PAGE_ORIGIN } from '../../platform/window-host/page-origin.ts'
+import { startApplication } from '../shell/application-window.ts'
+import { drive, type PageDriver } from './page-driver.ts'
+
+/** The button of the account that `signInByCode` makes. */
+export const ACCOUNT = "Open ann's user profile"
+
+/** The last one that the service has sent. */
+let code = ''
+
+/** A new start of the application, with a service of its own unless one runs at this port. */
+export async function openWindow(folder: string, cloudPort: number | null = null) {
+  const services = createLocalServices({
+    version: '1.0.0',
+    apiOrigin: CLOUD_ORIGIN,
+    cloudPort,
+    developmentServerUrl: null,
+    notice: (_owner, notice) => void (code = notice.text),
+  })
+  const application = await startApplication(folder, services)
+  return {
+    ...application,
+    ...drive(application.page),
+    async quit() {
+      await application.quit()
+      await services.close()
+    },
+  }
+}
+
+export async function startCloud(dir: string, port = 0): Promise<Cloud> {
+  const cloud = await createCloud({
+    dir,
+    port,
+    pageOrigins: [PAGE_ORIGIN],
+    version: '1.0.0',
+    deliver: (mail) => void (code = mail.code),
+    log: console,
+  })
+  onTestFinished(cloud.close)
+  return cloud
+}
+
+export async function signInByCode(user: PageDriver) {
+  await user.fill('Email', 'ann@mail.test')
+  await user.press('Send sign-in code')
+  await user.sees('Enter the verification code for ann@mail.test.')
+  expect(code).toMatch(/^\d{6}$/)
+  await user.fill('Sign-in code', code)
+  await user.press('Continue')
+  await user.sees('New task')
+}
