@@ -18,7 +18,7 @@ import type {
   RuntimeFailureInfo,
   RunWaitReason as WaitReason,
 } from '@quillstead/types/run-records'
-import { enumWords, withoutAbsent } from './product-record.ts'
+import { enumWords, ifSet, withoutAbsent } from './product-record.ts'
 import { normalizeRuntimeFailureInfo, projectRecoveryErrorCode } from './runtime-failure.ts'
 import {
   contentRef,
@@ -46,8 +46,8 @@ export function projectedActivity(activity: ActivityMessage): ProjectedActivity 
     policy_snapshot_ref: nonEmpty(activity.policySnapshotRef, 'activity policy_snapshot_ref'),
     started_at: timestamp(activity.startedAt, 'activity started_at'),
     finished_at: optionalTimestamp(activity.finishedAt),
-    delegation_origin: activity.delegationOrigin && delegationOrigin(activity.delegationOrigin),
-    coordination_origin: activity.coordinationOrigin && coordinationOrigin(activity.coordinationOrigin),
+    delegation_origin: ifSet(activity.delegationOrigin, delegationOrigin),
+    coordination_origin: ifSet(activity.coordinationOrigin, coordinationOrigin),
   })
 }
 
@@ -180,7 +180,7 @@ function delegationOrigin(origin: DelegationOrigin): ProjectedActivity['delegati
   return withoutAbsent({
     delegation_id: id(origin.delegationId, 'delegation origin delegation_id'),
     parent_invocation_id: id(origin.parentInvocationId, 'delegation origin parent_invocation_id'),
-    objective_ref: origin.objectiveRef && contentRef(origin.objectiveRef),
+    objective_ref: ifSet(origin.objectiveRef, contentRef),
   })
 }
 
@@ -188,7 +188,7 @@ function coordinationOrigin(origin: CoordinationOrigin): ProjectedActivity['coor
   return withoutAbsent({
     mailbox_message_id: id(origin.mailboxMessageId, 'coordination mailbox_message_id'),
     source_conversation_id: id(origin.sourceConversationId, 'coordination source_conversation_id'),
-    payload_ref: origin.payloadRef && contentRef(origin.payloadRef),
+    payload_ref: ifSet(origin.payloadRef, contentRef),
     occurred_at: optionalTimestamp(origin.occurredAt),
   })
 }

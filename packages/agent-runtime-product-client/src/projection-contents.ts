@@ -55,15 +55,15 @@ export function projectedMessage(message: protocol.ProjectedMessage): ProjectedM
     requested_skill_refs: [...message.requestedSkillRefs],
     project_task_target: productProjectTaskTarget(message.projectTaskTarget),
     presentation_template,
-    imported_projection_ref: message.importedProjectionRef && contentRef(message.importedProjectionRef),
-    assistant_output:
-      message.assistantOutputId &&
+    imported_projection_ref: ifSet(message.importedProjectionRef, contentRef),
+    assistant_output: ifSet(message.assistantOutputId, (outputId) =>
       checkpoint(
-        message.assistantOutputId,
+        outputId,
         message.assistantNextFrameIndex,
         message.assistantNextByteOffset,
         message.assistantOutputCompleted,
       ),
+    ),
     partial_reason: partialReason(message.partialReason),
   })
 }
@@ -79,7 +79,7 @@ export function projectedTool(invocation: protocol.ProjectedToolInvocation): Pro
     tool_ref: nonEmpty(invocation.toolRef, 'tool_ref'),
     status: toolStatus(invocation.status),
     request_ref: contentRef(required(invocation.requestRef, 'tool request_ref')),
-    result_ref: invocation.resultRef && contentRef(invocation.resultRef),
+    result_ref: ifSet(invocation.resultRef, contentRef),
     requested_conversation_seq: positive(invocation.requestedConversationSeq, 'tool requested_conversation_seq'),
     requested_at: timestamp(invocation.requestedAt, 'tool requested_at'),
     started_at: optionalTimestamp(invocation.startedAt),

@@ -18,7 +18,7 @@ import { projectedActivity, projectedRun, validateActivityRunGraph } from './act
 import { decodeConversationBootstrapFrame, type BootstrapParts } from './bootstrap-frame.ts'
 import { decodeConversation, productConversation } from './conversations.ts'
 import { decodeAgentLedgerCursor, encodeCursor, encodeProjectionWindowCursor } from './ledger-cursor.ts'
-import { withoutAbsent } from './product-record.ts'
+import { ifSet, withoutAbsent } from './product-record.ts'
 import {
   assertProjectionChecksum,
   innerMessage,
@@ -189,7 +189,7 @@ async function productProjectionWindow(
     projection,
     authority_snapshot_id,
     head_cursor: projection.snapshot_cursor,
-    older_cursor: reply.olderCursor && encodeProjectionWindowCursor(reply.olderCursor),
+    older_cursor: ifSet(reply.olderCursor, encodeProjectionWindowCursor),
     has_older: reply.hasOlder,
   })
 }
