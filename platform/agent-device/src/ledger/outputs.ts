@@ -24,7 +24,7 @@ const SPOKEN = OutputChannel.ASSISTANT_TEXT
 
 export function createOutputs(ledger: Ledger, contents: ContentStore): Outputs {
   const { store } = ledger
-  /** Of outputs that go on. A long answer has ten thousands of frames, and putting them together takes a second. */
+  /** Of outputs that go on. A long answer has tens of thousands of frames: putting them together takes a second. */
   const texts = new Map<string, { text: string; frames: number }>()
 
   /** Frames may have been taken back since the text was noted. */
