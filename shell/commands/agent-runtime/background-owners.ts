@@ -17,6 +17,8 @@ export interface BackgroundOwnerDependencies {
   port: GetProductPort
   automationSupervisorFactory(options: AutomationSupervisorOptions): Supervisor
   conversationProvisioningReconcilerFactory(options: ProvisioningReconcilerOptions): ProvisioningReconciler
+  /** Resolves when pages leave room for work that nobody waits for. */
+  waitForPages(): Promise<void>
   /** Null when artifacts stay where they are. */
   createArtifactDelivery(): ArtifactDelivery | null
   logger: Pick<Console, 'warn'>
@@ -55,9 +57,21 @@ export function createBackgroundOwners(dependencies: BackgroundOwnerDependencies
     supervisor.start()
   }
 
+  /** At each start there may be thousands of conversations to tell of. */
+  function patientPort(): ProvisioningReconcilerOptions['productPort'] {
+    const productPort = port()
+    return {
+      listConversations: (options) => productPort.listConversations(options),
+      async reconcileDesktopConversationProvisioning(conversationId) {
+        await dependencies.waitForPages()
+        return productPort.reconcileDesktopConversationProvisioning(conversationId)
+      },
+    }
+  }
+
   async function startReconcilers(): Promise<void> {
     await stopReconcilers()
-    const made = dependencies.conversationProvisioningReconcilerFactory({ productPort: port(), logger })
+    const made = dependencies.conversationProvisioningReconcilerFactory({ productPort: patientPort(), logger })
     if (typeof made?.start !== 'function' || typeof made.stop !== 'function') {
       throw new AgentRuntimeDeviceCommandError('INVALID_DEVICE_CONVERSATION_PROVISIONING_RECONCILER')
     }

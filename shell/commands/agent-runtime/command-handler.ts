@@ -19,6 +19,7 @@ import {
   createArtifactMaterializationOwner, createArtifactPublicationOwner, createArtifactWorkspaceReconciler,
   createSharedFileExports, createSharedProjectClients,
 } from './stand-ins.ts'
+import { createRightOfWay } from './right-of-way.ts'
 import { createStreamSubscriptions } from './stream-subscriptions.ts'
 import { terminalRoutes } from './terminal-sessions.ts'
 import { createVaultAuthorization } from './vault-authorization.ts'
@@ -80,9 +81,11 @@ export function createAgentRuntimeDeviceCommandHandler(
     deliverArtifactsToWorkspace,
     currentGeneration: () => owners.generation(),
   })
+  const rightOfWay = createRightOfWay()
   const owners = createBackgroundOwners({
     ...dependencies,
     port,
+    waitForPages: rightOfWay.wait,
     createArtifactDelivery: () =>
       deliverArtifactsToWorkspace
         ? createArtifactWorkspaceReconciler({ productPort: port(), materialize, logger })
@@ -135,7 +138,7 @@ export function createAgentRuntimeDeviceCommandHandler(
     async handleCommand(command, payload = {}) {
       if (!CATALOG.has(command)) return { handled: false }
       try {
-        return await admit(command, () => answer(command, payload as Payload))
+        return await rightOfWay.take(() => admit(command, () => answer(command, payload as Payload)))
       } catch (failure) {
         throw commandErrorFrom(failure, runtime.lastFailure())
       }
