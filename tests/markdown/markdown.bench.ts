@@ -31,7 +31,8 @@ export default async function (measure: Measure) {
 async function streamText({ text, viewportOwner, step }: { text: string; viewportOwner: string; step: number }) {
   const { props } = window.markdown
   Object.assign(props, { content: '', viewportOwner, workspaceRoot: '/work', streaming: true })
-  await new Promise(requestAnimationFrame)
+  // The frame that takes the last round's text away is none of this one.
+  await new Promise((resolve) => setTimeout(resolve, 500))
 
   // The engine tells of frames above 50 ms only, but of everything in them.
   const durations: number[] = []

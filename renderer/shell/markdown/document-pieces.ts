@@ -42,6 +42,11 @@ export function createPieceCutter(): (content: string) => DocumentPiece[] {
   }
 }
 
+/** Whether the next piece is about to begin. */
+export function isHalfFull({ blocks }: DocumentPiece): boolean {
+  return blocks.reduce((length, { text }) => length + text.length, 0) > LEAST_LENGTH / 2
+}
+
 /** A piece ends before the first heading beyond this length, where nobody can see the cut, */
 const LEAST_LENGTH = 5000
 /** or before whatever else begins beyond this one. */

@@ -113,7 +113,7 @@ export function useDecoration(
     const allBlocks = () => new Set<Node>([...root.children].flatMap(({ children }) => [...children]))
     const blocks = changed === 'all' ? allBlocks() : changed
     changed = new Set()
-    const end = props.streaming ? (root.lastElementChild?.lastElementChild ?? undefined) : undefined
+    const end = props.streaming ? findLastBlock(root) : undefined
     if (openEnd && openEnd !== end) blocks.add(openEnd)
     openEnd = end
     const context = createDecorationContext()
@@ -156,4 +156,8 @@ export function useDecoration(
   }
 
   return { latchedRoot: readonly(latchedRoot) }
+}
+
+function findLastBlock(root: HTMLElement): Element | undefined {
+  return [...root.children].findLast((piece) => piece.lastElementChild)?.lastElementChild ?? undefined
 }

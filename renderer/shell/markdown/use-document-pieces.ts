@@ -1,8 +1,11 @@
 import { computed, onScopeDispose, ref, watch, type ComputedRef } from 'vue'
-import { createPieceCutter, type DocumentPiece } from './document-pieces.ts'
+import { createPieceCutter, isHalfFull, type DocumentPiece } from './document-pieces.ts'
 
-/** The pieces of a text that are on the screen: of a long one that comes at once, one more with every frame. */
-export function useDocumentPieces(content: () => string): ComputedRef<DocumentPiece[]> {
+/**
+ * The pieces of a text that are on the screen: of a long one that comes at once, one more with every frame. A text that
+ * grows has an empty one behind it in time, so that beginning a piece doesn't cost a frame all that it takes.
+ */
+export function useDocumentPieces(content: () => string, isGrowing: () => boolean): ComputedRef<DocumentPiece[]> {
   const cut = createPieceCutter()
   const pieces = computed(() => cut(content()))
   const shown = ref(1)
@@ -24,5 +27,11 @@ export function useDocumentPieces(content: () => string): ComputedRef<DocumentPi
     frame = shown.value < pieces.value.length ? requestAnimationFrame(showMore) : undefined
   }
 
-  return computed(() => pieces.value.slice(0, shown.value))
+  return computed(() => {
+    const visible = pieces.value.slice(0, shown.value)
+    const endIsNear = visible.length === pieces.value.length && isHalfFull(visible.at(-1)!)
+    return isGrowing() && endIsNear ? [...visible, SPARE] : visible
+  })
 }
+
+const SPARE: DocumentPiece = { blocks: [] }
