@@ -40,10 +40,11 @@ function complain(...words: unknown[]): void {
   if (!String(words[0]).includes('kept awake')) console.warn(...words)
 }
 
-/** A real engine without a display, whose application consists of `pages`, by path. */
+/** A real engine whose application consists of `pages`, by path. Its windows are shown only on a given display. */
 export async function startTestHost(
   pages: Record<string, string>,
   beforeEngine: (host: WindowHost) => Promise<void> = async () => {},
+  display: string | null = null,
 ): Promise<TestHost> {
   const userDataPath = await mkdtemp(join(tmpdir(), 'window-host-'))
   const process: TestHost['process'] & ProcessEnd = { exit: (code) => void (process.exited = code) }
@@ -53,7 +54,8 @@ export async function startTestHost(
     appRoot: userDataPath,
     resourcesRoot: userDataPath,
     launchScript: null,
-    headless: true,
+    headless: display === null,
+    ...(display !== null && { env: { ...globalThis.process.env, DISPLAY: display, WAYLAND_DISPLAY: '' } }),
     applicationUrls: ['quillstead://app/'],
     process,
     log: { info() {}, warn: complain, error: complain },

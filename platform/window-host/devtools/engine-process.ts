@@ -68,6 +68,8 @@ function engineArguments({ profilePath, headless, switches, firstWindow, log }: 
     '--log-level=3',
     // A page that came back from this cache would not begin a new document.
     '--disable-back-forward-cache',
+    // Whatever a page would have to ask the user for is refused at once: the engine's own questions never appear.
+    '--deny-permission-prompts',
     // Hidden and covered windows keep their timers.
     '--disable-background-timer-throttling',
     '--disable-renderer-backgrounding',
