@@ -1,6 +1,6 @@
 import { createPinia } from 'pinia'
 import { createApp, type App as Application, type Component } from 'vue'
-import { requireDesktopBridge } from '../bridge/desktop-bridge.ts'
+import { isDesktopClient, requireDesktopBridge } from '../bridge/desktop-bridge.ts'
 import { getLogger } from '../diagnostics/logger.ts'
 import { installFailureTexts } from '../feedback/failure-texts.ts'
 import App from '../frame/App.vue'
@@ -32,8 +32,8 @@ import { createStartupServices } from './startup-services.ts'
 export function createPageStartupContext(): PageStartupContext<Component, Application> {
   const shellPreferences = createAppPreferencesStore(localStorage)
   const router = createPageRouter({ auth: useAuthStore })
-  // It stands, or the page shows why it doesn't.
-  const firstScreen = () => router.isReady().catch(() => {})
+  /** Until then the shell is still preparing what its commands need. */
+  let shellReady: Promise<void> | undefined
 
   return {
     appTarget: document.getElementById('app') ?? document.body,
@@ -48,12 +48,13 @@ export function createPageStartupContext(): PageStartupContext<Component, Applic
         const startup = useStartupProgressStore()
         installHttpAuthentication()
         startup.beginColdBootProgress()
-        void listenStartupProgress(startup)
+        shellReady = listenStartupProgress(startup)
         createSessionUpkeep({ auth, runtime: agentRuntime, startup, expire: handleAuthExpiry }).installAuthWatcher()
         keepVerifyingSignIn(auth)
       },
-      markShellInteractive: () => void firstScreen().then(() => useStartupProgressStore().markShellInteractive()),
-      traceShellInteractive: () => void firstScreen().then(() => requireDesktopBridge().reportShellInteractive()),
+      markShellInteractive: () => void shellReady?.then(useStartupProgressStore().markShellInteractive),
+      // The first screen is drawn in this very task, so nobody can touch the page before it stands.
+      traceShellInteractive: reportShellInteractive,
     },
     components: { loadMain: async () => App },
     application: {
@@ -101,4 +102,9 @@ export function createPageStartupContext(): PageStartupContext<Component, Applic
     },
     navigation: { configureDeepLinks: () => followDeepLinks(router) },
   }
+}
+
+/** A plain browser has nobody who waits for it. */
+function reportShellInteractive(): void {
+  if (isDesktopClient()) requireDesktopBridge().reportShellInteractive()
 }

@@ -1,11 +1,10 @@
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
 import { createMemoryHistory, type RouteRecordRaw } from 'vue-router'
-import type { RouteAuthState } from '../session/route-access.ts'
 import { clientBlockingOverlayActive } from '../state/client-blocking.ts'
 import { lazyRoute, retryRouteLoad, routeLoadFailure } from '../state/route-load-failure.ts'
 import { resolveDeepLink } from './deep-links.ts'
-import { createPageRouter } from './router.ts'
+import { createPageRouter, type PageRouterDependencies } from './router.ts'
 
 afterEach(() => void vi.restoreAllMocks())
 
@@ -23,12 +22,13 @@ const routes: RouteRecordRaw[] = [
 ]
 
 /** A page that opens at this address, with this sign-in. */
-async function open(address: string, signIn: Partial<RouteAuthState>) {
+async function open(address: string, signIn: Partial<ReturnType<PageRouterDependencies['auth']>>) {
   const auth = {
     isAuthenticated: false,
     hasStoredSession: true,
     isSessionVerified: false,
     lastAuthNetworkError: null as unknown,
+    authVerificationInProgress: false,
     initAuth: async () => false,
     ...signIn,
   }
@@ -52,6 +52,11 @@ test('the screen stands while the service is asked about the sign-in, and goes w
   answer.resolve(false)
   await flushPromises()
   expect([path(), clientBlockingOverlayActive.value]).toEqual(['/auth?redirect=/workbench/new', false])
+})
+
+test('at the start nobody is kept from the screen', async () => {
+  const { path } = await open('/', { authVerificationInProgress: true })
+  expect([path(), clientBlockingOverlayActive.value]).toEqual(['/workbench/new', false])
 })
 
 test('nobody waits at every step for a service that is away', async () => {

@@ -6,8 +6,8 @@ import { startRouteLoadSpan, type TelemetrySpan } from '../telemetry/telemetry.t
 import { clearRouteLoadFailure, lazyRoute, recordRouteLoadFailure } from '../state/route-load-failure.ts'
 
 export interface PageRouterDependencies {
-  /** The sign-in, read anew each time. */
-  auth(): RouteAuthState
+  /** The sign-in, read anew each time. Whoever verifies it leaves for the sign-in page when it has expired. */
+  auth(): RouteAuthState & { readonly authVerificationInProgress: boolean }
   routes?: readonly RouteRecordRaw[]
   history?: RouterHistory
 }
@@ -24,7 +24,7 @@ export function createPageRouter({
     if (meta.access !== 'authenticated' || auth().isAuthenticated) return true
     if (!auth().hasStoredSession) return signInFor(fullPath)
     // What is on this computer can be used while the service is asked, and while it can't be asked.
-    if (!auth().lastAuthNetworkError) void leaveIfExpired()
+    if (!auth().authVerificationInProgress && !auth().lastAuthNetworkError) void leaveIfExpired()
     return true
   })
   router.afterEach((_to, _from, failure) => {

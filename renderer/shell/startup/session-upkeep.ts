@@ -3,6 +3,8 @@ import { getLogger } from '../diagnostics/logger.ts'
 import { codeOf } from '../diagnostics/thrown-values.ts'
 import { createFailureRetry } from '../feedback/failure-retry.ts'
 import type { AgentRuntimeOwner } from '../frame/neighbours.ts'
+import { getApiOrigin } from '../http/api-origin.ts'
+import { networkStatusMonitor } from '../http/network-status.ts'
 
 export interface SessionUpkeepDependencies {
   /** The sign-in. Its members are read anew each time, and followed. */
@@ -150,7 +152,12 @@ export function keepVerifyingSignIn(
   const retry = createFailureRetry({ retry: () => auth.initAuth() })
   watch(
     () => (auth.isSessionVerified ? null : auth.lastAuthNetworkError),
-    (outage) => (outage ? retry.failed(outage) : retry.succeeded()),
+    (outage) => {
+      if (!outage) return retry.succeeded()
+      // A service that takes too long has told the monitor nothing.
+      networkStatusMonitor.failed(getApiOrigin(), outage)
+      retry.failed(outage)
+    },
   )
 }
 
