@@ -2,37 +2,19 @@ import { startConversation } from '@quillstead/agent-device/src/conversations.fi
 import { uuid } from '@quillstead/agent-runtime-product-client/messages.fixture'
 import { expect, test, vi } from 'vitest'
 import {
-  AutomationSupervisor, type AutomationSupervisorOptions,
-} from '../../agent-runtime-device/automation-supervisor.ts'
-import {
   DeviceConversationProvisioningReconciler,
 } from '../../agent-runtime-device/conversation-provisioning-reconciler.ts'
 import { createTestHandler, SESSION } from './handler.fixture.ts'
 
-/** Counts the supervisors that run. */
-function countSupervisors() {
-  const running = new Set<AutomationSupervisor>()
-  const automationSupervisorFactory = (options: AutomationSupervisorOptions) => {
-    const supervisor = new AutomationSupervisor(options)
-    const { start, stop } = supervisor
-    supervisor.start = () => void (running.add(supervisor), start.call(supervisor))
-    supervisor.stop = () => void (running.delete(supervisor), stop.call(supervisor))
-    return supervisor
-  }
-  return { running, automationSupervisorFactory }
-}
-
 test('two windows that start the device at once share it and its background work', async () => {
-  const { running, automationSupervisorFactory } = countSupervisors()
-  const { call, process } = createTestHandler({ automationSupervisorFactory })
+  const { call, process, supervisors } = createTestHandler()
   const statuses = await Promise.all([call('device_start', SESSION), call('device_start', SESSION)])
   expect(statuses).toMatchObject([{ ready: true }, { ready: true }])
-  expect([process.starts, running.size]).toEqual([1, 1])
+  expect([process.starts, supervisors.size]).toEqual([1, 1])
 })
 
 test('a start that is overtaken by a stop leaves nothing running, and the next sign-in its session', async () => {
-  const { running, automationSupervisorFactory } = countSupervisors()
-  const { call, process, controlPlane, session, runtime } = createTestHandler({ automationSupervisorFactory })
+  const { call, process, controlPlane, session, runtime, supervisors } = createTestHandler()
   const hosted = Promise.withResolvers<void>()
   vi.mocked(controlPlane.configureHostedAccount).mockReturnValueOnce(hosted.promise)
   const started = call('device_start', SESSION)
@@ -49,21 +31,20 @@ test('a start that is overtaken by a stop leaves nothing running, and the next s
   expect(await outcomes).toMatchObject([overtaken, overtaken, { status: 'fulfilled' }])
   expect(await next).toMatchObject({ ready: true })
   expect(session()).toMatchObject({ accessToken: 'next' })
-  expect([runtime.status().ready, running.size]).toEqual([true, 1])
+  expect([runtime.status().ready, supervisors.size]).toEqual([true, 1])
 })
 
 test('a failed first start leaves no session; a second one finds the device and completes it', async () => {
-  const { running, automationSupervisorFactory } = countSupervisors()
-  const { call, controlPlane, session } = createTestHandler({ automationSupervisorFactory })
+  const { call, controlPlane, session, supervisors } = createTestHandler()
   vi.mocked(controlPlane.configureHostedAccount).mockRejectedValueOnce(new Error('offline'))
   await expect(call('device_start', SESSION)).rejects.toMatchObject({ code: 'AGENT_RUNTIME_DEVICE_COMMAND_FAILED' })
-  expect([running.size, session()]).toEqual([0, null])
+  expect([supervisors.size, session()]).toEqual([0, null])
   expect(await call('device_start', SESSION)).toMatchObject({ ready: true })
-  expect([running.size, session()]).toEqual([1, SESSION])
+  expect([supervisors.size, session()]).toEqual([1, SESSION])
   // Once it works, a window that can't reach the cloud changes nothing.
   vi.mocked(controlPlane.configureHostedAccount).mockRejectedValueOnce(new Error('offline'))
   await expect(call('device_start', SESSION)).rejects.toThrow()
-  expect([running.size, session()]).toEqual([1, SESSION])
+  expect([supervisors.size, session()]).toEqual([1, SESSION])
 })
 
 test('pages hear that their streams have ended when the device is another one, and only then', async () => {

@@ -1,6 +1,6 @@
 import type { DeviceHandlers } from '@quillstead/agent-device/src/handlers'
 import { inMemoryClient } from '@quillstead/agent-device/src/in-memory-client.fixture'
-import { DeviceHostError } from '@quillstead/native-device-host/errors'
+import { DeviceHostError, deviceUnavailable } from '@quillstead/native-device-host/errors'
 import type { DeviceRuntimeStatus } from '@quillstead/native-device-host/runtime/background-device-runtime'
 import { PRODUCT_CONTEXT } from '../../agent-runtime-device/product-port/port.fixture.ts'
 import type { DeviceRuntime } from './handler-state.ts'
@@ -29,19 +29,32 @@ export function createTestRuntime(handlers: DeviceHandlers) {
       channelRuntimeState: 'disabled',
     },
   })
+  // Like the real one it changes in order, and a stop ends the starts before it.
+  let earlier: Promise<unknown> = Promise.resolve()
+  let stopCalls = 0
+  function inOrder(change: () => Promise<void>): Promise<DeviceRuntimeStatus> {
+    const changed = earlier.then(change).then(status)
+    earlier = changed.catch(() => {})
+    return changed
+  }
   const runtime: DeviceRuntime = {
     status,
-    async start() {
-      await process.wait()
-      if (!process.isRunning) process.starts += 1
-      process.isRunning = true
-      return status()
+    start() {
+      const stopsBefore = stopCalls
+      return inOrder(async () => {
+        await process.wait()
+        if (stopCalls !== stopsBefore) throw deviceUnavailable('The agent runtime was stopped meanwhile')
+        if (!process.isRunning) process.starts += 1
+        process.isRunning = true
+      })
     },
-    async stop() {
-      await process.wait()
-      if (process.isRunning) process.stops += 1
-      process.isRunning = false
-      return status()
+    stop() {
+      stopCalls += 1
+      return inOrder(async () => {
+        await process.wait()
+        if (process.isRunning) process.stops += 1
+        process.isRunning = false
+      })
     },
     detach: () => runtime.stop(),
     startLocalCore: () => runtime.start(),

@@ -145,6 +145,22 @@ test('a folder that is registered while the device starts is known to it', async
   expect(await late).toEqual({ value: 'late', runtimeReloaded: true })
 })
 
+test('whoever stops the device while it is exchanged has the last word', async () => {
+  const { handler, call, process, runtime, supervisors } = await startDevice()
+  const stopped = call('device_stop')
+  const changed = await handler.mutateDeviceProcessBootstrap(() => 'folder')
+  expect(changed).toEqual({ value: 'folder', runtimeReloaded: false })
+  await stopped
+  expect(process.isRunning).toBe(false)
+
+  await call('device_start', SESSION)
+  vi.spyOn(runtime, 'activateDeviceProviderGeneration').mockRejectedValueOnce(new Error('broken tool'))
+  const again = call('device_stop')
+  await expect(handler.reloadDeviceProviders()).rejects.toThrow('broken tool')
+  await again
+  expect(supervisors.size).toBe(0)
+})
+
 test('what is no change is refused at once', async () => {
   const { handler } = createTestHandler()
   await expect(handler.mutateDeviceProcessBootstrap('x' as never)).rejects.toEqual(

@@ -115,10 +115,10 @@ export function createGenerationSwitch(dependencies: GenerationSwitchDependencie
     mutation: () => Promise<Value> | Value,
     reason: string,
   ): Promise<BootstrapMutationResult<Value>> {
-    return changes.inOrder(async () => {
+    return changes.inOrder(async (isOvertaken) => {
       // The device may have been stopped before.
       if (!runtime.status().ready) return { value: await mutation(), runtimeReloaded: false }
-      return restoringOwners(async () => {
+      return restoringOwners(isOvertaken, async () => {
         await owners.pause()
         await Promise.allSettled(admissions)
         await assertDeviceProcessReloadable()
@@ -126,6 +126,8 @@ export function createGenerationSwitch(dependencies: GenerationSwitchDependencie
         releaseAll(reason)
         await owners.drop()
         await runtime.stop()
+        // Whoever has stopped the device meanwhile wants it to stay so.
+        if (isOvertaken()) return { value, runtimeReloaded: false }
         await runtime.start()
         await owners.ensure(true)
         return { value, runtimeReloaded: true }
@@ -133,22 +135,24 @@ export function createGenerationSwitch(dependencies: GenerationSwitchDependencie
     })
   }
 
-  async function switchProviders(): Promise<boolean> {
-    if (!runtime.status().ready) return false
-    return restoringOwners(async () => {
-      await owners.pause()
-      await runtime.activateDeviceProviderGeneration(await dependencies.resolveDeviceProviderDescriptors())
-      owners.resume()
-      return true
+  function switchProviders(): Promise<boolean> {
+    return changes.inOrder(async (isOvertaken) => {
+      if (!runtime.status().ready) return false
+      return restoringOwners(isOvertaken, async () => {
+        await owners.pause()
+        await runtime.activateDeviceProviderGeneration(await dependencies.resolveDeviceProviderDescriptors())
+        owners.resume()
+        return true
+      })
     })
   }
 
   /** After a failure the device may well work on, and then its background owners must, too. */
-  async function restoringOwners<Value>(change: () => Promise<Value>): Promise<Value> {
+  async function restoringOwners<Value>(isOvertaken: () => boolean, change: () => Promise<Value>): Promise<Value> {
     try {
       return await change()
     } catch (error) {
-      if (runtime.status().ready) {
+      if (runtime.status().ready && !isOvertaken()) {
         await owners.ensure(false).catch((failure: unknown) => {
           logger.error('Agent Runtime background owners could not be restored', failure)
         })

@@ -1,6 +1,7 @@
 import { openTestDevice } from '@quillstead/agent-device/src/conversations.fixture'
 import type { DeviceHandlers } from '@quillstead/agent-device/src/handlers'
 import { onTestFinished, vi } from 'vitest'
+import { AutomationSupervisor } from '../../agent-runtime-device/automation-supervisor.ts'
 import { testControlPlane } from '../../agent-runtime-device/product-port/port.fixture.ts'
 import {
   type AgentRuntimeDeviceCommandHandlerOptions, createAgentRuntimeDeviceCommandHandler,
@@ -43,6 +44,7 @@ export function createTestHandler({
   const events: SentEvent[] = []
   const gonePages = new Set<number>()
   const logger = { warn: vi.fn(), error: vi.fn() }
+  const supervisors = new Set<AutomationSupervisor>()
 
   const handler = createAgentRuntimeDeviceCommandHandler({
     runtime,
@@ -52,6 +54,15 @@ export function createTestHandler({
       if (gonePages.has(pageId)) return false
       events.push({ pageId, event, payload: payload as SentEvent['payload'] })
       return true
+    },
+    automationSupervisorFactory(supervisorOptions) {
+      const supervisor = new AutomationSupervisor(supervisorOptions)
+      return {
+        start: () => void (supervisors.add(supervisor), supervisor.start()),
+        stop: () => void (supervisors.delete(supervisor), supervisor.stop()),
+        stopAndDrain: () => (supervisors.delete(supervisor), supervisor.stopAndDrain()),
+        wake: () => supervisor.wake(),
+      }
     },
     ...options,
   })
@@ -66,6 +77,8 @@ export function createTestHandler({
     logger,
     events,
     gonePages,
+    /** Those that run. */
+    supervisors,
     /** Whose session is configured. */
     session: () => sessions.at(-1) ?? null,
     async call(command: string, payload?: object): Promise<unknown> {
