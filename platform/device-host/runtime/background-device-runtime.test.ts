@@ -147,6 +147,11 @@ test('a stop overtakes starts, and nothing of them stays', async () => {
     expect(outcome).toMatchObject({ reason: { code: 'DEVICE_HOST_UNAVAILABLE', retryable: true } })
   }
   expect((await runtime.start()).ready).toBe(true)
+
+  // The application ends, and somebody is just about to start the device again.
+  await Promise.all([runtime.stop(), runtime.detach({ isLast: true })])
+  await expect(runtime.start()).rejects.toMatchObject({ code: 'DEVICE_HOST_UNAVAILABLE' })
+  expect(runtime.status().process.ready).toBe(false)
 })
 
 test('a stop doesn’t wait for a process that hangs', async () => {
