@@ -78,6 +78,21 @@ test('a sign-in outlives the page, and an outage of the service', async () => {
   expect(alert).not.toHaveBeenCalled()
 })
 
+test('a new sign-in ends the wait for an old one', async () => {
+  await startSignedIn()
+  installService({
+    me: () => new Promise(() => {}),
+    login: () => accept({ token: { ...tokens, refresh_token: 'refresh-2' }, user: ann }),
+  })
+  const store = startPage()
+  const verification = store.initAuth()
+  expect(store.authVerificationInProgress).toBe(true)
+  await store.login({ identifier: 'ann@mail.test', password: 'x' })
+  await vi.advanceTimersByTimeAsync(15_000)
+  expect(await verification).toBe(false)
+  expect([store.isAuthenticated, store.authVerificationInProgress]).toEqual([true, false])
+})
+
 test('an expired sign-in ends with one word to the user, wherever it was noticed', async () => {
   const store = await startSignedIn()
   installService({ notes: () => refuse(), refresh: () => refuse() })

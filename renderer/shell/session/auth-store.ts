@@ -84,6 +84,8 @@ export const useAuthStore = defineStore('auth', () => {
     user.value = signIn.user
     isSessionVerified.value = false
     lastAuthNetworkError.value = null
+    // A verification that still runs is another sign-in's, and won't report its end any more.
+    authVerificationInProgress.value = false
   }
 
   function setVerified(verified: boolean) {
