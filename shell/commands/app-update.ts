@@ -1,11 +1,10 @@
 import type { AppUpdater } from '../owners/app-updater.ts'
+import type { CommandRegistration } from '../registry/command-registry.ts'
 
-interface CommandRegistrar {
-  register(name: string, handler: () => unknown): void
-}
-
-export function registerAppUpdateCommands(registry: CommandRegistrar, deps: { appUpdater: AppUpdater }): void {
-  const { appUpdater } = deps
+export function registerAppUpdateCommands(
+  registry: CommandRegistration,
+  { appUpdater }: { appUpdater: AppUpdater },
+): void {
   registry.register('app_update_get_state', () => appUpdater.getState())
   registry.register('app_update_get_installation_id', async () => ({
     installationId: await appUpdater.getInstallationId(),

@@ -1,13 +1,12 @@
-export const DESKTOP_HTTP_CANCEL_COMMAND = 'desktop_http_cancel'
+import type { DesktopHttpTransport } from '../owners/desktop-http-transport.ts'
+import type { CommandRegistration } from '../registry/command-registry.ts'
 
-interface CommandRegistrar {
-  register(name: string, handler: (payload: unknown) => unknown): void
-}
+export const DESKTOP_HTTP_CANCEL_COMMAND = 'desktop_http_cancel'
 
 /** The fetch itself is one of the desktop commands. */
 export function registerDesktopHttpCommands(
-  registry: CommandRegistrar,
-  { desktopHttpTransport }: { desktopHttpTransport: { cancel(payload: unknown): unknown } | null },
+  registry: Pick<CommandRegistration, 'register'>,
+  { desktopHttpTransport }: { desktopHttpTransport: Pick<DesktopHttpTransport, 'cancel'> | null },
 ): void {
   if (typeof desktopHttpTransport?.cancel !== 'function') {
     throw new Error('registerDesktopHttpCommands requires desktopHttpTransport.cancel')

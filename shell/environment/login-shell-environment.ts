@@ -6,6 +6,7 @@ import {
   readLoginShellPath,
   writeLoginShellPath,
 } from './login-shell-path-cache.ts'
+import { compactError } from './shared-helpers.ts'
 
 export interface LoginShellEnvironmentOptions extends LoginShellQuestion {
   platform?: NodeJS.Platform
@@ -173,8 +174,8 @@ async function inspectOrWarn(
   try {
     return await inspectLoginShell(shell, env)
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error)
-    logger.warn('[env] login shell start-up files cannot be inspected; asking the shell', { shell, error: message })
+    const complaint = '[env] login shell start-up files cannot be inspected; asking the shell'
+    logger.warn(complaint, { shell, error: compactError(error) })
     return null
   }
 }

@@ -3,6 +3,7 @@ import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { replaceCacheFile } from './cache-file.ts'
+import { hasCode } from './shared-helpers.ts'
 
 /** What the answer of a login shell depends on. */
 export interface LoginShellState {
@@ -74,7 +75,7 @@ async function inspectFile(filePath: string): Promise<StartupFileState> {
     const { mtimeMs, size } = await stat(filePath)
     return { path: filePath, exists: true, mtimeMs: Math.trunc(mtimeMs), size }
   } catch (error) {
-    if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return { path: filePath, exists: false }
+    if (hasCode(error, 'ENOENT')) return { path: filePath, exists: false }
     throw error
   }
 }

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { type AddressInfo, createServer } from 'node:net'
 import { replaceCacheFile } from './cache-file.ts'
+import { hasCode } from './shared-helpers.ts'
 
 export interface PortAllocatorOptions {
   /** Ports of another namespace's registry file are ignored. */
@@ -106,7 +107,7 @@ async function readRegistry(registryPath: string, namespace: string): Promise<[s
   try {
     text = await readFile(registryPath, 'utf8')
   } catch (error) {
-    if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return []
+    if (hasCode(error, 'ENOENT')) return []
     throw error
   }
   const record: unknown = JSON.parse(text)

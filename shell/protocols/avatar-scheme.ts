@@ -1,4 +1,5 @@
 import type { AvatarGeneratorStyle } from '@quillstead/avatar-generator/avatar'
+import { compactError } from '../environment/shared-helpers.ts'
 import type { SchemeRequest } from '../host/desktop-host.ts'
 import { GENERATOR_STYLES, parseAvatarUrl } from './avatar-presets.ts'
 
@@ -42,7 +43,7 @@ export function createAvatarScheme({ drawAvatar }: AvatarSchemeDependencies): Av
           },
         })
       } catch (error) {
-        return new Response(error instanceof Error ? error.message : String(error), { status: 500 })
+        return new Response(compactError(error), { status: 500 })
       }
     },
   }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
+import { hasCode } from '../environment/shared-helpers.ts'
 import type { SchemeRequest } from '../host/desktop-host.ts'
 
 export interface LocalPreviewOptions {
@@ -60,7 +61,7 @@ async function readExisting(filePath: string): Promise<Uint8Array<ArrayBuffer> |
   try {
     return await readFile(filePath)
   } catch (error) {
-    if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return null
+    if (hasCode(error, 'ENOENT')) return null
     throw error
   }
 }

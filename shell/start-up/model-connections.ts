@@ -1,5 +1,6 @@
 import path from 'node:path'
 import type { DeviceSlot } from '@quillstead/native-device-host/runtime/background-device-runtime'
+import { compactError } from '../environment/shared-helpers.ts'
 import {
   createDesktopModelConnectionService, createModelConnectionOperationStore, createModelConnectionStore,
   createModelCredentialStore, createNativeModelCredentialStore, type ModelConnectionService,
@@ -29,7 +30,7 @@ export function createModelConnections(
     try {
       return await createService()
     } catch (error) {
-      logger.warn('[startup] model connection service is degraded', messageOf(error))
+      logger.warn('[startup] model connection service is degraded', compactError(error))
       throw error
     }
   })
@@ -62,14 +63,10 @@ export function createModelConnections(
       logger,
     })
     created.recoverPendingOperations().catch((error) => {
-      logger.warn('[model-connections] pending operation recovery deferred', messageOf(error))
+      logger.warn('[model-connections] pending operation recovery deferred', compactError(error))
     })
     return created
   }
 
   return { ensureDesktopModelConnectionService: service.get, forgetModelConnections: service.forget }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }

@@ -1,3 +1,4 @@
+import { compactError } from '../environment/shared-helpers.ts'
 import { logTimingEvent, stopwatch, type TimingLogger } from '../tracing/timing.ts'
 
 export interface StartupPhaseDefinition<Context> {
@@ -116,7 +117,7 @@ async function runPhase<Context extends StartupPhaseContext>(
     result = await (context.recordPhase ? context.recordPhase(phase.name, run) : run())
   } catch (error) {
     const elapsedMs = elapsed()
-    const message = error instanceof Error ? error.message : String(error)
+    const message = compactError(error)
     logTimingEvent(`startup.phase.${phase.name}`, elapsedMs, { phase: phase.name, failed: true }, logger)
     logger.warn?.('[startup:phase] failed', { startupTraceId, phase: phase.name, elapsedMs, error: message })
     report(' 失败', message)

@@ -1,6 +1,7 @@
 import type {
   DeviceTool, DeviceToolProgress, DeviceToolProviderRuntime,
 } from '@quillstead/native-device-host/device-tools/provider-runtime'
+import { compactError } from '../environment/shared-helpers.ts'
 import { type DeviceChannelConnector, resolveDeviceChannelConnectors } from './neighbours.ts'
 import { onceSuccessful } from './once-successful.ts'
 import type { OwnerSlots } from './owner-slots.ts'
@@ -39,7 +40,7 @@ export function createProductCapabilities(
       if (connectors.length > 0) slots.domains?.reconcilers.processCapabilities.markCapabilityReady()
       return slots.channelConnectors
     } catch (error) {
-      logger.warn('[startup:capability] Device Channel Connector is degraded', messageOf(error))
+      logger.warn('[startup:capability] Device Channel Connector is degraded', compactError(error))
       throw error
     }
   })
@@ -64,7 +65,7 @@ export function createProductCapabilities(
       await start()
       return { state: 'ready' }
     } catch (error) {
-      logger.warn(`[startup:capability] ${name} is degraded`, messageOf(error))
+      logger.warn(`[startup:capability] ${name} is degraded`, compactError(error))
       const code = error instanceof Error && 'code' in error ? error.code : null
       return { state: 'degraded', reasonCode: code ? String(code) : 'CAPABILITY_STARTUP_FAILED' }
     }
@@ -108,7 +109,7 @@ export function createProductCapabilities(
       return true
     } catch (error) {
       await providers.rollBackUpdate(tool, transactionId, report).catch((failure) => {
-        logger.warn(`[startup:capability] ${tool} could not be rolled back`, messageOf(failure))
+        logger.warn(`[startup:capability] ${tool} could not be rolled back`, compactError(failure))
       })
       providers.invalidateDescriptor(tool)
       throw error
@@ -124,8 +125,4 @@ export function createProductCapabilities(
     initializeProductCapabilitiesForStartup: () => (readiness ??= initialize()),
     resolveDeviceChannelConnectorsForStartup: channelConnectors.get,
   }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }

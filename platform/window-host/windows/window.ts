@@ -17,6 +17,7 @@ type WindowState = NonNullable<Protocol.Browser.Bounds['windowState']>
 /** Live from the first moment; the engine's own window joins it as soon as there is one. */
 export class Window implements HostWindow {
   readonly page: Page
+  /** Place and sizes count; title bar, icon, spelling and timers are the same for all windows of the engine. */
   readonly #options: WindowOptions
   readonly #dependencies: WindowDependencies
   readonly #notices = createNotices<{ closed: [] }>()
@@ -34,7 +35,7 @@ export class Window implements HostWindow {
     this.#dependencies = dependencies
     const { x = 0, y = 0, width, height } = options
     const outer = { x, y, width, height }
-    this.#page = { focused: true, visible: true, outer, inner: { width, height }, pointer: { x, y } }
+    this.#page = { focused: true, visible: true, outer, inner: { width, height }, pointer: { x, y }, dark: null }
     page.watchState((state) => this.#observe(state))
   }
 
