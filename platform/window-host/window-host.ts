@@ -22,6 +22,7 @@ import { createSecureStorage } from './services/secure-storage.ts'
 import { createSystemActions } from './services/system-actions.ts'
 import { createUpdateClient } from './services/update-client.ts'
 import { createWindowCollection } from './windows/window-collection.ts'
+import { createWindowShade } from './windows/window-shade.ts'
 import type { Window } from './windows/window.ts'
 
 export interface WindowHostOptions {
@@ -71,6 +72,7 @@ export function createWindowHost(options: WindowHostOptions): WindowHost {
     applicationRoots: () => applicationUrls.map(schemes.toEngineUrl),
     environment: () => Object.fromEntries((options.pageEnvironment ?? []).map((name) => [name, env[name]])),
   })
+  const shade = createWindowShade({ markPath: () => join(application.userDataPath(), 'dark-windows'), complain })
   const windows = createWindowCollection({
     pageDependencies: ({ pageScript }) => ({
       addresses: schemes,
@@ -83,6 +85,7 @@ export function createWindowHost(options: WindowHostOptions): WindowHost {
       menuWanted: (page) => menu.toggle(windows.byPage(page.id)!),
       complain,
     }),
+    pageDrawn: shade.pageDrawn,
     allClosed: () => {
       if (!isClosing) application.allWindowsClosed()
     },
@@ -161,6 +164,7 @@ export function createWindowHost(options: WindowHostOptions): WindowHost {
       executable,
       profilePath: join(application.userDataPath(), 'page-engine'),
       headless,
+      isDark: shade.wasDark(),
       switches,
       firstWindow: { title: application.name(), width: 1440, height: 960, backgroundColor: '#ffffff' },
       env,

@@ -1,4 +1,6 @@
+import { existsSync } from 'node:fs'
 import { readFile, readlink } from 'node:fs/promises'
+import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { startTestHost, type TestHost } from './test-host.ts'
 
@@ -10,6 +12,13 @@ const pages = { '/': '<title>Home</title>', '/other': '<title>Other</title>' }
 async function started(): Promise<TestHost> {
   return (host = await startTestHost(pages))
 }
+
+test('a dark page leaves a mark for the next start', async () => {
+  const { open, userDataPath } = await started()
+  const { page } = await open('quillstead://app/')
+  await page.evaluate(`document.documentElement.style.colorScheme = 'dark', dispatchEvent(new Event('resize'))`)
+  await vi.waitFor(() => expect(existsSync(join(userDataPath, 'dark-windows'))).toBe(true))
+})
 
 test('several windows live side by side and close one by one', async () => {
   const { app, open, windows } = await started()

@@ -8,6 +8,8 @@ export interface EngineOptions {
   /** The engine's own folder; nothing else may live in it. */
   profilePath: string
   headless: boolean
+  /** Has it fill its windows with a dark colour until their pages are drawn. */
+  isDark?: boolean
   /** Repeated names are joined by commas where the engine knows lists, else the last value holds. */
   switches: ReadonlyMap<string, string>
   /** Shown by the first window until its page loads. */
@@ -26,7 +28,7 @@ export async function startEngine(options: EngineOptions): Promise<EngineProcess
   const child = spawn(options.executable, engineArguments(options), {
     // A process group of its own: Ctrl-C in the terminal is for the shell alone, which then ends the engine.
     detached: true,
-    env: options.env,
+    env: options.isDark ? { GTK_THEME: 'Adwaita:dark', ...(options.env ?? process.env) } : options.env,
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
   })
   const [, , errors, requests, replies] = child.stdio
@@ -49,7 +51,7 @@ export async function startEngine(options: EngineOptions): Promise<EngineProcess
   }
 }
 
-function engineArguments({ profilePath, headless, switches, firstWindow, log }: EngineOptions): string[] {
+function engineArguments({ profilePath, headless, isDark, switches, firstWindow, log }: EngineOptions): string[] {
   const flags = [
     '--remote-debugging-pipe',
     `--user-data-dir=${profilePath}`,
@@ -76,6 +78,7 @@ function engineArguments({ profilePath, headless, switches, firstWindow, log }: 
     '--disable-backgrounding-occluded-windows',
   ]
   if (headless) flags.push('--headless')
+  if (isDark) flags.push('--force-dark-mode')
   if (process.getuid?.() === 0) {
     log.info('[window-host] started by root: the page engine runs without its sandbox')
     flags.push('--no-sandbox', '--test-type')

@@ -18,6 +18,9 @@ export function createPageStateWatch(): PageStateWatch {
       outer: { x: screenX, y: screenY, width: outerWidth, height: outerHeight },
       inner: { width: innerWidth, height: innerHeight },
       pointer,
+      dark: document.readyState === 'complete'
+        ? getComputedStyle(document.documentElement).colorScheme === 'dark'
+        : null,
     }
   }
 

@@ -82,6 +82,8 @@ export interface PageState {
   outer: Rect
   inner: { width: number; height: number }
   pointer: { x: number; y: number }
+  /** Whether the page is drawn in dark colours; null before there is much to see. */
+  dark: boolean | null
 }
 
 export interface PageWorldSettings {

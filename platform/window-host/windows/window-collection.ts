@@ -15,6 +15,7 @@ export interface WindowCollection {
 
 export interface WindowCollectionDependencies {
   pageDependencies(options: WindowOptions): Omit<PageDependencies, 'engineOpened'>
+  pageDrawn(isDark: boolean): void
   /** Once, also when the engine ends before there was a window. */
   allClosed(): void
   /** The engine has ended under its windows. */
@@ -37,6 +38,9 @@ export function createWindowCollection(dependencies: WindowCollectionDependencie
     const page = new Page(++lastId, { ...dependencies.pageDependencies(options), engineOpened })
     const window = new Window(page, options, { gone: () => gone(window), complain })
     windows.set(page.id, window)
+    page.watchState(({ dark }) => {
+      if (dark !== null) dependencies.pageDrawn(dark)
+    })
     if (hasEnded) setImmediate(() => window.closed())
     else targets.findTargetFor(window)
     return window
