@@ -66,8 +66,8 @@ function engineArguments({ profilePath, headless, isDark, switches, firstWindow,
     // Those of the user's browser have no business here, and the engine starts sooner. Its PDF viewer stays.
     '--disable-extensions',
     '--disable-blink-features=AutomationControlled',
-    // It complains of every service of the desktop that this machine lacks.
-    '--log-level=3',
+    // Errors only, which are told when it ends badly: that the display is out of reach, for example.
+    '--log-level=2',
     // A page that came back from this cache would not begin a new document.
     '--disable-back-forward-cache',
     // Whatever a page would have to ask the user for is refused at once: the engine's own questions never appear.
