@@ -125,8 +125,8 @@ async function exchangeAsSignedIn<Result>(
       ;({ response, deadline } = await send())
       checkSession()
     }
-    const reading: Promise<Result | ApiError> = response.ok ? read(response, deadline.signal) : readRefusal(response)
-    const result = await deadline.watch(reading)
+    const readAnswer: ReadReply<Result | ApiError> = response.ok ? read : readRefusal
+    const result = await deadline.watch(readAnswer(response, deadline.signal))
     checkSession()
     if (!(result instanceof ApiError)) return result
     logger.error('HTTP请求失败', result, { url, status: response.status, method: options.method ?? 'GET' })
@@ -177,9 +177,14 @@ async function readJson(response: Response): Promise<unknown> {
   }
 }
 
-async function readRefusal(response: Response): Promise<ApiError> {
+async function readRefusal(response: Response, signal: AbortSignal | undefined): Promise<ApiError> {
   const { status, statusText } = response
-  const body = parseOrEmpty(await response.text())
+  const text = await response.text().catch(() => {
+    signal?.throwIfAborted()
+    // It is a refusal all the same, though its body broke off.
+    return ''
+  })
+  const body = parseOrEmpty(text)
   return new ApiError(responseErrorMessage(body, `请求失败: ${status} ${statusText}`), status, body)
 }
 

@@ -78,6 +78,23 @@ test('a sign-in outlives the page, and an outage of the service', async () => {
   expect(alert).not.toHaveBeenCalled()
 })
 
+test('a sign-in is kept though the user’s record doesn’t fit into the storage any more', async () => {
+  localStorage.setItem('user_info', '{"id":"bob"}')
+  const storage = localStorage
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => storage.getItem(key),
+    removeItem: (key: string) => storage.removeItem(key),
+    setItem(key: string, value: string) {
+      if (key === 'user_info') throw new DOMException('full', 'QuotaExceededError')
+      storage.setItem(key, value)
+    },
+  })
+  await startSignedIn()
+  vi.stubGlobal('localStorage', storage)
+  expect(storedKeys()).toEqual(['auth_token', 'refresh_token', 'login_session_id'])
+  expect(startPage()).toMatchObject({ hasStoredSession: true, user: null })
+})
+
 test('a new sign-in ends the wait for an old one', async () => {
   await startSignedIn()
   installService({

@@ -27,13 +27,9 @@ export function readStoredSignIn(): StoredSignIn {
 
 /** What is empty or null is removed. Without storage the sign-in lasts as long as the page. */
 export function writeStoredSignIn({ user, ...texts }: Partial<StoredSignIn>): void {
-  try {
-    if (user !== undefined) write(KEYS.user, user && JSON.stringify(user))
-    for (const name of ['loginSessionId', 'refreshToken', 'accessToken'] as const) {
-      if (texts[name] !== undefined) write(KEYS[name], texts[name])
-    }
-  } catch (error) {
-    getLogger('AuthStore').warn('The sign-in could not be stored', error)
+  if (user !== undefined) write(KEYS.user, user && JSON.stringify(user))
+  for (const name of ['loginSessionId', 'refreshToken', 'accessToken'] as const) {
+    if (texts[name] !== undefined) write(KEYS[name], texts[name])
   }
 }
 
@@ -64,8 +60,14 @@ function read(key: string): string | null {
 }
 
 function write(key: string, value: string | null): void {
-  if (value) localStorage.setItem(key, value)
-  else localStorage.removeItem(key)
+  try {
+    if (value) localStorage.setItem(key, value)
+    else localStorage.removeItem(key)
+  } catch (error) {
+    getLogger('AuthStore').warn('Part of the sign-in could not be stored', { key, error })
+    // What doesn't fit in must not leave the value of an earlier sign-in behind.
+    if (value) write(key, null)
+  }
 }
 
 function parseUser(json: string | null): AuthUser | null {
