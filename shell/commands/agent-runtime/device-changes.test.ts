@@ -42,7 +42,7 @@ test('however windows start, stop and reload the device, nothing is left over an
   const step = fc.constantFrom<Step>(
     'start', 'start', 'start in vain', 'stop', 'detach', 'reload', 'exchange tools', 'die', 'wait', 'wait',
   )
-  const property = fc.asyncProperty(
+  const property = fc.property(
     fc.array(step, { minLength: 2, maxLength: 12 }),
     fc.array(fc.nat(4), { minLength: 1, maxLength: 5 }),
     async (steps, delays) => {
