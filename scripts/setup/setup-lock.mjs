@@ -33,8 +33,10 @@ function take() {
     writeFileSync(LOCK, String(process.pid), { flag: 'wx' })
     return true
   } catch (error) {
-    if (!hasCode(error, 'EEXIST')) throw error
-    if (!isHeld()) rmSync(LOCK, { force: true })
+    const isThere = hasCode(error, 'EEXIST')
+    // On a full disk an empty file is left, which would look like one that is just being written.
+    if (!isThere || !isHeld()) rmSync(LOCK, { force: true })
+    if (!isThere) throw error
     return false
   }
 }
