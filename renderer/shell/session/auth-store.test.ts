@@ -203,6 +203,23 @@ test('windows follow one another', async () => {
   expect([store.hasStoredSession, path, alert.mock.calls.length]).toEqual([false, '/auth', 0])
 })
 
+test.each([
+  ['renewed', () => accept({ access_token: 'access-2', login_session_id: LOGIN })],
+  ['refused', () => refuse()],
+])('a late answer, %s, leaves alone who signed in in another window meanwhile', async (_, answer) => {
+  const store = await startSignedIn()
+  const bob = { user_info: '{"id":"bob"}', refresh_token: 'refresh-of-bob', auth_token: 'access-of-bob' }
+  installService({
+    refresh() {
+      localStorage.clear()
+      for (const [key, value] of Object.entries(bob)) localStorage.setItem(key, value)
+      return answer()
+    },
+  })
+  await store.refreshAccessToken()
+  expect(localStorage).toMatchObject(bob)
+})
+
 test('a first password is known at once', async () => {
   const store = await startSignedIn()
   expect(store.hasPassword).toBe(false)

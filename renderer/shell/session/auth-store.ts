@@ -65,15 +65,15 @@ export const useAuthStore = defineStore('auth', () => {
 
     applyUser(newUser) {
       user.value = newUser
-      writeStoredSignIn({ user: newUser })
+      storeChanges({ user: newUser })
     },
     applyLoginSessionId(id) {
       loginSessionId.value = id
-      writeStoredSignIn({ loginSessionId: id })
+      storeChanges({ loginSessionId: id })
     },
     applyAccessToken(accessToken) {
       token.value = accessToken
-      writeStoredSignIn({ accessToken })
+      storeChanges({ accessToken })
     },
   })
 
@@ -107,15 +107,22 @@ export const useAuthStore = defineStore('auth', () => {
   }
 
   function clearAuth() {
+    storeChanges(SIGNED_OUT)
     hold(SIGNED_OUT)
-    writeStoredSignIn(SIGNED_OUT)
+  }
+
+  /** Another window may just have stored another sign-in, which isn't this page's to change. */
+  function storeChanges(changes: Partial<StoredSignIn>) {
+    const stored = readStoredSignIn()
+    const isOwn = stored.refreshToken === refreshToken.value || stored.accessToken === token.value
+    if (isOwn) writeStoredSignIn(changes)
   }
 
   /** Merges what the service has saved of the user's profile. */
   function updateUser(changes: AuthUser) {
     if (!user.value) return
     Object.assign(user.value, changes)
-    writeStoredSignIn({ user: user.value })
+    storeChanges({ user: user.value })
   }
 
   async function initializePassword(form: FirstPassword): Promise<void> {
