@@ -1,4 +1,4 @@
-import { beforeAll, expect, it } from 'vitest'
+import { beforeAll, expect, it, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { temporaryFolder } from '../shell/running-application.ts'
 import { ACCOUNT, openWindow, signInByCode } from './open-window.ts'
@@ -19,6 +19,8 @@ it('begins with the sign-in, comes back where it was, and keeps its windows toge
   await first.sees('New task')
   expect(await address()).toBe('/workbench/new?workspace_id=w1')
   expect(await first.page.evaluate(DROP_A_FILE)).toBe('refused')
+  first.page.send('quillstead:event:external-deep-link', { url: 'quillstead://workbench/new?workspace_id=w2' })
+  await vi.waitFor(async () => expect(await address()).toBe('/workbench/new?workspace_id=w2'))
 
   await first.call('desktop_open_new_window', {})
   const second = drive(await first.pageOf(2))

@@ -1,4 +1,4 @@
 import { createFeedbackHost } from '../feedback/feedback-host.ts'
 
-/** What the page's windows-wide feedback consists of. `DesktopFeedbackHost` shows it. */
+/** The toasts, questions and banners of the page, which `DesktopFeedbackHost` shows. */
 export const desktopFeedbackHost = createFeedbackHost()
