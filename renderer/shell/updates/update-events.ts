@@ -23,7 +23,10 @@ export async function handleAppUpdateEvent(update: AppUpdateEvent): Promise<void
     pageUpdateState.progress = progress
   }
   if (event === 'download_started') Object.assign(pageUpdateState, { progressPercent: 0, progress: null })
-  if (event === 'downloaded' || event === 'download_completed') pageUpdateState.progressPercent = 100
+  if (event === 'downloaded' || event === 'download_completed') {
+    pageUpdateState.progressPercent = 100
+    pageUpdateState.progress = progress ?? pageUpdateState.progress
+  }
 
   trackAppUpdateEvent(update)
   await reportAppUpdateEvent(update)

@@ -47,8 +47,10 @@ test('the progress follows the events, whatever they say', async () => {
   await follow('download_progress', { percent: 104.2 })
   await follow('download_started')
   await follow('download_progress', { percent: -3 })
-  await follow('downloaded')
-  expect(seen).toEqual([100, 0, 0, 100])
+  await follow('downloaded', { total: 7 })
+  await follow('download_completed')
+  expect(seen).toEqual([100, 0, 0, 100, 100])
+  expect(updater.progress).toEqual({ total: 7 })
 })
 
 test('every event is reported, but a service in trouble is left alone for ten minutes', async () => {
