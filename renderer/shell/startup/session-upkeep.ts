@@ -149,7 +149,8 @@ export function keepVerifyingSignIn(
     initAuth(): Promise<boolean>
   },
 ): void {
-  const retry = createFailureRetry({ retry: () => auth.initAuth() })
+  // Whatever kept the service from answering, only its answer can verify the sign-in.
+  const retry = createFailureRetry({ retry: () => auth.initAuth(), isRetryable: () => true })
   watch(
     () => (auth.isSessionVerified ? null : auth.lastAuthNetworkError),
     (outage) => {
