@@ -121,7 +121,8 @@ test('a sign-in that could not be confirmed is confirmed when the service is bac
     isSessionVerified: false,
     lastAuthNetworkError: null as unknown,
     initAuth: vi.fn(async () => {
-      auth.lastAuthNetworkError = new TypeError('Failed to fetch')
+      // No failure that the page knows: it says nothing about the sign-in, so the page asks on.
+      auth.lastAuthNetworkError = new Error('HTTP 425')
       return false
     }),
   })
