@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { rolldown, type Plugin, type RolldownOutput } from 'rolldown'
+import { builtinModules } from './builtin-modules.ts'
 import { PRODUCT_MAPPING_GROUPS, productMappingInventory } from './product-mapping.ts'
 import { scriptText } from './script-text.ts'
 
@@ -12,7 +13,7 @@ export async function bundleForNode(inputs: Record<string, string>, outputFolder
   const bundle = await rolldown({
     input: inputs,
     platform: 'node',
-    plugins: [scriptText(), setUpInPlace, productMappingInventory],
+    plugins: [scriptText(), setUpInPlace, productMappingInventory, builtinModules()],
     logLevel: 'warn',
   })
   try {
