@@ -175,6 +175,8 @@ export function createWindowHost(options: WindowHostOptions): WindowHost {
     }, complain)
     schemes.attachEngine(engine.engine)
     windows.useEngine(engine)
+    // Only now: to start a program takes time, and the engine has enough to do for a while.
+    power.tryOut()
   }
 
   async function writeClipboardInWindow(text: string): Promise<void> {

@@ -21,6 +21,7 @@ test('where the system refuses, a blocker is not started from the first moment',
   const log = vi.fn()
   const program = { file: process.execPath, args: ['-e', "console.error('no bus'); process.exit(1)"] }
   const power = createPowerSaveBlocker({ run: createChildProcesses().run, log, program })
+  power.tryOut()
   await vi.waitFor(() => expect(log).toHaveBeenCalledWith(expect.stringContaining('no bus')))
   expect(power.isStarted(power.start('any'))).toBe(false)
 })

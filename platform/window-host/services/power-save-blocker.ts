@@ -12,18 +12,18 @@ export interface PowerSaveDependencies {
 /**
  * Each blocker is a child process, whose input ends with the shell, however that ends. On a system that can't be kept
  * awake the child ends at once, but a moment too late for whoever asks `isStarted` right after `start`. So one is tried
- * out here, while the host starts.
+ * out beforehand.
  */
-export function createPowerSaveBlocker(dependencies: PowerSaveDependencies): PowerSaveBlocker & { close(): void } {
+export interface TriedPowerSaveBlocker extends PowerSaveBlocker {
+  tryOut(): void
+  close(): void
+}
+
+export function createPowerSaveBlocker(dependencies: PowerSaveDependencies): TriedPowerSaveBlocker {
   const { run, log, program = wakefulProgram(process.platform) } = dependencies
   const blockers = new Map<number, ChildProcess>()
   let isPossible = true
   let lastId = 0
-
-  run(program.file, program.args, { timeoutMs: 10_000 }).catch((error: unknown) => {
-    isPossible = false
-    log(`The computer cannot be kept awake here: ${String(error)}`)
-  })
 
   function stop(id: number): void {
     blockers.get(id)?.stdin?.end()
@@ -31,6 +31,12 @@ export function createPowerSaveBlocker(dependencies: PowerSaveDependencies): Pow
   }
 
   return {
+    tryOut() {
+      run(program.file, program.args, { timeoutMs: 10_000 }).catch((error: unknown) => {
+        isPossible = false
+        log(`The computer cannot be kept awake here: ${String(error)}`)
+      })
+    },
     start() {
       const id = ++lastId
       if (!isPossible) return id
