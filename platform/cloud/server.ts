@@ -22,7 +22,13 @@ export interface CloudOptions extends ServiceOptions {
   port?: number
 }
 
-/** Answers as soon as the port is open. All else is loaded a moment later; requests that come sooner wait for it. */
+/**
+ * To load the service holds up the process for a tenth of a second, in which no page gets its files. Without a request
+ * that happens only when the first page stands.
+ */
+const UNASKED_START_MS = 2000
+
+/** Answers as soon as the port is open. All else is loaded later; requests that come sooner wait for it. */
 export async function createCloud({ port = 0, ...options }: CloudOptions): Promise<Cloud> {
   // An import would read every member of the module, also those that load the platform's HTTP client.
   const { createServer } = process.getBuiltinModule('node:http')
@@ -57,7 +63,7 @@ export async function createCloud({ port = 0, ...options }: CloudOptions): Promi
   server.maxConnections = 250
   await once(server.listen(port, '127.0.0.1'), 'listening')
   server.on('error', (error) => options.log.error('[cloud] a connection has failed', error))
-  const prompt = setImmediate(() => void started().catch(() => {}))
+  const prompt = setTimeout(() => void started().catch(() => {}), UNASKED_START_MS)
 
   function running(): Service {
     if (!service) throw new Error('The cloud service is not ready yet')
@@ -76,7 +82,7 @@ export async function createCloud({ port = 0, ...options }: CloudOptions): Promi
       return running().fail
     },
     async close() {
-      clearImmediate(prompt)
+      clearTimeout(prompt)
       const closed = new Promise((resolve) => server.close(resolve))
       server.closeAllConnections()
       await closed
