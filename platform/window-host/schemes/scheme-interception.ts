@@ -9,7 +9,7 @@ import { downloadHeaders, readDownloadMark } from './download-links.ts'
 import { userDownloadsFolder } from './downloads-folder.ts'
 import { saveDownloads } from './downloads.ts'
 import { createEngineUrls, type EngineUrls } from './engine-urls.ts'
-import { loadFile } from './file-answers.ts'
+import { loadFile, loadMediaTypes } from './file-answers.ts'
 import { createRequestAnswers, type SchemeHandler } from './request-answers.ts'
 
 /** Answers what the page engine asks of the shell's own schemes, under the addresses that the engine accepts. */
@@ -109,6 +109,7 @@ export function createSchemeInterception(options: SchemeInterceptionOptions): Sc
       void engine.closed.then(() => bodyServer?.close())
       // Node loads what answers are made of at their first use, for tens of milliseconds. Now nobody waits for it.
       new Response()
+      loadMediaTypes().catch(complain)
     },
     attach(session, page) {
       const target = session.send('Target.getTargetInfo')
