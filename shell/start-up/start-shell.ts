@@ -47,8 +47,10 @@ export async function startShell(
   { process: shellProcess = process, logger = console }: Partial<Pick<ShellStart, 'process' | 'logger'>> = {},
 ): Promise<void> {
   const processStartedAtMs = Date.now()
-  const { env } = shellProcess
+  const { env, stdout, stderr } = shellProcess
   const { app } = host
+  // Whoever reads the log may leave. Later the lifecycle looks after these streams.
+  for (const stream of [stdout, stderr]) stream?.on?.('error', () => {})
   const startupTraceId = resolveStartupTraceId(env)
   const trace: ShellStart['trace'] = (milestone) => {
     traceStartupMilestone(logger, { startupTraceId, ...milestone })

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { readFile } from 'node:fs/promises'
+import { access, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { beforeAll, expect, it, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
@@ -18,6 +18,17 @@ it('shows its page, and measures how long that took', async () => {
   expect(await application.ended).toBe(0)
   expect(application.output()).toContain('"metric":"cold_start_renderer_ready"')
   expect((await readFile(image)).subarray(1, 4).toString()).toBe('PNG')
+})
+
+it('goes on when nobody reads its log any more', async () => {
+  const folder = await temporaryFolder()
+  const { process: child, ended } = launchApplication(folder)
+  child.stdout?.destroy()
+  child.stderr?.destroy()
+  const page = path.join(folder, 'page-engine/Default/Local Storage')
+  await vi.waitFor(() => access(page), { timeout: 20_000 })
+  child.kill('SIGTERM')
+  expect(await ended).toBe(143)
 })
 
 it.each([
