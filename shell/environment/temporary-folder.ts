@@ -1,18 +1,22 @@
 import { accessSync, constants, mkdirSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 
+/** The page engine puts a socket there, and the system allows its path some 100 bytes. */
+const LONGEST_PATH = process.platform === 'win32' ? Infinity : 60
+
 /**
- * Names another temporary folder in the environment when the system's can't be written: neither the page engine nor
- * the agent's device starts without one.
+ * Names another temporary folder in the environment when the system's is of no use: neither the page engine nor the
+ * agent's device starts without one.
  */
 export function ensureTemporaryFolder(env: NodeJS.ProcessEnv, ownFolder: string, systemFolder = tmpdir()): void {
-  if (isWritable(systemFolder)) return
-  const other = ['/tmp', '/var/tmp'].find(isWritable) ?? ownFolder
+  if (isUsable(systemFolder)) return
+  const other = ['/tmp', '/var/tmp'].find(isUsable) ?? ownFolder
   if (other === ownFolder) mkdirSync(ownFolder, { recursive: true })
   for (const name of ['TMPDIR', 'TMP', 'TEMP']) env[name] = other
 }
 
-function isWritable(folder: string): boolean {
+function isUsable(folder: string): boolean {
+  if (Buffer.byteLength(folder) > LONGEST_PATH) return false
   try {
     accessSync(folder, constants.W_OK)
     return true
