@@ -15,3 +15,16 @@ test('the page opens in the theme that was saved last', () => {
   new Function(script)()
   expect(document.documentElement.dataset['theme']).toBe('night')
 })
+
+test.each([
+  ['zh-CN', 'zh-CN'],
+  ['ar', 'en-US'],
+])('the page that was shown in %s asks for the texts in %s at once', (shown, written) => {
+  const script = /<script>([^]*?)<\/script>/.exec(page)?.[1] ?? ''
+  document.head.innerHTML = '<link data-texts="en-US" /><link data-texts="zh-CN" />'
+  localStorage.setItem('quillstead-interface-locale', shown)
+  // oxlint-disable-next-line no-implied-eval -- as the page does
+  new Function(script)()
+  const asked = [...document.querySelectorAll<HTMLLinkElement>('link[rel="modulepreload"]')]
+  expect(asked.map((link) => link.dataset['texts'])).toEqual([written])
+})
