@@ -1,6 +1,7 @@
 import { chmodSync, closeSync, mkdirSync, openSync } from 'node:fs'
 import path from 'node:path'
 import { DatabaseSync, type SQLInputValue } from 'node:sqlite'
+import { isDamage, setAside } from '@quillstead/desktop-host-storage/damaged-files'
 import { MIGRATIONS } from './migrations.ts'
 
 /** What the service keeps. When a call returns, its changes are on the disk: a killed process loses nothing. */
@@ -14,13 +15,24 @@ export interface Store {
 }
 
 export function openStore(folder: string): Store {
-  const db = openDatabase(folder)
+  const db = openOrBeginAnew(folder)
 
   return {
     run: (sql, ...values) => void db.prepare(sql).run(...values),
     get: <Row>(sql: string, ...values: SQLInputValue[]) => db.prepare(sql).get(...values) as Row | undefined,
     transaction: (work) => inTransaction(db, work),
     close: () => db.close(),
+  }
+}
+
+/** With a database that can't be read nobody could sign in any more. It is kept beside the new one. */
+function openOrBeginAnew(folder: string): DatabaseSync {
+  try {
+    return openDatabase(folder)
+  } catch (error) {
+    if (!isDamage(error)) throw error
+    setAside(path.join(folder, 'cloud.db'))
+    return openDatabase(folder)
   }
 }
 

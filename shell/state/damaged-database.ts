@@ -8,7 +8,6 @@ import { fileExists } from '../environment/shared-helpers.ts'
 const LARGEST_CHECKED_BYTES = 16 * 1024 * 1024
 
 const SQLITE_CORRUPT = 11
-const SQLITE_NOTADB = 26
 
 /** Has the next opening check the database, however large it is. */
 export function suspectDamage(dbPath: string): void {
@@ -27,12 +26,6 @@ export async function findDamage(db: DatabaseSync, dbPath: string): Promise<void
   const finding = String(db.prepare('PRAGMA quick_check(1)').get()?.quick_check)
   // Other findings are rows that break a rule of their table; such a database works.
   if (finding.startsWith('*** in database')) throw Object.assign(new Error(finding), { errcode: SQLITE_CORRUPT })
-}
-
-export function isDamageError(error: unknown): boolean {
-  // Extended codes carry the plain one in their low byte.
-  const errcode = error instanceof Error && 'errcode' in error ? Number(error.errcode) & 0xff : 0
-  return errcode === SQLITE_CORRUPT || errcode === SQLITE_NOTADB
 }
 
 /** Tells where each database is kept that is found damaged from now on. Answers how to stop. */

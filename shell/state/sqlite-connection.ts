@@ -4,8 +4,9 @@ import path from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
 import type { SqlConnection } from '@quillstead/desktop-host-storage/sql-state'
 import { UnclosedStateDatabaseError } from '@quillstead/desktop-host-storage/state-database-coordinator'
+import { isDamage } from '@quillstead/desktop-host-storage/damaged-files'
 import { timed } from '../tracing/timing.ts'
-import { findDamage, isDamageError, setDamagedDatabaseAside, suspectDamage } from './damaged-database.ts'
+import { findDamage, setDamagedDatabaseAside, suspectDamage } from './damaged-database.ts'
 import { createSqlConnection } from './sql-statements.ts'
 
 /** Loads the driver ahead of the first database: a cold start waits for it noticeably. */
@@ -26,7 +27,7 @@ export async function openStateSqliteConnection(
   try {
     return await open()
   } catch (error) {
-    if (!isDamageError(error)) throw error
+    if (!isDamage(error)) throw error
     await setDamagedDatabaseAside(dbPath, error)
     return open()
   }
@@ -51,7 +52,7 @@ async function openPrepared(dbPath: string, busyTimeoutMs: number): Promise<SqlC
     prepareConnection(db, busyTimeoutMs)
     await findDamage(db, dbPath)
     return createSqlConnection(db, (error) => {
-      if (isDamageError(error)) suspectDamage(dbPath)
+      if (isDamage(error)) suspectDamage(dbPath)
     })
   } catch (error) {
     closeAfter(error, db)

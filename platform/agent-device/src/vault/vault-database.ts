@@ -1,6 +1,6 @@
 import path from 'node:path'
+import { isDamage, setAside } from '@quillstead/desktop-host-storage/damaged-files'
 import { openDatabase } from '../storage/database.ts'
-import { isDamage, setAside } from '../storage/storage-errors.ts'
 import { createStore, type Store } from '../storage/store.ts'
 import { loadVaultKey, type VaultKey } from './vault-key.ts'
 

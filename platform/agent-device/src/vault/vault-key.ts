@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes, randomUUID } from 'node:crypto'
 import { closeSync, fsyncSync, openSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { setAside } from '../storage/storage-errors.ts'
+import { setAside } from '@quillstead/desktop-host-storage/damaged-files'
 
 /** Seals what the vault keeps. Whatever it sealed opens only under the same name. */
 export interface VaultKey {
