@@ -27,7 +27,7 @@ function lines(node: OutputFileNode): string[] {
 test.each([
   ['./docs/a.txt', ['docs -> /home/mara/harbour/docs', 'docs/a.txt -> /home/mara/harbour/docs/a.txt']],
   ['\\home\\mara\\harbour\\b.txt', ['b.txt -> /home/mara/harbour/b.txt']],
-  ['/tmp/elsewhere/c.txt', ['c.txt -> /home/mara/harbour/c.txt']],
+  ['/srv/elsewhere/c.txt', ['c.txt -> /home/mara/harbour/c.txt']],
   ['C:\\tmp\\d.txt', ['d.txt -> /home/mara/harbour/d.txt']],
   ['/home/mara/harbour', []],
   ['docs/../../secret', []],

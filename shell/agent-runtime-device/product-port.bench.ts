@@ -4,12 +4,14 @@ import { inMemoryClient } from '@quillstead/agent-device/src/in-memory-client.fi
 import { LedgerRecordSchema } from '@quillstead/agent-protocol/records'
 import { SubmitMessageCommandSchema } from '@quillstead/agent-protocol/runtime'
 import { decodeRecord } from '@quillstead/agent-runtime-product-client/ledger-records'
-import { DIGEST, encode, id, TIME, uuid } from '@quillstead/agent-runtime-product-client/messages.fixture'
+import { encode, uuid } from '@quillstead/agent-runtime-product-client/messages.fixture'
 import { receivedBytes } from '@quillstead/native-device-host/runtime/runtime-service-client'
 import type { Measure } from '../../scripts/bench/harness.ts'
 import { DeviceConversationProvisioningReconciler } from './conversation-provisioning-reconciler.ts'
 import { decodePreparedCommand } from './product-port/contract/prepared-commands.ts'
-import { ACK, CONVERSATION, conversationReply, createTestPort, CURSOR_TEXT } from './product-port/port.fixture.ts'
+import {
+  ACK, CONVERSATION, conversationReply, createTestPort, CURSOR_TEXT, ledgerRecord,
+} from './product-port/port.fixture.ts'
 
 export default async function (measure: Measure) {
   await largestCommand(measure)
@@ -35,18 +37,7 @@ async function largestCommand(measure: Measure): Promise<void> {
 }
 
 async function manyRecords(measure: Measure): Promise<void> {
-  const record = encode(LedgerRecordSchema, {
-    schemaVersion: 'quillstead.ledger-record.v1',
-    recordId: id(1),
-    tenantId: id(2),
-    conversationId: id(3),
-    homeEpoch: 1n,
-    occurredAt: TIME,
-    committedAt: TIME,
-    correlationId: id(5),
-    payloadHash: DIGEST,
-    payload: { case: 'domainEvent', value: { event: { case: 'runStarted', value: {} } } },
-  })
+  const record = encode(LedgerRecordSchema, ledgerRecord(1n))
   const handlers: DeviceHandlers = {
     async *subscribeConversationRecords() {
       for (let sent = 0; sent < 50_000; sent++) yield record

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { diagnosticError } from '@quillstead/native-device-host/diagnostics/diagnostic-error'
 import type { RecordDiagnostic } from '@quillstead/native-device-host/diagnostics/diagnostic-event'
+import type { AppUpdateError, AppUpdateState } from '@quillstead/types/app-update'
 import type { UpdateClient } from '../host/desktop-host.ts'
 import { resolveUpdateFeedUrl } from './update-feed.ts'
 
@@ -25,25 +26,6 @@ export interface AppUpdater {
   checkForUpdates(): Promise<AppUpdateEvent>
   downloadUpdate(): Promise<AppUpdateEvent>
   quitAndInstall(): void
-}
-
-export interface AppUpdateState {
-  available: boolean
-  enabled: boolean
-  checking: boolean
-  downloading: boolean
-  downloaded: boolean
-  appVersion: string
-  feedUrl: string
-  latestInfo: unknown
-  downloadedInfo: unknown
-  lastError: AppUpdateError | null
-}
-
-export interface AppUpdateError {
-  message: string
-  name: string
-  stack: string | undefined
 }
 
 export interface AppUpdateEvent extends AppUpdateDetails {

@@ -1,3 +1,4 @@
+import type { AppUpdateState } from '@quillstead/types/app-update'
 import { readonly, type Component, type DeepReadonly } from 'vue'
 import {
   invokeDesktopCommand,
@@ -7,7 +8,7 @@ import {
 } from '../bridge/desktop-bridge.ts'
 import { getLogger } from '../diagnostics/logger.ts'
 import { handleAppUpdateEvent, type AppUpdateEvent } from './update-events.ts'
-import { pageUpdateState, type AppUpdateState, type PageUpdateState } from './update-state.ts'
+import { pageUpdateState, type PageUpdateState } from './update-state.ts'
 
 const CHECK_EVERY_MS = 6 * 60 * 60 * 1000
 

@@ -1,7 +1,8 @@
+import type { AppUpdateState } from '@quillstead/types/app-update'
 import { memberOf } from '../diagnostics/thrown-values.ts'
 import { getApiRoot } from '../http/api-origin.ts'
 import { trackClientEvent, type TelemetryEventName } from '../telemetry/telemetry.ts'
-import { pageUpdateState, versionOf, type AppUpdateState } from './update-state.ts'
+import { pageUpdateState, versionOf } from './update-state.ts'
 
 /** Payload of the shell's event "app-update". */
 export interface AppUpdateEvent {

@@ -1,21 +1,6 @@
+import type { AppUpdateState } from '@quillstead/types/app-update'
 import { reactive } from 'vue'
 import { memberOf } from '../diagnostics/thrown-values.ts'
-
-/** The shell's updater, as every one of its events describes it whole. */
-export interface AppUpdateState {
-  /** False in development. */
-  available: boolean
-  enabled: boolean
-  checking: boolean
-  downloading: boolean
-  downloaded: boolean
-  appVersion: string
-  feedUrl: string
-  /** These two are the update client's own records. */
-  latestInfo: unknown
-  downloadedInfo: unknown
-  lastError: unknown
-}
 
 export interface PageUpdateState extends AppUpdateState {
   /** Only with it are events reported to the product's cloud. */

@@ -1,3 +1,4 @@
+import type { AppUpdateState } from '@quillstead/types/app-update'
 import { mount } from '@vue/test-utils'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { installDesktopBridge } from '../bridge/desktop-bridge.fixture.ts'
@@ -9,7 +10,6 @@ import { initializeAppUpdater, useAppUpdater } from './app-updater.ts'
 import DesktopUpdatePrompt from './DesktopUpdatePrompt.vue'
 import { clearDismissedUpdateVersion } from './dismissed-version.ts'
 import { handleAppUpdateEvent, type AppUpdateEvent } from './update-events.ts'
-import type { AppUpdateState } from './update-state.ts'
 
 const idle: AppUpdateState = {
   available: true,

@@ -4,7 +4,7 @@ import { inMemoryClient } from '@quillstead/agent-device/src/in-memory-client.fi
 import { PrincipalKind } from '@quillstead/agent-protocol/common'
 import { ParticipantKind } from '@quillstead/agent-protocol/conversation_records'
 import { CommandDisposition, CreateConversationCommandSchema } from '@quillstead/agent-protocol/runtime'
-import { id, TIME, uuid } from '@quillstead/agent-runtime-product-client/messages.fixture'
+import { DIGEST, id, TIME, uuid } from '@quillstead/agent-runtime-product-client/messages.fixture'
 import { encodeAgentLedgerCursor } from '@quillstead/agent-runtime-product-client/ledger-cursor'
 import { prepareCommand } from '@quillstead/native-device-host/control-plane/prepare-command'
 import { PREPARED_WRITES } from './contract/prepared-commands.ts'
@@ -28,6 +28,23 @@ export const PRODUCT_CONTEXT = {
 
 export const CURSOR = { conversation_id: CONVERSATION, home_epoch: '1', after_conversation_seq: '9' }
 export const CURSOR_TEXT = encodeAgentLedgerCursor({ ...CURSOR })
+
+/** What the device tells of a run that has begun. */
+export function ledgerRecord(sequence: bigint) {
+  return {
+    schemaVersion: 'quillstead.ledger-record.v1',
+    recordId: id(1),
+    tenantId: { value: TENANT },
+    conversationId: { value: CONVERSATION },
+    conversationSeq: sequence,
+    homeEpoch: 1n,
+    occurredAt: TIME,
+    committedAt: TIME,
+    correlationId: id(5),
+    payloadHash: DIGEST,
+    payload: { case: 'domainEvent', value: { event: { case: 'runStarted', value: {} } } },
+  } as const
+}
 
 const USER = {
   participantId: { value: PARTICIPANT },

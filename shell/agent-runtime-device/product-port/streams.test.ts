@@ -1,26 +1,12 @@
 import type { DeviceHandlers } from '@quillstead/agent-device/src/handlers'
 import { LIVE } from '@quillstead/agent-device/src/handlers'
-import { DIGEST, id, TIME, uuid } from '@quillstead/agent-runtime-product-client/messages.fixture'
+import { id, TIME, uuid } from '@quillstead/agent-runtime-product-client/messages.fixture'
 import { expect, test, vi } from 'vitest'
-import { CONVERSATION, createTestPort, CURSOR_TEXT, TENANT } from './port.fixture.ts'
+import { CONVERSATION, createTestPort, CURSOR_TEXT, ledgerRecord, TENANT } from './port.fixture.ts'
 
 const tenantId = { value: TENANT }
 const conversationId = { value: CONVERSATION }
 const latestCursor = { conversationId, homeEpoch: 1n, afterConversationSeq: 9n }
-const record = (sequence: bigint) => ({
-  schemaVersion: 'quillstead.ledger-record.v1',
-  recordId: id(1),
-  tenantId,
-  conversationId,
-  conversationSeq: sequence,
-  homeEpoch: 1n,
-  occurredAt: TIME,
-  committedAt: TIME,
-  correlationId: id(5),
-  payloadHash: DIGEST,
-  payload: { case: 'domainEvent', value: { event: { case: 'runStarted', value: {} } } },
-}) as const
-
 async function collect(items: AsyncIterable<object>): Promise<{ items: object[]; error?: unknown }> {
   const collected: object[] = []
   try {
@@ -38,8 +24,8 @@ test('records come one by one, after the word that the stream is live', async ()
     async *subscribeConversationRecords(request) {
       asked(request.cursor)
       yield LIVE
-      yield record(10n)
-      yield record(11n)
+      yield ledgerRecord(10n)
+      yield ledgerRecord(11n)
     },
   })
   const onConnected = () => void events.push('live')
@@ -61,7 +47,7 @@ test('leaving the loop ends the stream on the device, and so does the signal', a
   const port = createTestPort({
     async *subscribeConversationRecords(_request, { signal }) {
       signal.addEventListener('abort', ended)
-      yield record(10n)
+      yield ledgerRecord(10n)
       await new Promise((resolve) => signal.addEventListener('abort', resolve))
     },
   })

@@ -3,11 +3,13 @@ import type { DeviceHandlers } from '@quillstead/agent-device/src/handlers'
 import { inMemoryClient } from '@quillstead/agent-device/src/in-memory-client.fixture'
 import { LedgerRecordSchema } from '@quillstead/agent-protocol/records'
 import { decodeRecord } from '@quillstead/agent-runtime-product-client/ledger-records'
-import { DIGEST, encode, id, TIME } from '@quillstead/agent-runtime-product-client/messages.fixture'
+import { encode } from '@quillstead/agent-runtime-product-client/messages.fixture'
 import { receivedBytes, type RuntimeServiceClient } from '@quillstead/native-device-host/runtime/runtime-service-client'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Measure } from '../../../scripts/bench/harness.ts'
-import { CONVERSATION, CURSOR_TEXT, testControlPlane } from '../../agent-runtime-device/product-port/port.fixture.ts'
+import {
+  CONVERSATION, CURSOR_TEXT, ledgerRecord, testControlPlane,
+} from '../../agent-runtime-device/product-port/port.fixture.ts'
 import {
   type AgentRuntimeDeviceCommandHandlerOptions, createAgentRuntimeDeviceCommandHandler,
 } from './command-handler.ts'
@@ -31,18 +33,7 @@ function createHandler(handlers: DeviceHandlers, options: Partial<AgentRuntimeDe
 }
 
 async function recordsToOnePage(measure: Measure): Promise<void> {
-  const record = encode(LedgerRecordSchema, {
-    schemaVersion: 'quillstead.ledger-record.v1',
-    recordId: id(1),
-    tenantId: id(2),
-    conversationId: id(3),
-    homeEpoch: 1n,
-    occurredAt: TIME,
-    committedAt: TIME,
-    correlationId: id(5),
-    payloadHash: DIGEST,
-    payload: { case: 'domainEvent', value: { event: { case: 'runStarted', value: {} } } },
-  })
+  const record = encode(LedgerRecordSchema, ledgerRecord(1n))
   const handlers: DeviceHandlers = {
     async *subscribeConversationRecords() {
       for (let sent = 0; sent < 100_000; sent++) yield record

@@ -1,0 +1,21 @@
+/** The shell's updater, as every one of its events describes it whole. */
+export interface AppUpdateState {
+  /** False in development. */
+  available: boolean
+  enabled: boolean
+  checking: boolean
+  downloading: boolean
+  downloaded: boolean
+  appVersion: string
+  feedUrl: string
+  /** These two are the update client's own records. */
+  latestInfo: unknown
+  downloadedInfo: unknown
+  lastError: AppUpdateError | null
+}
+
+export interface AppUpdateError {
+  message: string
+  name: string
+  stack: string | undefined
+}
