@@ -86,10 +86,14 @@ test('the file browser takes the focus, and gives it back to its button', async 
   expect(await focused()).toBe('Conversation files')
   await press('Escape')
   expect(await focused()).toBe('Files')
+  await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
 
   await trigger.press('Enter')
+  await expect.poll(focused).toBe('File browser')
   await page.getByRole('button', { name: /Spring plan/ }).click()
-  expect(await page.getByRole('tab').allTextContents()).toEqual(['Roof quotes compared.xlsx', 'Spring plan.pptx'])
+  // The browser has tabs of its own until it has faded.
+  const tabs = () => page.getByRole('tab').allTextContents()
+  await expect.poll(tabs).toEqual(['Roof quotes compared.xlsx', 'Spring plan.pptx'])
   await page.getByRole('tab', { name: 'Spring plan.pptx' }).press('Home')
   expect(await page.getByRole('heading', { level: 2 }).textContent()).toBe('Roof quotes compared.xlsx')
 })
