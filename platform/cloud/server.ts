@@ -1,6 +1,5 @@
-import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { listenOnLoopback } from '../loopback.ts'
 import type { ForceFailure } from './forced-failures.ts'
 import type { Service, ServiceOptions } from './service.ts'
 import type { Store } from './store.ts'
@@ -61,7 +60,7 @@ export async function createCloud({ port = 0, ...options }: CloudOptions): Promi
   const server = createServer((request, response) => void answer(request, response))
   // Whoever opens more must not use up the files of the whole process.
   server.maxConnections = 250
-  await once(server.listen(port, '127.0.0.1'), 'listening')
+  const openedPort = await listenOnLoopback(server, port)
   server.on('error', (error) => options.log.error('[cloud] a connection has failed', error))
   const prompt = setTimeout(() => void started().catch(() => {}), UNASKED_START_MS)
 
@@ -71,7 +70,7 @@ export async function createCloud({ port = 0, ...options }: CloudOptions): Promi
   }
 
   return {
-    port: (server.address() as AddressInfo).port,
+    port: openedPort,
     get ready() {
       return started().then(() => {})
     },

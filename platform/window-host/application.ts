@@ -1,15 +1,12 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import type { Cancelable, HostApp } from '../../shell/host/desktop-host.ts'
+import type { Cancelable, HostApp, LaunchingApp } from '../../shell/host/desktop-host.ts'
 import { createNotices, raiseCancelable } from './services/notices.ts'
 
 export interface ApplicationDependencies {
   facts: Pick<HostApp, 'isPackaged' | 'version' | 'appRoot' | 'resourcesRoot' | 'launchScript'>
-  links: Pick<HostApp, 'isDeepLinkHandler' | 'setDeepLinkHandler'>
   acquireSingleInstance: HostApp['acquireSingleInstance']
   refuseLaunches: HostApp['refuseLaunches']
-  setDockIcon: HostApp['setDockIcon']
-  setMenu: HostApp['setMenu']
   startEngine(): Promise<void>
   close(): void
   process: ProcessEnd
@@ -22,7 +19,7 @@ export interface ProcessEnd {
 }
 
 export interface Application {
-  host: HostApp
+  host: LaunchingApp
   name(): string
   userDataPath(): string
   engineSwitches: ReadonlyMap<string, string>
@@ -51,8 +48,7 @@ export function createApplication(dependencies: ApplicationDependencies): Applic
     if (ready) throw new Error(`${what} must come before the page engine is started`)
   }
 
-  const host: HostApp = {
-    ...dependencies.links,
+  const host: LaunchingApp = {
     isPackaged: facts.isPackaged,
     version: facts.version,
     appRoot: facts.appRoot,
@@ -60,8 +56,6 @@ export function createApplication(dependencies: ApplicationDependencies): Applic
     launchScript: facts.launchScript,
     acquireSingleInstance: dependencies.acquireSingleInstance,
     refuseLaunches: dependencies.refuseLaunches,
-    setDockIcon: dependencies.setDockIcon,
-    setMenu: dependencies.setMenu,
     setName: (text) => void (name = text),
     getPath: (kind) => (kind === 'home' ? homedir() : applicationDataPath(process.platform, process.env)),
     setUserDataPath(path) {

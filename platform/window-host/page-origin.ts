@@ -1,5 +1,5 @@
 /**
- * Where the engine sees the application's pages; the shell knows them as `quillstead://app`. A name that can never
- * resolve: should a request slip past the interception, it reaches nobody.
+ * Where the engine sees the application's pages; the shell knows them as `quillstead://app`. A name that no network
+ * resolves: should a request slip past the interception, nobody answers it.
  */
 export const PAGE_ORIGIN = 'https://app.quillstead.invalid'

@@ -1,12 +1,11 @@
 import { join } from 'node:path'
 import type { DesktopHost, HostWindow } from '../../shell/host/desktop-host.ts'
 import { WINDOW_HOST_NAME } from '../../shell/host/host-name.ts'
-import { createApplication, joinSwitch, type ProcessEnd } from './application.ts'
-import { startEngine, type EngineProcess } from './devtools/engine-process.ts'
+import type { EngineProcess } from './devtools/engine-process.ts'
 import { complainUnlessGone } from './devtools/unawaited.ts'
 import { createDialogs } from './dialogs/dialogs.ts'
 import { askForPath } from './dialogs/path-questions.ts'
-import { findEngine } from './engine-location.mjs'
+import type { WindowHostLaunch } from './host-launch.ts'
 import { createApplicationMenu } from './menus/application-menu.ts'
 import { createPageMessages } from './pages/page-messages.ts'
 import { createPageScripts } from './pages/page-scripts.ts'
@@ -14,7 +13,6 @@ import { createSchemeInterception } from './schemes/scheme-interception.ts'
 import { createChildProcesses } from './services/child-processes.ts'
 import { createDeepLinkRegistration } from './services/deep-link-registration.ts'
 import { createDockIcon } from './services/dock-icon.ts'
-import { acquireInstanceLock, type InstanceLock } from './services/instance-lock.ts'
 import { createNativeDialogs } from './services/native-dialogs.ts'
 import { fetchWithKnownFailures } from './services/network.ts'
 import { createPowerSaveBlocker } from './services/power-save-blocker.ts'
@@ -22,30 +20,7 @@ import { createSecureStorage } from './services/secure-storage.ts'
 import { createSystemActions } from './services/system-actions.ts'
 import { createUpdateClient } from './services/update-client.ts'
 import { createWindowCollection } from './windows/window-collection.ts'
-import { createWindowShade } from './windows/window-shade.ts'
 import type { Window } from './windows/window.ts'
-
-export interface WindowHostOptions {
-  isPackaged: boolean
-  version: string
-  appRoot: string
-  resourcesRoot: string
-  launchScript: string | null
-  /** How the addresses of the application's own pages begin: only these pages may speak with the shell. */
-  applicationUrls: readonly string[]
-  /** Names of environment variables that the application's pages may know. */
-  pageEnvironment?: readonly string[]
-  /** How the shell reaches the network; by default as the platform does. */
-  fetch?: typeof fetch
-  /** In PEM format: updates signed with another key are refused. */
-  updateKey?: string | null
-  /** Without a display there is no choice. */
-  headless?: boolean
-  env?: NodeJS.ProcessEnv
-  /** What ends with the application. */
-  process?: ProcessEnd
-  log?: Pick<Console, 'info' | 'warn' | 'error'>
-}
 
 export interface WindowHost extends DesktopHost {
   /** Ends the engine and everything else that the host has started. */
@@ -53,26 +28,24 @@ export interface WindowHost extends DesktopHost {
 }
 
 /** Draws the windows with the browser engine of this machine, and reaches the system with the system's own programs. */
-export function createWindowHost(options: WindowHostOptions): WindowHost {
-  const { env = process.env, log = console, process: hostProcess = process, fetch = fetchWithKnownFailures } = options
+export function createWindowHost(launch: WindowHostLaunch): WindowHost {
+  const { options, application, shade } = launch
+  const { env, log, headless, process: hostProcess, fetch = fetchWithKnownFailures } = options
   // With its slash, or "http://localhost:5183" would stand for port 51830 as well.
   const applicationUrls = options.applicationUrls.map((url) => new URL(url).href)
-  const headless = options.headless ?? !hasDisplay(env)
   const complain = complainUnlessGone(log)
   const warn = (message: string) => log.warn(`[window-host] ${message}`)
   let engine: EngineProcess | null = null
-  let instanceLock: InstanceLock | null = null
   let isClosing = false
   /** Known before the engine tells of its first window. */
   let userAgent = ''
 
-  const schemes = createSchemeInterception({ log })
+  const schemes = createSchemeInterception({ schemes: launch.grantedSchemes, log })
   const messages = createPageMessages(log)
   const scripts = createPageScripts({
     applicationRoots: () => applicationUrls.map(schemes.toEngineUrl),
     environment: () => Object.fromEntries((options.pageEnvironment ?? []).map((name) => [name, env[name]])),
   })
-  const shade = createWindowShade({ markPath: () => join(application.userDataPath(), 'dark-windows'), complain })
   const windows = createWindowCollection({
     pageDependencies: ({ pageScript }) => ({
       addresses: schemes,
@@ -117,20 +90,6 @@ export function createWindowHost(options: WindowHostOptions): WindowHost {
     log: warn,
   })
 
-  const application = createApplication({
-    facts: options,
-    links: createDeepLinkRegistration({ name: () => application.name(), log: warn, env }),
-    setDockIcon: createDockIcon({
-      setDockTile: async (image) => engine?.engine.send('Browser.setDockTile', { image }),
-      log: warn,
-    }),
-    setMenu: (template) => menu.set(template),
-    acquireSingleInstance,
-    refuseLaunches: () => instanceLock?.refuseLaunches(),
-    startEngine: openEngine,
-    close: () => void close(),
-    process: hostProcess,
-  })
   const menu = createApplicationMenu({
     name: application.name,
     quit: application.host.quit,
@@ -147,37 +106,21 @@ export function createWindowHost(options: WindowHostOptions): WindowHost {
     quit: application.host.quit,
   })
 
-  async function acquireSingleInstance(): Promise<boolean> {
-    const folder = application.userDataPath()
-    instanceLock = await acquireInstanceLock({ folder, commandLine: process.argv, log: warn })
-    instanceLock?.onLaunch((commandLine) => application.raise('second-instance', commandLine))
-    return instanceLock !== null
-  }
-
-  async function openEngine(): Promise<void> {
-    const executable = findEngine(env)
-    if (!executable) throw new Error('No browser engine was found: install Chromium, Google Chrome or Microsoft Edge')
-    if (headless) log.info('[window-host] there is no display: the windows are not shown')
-    const switches = new Map(application.engineSwitches)
-    for (const [name, value] of Object.entries(await schemes.prepare())) joinSwitch(switches, name, value)
-    engine = await startEngine({
-      executable,
-      profilePath: join(application.userDataPath(), 'page-engine'),
-      headless,
-      isDark: shade.wasDark(),
-      switches,
-      firstWindow: { title: application.name(), width: 1440, height: 960, backgroundColor: '#ffffff' },
-      env,
-      log,
-    })
+  launch.started.then((started) => {
+    engine = started.engine
     engine.engine.send('Browser.getVersion').then((engineVersion) => {
       userAgent = `${engineVersion.userAgent.replace('Headless', '')} ${WINDOW_HOST_NAME}/${options.version}`
     }, complain)
-    schemes.attachEngine(engine.engine)
+    schemes.attachEngine(engine.engine, started.bodyServer)
     windows.useEngine(engine)
     // Only now: to start a program takes time, and the engine has enough to do for a while.
     power.tryOut()
-  }
+  }).catch(complain)
+  launch.onClose(() => {
+    isClosing = true
+    power.close()
+    processes.close()
+  })
 
   async function writeClipboardInWindow(text: string): Promise<void> {
     const window = windows.inFront()
@@ -185,22 +128,21 @@ export function createWindowHost(options: WindowHostOptions): WindowHost {
     await window.page.evaluateAside(`navigator.clipboard.writeText(${JSON.stringify(text)})`)
   }
 
-  async function close(): Promise<void> {
-    isClosing = true
-    power.close()
-    processes.close()
-    engine?.close()
-    await engine?.exited
-    instanceLock?.release()
-  }
-
   return {
     name: WINDOW_HOST_NAME,
     version: options.version,
-    app: application.host,
+    app: {
+      ...application.host,
+      ...createDeepLinkRegistration({ name: application.name, log: warn, env }),
+      setDockIcon: createDockIcon({
+        setDockTile: async (image) => engine?.engine.send('Browser.setDockTile', { image }),
+        log: warn,
+      }),
+      setMenu: menu.set,
+    },
     windows: windows.host,
     messages: messages.host,
-    schemes: schemes.host,
+    schemes: { ...launch.schemes, ...schemes.host },
     dialogs,
     system,
     screen: { cursor: () => windows.inFront()?.pointer() ?? { x: 0, y: 0 } },
@@ -212,10 +154,6 @@ export function createWindowHost(options: WindowHostOptions): WindowHost {
     updates,
     processes,
     net: { fetch },
-    close,
+    close: launch.close,
   }
-}
-
-function hasDisplay(env: NodeJS.ProcessEnv): boolean {
-  return process.platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY)
 }

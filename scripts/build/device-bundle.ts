@@ -2,15 +2,21 @@ import { chmod, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { rolldown, type RolldownOutput } from 'rolldown'
 import { ROOT } from '../setup/own-node.mjs'
+import { builtinModules } from './builtin-modules.ts'
 
 /** The application takes no other name for the program of its agent device. */
 export const DEVICE_PROGRAM = 'quillstead-agent-device'
+
+/** Where the shell keeps its own. */
+const KEEP_COMPILED_CODE =
+  'process.getBuiltinModule("node:module").enableCompileCache(`${import.meta.dirname}/../compiled`);'
 
 /** Bundles the agent device into a program of its own. What only some of its sub-commands need gets chunks. */
 export async function bundleDevice(outputFolder: string): Promise<RolldownOutput> {
   const bundle = await rolldown({
     input: { [DEVICE_PROGRAM]: path.join(ROOT, 'platform/agent-device/src/main.ts') },
     platform: 'node',
+    plugins: [builtinModules()],
     logLevel: 'warn',
   })
   try {
@@ -18,7 +24,7 @@ export async function bundleDevice(outputFolder: string): Promise<RolldownOutput
       dir: outputFolder,
       format: 'esm',
       sourcemap: true,
-      banner: (chunk) => (chunk.isEntry ? '#!/usr/bin/env node' : ''),
+      banner: (chunk) => (chunk.isEntry ? `#!/usr/bin/env node\n${KEEP_COMPILED_CODE}` : ''),
       entryFileNames: '[name]',
       chunkFileNames: 'chunks/[name]-[hash].js',
     })

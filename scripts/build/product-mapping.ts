@@ -25,7 +25,7 @@ const UNITS = {
 /** What puts each unit into a file of its own. */
 export const PRODUCT_MAPPING_GROUPS = [
   // The shell uses these from its start on, and shall not load a whole unit for them.
-  groupFiles('shared-types', /^packages\/types\//),
+  groupFiles('shared-types', /^packages\/types\/src\/(?!window-host)/),
   groupFiles('uuid', /^node_modules\/uuid\//),
   groupFiles('protobuf', /^node_modules\/@bufbuild\//),
   ...Object.entries(UNITS).map(([name, files]) => groupFiles(name, files)),

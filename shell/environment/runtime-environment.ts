@@ -1,4 +1,3 @@
-import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import { quillsteadStateDbPath } from './product-storage-layout.ts'
 
@@ -99,6 +98,8 @@ export async function prepareQuillsteadRuntimeEnvironmentStorage<Migration, Logg
   const namespaceMigration = await migrateLegacyNamespace({ runtimeEnv, logger })
   const { userDataRoot, runtimeRoot, tempRoot, logRoot, attachmentRoot } = runtimeEnv
   const prepared = [userDataRoot, runtimeRoot, tempRoot, logRoot, attachmentRoot]
+  // This file is loaded before the page engine starts, which shall not wait for that module.
+  const { mkdir } = process.getBuiltinModule('node:fs/promises')
   await Promise.all(prepared.map((directory) => mkdir(directory, { recursive: true })))
   return Object.freeze({ namespaceMigration, prepared: Object.freeze(prepared) })
 }

@@ -29,6 +29,14 @@ export interface DesktopHost {
   net: { fetch: typeof fetch }
 }
 
+/** What the shell needs of a host to get its page engine started. The rest of both is loaded while that starts. */
+export interface HostLaunch {
+  app: LaunchingApp
+  schemes: Pick<HostSchemes, 'grantPrivileges'>
+}
+
+export type LaunchingApp = Omit<HostApp, 'isDeepLinkHandler' | 'setDeepLinkHandler' | 'setMenu' | 'setDockIcon'>
+
 export interface Cancelable {
   preventDefault(): void
 }

@@ -37,6 +37,11 @@ export function createApplicationScheme({
   }
 }
 
+/** The build names these files by their content, so none of them ever changes. */
+export function builtFileHeaders(builtPath: string): Record<string, string> {
+  return builtPath.startsWith('/assets/') ? { 'Cache-Control': 'public, max-age=31536000, immutable' } : {}
+}
+
 async function isFile(filePath: string): Promise<boolean> {
   try {
     return (await stat(filePath)).isFile()

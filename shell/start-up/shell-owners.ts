@@ -5,7 +5,7 @@ import { diagnosticError } from '@quillstead/native-device-host/diagnostics/diag
 import { PERFORMANCE_PROBE_PROGRESS_CHANNEL, PERFORMANCE_PROBE_RESULT_CHANNEL } from '../bridge/channels.ts'
 import pageObject from '../bridge/page-object.ts?script'
 import { nowIso } from '../environment/shared-helpers.ts'
-import { createApplicationScheme } from '../protocols/application-scheme.ts'
+import { builtFileHeaders, createApplicationScheme } from '../protocols/application-scheme.ts'
 import { createAvatarScheme } from '../protocols/avatar-scheme.ts'
 import { createProtocolInstaller } from '../protocols/install-protocols.ts'
 import { createQuillsteadLocalPreviewProtocol } from '../protocols/local-preview.ts'
@@ -103,6 +103,7 @@ export function startShellOwners(shell: ShellStart): void {
       application: createApplicationScheme({
         buildRoot: path.join(app.appRoot, 'dist/page'),
         loadFile: host.schemes.loadFile,
+        headers: builtFileHeaders,
       }).handleQuillsteadProtocolRequest,
       preview: handleQuillsteadPreviewProtocolRequest,
       avatar: createAvatarScheme({ drawAvatar }).handleQuillsteadAvatarProtocolRequest,

@@ -47,7 +47,7 @@ export async function createShellRoom({
     exitCodes,
     process: shellProcess,
     start: () =>
-      startShell(host, async () => ({ resolverRules: [] }), {
+      startShell(host, async () => host, async () => ({ resolverRules: [] }), {
         process: shellProcess,
         logger: { info: log, warn: log, error: log },
       }),

@@ -7,23 +7,32 @@ import { startEngine } from '../../platform/window-host/devtools/engine-process.
 import { findEngine } from '../../platform/window-host/engine-location.mjs'
 import type { Measure } from '../../scripts/bench/harness.ts'
 import { ROOT } from '../../scripts/setup/own-node.mjs'
+import { openVirtualDisplay } from '../window-host/virtual-display.ts'
 
 /** From the start of the process to a page that people can use, beside the bare engine with nothing to show. */
 export default async function (measure: Measure) {
   const folder = await mkdtemp(path.join(tmpdir(), 'quillstead-bench-'))
-  await measure({
-    name: 'Start to interactive',
-    run: () => startApplication(path.join(folder, 'application')),
-    peer: { name: 'the engine with a blank page', run: () => openBlankPage(path.join(folder, 'engine')) },
-    limit: { ratio: 1.6 },
-  })
+  using open = new DisposableStack()
+  const display = await openVirtualDisplay((close) => open.defer(close))
+  if (display === null) console.log('Without Xvfb the start is not measured with a window.')
+  for (const [name, DISPLAY] of [['without a display', ''], ['in a window', display]] as const) {
+    if (DISPLAY === null) continue
+    const env = { ...process.env, DISPLAY, WAYLAND_DISPLAY: '' }
+    await measure({
+      name: `Start to interactive ${name}`,
+      rounds: 25,
+      run: () => startApplication(path.join(folder, name, 'application'), env),
+      peer: { name: 'the engine with a blank page', run: () => openBlankPage(path.join(folder, name, 'engine'), env) },
+      limit: { ratio: 1.6 },
+    })
+  }
   await rm(folder, { recursive: true, force: true })
 }
 
-async function startApplication(userDataPath: string): Promise<number> {
+async function startApplication(userDataPath: string, env: NodeJS.ProcessEnv): Promise<number> {
   const start = performance.now()
   const shell = spawn(process.execPath, [path.join(ROOT, 'dist/shell/main.js')], {
-    env: { ...process.env, QUILLSTEAD_USER_DATA_DIR: userDataPath, DISPLAY: '', WAYLAND_DISPLAY: '' },
+    env: { ...env, QUILLSTEAD_USER_DATA_DIR: userDataPath },
     stdio: ['ignore', 'pipe', 'ignore'],
   })
   const ended = once(shell, 'exit')
@@ -41,12 +50,13 @@ async function startApplication(userDataPath: string): Promise<number> {
   return duration
 }
 
-async function openBlankPage(profilePath: string): Promise<number> {
+async function openBlankPage(profilePath: string, env: NodeJS.ProcessEnv): Promise<number> {
   const start = performance.now()
   const engine = await startEngine({
     executable: findEngine() ?? 'chromium',
     profilePath,
-    headless: true,
+    headless: !env.DISPLAY,
+    env,
     switches: new Map(),
     firstWindow: { title: 'Blank', width: 1440, height: 960, backgroundColor: '#ffffff' },
     log: { info() {}, error: console.error },

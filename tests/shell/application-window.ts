@@ -20,6 +20,7 @@ export async function startApplication(
   services?: Pick<LocalServices, 'start' | 'fetch'>,
 ): Promise<ApplicationWindow> {
   vi.resetModules()
+  const { launchWindowHost } = await import('../../platform/window-host/host-launch.ts')
   const { createWindowHost } = await import('../../platform/window-host/window-host.ts')
   const { startShell } = await import('../../shell/start-up/start-shell.ts')
   const env: NodeJS.ProcessEnv = {
@@ -30,7 +31,7 @@ export async function startApplication(
   }
   const { promise: ended, resolve: exit } = Promise.withResolvers<number>()
   const log = { info() {}, warn() {}, error() {} }
-  const host = createWindowHost({
+  const launch = launchWindowHost({
     isPackaged: false,
     version: '1.0.0',
     appRoot: ROOT,
@@ -43,6 +44,7 @@ export async function startApplication(
     log,
     ...(services && { fetch: services.fetch }),
   })
+  const host = createWindowHost(launch)
   let isOpen = true
   const close = async () => {
     if (isOpen) await host.close()
@@ -52,7 +54,7 @@ export async function startApplication(
   const { platform, arch, execPath } = process
   const shellProcess = Object.assign(new EventEmitter(), { env, platform, arch, execPath, exit, reallyExit: exit })
   const startServices = services?.start ?? (async () => ({ resolverRules: [] }))
-  await startShell(host, startServices, { process: shellProcess, logger: log })
+  await startShell(launch, async () => host, startServices, { process: shellProcess, logger: log })
 
   const pageOf = (window: number) =>
     vi.waitFor(

@@ -8,7 +8,7 @@ import { startTestHost } from './test-host.ts'
 
 // Without a display the engine refuses by itself, so only a real window shows the difference.
 test('a window never asks the user whether a page may do something', async ({ skip }) => {
-  const display = await openVirtualDisplay()
+  const display = await openVirtualDisplay(onTestFinished)
   if (display === null) return skip('this machine has no Xvfb')
   const cloudPort = await listen('welcome')
   const otherPort = await listen('secret')

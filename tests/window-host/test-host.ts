@@ -2,6 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { ProcessEnd } from '../../platform/window-host/application.ts'
+import { launchWindowHost } from '../../platform/window-host/host-launch.ts'
 import { createWindowHost, type WindowHost } from '../../platform/window-host/window-host.ts'
 import { Window } from '../../platform/window-host/windows/window.ts'
 import type { HostWindow, WindowOptions } from '../../shell/host/desktop-host.ts'
@@ -48,7 +49,7 @@ export async function startTestHost(
 ): Promise<TestHost> {
   const userDataPath = await mkdtemp(join(tmpdir(), 'window-host-'))
   const process: TestHost['process'] & ProcessEnd = { exit: (code) => void (process.exited = code) }
-  const host = createWindowHost({
+  const launch = launchWindowHost({
     isPackaged: false,
     version: '1.0.0',
     appRoot: userDataPath,
@@ -60,6 +61,7 @@ export async function startTestHost(
     process,
     log: { info() {}, warn: complain, error: complain },
   })
+  const host = createWindowHost(launch)
   host.app.setUserDataPath(userDataPath)
   const schemes = ['quillstead', 'quillstead-preview']
   host.schemes.grantPrivileges(schemes.map((scheme) => ({ scheme, privileges: {} })))

@@ -1,14 +1,13 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import type { Readable } from 'node:stream'
-import { onTestFinished } from 'vitest'
 
-/** A display that nobody sees, until the test ends; null on a machine without Xvfb. */
-export async function openVirtualDisplay(): Promise<string | null> {
-  const server = spawn('Xvfb', ['-displayfd', '3', '-nolisten', 'tcp', '-screen', '0', '1280x900x24'], {
+/** A display that nobody sees, until what is handed to `atEnd` is called; null on a machine without Xvfb. */
+export async function openVirtualDisplay(atEnd: (close: () => void) => void): Promise<string | null> {
+  const server = spawn('Xvfb', ['-displayfd', '3', '-nolisten', 'tcp', '-noreset', '-screen', '0', '1280x900x24'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   })
-  onTestFinished(() => void server.kill())
+  atEnd(() => void server.kill())
   try {
     await once(server, 'spawn')
   } catch {

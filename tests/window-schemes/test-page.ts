@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { DevtoolsSession } from '../../platform/window-host/devtools/session.ts'
 import { startEngine } from '../../platform/window-host/devtools/engine-process.ts'
 import { findEngine } from '../../platform/window-host/engine-location.mjs'
+import { openBodyServer } from '../../platform/window-host/schemes/body-server.ts'
 import {
   createSchemeInterception,
   type SchemeInterception,
@@ -29,8 +30,9 @@ export async function startTestPage(schemeNames: readonly string[]): Promise<Tes
   const downloadsFolder = join(folder, 'downloads')
   const warnings: unknown[][] = []
   const refused = new Set<string>()
-  const schemes = createSchemeInterception({ downloadsFolder, log: { warn: (...words) => void warnings.push(words) } })
-  schemes.host.grantPrivileges(schemeNames.map((scheme) => ({ scheme, privileges: {} })))
+  const warn = (...words: unknown[]) => void warnings.push(words)
+  const schemes = createSchemeInterception({ schemes: new Set(schemeNames), downloadsFolder, log: { warn } })
+  const bodyServer = await openBodyServer({ portFile: join(folder, 'port'), warn })
 
   const executable = findEngine()
   if (!executable) throw new Error('These tests need a browser engine')
@@ -39,11 +41,11 @@ export async function startTestPage(schemeNames: readonly string[]): Promise<Tes
     profilePath: join(folder, 'engine'),
     env: process.env,
     headless: true,
-    switches: new Map([...Object.entries(await schemes.prepare()), ['autoplay-policy', 'no-user-gesture-required']]),
+    switches: new Map([...(bodyServer?.engineSwitches ?? []), ['autoplay-policy', 'no-user-gesture-required']]),
     firstWindow: { title: 'Test', width: 800, height: 600, backgroundColor: '#fff' },
     log: { info() {}, error: console.error },
   })
-  schemes.attachEngine(engine.engine)
+  schemes.attachEngine(engine.engine, bodyServer)
   const session = await new Promise<DevtoolsSession>((resolve, reject) => {
     engine.engine.on('Target.attachedToTarget', ({ sessionId }) => {
       const page = engine.session(sessionId)
@@ -82,6 +84,7 @@ export async function startTestPage(schemeNames: readonly string[]): Promise<Tes
     async close() {
       engine.close()
       await engine.exited
+      bodyServer?.close()
       await rm(folder, { recursive: true, force: true, maxRetries: 3 })
     },
   }

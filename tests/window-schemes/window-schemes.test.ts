@@ -19,6 +19,7 @@ const POLICY =
 let page: TestPage
 const requests: SchemeRequest[] = []
 const attachments = new Map<string, Buffer>()
+let largeScript = ''
 const previews = new Map<string, string>()
 
 beforeAll(async () => {
@@ -28,6 +29,10 @@ beforeAll(async () => {
   const { host } = page.schemes
   host.handle('quillstead', async ({ url }) => {
     if (url.endsWith('/broken')) throw new Error('The disk has failed')
+    if (url.endsWith('.js')) {
+      const caching = url.includes('/lasting') ? 'max-age=600, immutable' : 'no-cache'
+      return new Response(largeScript, { headers: { 'content-type': 'text/javascript', 'cache-control': caching } })
+    }
     if (url.endsWith('/notes.txt')) return new Response('notes of the application')
     return html(`<meta http-equiv="Content-Security-Policy" content="${POLICY}"><title>Home</title>`)
   })
@@ -98,6 +103,20 @@ describe('what a page loads', () => {
       return new Uint8Array(await crypto.subtle.digest('SHA-256', bytes)).toHex()`)
     await setOffline(false)
     expect(digest).toBe(createHash('sha256').update(bytes).digest('hex'))
+  })
+
+  it('keeps a large script only if that never changes, and gets it even when it reaches no server', async () => {
+    const load = async (name: string, version: string, offline = false) => {
+      largeScript = `export default '${version}' // ${'padding '.repeat(20_000)}`
+      await page.open(HOME)
+      await setOffline(offline)
+      const loaded = await page.run(`return (await import('/${name}.js')).default`)
+      await setOffline(false)
+      return loaded
+    }
+    expect([await load('changing', 'old'), await load('changing', 'new')]).toEqual(['old', 'new'])
+    expect([await load('lasting-1', 'old'), await load('lasting-1', 'new')]).toEqual(['old', 'old'])
+    expect(await load('lasting-2', 'new', true)).toBe('new')
   })
 
   async function setOffline(offline: boolean): Promise<void> {

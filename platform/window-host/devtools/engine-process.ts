@@ -12,8 +12,8 @@ export interface EngineOptions {
   isDark?: boolean
   /** Repeated names are joined by commas where the engine knows lists, else the last value holds. */
   switches: ReadonlyMap<string, string>
-  /** Shown by the first window until its page loads. */
-  firstWindow: { title: string; width: number; height: number; backgroundColor: string }
+  /** Shown by the first window until its page loads: what it finds at `url`, else a blank page. */
+  firstWindow: { title: string; width: number; height: number; backgroundColor: string; url?: string }
   env?: NodeJS.ProcessEnv
   log: Pick<Console, 'info' | 'error'>
 }
@@ -31,6 +31,7 @@ export async function startEngine(options: EngineOptions): Promise<EngineProcess
     env: options.isDark ? { GTK_THEME: 'Adwaita:dark', ...(options.env ?? process.env) } : options.env,
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
   })
+  if (isRoot()) options.log.info('[window-host] started by root: the page engine runs without its sandbox')
   const [, , errors, requests, replies] = child.stdio
   const complaints = lastWords(errors as Readable)
 
@@ -51,7 +52,7 @@ export async function startEngine(options: EngineOptions): Promise<EngineProcess
   }
 }
 
-function engineArguments({ profilePath, headless, isDark, switches, firstWindow, log }: EngineOptions): string[] {
+function engineArguments({ profilePath, headless, isDark, switches, firstWindow }: EngineOptions): string[] {
   const flags = [
     '--remote-debugging-pipe',
     `--user-data-dir=${profilePath}`,
@@ -70,6 +71,7 @@ function engineArguments({ profilePath, headless, isDark, switches, firstWindow,
     '--log-level=2',
     // A page that came back from this cache would not begin a new document.
     '--disable-back-forward-cache',
+    `--disable-features=${UNWANTED_FEATURES.join(',')}`,
     // Whatever a page would have to ask the user for is refused at once: the engine's own questions never appear.
     '--deny-permission-prompts',
     // Hidden and covered windows keep their timers.
@@ -79,15 +81,31 @@ function engineArguments({ profilePath, headless, isDark, switches, firstWindow,
   ]
   if (headless) flags.push('--headless')
   if (isDark) flags.push('--force-dark-mode')
-  if (process.getuid?.() === 0) {
-    log.info('[window-host] started by root: the page engine runs without its sandbox')
-    flags.push('--no-sandbox', '--test-type')
-  }
+  if (isRoot()) flags.push('--no-sandbox', '--test-type')
   for (const [name, value] of switches) flags.push(value ? `--${name}=${value}` : `--${name}`)
-  return [...flags, `--app=${firstPage(firstWindow)}`]
+  return [...flags, `--app=${firstWindow.url ?? blankPage(firstWindow)}`]
 }
 
-function firstPage({ title, backgroundColor }: EngineOptions['firstWindow']): string {
+const UNWANTED_FEATURES = [
+  // Fetched that way, modules are compiled anew although the engine has kept their code.
+  'BackgroundResourceFetch',
+  // A process in reserve, made just while the first page needs the machine and then idle all day.
+  'SpareRendererForSitePerProcess',
+  // Services of a browser, which look at every page that is opened.
+  'AutofillServerCommunication',
+  'HistoryEmbeddings',
+  'LensOverlay',
+  'MediaRouter',
+  'OptimizationHints',
+  'PageContentAnnotations',
+  'Translate',
+]
+
+function isRoot(): boolean {
+  return process.getuid?.() === 0
+}
+
+function blankPage({ title, backgroundColor }: EngineOptions['firstWindow']): string {
   const page = `<title>${title.replace(/[<&]/g, '')}</title><body style="background:${backgroundColor}">`
   return `data:text/html,${encodeURIComponent(page)}`
 }

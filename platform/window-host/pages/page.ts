@@ -14,6 +14,7 @@ import { createPanels, type OpenPanel } from './panels.ts'
 /** What `schemes/` gives: outside the engine everybody knows pages by the shell's own addresses. */
 export interface PageAddresses {
   attach(session: DevtoolsSession, page: { allowsNavigation(canonicalUrl: string): Promise<boolean> }): void
+  expect(engineUrl: string): void
   toEngineUrl(url: string): string
   toCanonicalUrl(url: string): string
 }
@@ -141,6 +142,7 @@ export class Page implements HostPage {
   async load(url: string): Promise<void> {
     const { addresses } = this.#dependencies
     const engineUrl = new URL(addresses.toEngineUrl(url)).href
+    if (!this.#loading) addresses.expect(engineUrl)
     this.#orderedLoads += 1
     try {
       await this.#target.promise

@@ -1,5 +1,7 @@
+import { createHash, randomUUID } from 'node:crypto'
 import type { Protocol } from 'devtools-protocol'
 import type { DevtoolsSession } from '../devtools/session.ts'
+import { PAGE_ORIGIN } from '../page-origin.ts'
 import type { BodyServer } from './body-server.ts'
 import { downloadHeaders, readDownloadMark } from './download-links.ts'
 import { sizedHeaders, type EngineAnswer } from './engine-answers.ts'
@@ -12,12 +14,15 @@ export type PausedRequest = Protocol.Fetch.RequestPausedEvent
  */
 export async function deliverAnswer(
   session: DevtoolsSession,
-  { requestId, resourceType }: PausedRequest,
+  { requestId, request, resourceType }: PausedRequest,
   answer: EngineAnswer,
   server: BodyServer | null,
 ): Promise<void> {
-  if (!server || !goesApart(answer, resourceType)) return fulfil(session, requestId, answer)
-  await session.send('Fetch.continueRequest', { requestId, url: server.offer(answer), interceptResponse: true })
+  const sized = { ...answer, headers: sizedHeaders(answer) }
+  if (!server || !goesApart(answer, resourceType)) return fulfil(session, requestId, sized)
+  const isKept = resourceType === 'Script' && isLasting(request.url, answer)
+  const url = server.offer(isKept ? digestOf(sized) : randomUUID(), { ...sized, isKept })
+  await session.send('Fetch.continueRequest', { requestId, url, interceptResponse: true })
 }
 
 export function isAnswered({ responseErrorReason, responseStatusCode }: PausedRequest): boolean {
@@ -35,9 +40,12 @@ export async function completeAnswer(
   if (offered && responseErrorReason) return fulfil(session, requestId, offered)
   if (responseErrorReason) throw new Error(`The engine could not ask for it: ${responseErrorReason}`)
 
+  // With other headers it would count as new.
+  if (offered?.isKept) return void (await session.send('Fetch.continueResponse', { requestId }))
+
   const fileName = readDownloadMark(request.urlFragment)
   let responseHeaders = paused.responseHeaders ?? []
-  if (offered) responseHeaders = sizedHeaders(offered)
+  if (offered) responseHeaders = offered.headers
   else if (fileName !== null && !isRedirect(status)) {
     responseHeaders = downloadHeaders({ status, headers: responseHeaders }, fileName)
   }
@@ -56,13 +64,26 @@ function goesApart({ headers, body }: EngineAnswer, resourceType: Protocol.Netwo
   return resourceType !== 'Document' || headers.some(({ value }) => value === 'application/pdf')
 }
 
+/**
+ * Only beside a script that it keeps does the engine keep the compiled code, which saves a start some 30 ms. Never the
+ * user's own files: those would outlast their removal.
+ */
+function isLasting(engineUrl: string, { headers }: EngineAnswer): boolean {
+  const neverChanges = headers.some(({ name, value }) => name === 'cache-control' && value.includes('immutable'))
+  return neverChanges && engineUrl.startsWith(`${PAGE_ORIGIN}/`)
+}
+
 async function fulfil(session: DevtoolsSession, requestId: string, answer: EngineAnswer): Promise<void> {
   await session.send('Fetch.fulfillRequest', {
     requestId,
     responseCode: answer.status,
-    responseHeaders: sizedHeaders(answer),
+    responseHeaders: answer.headers,
     body: answer.body.toString('base64'),
   })
+}
+
+function digestOf({ status, headers, body }: EngineAnswer): string {
+  return createHash('sha256').update(JSON.stringify([status, headers])).update(body).digest('hex')
 }
 
 function isRedirect(status: number): boolean {

@@ -1,51 +1,87 @@
-import { randomUUID } from 'node:crypto'
-import type { IncomingMessage, ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
-import { sizedHeaders, type EngineAnswer } from './engine-answers.ts'
+import { readFileSync, writeFileSync } from 'node:fs'
+import type { IncomingMessage, Server, ServerResponse } from 'node:http'
+import { listenOnLoopback } from '../../loopback.ts'
+import { PAGE_ORIGIN } from '../page-origin.ts'
 
 /**
  * Hands large answers to the engine over a connection of their own. On the debugging pipe a MiB takes 25 ms, during
  * which no page gets an answer from the shell. Only this process and the engine know the addresses, and not for long.
  */
 export interface BodyServer {
-  /** Host and port. */
-  readonly endpoint: string
-  offer(answer: EngineAnswer): string
-  /** Ends the offer at this address, if there is one, and gives it back. */
-  take(url: string): EngineAnswer | undefined
+  /** What the engine has to know from its start. */
+  readonly engineSwitches: ReadonlyMap<string, string>
+  /**
+   * An address of the pages' own origin at which a window waits in vain. The engine sets out for it before the shell can
+   * step in, and so has the right process at hand for the first page: 20 ms sooner than after any other.
+   */
+  readonly waitingUrl: string
+  /** Answers the address, which ends in the name. Nobody must be able to guess that. */
+  offer(name: string, offer: Offer): string
+  /** Gives back what is offered at this address. That ends the offer, unless it is one to be kept. */
+  take(url: string): Offer | undefined
   close(): void
 }
 
-export async function openBodyServer(): Promise<BodyServer> {
+export interface Offer {
+  status: number
+  headers: { name: string; value: string }[]
+  body: Buffer
+  /** Its name stands for this content for ever, so the engine may keep it from one start to the next. */
+  isKept: boolean
+}
+
+export interface BodyServerOptions {
+  /** Remembers the port from one start to the next, since the engine keeps things by their address. */
+  portFile: string
+  warn(message: string, error: unknown): void
+}
+
+/** Null when no port can be opened. */
+export async function openBodyServer({ portFile, warn }: BodyServerOptions): Promise<BodyServer | null> {
   // An import would read every member of the module, also those that load the platform's HTTP client: 40 ms of a start.
   const { createServer } = process.getBuiltinModule('node:http')
-  const offers = new Map<string, EngineAnswer>()
-  const server = createServer((request, response) => serve(offers.get(request.url!.slice(1)), request, response))
+  const offers = new Map<string, { offer: Offer; expiry: NodeJS.Timeout }>()
+  const server = createServer((request, response) => serve(offers.get(request.url!.slice(1))?.offer, request, response))
   // A connection that the engine leaves unread would for ever keep one of the few that it opens.
   server.timeout = OFFER_LIFETIME_MS
+  // Whoever comes for `waitingUrl` speaks TLS. A refusal would bring up the engine's error page.
+  server.on('clientError', () => {})
   server.unref()
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', reject)
-    server.listen(0, '127.0.0.1', resolve)
-  })
-  const endpoint = `127.0.0.1:${(server.address() as AddressInfo).port}`
+  let endpoint: string
+  try {
+    endpoint = `127.0.0.1:${await listenAsBefore(server, { portFile, warn })}`
+  } catch (error) {
+    warn('large files will take the slow way to the pages', error)
+    return null
+  }
   const root = `http://${endpoint}/`
 
+  function withdraw(name: string): void {
+    clearTimeout(offers.get(name)?.expiry)
+    offers.delete(name)
+  }
+
   return {
-    endpoint,
-    offer(answer) {
-      const secret = randomUUID()
-      offers.set(secret, answer)
-      setTimeout(() => offers.delete(secret), OFFER_LIFETIME_MS).unref()
-      return root + secret
+    engineSwitches: new Map([
+      // The engine would keep pages from this server as from any other on this machine.
+      ['ip-address-space-overrides', `${endpoint}=public`],
+      ['host-resolver-rules', `MAP ${new URL(PAGE_ORIGIN).host} ${endpoint}`],
+    ]),
+    waitingUrl: `${PAGE_ORIGIN}/`,
+    offer(name, offer) {
+      withdraw(name)
+      offers.set(name, { offer, expiry: setTimeout(withdraw, OFFER_LIFETIME_MS, name).unref() })
+      return root + name
     },
     take(url) {
-      const answer = offers.get(url.replace(root, ''))
-      offers.delete(url.replace(root, ''))
-      return answer
+      const name = url.replace(root, '')
+      const offer = offers.get(name)?.offer
+      // Another window may be asking for what is kept.
+      if (!offer?.isKept) withdraw(name)
+      return offer
     },
     close() {
-      offers.clear()
+      for (const name of offers.keys()) withdraw(name)
       server.close()
       server.closeAllConnections()
     },
@@ -53,12 +89,28 @@ export async function openBodyServer(): Promise<BodyServer> {
 }
 
 const OFFER_LIFETIME_MS = 60_000
-const NOT_KEPT = { name: 'cache-control', value: 'no-store' }
 
-function serve(answer: EngineAnswer | undefined, request: IncomingMessage, response: ServerResponse): void {
+/** On the last start's port, or any other when that is taken. */
+async function listenAsBefore(server: Server, { portFile, warn }: BodyServerOptions): Promise<number> {
+  try {
+    const lastPort = Number(readFileSync(portFile, 'utf8'))
+    if (lastPort >= 1024 && lastPort <= 65_535) return await listenOnLoopback(server, lastPort)
+  } catch {
+    // There was no earlier start, or somebody else has the port by now.
+  }
+  const port = await listenOnLoopback(server, 0)
+  try {
+    writeFileSync(portFile, `${port}\n`)
+  } catch (error) {
+    warn('the next start will have to compile the pages anew', error)
+  }
+  return port
+}
+
+function serve(offer: Offer | undefined, request: IncomingMessage, response: ServerResponse): void {
   request.resume()
-  if (!answer) return void response.writeHead(404).end()
-  // The engine would keep it under an address that never comes again.
-  const headers = [...sizedHeaders(answer).filter(({ name }) => name !== 'cache-control'), NOT_KEPT]
-  response.writeHead(answer.status, headers.flatMap(({ name, value }) => [name, value])).end(answer.body)
+  if (!offer) return void response.writeHead(404).end()
+  const headers = offer.headers.filter(({ name }) => name !== 'cache-control').flatMap(({ name, value }) => [name, value])
+  const caching = offer.isKept ? 'max-age=31536000, immutable' : 'no-store'
+  response.writeHead(offer.status, [...headers, 'cache-control', caching]).end(offer.body)
 }

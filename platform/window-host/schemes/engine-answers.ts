@@ -4,6 +4,8 @@ import { readByteRange } from './byte-ranges.ts'
 import { translateDocumentPolicy, translatePolicy } from './content-policy.ts'
 import type { EngineUrls } from './engine-urls.ts'
 
+export type EngineRequest = Pick<Protocol.Network.Request, 'url' | 'method' | 'headers'>
+
 /** An answer with the addresses that the engine knows. */
 export interface EngineAnswer {
   status: number
@@ -12,7 +14,7 @@ export interface EngineAnswer {
 }
 
 /** The request as the shell is to see it: with its own addresses, whichever the engine uses. */
-export function canonicalRequest(request: Protocol.Network.Request, { toCanonicalUrl }: EngineUrls): SchemeRequest {
+export function canonicalRequest(request: EngineRequest, { toCanonicalUrl }: EngineUrls): SchemeRequest {
   const headers = new Headers(request.headers)
   for (const name of ['origin', 'referer']) {
     const address = headers.get(name)

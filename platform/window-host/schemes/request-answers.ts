@@ -1,7 +1,9 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { HostSchemes } from '../../../shell/host/desktop-host.ts'
-import { canonicalRequest, cutRange, preflightAnswer, readAnswer, type EngineAnswer } from './engine-answers.ts'
+import {
+  canonicalRequest, cutRange, preflightAnswer, readAnswer, type EngineAnswer, type EngineRequest,
+} from './engine-answers.ts'
 import type { EngineUrls } from './engine-urls.ts'
 import { createMediaBodies } from './media-bodies.ts'
 
@@ -15,7 +17,7 @@ export interface RequestAnswersOptions {
 
 /** Rejects when there is no answer: no handler, a failed one, or one that took too long. */
 export type AnswerRequest = (
-  request: Protocol.Network.Request,
+  request: EngineRequest,
   resourceType: Protocol.Network.ResourceType,
 ) => Promise<EngineAnswer>
 

@@ -4,21 +4,22 @@ import { DevtoolsError, type DevtoolsSession } from '../devtools/session.ts'
 import { complainUnlessGone } from '../devtools/unawaited.ts'
 import addressScript from '../in-page/shell-addresses.ts?script'
 import { completeAnswer, deliverAnswer, isAnswered, type PausedRequest } from './answer-delivery.ts'
-import { openBodyServer, type BodyServer } from './body-server.ts'
+import type { BodyServer } from './body-server.ts'
 import { downloadHeaders, readDownloadMark } from './download-links.ts'
 import { userDownloadsFolder } from './downloads-folder.ts'
 import { saveDownloads } from './downloads.ts'
+import { createEarlyAnswers } from './early-answers.ts'
 import { createEngineUrls, type EngineUrls } from './engine-urls.ts'
-import { loadFile, loadMediaTypes } from './file-answers.ts'
+import { loadFile } from './file-answers.ts'
 import { createRequestAnswers, type SchemeHandler } from './request-answers.ts'
 
 /** Answers what the page engine asks of the shell's own schemes, under the addresses that the engine accepts. */
 export interface SchemeInterception extends EngineUrls {
-  host: HostSchemes
-  /** Opens what the engine has to know from its start, and answers the switches that tell it. */
-  prepare(): Promise<Record<string, string>>
+  host: Omit<HostSchemes, 'grantPrivileges'>
   /** For the engine's own session: downloads, and frames that run in other processes than their page. */
-  attachEngine(engine: DevtoolsSession): void
+  attachEngine(engine: DevtoolsSession, bodyServer: BodyServer | null): void
+  /** For a page that will be asked for as soon as the engine has started. */
+  expect(engineUrl: string): void
   /** For each page before it runs: nothing is awaited. */
   attach(session: DevtoolsSession, page: InterceptedPage): void
 }
@@ -29,16 +30,18 @@ export interface InterceptedPage {
 }
 
 export interface SchemeInterceptionOptions {
+  /** Complete before the engine is attached. */
+  schemes: ReadonlySet<string>
   log: Pick<Console, 'warn'>
   downloadsFolder?: string
 }
 
 export function createSchemeInterception(options: SchemeInterceptionOptions): SchemeInterception {
-  const { log, downloadsFolder = userDownloadsFolder() } = options
-  const schemes = new Set<string>()
+  const { schemes, log, downloadsFolder = userDownloadsFolder() } = options
   const handlers = new Map<string, SchemeHandler>()
   const urls = createEngineUrls(schemes)
   const answerRequest = createRequestAnswers({ handlers, urls })
+  const earlyAnswers = createEarlyAnswers(answerRequest)
   const complain = complainUnlessGone(log)
   let bodyServer: BodyServer | null = null
 
@@ -62,7 +65,7 @@ export function createSchemeInterception(options: SchemeInterceptionOptions): Sc
     } else if (!schemes.has(schemeOf(request.url))) {
       await session.send('Fetch.continueRequest', { requestId, interceptResponse: fileName !== null })
     } else {
-      const given = await answerRequest(request, resourceType)
+      const given = await (earlyAnswers.take(request) ?? answerRequest(request, resourceType))
       const headers = fileName === null ? given.headers : downloadHeaders(given, fileName)
       await deliverAnswer(session, paused, { ...given, headers }, bodyServer)
     }
@@ -85,31 +88,16 @@ export function createSchemeInterception(options: SchemeInterceptionOptions): Sc
   return {
     ...urls,
     host: {
-      grantPrivileges(granted) {
-        for (const { scheme } of granted) schemes.add(scheme)
-      },
       handle(scheme, handler) {
         handlers.set(scheme, handler)
       },
       loadFile,
     },
-    async prepare(): Promise<Record<string, string>> {
-      try {
-        bodyServer = await openBodyServer()
-      } catch (error) {
-        log.warn('[window-host] large files will take the slow way to the pages', error)
-        return {}
-      }
-      // The engine would keep pages from this server as from any other on this machine.
-      return { 'ip-address-space-overrides': `${bodyServer.endpoint}=public` }
-    },
-    attachEngine(engine) {
+    expect: earlyAnswers.prepare,
+    attachEngine(engine, server) {
+      bodyServer = server
       intercept(engine, [], async () => false)
       saveDownloads(engine, downloadsFolder, log)
-      void engine.closed.then(() => bodyServer?.close())
-      // Node loads what answers are made of at their first use, for tens of milliseconds. Now nobody waits for it.
-      new Response()
-      loadMediaTypes().catch(complain)
     },
     attach(session, page) {
       const target = session.send('Target.getTargetInfo')

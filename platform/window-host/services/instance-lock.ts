@@ -1,7 +1,5 @@
-import { createHash } from 'node:crypto'
 import { once } from 'node:events'
-import { truncateSync } from 'node:fs'
-import { lstat, mkdir, realpath, rm } from 'node:fs/promises'
+import { lstatSync, mkdirSync, realpathSync, rmSync, truncateSync } from 'node:fs'
 import { connect, createServer, type Server } from 'node:net'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -35,8 +33,8 @@ export interface InstanceLockOptions {
  */
 export async function acquireInstanceLock(options: InstanceLockOptions): Promise<InstanceLock | null> {
   const { folder, patienceMs = 30_000 } = options
-  await mkdir(folder, { recursive: true, mode: 0o700 })
-  const address = launchAddress(await realpath(folder))
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  const address = launchAddress(realpathSync.native(folder))
   const patience = AbortSignal.timeout(patienceMs)
 
   while (!patience.aborted) {
@@ -60,7 +58,7 @@ async function holdLock(lock: DatabaseSync, address: string, log: (message: stri
     else waiting.push(commandLine)
   })
   try {
-    if (process.platform !== 'win32') await rm(address, { force: true, recursive: true })
+    if (process.platform !== 'win32') rmSync(address, { force: true, recursive: true })
     server.listen(address)
     await once(server, 'listening')
   } catch (error) {
@@ -128,7 +126,7 @@ function parseCommandLine(message: string): string[] | null {
 
 async function handOver(address: string, commandLine: string[], patience: AbortSignal): Promise<boolean> {
   try {
-    if (process.platform !== 'win32' && (await lstat(address)).uid !== process.getuid?.()) return false
+    if (process.platform !== 'win32' && lstatSync(address).uid !== process.getuid?.()) return false
     const socket = connect({ path: address, signal: patience })
     socket.end(JSON.stringify(commandLine))
     return (await text(socket)) === TAKEN
@@ -143,8 +141,10 @@ const TAKEN = 'taken'
 const LONGEST_SOCKET_PATH = 100
 
 function launchAddress(folder: string): string {
-  const name = `quillstead-${createHash('sha256').update(folder).digest('hex').slice(0, 32)}`
-  if (process.platform === 'win32') return `\\\\.\\pipe\\${name}`
   const inside = join(folder, 'launches.sock')
-  return Buffer.byteLength(inside) <= LONGEST_SOCKET_PATH ? inside : `/tmp/${name}`
+  if (process.platform !== 'win32' && Buffer.byteLength(inside) <= LONGEST_SOCKET_PATH) return inside
+  // Most starts do without this module, which takes 5 ms to load.
+  const { createHash } = process.getBuiltinModule('node:crypto')
+  const name = `quillstead-${createHash('sha256').update(folder).digest('hex').slice(0, 32)}`
+  return process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : `/tmp/${name}`
 }

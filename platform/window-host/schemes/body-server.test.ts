@@ -1,0 +1,62 @@
+import { once } from 'node:events'
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { connect } from 'node:tls'
+import { beforeEach, expect, it, onTestFinished } from 'vitest'
+import { openBodyServer, type BodyServer } from './body-server.ts'
+
+let portFile = ''
+
+beforeEach(async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'body-server-'))
+  portFile = join(folder, 'port')
+  return () => rm(folder, { recursive: true })
+})
+
+async function open(): Promise<BodyServer> {
+  const server = await openBodyServer({ portFile, warn: () => {} })
+  if (!server) throw new Error('No port was opened')
+  onTestFinished(server.close)
+  return server
+}
+
+const offer = (server: BodyServer, isKept = false) =>
+  server.offer('name', { status: 200, headers: [], body: Buffer.from('body'), isKept })
+const portOf = (server: BodyServer) => Number(new URL(offer(server)).port)
+
+it('comes back on the port of the last start, unless somebody else has that', async () => {
+  const first = await open()
+  const port = portOf(first)
+  first.close()
+  expect(portOf(await open())).toBe(port)
+
+  const third = await open()
+  expect(portOf(third)).not.toBe(port)
+  expect(await (await fetch(offer(third))).text()).toBe('body')
+  expect(Number(await readFile(portFile, 'utf8'))).toBe(portOf(third))
+})
+
+it.each(['', 'none', '80', '70000', '-1'])('does without a remembered port that reads %j', async (text) => {
+  await writeFile(portFile, text)
+  expect(portOf(await open())).toBe(Number(await readFile(portFile, 'utf8')))
+})
+
+it.each([
+  [false, 'no-store', 404],
+  [true, 'max-age=31536000, immutable', 200],
+])('lets the engine keep only what is meant for it: %s', async (isKept, caching, statusAfterwards) => {
+  const server = await open()
+  const url = offer(server, isKept)
+  expect((await fetch(url)).headers.get('cache-control')).toBe(caching)
+  server.take(url)
+  expect((await fetch(url)).status).toBe(statusAfterwards)
+})
+
+it('leaves the first window waiting', async () => {
+  const socket = connect({ host: '127.0.0.1', port: portOf(await open()) })
+  onTestFinished(() => void socket.destroy())
+  const ended = once(socket, 'close').catch(() => 'refused')
+  expect(await Promise.race([ended, sleep(200, 'waiting')])).toBe('waiting')
+})
