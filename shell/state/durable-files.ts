@@ -1,8 +1,10 @@
 /** Changes files so that a reader, a killed process and a power cut find the old file or the new one, never a part. */
 import { randomUUID } from 'node:crypto'
+import { closeSync, fsync, open as openWithCallback } from 'node:fs'
 import { constants, copyFile, link, lstat, mkdir, open, rename, rmdir, stat, unlink } from 'node:fs/promises'
 import type { FileHandle } from 'node:fs/promises'
 import path from 'node:path'
+import { promisify } from 'node:util'
 
 export type FileContent = string | Uint8Array | AsyncIterable<Uint8Array>
 
@@ -13,6 +15,11 @@ export interface ReplaceOptions {
   beforeReplace?(): unknown
   /** Hears of a temporary file that could not be closed or removed; the call fails with what went wrong first. */
   onCleanupFailure?: CleanupFailure
+}
+
+export interface NewFileOptions extends Pick<ReplaceOptions, 'mode' | 'onCleanupFailure'> {
+  /** For a file that stays under this name: has the name outlast a power cut too. */
+  flushesName?: boolean
 }
 
 export type CleanupFailure = (step: 'close' | 'remove', error: unknown) => void
@@ -35,12 +42,15 @@ export async function replaceFile(filePath: string, content: FileContent, option
 export async function writeNewFile(
   filePath: string,
   content: FileContent,
-  { mode = 0o666, onCleanupFailure }: Pick<ReplaceOptions, 'mode' | 'onCleanupFailure'> = {},
+  { mode = 0o666, onCleanupFailure, flushesName = false }: NewFileOptions = {},
 ): Promise<void> {
   const handle = await open(filePath, 'wx', mode)
   try {
-    await handle.writeFile(content)
-    await handle.sync()
+    const flushContent = async () => {
+      await handle.writeFile(content)
+      await handle.sync()
+    }
+    await allToTheirEnd(flushContent(), flushesName && syncDirectory(path.dirname(filePath)))
     await handle.close()
   } catch (error) {
     await closeLeftover(handle, onCleanupFailure)
@@ -92,14 +102,15 @@ export async function moveWithoutOverwrite(source: string, target: string): Prom
 /** Makes created, renamed and removed names of a folder outlast a power cut, where the system can. */
 export async function syncDirectory(directory: string): Promise<void> {
   if (process.platform === 'win32') return
-  const handle = await open(directory, 'r')
+  const descriptor = await openDescriptor(directory, 'r')
   try {
-    await handle.sync()
+    await flushDescriptor(descriptor)
   } catch (error) {
     // Some network folders can't be flushed.
     if (!hasCode(error, 'EINVAL', 'ENOTSUP', 'EOPNOTSUPP')) throw error
   } finally {
-    await handle.close()
+    // A folder has nothing left to write, so this takes less time than handing it to a thread.
+    closeSync(descriptor)
   }
 }
 
@@ -114,6 +125,9 @@ export function temporarySibling(filePath: string): string {
 export function isTemporaryName(name: string): boolean {
   return /^\..*\.quillstead-[\da-f-]{36}\.tmp$/s.test(name)
 }
+
+const openDescriptor = promisify(openWithCallback)
+const flushDescriptor = promisify(fsync)
 
 /** The target is taken first, by something empty that the source then replaces in one step. */
 async function moveOverPlaceholder(source: string, target: string, isDirectory: boolean): Promise<void> {
@@ -138,6 +152,12 @@ async function linkedTo(source: string, target: string): Promise<boolean> {
     if (hasCode(error, 'EEXIST', 'ENOENT', 'EXDEV')) throw error
     return false
   }
+}
+
+/** Fails only once none of them is under way any more. */
+async function allToTheirEnd(...work: unknown[]): Promise<void> {
+  const failed = (await Promise.allSettled(work)).find((outcome) => outcome.status === 'rejected')
+  if (failed) throw failed.reason
 }
 
 async function closeLeftover(handle: FileHandle, onFailure?: CleanupFailure): Promise<void> {

@@ -9,6 +9,7 @@ import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { mapAtOnce } from './at-once.ts'
 import { copyIntoPlace, replaceFile, syncDirectory, temporarySibling } from './durable-files.ts'
+import { pause } from './long-work.ts'
 import { readFolder } from './read-folder.ts'
 
 export interface FileMove {
@@ -21,8 +22,8 @@ export interface FileMove {
 
 /** Moves these regular files of a folder. Answers the names of those that stay, since their place is taken. */
 export async function moveFiles(source: string, target: string, names: readonly string[]): Promise<string[]> {
-  const present = new Set(names)
-  const taken = new Set((await readFolder(target)).map(({ name }) => name))
+  const present = await toSet(names)
+  const taken = await toSet((await readFolder(target)).map(({ name }) => name))
   const databases = new Set<string>()
   const staying: string[] = []
   for (let start = 0; start < names.length; start += NAMES_IN_A_STEP) {
@@ -70,10 +71,16 @@ export async function moveFamilies(
 
 const FILES_AT_ONCE = 16
 /** In a large folder, a step with all of them would hold up everything else. */
-const NAMES_IN_A_STEP = 4000
+const NAMES_IN_A_STEP = 2000
 
 const DATABASE_FILES = ['', '-wal', '-shm', '-journal']
 const DATABASE_LOG = /-(wal|shm|journal)$/
+
+async function toSet(names: readonly string[]): Promise<Set<string>> {
+  const set = new Set<string>()
+  for (const name of names) if (set.add(name).size % NAMES_IN_A_STEP === 0) await pause()
+  return set
+}
 
 /** The old names stay too, until all of the new ones are there. */
 async function giveNewNames(family: readonly FileMove[]): Promise<boolean> {

@@ -6,7 +6,7 @@ import {
   type BigIntStats,
   closeSync,
   constants,
-  fstat,
+  fstatSync,
   lstatSync,
   open as openWithCallback,
   readlinkSync,
@@ -53,9 +53,9 @@ export async function openConfinedFile(filePath: string, workspaceRoot: string):
     throw hasCode(error, 'ENXIO') ? wrongType('file') : error
   })
   try {
-    const status = await handle.stat({ bigint: true })
+    const status = statusOfOpened(handle.fd)
     if (!status.isFile()) throw wrongType('file')
-    const realPath = IS_LINUX ? await pathKnownToSystem(handle.fd) : locate(filePath, status).realPath
+    const realPath = IS_LINUX ? pathKnownToSystem(handle.fd) : locate(filePath, status).realPath
     await confine(realPath, workspaceRoot)
     const openPath = IS_LINUX ? pathOfDescriptor(handle.fd) : realPath
     return { handle, realPath, openPath, status, [Symbol.asyncDispose]: () => handle.close() }
@@ -129,7 +129,6 @@ const IS_LINUX = process.platform === 'linux'
 const O_PATH = 0o10000000
 // For what is opened and closed thousands of times: a file handle would cost twice as much.
 const openDescriptor = promisify(openWithCallback) as (filePath: string, flags: number) => Promise<number>
-const statDescriptor = promisify(fstat) as (descriptor: number, options: { bigint: true }) => Promise<BigIntStats>
 
 async function confine(realPath: string, workspaceRoot: string): Promise<void> {
   // Mostly the workspace is registered by its real path, and needs no look at the disk.
@@ -140,14 +139,19 @@ async function confine(realPath: string, workspaceRoot: string): Promise<void> {
 }
 
 /** Linux tells, without a look at the disk, under which path it opened a file, whatever was renamed since. */
-async function pathKnownToSystem(descriptor: number): Promise<string> {
+function pathKnownToSystem(descriptor: number): string {
   const known = readlinkSync(pathOfDescriptor(descriptor))
   // It marks the path of a file that was replaced or removed meanwhile.
-  const isGone = known.endsWith(GONE) && (await statDescriptor(descriptor, { bigint: true })).nlink === 0n
+  const isGone = known.endsWith(GONE) && statusOfOpened(descriptor).nlink === 0n
   return isGone ? known.slice(0, -GONE.length) : known
 }
 
 const GONE = ' (deleted)'
+
+/** Asked in place: to open the file, the system has just looked this up. */
+function statusOfOpened(descriptor: number): BigIntStats {
+  return fstatSync(descriptor, { bigint: true })
+}
 
 function pathOfDescriptor(descriptor: number): string {
   return `/proc/self/fd/${descriptor}`
@@ -156,8 +160,7 @@ function pathOfDescriptor(descriptor: number): string {
 async function locateByDescriptor(filePath: string): Promise<ConfinedEntry> {
   const descriptor = await openDescriptor(filePath, O_PATH)
   try {
-    const status = await statDescriptor(descriptor, { bigint: true })
-    return { realPath: await pathKnownToSystem(descriptor), status }
+    return { status: statusOfOpened(descriptor), realPath: pathKnownToSystem(descriptor) }
   } finally {
     closeSync(descriptor)
   }

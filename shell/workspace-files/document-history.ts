@@ -1,7 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { mkdir, realpath } from 'node:fs/promises'
 import path from 'node:path'
-import { hasCode, nowIso } from '../environment/shared-helpers.ts'
+import { hasCode, isChildPathInside, nowIso } from '../environment/shared-helpers.ts'
 import { type CleanupFailure, syncDirectory, writeNewFile } from '../state/durable-files.ts'
 import { type ConfinedFolder, openConfinedFolder } from './confined-file.ts'
 import { normalizeWorkspaceRelativePath } from './workspace-entries.ts'
@@ -12,14 +12,15 @@ export async function keepPreviousVersion(
   { realPath, bytes, sha256 }: { realPath: string; bytes: Uint8Array; sha256: string },
   onCleanupFailure: CleanupFailure,
 ): Promise<string> {
-  const relativePath = normalizeWorkspaceRelativePath(realPath, await realpath(workspaceRoot))
+  // What stands above a real path is one too.
+  const realRoot = isChildPathInside(realPath, workspaceRoot) ? workspaceRoot : await realpath(workspaceRoot)
+  const relativePath = normalizeWorkspaceRelativePath(realPath, realRoot)
   const documentKey = createHash('sha256').update(relativePath).digest('hex')
   const segments = ['.quillstead', 'document-history', documentKey]
   const fileName = `${nowIso().replace(/[:.]/g, '-')}-${sha256}-${randomUUID()}${extensionOf(realPath)}`
 
   using folder = await openOrMakeFolder(workspaceRoot, segments)
-  await writeNewFile(folder.at(fileName), bytes, { mode: 0o600, onCleanupFailure })
-  await syncDirectory(folder.at())
+  await writeNewFile(folder.at(fileName), bytes, { mode: 0o600, flushesName: true, onCleanupFailure })
   return path.join(workspaceRoot, ...segments, fileName)
 }
 

@@ -35,7 +35,8 @@ export default async function (measure: Measure) {
         for (let time = 0; time < TIMES; time += 1) await replaceOnly(root, `${TEXT}${time}`)
       },
     },
-    limit: { ratio: 4 },
+    // Twice as much is written and flushed.
+    limit: { ratio: 2 },
   })
 
   await writeFile(at('video'), randomBytes(32 * 2 ** 20))
@@ -50,7 +51,7 @@ export default async function (measure: Measure) {
         await promisify(execFile)('sh', ['-c', 'sha256sum video; base64 -w 0 video > /dev/null'], { cwd: root })
       },
     },
-    limit: { ratio: 1.5 },
+    limit: { ratio: 1 },
   })
 
   await measure({
@@ -65,6 +66,8 @@ export default async function (measure: Measure) {
         for (let time = 0; time < 1000; time += 1) await stat(at('notes.md'))
       },
     },
+    // The same question to the disk, after one to the database.
+    limit: { ratio: 2 },
   })
 
   const saveMuch = () => save('会议纪要'.repeat(2 * 2 ** 20))

@@ -26,7 +26,7 @@ export async function readContent(
     const target =
       size < expected.length
         ? expected.subarray(size, size + SLICE)
-        : Buffer.allocUnsafe(Math.min(SLICE, limit + 1 - size))
+        : Buffer.allocUnsafe(Math.min(size === Number(expectedSize) ? PROBE : SLICE, limit + 1 - size))
     const read = await fill(target, handle, size)
     hash.update(read)
     if (size >= expected.length && size < keep) grown.push(read.subarray(0, keep - size))
@@ -90,6 +90,8 @@ export async function encodeUtf8(text: string, limit: number): Promise<Buffer | 
   return bytes.length > limit ? null : bytes
 }
 
+/** Where a file should end, it mostly does. */
+const PROBE = 64
 /** A multiple of three, so that pieces of base64 fit together. */
 const SLICE = 3 * 256 * 1024
 

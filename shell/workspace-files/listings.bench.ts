@@ -1,4 +1,5 @@
-import { execFile } from 'node:child_process'
+import { execFile, spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import { watch } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
@@ -22,13 +23,29 @@ export default async function (measure: Measure) {
   await fill(root)
   const program = (script: string) => promisify(execFile)('sh', ['-c', script], { cwd: root, maxBuffer: 2 ** 26 })
 
+  const readTree = () => call('workspace_list_file_tree')
+  await measure({
+    name: 'The first 1,200 entries of the tree',
+    rounds: 31,
+    run: async () => void (await readTree()),
+    peer: { name: 'find', run: async () => void (await program('find . -ls | head -1200')) },
+    limit: { ratio: 1 },
+  })
+  await fillOneFolder(path.join(root, 'pictures'), PICTURES)
+  await measure({
+    name: `The same when they are the first by name of ${PICTURES} in one folder`,
+    run: async () => void (await readTree()),
+    peer: { name: 'ls', run: async () => void (await program('ls -la pictures | head -1200')) },
+    limit: { ratio: 1 },
+  })
+
   const search = () => call('workspace_search_files', { query: 'notes-3-42.md' })
   await measure({
     name: 'A name searched in 12,000 folders',
     rounds: 7,
     run: async () => void (await search()),
     peer: { name: 'find', run: async () => void (await program("find . -iname '*notes-3-42.md*'")) },
-    limit: { ratio: 3 },
+    limit: { ratio: 1 },
   })
   const list = () => call('workspace_list_directory', { path: 'pictures' })
   await measure({
@@ -36,14 +53,7 @@ export default async function (measure: Measure) {
     rounds: 7,
     run: async () => void (await list()),
     peer: { name: 'ls', run: async () => void (await program('ls -la pictures')) },
-    limit: { ratio: 4 },
-  })
-  const readTree = () => call('workspace_list_file_tree')
-  await measure({
-    name: 'The first 1,200 entries of the tree',
-    run: async () => void (await readTree()),
-    peer: { name: 'find', run: async () => void (await program('find . -ls | head -1200')) },
-    limit: { added: 150 },
+    limit: { ratio: 1 },
   })
   await measure({
     name: 'Watching every folder',
@@ -62,6 +72,16 @@ export default async function (measure: Measure) {
     },
     limit: { ratio: 1 },
   })
+  if (spawnSync('inotifywait', ['--help']).error) console.log('Without inotifywait, watching is not measured beside it.')
+  else {
+    await measure({
+      name: 'Watching every folder',
+      rounds: 5,
+      run: startOwnWatch,
+      peer: { name: 'inotifywait', run: () => startWatchByProgram(root) },
+      limit: { ratio: 1 },
+    })
+  }
   await fillOneFolder(path.join(root, 'downloads'), DOWNLOADS)
   const listDownloads = () => call('workspace_list_directory', { path: 'downloads' })
   for (const [name, work] of Object.entries({ search, list, listDownloads, readTree, startOwnWatch })) {
@@ -85,6 +105,21 @@ export default async function (measure: Measure) {
   }
 }
 
+async function startWatchByProgram(root: string): Promise<number> {
+  const start = performance.now()
+  const watcher = spawn('inotifywait', ['--recursive', '--monitor', '--event', 'modify', root])
+  const ended = once(watcher, 'exit')
+  let time = NaN
+  watcher.stderr.on('data', (words) => {
+    if (!String(words).includes('Watches established')) return
+    time = performance.now() - start
+    watcher.kill()
+  })
+  await ended
+  if (Number.isNaN(time)) throw new Error('inotifywait has ended without watching')
+  return time
+}
+
 function countWatches(): number {
   return process.getActiveResourcesInfo().filter((resource) => resource === 'FSEventWrap').length
 }
@@ -103,7 +138,6 @@ async function fill(root: string): Promise<void> {
       }
     })
   }
-  await fillOneFolder(path.join(root, 'pictures'), PICTURES)
 }
 
 async function fillOneFolder(folder: string, files: number): Promise<void> {

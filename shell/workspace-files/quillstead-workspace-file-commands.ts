@@ -4,6 +4,7 @@ import { fileIdentityFromStat, isChildPathInside, nowIso } from '../environment/
 import type { HostApp } from '../host/desktop-host.ts'
 import { registerDisposable } from '../quit/quillstead-disposables.ts'
 import { isProbablyBinary } from './content-kind.ts'
+import { createDiskThreads } from './disk-work/disk-threads.ts'
 import { type WorkspaceListings, createWorkspaceListings } from './workspace-listings.ts'
 import {
   type WorkspaceOpenWith,
@@ -52,7 +53,7 @@ export function createQuillsteadWorkspaceFileCommandHelpers(
   const watchers = createWorkspaceWatchers({ ...paths, emitToRenderer, now })
   registerDisposable('workspace-watchers', watchers.closeAllWorkspaceWatchers)
   return {
-    ...createWorkspaceListings({ paths, guessMime }),
+    ...createWorkspaceListings({ paths, guessMime, onDiskThread: createDiskThreads() }),
     ...createWorkspaceOpenWith({ ...dependencies, paths }),
     ...watchers,
     defaultQuillsteadWorkspaceDir: paths.defaultQuillsteadWorkspaceDir,

@@ -41,27 +41,12 @@ export function createTextSave({ resolveScopedWorkspacePath, serializeTextSave, 
     const current = await readCurrentText(filePath, root)
     if (!isSameVersion(current, expected)) throw saveConflict(current)
 
-    // A link stays: what it leads to is replaced.
-    const name = path.basename(current.realPath)
-    using folder = await openConfinedFolder(path.dirname(current.realPath), root)
     const previousVersion = keepPreviousVersion(root, current, onCleanupFailure)
-    const [kept, replaced] = await Promise.allSettled([
-      previousVersion,
-      replaceFile(folder.at(name), bytes, {
-        mode: Number(current.status.mode & 0o777n),
-        async beforeReplace() {
-          await previousVersion
-          // Writing took a while, and another program may have been faster.
-          const status = await lstat(folder.at(name), { bigint: true }).catch(() => null)
-          if (!status || !isUntouched(status, current.status)) throw saveConflict(await readCurrentText(filePath, root))
-        },
-        onCleanupFailure,
-      }),
-    ])
+    const [kept, replaced] = await Promise.allSettled([previousVersion, replace()])
     if (kept.status === 'rejected') throw kept.reason
     if (replaced.status === 'rejected') throw replaced.reason
 
-    const status = await lstat(folder.at(name), { bigint: true })
+    const status = replaced.value
     return {
       path: filePath,
       size: Number(status.size),
@@ -69,6 +54,23 @@ export function createTextSave({ resolveScopedWorkspacePath, serializeTextSave, 
       fileIdentity: fileIdentityFromStat(status),
       contentSha256: await sha256Of(bytes),
       previousVersionPath: kept.value,
+    }
+
+    async function replace(): Promise<BigIntStats> {
+      // A link stays: what it leads to is replaced.
+      using folder = await openConfinedFolder(path.dirname(current.realPath), root)
+      const target = folder.at(path.basename(current.realPath))
+      await replaceFile(target, bytes, {
+        mode: Number(current.status.mode & 0o777n),
+        async beforeReplace() {
+          await previousVersion
+          // Writing took a while, and another program may have been faster.
+          const status = await lstat(target, { bigint: true }).catch(() => null)
+          if (!status || !isUntouched(status, current.status)) throw saveConflict(await readCurrentText(filePath, root))
+        },
+        onCleanupFailure,
+      })
+      return await lstat(target, { bigint: true })
     }
   }
 

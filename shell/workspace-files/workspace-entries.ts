@@ -1,105 +1,85 @@
-/** The entries of a workspace's folders: which of them pages see, in which order, and as what. */
-import { type BigIntStats, type Dirent, lstat } from 'node:fs'
+/** The entries of a workspace's folders, as pages see them. */
 import path from 'node:path'
 import type { WorkspaceFileNode } from '@quillstead/types/workspace-files'
 import { fileIdentityFromStat } from '../environment/shared-helpers.ts'
 import type { CommandPayload } from '../registry/command-registry.ts'
+import { mapAtOnce } from '../state/at-once.ts'
+import { pause } from '../state/long-work.ts'
 import type { ConfinedFolder } from './confined-file.ts'
 import { workspaceFileKind } from './content-kind.ts'
-import { sortInSlices } from '../state/long-work.ts'
-import { readFolder } from '../state/read-folder.ts'
+import { DISK_THREADS, type OnDiskThread } from './disk-work/disk-threads.ts'
+import { type EntryStatus, unpackStatus } from './disk-work/packed-statuses.ts'
 
-/**
- * Without links, so that nothing leads out of the workspace or in a circle. Hidden entries only on request. The size is
- * that of the folder itself, if it is known.
- */
-export async function readVisibleEntries(
-  folderPath: string,
-  size: number | bigint | undefined,
-  payload: CommandPayload,
-): Promise<Dirent[]> {
-  const showsHidden = payload.includeHidden === true || payload.include_hidden === true
-  const entries = await readFolder(folderPath, size)
-  return entries.filter(
-    (entry) =>
-      !entry.isSymbolicLink() && entry.name !== '.DS_Store' && (showsHidden || !entry.name.startsWith('.')),
-  )
+export interface ListingTools {
+  guessMime(filePath: string): string
+  onDiskThread: OnDiskThread
 }
 
-/** Folders first, then by name as people count: "file2" before "file10". */
-export function sortWorkspaceEntries(entries: readonly Dirent[]): Promise<Dirent[]> {
-  collator ??= new Intl.Collator(undefined, { sensitivity: 'base', numeric: true })
-  const { compare } = collator
-  return sortInSlices(
-    entries,
-    (a, b) => Number(b.isDirectory()) - Number(a.isDirectory()) || compare(a.name, b.name),
-  )
+export function showsHidden(payload: CommandPayload): boolean {
+  return payload.includeHidden === true || payload.include_hidden === true
 }
 
-/** Made when it is first needed, since that takes a while. */
-let collator: Intl.Collator | undefined
-
-/**
- * Makes something of each entry and its status. Links and what vanished meanwhile are left out. By callbacks: promises
- * would take three times as long.
- */
-export function describeEntries<Description>(
+/** Makes something of each entry and its status. Links and what vanished meanwhile are left out. */
+export async function describeEntries<Description>(
+  onDiskThread: OnDiskThread,
   folder: Pick<ConfinedFolder, 'at'>,
-  entries: readonly Pick<Dirent, 'name'>[],
-  describe: (name: string, status: BigIntStats) => Description,
+  names: readonly string[],
+  describe: (name: string, status: EntryStatus) => Description,
 ): Promise<Description[]> {
-  return new Promise((resolve, reject) => {
-    const described = Array.from<Description | undefined>({ length: entries.length })
-    let [next, left] = [0, entries.length]
-    const readNext = () => {
-      const index = next++
-      const name = entries[index]?.name
-      if (name === undefined) return
-      lstat(folder.at(name), { bigint: true }, (error, status) => {
-        try {
-          if (!error && !status.isSymbolicLink()) described[index] = describe(name, status)
-        } catch (failure) {
-          return reject(failure as Error)
-        }
-        left -= 1
-        if (left === 0) resolve(described.filter((description) => description !== undefined))
-        else readNext()
-      })
+  // One piece more for each thread, so that none waits while its last one is described.
+  const described = await mapAtOnce(inPieces(names, NAMES_IN_A_PIECE), 2 * DISK_THREADS, async (piece) => {
+    const statuses = await onDiskThread('statuses', folder.at(), piece)
+    await pause()
+    const descriptions: Description[] = []
+    for (const [index, name] of piece.entries()) {
+      const status = unpackStatus(statuses, index)
+      if (status) descriptions.push(describe(name, status))
     }
-    if (left === 0) resolve([])
-    for (let started = 0; started < 64; started += 1) readNext()
+    return descriptions
   })
+  return ([] as Description[]).concat(...described)
+}
+
+const NAMES_IN_A_PIECE = 500
+
+export function inPieces<Item>(items: readonly Item[], size: number): Item[][] {
+  const length = Math.ceil(items.length / size)
+  return Array.from({ length }, (_, piece) => items.slice(piece * size, (piece + 1) * size))
 }
 
 /** With the fraction, as the system tells it. */
-export function modifiedMsOf({ mtimeNs }: BigIntStats): number {
+export function modifiedMsOf({ mtimeNs }: Pick<EntryStatus, 'mtimeNs'>): number {
   return Number(mtimeNs / 1_000_000_000n) * 1000 + Number(mtimeNs % 1_000_000_000n) / 1e6
 }
 
 export interface NodeMaker {
-  fileNode(relativePath: string, status: BigIntStats): WorkspaceFileNode
+  fileNode(relativePath: string, status: EntryStatus): WorkspaceFileNode
   missingNode(filePath: string): WorkspaceFileNode
 }
 
 /** Makes the nodes of one workspace. */
 export function createNodeMaker(workspaceRoot: string, guessMime: (filePath: string) => string): NodeMaker {
+  const above = withSeparator(workspaceRoot)
   return {
+    // For thousands at a time, so without the path functions, which would take longer than the disk.
     fileNode(relativePath, status) {
       const isDirectory = status.isDirectory()
-      const mimeType = isDirectory ? 'inode/directory' : guessMime(relativePath)
-      return {
+      const name = relativePath.slice(relativePath.lastIndexOf('/') + 1)
+      const mimeType = isDirectory ? 'inode/directory' : guessMime(name)
+      const node: WorkspaceFileNode = {
         id: relativePath || '.',
-        name: relativePath ? path.posix.basename(relativePath) : path.basename(workspaceRoot) || 'workspace',
-        path: path.join(workspaceRoot, relativePath),
+        name: name || path.basename(workspaceRoot) || 'workspace',
+        path: name ? above + (path.sep === '/' ? relativePath : relativePath.replaceAll('/', path.sep)) : workspaceRoot,
         relativePath,
         kind: workspaceFileKind(status, mimeType),
         mimeType,
         size: isDirectory ? 0 : Number(status.size),
-        ...(status.isFile() && { fileIdentity: fileIdentityFromStat(status) }),
         modifiedMs: modifiedMsOf(status),
-        ...(isDirectory && { children: [], childCount: 0 }),
         childrenLoaded: false,
       }
+      if (isDirectory) Object.assign(node, { children: [], childCount: 0 })
+      else if (status.isFile()) node.fileIdentity = fileIdentityFromStat(status)
+      return node
     },
     missingNode(filePath) {
       const relativePath = normalizeWorkspaceRelativePath(filePath, workspaceRoot)
@@ -118,6 +98,11 @@ export function createNodeMaker(workspaceRoot: string, guessMime: (filePath: str
       }
     },
   }
+}
+
+/** What stands before the names in a folder. */
+export function withSeparator(folderPath: string): string {
+  return folderPath === '' || folderPath.endsWith(path.sep) ? folderPath : folderPath + path.sep
 }
 
 /** With "/" on every system. */

@@ -1,5 +1,4 @@
 /** What pages see of a workspace without changing it. */
-import path from 'node:path'
 import type {
   WorkspaceDirectoryListing,
   WorkspaceFileNode,
@@ -9,12 +8,13 @@ import type {
 import { hasCode, isChildPathInside } from '../environment/shared-helpers.ts'
 import type { CommandPayload } from '../registry/command-registry.ts'
 import { confinedStatus, openConfinedFolder, unlessMissing } from './confined-file.ts'
+import { BROKE_OFF } from './disk-work/disk-threads.ts'
 import {
+  type ListingTools,
   createNodeMaker,
   describeEntries,
   normalizeWorkspaceRelativePath,
-  readVisibleEntries,
-  sortWorkspaceEntries,
+  showsHidden,
 } from './workspace-entries.ts'
 import {
   OUTSIDE_WORKSPACE,
@@ -35,16 +35,16 @@ export interface WorkspaceListings {
   getWorkspaceFileNode(payload: CommandPayload): Promise<{ workspacePath: string; node: WorkspaceFileNode }>
 }
 
-export interface WorkspaceListingDependencies {
+export interface WorkspaceListingDependencies extends ListingTools {
   paths: Pick<WorkspacePaths, 'workspaceRootOf' | 'resolvePathIn'>
-  guessMime(filePath: string): string
 }
 
-export function createWorkspaceListings({ paths, guessMime }: WorkspaceListingDependencies): WorkspaceListings {
+export function createWorkspaceListings(dependencies: WorkspaceListingDependencies): WorkspaceListings {
+  const { paths, guessMime, onDiskThread } = dependencies
   return {
-    listWorkspaceFileTree: (payload) => readWorkspaceTree(paths.workspaceRootOf(payload), payload, guessMime),
+    listWorkspaceFileTree: (payload) => readWorkspaceTree(paths.workspaceRootOf(payload), payload, dependencies),
     listWorkspaceDirectory,
-    searchWorkspaceFiles: (payload) => findInWorkspace(paths.workspaceRootOf(payload), payload, guessMime),
+    searchWorkspaceFiles: (payload) => findInWorkspace(paths.workspaceRootOf(payload), payload, dependencies),
 
     async getWorkspaceFileNode(payload) {
       const workspacePath = paths.workspaceRootOf(payload)
@@ -73,7 +73,7 @@ export function createWorkspaceListings({ paths, guessMime }: WorkspaceListingDe
     const directory = fileNode(relativePath, status)
 
     const children = await readChildren().catch((error: unknown) => {
-      if (hasCode(error, 'ENOENT', 'NOT_A_DIRECTORY') || isWorkspaceFilePayloadError(error)) throw error
+      if (hasCode(error, 'ENOENT', 'NOT_A_DIRECTORY', BROKE_OFF) || isWorkspaceFilePayloadError(error)) throw error
       directory.unreadable = true
     })
     if (!children) return { workspacePath, directory, children: [], pageInfo: { total: 0 } }
@@ -86,11 +86,12 @@ export function createWorkspaceListings({ paths, guessMime }: WorkspaceListingDe
 
     async function readChildren(): Promise<WorkspaceFileNode[]> {
       using folder = await openConfinedFolder(folderPath, workspacePath)
-      const entries = await sortWorkspaceEntries(await readVisibleEntries(folder.at(), status.size, payload))
-      return await describeEntries(folder, entries, (name, status) => {
-        const node = fileNode(path.posix.join(relativePath, name), status)
+      const names = (await onDiskThread('names', folder.at(), showsHidden(payload))).match(/[^/]+/g) ?? []
+      const prefix = relativePath && `${relativePath}/`
+      return await describeEntries(onDiskThread, folder, names, (name, status) => {
+        const node = fileNode(prefix + name, status)
         // How many entries a folder holds is only known once it is listed itself.
-        delete node.childCount
+        if (node.children) delete node.childCount
         return node
       })
     }

@@ -12,7 +12,6 @@ import {
   openConfinedFolder,
   unlessMissing,
 } from './confined-file.ts'
-import { describeEntries } from './workspace-entries.ts'
 
 /** The files directly in it, in the order of the system. A missing folder holds none. */
 export async function listWorkspaceOutputFiles(
@@ -22,13 +21,19 @@ export async function listWorkspaceOutputFiles(
   const listing: WorkspaceOutputListing = { files: [], stats: { total_files: 0, total_size: 0, by_type: {} } }
   using folder = await openOutputs(workspacePath)
   if (!folder) return listing
-  listing.files = await describeEntries(folder, await readFiles(folder), (name, status) => ({
-    name,
-    path: path.join(workspacePath, OUTPUTS, name),
-    media_type: outputTypeOf(name, guessMime),
-    size: Number(status.size),
-    created_at: status.birthtime.toISOString(),
-  }))
+  const described = await mapAtOnce(await readFiles(folder), 64, async ({ name }) => {
+    // It may be gone by now.
+    const status = await lstat(folder.at(name)).catch(() => null)
+    if (!status?.isFile()) return []
+    return {
+      name,
+      path: path.join(workspacePath, OUTPUTS, name),
+      media_type: outputTypeOf(name, guessMime),
+      size: status.size,
+      created_at: status.birthtime.toISOString(),
+    }
+  })
+  listing.files = described.flat()
   const { files, stats } = listing
   for (const { media_type, size } of files) {
     const ofType = (stats.by_type[media_type] ??= { count: 0, size: 0 })

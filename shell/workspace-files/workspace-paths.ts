@@ -124,8 +124,7 @@ export async function assertRealPathInsideWorkspace(
   workspaceRoot: string,
   { allowMissing = false }: { allowMissing?: boolean } = {},
 ): Promise<string> {
-  const realRoot = await realpath(workspaceRoot)
-  const target = await existingRealpath(filePath)
+  const [realRoot, target] = await Promise.all([realpath(workspaceRoot), existingRealpath(filePath)])
   const tested = target || (allowMissing ? await nearestExistingRealpath(path.dirname(filePath)) : '')
   if (tested && !isChildPathInside(tested, realRoot)) throw createWorkspaceFilePayloadError(OUTSIDE_WORKSPACE)
   return target

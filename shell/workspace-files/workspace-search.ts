@@ -1,17 +1,17 @@
-import type { Dirent } from 'node:fs'
 import path from 'node:path'
 import type { WorkspaceFileNode, WorkspaceSearchResults } from '@quillstead/types/workspace-files'
+import { hasCode } from '../environment/shared-helpers.ts'
 import type { CommandPayload } from '../registry/command-registry.ts'
 import { mapAtOnce } from '../state/at-once.ts'
 import { openConfinedFolder } from './confined-file.ts'
-import { pause } from '../state/long-work.ts'
-import { createNodeMaker, describeEntries, readVisibleEntries, sortWorkspaceEntries } from './workspace-entries.ts'
+import { BROKE_OFF, DISK_THREADS } from './disk-work/disk-threads.ts'
+import { type ListingTools, createNodeMaker, describeEntries, inPieces, showsHidden } from './workspace-entries.ts'
 
 /** Finds entries whose name or path in the workspace holds the text, level by level. */
 export async function findInWorkspace(
   workspacePath: string,
   payload: CommandPayload,
-  guessMime: (filePath: string) => string,
+  { guessMime, onDiskThread }: ListingTools,
 ): Promise<WorkspaceSearchResults> {
   const query = String(payload.query ?? '').trim().toLowerCase()
   const { fileNode } = createNodeMaker(workspacePath, guessMime)
@@ -20,44 +20,36 @@ export async function findInWorkspace(
 
   let level = query ? [''] : []
   while (level.length > 0) {
-    // To ask each of thousands for its size would take as long as the search. Large folders have few beside them.
-    const size = level.length > 500 ? 0 : undefined
-    const searched = await mapAtOnce(level, 16, (folder) => search(folder, size))
-    level = searched.flatMap(({ folders }) => folders)
+    const searched = (await mapAtOnce(inPieces(level, FOLDERS_IN_A_PIECE), 2 * DISK_THREADS, search)).flat()
+    level = searched.flatMap(({ prefixes }) => prefixes)
     results = results.concat(searched.flatMap(({ nodes }) => nodes))
   }
   return { workspacePath, query, results, pageInfo: { total: results.length, scanned } }
 
-  /** `folder` and the answered folders are paths in the workspace, with "/". */
-  async function search(
-    folder: string,
-    size: number | undefined,
-  ): Promise<{ folders: string[]; nodes: WorkspaceFileNode[] }> {
-    const entries = await readVisibleEntries(path.join(workspacePath, folder), size, payload).catch(() => [])
-    const prefix = folder && `${folder}/`
-    const found = new Set<Dirent>()
-    // Only what is used gets sorted and asked for its status: that is most of the time.
-    const used: Dirent[] = []
-    for (const entry of entries) {
-      const isFound = `${entry.name}\n${prefix}${entry.name}`.toLowerCase().includes(query)
-      if (isFound) found.add(entry)
-      if (isFound || entry.isDirectory()) used.push(entry)
-      if (++scanned % 1024 === 0) await pause()
+  /** Folders go by their prefixes: their paths in the workspace with a "/" at the end. */
+  async function search(prefixes: string[]): Promise<{ prefixes: string[]; nodes: WorkspaceFileNode[] }[]> {
+    const sifted = await onDiskThread('sift', workspacePath, prefixes, query, showsHidden(payload))
+    const searched = []
+    for (const [index, { folders, found, scanned: count }] of sifted.entries()) {
+      const prefix = prefixes[index]!
+      scanned += count
+      const nodes = found.length > 0 ? await nodesOf(prefix, found) : []
+      searched.push({ prefixes: folders.map((name) => `${prefix}${name}/`), nodes })
     }
-    const sorted = await sortWorkspaceEntries(used)
-    return {
-      folders: sorted.filter((entry) => entry.isDirectory()).map(({ name }) => prefix + name),
-      nodes: found.size > 0 ? await nodesOf(folder, prefix, sorted.filter((entry) => found.has(entry))) : [],
-    }
+    return searched
   }
 
-  async function nodesOf(folder: string, prefix: string, entries: readonly Dirent[]): Promise<WorkspaceFileNode[]> {
+  /** Nothing is told of a folder before it is known to lie in the workspace. */
+  async function nodesOf(prefix: string, names: readonly string[]): Promise<WorkspaceFileNode[]> {
     try {
-      using opened = await openConfinedFolder(path.join(workspacePath, folder), workspacePath)
-      return await describeEntries(opened, entries, (name, status) => fileNode(prefix + name, status))
-    } catch {
+      using folder = await openConfinedFolder(path.join(workspacePath, prefix), workspacePath)
+      return await describeEntries(onDiskThread, folder, names, (name, status) => fileNode(prefix + name, status))
+    } catch (error) {
+      if (hasCode(error, BROKE_OFF)) throw error
       // The folder is gone by now.
       return []
     }
   }
 }
+
+const FOLDERS_IN_A_PIECE = 100

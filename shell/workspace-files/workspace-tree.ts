@@ -1,113 +1,54 @@
-import type { BigIntStats } from 'node:fs'
 import path from 'node:path'
 import type { WorkspaceFileTree, WorkspaceTreeNode } from '@quillstead/types/workspace-files'
-import { fileIdentityFromStat, hasCode } from '../environment/shared-helpers.ts'
+import { fileIdentityFromStat } from '../environment/shared-helpers.ts'
 import type { CommandPayload } from '../registry/command-registry.ts'
-import { confinedStatus, openConfinedFolder } from './confined-file.ts'
+import { confinedStatus } from './confined-file.ts'
 import { workspaceFileKind } from './content-kind.ts'
-import { describeEntries, modifiedMsOf, readVisibleEntries, sortWorkspaceEntries } from './workspace-entries.ts'
+import { type EntryStatus, unpackStatus } from './disk-work/packed-statuses.ts'
+import type { WalkedFolder } from './disk-work/tree-walk.ts'
+import { type ListingTools, modifiedMsOf, showsHidden, withSeparator } from './workspace-entries.ts'
 
 /** The whole workspace, folder by folder, until a depth or a number of entries is reached. */
 export async function readWorkspaceTree(
   workspacePath: string,
   payload: CommandPayload,
-  guessMime: (filePath: string) => string,
+  { guessMime, onDiskThread }: ListingTools,
 ): Promise<WorkspaceFileTree> {
   const maxDepth = within(1, 12, Number(payload.maxDepth) || Number(payload.max_depth) || 6)
   const limit = within(50, 5000, Number(payload.limit) || 1200)
-  let total = 0
-  let truncated = false
-
-  const { status } = await confinedStatus(workspacePath, workspacePath)
-  const root = folderNode('', status)
-  await fill(root, 0, readEntries('', status.size))
-  return { workspacePath, root, stats: { total, truncated, maxDepth, limit } }
-
-  /** Answers false for a folder that is gone by now. */
-  async function fill(node: FolderNode, depth: number, reading: Promise<FolderContent>): Promise<boolean> {
-    const { entries, failure } = await reading
-    if (failure === 'unreadable') node.unreadable = true
-    const readAhead = createReadAhead(node.relativePath, entries)
-    for (const [index, { name, status }] of entries.entries()) {
-      if (total >= limit) {
-        truncated = true
-        node.truncated = true
-        break
-      }
-      total += 1
-      const relativePath = path.join(node.relativePath, name)
-      if (status.isFile()) node.children.push(fileNode(relativePath, status))
-      if (!status.isDirectory()) continue
-
-      const folder = folderNode(relativePath, status)
-      const isTooDeep = depth + 1 >= maxDepth
-      if (isTooDeep) folder.truncated = true
-      if (total >= limit) truncated = true
-      if (isTooDeep || total >= limit || (await fill(folder, depth + 1, readAhead(index)))) node.children.push(folder)
-    }
-    return failure !== 'gone'
+  const { realPath, status } = await confinedStatus(workspacePath, workspacePath)
+  const walked = await onDiskThread('walkTree', realPath, { maxDepth, limit, showsHidden: showsHidden(payload) })
+  const above = withSeparator(workspacePath)
+  const top = folderNode('', path.basename(workspacePath) || 'workspace', status, walked.root)
+  return {
+    workspacePath,
+    root: { ...top, id: '.', path: workspacePath },
+    stats: { total: walked.total, truncated: walked.truncated, maxDepth, limit },
   }
 
-  /** Reads the folder at an index, and the next ones with it: most of the time goes in waiting. */
-  function createReadAhead(parent: string, entries: readonly Entry[]): (index: number) => Promise<FolderContent> {
-    const readings: Promise<FolderContent>[] = []
-    return (index) => {
-      for (const [distance, { name, status }] of entries.slice(index, index + 4).entries()) {
-        if (status.isDirectory()) readings[index + distance] ??= readEntries(path.join(parent, name), status.size)
-      }
-      return readings[index] as Promise<FolderContent>
-    }
+  function folderNode(relativePath: string, name: string, status: EntryStatus, folder: WalkedFolder): WorkspaceTreeNode {
+    const { entries, ...marks } = folder
+    const prefix = withSeparator(relativePath)
+    const children = entries.map(({ name, status: place, folder }) => {
+      const status = unpackStatus(walked.statuses, place)!
+      return folder ? folderNode(prefix + name, name, status, folder) : fileNode(prefix + name, name, status)
+    })
+    return { ...baseNode(relativePath, name, status), kind: 'directory', mimeType: '', size: 0, children, ...marks }
   }
 
-  /** Never rejects, so that what was read ahead in vain needs nobody to wait for it. */
-  async function readEntries(relativePath: string, size: bigint): Promise<FolderContent> {
-    try {
-      using folder = await openConfinedFolder(path.join(workspacePath, relativePath), workspacePath)
-      const visible = await sortWorkspaceEntries(await readVisibleEntries(folder.at(), size, payload))
-      // One more than can be shown tells that something is left out.
-      const shown = visible.slice(0, limit - total + 1)
-      return { entries: await describeEntries(folder, shown, (name, status) => ({ name, status })) }
-    } catch (error) {
-      return { entries: [], failure: hasCode(error, 'ENOENT', 'NOT_A_DIRECTORY') ? 'gone' : 'unreadable' }
-    }
-  }
-
-  function folderNode(relativePath: string, status: BigIntStats): FolderNode {
-    return { ...baseNode(relativePath, status), kind: 'directory', mimeType: '', size: 0, children: [] }
-  }
-
-  function fileNode(relativePath: string, status: BigIntStats): WorkspaceTreeNode {
-    const mimeType = guessMime(relativePath)
-    return {
-      ...baseNode(relativePath, status),
+  function fileNode(relativePath: string, name: string, status: EntryStatus): WorkspaceTreeNode {
+    const mimeType = guessMime(name)
+    return Object.assign(baseNode(relativePath, name, status), {
       kind: workspaceFileKind(status, mimeType),
       mimeType,
       size: Number(status.size),
       fileIdentity: fileIdentityFromStat(status),
-    }
+    })
   }
 
-  function baseNode(relativePath: string, status: BigIntStats) {
-    return {
-      id: relativePath || '.',
-      name: path.basename(relativePath || workspacePath) || 'workspace',
-      path: path.join(workspacePath, relativePath),
-      relativePath,
-      modifiedMs: modifiedMsOf(status),
-    }
+  function baseNode(relativePath: string, name: string, status: EntryStatus) {
+    return { id: relativePath, name, path: above + relativePath, relativePath, modifiedMs: modifiedMsOf(status) }
   }
-}
-
-type FolderNode = WorkspaceTreeNode & { children: WorkspaceTreeNode[] }
-
-interface Entry {
-  name: string
-  status: BigIntStats
-}
-
-interface FolderContent {
-  entries: Entry[]
-  failure?: 'gone' | 'unreadable'
 }
 
 function within(lowest: number, highest: number, value: number): number {

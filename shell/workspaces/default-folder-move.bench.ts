@@ -4,10 +4,14 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { promisify } from 'node:util'
 import type { Measure } from '../../scripts/bench/harness.ts'
+import { mapAtOnce } from '../state/at-once.ts'
+import { moveLegacyFolder } from '../state/legacy-folder-merge.ts'
+import { standstillOf } from '../workspace-files/measured-workspace.fixture.ts'
 import { migrateDirectoryTreeMerging } from './default-folder-move.ts'
 
 const FOLDERS = 100
 const FILES_IN_EACH = 1000
+const IN_ONE_FOLDER = 120_000
 
 /** Files go to and fro between two trees whose folders stay, so that each has to be moved by itself. */
 export default async function (measure: Measure) {
@@ -30,18 +34,32 @@ export default async function (measure: Measure) {
         await moveByProgram(others[1], others[0])
       },
     },
-    // Against other programs that use the folder the move takes two steps for each file.
-    limit: { ratio: 2 },
+    limit: { ratio: 1 },
+  })
+
+  const large = [path.join(root, 'large-a'), path.join(root, 'large-b')] as const
+  await fillFolder(large[0], IN_ONE_FOLDER)
+  await measure({
+    name: `Longest standstill of the shell while ${IN_ONE_FOLDER} files leave one folder`,
+    rounds: 3,
+    run: () =>
+      standstillOf(async () => {
+        await migrateDirectoryTreeMerging(...large)
+        await moveLegacyFolder(large[1], large[0])
+      }),
+    limit: { longest: 50 },
   })
   await rm(root, { recursive: true })
 }
 
 async function fill(tree: string): Promise<void> {
-  for (let folder = 0; folder < FOLDERS; folder += 1) {
-    await mkdir(path.join(tree, `${folder}`), { recursive: true })
-    const files = Array.from({ length: FILES_IN_EACH }, (_file, index) => path.join(tree, `${folder}`, `${index}.md`))
-    await Promise.all(files.map((file) => writeFile(file, '')))
-  }
+  for (let folder = 0; folder < FOLDERS; folder += 1) await fillFolder(path.join(tree, `${folder}`), FILES_IN_EACH)
+}
+
+async function fillFolder(folder: string, count: number): Promise<void> {
+  await mkdir(folder, { recursive: true })
+  const files = Array.from({ length: count }, (_file, index) => path.join(folder, `${index}.md`))
+  await mapAtOnce(files, 64, (file) => writeFile(file, ''))
 }
 
 async function moveByProgram(source: string, target: string): Promise<void> {

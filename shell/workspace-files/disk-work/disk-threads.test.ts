@@ -1,0 +1,28 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import { BROKE_OFF, DISK_THREADS, createDiskThreads } from './disk-threads.ts'
+
+/** Answers with its own number, unless it is told to end. */
+const loadScript = async () => `
+  const { parentPort, threadId } = process.getBuiltinModule('node:worker_threads')
+  parentPort.on('message', ([, what]) => what === 'end' ? process.exit() : parentPort.postMessage({ value: threadId }))`
+
+test('a thread that ends takes only its own work along', async () => {
+  const onDiskThread = createDiskThreads({ loadScript, idleMs: 50 })
+  const ending = Array.from({ length: DISK_THREADS }, () => onDiskThread('names', 'end', false))
+  const outcomes = await Promise.allSettled([...ending, onDiskThread('names', 'go on', false)])
+  expect(outcomes).toMatchObject([...ending.map(() => ({ reason: { code: BROKE_OFF } })), { status: 'fulfilled' }])
+})
+
+test('one thread serves one question after the other, until it has long been idle', async () => {
+  const onDiskThread = createDiskThreads({ loadScript, idleMs: 50 })
+  const first = await onDiskThread('names', '', false)
+  expect(await onDiskThread('names', '', false)).toBe(first)
+  await sleep(100)
+  expect(await onDiskThread('names', '', false)).not.toBe(first)
+})
+
+test('a failure of the disk keeps its code', async () => {
+  const onDiskThread = createDiskThreads({ idleMs: 50 })
+  await expect(onDiskThread('names', `${import.meta.dirname}/missing`, false)).rejects.toMatchObject({ code: 'ENOENT' })
+})

@@ -1,0 +1,91 @@
+/**
+ * Threads for reading large parts of a workspace. Node's own threads take one question at a time, and handing each one
+ * over holds up the shell for longer than the disk needs to answer it.
+ */
+import { Worker } from 'node:worker_threads'
+import type { DiskAnswer, DiskWork } from './disk-work.ts'
+
+/** Has a thread do a piece of work, in the order of the calls. Failures keep their code. */
+export type OnDiskThread = <Name extends keyof DiskWork>(
+  name: Name,
+  ...details: Parameters<DiskWork[Name]>
+) => Promise<ReturnType<DiskWork[Name]>>
+
+/** More than this many pieces at once gain nothing. */
+export const DISK_THREADS = 4
+
+/** Threads start as they are needed and end when they have long been idle. Idle ones never keep the process alive. */
+export function createDiskThreads({ loadScript = loadDiskWork, idleMs = 60_000 } = {}): OnDiskThread {
+  const waiting: Job[] = []
+  const idle: { worker: Worker; retirement: NodeJS.Timeout }[] = []
+  const busy = new Map<Worker, Job>()
+  let script: Promise<string> | undefined
+
+  return async (name, ...details) => {
+    const source = await (script ??= loadScript())
+    const { promise, resolve, reject } = Promise.withResolvers<never>()
+    waiting.push({ message: [name, ...details], resolve, reject })
+    handOut(source)
+    return promise
+  }
+
+  function handOut(source: string): void {
+    while (waiting.length > 0 && busy.size < DISK_THREADS) {
+      // The last one to be used, so that those beyond the need come to their end.
+      const rested = idle.pop()
+      clearTimeout(rested?.retirement)
+      const worker = rested?.worker ?? start(source)
+      const job = waiting.shift()!
+      busy.set(worker, job)
+      worker.ref()
+      worker.postMessage(job.message)
+    }
+  }
+
+  function start(source: string): Worker {
+    const worker = new Worker(source, { eval: true, execArgv: [] })
+    let cause: unknown
+    worker.on('message', (answer: DiskAnswer) => {
+      const job = busy.get(worker)!
+      busy.delete(worker)
+      worker.unref()
+      idle.push({ worker, retirement: setTimeout(retire, idleMs, worker).unref() })
+      handOut(source)
+      if ('value' in answer) job.resolve(answer.value as never)
+      else job.reject(Object.assign(new Error(answer.failure.message), { code: answer.failure.code }))
+    })
+    worker.on('error', (error) => (cause = error))
+    worker.on('exit', () => {
+      const failure = new Error('Reading the workspace broke off', { cause })
+      busy.get(worker)?.reject(Object.assign(failure, { code: BROKE_OFF }))
+      busy.delete(worker)
+      forget(worker)
+      handOut(source)
+    })
+    return worker
+  }
+
+  function retire(worker: Worker): void {
+    forget(worker)
+    void worker.terminate()
+  }
+
+  function forget(worker: Worker): void {
+    const index = idle.findIndex((rested) => rested.worker === worker)
+    if (index >= 0) clearTimeout(idle.splice(index, 1)[0]!.retirement)
+  }
+}
+
+/** The thread has ended in the middle of its work, which says nothing about the folder. */
+export const BROKE_OFF = 'WORKSPACE_READ_BROKE_OFF'
+
+interface Job {
+  message: unknown[]
+  resolve(value: never): void
+  reject(error: unknown): void
+}
+
+async function loadDiskWork(): Promise<string> {
+  const { default: work } = await import('./disk-work.ts?script')
+  return `${work}\nexported.serveDiskWork()`
+}
