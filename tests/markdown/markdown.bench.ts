@@ -17,7 +17,12 @@ export default async function (measure: Measure) {
     for (const viewportOwner of ['renderer', 'timeline']) {
       await measure({
         name: `The longest frame while 5,000 lines of markdown stream into a ${viewportOwner}'s viewport`,
-        run: () => page.evaluate(streamText, { text: longText(), viewportOwner, step: CHARACTERS_A_FRAME }),
+        async run() {
+          // Taking the last round's text away, and collecting its 70 MB, is no part of this one.
+          await page.evaluate(() => void (window.markdown.props.content = ''))
+          await page.requestGC()
+          return page.evaluate(streamText, { text: longText(), viewportOwner, step: CHARACTERS_A_FRAME })
+        },
         rounds: 3,
         limit: { longest: 50 },
       })
@@ -30,8 +35,7 @@ export default async function (measure: Measure) {
 /** Runs in the page, and answers the milliseconds of the frame that took most. */
 async function streamText({ text, viewportOwner, step }: { text: string; viewportOwner: string; step: number }) {
   const { props } = window.markdown
-  Object.assign(props, { content: '', viewportOwner, workspaceRoot: '/work', streaming: true })
-  // The frame that takes the last round's text away is none of this one.
+  Object.assign(props, { viewportOwner, workspaceRoot: '/work', streaming: true })
   await new Promise((resolve) => setTimeout(resolve, 500))
 
   // The engine tells of frames above 50 ms only, but of everything in them.
@@ -57,6 +61,7 @@ async function streamText({ text, viewportOwner, step }: { text: string; viewpor
   }
   props.streaming = false
   await new Promise((resolve) => setTimeout(resolve, 500))
+  longFrames.disconnect()
   return Math.max(...durations)
 }
 
