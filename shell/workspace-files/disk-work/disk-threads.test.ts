@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { Worker } from 'node:worker_threads'
 import { expect, test } from 'vitest'
 import { BROKE_OFF, DISK_THREADS, createDiskThreads } from './disk-threads.ts'
 
@@ -20,6 +21,20 @@ test('one thread serves one question after the other, until it has long been idl
   expect(await onDiskThread('names', '', false)).toBe(first)
   await sleep(100)
   expect(await onDiskThread('names', '', false)).not.toBe(first)
+})
+
+test('work makes do with the threads that the system grants, and fails only without any', async () => {
+  let granted = 0
+  const spawn = (source: string) => {
+    if (granted === 0) throw Object.assign(new Error('EAGAIN'), { code: 'ERR_WORKER_INIT_FAILED' })
+    granted -= 1
+    return new Worker(source, { eval: true, execArgv: [] })
+  }
+  const onDiskThread = createDiskThreads({ loadScript, spawn, idleMs: 50 })
+  await expect(onDiskThread('names', '', false)).rejects.toMatchObject({ code: BROKE_OFF })
+  granted = 1
+  const threads = await Promise.all(['a', 'b', 'c'].map((folder) => onDiskThread('names', folder, false)))
+  expect(new Set(threads).size).toBe(1)
 })
 
 test('a failure of the disk keeps its code', async () => {

@@ -15,7 +15,11 @@ export type OnDiskThread = <Name extends keyof DiskWork>(
 export const DISK_THREADS = 4
 
 /** Threads start as they are needed and end when they have long been idle. Idle ones never keep the process alive. */
-export function createDiskThreads({ loadScript = loadDiskWork, idleMs = 60_000 } = {}): OnDiskThread {
+export function createDiskThreads({
+  loadScript = loadDiskWork,
+  spawn = spawnThread,
+  idleMs = 60_000,
+} = {}): OnDiskThread {
   const waiting: Job[] = []
   const idle: { worker: Worker; retirement: NodeJS.Timeout }[] = []
   const busy = new Map<Worker, Job>()
@@ -34,7 +38,8 @@ export function createDiskThreads({ loadScript = loadDiskWork, idleMs = 60_000 }
       // The last one to be used, so that those beyond the need come to their end.
       const rested = idle.pop()
       clearTimeout(rested?.retirement)
-      const worker = rested?.worker ?? start(source)
+      const worker = rested?.worker ?? startIfGranted(source)
+      if (!worker) return
       const job = waiting.shift()!
       busy.set(worker, job)
       worker.ref()
@@ -42,8 +47,18 @@ export function createDiskThreads({ loadScript = loadDiskWork, idleMs = 60_000 }
     }
   }
 
+  /** The system may have no thread to spare. Those at work then take what is waiting; without any, it fails. */
+  function startIfGranted(source: string): Worker | null {
+    try {
+      return start(source)
+    } catch (cause) {
+      if (busy.size === 0) for (const job of waiting.splice(0)) job.reject(brokeOff(cause))
+      return null
+    }
+  }
+
   function start(source: string): Worker {
-    const worker = new Worker(source, { eval: true, execArgv: [] })
+    const worker = spawn(source)
     let cause: unknown
     worker.on('message', (answer: DiskAnswer) => {
       const job = busy.get(worker)!
@@ -56,8 +71,7 @@ export function createDiskThreads({ loadScript = loadDiskWork, idleMs = 60_000 }
     })
     worker.on('error', (error) => (cause = error))
     worker.on('exit', () => {
-      const failure = new Error('Reading the workspace broke off', { cause })
-      busy.get(worker)?.reject(Object.assign(failure, { code: BROKE_OFF }))
+      busy.get(worker)?.reject(brokeOff(cause))
       busy.delete(worker)
       forget(worker)
       handOut(source)
@@ -76,13 +90,21 @@ export function createDiskThreads({ loadScript = loadDiskWork, idleMs = 60_000 }
   }
 }
 
-/** The thread has ended in the middle of its work, which says nothing about the folder. */
+/** The thread has ended in the middle of its work, or none could be started, which says nothing about the folder. */
 export const BROKE_OFF = 'WORKSPACE_READ_BROKE_OFF'
 
 interface Job {
   message: unknown[]
   resolve(value: never): void
   reject(error: unknown): void
+}
+
+function brokeOff(cause: unknown): Error {
+  return Object.assign(new Error('Reading the workspace broke off', { cause }), { code: BROKE_OFF })
+}
+
+function spawnThread(source: string): Worker {
+  return new Worker(source, { eval: true, execArgv: [] })
 }
 
 async function loadDiskWork(): Promise<string> {
