@@ -1,10 +1,11 @@
 import { once } from 'node:events'
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { createConnection } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { connect } from 'node:tls'
-import { beforeEach, expect, it, onTestFinished } from 'vitest'
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { openBodyServer, type BodyServer } from './body-server.ts'
 
 let portFile = ''
@@ -52,6 +53,13 @@ it.each([
   expect((await fetch(url)).headers.get('cache-control')).toBe(caching)
   server.take(url)
   expect((await fetch(url)).status).toBe(statusAfterwards)
+})
+
+it('turns away whoever would hold connections until the process has no files left', async () => {
+  const port = portOf(await open())
+  const sockets = Array.from({ length: 150 }, () => createConnection(port, '127.0.0.1').on('error', () => {}))
+  onTestFinished(() => sockets.forEach((socket) => socket.destroy()))
+  await vi.waitFor(() => expect(sockets.some((socket) => socket.closed)).toBe(true), 5000)
 })
 
 it('leaves the first window waiting', async () => {

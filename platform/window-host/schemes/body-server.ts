@@ -44,6 +44,8 @@ export async function openBodyServer({ portFile, warn }: BodyServerOptions): Pro
   const server = createServer((request, response) => serve(offers.get(request.url!.slice(1))?.offer, request, response))
   // A connection that the engine leaves unread would for ever keep one of the few that it opens.
   server.timeout = OFFER_LIFETIME_MS
+  // Whoever opens more must not use up the files of the whole process. Turned away, the engine gets it by the pipe.
+  server.maxConnections = 100
   // Whoever comes for `waitingUrl` speaks TLS. A refusal would bring up the engine's error page.
   server.on('clientError', () => {})
   server.unref()
