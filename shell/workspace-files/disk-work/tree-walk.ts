@@ -46,7 +46,8 @@ export function walkTree(rootPath: string, { maxDepth, limit, showsHidden }: Tre
 
   function read(folderPath: string, depth: number): WalkedFolder {
     const entries: WalkedFolder['entries'] = []
-    for (const name of sortedNames(visibleEntries(folderPath, showsHidden))) {
+    // By way of ".": a folder that may be read but not entered would seem empty, since no entry has a status.
+    for (const name of sortedNames(visibleEntries(`${folderPath}/.`, showsHidden))) {
       if (total >= limit) {
         truncated = true
         return { entries, truncated }
