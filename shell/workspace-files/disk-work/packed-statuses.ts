@@ -17,7 +17,8 @@ export function packStatuses(statuses: readonly (BigIntStats | null)[]): BigInt6
   for (const [index, status] of statuses.entries()) {
     if (!status || status.isSymbolicLink()) continue
     const kind = status.isDirectory() ? FOLDER : status.isFile() ? FILE : OTHER
-    packed.set([kind, status.dev, status.ino, status.size, status.mtimeNs], index * FIELDS)
+    const { dev, ino, size, mtimeNs } = status
+    packed.set([kind, dev, ino, size, mtimeNs / SECOND, mtimeNs % SECOND], index * FIELDS)
   }
   return packed
 }
@@ -30,13 +31,15 @@ export function unpackStatus(packed: BigInt64Array, index: number): EntryStatus 
     dev: packed[start + 1]!,
     ino: packed[start + 2]!,
     size: packed[start + 3]!,
-    mtimeNs: packed[start + 4]!,
+    mtimeNs: packed[start + 4]! * SECOND + packed[start + 5]!,
     isDirectory: () => kind === FOLDER,
     isFile: () => kind === FILE,
   }
 }
 
-const FIELDS = 5
+const FIELDS = 6
+/** In nanoseconds alone, 64 bits reach only from 1677 to 2262. */
+const SECOND = 1_000_000_000n
 const FOLDER = 1n
 const FILE = 2n
 const OTHER = 3n
