@@ -3,7 +3,7 @@ import type { HostLaunch } from '../../shell/host/desktop-host.ts'
 import { createApplication, joinSwitch, type Application, type ProcessEnd } from './application.ts'
 import { startEngine, type EngineProcess } from './devtools/engine-process.ts'
 import { findEngine } from './engine-location.mjs'
-import { PAGE_ORIGIN } from './page-origin.ts'
+import { WAITING_ORIGIN } from './page-origin.ts'
 import { openBodyServer, type BodyServer } from './schemes/body-server.ts'
 import { acquireInstanceLock, type InstanceLock } from './services/instance-lock.ts'
 import { createWindowShade, type WindowShade } from './windows/window-shade.ts'
@@ -131,7 +131,7 @@ const FIRST_WINDOW = { width: 1440, height: 960, backgroundColor: '#ffffff' }
  */
 function pastProxy(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   if (!(env.https_proxy || env.HTTPS_PROXY || env.all_proxy || env.ALL_PROXY || env.SOCKS_SERVER)) return env
-  const exceptions = [env.no_proxy ?? env.NO_PROXY, new URL(PAGE_ORIGIN).host]
+  const exceptions = [env.no_proxy ?? env.NO_PROXY, new URL(WAITING_ORIGIN).host]
   return { ...env, no_proxy: exceptions.filter(Boolean).join(',') }
 }
 

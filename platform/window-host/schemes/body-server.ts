@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import type { IncomingMessage, Server, ServerResponse } from 'node:http'
 import { listenOnLoopback } from '../../loopback.ts'
-import { PAGE_ORIGIN } from '../page-origin.ts'
+import { WAITING_ORIGIN } from '../page-origin.ts'
 
 /**
  * Hands large answers to the engine over a connection of their own. On the debugging pipe a MiB takes 25 ms, during
@@ -11,7 +11,7 @@ export interface BodyServer {
   /** What the engine has to know from its start. */
   readonly engineSwitches: ReadonlyMap<string, string>
   /**
-   * An address of the pages' own origin at which a window waits in vain. The engine sets out for it before the shell can
+   * An address of the pages' own site at which a window waits in vain. The engine sets out for it before the shell can
    * step in, and so has the right process at hand for the first page: 20 ms sooner than after any other.
    */
   readonly waitingUrl: string
@@ -67,9 +67,9 @@ export async function openBodyServer({ portFile, warn }: BodyServerOptions): Pro
     engineSwitches: new Map([
       // The engine would keep pages from this server as from any other on this machine.
       ['ip-address-space-overrides', `${endpoint}=public`],
-      ['host-resolver-rules', `MAP ${new URL(PAGE_ORIGIN).host} ${endpoint}`],
+      ['host-resolver-rules', `MAP ${new URL(WAITING_ORIGIN).host} ${endpoint}`],
     ]),
-    waitingUrl: `${PAGE_ORIGIN}/`,
+    waitingUrl: `${WAITING_ORIGIN}/`,
     offer(name, offer) {
       withdraw(name)
       offers.set(name, { offer, expiry: setTimeout(withdraw, OFFER_LIFETIME_MS, name).unref() })
@@ -112,7 +112,7 @@ async function listenAsBefore(server: Server, { portFile, warn }: BodyServerOpti
 function serve(offer: Offer | undefined, request: IncomingMessage, response: ServerResponse): void {
   request.resume()
   if (!offer) return void response.writeHead(404).end()
-  const headers = offer.headers.filter(({ name }) => name !== 'cache-control').flatMap(({ name, value }) => [name, value])
+  const headers = offer.headers.flatMap(({ name, value }) => (name === 'cache-control' ? [] : [name, value]))
   const caching = offer.isKept ? 'max-age=31536000, immutable' : 'no-store'
   response.writeHead(offer.status, [...headers, 'cache-control', caching]).end(offer.body)
 }
