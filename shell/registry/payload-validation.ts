@@ -16,15 +16,16 @@ function payloadDefects({ fields, requiredAny }: CommandSchema, payload: unknown
   const values = payload as Record<string, unknown>
   const valueOf = (name: string) => (Object.hasOwn(values, name) ? values[name] : undefined)
 
-  const fieldDefects = Object.entries(fields).flatMap(([name, rule]) => {
+  const defects: string[] = []
+  for (const [name, rule] of Object.entries(fields)) {
     const value = valueOf(name)
-    if (value === undefined) return rule.required ? [`${name} is required`] : []
-    return fits(rule, value) ? [] : [`${name} must be ${[rule.type].flat().join('|')}`]
-  })
-  const groupDefects = requiredAny
-    .filter((names) => !names.some((name) => isUsable(fields[name], valueOf(name))))
-    .map((names) => `${names.join('|')} is required`)
-  return [...fieldDefects, ...groupDefects]
+    if (value === undefined && rule.required) defects.push(`${name} is required`)
+    if (value !== undefined && !fits(rule, value)) defects.push(`${name} must be ${[rule.type].flat().join('|')}`)
+  }
+  for (const names of requiredAny) {
+    if (!names.some((name) => isUsable(fields[name], valueOf(name)))) defects.push(`${names.join('|')} is required`)
+  }
+  return defects
 }
 
 /** Unlike a required field, a group isn't satisfied by a blank text. */
@@ -34,8 +35,8 @@ function isUsable(rule: PayloadFieldRule | undefined, value: unknown): boolean {
   return fits(rule, value) && (typeof value !== 'string' || value.trim() !== '')
 }
 
-function fits(rule: PayloadFieldRule, value: unknown): boolean {
-  return [rule.type].flat().some((type) => matches(type, value))
+function fits({ type }: PayloadFieldRule, value: unknown): boolean {
+  return typeof type === 'string' ? matches(type, value) : type.some((one) => matches(one, value))
 }
 
 function matches(type: PayloadFieldType, value: unknown): boolean {

@@ -13,6 +13,8 @@ export interface ReplaceOptions {
   mode?: number
   /** Runs when the new content is safe, just before it takes the file's place. Its failure leaves the old file. */
   beforeReplace?(): unknown
+  /** Runs once the new file has the name, while that is being flushed. */
+  afterReplace?: () => unknown
   /** Hears of a temporary file that could not be closed or removed; the call fails with what went wrong first. */
   onCleanupFailure?: CleanupFailure
 }
@@ -28,14 +30,8 @@ export type CleanupFailure = (step: 'close' | 'remove', error: unknown) => void
 export async function replaceFile(filePath: string, content: FileContent, options: ReplaceOptions = {}): Promise<void> {
   const temporary = temporarySibling(filePath)
   await writeNewFile(temporary, content, options)
-  try {
-    await options.beforeReplace?.()
-    await rename(temporary, filePath)
-  } catch (error) {
-    await removeLeftover(temporary, options.onCleanupFailure)
-    throw error
-  }
-  await syncDirectory(path.dirname(filePath))
+  const replaced = putInPlace(temporary, filePath, options)
+  await allToTheirEnd(replaced.then(options.afterReplace), syncDirectory(path.dirname(filePath), replaced))
 }
 
 /** Creates a file whose content is flushed. Fails with EEXIST when something has the name; leaves no partial file. */
@@ -99,11 +95,15 @@ export async function moveWithoutOverwrite(source: string, target: string): Prom
   await moveOverPlaceholder(source, target, status.isDirectory())
 }
 
-/** Makes created, renamed and removed names of a folder outlast a power cut, where the system can. */
-export async function syncDirectory(directory: string): Promise<void> {
+/**
+ * Makes created, renamed and removed names of a folder outlast a power cut, where the system can. Also those of a
+ * `change` that is still under way.
+ */
+export async function syncDirectory(directory: string, change?: Promise<void>): Promise<void> {
   if (process.platform === 'win32') return
   const descriptor = await openDescriptor(directory, 'r')
   try {
+    await change
     await flushDescriptor(descriptor)
   } catch (error) {
     // Some network folders can't be flushed.
@@ -128,6 +128,16 @@ export function isTemporaryName(name: string): boolean {
 
 const openDescriptor = promisify(openWithCallback)
 const flushDescriptor = promisify(fsync)
+
+async function putInPlace(temporary: string, filePath: string, options: ReplaceOptions): Promise<void> {
+  try {
+    await options.beforeReplace?.()
+    await rename(temporary, filePath)
+  } catch (error) {
+    await removeLeftover(temporary, options.onCleanupFailure)
+    throw error
+  }
+}
 
 /** The target is taken first, by something empty that the source then replaces in one step. */
 async function moveOverPlaceholder(source: string, target: string, isDirectory: boolean): Promise<void> {

@@ -13,7 +13,7 @@ export function pause(): Promise<void> | undefined {
   return performance.now() - sliceStartedAt < SLICE_MS ? undefined : nextTurn()
 }
 
-const SLICE_MS = 10
+const SLICE_MS = 5
 let sliceStartedAt: number | undefined
 
 /** Sorts like `toSorted`: what compares as equal keeps its order. */

@@ -1,5 +1,4 @@
 /** The shared state database: each owner gets an access of its own, which keeps it to the tables that it declared. */
-import path from 'node:path'
 import type { SqlState, StateDbAccess } from '@quillstead/desktop-host-storage/sql-state'
 import { createStateDatabaseCoordinator } from '@quillstead/desktop-host-storage/state-database-coordinator'
 import { registerDisposable } from '../quit/quillstead-disposables.ts'
@@ -30,7 +29,7 @@ export function createQuillsteadStateDbAccess({
   const guard = createOwnershipGuard({ owner: initializeKey, ownedTables })
   registerDisposable('quillstead-state-db', closeAllStateDbs)
   return coordinator.createAccess({
-    stateDbPath: () => path.resolve(stateDbPath()),
+    stateDbPath,
     busyTimeoutMs,
     initializeKey,
     initialize,

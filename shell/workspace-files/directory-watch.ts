@@ -127,7 +127,8 @@ function watchFolderByFolder(
   }
 
   async function watchInside(folder: WatchedFolder, age: 'known' | 'new'): Promise<WatchedFolder[]> {
-    const { modifiedMs, entries } = await lookInto(path.join(root, folder.name))
+    const isWanted = (entry: Dirent) => age === 'new' || entry.isDirectory()
+    const { modifiedMs, entries } = await lookInto(path.join(root, folder.name), isWanted)
     // It may have changed between the start and its own watch.
     if (age === 'known' && modifiedMs >= startedAt) report(folder.name)
     const inside: WatchedFolder[] = []
@@ -172,10 +173,13 @@ async function release(top: WatchedFolder): Promise<void> {
 }
 
 /** Empty when it is gone, which its parent reports, or unreadable. */
-async function lookInto(folderPath: string): Promise<{ modifiedMs: number; entries: Dirent[] }> {
+async function lookInto(
+  folderPath: string,
+  isWanted: (entry: Dirent) => boolean,
+): Promise<{ modifiedMs: number; entries: Dirent[] }> {
   try {
     const { mtimeMs, size } = await lstat(folderPath)
-    return { modifiedMs: mtimeMs, entries: await readFolder(folderPath, size) }
+    return { modifiedMs: mtimeMs, entries: await readFolder(folderPath, { size, isWanted }) }
   } catch {
     return { modifiedMs: 0, entries: [] }
   }

@@ -25,7 +25,7 @@ export default async function (measure: Measure) {
   }
   await measure({
     name: `64 KiB saved ${TIMES} times, each time with a copy of what was there`,
-    rounds: 5,
+    rounds: 21,
     async run() {
       for (let time = 0; time < TIMES; time += 1) await save(`${TEXT}${time}`)
     },
@@ -56,7 +56,7 @@ export default async function (measure: Measure) {
 
   await measure({
     name: '1000 files asked for their status, each time with a look at the catalog',
-    rounds: 5,
+    rounds: 21,
     async run() {
       for (let time = 0; time < 1000; time += 1) await call('workspace_stat_local_file', { path: 'notes.md' })
     },

@@ -8,6 +8,8 @@ import { sha256 } from './file-version.fixture.ts'
 test.each([
   ['of the expected size', 6n, {}, 'abcdef', 6],
   ['that has grown', 2n, {}, 'abcdef', 6],
+  ['that has grown by a byte', 5n, {}, 'abcdef', 6],
+  ['that has grown, of which its old size is wanted', 4n, { keep: 4 }, 'abcd', 6],
   ['that has grown, in part', 2n, { keep: 4 }, 'abcd', 6],
   ['that has shrunk', 9n, {}, 'abcdef', 6],
   ['that has grown beyond the limit', 2n, { limit: 4 }, 'abcde', 5],

@@ -18,16 +18,18 @@ export async function readContent(
   { keep = Infinity, limit = Infinity }: { keep?: number; limit?: number } = {},
 ): Promise<FileContent> {
   const hash = createHash('sha256')
-  // Read into one piece of memory: putting pieces together would take longer than all the rest.
-  const expected = Buffer.allocUnsafe(Math.min(Number(expectedSize), keep, limit))
+  const expectedEnd = Number(expectedSize)
+  // Read into one piece of memory: putting pieces together would take longer than all the rest. It has a byte to spare,
+  // so that the read that brings the last bytes also shows that they are the last.
+  const expected = Buffer.allocUnsafe(Math.min(expectedEnd + 1, keep, limit))
   const grown: Buffer[] = []
   let size = 0
   for (let isAtEnd = false; !isAtEnd && size <= limit; ) {
     const target =
       size < expected.length
         ? expected.subarray(size, size + SLICE)
-        : Buffer.allocUnsafe(Math.min(size === Number(expectedSize) ? PROBE : SLICE, limit + 1 - size))
-    const read = await fill(target, handle, size)
+        : Buffer.allocUnsafe(Math.min(SLICE, limit + 1 - size))
+    const read = await fill(target, handle, size, expectedEnd)
     hash.update(read)
     if (size >= expected.length && size < keep) grown.push(read.subarray(0, keep - size))
     size += read.length
@@ -42,12 +44,12 @@ export function readRange(handle: FileHandle, position: number, length: number):
   return fill(Buffer.allocUnsafe(length), handle, position)
 }
 
-async function fill(target: Buffer, handle: FileHandle, position: number): Promise<Buffer> {
+async function fill(target: Buffer, handle: FileHandle, position: number, expectedEnd?: number): Promise<Buffer> {
   let filled = 0
   while (filled < target.length) {
     const { bytesRead } = await handle.read(target, filled, target.length - filled, position + filled)
-    if (bytesRead === 0) break
     filled += bytesRead
+    if (bytesRead === 0 || position + filled === expectedEnd) break
   }
   return target.subarray(0, filled)
 }
@@ -79,30 +81,33 @@ export async function decodeUtf8(bytes: Buffer): Promise<string> {
 /** Null when there are more bytes than the limit. */
 export async function encodeUtf8(text: string, limit: number): Promise<Buffer | null> {
   if (text.length > limit) return null
-  const pieces: Buffer[] = []
+  // Room for the worst case costs nothing until it is written to; joining pieces would hold up the shell.
+  const room = Buffer.allocUnsafe(MOST_BYTES_A_UNIT * text.length)
+  let size = 0
   await inSlices(
     text.length,
-    (start, end) => void pieces.push(Buffer.from(text.slice(start, end))),
+    (start, end) => void (size += room.write(text.slice(start, end), size)),
     // Never between the halves of one character.
     (end) => (/[\uD800-\uDBFF]/.test(text.charAt(end - 1)) ? end - 1 : end),
+    SLICE / MOST_BYTES_A_UNIT,
   )
-  const bytes = Buffer.concat(pieces)
-  return bytes.length > limit ? null : bytes
+  return size > limit ? null : room.subarray(0, size)
 }
 
-/** Where a file should end, it mostly does. */
-const PROBE = 64
 /** A multiple of three, so that pieces of base64 fit together. */
 const SLICE = 3 * 256 * 1024
+/** What UTF-8 takes for one unit of a string. */
+const MOST_BYTES_A_UNIT = 3
 
 async function inSlices(
   length: number,
   work: (start: number, end: number) => void,
   boundaryAt: (end: number) => number = (end) => end,
+  step = SLICE,
 ): Promise<void> {
   for (let start = 0, end = 0; start < length; start = end) {
-    end = start + SLICE < length ? boundaryAt(start + SLICE) : length
-    work(start, end)
+    end = start + step < length ? boundaryAt(start + step) : length
     await pause()
+    work(start, end)
   }
 }

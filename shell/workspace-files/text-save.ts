@@ -38,11 +38,16 @@ export function createTextSave({ resolveScopedWorkspacePath, serializeTextSave, 
   }
 
   async function save(filePath: string, root: string, bytes: Buffer, expected: Version): Promise<WorkspaceTextSaved> {
-    const current = await readCurrentText(filePath, root)
+    await using file = await openEditedFile(filePath, root)
+    const current = await readCurrentText(file)
     if (!isSameVersion(current, expected)) throw saveConflict(current)
 
     const previousVersion = keepPreviousVersion(root, current, onCleanupFailure)
-    const [kept, replaced] = await Promise.allSettled([previousVersion, replace()])
+    // Windows replaces no file that is open.
+    const closed = file.handle.close()
+    const outcomes = Promise.allSettled([previousVersion, replace(), closed])
+    const contentSha256 = await sha256Of(bytes)
+    const [kept, replaced] = await outcomes
     if (kept.status === 'rejected') throw kept.reason
     if (replaced.status === 'rejected') throw replaced.reason
 
@@ -52,7 +57,7 @@ export function createTextSave({ resolveScopedWorkspacePath, serializeTextSave, 
       size: Number(status.size),
       modifiedMs: modifiedMsOf(status),
       fileIdentity: fileIdentityFromStat(status),
-      contentSha256: await sha256Of(bytes),
+      contentSha256,
       previousVersionPath: kept.value,
     }
 
@@ -60,17 +65,22 @@ export function createTextSave({ resolveScopedWorkspacePath, serializeTextSave, 
       // A link stays: what it leads to is replaced.
       using folder = await openConfinedFolder(path.dirname(current.realPath), root)
       const target = folder.at(path.basename(current.realPath))
+      const statusNow = () => lstat(target, { bigint: true })
+      let saved!: BigIntStats
       await replaceFile(target, bytes, {
         mode: Number(current.status.mode & 0o777n),
         async beforeReplace() {
-          await previousVersion
+          await Promise.all([previousVersion, closed])
           // Writing took a while, and another program may have been faster.
-          const status = await lstat(target, { bigint: true }).catch(() => null)
-          if (!status || !isUntouched(status, current.status)) throw saveConflict(await readCurrentText(filePath, root))
+          const status = await statusNow().catch(() => null)
+          if (status && isUntouched(status, current.status)) return
+          await using changed = await openEditedFile(filePath, root)
+          throw saveConflict(await readCurrentText(changed))
         },
+        afterReplace: async () => (saved = await statusNow()),
         onCleanupFailure,
       })
-      return await lstat(target, { bigint: true })
+      return saved
     }
   }
 
@@ -104,10 +114,13 @@ function expectationOf(payload: AuthorizedPayload): Version {
   throw createWorkspaceFilePayloadError('expected file identity and SHA-256 are required for conflict-safe save')
 }
 
-async function readCurrentText(filePath: string, root: string): Promise<CurrentText> {
-  await using file = await openConfinedFile(filePath, root).catch((error: unknown) => {
+function openEditedFile(filePath: string, root: string): Promise<ConfinedFile> {
+  return openConfinedFile(filePath, root).catch((error: unknown) => {
     throw hasCode(error, 'NOT_A_FILE') ? createWorkspaceFilePayloadError('path must reference a file') : error
   })
+}
+
+async function readCurrentText(file: ConfinedFile): Promise<CurrentText> {
   const content = await readContent(file.handle, file.status.size)
   // Text in another encoding was shown with characters missing, and saving would lose them.
   if (isProbablyBinary(content.bytes) || !isUtf8(content.bytes)) {
