@@ -39,7 +39,7 @@ const launch = launchWindowHost({
   fetch: localServices.fetch,
 })
 
-// Not awaited: what is loaded later shares this file's code, and would wait until it is done. A failure ends the process.
+// Not awaited: what is loaded later shares this file's code, and would wait for its end. A failure ends the process.
 void startShell(launch, loadHost, localServices.start).then(flushCompileCache)
 
 async function loadHost(): Promise<DesktopHost> {

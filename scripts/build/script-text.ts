@@ -19,7 +19,9 @@ export function scriptText(): Plugin {
       if (!id.endsWith(SUFFIX)) return null
       const bundle = await rolldown({ input: id.slice(0, -SUFFIX.length), logLevel: 'warn' })
       try {
-        const { output } = await bundle.generate({ format: 'iife', name: 'exported', exports: 'named' })
+        // Every document reads these before its own scripts. Names stay, for the sake of stack traces.
+        const minify = { mangle: false }
+        const { output } = await bundle.generate({ format: 'iife', name: 'exported', exports: 'named', minify })
         for (const file of await bundle.watchFiles) this.addWatchFile(file)
         return { code: `export default ${JSON.stringify(output[0].code)}`, moduleType: 'js' }
       } finally {

@@ -3,7 +3,8 @@ import { opendir, readdir, stat } from 'node:fs/promises'
 
 /**
  * The entries of a folder. Node makes them all at once, while everything else stands still, so those of a large folder
- * come in pieces. That takes small ones several times as long; `size` tells the two apart and is asked for when missing.
+ * come in pieces. That takes small ones several times as long; `size` tells the two apart, and is asked for
+ * when missing.
  */
 export async function readFolder(
   folderPath: string,

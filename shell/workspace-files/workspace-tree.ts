@@ -26,7 +26,12 @@ export async function readWorkspaceTree(
     stats: { total: walked.total, truncated: walked.truncated, maxDepth, limit },
   }
 
-  function folderNode(relativePath: string, name: string, status: EntryStatus, folder: WalkedFolder): WorkspaceTreeNode {
+  function folderNode(
+    relativePath: string,
+    name: string,
+    status: EntryStatus,
+    folder: WalkedFolder,
+  ): WorkspaceTreeNode {
     const { entries, ...marks } = folder
     const prefix = withSeparator(relativePath)
     const children = entries.map(({ name, status: place, folder }) => {

@@ -112,3 +112,26 @@ test('a long list draws only what is near, and comes back where it was left', as
   await expect.poll(focused).toContain('photo-00980')
   expect(await last.isVisible()).toBe(true)
 })
+
+test('a tall list fills up wherever the user jumps, and keeps its height with an open folder in it', async () => {
+  page = await gallery.open('?count=990', { viewport: { width: 900, height: 2000 }, reducedMotion: 'reduce' })
+  await page.getByRole('tab', { name: 'Project files' }).click()
+  await page.getByRole('button', { name: /^Quotes/ }).click()
+  const list = page.locator('.workspace-file-browser__list')
+  const last = page.getByRole('button', { name: /photo-00990/ })
+  while (!(await last.isVisible())) await list.evaluate((element) => element.scrollTo(0, element.scrollHeight))
+  const height = () => list.evaluate((element) => element.scrollHeight)
+  const wholeHeight = await height()
+
+  const gaps = () =>
+    list.evaluate((element) => {
+      const { left, top, height } = element.getBoundingClientRect()
+      const places = Array.from({ length: Math.floor(height / 30) - 1 }, (_, row) => top + 15 + row * 30)
+      return places.filter((y) => !document.elementFromPoint(left + 200, y)?.closest('.workspace-file-row'))
+    })
+  for (const top of [5500, 17_000, 0]) {
+    await list.evaluate((element, top) => element.scrollTo(0, top), top)
+    await expect.poll(gaps).toEqual([])
+    expect(await height()).toBe(wholeHeight)
+  }
+})

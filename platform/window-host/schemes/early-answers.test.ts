@@ -2,7 +2,8 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { PAGE_ORIGIN } from '../page-origin.ts'
 import { createEarlyAnswers } from './early-answers.ts'
 
-const DOCUMENT = '<link href="/a.js"><script src="/a.js"></script><link href="/lost.css"><a href="https://a.example/b.js">'
+const DOCUMENT =
+  '<link href="/a.js"><script src="/a.js"></script><link href="/lost.css"><a href="https://a.example/b.js">'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
