@@ -36,7 +36,7 @@ export default async function (measure: Measure) {
       name: 'cp and sha256sum',
       run: () => shell('rm -f copy && cp source copy && sha256sum copy', folder),
     },
-    limit: { ratio: 1.2 },
+    limit: { ratio: 1 },
   })
   await measure({
     name: 'Longest standstill of the shell meanwhile',
@@ -57,7 +57,7 @@ export default async function (measure: Measure) {
     name: `${STORED} attachments listed`,
     run: async () => void (await listLocalAttachments(folder)),
     peer: { name: 'cat', run: () => shell('cat attachments/*/meta.json > /dev/null', folder) },
-    limit: { ratio: 1.5 },
+    limit: { ratio: 1 },
   })
   await rm(folder, { recursive: true })
 }

@@ -5,7 +5,6 @@
 import { lstatSync, readFileSync } from 'node:fs'
 import { lstat, mkdir, readdir, rename, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import type {
   LocalAttachment,
   LocalAttachmentListing,
@@ -14,6 +13,7 @@ import type {
 } from '@quillstead/types/workspace-files'
 import { nowIso, text } from '../environment/shared-helpers.ts'
 import { isTemporaryName, syncDirectory, temporarySibling, writeNewFile } from '../state/durable-files.ts'
+import { pause } from '../state/long-work.ts'
 import { bytesInPieces, fileInPieces, hashed, normalizeBytes, openAttachable } from './attachment-content.ts'
 import {
   type AttachmentLabels,
@@ -61,16 +61,17 @@ export async function getLocalAttachment(userDataDir: string, id: string): Promi
 /** Newest first. Damaged attachments are left out. */
 export async function listLocalAttachments(userDataDir: string): Promise<LocalAttachmentListing> {
   const rootPath = getLocalAttachmentRoot(userDataDir)
-  const items: LocalAttachment[] = []
+  const found: { item: LocalAttachment; time: number }[] = []
   for (const id of await openStore(rootPath)) {
     try {
-      items.push(readAttachment(path.join(rootPath, id)))
+      const item = readAttachment(path.join(rootPath, id))
+      found.push({ item, time: timeOf(item) })
     } catch {
       // Nothing that could be shown, or cleared by its kind.
     }
-    await nextTurn()
+    await pause()
   }
-  items.sort((a, b) => timeOf(b) - timeOf(a))
+  const items = found.sort((a, b) => b.time - a.time).map(({ item }) => item)
   return { items, summary: summarizeAttachments(items), rootPath }
 }
 

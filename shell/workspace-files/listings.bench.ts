@@ -8,7 +8,7 @@ import { promisify } from 'node:util'
 import type { Measure } from '../../scripts/bench/harness.ts'
 import { mapAtOnce } from '../state/at-once.ts'
 import { createMeasuredWorkspace, standstillOf } from './measured-workspace.fixture.ts'
-import { watchDirectoryTree } from './directory-watch.ts'
+import { type WatchFolder, watchDirectoryTree } from './directory-watch.ts'
 
 const PROJECTS = 110
 const FOLDERS_IN_EACH = 108
@@ -96,11 +96,17 @@ export default async function (measure: Measure) {
   /** Until every folder has its watch. */
   async function startOwnWatch(): Promise<number> {
     const start = performance.now()
-    const watcher = watchDirectoryTree(root, { onChange: () => {}, onError: () => {} })
-    while (countWatches() < PROJECTS * FOLDERS_IN_EACH) await sleep(5)
+    // Counted as they come and go: asking Node for thousands of them would itself hold up the process.
+    let watches = 0
+    const watchFolder: WatchFolder = (...details) => {
+      watches += 1
+      return watch(...details).once('close', () => (watches -= 1))
+    }
+    const watcher = watchDirectoryTree(root, { onChange: () => {}, onError: () => {} }, { watchFolder })
+    while (watches < PROJECTS * FOLDERS_IN_EACH) await sleep(5)
     const time = performance.now() - start
     watcher.close()
-    await allReleased()
+    while (watches > 0) await sleep(5)
     return time
   }
 }
@@ -120,12 +126,8 @@ async function startWatchByProgram(root: string): Promise<number> {
   return time
 }
 
-function countWatches(): number {
-  return process.getActiveResourcesInfo().filter((resource) => resource === 'FSEventWrap').length
-}
-
 async function allReleased(): Promise<void> {
-  while (countWatches() > 0) await sleep(5)
+  while (process.getActiveResourcesInfo().includes('FSEventWrap')) await sleep(5)
 }
 
 async function fill(root: string): Promise<void> {
