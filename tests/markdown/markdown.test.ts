@@ -134,8 +134,10 @@ test('a target that is written in pieces becomes one link, once it is whole', as
   await show({ streaming: true })
   for (const [piece, links] of [
     ['**Saved** to /tmp/a', []],
-    ['b.md', []],
-    [' and https://a.ex', ['/tmp/ab.md']],
+    ['b.', []],
+    ['md', []],
+    [' and https://a.', ['/tmp/ab.md']],
+    ['ex', ['/tmp/ab.md']],
     ['ample/b', ['/tmp/ab.md']],
     ['\n\n- `x`', ['/tmp/ab.md', 'https://a.example/b']],
   ] as const) {
@@ -145,6 +147,42 @@ test('a target that is written in pieces becomes one link, once it is whole', as
   }
   await show({ streaming: false, content: 'See https://a.example' })
   expect(await page.locator('.md-content a').allTextContents()).toEqual(['https://a.example'])
+})
+
+test('the mark of a task takes the place of the letters that it came as', async () => {
+  await show({ streaming: true, content: '- [x]' })
+  await show({ content: '- [x] done' })
+  expect(await page.locator('.md-content li').textContent()).toBe('done')
+})
+
+test('code is shown whatever its language is called', async () => {
+  const languages = ['table', 'd2', 'Constructor', '__proto__']
+  await show({ content: languages.map((language) => `~~~${language}\n${language}\n~~~\n`).join('') })
+  expect(await page.locator('.quillstead-code code').allTextContents()).toEqual(languages)
+})
+
+test('nobody can see where a long text is cut: formulas count on, and headings keep their distance', async () => {
+  const formula = '$$\\begin{equation}x\\end{equation}$$\n\n'
+  await page.setViewportSize({ width: 1440, height: 8000 })
+  await show({ content: `## a\n\n${formula}## b\n\n${formula}${'word '.repeat(1000)}\n\n`.repeat(3) })
+  await expect.poll(() => page.locator('.eqn-num').count()).toBe(6)
+  await settled()
+  expect(await page.locator('.md-content > *').count()).toBe(3)
+  // Each number stands once to be seen and once to be read aloud.
+  expect((await generatedTexts()).join('')).toBe('(1)(1)(2)(2)(3)(3)(4)(4)(5)(5)(6)(6)')
+
+  const distances = await page.locator('.node-slot').evaluateAll((blocks) =>
+    blocks.flatMap((block, index) => {
+      const above = blocks[index - 1]?.getBoundingClientRect().bottom
+      return above && block.querySelector('h2') ? Math.round(block.getBoundingClientRect().top - above) : []
+    }),
+  )
+  expect(distances).toEqual(Array(5).fill(distances[0]))
+})
+
+test('a footnote shows the name by which the text refers to it', async () => {
+  await show({ content: 'Slate[^7] or tiles[^price]\n\n[^7]: Grey\n[^price]: Lower' })
+  expect(await generatedTexts()).toEqual(expect.arrayContaining(['7', 'price']))
 })
 
 test('what the user has selected stays selected while the text goes on', async () => {
@@ -264,6 +302,15 @@ async function show(props: Props) {
 async function settled() {
   await page.waitForFunction(() => !/正在渲染图表…|图表生成中…/.test(document.body.textContent))
   await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))))
+}
+
+/** What the styles write, such as the values of counters, which no script of the page can read. */
+async function generatedTexts(): Promise<string[]> {
+  const session = await page.context().newCDPSession(page)
+  const { documents, strings } = await session.send('DOMSnapshot.captureSnapshot', { computedStyles: [] })
+  const { nodes, layout } = documents[0]!
+  const generated = new Set(nodes.pseudoType?.index)
+  return layout.text.flatMap((text, index) => (generated.has(layout.nodeIndex[index]!) && strings[text]) || [])
 }
 
 async function takeEvents(names?: string[]) {

@@ -82,7 +82,7 @@ export function linkifyTextNodes(surface: HTMLElement, context: DecorationContex
     const node = texts.currentNode as Text
     if (!node.data.trim() || node.parentElement?.closest(WITHOUT_LINKS)) continue
     const targets = findInteractiveTargets(node.data, { allowRelativeLocalPaths: context.workspaceRoot !== '' })
-    const whole = context.streaming ? targets.filter(({ end }) => end < node.data.length) : targets
+    const whole = context.streaming ? targets.filter(({ end }) => !MAY_GO_ON.test(node.data.slice(end))) : targets
     if (whole.length > 0) found.push([node, whole])
   }
   for (const [node, targets] of found) linkifyTextNode(node, targets, context)
@@ -122,6 +122,9 @@ function createLink({ kind, text, value }: InteractiveTarget, context: Decoratio
   })
   return link
 }
+
+/** Behind a target at the end of a text that grows: the dot of "https://www." needn't be that of a sentence. */
+const MAY_GO_ON = /^[.,;:!?')\]}]*$/
 
 /** Formulas, drawings and controls have texts of their own. */
 const WITHOUT_LINKS = 'a, code, pre, button, svg, math, .katex, figure'

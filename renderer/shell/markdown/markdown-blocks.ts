@@ -18,7 +18,8 @@ export function splitBlocks(text: string): { blocks: MarkdownBlock[]; definesRef
   const grammar = markdownGrammar()
   const definitions: Record<string, unknown> = {}
   const tokens: MarkdownToken[] = []
-  grammar.block.parse(text, grammar, definitions, tokens)
+  // These rules know one kind of line end only. The lines keep their numbers.
+  grammar.block.parse(text.replaceAll('\r\n', '\n'), grammar, definitions, tokens)
 
   const lines = lineStarts(text)
   const openings = [...tokens.entries()].filter(([, { level, nesting, map }]) => level === 0 && nesting >= 0 && map)

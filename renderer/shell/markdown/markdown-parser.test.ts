@@ -48,6 +48,21 @@ test.each([
   expect(show(text, false)).toBe(tree)
 })
 
+test('a formula keeps its whole source, which stands for it until it can be drawn', () => {
+  const [paragraph, block] = createMarkdownParser().parse('$a$\\(b\\)\n\n$$c$$')
+  expect([...paragraph!.children!, block!].map(({ raw }) => raw)).toEqual(['$a$', '\\(b\\)', '$$c$$'])
+})
+
+test.each([
+  '1. a\n\n   ```\n   b\n\n   c\n   ```\n\n2. d\n',
+  '- # a\n\n  b\n- c\n',
+  '    a\n\n    b\n',
+  '```\na\n```\n\n[x]\n\n[x]: https://a.example\n',
+  'a\n\n[x]\n\n[x]: https://a.example\n',
+])('the line ends of Windows change nothing in %j', (text) => {
+  expect(show(text.replaceAll('\n', '\r\n'))).toBe(show(text))
+})
+
 test('only the block that grows gets new nodes', () => {
   const parser = createMarkdownParser()
   const before = parser.parse('# a\n\nsame\n\nsame\n\n- b', { final: false })
@@ -73,7 +88,10 @@ test('a long list or table is parsed in runs, and is one all the same', () => {
 test('documents of strangers load and open nothing', () => {
   const parser = createMarkdownParser({ resourceLinks: 'inert' })
   const tree = parser.parse('![pixel](https://evil.example/x.png) [a](https://evil.example)\n\n- [b](/etc/passwd)')
-  expect(outline(tree)).toBe('paragraph("pixel" " " "[a](https://evil.example)") list(list_item(paragraph("[b](/etc/passwd)")))')
+  expect(outline(tree)).toBe(
+    'paragraph("![pixel](https://evil.example/x.png)" " " "[a](https://evil.example)") ' +
+      'list(list_item(paragraph("[b](/etc/passwd)")))',
+  )
   const html = { type: 'html_block', raw: 5, content: '', alt: 'x', children: [{ type: 'image' }] }
   expect(neutraliseResourceNodes([html])).toEqual([{ type: 'text', content: '' }])
 })

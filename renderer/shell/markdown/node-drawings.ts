@@ -55,7 +55,9 @@ function drawSource({ raw, content }: MarkdownNode): VNode {
 
 function drawTaskMark({ checked }: MarkdownNode): VNode {
   const label = checked ? '☑' : '☐'
-  return h('span', { class: ['markdown-task-mark', { 'is-done': checked }], role: 'img', 'aria-label': label })
+  const classes = ['markdown-task-mark', { 'is-done': checked }]
+  // Without a key it would take over the element in which "[x]" stood a moment ago, letters and all.
+  return h('span', { key: 'task', class: classes, role: 'img', 'aria-label': label })
 }
 
 function drawTable({ header, rows = [] }: MarkdownNode): VNode {

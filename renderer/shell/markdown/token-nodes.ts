@@ -2,7 +2,8 @@ import type { MarkdownIt } from 'markstream-vue'
 import type { MarkdownNode } from './markdown-node.ts'
 import { closeUnfinishedText } from './unfinished-text.ts'
 
-export type MarkdownToken = ReturnType<MarkdownIt['parse']>[number]
+/** Formulas come with their source. */
+export type MarkdownToken = ReturnType<MarkdownIt['parse']>[number] & { raw?: string }
 
 /** The tree that the tokens describe. Of a text that grows, its end is shown as what it will probably become. */
 export function nodesOf(tokens: readonly MarkdownToken[], isGrowing = false): MarkdownNode[] {
@@ -58,7 +59,7 @@ const LEAVES: Partial<Record<string, (token: MarkdownToken, isGrowing: boolean) 
   fence: ({ content, info, meta }, isGrowing) => ({
     type: 'code_block',
     code: content,
-    language: info.trim().split(/\s/)[0],
+    language: readLanguage(info),
     loading: isGrowing && meta?.['unclosed'] === true,
   }),
   code_block: ({ content }) => ({ type: 'code_block', code: content, language: '' }),
@@ -66,19 +67,25 @@ const LEAVES: Partial<Record<string, (token: MarkdownToken, isGrowing: boolean) 
   softbreak: () => ({ type: 'text', content: '\n' }),
   hardbreak: () => ({ type: 'hardbreak' }),
   code_inline: ({ content }) => ({ type: 'inline_code', code: content }),
-  math_inline: ({ content, markup }) => ({ type: 'math_inline', content, raw: markup + content }),
-  math_block: ({ content, markup }) => ({ type: 'math_block', content, raw: markup + content }),
+  math_inline: ({ content, raw = content }) => ({ type: 'math_inline', content, raw }),
+  math_block: ({ content, raw = content }) => ({ type: 'math_block', content, raw }),
   footnote_ref: ({ meta }) => ({ type: 'footnote_reference', id: footnoteId(meta) }),
   footnote_anchor: ({ meta }) => ({ type: 'footnote_anchor', id: footnoteId(meta) }),
   image(token) {
     const src = token.attrGet('src') ?? ''
     const alt = plainText(nodesOf(token.children ?? []))
-    return { type: 'image', raw: alt, src, alt, title: token.attrGet('title') }
+    return { type: 'image', raw: `![${alt}](${src})`, src, alt, title: token.attrGet('title') }
   },
 }
 
 function readText({ content }: MarkdownToken): NodeFields {
   return { type: 'text', content }
+}
+
+/** The renderer looks a language up in a plain object, and would take "constructor" for a component. */
+function readLanguage(info: string): string {
+  const [language = ''] = info.trim().split(/\s/)
+  return language.toLowerCase() in Object.prototype ? '' : language
 }
 
 function readCell(children: MarkdownNode[], opening: MarkdownToken): NodeFields {
