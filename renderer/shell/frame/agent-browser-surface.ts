@@ -7,8 +7,8 @@ import { memberOf } from '../diagnostics/thrown-values.ts'
 /** The agent needs the browser of a conversation on the screen. */
 export interface BrowserSurfaceActivation {
   conversationId: string
-  runId: string
-  toolCallId: string
+  runId?: string
+  toolCallId?: string
 }
 
 const LEASE_MS = 10 * 60 * 1000
@@ -45,9 +45,9 @@ export function onBrowserSurfaceActivation(
   return listenDesktopEvent('agent-runtime-product-surface-activation', ({ payload }) => {
     const [conversationId, runId, toolCallId] = ['conversationId', 'runId', 'toolCallId'].map((name) => {
       const value = memberOf(payload, name)
-      return typeof value === 'string' ? value : ''
+      return typeof value === 'string' ? value : undefined
     })
-    if (conversationId && runId && toolCallId) listener({ conversationId, runId, toolCallId })
+    if (conversationId) listener({ conversationId, runId, toolCallId })
   })
 }
 

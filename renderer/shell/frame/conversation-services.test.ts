@@ -1,6 +1,7 @@
 import type { ContentRef } from '@quillstead/types/product-record'
 import { afterEach, expect, test, vi } from 'vitest'
-import { activateAgentBrowserSurface } from './agent-browser-surface.ts'
+import { installDesktopBridge } from '../bridge/desktop-bridge.fixture.ts'
+import { activateAgentBrowserSurface, onBrowserSurfaceActivation } from './agent-browser-surface.ts'
 import { createAttachmentPreviews, type PreviewedAttachment, type ReadContent } from './attachment-previews.ts'
 import { createReasoningDisplayPreference } from './reasoning-display.ts'
 import { refuseStrayDrops } from './stray-drops.ts'
@@ -71,6 +72,17 @@ test('the agent gets the browser before the page moves there, and keeps it when 
     expect.objectContaining({ scopeId: 'browser:agent-runtime:owner:a/b', phase: 'hard', mode: 'write', ttlMs: 600_000 }),
     { path: '/workbench/conversations/a%2Fb', query: { surface: 'browser' } },
   ])
+})
+
+test('the shell may ask for a conversation’s browser without naming a run or a tool call', async () => {
+  const { emit } = installDesktopBridge()
+  const listener = vi.fn<(activation: unknown) => void>()
+  await onBrowserSurfaceActivation(listener)
+  const whole = { conversationId: 'a', runId: 'r', toolCallId: 't' }
+  for (const payload of [whole, { conversationId: 'b', runId: null, toolCallId: null }, { runId: 'r' }]) {
+    emit('agent-runtime-product-surface-activation', payload)
+  }
+  expect(listener.mock.calls).toEqual([[whole], [{ conversationId: 'b' }]])
 })
 
 test('what is dropped beside every target goes nowhere', () => {

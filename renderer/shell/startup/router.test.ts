@@ -83,6 +83,30 @@ test('a screen that can’t be loaded says so in its place until another try suc
   expect([path(), routeLoadFailure.value]).toEqual(['/tasks', null])
 })
 
+test('the screen that a failure covers comes back when the user asks for it', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  isBroken = true
+  const { router } = await open('/', { isAuthenticated: true })
+  await expect(router.push('/tasks')).rejects.toThrow('lost')
+  await router.push('/workbench/new')
+  expect(routeLoadFailure.value).toBeNull()
+})
+
+test('a screen that fails after the user has gone elsewhere covers nothing', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { router } = await open('/', { isAuthenticated: true })
+  for (const elsewhere of ['/workbench/new', '/auth']) {
+    const loading = Promise.withResolvers<typeof screen>()
+    router.addRoute({ name: 'slow', path: '/slow', component: lazyRoute('slow', () => loading.promise), meta })
+    const abandoned = router.push('/slow')
+    await flushPromises()
+    await router.push(elsewhere)
+    loading.reject(new Error('lost'))
+    await expect(abandoned).rejects.toThrow('lost')
+    expect(routeLoadFailure.value).toBeNull()
+  }
+})
+
 test.each([
   ['quillstead://workbench/new?workspace_id=w1&workspace_path=/etc', '/workbench/new?workspace_id=w1'],
   ['quillstead://tasks', '/tasks'],

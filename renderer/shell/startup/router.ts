@@ -1,4 +1,12 @@
-import { createRouter, createWebHistory, type Router, type RouteRecordRaw, type RouterHistory } from 'vue-router'
+import {
+  createRouter,
+  createWebHistory,
+  isNavigationFailure,
+  NavigationFailureType,
+  type Router,
+  type RouteRecordRaw,
+  type RouterHistory,
+} from 'vue-router'
 import { getLogger } from '../diagnostics/logger.ts'
 import DesktopShellLayout from '../frame/DesktopShellLayout.vue'
 import { verifyRouteAuthentication, type RouteAuthState } from '../session/route-access.ts'
@@ -20,19 +28,13 @@ export function createPageRouter({
 }: PageRouterDependencies): Router {
   const router = createRouter({ history, routes: arrangeRoutes(routes) })
 
+  recordLoadFailures(router)
   router.beforeEach(({ meta, fullPath }) => {
     if (meta.access !== 'authenticated' || auth().isAuthenticated) return true
     if (!auth().hasStoredSession) return signInFor(fullPath)
     // What is on this computer can be used while the service is asked, and while it can't be asked.
     if (!auth().authVerificationInProgress && !auth().lastAuthNetworkError) void leaveIfExpired()
     return true
-  })
-  router.afterEach((_to, _from, failure) => {
-    if (!failure) clearRouteLoadFailure()
-  })
-  router.onError((error: unknown, { meta, fullPath }) => {
-    getLogger('Router').error('A screen did not open', error)
-    recordRouteLoadFailure({ error, targetLayout: meta.layout, fullPath })
   })
   measureScreens(router)
 
@@ -51,6 +53,22 @@ export function signInFor(fullPath: string) {
 }
 
 export const NOT_FOUND = 'not-found'
+
+function recordLoadFailures(router: Router): void {
+  /** Where the user last wanted to go. What fails on a way that they have left must not cover their screen. */
+  let wanted: string | undefined
+  router.beforeEach(({ fullPath }) => void (wanted = fullPath))
+  router.afterEach(({ fullPath }, _from, failure) => {
+    // A failed screen leaves the address as it was, so the way back to the covered one is no move to the router.
+    if (failure && !isNavigationFailure(failure, NavigationFailureType.duplicated)) return
+    wanted = fullPath
+    clearRouteLoadFailure()
+  })
+  router.onError((error: unknown, { meta, fullPath }) => {
+    getLogger('Router').error('A screen did not open', error)
+    if (fullPath === wanted) recordRouteLoadFailure({ error, targetLayout: meta.layout, fullPath })
+  })
+}
 
 function measureScreens(router: Router): void {
   let span: TelemetrySpan | undefined
