@@ -1,4 +1,5 @@
-import { inject, onScopeDispose, provide, toValue, watch, type InjectionKey, type MaybeRefOrGetter } from 'vue'
+import { inject, nextTick, onScopeDispose, provide, toValue, watch } from 'vue'
+import type { InjectionKey, MaybeRefOrGetter } from 'vue'
 
 /** Where a list was left. */
 export interface FileListPosition {
@@ -60,6 +61,17 @@ export function useFileListPosition(
 /** The key of the row that will get the focus back, for lists that draw far rows late. */
 export function useRowToFocus(): () => string {
   return inject(ROW_TO_FOCUS, () => '')
+}
+
+/** Call it before the rows change: one that moves to another section is drawn anew, and would lose the focus. */
+export function keepRowFocus(list: HTMLElement): void {
+  // An open menu has the focus, but stands outside the list.
+  const holder = list.querySelector('[aria-haspopup="menu"][aria-expanded="true"]') ?? document.activeElement
+  const key = holder?.closest<HTMLElement>('[data-file-focus-key]')?.dataset.fileFocusKey
+  if (!holder || !key || !list.contains(holder)) return
+  void nextTick(() => {
+    if (!holder.isConnected) findRow(list, key)?.focus({ preventScroll: true })
+  })
 }
 
 const ROW_TO_FOCUS: InjectionKey<() => string> = Symbol('row to focus')

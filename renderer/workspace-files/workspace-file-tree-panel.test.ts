@@ -237,6 +237,17 @@ test('what the agent runtime keeps is copied, shown and saved by way of the prev
   expect(dispose).toHaveBeenCalledTimes(3)
 })
 
+test('a download goes on when its list gives way to a preview, and ends with the panel', async () => {
+  const { preview, repository, dispose } = scriptPreview()
+  repository.download.mockReturnValue(new Promise(() => {}))
+  const { panel, press, useMenu } = await mountPanel([outputFile('a'), outputFile('b')], {}, preview)
+  await useMenu('a', '下载文件')
+  await press('b')
+  expect(dispose).not.toHaveBeenCalled()
+  panel.unmount()
+  expect(dispose).toHaveBeenCalledOnce()
+})
+
 test('without a preview the system opens what lies on this computer', async () => {
   const { calls } = installDesktopBridge(() => 'w1')
   const { press } = await mountPanel([outputFile('a'), projectFile('b.txt')])

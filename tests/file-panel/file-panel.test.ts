@@ -1,7 +1,10 @@
 import path from 'node:path'
+import type { FileEntry } from '@quillstead/types/file-reference'
 import axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { projectFile } from '../../renderer/workspace-files/file-port.fixture.ts'
+import type { FileQueryContext } from '../../renderer/workspace-files/file-query-context.ts'
 import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
 
 let gallery: Gallery
@@ -134,4 +137,83 @@ test('a tall list fills up wherever the user jumps, and keeps its height with an
     await expect.poll(gaps).toEqual([])
     expect(await height()).toBe(wholeHeight)
   }
+})
+
+/** Shows a project of 997 rows, all of them read, from `top` on. */
+async function openLongList(top: number) {
+  await openPanel('?count=990')
+  await page.getByRole('tab', { name: 'Project files' }).click()
+  const list = page.locator('.workspace-file-browser__list')
+  const scrollTo = async (top: number) => {
+    await list.evaluate(async (element, top) => {
+      element.scrollTo(0, top)
+      for (let frame = 0; frame < 8; frame++) await new Promise(requestAnimationFrame)
+    }, top)
+  }
+  while (!(await row('photo-00990').isVisible())) await scrollTo(1e6)
+  await scrollTo(top)
+  return { scrollTo, height: () => list.evaluate((element) => element.scrollHeight) }
+}
+
+function addFiles(place: number, paths: string[]) {
+  return page.evaluate(
+    ({ place, added }) => {
+      const { files, context } = window as unknown as { files: { files: FileEntry[] }; context: FileQueryContext }
+      files.files = files.files.toSpliced(place, 0, ...added)
+      context.invalidate(() => true)
+    },
+    { place, added: paths.map((name) => projectFile(name)) },
+  )
+}
+
+const row = (name: string) => page.locator('[data-row-button]', { hasText: name })
+const menuButton = (name: string) => page.locator(`[title^="${name}"] [aria-haspopup=menu]`)
+
+test('the Tab key leaves no row out, however fast it comes and wherever the list is scrolled', async () => {
+  const { scrollTo } = await openLongList(5400)
+  await row('photo-00180').focus()
+  await scrollTo(20_000)
+  const hold = (count: number) => Promise.all(Array.from({ length: count }, () => page.keyboard.down('Tab')))
+  await hold(120)
+  expect(await focused()).toContain('photo-00240')
+  await page.keyboard.down('Shift')
+  await hold(200)
+  expect(await focused()).toContain('photo-00140')
+})
+
+test('the focus stays with its row among new files, and so does a menu while the row is in sight', async () => {
+  const { scrollTo, height } = await openLongList(9000)
+  async function addOnTop(count: number) {
+    const before = await height()
+    await addFiles(0, Array.from({ length: count }, (_, index) => `new-${count}-${index}.txt`))
+    await expect.poll(height).toBeGreaterThan(before)
+  }
+  await menuButton('photo-00300').click()
+  await addOnTop(1)
+  expect(await page.getByRole('menu').count()).toBe(1)
+  await scrollTo(20_000)
+  await expect.poll(() => page.getByRole('menu').count()).toBe(0)
+  expect(await focused()).toBe('More actions')
+  expect(await row('photo-00670').isVisible()).toBe(true)
+  await addOnTop(25)
+  expect(await focused()).toContain('photo-00300')
+})
+
+test('a long list keeps its height when it was hidden, or a folder was closed out of sight', async () => {
+  const { scrollTo, height } = await openLongList(16_000)
+  const wholeHeight = await height()
+  for (const display of ['none', '']) {
+    await page.locator('aside').evaluate((element, display) => (element.style.display = display), display)
+    await scrollTo(16_000)
+  }
+  expect(await height()).toBe(wholeHeight)
+
+  await addFiles(550, ['Attic/', 'Attic/beams.txt'])
+  await row('Attic').click()
+  await row('beams').waitFor()
+  const openHeight = await height()
+  await scrollTo(0)
+  await press('Enter')
+  await row('notes.md').focus()
+  expect(await height()).toBe(openHeight - 30)
 })
