@@ -46,7 +46,7 @@ export async function readFileListing(port: FileListPort, request: FileListReque
   const parent = query.parent && (await refreshFolder(port, target, query.parent, signal))
   const isOfThisList = createEntryCheck(target, query, parent)
   const entries = [...(after?.entries ?? [])]
-  const keys = new Set(entries.map((entry) => fileReferenceIdentityKey(entry.file_ref)))
+  const newKeys = new Set<string>()
   const cursors = new Set<string>()
   let held: Pick<FilePage, 'revision' | 'coverage'> | undefined = after
   let cursor = after?.nextCursor ?? null
@@ -61,9 +61,12 @@ export async function readFileListing(port: FileListPort, request: FileListReque
     for (const entry of page.entries) {
       isOfThisList(entry)
       const key = fileReferenceIdentityKey(entry.file_ref)
-      if (keys.has(key)) throw new FileQueryFailure('failure.listRepeats')
-      keys.add(key)
+      if (newKeys.has(key)) throw new FileQueryFailure('failure.listRepeats')
+      newKeys.add(key)
       entries.push(entry)
+    }
+    if (after?.entries.some(({ file_ref }) => newKeys.has(fileReferenceIdentityKey(file_ref)))) {
+      throw new FileQueryFailure('failure.listRepeats')
     }
     if (entries.length > atMost) throw new FileQueryFailure('failure.listTooLong')
     cursor = page.next_cursor

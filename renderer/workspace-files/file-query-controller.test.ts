@@ -128,6 +128,11 @@ test.each<[string, Partial<FilePage>[], string]>([
   ],
   ['an empty page before the end', [{ next_cursor: 'a' }], 'listStuck'],
   ['a file that comes twice', [{ entries: [outputFile('a'), outputFile('a', { revision: 'r2' })] }], 'listRepeats'],
+  [
+    'a file that comes again on a later page',
+    [{ entries: outputs(2), next_cursor: 'a' }, { entries: [outputFile('f1')] }],
+    'listRepeats',
+  ],
   ['a file from elsewhere', [{ entries: [projectFile('a')] }], 'elsewhere'],
   [
     'too many files',
