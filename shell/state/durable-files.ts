@@ -126,7 +126,9 @@ export function isTemporaryName(name: string): boolean {
   return /^\..*\.quillstead-[\da-f-]{36}\.tmp$/s.test(name)
 }
 
-const openDescriptor = promisify(openWithCallback)
+/** For what is opened and closed thousands of times: a file handle would cost twice as much. */
+export const openDescriptor = promisify(openWithCallback)
+
 const flushDescriptor = promisify(fsync)
 
 async function putInPlace(temporary: string, filePath: string, options: ReplaceOptions): Promise<void> {

@@ -2,19 +2,10 @@
  * Opens what pages name, and proves afterwards that what was opened lies in the workspace: a link may be swapped in
  * between any earlier test and the opening.
  */
-import {
-  type BigIntStats,
-  closeSync,
-  constants,
-  fstatSync,
-  lstatSync,
-  open as openWithCallback,
-  readlinkSync,
-  realpathSync,
-} from 'node:fs'
+import { type BigIntStats, closeSync, constants, fstatSync, lstatSync, readlinkSync, realpathSync } from 'node:fs'
 import { type FileHandle, open, realpath } from 'node:fs/promises'
-import { promisify } from 'node:util'
 import { hasCode, isChildPathInside } from '../environment/shared-helpers.ts'
+import { openDescriptor } from '../state/durable-files.ts'
 import {
   OUTSIDE_WORKSPACE,
   assertRealPathInsideWorkspace,
@@ -127,8 +118,6 @@ export function hideDescriptorPaths(error: unknown): void {
 const IS_LINUX = process.platform === 'linux'
 /** Opens a place rather than its content, without permission to read it. Node has no name for it. */
 const O_PATH = 0o10000000
-// For what is opened and closed thousands of times: a file handle would cost twice as much.
-const openDescriptor = promisify(openWithCallback) as (filePath: string, flags: number) => Promise<number>
 
 async function confine(realPath: string, workspaceRoot: string): Promise<void> {
   // Mostly the workspace is registered by its real path, and needs no look at the disk.
