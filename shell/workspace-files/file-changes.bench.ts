@@ -70,7 +70,9 @@ export default async function (measure: Measure) {
     limit: { ratio: 2 },
   })
 
-  const saveMuch = () => save('会议纪要'.repeat(2 * 2 ** 20))
+  // In one piece, as a page's text arrives: that of `repeat` is only put together when it is first read.
+  const much = Buffer.alloc(24 * 2 ** 20, '会议纪要').toString()
+  const saveMuch = () => save(much)
   for (const [name, work] of Object.entries({ read, saveMuch })) {
     await measure({
       name: `Longest standstill of the shell: ${name}`,

@@ -1,57 +1,69 @@
 /** Reads files and turns bytes into texts and back, in slices where there is much of it. */
 import { createHash } from 'node:crypto'
 import type { FileHandle } from 'node:fs/promises'
+import { StringDecoder } from 'node:string_decoder'
 import { pause } from '../state/long-work.ts'
+import { isProbablyBinary } from './content-kind.ts'
 
-export interface FileContent {
-  /** The beginning of the file, as much of it as was asked for. */
-  bytes: Buffer
-  /** Of everything that was read, as is the digest. */
+/** Of everything that was read. */
+export interface FileDigest {
   size: number
   sha256: string
 }
 
-/** Reads to the end, or until there is more than `limit`: a file may have grown since it had the expected size. */
-export async function readContent(
+export interface FileContent extends FileDigest {
+  bytes: Buffer
+}
+
+export interface FileAsText extends FileDigest {
+  /** The beginning of the file, as much of it as was asked for; in base64 when it is binary. */
+  text: string
+  isBinary: boolean
+}
+
+/** Reads to the end: a file may have grown since it had the expected size. */
+export async function readContent(handle: FileHandle, expectedSize: bigint): Promise<FileContent> {
+  // Read into one piece of memory: putting pieces together would take longer than all the rest. It has a byte to spare,
+  // so that the read that brings the last bytes also shows that they are the last.
+  const expected = Buffer.allocUnsafe(Number(expectedSize) + 1)
+  const grown: Buffer[] = []
+  const digest = await readThrough(handle, expectedSize, {
+    roomAt: (position) =>
+      position < expected.length ? expected.subarray(position, position + SLICE) : Buffer.allocUnsafe(SLICE),
+    take: (slice, position) => void (position >= expected.length && grown.push(slice)),
+  })
+  const bytes = expected.subarray(0, digest.size)
+  return { ...digest, bytes: grown.length > 0 ? Buffer.concat([bytes, ...grown]) : bytes }
+}
+
+/**
+ * Reads to the end, or until there is more than `limit`. Holds one slice of the bytes at a time, since fresh memory can
+ * cost more than reading. Keeps a byte-order mark, which would else be lost at the next save.
+ */
+export async function readAsText(
   handle: FileHandle,
   expectedSize: bigint,
   { keep = Infinity, limit = Infinity }: { keep?: number; limit?: number } = {},
-): Promise<FileContent> {
-  const hash = createHash('sha256')
-  const expectedEnd = Number(expectedSize)
-  // Read into one piece of memory: putting pieces together would take longer than all the rest. It has a byte to spare,
-  // so that the read that brings the last bytes also shows that they are the last.
-  const expected = Buffer.allocUnsafe(Math.min(expectedEnd + 1, keep, limit))
-  const grown: Buffer[] = []
-  let size = 0
-  for (let isAtEnd = false; !isAtEnd && size <= limit; ) {
-    const target =
-      size < expected.length
-        ? expected.subarray(size, size + SLICE)
-        : Buffer.allocUnsafe(Math.min(SLICE, limit + 1 - size))
-    const read = await fill(target, handle, size, expectedEnd)
-    hash.update(read)
-    if (size >= expected.length && size < keep) grown.push(read.subarray(0, keep - size))
-    size += read.length
-    isAtEnd = read.length < target.length
-  }
-  const bytes = expected.subarray(0, size)
-  return { bytes: grown.length > 0 ? Buffer.concat([bytes, ...grown]) : bytes, size, sha256: hash.digest('hex') }
+): Promise<FileAsText> {
+  const room = Buffer.allocUnsafe(expectedSize < SMALL_SLICE ? SMALL_SLICE : SLICE)
+  let decoder: StringDecoder | undefined
+  let isBinary = false
+  let text = ''
+  const digest = await readThrough(handle, expectedSize, {
+    roomAt: (position) => (position > limit ? null : room.subarray(0, limit + 1 - position)),
+    take(slice, position) {
+      const kept = slice.subarray(0, Math.max(0, keep - position))
+      if (position === 0) isBinary = isProbablyBinary(kept)
+      decoder ??= new StringDecoder(isBinary ? 'base64' : 'utf8')
+      text += decoder.write(kept)
+    },
+  })
+  return { ...digest, isBinary, text: text + (decoder?.end() ?? '') }
 }
 
 /** Reads from a place in the file; less than asked for only at its end. */
 export function readRange(handle: FileHandle, position: number, length: number): Promise<Buffer> {
   return fill(Buffer.allocUnsafe(length), handle, position)
-}
-
-async function fill(target: Buffer, handle: FileHandle, position: number, expectedEnd?: number): Promise<Buffer> {
-  let filled = 0
-  while (filled < target.length) {
-    const { bytesRead } = await handle.read(target, filled, target.length - filled, position + filled)
-    filled += bytesRead
-    if (bytesRead === 0 || position + filled === expectedEnd) break
-  }
-  return target.subarray(0, filled)
 }
 
 export async function sha256Of(bytes: Uint8Array): Promise<string> {
@@ -63,18 +75,6 @@ export async function sha256Of(bytes: Uint8Array): Promise<string> {
 export async function toBase64(bytes: Buffer): Promise<string> {
   let text = ''
   await inSlices(bytes.length, (start, end) => void (text += bytes.toString('base64', start, end)))
-  return text
-}
-
-/** Keeps a byte-order mark, which would else be lost at the next save. */
-export async function decodeUtf8(bytes: Buffer): Promise<string> {
-  let text = ''
-  await inSlices(
-    bytes.length,
-    (start, end) => void (text += bytes.toString('utf8', start, end)),
-    // Never between the bytes of one character.
-    (end) => [0, 1, 2, 3].map((back) => end - back).find((index) => ((bytes[index] ?? 0) & 0xc0) !== 0x80) ?? end,
-  )
   return text
 }
 
@@ -96,8 +96,38 @@ export async function encodeUtf8(text: string, limit: number): Promise<Buffer | 
 
 /** A multiple of three, so that pieces of base64 fit together. */
 const SLICE = 3 * 256 * 1024
+const SMALL_SLICE = 64 * 1024
 /** What UTF-8 takes for one unit of a string. */
 const MOST_BYTES_A_UNIT = 3
+
+interface SliceReader {
+  /** Where the next bytes go; null when no more are wanted. */
+  roomAt(position: number): Buffer | null
+  take(slice: Buffer, position: number): void
+}
+
+async function readThrough(handle: FileHandle, expectedSize: bigint, reader: SliceReader): Promise<FileDigest> {
+  const hash = createHash('sha256')
+  let size = 0
+  for (let room = reader.roomAt(0); room; ) {
+    const slice = await fill(room, handle, size, Number(expectedSize))
+    hash.update(slice)
+    reader.take(slice, size)
+    size += slice.length
+    room = slice.length < room.length ? null : reader.roomAt(size)
+  }
+  return { size, sha256: hash.digest('hex') }
+}
+
+async function fill(target: Buffer, handle: FileHandle, position: number, expectedEnd?: number): Promise<Buffer> {
+  let filled = 0
+  while (filled < target.length) {
+    const { bytesRead } = await handle.read(target, filled, target.length - filled, position + filled)
+    filled += bytesRead
+    if (bytesRead === 0 || position + filled === expectedEnd) break
+  }
+  return target.subarray(0, filled)
+}
 
 async function inSlices(
   length: number,

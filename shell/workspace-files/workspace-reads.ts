@@ -8,8 +8,7 @@ import type {
 } from '@quillstead/types/workspace-files'
 import { fileIdentityFromStat } from '../environment/shared-helpers.ts'
 import { confinedStatus, openConfinedFile, unlessMissing } from './confined-file.ts'
-import { isProbablyBinary } from './content-kind.ts'
-import { decodeUtf8, readContent, readRange, toBase64 } from './file-content.ts'
+import { readAsText, readRange, toBase64 } from './file-content.ts'
 import type { PresentationWorkspaceService } from './quillstead-presentation-workspace-service.ts'
 import { modifiedMsOf } from './workspace-entries.ts'
 import {
@@ -55,20 +54,19 @@ export function createWorkspaceReads(dependencies: WorkspaceReadDependencies): W
       await using file = await unlessMissing(openConfinedFile(filePath, root), filePath, root)
       if (!file) return { ...described, size: 0, isBinary: false, truncated: false, missing: true }
       if (file.status.size > limit) throw tooLarge(file.status.size, limit)
-      const options = { keep: Math.min(wanted, limit), limit }
-      const { bytes, size, sha256 } = await readContent(file.handle, file.status.size, options)
+      const keep = Math.min(wanted, limit)
+      const { text, isBinary, size, sha256 } = await readAsText(file.handle, file.status.size, { keep, limit })
       if (size > limit) throw tooLarge(size, limit)
 
-      const isBinary = isProbablyBinary(bytes)
       return {
         ...described,
         size,
         isBinary,
-        truncated: size > bytes.length,
+        truncated: size > keep,
         fileIdentity: fileIdentityFromStat(file.status),
         modifiedMs: modifiedMsOf(file.status),
         contentSha256: sha256,
-        ...(isBinary ? { base64Content: await toBase64(bytes) } : { textContent: await decodeUtf8(bytes) }),
+        ...(isBinary ? { base64Content: text } : { textContent: text }),
       }
     },
 
