@@ -4,7 +4,7 @@ import { lstat, mkdir, readlink, rmdir, symlink, unlink } from 'node:fs/promises
 import path from 'node:path'
 import { moveWithoutOverwrite, syncDirectory } from './durable-files.ts'
 import { pause } from './long-work.ts'
-import { moveFiles } from './move-files.ts'
+import { type MovingThreads, createMovingThreads, moveFiles } from './move-files.ts'
 import { readFolder } from './read-folder.ts'
 
 export interface LegacyFolderMove {
@@ -18,7 +18,7 @@ export interface LegacyFolderMove {
 export async function moveLegacyFolder(
   source: string,
   target: string,
-  { relativePath = '.', movesLinks = false } = {},
+  { relativePath = '.', movesLinks = false, threads = createMovingThreads() } = {},
 ): Promise<LegacyFolderMove> {
   try {
     await moveWithoutOverwrite(source, target)
@@ -26,12 +26,12 @@ export async function moveLegacyFolder(
     return moved(relativePath)
   } catch (error) {
     const kind = await kindOf(target)
-    if (kind === 'directory') return mergeFolder(source, target, { relativePath, movesLinks })
+    if (kind === 'directory') return mergeFolder(source, target, { relativePath, movesLinks, threads })
     if (kind !== 'missing') return conflict(relativePath, 'canonical-entry-exists')
     if (!isRefusedRename(error)) throw error
   }
   // On another volume, most likely.
-  const move = await mergeFolder(source, target, { relativePath, movesLinks: true })
+  const move = await mergeFolder(source, target, { relativePath, movesLinks: true, threads })
   return (await isRemoved(source)) ? moved(relativePath) : move
 }
 
@@ -52,13 +52,14 @@ export async function kindOf(entryPath: string): Promise<PathKind> {
 interface MergeOptions {
   relativePath: string
   movesLinks: boolean
+  threads: MovingThreads
 }
 
 async function mergeFolder(source: string, target: string, options: MergeOptions): Promise<LegacyFolderMove> {
   await mkdir(target, { recursive: true, mode: 0o700 })
   const entries = await readFolder(source)
   const files = entries.filter((entry) => entry.isFile()).map(({ name }) => name)
-  const staying = new Set(await moveFiles(source, target, files))
+  const staying = new Set(await moveFiles(source, target, files, options.threads))
   const moves: LegacyFolderMove[] = []
   for (const entry of entries) {
     const relativePath = path.join(options.relativePath, entry.name)

@@ -8,8 +8,10 @@ import { link, lstat, unlink } from 'node:fs/promises'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { mapAtOnce } from './at-once.ts'
+import { type OnDiskThread, createDiskThreads } from './disk-threads.ts'
 import { copyIntoPlace, replaceFile, syncDirectory, temporarySibling } from './durable-files.ts'
 import { pause } from './long-work.ts'
+import type { NameWork } from './name-work.ts'
 import { readFolder } from './read-folder.ts'
 
 export interface FileMove {
@@ -20,14 +22,30 @@ export interface FileMove {
   hasTarget: boolean
 }
 
+export type MovingThreads = OnDiskThread<NameWork>
+
+/** For all folders of one move. They start only if there is much to move, and end soon after it. */
+export function createMovingThreads(): MovingThreads {
+  return createDiskThreads({ loadScript: () => import('./name-work.ts?script'), idleMs: 1000 })
+}
+
 /** Moves these regular files of a folder. Answers the names of those that stay, since their place is taken. */
-export async function moveFiles(source: string, target: string, names: readonly string[]): Promise<string[]> {
+export async function moveFiles(
+  source: string,
+  target: string,
+  names: readonly string[],
+  threads: MovingThreads,
+): Promise<string[]> {
   const present = await toSet(names)
   const taken = await toSet((await readFolder(target)).map(({ name }) => name))
   const databases = new Set<string>()
   const staying: string[] = []
   for (let start = 0; start < names.length; start += NAMES_IN_A_STEP) {
-    const families = names.slice(start, start + NAMES_IN_A_STEP).flatMap(familyOf)
+    const step = names.slice(start, start + NAMES_IN_A_STEP).flatMap(familyOf)
+    const plain = step.flatMap((family) => (family.length === 1 && !taken.has(family[0]!) ? family : []))
+    const gone = new Set(plain.length < WORTH_A_THREAD ? [] : await moveInBulk(source, target, plain, threads))
+    const families = step.filter(([name]) => !gone.has(name!))
+    if (families.length === 0) continue
     const moves = families.map((family) =>
       family.map((name) => ({
         source: path.join(source, name),
@@ -72,6 +90,7 @@ export async function moveFamilies(
 const FILES_AT_ONCE = 16
 /** In a large folder, a step with all of them would hold up everything else. */
 const NAMES_IN_A_STEP = 2000
+const WORTH_A_THREAD = 256
 
 const DATABASE_FILES = ['', '-wal', '-shm', '-journal']
 const DATABASE_LOG = /-(wal|shm|journal)$/
@@ -80,6 +99,18 @@ async function toSet(names: readonly string[]): Promise<Set<string>> {
   const set = new Set<string>()
   for (const name of names) if (set.add(name).size % NAMES_IN_A_STEP === 0) await pause()
   return set
+}
+
+/** The steps of `moveFamilies`, for files that can simply get a second name. Answers those that have moved. */
+async function moveInBulk(source: string, target: string, names: string[], threads: MovingThreads): Promise<string[]> {
+  const refused = new Set(await threads('link', source, target, names))
+  const linked = names.filter((name) => !refused.has(name))
+  await syncDirectory(target)
+  await mapAtOnce(await threads('unlink', source, linked), FILES_AT_ONCE, (name) =>
+    removeOldName({ source: path.join(source, name), target: path.join(target, name), hasSource: true }),
+  )
+  await syncDirectory(source)
+  return linked
 }
 
 /** The old names stay too, until all of the new ones are there. */
@@ -117,7 +148,7 @@ async function isSameFile({ source, target }: FileMove): Promise<boolean> {
   return (await digestOf(source)) === (await digestOf(target))
 }
 
-async function removeOldName({ source, target, hasSource }: FileMove): Promise<void> {
+async function removeOldName({ source, target, hasSource }: Omit<FileMove, 'hasTarget'>): Promise<void> {
   if (!hasSource) return
   try {
     await unlink(source)

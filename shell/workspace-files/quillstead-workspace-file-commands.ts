@@ -3,8 +3,8 @@ import type { WorkspaceOutputListing } from '@quillstead/types/workspace-files'
 import { fileIdentityFromStat, isChildPathInside, nowIso } from '../environment/shared-helpers.ts'
 import type { HostApp } from '../host/desktop-host.ts'
 import { registerDisposable } from '../quit/quillstead-disposables.ts'
+import { createDiskThreads } from '../state/disk-threads.ts'
 import { isProbablyBinary } from './content-kind.ts'
-import { createDiskThreads } from './disk-work/disk-threads.ts'
 import { type WorkspaceListings, createWorkspaceListings } from './workspace-listings.ts'
 import {
   type WorkspaceOpenWith,
@@ -53,7 +53,11 @@ export function createQuillsteadWorkspaceFileCommandHelpers(
   const watchers = createWorkspaceWatchers({ ...paths, emitToRenderer, now })
   registerDisposable('workspace-watchers', watchers.closeAllWorkspaceWatchers)
   return {
-    ...createWorkspaceListings({ paths, guessMime, onDiskThread: createDiskThreads() }),
+    ...createWorkspaceListings({
+      paths,
+      guessMime,
+      onDiskThread: createDiskThreads({ loadScript: () => import('./disk-work/disk-work.ts?script') }),
+    }),
     ...createWorkspaceOpenWith({ ...dependencies, paths }),
     ...watchers,
     defaultQuillsteadWorkspaceDir: paths.defaultQuillsteadWorkspaceDir,

@@ -4,15 +4,16 @@ import type { WorkspaceFileNode } from '@quillstead/types/workspace-files'
 import { fileIdentityFromStat } from '../environment/shared-helpers.ts'
 import type { CommandPayload } from '../registry/command-registry.ts'
 import { mapAtOnce } from '../state/at-once.ts'
+import { DISK_THREADS, type OnDiskThread } from '../state/disk-threads.ts'
 import { pause } from '../state/long-work.ts'
 import type { ConfinedFolder } from './confined-file.ts'
 import { workspaceFileKind } from './content-kind.ts'
-import { DISK_THREADS, type OnDiskThread } from './disk-work/disk-threads.ts'
+import type { ListingWork } from './disk-work/disk-work.ts'
 import { type EntryStatus, unpackStatus } from './disk-work/packed-statuses.ts'
 
 export interface ListingTools {
   guessMime(filePath: string): string
-  onDiskThread: OnDiskThread
+  onDiskThread: OnDiskThread<ListingWork>
 }
 
 export function showsHidden(payload: CommandPayload): boolean {
@@ -21,7 +22,7 @@ export function showsHidden(payload: CommandPayload): boolean {
 
 /** Makes something of each entry and its status. Links and what vanished meanwhile are left out. */
 export async function describeEntries<Description>(
-  onDiskThread: OnDiskThread,
+  onDiskThread: OnDiskThread<ListingWork>,
   folder: Pick<ConfinedFolder, 'at'>,
   names: readonly string[],
   describe: (name: string, status: EntryStatus) => Description,

@@ -7,8 +7,8 @@ import type {
 } from '@quillstead/types/workspace-files'
 import { hasCode, isChildPathInside } from '../environment/shared-helpers.ts'
 import type { CommandPayload } from '../registry/command-registry.ts'
+import { BROKE_OFF } from '../state/disk-threads.ts'
 import { confinedStatus, openConfinedFolder, unlessMissing } from './confined-file.ts'
-import { BROKE_OFF } from './disk-work/disk-threads.ts'
 import {
   type ListingTools,
   createNodeMaker,

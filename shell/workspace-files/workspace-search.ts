@@ -3,8 +3,8 @@ import type { WorkspaceFileNode, WorkspaceSearchResults } from '@quillstead/type
 import { hasCode } from '../environment/shared-helpers.ts'
 import type { CommandPayload } from '../registry/command-registry.ts'
 import { mapAtOnce } from '../state/at-once.ts'
+import { BROKE_OFF, DISK_THREADS } from '../state/disk-threads.ts'
 import { openConfinedFolder } from './confined-file.ts'
-import { BROKE_OFF, DISK_THREADS } from './disk-work/disk-threads.ts'
 import { type ListingTools, createNodeMaker, describeEntries, inPieces, showsHidden } from './workspace-entries.ts'
 
 /** Finds entries whose name or path in the workspace holds the text, level by level. */

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { compactError, isChildPathInside } from '../environment/shared-helpers.ts'
 import { mapAtOnce } from '../state/at-once.ts'
 import { moveWithoutOverwrite } from '../state/durable-files.ts'
-import { moveFiles } from '../state/move-files.ts'
+import { type MovingThreads, createMovingThreads, moveFiles } from '../state/move-files.ts'
 import { readFolder } from '../state/read-folder.ts'
 
 /** Answers why the files could not all be moved, or the empty text. What was not moved stays in the old folder. */
@@ -28,9 +28,10 @@ export async function hasUserContent(directory: string): Promise<boolean> {
 
 /** Where both folders have an entry of one name, the target's stays and the source's stays where it was. */
 export async function migrateDirectoryTreeMerging(source: string, target: string): Promise<void> {
+  const threads = createMovingThreads()
   const levels = [['']]
   for (const level of levels) {
-    const inside = await mapAtOnce(level, FOLDERS_AT_ONCE, (name) => mergeFolder(source, target, name))
+    const inside = await mapAtOnce(level, FOLDERS_AT_ONCE, (name) => mergeFolder(source, target, name, threads))
     if (inside.some((names) => names.length > 0)) levels.push(inside.flat())
   }
   // Each stays while it holds anything.
@@ -43,11 +44,11 @@ export async function migrateDirectoryTreeMerging(source: string, target: string
 const FOLDERS_AT_ONCE = 8
 
 /** Moves what lies in the folder itself. Answers the folders in it, as paths below the top ones. */
-async function mergeFolder(source: string, target: string, name: string): Promise<string[]> {
+async function mergeFolder(source: string, target: string, name: string, threads: MovingThreads): Promise<string[]> {
   const [from, to] = [path.join(source, name), path.join(target, name)]
   await mkdir(to, { recursive: true })
   const entries = await readFolder(from)
-  await moveFiles(from, to, entries.filter((entry) => entry.isFile()).map((entry) => entry.name))
+  await moveFiles(from, to, entries.filter((entry) => entry.isFile()).map((entry) => entry.name), threads)
   for (const entry of entries.filter((entry) => !entry.isFile() && !entry.isDirectory() && !entry.isSymbolicLink())) {
     // Pipes and sockets have no content that could be lost.
     await moveWithoutOverwrite(path.join(from, entry.name), path.join(to, entry.name)).catch(() => {})

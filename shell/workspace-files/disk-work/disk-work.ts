@@ -1,15 +1,14 @@
 /**
- * What the threads of `disk-threads.ts` do. Each call is thousands of questions to the disk, asked one after the other
+ * What disk threads do for listings. Each call is thousands of questions to the disk, asked one after the other
  * without a pause. With its imports it becomes a script of its own, so Node's modules come from `process`.
  */
 import type { Dirent } from 'node:fs'
+import { serveDiskWork } from '../../state/serve-disk-work.ts'
 import { sortedNames, statusOf, visibleEntries } from './folder-reading.ts'
 import { packStatuses } from './packed-statuses.ts'
 import { walkTree } from './tree-walk.ts'
 
-export type DiskWork = typeof DISK_WORK
-
-export type DiskAnswer = { value: unknown } | { failure: { message: string; code: string | undefined } }
+export type ListingWork = typeof LISTING_WORK
 
 export interface SiftedFolder {
   /** The names of the folders in it, and of the entries that were found, in the order in which pages see them. */
@@ -18,7 +17,7 @@ export interface SiftedFolder {
   scanned: number
 }
 
-const DISK_WORK = {
+const LISTING_WORK = {
   /** The names of what pages see in a folder, joined by "/": one text is handed over much faster than many. */
   names(folderPath: string, showsHidden: boolean): string {
     return sortedNames(visibleEntries(folderPath, showsHidden)).join('/')
@@ -45,16 +44,8 @@ const DISK_WORK = {
   },
 }
 
-export function serveDiskWork(): void {
-  const port = process.getBuiltinModule('node:worker_threads').parentPort!
-  port.on('message', ([name, ...details]: [keyof DiskWork, ...unknown[]]) => {
-    try {
-      port.postMessage({ value: Reflect.apply(DISK_WORK[name], undefined, details) } satisfies DiskAnswer)
-    } catch (error) {
-      const { message, code } = error as NodeJS.ErrnoException
-      port.postMessage({ failure: { message, code } } satisfies DiskAnswer)
-    }
-  })
+export function serve(): void {
+  serveDiskWork(LISTING_WORK)
 }
 
 /** None where the folder is gone or can't be read. */

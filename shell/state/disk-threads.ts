@@ -1,32 +1,39 @@
 /**
- * Threads for reading large parts of a workspace. Node's own threads take one question at a time, and handing each one
+ * Threads for thousands of questions to the disk. Node's own threads take one question at a time, and handing each one
  * over holds up the shell for longer than the disk needs to answer it.
  */
 import { Worker } from 'node:worker_threads'
-import type { DiskAnswer, DiskWork } from './disk-work.ts'
+import type { DiskAnswer, DiskWork } from './serve-disk-work.ts'
 
 /** Has a thread do a piece of work, in the order of the calls. Failures keep their code. */
-export type OnDiskThread = <Name extends keyof DiskWork>(
+export type OnDiskThread<Work extends DiskWork> = <Name extends keyof Work>(
   name: Name,
-  ...details: Parameters<DiskWork[Name]>
-) => Promise<ReturnType<DiskWork[Name]>>
+  ...details: Parameters<Work[Name]>
+) => Promise<ReturnType<Work[Name]>>
+
+export interface DiskThreadOptions {
+  /** The `?script` of a module whose `serve` hands its work to `serveDiskWork`. */
+  loadScript(): Promise<{ default: string }>
+  spawn?(source: string): Worker
+  idleMs?: number
+}
 
 /** More than this many pieces at once gain nothing. */
 export const DISK_THREADS = 4
 
 /** Threads start as they are needed and end when they have long been idle. Idle ones never keep the process alive. */
-export function createDiskThreads({
-  loadScript = loadDiskWork,
+export function createDiskThreads<Work extends DiskWork>({
+  loadScript,
   spawn = spawnThread,
   idleMs = 60_000,
-} = {}): OnDiskThread {
+}: DiskThreadOptions): OnDiskThread<Work> {
   const waiting: Job[] = []
   const idle: { worker: Worker; retirement: NodeJS.Timeout }[] = []
   const busy = new Map<Worker, Job>()
   let script: Promise<string> | undefined
 
   return async (name, ...details) => {
-    const source = await (script ??= loadScript())
+    const source = await (script ??= loadScript().then((module) => `${module.default}\nexported.serve()`))
     const { promise, resolve, reject } = Promise.withResolvers<never>()
     waiting.push({ message: [name, ...details], resolve, reject })
     handOut(source)
@@ -91,7 +98,7 @@ export function createDiskThreads({
 }
 
 /** The thread has ended in the middle of its work, or none could be started, which says nothing about the folder. */
-export const BROKE_OFF = 'WORKSPACE_READ_BROKE_OFF'
+export const BROKE_OFF = 'DISK_WORK_BROKE_OFF'
 
 interface Job {
   message: unknown[]
@@ -100,14 +107,9 @@ interface Job {
 }
 
 function brokeOff(cause: unknown): Error {
-  return Object.assign(new Error('Reading the workspace broke off', { cause }), { code: BROKE_OFF })
+  return Object.assign(new Error('The work on the disk broke off', { cause }), { code: BROKE_OFF })
 }
 
 function spawnThread(source: string): Worker {
   return new Worker(source, { eval: true, execArgv: [] })
-}
-
-async function loadDiskWork(): Promise<string> {
-  const { default: work } = await import('./disk-work.ts?script')
-  return `${work}\nexported.serveDiskWork()`
 }

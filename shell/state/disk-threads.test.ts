@@ -1,22 +1,25 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import { expect, test } from 'vitest'
+import type { ListingWork } from '../workspace-files/disk-work/disk-work.ts'
 import { BROKE_OFF, DISK_THREADS, createDiskThreads } from './disk-threads.ts'
 
 /** Answers with its own number, unless it is told to end. */
-const loadScript = async () => `
+const script = `
   const { parentPort, threadId } = process.getBuiltinModule('node:worker_threads')
-  parentPort.on('message', ([, what]) => what === 'end' ? process.exit() : parentPort.postMessage({ value: threadId }))`
+  const answer = ([, what]) => what === 'end' ? process.exit() : parentPort.postMessage({ value: threadId })
+  const exported = { serve: () => parentPort.on('message', answer) }`
+const loadScript = async () => ({ default: script })
 
 test('a thread that ends takes only its own work along', async () => {
-  const onDiskThread = createDiskThreads({ loadScript, idleMs: 50 })
+  const onDiskThread = createDiskThreads<ListingWork>({ loadScript, idleMs: 50 })
   const ending = Array.from({ length: DISK_THREADS }, () => onDiskThread('names', 'end', false))
   const outcomes = await Promise.allSettled([...ending, onDiskThread('names', 'go on', false)])
   expect(outcomes).toMatchObject([...ending.map(() => ({ reason: { code: BROKE_OFF } })), { status: 'fulfilled' }])
 })
 
 test('one thread serves one question after the other, until it has long been idle', async () => {
-  const onDiskThread = createDiskThreads({ loadScript, idleMs: 50 })
+  const onDiskThread = createDiskThreads<ListingWork>({ loadScript, idleMs: 50 })
   const first = await onDiskThread('names', '', false)
   expect(await onDiskThread('names', '', false)).toBe(first)
   await sleep(100)
@@ -30,7 +33,7 @@ test('work makes do with the threads that the system grants, and fails only with
     granted -= 1
     return new Worker(source, { eval: true, execArgv: [] })
   }
-  const onDiskThread = createDiskThreads({ loadScript, spawn, idleMs: 50 })
+  const onDiskThread = createDiskThreads<ListingWork>({ loadScript, spawn, idleMs: 50 })
   await expect(onDiskThread('names', '', false)).rejects.toMatchObject({ code: BROKE_OFF })
   granted = 1
   const threads = await Promise.all(['a', 'b', 'c'].map((folder) => onDiskThread('names', folder, false)))
@@ -38,6 +41,7 @@ test('work makes do with the threads that the system grants, and fails only with
 })
 
 test('a failure of the disk keeps its code', async () => {
-  const onDiskThread = createDiskThreads({ idleMs: 50 })
+  const loadListingWork = () => import('../workspace-files/disk-work/disk-work.ts?script')
+  const onDiskThread = createDiskThreads<ListingWork>({ loadScript: loadListingWork, idleMs: 50 })
   await expect(onDiskThread('names', `${import.meta.dirname}/missing`, false)).rejects.toMatchObject({ code: 'ENOENT' })
 })

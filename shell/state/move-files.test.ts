@@ -1,0 +1,61 @@
+import { existsSync, linkSync, mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { expect, onTestFinished, test } from 'vitest'
+import { bundleForNode } from '../../scripts/build/node-bundle.ts'
+import { killWhileRunning } from './killed-process.fixture.ts'
+import { type MovingThreads, createMovingThreads, moveFiles } from './move-files.ts'
+
+/** Enough of them to be moved by threads. */
+const MANY = Object.fromEntries(Array.from({ length: 300 }, (_, index) => [`${index}.md`, `text ${index}`]))
+
+test.each([
+  ['the same', tmpdir()],
+  ['another', existsSync('/dev/shm') ? '/dev/shm' : tmpdir()],
+])('many files move to %s volume, and take the place of none', async (_, volume) => {
+  const staying = { 'notes.md': 'old', 'late.md': 'old', 'state.db': 'old' }
+  const source = folderWith({ ...MANY, ...staying })
+  const there = { 'notes.md': 'new', 'state.db-wal': 'new' }
+  const target = folderWith(there, volume)
+  const threads = createMovingThreads()
+  const afterAnotherProgram: MovingThreads = (...job) => {
+    if (job[0] === 'link') writeFileSync(path.join(target, 'late.md'), 'new')
+    return threads(...job)
+  }
+
+  const stayed = await moveFiles(source, target, readdirSync(source), afterAnotherProgram)
+  expect(stayed.toSorted()).toEqual(Object.keys(staying).toSorted())
+  expect(contentOf(source)).toEqual(staying)
+  expect(contentOf(target)).toEqual({ ...MANY, ...there, 'late.md': 'new' })
+})
+
+test('a move of many files that was cut short while they got their new names is finished', async () => {
+  const [source, target] = [folderWith(MANY), folderWith({})]
+  linkSync(path.join(source, '7.md'), path.join(target, '7.md'))
+  expect(await moveFiles(source, target, readdirSync(source), createMovingThreads())).toEqual([])
+  expect([contentOf(source), contentOf(target)]).toEqual([{}, MANY])
+})
+
+test('a process killed while it moves many files loses none', async () => {
+  // The threads' script is made by the bundler.
+  const bundle = folderWith({ 'package.json': '{ "type": "module" }' })
+  await bundleForNode({ mover: path.join(import.meta.dirname, 'endless-moving.fixture.ts') }, bundle)
+  const [source, target] = [folderWith(MANY), folderWith({})]
+  for (let delay = 0; delay < 8; delay += 1) {
+    expect(await killWhileRunning(pathToFileURL(path.join(bundle, 'mover.js')), [source, target], delay)).toBe(true)
+    expect(await moveFiles(target, source, readdirSync(target), createMovingThreads())).toEqual([])
+    expect([contentOf(source), contentOf(target)]).toEqual([MANY, {}])
+  }
+}, 60_000)
+
+function folderWith(files: Record<string, string>, volume = tmpdir()): string {
+  const folder = mkdtempSync(path.join(volume, 'move-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  for (const [name, content] of Object.entries(files)) writeFileSync(path.join(folder, name), content)
+  return folder
+}
+
+function contentOf(folder: string): Record<string, string> {
+  return Object.fromEntries(readdirSync(folder).map((name) => [name, readFileSync(path.join(folder, name), 'utf8')]))
+}
