@@ -51,6 +51,7 @@ type UsedHelpers =
   | 'revealWorkspaceTarget'
   | 'searchWorkspaceFiles'
   | 'watchWorkspaceDirectory'
+  | 'whenWatching'
 
 /** Commands on the files of a registered workspace. All but a few name it, and get nowhere else. */
 export function registerWorkspaceFileCommands(
@@ -98,7 +99,11 @@ export function registerWorkspaceFileCommands(
   inWorkspace('workspace_list_local_open_apps', async (payload) =>
     deps.listLocalOpenAppsFor(await reads.confinedFilePath(payload)),
   )
-  inWorkspace('watch_workspace_directory', deps.watchWorkspaceDirectory)
+  inWorkspace('watch_workspace_directory', async (payload) => {
+    const watcherId = deps.watchWorkspaceDirectory(payload)
+    await deps.whenWatching(watcherId)
+    return watcherId
+  })
   registry.register('stop_watching', (payload) =>
     deps.closeWorkspaceWatcher(payloadPath(payload, 'watcherId', 'watcher_id')),
   )

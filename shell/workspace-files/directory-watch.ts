@@ -14,6 +14,8 @@ export interface DirectoryWatchListener {
 }
 
 export interface DirectoryWatch {
+  /** Until then, a file that is edited in place in a folder below may go unnoticed. */
+  ready: Promise<void>
   close(): void
 }
 
@@ -40,7 +42,7 @@ export function watchDirectoryTree(
   if (platform === 'linux') return watchFolderByFolder(root, listener, watchFolder, assumeChangeEveryMs)
   const watcher = watchFolder(root, { recursive: true }, (_event, name) => listener.onChange(name ?? ''))
   watcher.on('error', (error) => listener.onError(error))
-  return watcher
+  return { ready: Promise.resolve(), close: () => watcher.close() }
 }
 
 interface WatchedFolder {
@@ -66,8 +68,8 @@ function watchFolderByFolder(
   let assumingChanges: NodeJS.Timeout | undefined
 
   const top = watchOne('')
-  void watchBelow(top, 'known')
   return {
+    ready: watchBelow(top, 'known'),
     close() {
       isClosed = true
       clearInterval(assumingChanges)

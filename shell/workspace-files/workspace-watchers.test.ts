@@ -11,8 +11,6 @@ test('changes reach the windows as they come, in new and renamed folders too', a
   const { at, write, call, changes } = await createWorkspaceRoom()
   await write({ 'docs/a.md': '', 'docs/docs': '' })
   const watcherId = await call('watch_workspace_directory')
-  // Folders get their watches one after the other.
-  await sleep(100)
   const seen = async (name: string, action: () => Promise<unknown>) => {
     changes.length = 0
     await action()
@@ -45,6 +43,14 @@ test('changes reach the windows as they come, in new and renamed folders too', a
   await appendFile(at('docs/a.md'), 'x')
   await sleep(50)
   expect(changes).toEqual([])
+})
+
+test('an edit deep in the workspace is reported when it comes right after the answer', async () => {
+  const { at, write, call, changes } = await createWorkspaceRoom()
+  await write({ 'a/b/c/d.md': '' })
+  await call('watch_workspace_directory')
+  writeFileSync(at('a/b/c/d.md'), 'x')
+  await vi.waitFor(() => expect(changes.map((change) => change.name)).toContain('a/b/c/d.md'))
 })
 
 test('a missing workspace can not be watched', async () => {

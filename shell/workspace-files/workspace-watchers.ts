@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import path from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { WorkspaceFileChange } from '@quillstead/types/workspace-files'
 import { isChildPathInside } from '../environment/shared-helpers.ts'
 import type { CommandPayload } from '../registry/command-registry.ts'
@@ -9,6 +10,8 @@ import type { WorkspacePaths } from './workspace-paths.ts'
 export interface WorkspaceWatchers {
   /** Tells every window of every change in the workspace, until it is closed. Answers the watcher's id. */
   watchWorkspaceDirectory(payload: CommandPayload): string
+  /** Waits until all folders are watched, but not for long: only with the id can a page make use of any change. */
+  whenWatching(watcherId: string): Promise<void>
   /** Answers false when no watcher has the id. */
   closeWorkspaceWatcher(watcherId: string): boolean
   closeAllWorkspaceWatchers(reason?: string): { closedCount: number }
@@ -50,6 +53,10 @@ export function createWorkspaceWatchers({
       return watcherId
     },
 
+    async whenWatching(watcherId) {
+      await Promise.race([watches.get(watcherId)?.ready, sleep(LONGEST_WAIT_MS, undefined, { ref: false })])
+    },
+
     closeWorkspaceWatcher(watcherId) {
       const watch = watches.get(watcherId)
       if (!watch) return false
@@ -75,3 +82,5 @@ export function createWorkspaceWatchers({
     },
   }
 }
+
+const LONGEST_WAIT_MS = 2000
