@@ -1,8 +1,7 @@
 /** Changes files so that a reader, a killed process and a power cut find the old file or the new one, never a part. */
 import { randomUUID } from 'node:crypto'
-import { closeSync, fsync, open as openWithCallback } from 'node:fs'
+import { close, closeSync, fsync, open as openWithCallback, writeFile } from 'node:fs'
 import { constants, copyFile, link, lstat, mkdir, open, rename, rmdir, stat, unlink } from 'node:fs/promises'
-import type { FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { promisify } from 'node:util'
 
@@ -40,16 +39,17 @@ export async function writeNewFile(
   content: FileContent,
   { mode = 0o666, onCleanupFailure, flushesName = false }: NewFileOptions = {},
 ): Promise<void> {
-  const handle = await open(filePath, 'wx', mode)
+  const descriptor = await openDescriptor(filePath, 'wx', mode)
   try {
-    const flushContent = async () => {
-      await handle.writeFile(content)
-      await handle.sync()
+    try {
+      await allToTheirEnd(writeAndFlush(descriptor, content), flushesName && syncDirectory(path.dirname(filePath)))
+    } catch (error) {
+      await closeDescriptor(descriptor).catch((failure: unknown) => onCleanupFailure?.('close', failure))
+      throw error
     }
-    await allToTheirEnd(flushContent(), flushesName && syncDirectory(path.dirname(filePath)))
-    await handle.close()
+    // Nothing is left to write, so this takes less time than handing it to a thread.
+    closeSync(descriptor)
   } catch (error) {
-    await closeLeftover(handle, onCleanupFailure)
     await removeLeftover(filePath, onCleanupFailure)
     throw error
   }
@@ -129,7 +129,15 @@ export function isTemporaryName(name: string): boolean {
 /** For what is opened and closed thousands of times: a file handle would cost twice as much. */
 export const openDescriptor = promisify(openWithCallback)
 
+const writeToDescriptor = promisify(writeFile)
 const flushDescriptor = promisify(fsync)
+const closeDescriptor = promisify(close)
+
+async function writeAndFlush(descriptor: number, content: FileContent): Promise<void> {
+  if (typeof content === 'string' || content instanceof Uint8Array) await writeToDescriptor(descriptor, content)
+  else for await (const piece of content) await writeToDescriptor(descriptor, piece)
+  await flushDescriptor(descriptor)
+}
 
 async function putInPlace(temporary: string, filePath: string, options: ReplaceOptions): Promise<void> {
   try {
@@ -170,14 +178,6 @@ async function linkedTo(source: string, target: string): Promise<boolean> {
 async function allToTheirEnd(...work: unknown[]): Promise<void> {
   const failed = (await Promise.allSettled(work)).find((outcome) => outcome.status === 'rejected')
   if (failed) throw failed.reason
-}
-
-async function closeLeftover(handle: FileHandle, onFailure?: CleanupFailure): Promise<void> {
-  try {
-    await handle.close()
-  } catch (error) {
-    onFailure?.('close', error)
-  }
 }
 
 async function removeLeftover(filePath: string, onFailure?: CleanupFailure): Promise<void> {

@@ -45,13 +45,11 @@ export function createTextSave({ resolveScopedWorkspacePath, serializeTextSave, 
     const previousVersion = keepPreviousVersion(root, current, onCleanupFailure)
     // Windows replaces no file that is open.
     const closed = file.handle.close()
-    const outcomes = Promise.allSettled([previousVersion, replace(), closed])
-    const contentSha256 = await sha256Of(bytes)
-    const [kept, replaced] = await outcomes
+    const [kept, replaced] = await Promise.allSettled([previousVersion, replace(), closed])
     if (kept.status === 'rejected') throw kept.reason
     if (replaced.status === 'rejected') throw replaced.reason
 
-    const status = replaced.value
+    const [status, contentSha256] = replaced.value
     return {
       path: filePath,
       size: Number(status.size),
@@ -61,12 +59,12 @@ export function createTextSave({ resolveScopedWorkspacePath, serializeTextSave, 
       previousVersionPath: kept.value,
     }
 
-    async function replace(): Promise<BigIntStats> {
+    async function replace(): Promise<[status: BigIntStats, sha256: string]> {
       // A link stays: what it leads to is replaced.
       using folder = await openConfinedFolder(path.dirname(current.realPath), root)
       const target = folder.at(path.basename(current.realPath))
       const statusNow = () => lstat(target, { bigint: true })
-      let saved!: BigIntStats
+      let saved!: [BigIntStats, string]
       await replaceFile(target, bytes, {
         mode: Number(current.status.mode & 0o777n),
         async beforeReplace() {
@@ -77,7 +75,8 @@ export function createTextSave({ resolveScopedWorkspacePath, serializeTextSave, 
           await using changed = await openEditedFile(filePath, root)
           throw saveConflict(await readCurrentText(changed))
         },
-        afterReplace: async () => (saved = await statusNow()),
+        // Nothing else is left to do while the new name is flushed.
+        afterReplace: async () => (saved = await Promise.all([statusNow(), sha256Of(bytes)])),
         onCleanupFailure,
       })
       return saved
