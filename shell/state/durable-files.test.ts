@@ -2,8 +2,9 @@ import { createHash } from 'node:crypto'
 import { link, mkdir, mkdtemp, readFile, readdir, rm, stat, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { copyIntoPlace, moveWithoutOverwrite, replaceFile } from './durable-files.ts'
+import { contentOf, copyIntoPlace, moveWithoutOverwrite, replaceFile } from './durable-files.ts'
 import { killWhileRunning } from './killed-process.fixture.ts'
 
 let folder = ''
@@ -34,6 +35,9 @@ test('a replacement that fails leaves the old file and nothing else', async () =
     throw new Error('torn')
   }
   await expect(replaceFile(at('text'), tearing())).rejects.toThrow('torn')
+  const missing = contentOf(at('missing'))
+  await sleep(20)
+  await expect(replaceFile(at('text'), missing)).rejects.toMatchObject({ code: 'ENOENT' })
   const refused = replaceFile(at('text'), 'new', {
     beforeReplace() {
       throw new Error('changed meanwhile')

@@ -1,6 +1,6 @@
 /** Changes files so that a reader, a killed process and a power cut find the old file or the new one, never a part. */
 import { randomUUID } from 'node:crypto'
-import { close, closeSync, fsync, open as openWithCallback, writeFile } from 'node:fs'
+import { close, closeSync, createReadStream, fsync, open as openWithCallback, writeFile } from 'node:fs'
 import { constants, copyFile, link, lstat, mkdir, open, rename, rmdir, stat, unlink } from 'node:fs/promises'
 import path from 'node:path'
 import { promisify } from 'node:util'
@@ -53,6 +53,11 @@ export async function writeNewFile(
     await removeLeftover(filePath, onCleanupFailure)
     throw error
   }
+}
+
+/** Opens the file only when it is read: a stream that fails while nobody listens yet would end the process. */
+export async function* contentOf(filePath: string): AsyncIterable<Uint8Array> {
+  yield* createReadStream(filePath)
 }
 
 /** Copies a file with its permissions and times. Fails with EEXIST when something has the target's name. */

@@ -1,30 +1,47 @@
-import { readFileSync } from 'node:fs'
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { replaceFile } from './durable-files.ts'
+import { createMovingThreads, moveFiles } from './move-files.ts'
 
-/** Only folders are flushed this way; files are by their handle. */
-const onFolderFlush = vi.hoisted(() => vi.fn<() => void>())
+const onFlush = vi.hoisted(() => vi.fn<(kind: 'file' | 'folder') => void>())
 vi.mock('node:fs', async (original) => {
   const fs = await original<typeof import('node:fs')>()
   const fsync = (...details: Parameters<typeof fs.fsync>) => {
-    onFolderFlush()
+    onFlush(fs.fstatSync(details[0]).isDirectory() ? 'folder' : 'file')
     fs.fsync(...details)
   }
   return { ...fs, fsync }
 })
 
-test.skipIf(process.platform === 'win32')('a folder is flushed only once the new file has the name', async () => {
-  const folder = await mkdtemp(path.join(tmpdir(), 'flush-'))
-  onTestFinished(() => rm(folder, { recursive: true }))
-  const file = path.join(folder, 'notes.md')
-  await writeFile(file, 'old')
-  const flushed: string[] = []
-  onFolderFlush.mockImplementation(() => void flushed.push(readFileSync(file, 'utf8')))
+describe.skipIf(process.platform === 'win32')('against a power cut', () => {
+  test('a new file is flushed before it has the name, and its folder only after that', async () => {
+    const file = path.join(newFolder(), 'notes.md')
+    writeFileSync(file, 'old')
+    const flushed: string[][] = []
+    onFlush.mockImplementation((kind) => void flushed.push([kind, readFileSync(file, 'utf8')]))
 
-  await replaceFile(file, 'new', { beforeReplace: () => sleep(50) })
-  expect(flushed).toEqual(['new'])
+    await replaceFile(file, 'new', { beforeReplace: () => sleep(50) })
+    expect(flushed).toEqual([['file', 'old'], ['folder', 'new']])
+  })
+
+  test.each([3, 300])('the new names of %i files are flushed before the old ones go', async (count) => {
+    const folder = newFolder()
+    const [source, target] = [path.join(folder, 'old'), path.join(folder, 'new')]
+    for (const each of [source, target]) mkdirSync(each)
+    for (let index = 0; index < count; index += 1) writeFileSync(path.join(source, `${index}`), '')
+    const flushed: number[][] = []
+    onFlush.mockImplementation(() => void flushed.push([readdirSync(source).length, readdirSync(target).length]))
+
+    await moveFiles(source, target, readdirSync(source), createMovingThreads())
+    expect(flushed).toEqual([[count, count], [0, count]])
+  })
 })
+
+function newFolder(): string {
+  const folder = mkdtempSync(path.join(tmpdir(), 'flush-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  return folder
+}

@@ -4,6 +4,7 @@ import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, onTestFinished, test } from 'vitest'
 import { bundleForNode } from '../../scripts/build/node-bundle.ts'
+import { BROKE_OFF } from './disk-threads.ts'
 import { killWhileRunning } from './killed-process.fixture.ts'
 import { type MovingThreads, createMovingThreads, moveFiles } from './move-files.ts'
 
@@ -18,11 +19,9 @@ test.each([
   const source = folderWith({ ...MANY, ...staying })
   const there = { 'notes.md': 'new', 'state.db-wal': 'new' }
   const target = folderWith(there, volume)
-  const threads = createMovingThreads()
-  const afterAnotherProgram: MovingThreads = (...job) => {
-    if (job[0] === 'link') writeFileSync(path.join(target, 'late.md'), 'new')
-    return threads(...job)
-  }
+  const afterAnotherProgram = threadsWith((job) => {
+    if (job === 'link') writeFileSync(path.join(target, 'late.md'), 'new')
+  })
 
   const stayed = await moveFiles(source, target, readdirSync(source), afterAnotherProgram)
   expect(stayed.toSorted()).toEqual(Object.keys(staying).toSorted())
@@ -37,6 +36,21 @@ test('a move of many files that was cut short while they got their new names is 
   expect([contentOf(source), contentOf(target)]).toEqual([{}, MANY])
 })
 
+test.each([
+  ['link', () => {}],
+  ['link', (source: string, target: string) => linkSync(path.join(source, '7.md'), path.join(target, '7.md'))],
+  ['unlink', (source: string) => rmSync(path.join(source, '7.md'))],
+])('a move is finished without the thread that fails to %s (%#)', async (failingJob, doPart) => {
+  const [source, target] = [folderWith(MANY), folderWith({})]
+  const threads = threadsWith((job) => {
+    if (job !== failingJob) return
+    doPart(source, target)
+    throw Object.assign(new Error('no thread'), { code: BROKE_OFF })
+  })
+  expect(await moveFiles(source, target, readdirSync(source), threads)).toEqual([])
+  expect([contentOf(source), contentOf(target)]).toEqual([{}, MANY])
+})
+
 test('a process killed while it moves many files loses none', async () => {
   // The threads' script is made by the bundler.
   const bundle = folderWith({ 'package.json': '{ "type": "module" }' })
@@ -48,6 +62,14 @@ test('a process killed while it moves many files loses none', async () => {
     expect([contentOf(source), contentOf(target)]).toEqual([MANY, {}])
   }
 }, 60_000)
+
+function threadsWith(beforeJob: (name: string) => void): MovingThreads {
+  const threads = createMovingThreads()
+  return (name, ...details) => {
+    beforeJob(name)
+    return threads(name, ...details)
+  }
+}
 
 function folderWith(files: Record<string, string>, volume = tmpdir()): string {
   const folder = mkdtempSync(path.join(volume, 'move-'))

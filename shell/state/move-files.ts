@@ -8,8 +8,8 @@ import { link, lstat, unlink } from 'node:fs/promises'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { mapAtOnce } from './at-once.ts'
-import { type OnDiskThread, createDiskThreads } from './disk-threads.ts'
-import { copyIntoPlace, replaceFile, syncDirectory, temporarySibling } from './durable-files.ts'
+import { BROKE_OFF, type OnDiskThread, createDiskThreads } from './disk-threads.ts'
+import { contentOf, copyIntoPlace, replaceFile, syncDirectory, temporarySibling } from './durable-files.ts'
 import { pause } from './long-work.ts'
 import type { NameWork } from './name-work.ts'
 import { readFolder } from './read-folder.ts'
@@ -36,38 +36,14 @@ export async function moveFiles(
   names: readonly string[],
   threads: MovingThreads,
 ): Promise<string[]> {
-  const present = await toSet(names)
-  const taken = await toSet((await readFolder(target)).map(({ name }) => name))
-  const databases = new Set<string>()
-  const staying: string[] = []
-  for (let start = 0; start < names.length; start += NAMES_IN_A_STEP) {
-    const step = names.slice(start, start + NAMES_IN_A_STEP).flatMap(familyOf)
-    const plain = step.flatMap((family) => (family.length === 1 && !taken.has(family[0]!) ? family : []))
-    const gone = new Set(plain.length < WORTH_A_THREAD ? [] : await moveInBulk(source, target, plain, threads))
-    const families = step.filter(([name]) => !gone.has(name!))
-    if (families.length === 0) continue
-    const moves = families.map((family) =>
-      family.map((name) => ({
-        source: path.join(source, name),
-        target: path.join(target, name),
-        hasSource: present.has(name),
-        hasTarget: taken.has(name),
-      })),
-    )
-    const haveMoved = await moveFamilies(source, target, moves)
-    staying.push(...families.filter((_family, index) => !haveMoved[index]).flat())
+  try {
+    return await moveInSteps(source, target, names, threads)
+  } catch (error) {
+    if (!hasCode(error, BROKE_OFF)) throw error
   }
-  return staying.filter((name) => present.has(name))
-
-  /** None for a file of a database that has had its turn. */
-  function familyOf(name: string): string[][] {
-    const database = name.replace(DATABASE_LOG, '')
-    const files = DATABASE_FILES.map((ending) => database + ending)
-    if (!files.some((file) => file !== database && (present.has(file) || taken.has(file)))) return [[name]]
-    if (databases.has(database)) return []
-    databases.add(database)
-    return [files]
-  }
+  // Threads only save time: what they have left is moved without them.
+  const left = await toSet((await readFolder(source)).map(({ name }) => name))
+  return moveInSteps(source, target, names.filter((name) => left.has(name)))
 }
 
 /**
@@ -94,6 +70,47 @@ const WORTH_A_THREAD = 256
 
 const DATABASE_FILES = ['', '-wal', '-shm', '-journal']
 const DATABASE_LOG = /-(wal|shm|journal)$/
+
+async function moveInSteps(
+  source: string,
+  target: string,
+  names: readonly string[],
+  threads?: MovingThreads,
+): Promise<string[]> {
+  const present = await toSet(names)
+  const taken = await toSet((await readFolder(target)).map(({ name }) => name))
+  const databases = new Set<string>()
+  const staying: string[] = []
+  for (let start = 0; start < names.length; start += NAMES_IN_A_STEP) {
+    const step = names.slice(start, start + NAMES_IN_A_STEP).flatMap(familyOf)
+    const plain = step.flatMap((family) => (family.length === 1 && !taken.has(family[0]!) ? family : []))
+    const isBulk = threads && plain.length >= WORTH_A_THREAD
+    const gone = new Set(isBulk ? await moveInBulk(source, target, plain, threads) : [])
+    const families = step.filter(([name]) => !gone.has(name!))
+    if (families.length === 0) continue
+    const moves = families.map((family) =>
+      family.map((name) => ({
+        source: path.join(source, name),
+        target: path.join(target, name),
+        hasSource: present.has(name),
+        hasTarget: taken.has(name),
+      })),
+    )
+    const haveMoved = await moveFamilies(source, target, moves)
+    staying.push(...families.filter((_family, index) => !haveMoved[index]).flat())
+  }
+  return staying.filter((name) => present.has(name))
+
+  /** None for a file of a database that has had its turn. */
+  function familyOf(name: string): string[][] {
+    const database = name.replace(DATABASE_LOG, '')
+    const files = DATABASE_FILES.map((ending) => database + ending)
+    if (!files.some((file) => file !== database && (present.has(file) || taken.has(file)))) return [[name]]
+    if (databases.has(database)) return []
+    databases.add(database)
+    return [files]
+  }
+}
 
 async function toSet(names: readonly string[]): Promise<Set<string>> {
   const set = new Set<string>()
@@ -155,7 +172,7 @@ async function removeOldName({ source, target, hasSource }: Omit<FileMove, 'hasT
   } catch (error) {
     if (!hasCode(error, 'EACCES', 'EPERM', 'EROFS')) throw error
     // A folder that can't be changed keeps its file, and then the new one must be another.
-    await replaceFile(target, createReadStream(source), { mode: (await lstat(source)).mode })
+    await replaceFile(target, contentOf(source), { mode: (await lstat(source)).mode })
   }
 }
 

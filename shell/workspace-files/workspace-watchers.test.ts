@@ -6,6 +6,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { watchDirectoryTree } from './directory-watch.ts'
 import { createWorkspaceRoom } from './workspace-files.fixture.ts'
+import { createWorkspaceWatchers } from './workspace-watchers.ts'
 
 test('changes reach the windows as they come, in new and renamed folders too', async () => {
   const { at, write, call, changes } = await createWorkspaceRoom()
@@ -51,6 +52,25 @@ test('an edit deep in the workspace is reported when it comes right after the an
   await call('watch_workspace_directory')
   writeFileSync(at('a/b/c/d.md'), 'x')
   await vi.waitFor(() => expect(changes.map((change) => change.name)).toContain('a/b/c/d.md'))
+})
+
+test('a watch that takes long to set up answers early, and assumes a change once it stands', async () => {
+  const setUp = Promise.withResolvers<void>()
+  const names: string[] = []
+  const watchers = createWorkspaceWatchers({
+    workspaceRootOf: () => path.resolve('/project'),
+    emitToRenderer: (_event, change) => names.push((change as { name: string }).name),
+    now: () => '',
+    watchDirectory: () => ({ ready: setUp.promise, close: () => {} }),
+    longestWaitMs: 5,
+  })
+  const [open, closed] = [watchers.watchWorkspaceDirectory({}), watchers.watchWorkspaceDirectory({})]
+  await Promise.all([watchers.whenWatching(open), watchers.whenWatching(closed)])
+  watchers.closeWorkspaceWatcher(closed)
+  expect(names).toEqual([])
+  setUp.resolve()
+  await setUp.promise
+  expect(names).toEqual(['project'])
 })
 
 test('a missing workspace can not be watched', async () => {

@@ -21,6 +21,7 @@ export interface WorkspaceWatcherDependencies extends Pick<WorkspacePaths, 'work
   emitToRenderer(event: string, payload: unknown): unknown
   now(): string
   watchDirectory?: typeof watchDirectoryTree
+  longestWaitMs?: number
 }
 
 export function createWorkspaceWatchers({
@@ -28,8 +29,9 @@ export function createWorkspaceWatchers({
   emitToRenderer,
   now,
   watchDirectory = watchDirectoryTree,
+  longestWaitMs = 2000,
 }: WorkspaceWatcherDependencies): WorkspaceWatchers {
-  const watches = new Map<string, DirectoryWatch>()
+  const watches = new Map<string, { watch: DirectoryWatch; emit(name: string): void }>()
 
   return {
     watchWorkspaceDirectory(payload) {
@@ -49,16 +51,19 @@ export function createWorkspaceWatchers({
         emitToRenderer('workspace-file-change', change)
       }
       const watch = watchDirectory(root, { onChange: emit, onError: (error) => emit('', error) })
-      watches.set(watcherId, watch)
+      watches.set(watcherId, { watch, emit })
       return watcherId
     },
 
     async whenWatching(watcherId) {
-      await Promise.race([watches.get(watcherId)?.ready, sleep(LONGEST_WAIT_MS, undefined, { ref: false })])
+      const ready = watches.get(watcherId)?.watch.ready
+      const isLate = await Promise.race([ready, sleep(longestWaitMs, true, { ref: false })])
+      // Any file may be edited unnoticed until then.
+      if (isLate) void ready?.then(() => watches.get(watcherId)?.emit(''))
     },
 
     closeWorkspaceWatcher(watcherId) {
-      const watch = watches.get(watcherId)
+      const watch = watches.get(watcherId)?.watch
       if (!watch) return false
       watch.close()
       return watches.delete(watcherId)
@@ -67,7 +72,7 @@ export function createWorkspaceWatchers({
     closeAllWorkspaceWatchers(reason = 'dispose') {
       const failures: unknown[] = []
       const { size } = watches
-      for (const [watcherId, watch] of watches) {
+      for (const [watcherId, { watch }] of watches) {
         watches.delete(watcherId)
         try {
           watch.close()
@@ -82,5 +87,3 @@ export function createWorkspaceWatchers({
     },
   }
 }
-
-const LONGEST_WAIT_MS = 2000

@@ -3,11 +3,10 @@
  * processes may try at once. The pointer changes in one step, and only to a folder that is whole and on the disk.
  */
 import { randomUUID } from 'node:crypto'
-import { createReadStream } from 'node:fs'
 import { chmod, lstat, mkdir, readFile, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { hasCode } from '../../environment/shared-helpers.ts'
-import { replaceFile, syncDirectory, writeNewFile } from '../../state/durable-files.ts'
+import { contentOf, replaceFile, syncDirectory, writeNewFile } from '../../state/durable-files.ts'
 
 export interface InstallationKind<Artifact extends InstallableArtifact> {
   programName: string
@@ -119,9 +118,9 @@ async function publish<Artifact extends InstallableArtifact>(
   await mkdir(staging, { mode: 0o700 })
   try {
     const program = path.join(staging, kind.programName)
-    await writeNewFile(program, createReadStream(packaged.binaryPath), { mode: 0o755 })
+    await writeNewFile(program, contentOf(packaged.binaryPath), { mode: 0o755 })
     await chmod(program, 0o755)
-    await writeNewFile(path.join(staging, kind.manifestName), createReadStream(packaged.manifestPath))
+    await writeNewFile(path.join(staging, kind.manifestName), contentOf(packaged.manifestPath))
     await kind.verify(staging)
     await syncDirectory(staging)
     await rename(staging, published)
