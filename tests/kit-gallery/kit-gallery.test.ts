@@ -167,7 +167,8 @@ test('a typed confirmation lies on top and wants the exact text', async () => {
 test('a dialog that a menu opens gives the focus back to the trigger of the menu', async () => {
   page = await gallery.open('', calm)
   await pressKeys(page.locator('#layers-menu'), 'Enter', 'Enter', 'Enter')
-  await openSurface().waitFor({ state: 'detached' })
+  // Both may still be fading.
+  await expect.poll(() => openSurface().count(), { timeout: 10_000 }).toBe(0)
   expect(await hasFocus(page.locator('#layers-menu'))).toBe(true)
 })
 
