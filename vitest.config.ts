@@ -31,6 +31,7 @@ export default defineConfig({
           include: ['renderer/**/*.test.ts', 'platform/window-host/in-page/**/*.test.ts'],
           exclude: everywhere,
           environment: 'happy-dom',
+          setupFiles: 'scripts/test/end-of-page.ts',
         },
       },
       {
