@@ -113,7 +113,8 @@ test('a long list draws only what is near, and comes back where it was left', as
   expect(await page.getByRole('heading', { level: 2 }).textContent()).toBe('photo-00980.jpg')
   await page.getByRole('button', { name: 'Back' }).press('Enter')
   await expect.poll(focused).toContain('photo-00980')
-  expect(await last.isVisible()).toBe(true)
+  // Its neighbours are drawn once the list has seen where it stands.
+  await expect.poll(() => last.isVisible()).toBe(true)
 })
 
 test('a tall list fills up wherever the user jumps, and keeps its height with an open folder in it', async () => {
