@@ -1,6 +1,5 @@
 import { createHash } from 'node:crypto'
-import { createWriteStream } from 'node:fs'
-import { pipeline } from 'node:stream/promises'
+import { writeFile } from 'node:fs/promises'
 import { fetchSafely, UpdateError, type UpdatePackage } from './update-feed.ts'
 
 export interface DownloadProgress {
@@ -41,7 +40,8 @@ export async function downloadPackage(
     }
   }
 
-  await pipeline(body, inspect, createWriteStream(path))
+  // A stream could still be creating the file after the failure, while its folder is being removed.
+  await writeFile(path, inspect(body))
   if (transferred !== size || hash.digest('hex') !== sha256) throw damaged()
 }
 
