@@ -2,7 +2,7 @@
  * Threads for thousands of questions to the disk. Node's own threads take one question at a time, and handing each one
  * over holds up the shell for longer than the disk needs to answer it.
  */
-import { Worker } from 'node:worker_threads'
+import type { Worker } from 'node:worker_threads'
 import type { DiskAnswer, DiskWork } from './serve-disk-work.ts'
 
 /** Has a thread do a piece of work, in the order of the calls. Failures keep their code. */
@@ -111,5 +111,7 @@ function brokeOff(cause: unknown): Error {
 }
 
 function spawnThread(source: string): Worker {
-  return new Worker(source, { eval: true, execArgv: [] })
+  // Loaded only here: every start passes the migration, and hardly one needs a thread.
+  const threads = process.getBuiltinModule('node:worker_threads')
+  return new threads.Worker(source, { eval: true, execArgv: [] })
 }

@@ -4,6 +4,7 @@ import { close, closeSync, createReadStream, fsync, open as openWithCallback, wr
 import { constants, copyFile, link, lstat, mkdir, open, rename, rmdir, stat, unlink } from 'node:fs/promises'
 import path from 'node:path'
 import { promisify } from 'node:util'
+import { hasCode } from '../environment/shared-helpers.ts'
 
 export type FileContent = string | Uint8Array | AsyncIterable<Uint8Array>
 
@@ -47,8 +48,8 @@ export async function writeNewFile(
       await closeDescriptor(descriptor).catch((failure: unknown) => onCleanupFailure?.('close', failure))
       throw error
     }
-    // Nothing is left to write, so this takes less time than handing it to a thread.
-    closeSync(descriptor)
+    // Not in place: a network folder may send the file only now.
+    await closeDescriptor(descriptor)
   } catch (error) {
     await removeLeftover(filePath, onCleanupFailure)
     throw error
@@ -199,8 +200,4 @@ function firstBytes(text: string, limit: number): string {
   let end = Math.min(limit, bytes.length)
   while (end < bytes.length && end > 0 && ((bytes[end] ?? 0) & 0xc0) === 0x80) end -= 1
   return bytes.toString('utf8', 0, end)
-}
-
-function hasCode(error: unknown, ...codes: string[]): boolean {
-  return error instanceof Error && 'code' in error && codes.includes(String(error.code))
 }

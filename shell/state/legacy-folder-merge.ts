@@ -2,6 +2,7 @@
 import type { Dirent } from 'node:fs'
 import { lstat, mkdir, readlink, rmdir, symlink, unlink } from 'node:fs/promises'
 import path from 'node:path'
+import { hasCode } from '../environment/shared-helpers.ts'
 import { moveWithoutOverwrite, syncDirectory } from './durable-files.ts'
 import { pause } from './long-work.ts'
 import { type MovingThreads, createMovingThreads, moveFiles } from './move-files.ts'
@@ -117,8 +118,4 @@ function conflict(relativePath: string, reason: LegacyFolderMove['conflicts'][nu
 
 function isRefusedRename(error: unknown): boolean {
   return hasCode(error, 'EXDEV', 'EPERM', 'EACCES')
-}
-
-function hasCode(error: unknown, ...codes: string[]): boolean {
-  return error instanceof Error && 'code' in error && codes.includes(String(error.code))
 }

@@ -7,6 +7,7 @@ import { createReadStream } from 'node:fs'
 import { link, lstat, unlink } from 'node:fs/promises'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { hasCode } from '../environment/shared-helpers.ts'
 import { mapAtOnce } from './at-once.ts'
 import { BROKE_OFF, type OnDiskThread, createDiskThreads } from './disk-threads.ts'
 import { contentOf, copyIntoPlace, replaceFile, syncDirectory, temporarySibling } from './durable-files.ts'
@@ -200,8 +201,4 @@ async function digestOf(filePath: string): Promise<string> {
   const hash = createHash('sha256')
   await pipeline(createReadStream(filePath), hash)
   return hash.digest('hex')
-}
-
-function hasCode(error: unknown, ...codes: string[]): boolean {
-  return error instanceof Error && 'code' in error && codes.includes(String(error.code))
 }
