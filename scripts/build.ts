@@ -32,9 +32,11 @@ await stampBuild(async () => {
 async function removeLeftovers(folder: string): Promise<void> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true })
   const files = entries.filter((entry) => entry.isFile()).map((entry) => path.join(entry.parentPath, entry.name))
-  await Promise.all(files.map(async (file) => {
-    // Such an application also puts compiled code here, by way of files that are gone at once.
-    const status = await stat(file, { throwIfNoEntry: false })
-    if (status && Date.now() - status.mtimeMs > DAY) await rm(file)
-  }))
+  await Promise.all(
+    files.map(async (file) => {
+      // Such an application also puts compiled code here, by way of files that are gone at once.
+      const status = await stat(file, { throwIfNoEntry: false })
+      if (status && Date.now() - status.mtimeMs > DAY) await rm(file)
+    }),
+  )
 }

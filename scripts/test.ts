@@ -24,6 +24,7 @@ async function runEverything(): Promise<Result[]> {
     check('Lint of the page', 'oxlint', '--format=unix', 'renderer'),
     check('Types of the page', 'vue-tsc', '-p', 'renderer', '--incremental', '--tsBuildInfoFile', PAGE_TYPES),
     check('Imports and texts', 'node', 'scripts/lint.ts'),
+    check('Format (`npm run format` mends it)', 'oxfmt', '--check', '**/*.{ts,mjs,vue}'),
     check('Protocol schemas', 'buf', 'lint', 'protocol'),
     runTests('Unit tests', ['shell', 'page']),
   ])

@@ -64,6 +64,9 @@ function describeFault(error: Error, request: FastifyRequest, reply: FastifyRepl
     route: request.routeOptions.url,
     afterMs: Math.round(reply.elapsedTime),
     code: 'code' in error ? error.code : error.name,
-    at: error.stack?.split('\n').filter((line) => line.startsWith('    at ')).slice(0, 5),
+    at: error.stack
+      ?.split('\n')
+      .filter((line) => line.startsWith('    at '))
+      .slice(0, 5),
   }
 }

@@ -1,4 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
+import { yieldToEventLoop } from './yield-to-event-loop.ts'
 
 /** Carries out work one after the other, in the order in which it was asked for. */
 export type TakeTurn = <Result>(work: () => Promise<Result>) => Promise<Result>
@@ -14,7 +15,8 @@ export function createTurns(): TakeTurn {
       if (turn.line === line) throw waitsForItself()
     }
     const result = lastWork.then(async () => {
-      await letOthersRun()
+      // While the driver works everything else stands still, so a long row of statements makes pauses.
+      await yieldToEventLoop()
       const turn = { line, outer, isRunning: true }
       try {
         return await turns.run(turn, work)
@@ -46,21 +48,4 @@ function runningTurn(turn: Turn | undefined): Turn | undefined {
 function waitsForItself(): Error {
   const message = 'A transaction or initialiser may only use the state that it was given: all else waits for its end'
   return Object.assign(new Error(message), { code: 'STATE_DATABASE_REENTERED' })
-}
-
-const LONGEST_RUN_MS = 8
-let runStartedAt = 0
-let isRunMeasured = false
-
-/** While the driver works everything else stands still, so a long row of statements makes pauses. */
-async function letOthersRun(): Promise<void> {
-  if (!isRunMeasured) {
-    isRunMeasured = true
-    runStartedAt = performance.now()
-    setImmediate(() => {
-      isRunMeasured = false
-    })
-  } else if (performance.now() - runStartedAt > LONGEST_RUN_MS) {
-    await new Promise((resolve) => setImmediate(resolve))
-  }
 }

@@ -15,7 +15,9 @@ afterEach(() => rm(runtimeRoot, { recursive: true }))
 
 const invoke = (action: string, fields: object = {}, binaryPath = DEVICE, options = {}) =>
   invokeNativeModelCredentialHelper(
-    binaryPath, { runtimeRoot, deviceId: 'device', command: { action, ...fields } }, { idleMs: 50, ...options },
+    binaryPath,
+    { runtimeRoot, deviceId: 'device', command: { action, ...fields } },
+    { idleMs: 50, ...options },
   )
 
 test('the vault answers every action, also after it has idled away', async () => {

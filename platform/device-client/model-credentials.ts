@@ -2,7 +2,7 @@ import { type ChildProcessByStdio, spawn } from 'node:child_process'
 import type { Socket } from 'node:net'
 import { createInterface } from 'node:readline'
 import type { Readable, Writable } from 'node:stream'
-import type { VaultReply, VaultRequest } from '@quillstead/agent-device/src/vault/vault-command'
+import type { VaultReply, VaultRequest } from '@quillstead/agent-device/wire/vault-messages'
 
 export interface ModelCredentialInvocation {
   /** Of the device's slot. */

@@ -1,8 +1,9 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import type { WorkspaceFileRemovalRequest } from '@quillstead/agent-device/wire/workspace-file-removal'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { type WorkspaceFileRemovalRequest, invokeNativeWorkspaceFileRemoval } from './workspace-file-removal.ts'
+import { invokeNativeWorkspaceFileRemoval } from './workspace-file-removal.ts'
 
 const request: WorkspaceFileRemovalRequest = {
   schema: 'quillstead.native-file-removal.v1',
@@ -25,8 +26,14 @@ async function device(script: string): Promise<string> {
 }
 
 test.each([
-  [{ status: 'removed', recovery_path: 'kept' }, { status: 'removed', recovery_path: 'kept' }],
-  [{ status: 'rejected', code: 'WORKSPACE_FILE_BUSY' }, { status: 'rejected', code: 'WORKSPACE_FILE_BUSY' }],
+  [
+    { status: 'removed', recovery_path: 'kept' },
+    { status: 'removed', recovery_path: 'kept' },
+  ],
+  [
+    { status: 'rejected', code: 'WORKSPACE_FILE_BUSY' },
+    { status: 'rejected', code: 'WORKSPACE_FILE_BUSY' },
+  ],
   [{ status: 'removed' }, null],
   [{ status: 'rejected', code: 'OTHER' }, null],
   ['removed', null],

@@ -1,18 +1,9 @@
 import { execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'
-
-export interface WorkspaceFileRemovalRequest {
-  schema: 'quillstead.native-file-removal.v1'
-  workspace_root: string
-  /** Relative to the workspace, with "/". */
-  path: string
-  /** The revision under which the same device lists the file. */
-  expected_revision: string
-}
-
-export type WorkspaceFileRemovalAnswer =
-  | { status: 'removed' | 'recovery_required'; recovery_path: string }
-  | { status: 'rejected'; code: 'WORKSPACE_FILE_CHANGED' | 'WORKSPACE_FILE_BUSY' }
+import type {
+  WorkspaceFileRemovalAnswer,
+  WorkspaceFileRemovalRequest,
+} from '@quillstead/agent-device/wire/workspace-file-removal'
 
 /**
  * Has the device remove one version of a file and keep its content. The request goes to the program's input, the answer

@@ -1,6 +1,15 @@
 import { createNotices, raiseCancelable } from '@quillstead/window-host/services/notices'
 import type {
-  Cancelable, HostMessages, HostPage, HostWindow, HostWindows, KeyChord, Off, PageMessages, Rect, WindowOptions,
+  Cancelable,
+  HostMessages,
+  HostPage,
+  HostWindow,
+  HostWindows,
+  KeyChord,
+  Off,
+  PageMessages,
+  Rect,
+  WindowOptions,
 } from '../../shell/host/desktop-host.ts'
 import { crossBridge } from './page-value.ts'
 
@@ -157,11 +166,7 @@ interface MemoryDocument {
   deliver(channel: string, payload: unknown): void
 }
 
-function createMemoryPage(
-  id: number,
-  pageScript: string,
-  surroundings: PageSurroundings,
-): LoadablePage {
+function createMemoryPage(id: number, pageScript: string, surroundings: PageSurroundings): LoadablePage {
   const notices = createNotices<{
     'will-navigate': [event: Cancelable, url: string]
     'window-wanted': [url: string]
@@ -276,9 +281,7 @@ function createMemoryPage(
 }
 
 function isSameChord(one: KeyChord, other: KeyChord): boolean {
-  return (
-    one.key.toLowerCase() === other.key.toLowerCase() && one.command === other.command && one.shift === other.shift
-  )
+  return one.key.toLowerCase() === other.key.toLowerCase() && one.command === other.command && one.shift === other.shift
 }
 
 const ONE_PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='

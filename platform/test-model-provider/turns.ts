@@ -34,15 +34,22 @@ export interface RequestBody {
 
 export const think = (text: string): Step => ({ do: 'think', text })
 export const call = (tool: string, args: object | string = {}, id?: string): Step => ({
-  do: 'call', tool, arguments: args, id,
+  do: 'call',
+  tool,
+  arguments: args,
+  id,
 })
 export const pause = (ms: number): Step => ({ do: 'pause', ms })
 export const hold = (): Step => ({ do: 'hold' })
 export const send = (...events: object[]): Step => ({
-  do: 'send', bytes: events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join(''),
+  do: 'send',
+  bytes: events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join(''),
 })
 export const refuse = (status: number, message = 'No', headers?: Record<string, string>): Step => ({
-  do: 'refuse', status, message, headers,
+  do: 'refuse',
+  status,
+  message,
+  headers,
 })
 export const breakOff = (): Step => ({ do: 'break' })
 export const runOut = (): Step => ({ do: 'run out' })

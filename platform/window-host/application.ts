@@ -30,7 +30,7 @@ export interface Application {
 type ApplicationNotices = {
   'second-instance': [commandLine: string[]]
   'open-url': [Cancelable, url: string]
-  'activate': []
+  activate: []
   'all-windows-closed': []
   'before-quit': [Cancelable]
 }

@@ -36,8 +36,11 @@ function candidates(env, platform) {
   }
   if (platform === 'win32') {
     const folders = [env.PROGRAMFILES, env['PROGRAMFILES(X86)'], env.LOCALAPPDATA].filter((folder) => folder != null)
-    return ['Google/Chrome/Application/chrome', 'Chromium/Application/chrome', 'Microsoft/Edge/Application/msedge']
-      .flatMap((name) => folders.map((folder) => path.join(folder, `${name}.exe`)))
+    return [
+      'Google/Chrome/Application/chrome',
+      'Chromium/Application/chrome',
+      'Microsoft/Edge/Application/msedge',
+    ].flatMap((name) => folders.map((folder) => path.join(folder, `${name}.exe`)))
   }
   const names = ['chromium', 'google-chrome-stable', 'google-chrome', 'microsoft-edge-stable', 'microsoft-edge']
   return names.flatMap((name) => onPath(name, env) ?? []).filter((program) => !isConfined(program))

@@ -106,16 +106,18 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
     quit: application.host.quit,
   })
 
-  launch.started.then((started) => {
-    engine = started.engine
-    engine.engine.send('Browser.getVersion').then((engineVersion) => {
-      userAgent = `${engineVersion.userAgent.replace('Headless', '')} ${WINDOW_HOST_NAME}/${options.version}`
-    }, complain)
-    schemes.attachEngine(engine.engine, started.bodyServer)
-    windows.useEngine(engine)
-    // Only now: to start a program takes time, and the engine has enough to do for a while.
-    power.tryOut()
-  }).catch(complain)
+  launch.started
+    .then((started) => {
+      engine = started.engine
+      engine.engine.send('Browser.getVersion').then((engineVersion) => {
+        userAgent = `${engineVersion.userAgent.replace('Headless', '')} ${WINDOW_HOST_NAME}/${options.version}`
+      }, complain)
+      schemes.attachEngine(engine.engine, started.bodyServer)
+      windows.useEngine(engine)
+      // Only now: to start a program takes time, and the engine has enough to do for a while.
+      power.tryOut()
+    })
+    .catch(complain)
   launch.onClose(() => {
     isClosing = true
     power.close()

@@ -13,7 +13,5 @@ type Leaf<Node, Path extends string = ''> = {
 }[keyof Node & string]
 
 type Group<Node, Path extends string = ''> = {
-  [Key in keyof Node & string]: Node[Key] extends string
-    ? never
-    : `${Path}${Key}` | Group<Node[Key], `${Path}${Key}.`>
+  [Key in keyof Node & string]: Node[Key] extends string ? never : `${Path}${Key}` | Group<Node[Key], `${Path}${Key}.`>
 }[keyof Node & string]

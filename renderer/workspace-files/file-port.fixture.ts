@@ -70,7 +70,15 @@ export function scriptFilePort(files: readonly FileEntry[] = []) {
   script.port = {
     listFiles(_target, query, { signal } = {}) {
       script.queries.push(query)
-      return answer(() => pageOf(script.files.filter((file) => isListed(file, query)), query, script.revision), signal)
+      return answer(
+        () =>
+          pageOf(
+            script.files.filter((file) => isListed(file, query)),
+            query,
+            script.revision,
+          ),
+        signal,
+      )
     },
     inspectFile(_target, wanted, { signal } = {}) {
       script.inspected++

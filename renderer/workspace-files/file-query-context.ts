@@ -37,8 +37,8 @@ export function createFileQueryContext(port: ProductFilePort): FileQueryContext 
   const watch = new FileReferenceWatch(port)
   const controller = shallowRef(new FileQueryController(port))
   const partition = shallowRef<string | null>(null)
-  const positions = new RecentValues(MOST_REMEMBERED, () => reactive(emptyFileListPosition()))
-  const expansions = new RecentValues(MOST_REMEMBERED, () => reactive(new Set<string>()))
+  const positions = new RecentValues(MAX_REMEMBERED, () => reactive(emptyFileListPosition()))
+  const expansions = new RecentValues(MAX_REMEMBERED, () => reactive(new Set<string>()))
   const resetListeners = new Set<() => void>()
 
   function forgetEverything() {
@@ -76,8 +76,7 @@ export function createFileQueryContext(port: ProductFilePort): FileQueryContext 
       resetListeners.add(listener)
       return () => void resetListeners.delete(listener)
     },
-    watchFile: (reference, onInvalid, onUpdated) =>
-      watch.acquire(requirePartition(), reference, onInvalid, onUpdated),
+    watchFile: (reference, onInvalid, onUpdated) => watch.acquire(requirePartition(), reference, onInvalid, onUpdated),
     reconcileFile: async (reference, signal) => watch.reconcile(requirePartition(), reference, signal),
     invalidate(matches) {
       controller.value.invalidate(matches)
@@ -103,4 +102,4 @@ export function useFileQueryContext(): FileQueryContext {
   return context
 }
 
-const MOST_REMEMBERED = 64
+const MAX_REMEMBERED = 64

@@ -123,7 +123,10 @@ function portOf(...pages: Partial<FilePage>[]) {
 test.each<[string, Partial<FilePage>[], string]>([
   [
     'a page that leads to itself',
-    [{ entries: outputs(1), next_cursor: 'a' }, { entries: [outputFile('b')], next_cursor: 'a' }],
+    [
+      { entries: outputs(1), next_cursor: 'a' },
+      { entries: [outputFile('b')], next_cursor: 'a' },
+    ],
     'listStuck',
   ],
   ['an empty page before the end', [{ next_cursor: 'a' }], 'listStuck'],
@@ -165,7 +168,10 @@ test('a folder is listed by its newest version, and may be gone', async () => {
   const [folder] = script.files as [FileEntry]
   script.files = [{ ...folder, availability: 'unavailable' }]
   await handle.retry()
-  expect(last()).toMatchObject({ entries: [], error: { message: expect.stringContaining('folderGone'), code: 'file_query_not_found' } })
+  expect(last()).toMatchObject({
+    entries: [],
+    error: { message: expect.stringContaining('folderGone'), code: 'file_query_not_found' },
+  })
 })
 
 test('a list that changes between two pages is read anew at once', async () => {
@@ -191,7 +197,9 @@ test('a list that keeps changing is tried ever more slowly, then given up until 
   expect(last()).toMatchObject({ error: null, loading: true })
   await vi.advanceTimersByTimeAsync(60_000)
   expect([...times]).toEqual([0, 200, 600, 1400, 3000])
-  expect(last()).toMatchObject({ error: { message: expect.stringContaining('listKeepsChanging'), code: 'file_query_changed' } })
+  expect(last()).toMatchObject({
+    error: { message: expect.stringContaining('listKeepsChanging'), code: 'file_query_changed' },
+  })
   await handle.retry()
   expect(last()).toMatchObject({ error: null, loading: true })
 })

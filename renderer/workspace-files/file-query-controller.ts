@@ -131,7 +131,7 @@ export class FileQueryController {
       cancel(query)
       if (query.holds.size === 0) continue
       query.invalidatedAt = since
-      this.#loadLater(query, Math.max(0, Math.min(coalesceMs, since + LONGEST_BURST_MS - now())))
+      this.#loadLater(query, Math.max(0, Math.min(coalesceMs, since + MAX_BURST_MS - now())))
     }
   }
 
@@ -217,7 +217,7 @@ export class FileQueryController {
     query.refreshDelay = undefined
     if (!isListChanged(error)) {
       publish(query, { ...(isFileAccessRevoked(error) ? emptyFileQueryState : state), loading: false, error })
-    } else if (query.conflicts < MOST_CONFLICTS) {
+    } else if (query.conflicts < MAX_CONFLICTS) {
       query.refreshDelay = Math.min(200 * 2 ** query.conflicts++, 2000)
       publish(query, { ...state, loading: true, error: null })
     } else {
@@ -235,15 +235,15 @@ export class FileQueryController {
       this.#loadLater(query, refreshDelay ?? 100)
     } else if (error) {
       if (isNetworkError(error)) {
-        query.networkDelay = longerDelay(query.networkDelay, 2000, LONGEST_DELAY_MS)
+        query.networkDelay = longerDelay(query.networkDelay, 2000, MAX_DELAY_MS)
         this.#loadLater(query, query.networkDelay, query.appends)
-      } else if (codeOf(error) === 'file_query_incomplete' && query.incompleteReads < MOST_INCOMPLETE_READS) {
-        this.#loadLater(query, Math.min(2000 * 2 ** query.incompleteReads++, LONGEST_DELAY_MS))
+      } else if (codeOf(error) === 'file_query_incomplete' && query.incompleteReads < MAX_INCOMPLETE_READS) {
+        this.#loadLater(query, Math.min(2000 * 2 ** query.incompleteReads++, MAX_DELAY_MS))
       }
     } else {
       query.incompleteReads = 0
       query.retractionDelay = retractionStatus?.pending
-        ? longerDelay(query.retractionDelay, 2000, LONGEST_DELAY_MS)
+        ? longerDelay(query.retractionDelay, 2000, MAX_DELAY_MS)
         : undefined
       if (query.retractionDelay !== undefined) this.#loadLater(query, query.retractionDelay)
     }
@@ -271,10 +271,10 @@ const DEFAULTS: Required<FileQueryOptions> = {
   staleMs: 30_000,
 }
 const INACTIVE_MS = 60_000
-const LONGEST_BURST_MS = 1000
-const LONGEST_DELAY_MS = 30_000
-const MOST_CONFLICTS = 4
-const MOST_INCOMPLETE_READS = 8
+const MAX_BURST_MS = 1000
+const MAX_DELAY_MS = 30_000
+const MAX_CONFLICTS = 4
+const MAX_INCOMPLETE_READS = 8
 
 interface Query {
   readonly key: string

@@ -28,10 +28,5 @@ export function longerDelay(last: number | undefined, first: number, longest: nu
 }
 
 const REVOKED_STATUSES: readonly unknown[] = [401, 403, 404]
-const REVOKED_CODES: readonly unknown[] = [
-  'denied',
-  'file_query_denied',
-  'permission_denied',
-  'file_query_not_found',
-]
+const REVOKED_CODES: readonly unknown[] = ['denied', 'file_query_denied', 'permission_denied', 'file_query_not_found']
 const CHANGED_CODES: readonly unknown[] = ['changed', 'file_query_changed']

@@ -39,7 +39,12 @@ test('a new version ends the observation and goes to whoever can take it', async
 })
 
 test.each([
-  ['gone', { ...file, availability: 'unavailable' as const }, undefined, { message: expect.stringContaining('fileGone') }],
+  [
+    'gone',
+    { ...file, availability: 'unavailable' as const },
+    undefined,
+    { message: expect.stringContaining('fileGone') },
+  ],
   ['forbidden', file, Object.assign(new Error('no'), { status: 403 }), { status: 403 }],
 ])('a file that is %s is taken from all who show it', async (_state, entry, failure, error) => {
   const { script, watch, onInvalid } = observe()

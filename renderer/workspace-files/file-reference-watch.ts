@@ -34,7 +34,7 @@ export class FileReferenceWatch {
     const key = watchKey(partition, reference)
     let file = this.#files.get(key)
     if (!file) {
-      if (this.#files.size >= MOST_FILES) throw new FileQueryFailure('failure.tooManyOpen')
+      if (this.#files.size >= MAX_FILES) throw new FileQueryFailure('failure.tooManyOpen')
       file = createWatchedFile(key, partition, reference, this.#now())
       this.#files.set(key, file)
     }
@@ -86,7 +86,7 @@ export class FileReferenceWatch {
   #inspectLater(file: WatchedFile): void {
     file.dirty = true
     file.invalidatedAt ??= this.#now()
-    const burstEnd = file.invalidatedAt + LONGEST_BURST_MS - this.#now()
+    const burstEnd = file.invalidatedAt + MAX_BURST_MS - this.#now()
     clearTimeout(file.timer)
     file.timer = setTimeout(() => void this.#inspect(file), file.retryDelay ?? Math.max(0, Math.min(100, burstEnd)))
   }
@@ -168,9 +168,9 @@ export class FileReferenceWatch {
   }
 }
 
-const MOST_FILES = 256
+const MAX_FILES = 256
 const STALE_MS = 30_000
-const LONGEST_BURST_MS = 1000
+const MAX_BURST_MS = 1000
 
 type Inspection = { entry: FileEntry } | { error: unknown }
 

@@ -16,7 +16,10 @@ const MOMENTS: [modifiedMs: number | undefined, chinese: string, english: string
   [undefined, '', ''],
 ]
 
-describe.each([['zh-CN', 1], ['en-US', 2]] as const)('%s', (locale, column) => {
+describe.each([
+  ['zh-CN', 1],
+  ['en-US', 2],
+] as const)('%s', (locale, column) => {
   beforeAll(() => setInterfaceLocale(locale))
 
   test('times are told shortly', () => {

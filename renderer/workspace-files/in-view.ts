@@ -15,7 +15,10 @@ export function createViewObserver(margin: string, mostInOneFrame = Infinity): V
   const observer = new IntersectionObserver(
     (changes) => {
       const latest = [...new Map(changes.map((change) => [change.target, change])).values()]
-      const waiting = latest.filter(({ isIntersecting }) => isIntersecting).sort(middleFirst).slice(mostInOneFrame)
+      const waiting = latest
+        .filter(({ isIntersecting }) => isIntersecting)
+        .sort(middleFirst)
+        .slice(mostInOneFrame)
       for (const change of latest) {
         if (waiting.includes(change)) askAgain(change.target)
         else listeners.get(change.target)?.(change.isIntersecting, change.boundingClientRect)

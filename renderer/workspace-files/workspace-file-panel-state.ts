@@ -20,7 +20,7 @@ export const useWorkspaceFilePanelState = defineStore('workspace-file-panel-stat
   const identity = computed(() => JSON.stringify([auth.user?.id, auth.loginSessionId]))
   /** Part of the panels' keys, so that none meets what an earlier login has left. */
   const generation = ref(0)
-  const panels = new RecentValues(MOST_PANELS, createPanelState)
+  const panels = new RecentValues(MAX_PANELS, createPanelState)
 
   function forgetEverything() {
     panels.clear()
@@ -31,7 +31,7 @@ export const useWorkspaceFilePanelState = defineStore('workspace-file-panel-stat
   return { identity, generation, get: (key: string) => panels.get(key) }
 })
 
-const MOST_PANELS = 32
+const MAX_PANELS = 32
 
 function createPanelState(): WorkspaceFilePanelState {
   return reactive({

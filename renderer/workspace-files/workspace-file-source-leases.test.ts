@@ -19,9 +19,11 @@ function createContext() {
   context.reset('mara')
   const invalidated: string[][] = []
   vi.spyOn(context, 'invalidate').mockImplementation((matches) => {
-    const bindings = [...targets, ...conversations].map(
-      (target): FileQueryBinding => ({ partition: 'mara', target, query: { scope: 'project' } }),
-    )
+    const bindings = [...targets, ...conversations].map((target): FileQueryBinding => ({
+      partition: 'mara',
+      target,
+      query: { scope: 'project' },
+    }))
     invalidated.push(bindings.filter(matches).map(({ target }) => target.workspace_id ?? target.conversation_id))
   })
   return { context, invalidated }

@@ -74,8 +74,7 @@ export class WorkspaceFileSourceLeases {
     if (!this.#isCurrent(folder)) return
     const conversations = new Set([...folder.leases].map(({ conversationId }) => conversationId).filter(Boolean))
     this.#context.invalidate(
-      ({ target }) =>
-        target.workspace_id === folder.runtimeScopeId || conversations.has(target.conversation_id ?? ''),
+      ({ target }) => target.workspace_id === folder.runtimeScopeId || conversations.has(target.conversation_id ?? ''),
     )
   }
 

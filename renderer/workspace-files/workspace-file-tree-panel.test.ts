@@ -42,15 +42,13 @@ function scriptPreview() {
       inheritAttrs: false,
       props: ['artifact', 'revisionKey'],
       emits: ['close', 'close-preview', 'updated'],
-      setup: (props, { slots, emit }) => () => [
-        h(
-          'h1',
-          { 'data-revision': props.revisionKey, onClick: () => emit('close-preview') },
-          props.artifact.name,
-        ),
-        slots['preview-tabs']?.(),
-        slots['header-actions']?.(),
-      ],
+      setup:
+        (props, { slots, emit }) =>
+        () => [
+          h('h1', { 'data-revision': props.revisionKey, onClick: () => emit('close-preview') }, props.artifact.name),
+          slots['preview-tabs']?.(),
+          slots['header-actions']?.(),
+        ],
     }),
     follow(options) {
       script.followed = options
@@ -118,7 +116,11 @@ test('each conversation finds its tab and its search again, and none sees anothe
 
 test('open files are tabs; a newer version takes the place of the old one, and one that is gone leaves', async () => {
   const script = scriptPreview()
-  const { panel, press, tabs } = await mountPanel(['a', 'b', 'c'].map((name) => outputFile(name)), {}, script.preview)
+  const { panel, press, tabs } = await mountPanel(
+    ['a', 'b', 'c'].map((name) => outputFile(name)),
+    {},
+    script.preview,
+  )
   for (const name of ['a', 'b', 'c', 'a']) {
     await press(name)
     if (panel.find('h1').exists()) await panel.get('h1').trigger('click')

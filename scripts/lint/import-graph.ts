@@ -14,16 +14,21 @@ export type ImportGraph = ReadonlyMap<string, readonly ResolvedImport[]>
 export function readImportGraph(root: string): ImportGraph {
   const resolvePackage = packageResolver(root)
   const files = sourceFiles(root, 'shell', 'renderer', 'packages', 'platform', 'tests', 'scripts')
-  return new Map(files.map((file) => {
-    const imports = readImports(file, readFileSync(path.join(root, file), 'utf8'))
-    return [file, imports.flatMap((entry) => {
-      const specifier = entry.specifier.replace(/\?.*$/, '')
-      const imported = specifier.startsWith('.')
-        ? path.posix.join(path.posix.dirname(file), specifier)
-        : resolvePackage(specifier)
-      return imported ? { ...entry, file: imported } : []
-    })]
-  }))
+  return new Map(
+    files.map((file) => {
+      const imports = readImports(file, readFileSync(path.join(root, file), 'utf8'))
+      return [
+        file,
+        imports.flatMap((entry) => {
+          const specifier = entry.specifier.replace(/\?.*$/, '')
+          const imported = specifier.startsWith('.')
+            ? path.posix.join(path.posix.dirname(file), specifier)
+            : resolvePackage(specifier)
+          return imported ? { ...entry, file: imported } : []
+        }),
+      ]
+    }),
+  )
 }
 
 /** One circle of each group of files that import one another. What is loaded lazily closes no circle. */

@@ -1,5 +1,6 @@
 import {
   CAPABILITIES,
+  FEATURE_FOLDER,
   FEATURES,
   PAGE_FRAME,
   PAGE_FRAME_ROOMS,
@@ -69,12 +70,19 @@ function refuseFrameRoom(importer: string, imported: string): string | null {
 
 function refuseFeature(importer: string, imported: string): string | null {
   if (isIn(imported, PAGE_FRAME_TOP)) return `${PAGE_FRAME_TOP.join(' and ')} bring in this file, never the other way`
-  const names = Object.keys(FEATURES)
-  const target = folderOf(imported, names)
-  if (!target || importer.startsWith(target)) return null
-  const feature = folderOf(importer, names)
-  if (!feature || !isIn(target, FEATURES[feature] ?? [])) return `${target} is a feature that this file may not use`
-  return imported === `${target}index.ts` ? null : 'features import one another by their index.ts only'
+  const own = featureOf(importer)
+  if (own && !(own in FEATURES)) return `${own} is a feature without a row in the import table`
+  const target = featureOf(imported)
+  if (!target || target === own) return null
+  const row = folderOf(importer, Object.keys(FEATURES))
+  if (!row || !isIn(target, FEATURES[row] ?? [])) return `${target} is a feature that this file may not use`
+  return imported === `${target}index.ts` ? null : 'features are entered by their index.ts only'
+}
+
+/** The folder of the feature in which a file lies. */
+function featureOf(file: string): string | undefined {
+  if (!file.startsWith(FEATURE_FOLDER)) return undefined
+  return file.slice(0, file.indexOf('/', FEATURE_FOLDER.length) + 1)
 }
 
 function lineOf(file: string, lines: string[][]): number {

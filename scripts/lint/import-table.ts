@@ -13,6 +13,8 @@ export const RUNTIMES: Record<string, string[]> = {
 export const VISITORS: Record<string, string[]> = {
   'platform/window-host/': ['platform/', 'shell/main.ts'],
   'platform/memory-host/': ['platform/memory-host/'],
+  // Whatever others need of the device lies in its `wire/`.
+  'platform/agent-device/src/': ['platform/agent-device/'],
 }
 
 /** Imports go down this list. Rooms of one line may use one another. */
@@ -59,13 +61,13 @@ export const PAGE_FRAME_TOP = ['renderer/shell/frame/', 'renderer/shell/startup/
 /** The one other way out of the frame. */
 export const PAGE_TEXTS = { room: 'renderer/shell/text/', catalogs: 'renderer/locales/' }
 
-/** Features are entered by their `index.ts`, from one another only in these directions. */
+export const FEATURE_FOLDER = 'renderer/features/'
+
+/**
+ * Features are entered by their `index.ts`, and only by those that name them here: other features, or a folder or single
+ * file outside. A feature without a row is refused.
+ */
 export const FEATURES: Record<string, string[]> = {
-  'renderer/settings/': ['renderer/'],
-  'renderer/market/': ['renderer/plugins/', 'renderer/computer-use/'],
-  'renderer/plugins/': ['renderer/device-tools/'],
-  'renderer/shared-projects/': ['renderer/browser-runner/'],
-  'renderer/device-tools/': [],
-  'renderer/computer-use/': [],
-  'renderer/browser-runner/': [],
+  'renderer/features/settings/': [FEATURE_FOLDER],
+  'renderer/features/market/': [],
 }

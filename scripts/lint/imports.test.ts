@@ -57,10 +57,11 @@ test('lets imports go down the table and refuses all others', () => {
     ['shell/bridge/scope.test.ts', 'platform/memory-host/memory-host.ts'],
     ['renderer/shell/http/fetch.ts', 'renderer/shell/state/store.ts'],
     ['renderer/shell/text/translate.ts', 'renderer/locales/locales.ts'],
-    ['renderer/shell/frame/neighbours.ts', 'renderer/settings/SettingsPage.vue'],
-    ['renderer/market/list.ts', 'renderer/plugins/index.ts'],
-    ['renderer/settings/page.ts', 'renderer/market/index.ts'],
-    ['renderer/market/list.ts', 'renderer/artifacts/model/paths.ts'],
+    ['renderer/shell/frame/neighbours.ts', 'renderer/features/settings/index.ts'],
+    ['renderer/features/settings/page.ts', 'renderer/features/market/index.ts'],
+    ['renderer/features/market/list.ts', 'renderer/features/market/service/read.ts'],
+    ['renderer/features/market/list.ts', 'renderer/artifacts/model/paths.ts'],
+    ['platform/device-client/vault.ts', 'platform/agent-device/wire/vault-messages.ts'],
     ['renderer/workspace-files/tree.ts', 'renderer/artifacts/model/paths.ts'],
   ]
   const refused: [string, string][] = [
@@ -79,10 +80,12 @@ test('lets imports go down the table and refuses all others', () => {
     ['renderer/shell/http/fetch.ts', 'renderer/locales/locales.ts'],
     ['renderer/shell/frame/App.vue', 'renderer/shell/startup/router.ts'],
     ['renderer/shell/unheard-of/a.ts', 'renderer/shell/kit/themes.ts'],
-    ['renderer/market/list.ts', 'renderer/plugins/list.ts'],
-    ['renderer/plugins/list.ts', 'renderer/market/index.ts'],
-    ['renderer/conversation/list.ts', 'renderer/market/index.ts'],
-    ['renderer/market/list.ts', 'renderer/shell/frame/App.vue'],
+    ['renderer/features/settings/page.ts', 'renderer/features/market/list.ts'],
+    ['renderer/features/market/list.ts', 'renderer/features/settings/index.ts'],
+    ['renderer/features/unheard-of/list.ts', 'renderer/artifacts/model/paths.ts'],
+    ['renderer/conversation/list.ts', 'renderer/features/market/index.ts'],
+    ['renderer/features/market/list.ts', 'renderer/shell/frame/App.vue'],
+    ['platform/device-host/runtime.ts', 'platform/agent-device/src/failure.ts'],
   ]
   expect(allowed.filter((pair) => refuseImport(...pair) !== null)).toEqual([])
   expect(refused.filter((pair) => refuseImport(...pair) === null)).toEqual([])
@@ -93,10 +96,10 @@ test("keeps the translation library's own functions in their room", () => {
   const root = tree({
     'renderer/shell/text/i18n.ts': "import { useI18n } from 'vue-i18n'",
     'renderer/shell/kit/Label.vue': component,
-    'renderer/market/list.ts': 'const { t } = useI18n()',
+    'renderer/features/market/list.ts': 'const { t } = useI18n()',
   })
   expect(checkTexts(root).map((fault) => fault.split(':', 2).join(':'))).toEqual([
-    'renderer/market/list.ts:1 uses useI18n',
+    'renderer/features/market/list.ts:1 uses useI18n',
     'renderer/shell/kit/Label.vue:2 uses $t(',
   ])
 })

@@ -35,7 +35,7 @@ export function readImports(file: string, source: string): Import[] {
 function scriptsOf(file: string, source: string): { code: string; start: number }[] {
   if (!file.endsWith('.vue')) return [{ code: source, start: 0 }]
   const { script, scriptSetup } = parseComponent(source, { sourceMap: false }).descriptor
-  return [script, scriptSetup].flatMap((block) => block ? { code: block.content, start: block.loc.start.offset } : [])
+  return [script, scriptSetup].flatMap((block) => (block ? { code: block.content, start: block.loc.start.offset } : []))
 }
 
 function lineAt(source: string, index: number): number {

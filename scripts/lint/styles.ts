@@ -11,15 +11,17 @@ export function checkStyles(root: string): string[] {
   const known = new Set(tokens.match(/--ds-[\w-]+(?=:)/g))
   const files = globSync('renderer/**/*.{css,vue}', { cwd: root }).map((file) => file.replaceAll(path.sep, '/'))
 
-  const faults = files.filter((file) => file !== TOKENS).flatMap((file) => {
-    const text = readFileSync(path.join(root, file), 'utf8')
-    const unknown = (text.match(/--ds-[\w-]+/g) ?? []).filter((token) => !known.has(token))
-    const colours = stylesOf(file, text).match(COLOUR) ?? []
-    return [
-      ...unknown.map((token) => `${file} uses ${token}, which ${TOKENS} doesn't have`),
-      ...colours.map((colour) => `${file} has a colour of its own, ${colour}: take a token`),
-    ]
-  })
+  const faults = files
+    .filter((file) => file !== TOKENS)
+    .flatMap((file) => {
+      const text = readFileSync(path.join(root, file), 'utf8')
+      const unknown = (text.match(/--ds-[\w-]+/g) ?? []).filter((token) => !known.has(token))
+      const colours = stylesOf(file, text).match(COLOUR) ?? []
+      return [
+        ...unknown.map((token) => `${file} uses ${token}, which ${TOKENS} doesn't have`),
+        ...colours.map((colour) => `${file} has a colour of its own, ${colour}: take a token`),
+      ]
+    })
   return [...faults, ...checkPalettes(tokens)]
 }
 

@@ -73,5 +73,8 @@ function installCommand() {
 /** npm scripts find the project's own Node first, which is about to be replaced. */
 function pathOfMachine() {
   const own = path.join(ROOT, 'node_modules')
-  return (process.env.PATH ?? '').split(path.delimiter).filter((folder) => !folder.startsWith(own)).join(path.delimiter)
+  return (process.env.PATH ?? '')
+    .split(path.delimiter)
+    .filter((folder) => !folder.startsWith(own))
+    .join(path.delimiter)
 }

@@ -1,6 +1,6 @@
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { ROOT } from '../setup/own-node.mjs'
+import { OWN_NODE, ROOT } from '../setup/own-node.mjs'
 import { run } from '../setup/processes.mjs'
 
 export interface Result {
@@ -40,7 +40,9 @@ async function runStep(name: string, tool: string, args: string[]) {
   const start = performance.now()
   let output = ''
   const colour = process.stdout.isTTY ? { FORCE_COLOR: '1' } : { NO_COLOR: '1', FORCE_COLOR: undefined }
-  const env = { ...process.env, ...colour }
+  // Tools find Node by the PATH, and the machine's own may be another one.
+  const PATH = [path.dirname(OWN_NODE), process.env.PATH].join(path.delimiter)
+  const env = { ...process.env, ...colour, PATH }
   const code = await run(path.join(ROOT, 'node_modules/.bin', tool), args, { env }, (text) => (output = text))
   const seconds = ((performance.now() - start) / 1000).toFixed(1)
   return {

@@ -21,7 +21,10 @@ const port = {
     last_cursor: cursor((request as { conversation_id: string }).conversation_id),
   })),
   submitMessage: vi.fn(async (_id: string, _request: object, _key: string) => ({
-    resources: [{ kind: 'message', id: uuid(8) }, { kind: 'run', id: uuid(9) }] as { kind: 'run'; id: string }[],
+    resources: [
+      { kind: 'message', id: uuid(8) },
+      { kind: 'run', id: uuid(9) },
+    ] as { kind: 'run'; id: string }[],
   })),
   cancelRun: vi.fn(async () => ({})),
 }

@@ -43,8 +43,8 @@ export class AutomationSupervisorError extends Error {
 
 const CLAIM_LEASE_MS = 300_000n
 const CLAIM_LIMIT = 8
-const LONGEST_WAIT_MS = 60_000
-const SHORTEST_RETRY_MS = 1000
+const MAX_WAIT_MS = 60_000
+const MIN_RETRY_MS = 1000
 
 /**
  * Runs the automations that are due. The device alone knows which these are: the supervisor asks for them, sends each
@@ -107,7 +107,7 @@ export class AutomationSupervisor {
       this.#wakeAt(await this.#claimAndExecute())
     } catch {
       // What went wrong with a claim is known to the device; a lost connection shows elsewhere.
-      this.#wakeAt(this.#now() + SHORTEST_RETRY_MS)
+      this.#wakeAt(this.#now() + MIN_RETRY_MS)
     }
     this.#drain = null
     if (this.#wakePending) {
@@ -126,13 +126,13 @@ export class AutomationSupervisor {
     await Promise.all(claims.map((claim) => this.#execute(claim)))
     if (claims.length >= CLAIM_LIMIT) return this.#now()
     const dueAt = Number(nextDueAtUnixMs ?? NaN)
-    return Number.isSafeInteger(dueAt) ? dueAt : this.#now() + LONGEST_WAIT_MS
+    return Number.isSafeInteger(dueAt) ? dueAt : this.#now() + MAX_WAIT_MS
   }
 
   #wakeAt(time: number): void {
     if (this.#stopped) return
     this.#cancelTimer()
-    const delay = Math.max(0, Math.min(LONGEST_WAIT_MS, time - this.#now()))
+    const delay = Math.max(0, Math.min(MAX_WAIT_MS, time - this.#now()))
     this.#timer = this.#setTimer(() => {
       this.#timer = null
       this.wake()
@@ -248,7 +248,7 @@ function retryTime(retry: Goal['retry'], claimAttempt: number, now: number): big
   const growth = Math.max(1, retry.factor) ** Math.max(0, claimAttempt - 1)
   // Zero times infinity is no number.
   const backoff = Math.min(count(retry.maxBackoffMillis), count(retry.baseBackoffMillis) * growth) || 0
-  return BigInt(now + Math.max(SHORTEST_RETRY_MS, backoff))
+  return BigInt(now + Math.max(MIN_RETRY_MS, backoff))
 }
 
 function count(value: bigint): number {

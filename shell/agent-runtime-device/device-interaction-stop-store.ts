@@ -1,5 +1,7 @@
 import {
-  createDeviceInteractionStopStore as createStopStore, type InteractionStopStore, type InteractionStopStoreOptions,
+  createDeviceInteractionStopStore as createStopStore,
+  type InteractionStopStore,
+  type InteractionStopStoreOptions,
 } from '@quillstead/native-device-host/device-tools/interaction-stop-store'
 import { createQuillsteadStateDbAccess } from '../state/quillstead-state-db.ts'
 

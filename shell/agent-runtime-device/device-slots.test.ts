@@ -92,10 +92,18 @@ test.each([
 })
 
 const device = (change: object = {}) => ({
-  deviceId: uuid(1), layout: 'device', owner: null, state: 'available', rejected: [], ...change,
+  deviceId: uuid(1),
+  layout: 'device',
+  owner: null,
+  state: 'available',
+  rejected: [],
+  ...change,
 })
 const record = (change: object = {}) => ({
-  schemaVersion: 'quillstead.desktop.agent-runtime-device-slots.v1', active: uuid(1), devices: [device()], ...change,
+  schemaVersion: 'quillstead.desktop.agent-runtime-device-slots.v1',
+  active: uuid(1),
+  devices: [device()],
+  ...change,
 })
 
 test.each([

@@ -30,7 +30,9 @@ function verify({ application = {}, sidecar = {}, path = '/app', platform = 'dar
 
 test('a sidecar of the same team is accepted, and any of a local build', async () => {
   expect(await verify({}).outcome).toEqual({
-    adHocApplication: false, identifier: SIDECAR.Identifier, teamIdentifier: 'TEAM',
+    adHocApplication: false,
+    identifier: SIDECAR.Identifier,
+    teamIdentifier: 'TEAM',
   })
   expect(await verify({ application: AD_HOC, sidecar: AD_HOC }).outcome).toMatchObject({ adHocApplication: true })
 })

@@ -1,5 +1,10 @@
 import {
-  assertStableCodeIdentityFor, CODESIGN, inspectCodeIdentity, MAX_TOOL_OUTPUT_BYTES, type RunTool, runTool,
+  assertStableCodeIdentityFor,
+  CODESIGN,
+  inspectCodeIdentity,
+  MAX_TOOL_OUTPUT_BYTES,
+  type RunTool,
+  runTool,
 } from '@quillstead/macos-code-signing/code-identity'
 
 const APPLICATION_IDENTIFIER = 'com.quillstead.client'

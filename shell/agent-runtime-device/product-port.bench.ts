@@ -10,7 +10,12 @@ import type { Measure } from '../../scripts/bench/harness.ts'
 import { DeviceConversationProvisioningReconciler } from './conversation-provisioning-reconciler.ts'
 import { decodePreparedCommand } from './product-port/contract/prepared-commands.ts'
 import {
-  ACK, CONVERSATION, conversationReply, createTestPort, CURSOR_TEXT, ledgerRecord,
+  ACK,
+  CONVERSATION,
+  conversationReply,
+  createTestPort,
+  CURSOR_TEXT,
+  ledgerRecord,
 } from './product-port/port.fixture.ts'
 
 export default async function (measure: Measure) {

@@ -1,9 +1,5 @@
 /** What is known of an attachment beside its content. */
-import type {
-  LocalAttachment,
-  LocalAttachmentSummary,
-  LocalAttachmentType,
-} from '@quillstead/types/workspace-files'
+import type { LocalAttachment, LocalAttachmentSummary, LocalAttachmentType } from '@quillstead/types/workspace-files'
 import { normalizeObject, text } from '../environment/shared-helpers.ts'
 
 /** They come with each store of a content; the latest ones stay. */

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import type { LocalAttachmentSelection } from '@quillstead/types/workspace-files'
-import { mapAtOnce } from '../state/at-once.ts'
+import { mapAtOnce } from '../disk/at-once.ts'
 
 export const LOCAL_ATTACHMENT_SELECTION_TTL_MS = 30 * 60 * 1000
 

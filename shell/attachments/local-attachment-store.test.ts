@@ -4,7 +4,7 @@ import { mkdir, mkdtemp, readFile, readdir, rm, stat, truncate, utimes, writeFil
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { killWhileRunning } from '../state/killed-process.fixture.ts'
+import { killWhileRunning } from '@quillstead/desktop-host-storage/killed-process.fixture'
 import { handleLocalAttachmentProtocolRequest } from './attachment-scheme.ts'
 import {
   clearLocalAttachments,

@@ -11,9 +11,14 @@ import type {
   LocalAttachmentSummary,
   LocalAttachmentType,
 } from '@quillstead/types/workspace-files'
+import {
+  isTemporaryName,
+  syncDirectory,
+  temporarySibling,
+  writeNewFile,
+} from '@quillstead/desktop-host-storage/durable-files'
+import { yieldToEventLoop } from '@quillstead/desktop-host-storage/yield-to-event-loop'
 import { nowIso, text } from '../environment/shared-helpers.ts'
-import { isTemporaryName, syncDirectory, temporarySibling, writeNewFile } from '../state/durable-files.ts'
-import { pause } from '../state/long-work.ts'
 import { bytesInPieces, fileInPieces, hashed, normalizeBytes, openAttachable } from './attachment-content.ts'
 import {
   type AttachmentLabels,
@@ -69,7 +74,7 @@ export async function listLocalAttachments(userDataDir: string): Promise<LocalAt
     } catch {
       // Nothing that could be shown, or cleared by its kind.
     }
-    await pause()
+    await yieldToEventLoop()
   }
   const items = found.sort((a, b) => b.time - a.time).map(({ item }) => item)
   return { items, summary: summarizeAttachments(items), rootPath }

@@ -27,8 +27,7 @@ export function createBridgeRoom({ isStarted = true } = {}) {
       handled: false,
     }),
     openPage,
-    bridgeOf: (page: { exposed<T>(name: string): T }) =>
-      page.exposed<DesktopBridge>('__QUILLSTEAD_DESKTOP__'),
+    bridgeOf: (page: { exposed<T>(name: string): T }) => page.exposed<DesktopBridge>('__QUILLSTEAD_DESKTOP__'),
   }
 
   const { handleCommand } = createCommandDispatcher({

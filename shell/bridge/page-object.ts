@@ -5,8 +5,13 @@
 import type { DesktopBridge } from '@quillstead/types/desktop-bridge'
 import type { PageMessages } from '../host/desktop-host.ts'
 import {
-  eventChannel, EXTERNAL_DEEP_LINK_EVENT, INVOKE_CHANNEL, INVOKE_RESULT_CHANNEL, PERFORMANCE_PROBE_PROGRESS_CHANNEL,
-  PERFORMANCE_PROBE_RESULT_CHANNEL, SHELL_INTERACTIVE_CHANNEL,
+  eventChannel,
+  EXTERNAL_DEEP_LINK_EVENT,
+  INVOKE_CHANNEL,
+  INVOKE_RESULT_CHANNEL,
+  PERFORMANCE_PROBE_PROGRESS_CHANNEL,
+  PERFORMANCE_PROBE_RESULT_CHANNEL,
+  SHELL_INTERACTIVE_CHANNEL,
 } from './channels.ts'
 
 export function installPageObject(messages: PageMessages): void {
@@ -37,8 +42,7 @@ export function installPageObject(messages: PageMessages): void {
     startupTraceId: messages.env.QUILLSTEAD_STARTUP_TRACE_ID || null,
     reportShellInteractive: () => messages.send(SHELL_INTERACTIVE_CHANNEL),
     reportConversationPerformanceProbe: (payload) => messages.send(PERFORMANCE_PROBE_RESULT_CHANNEL, payload),
-    reportConversationPerformanceProbeProgress: (payload) =>
-      messages.send(PERFORMANCE_PROBE_PROGRESS_CHANNEL, payload),
+    reportConversationPerformanceProbeProgress: (payload) => messages.send(PERFORMANCE_PROBE_PROGRESS_CHANNEL, payload),
   }
   messages.expose('__QUILLSTEAD_DESKTOP__', Object.freeze(bridge))
 }

@@ -1,17 +1,16 @@
 import type {
-  AgentRuntimeSession, DeviceProductControlPlane,
+  AgentRuntimeSession,
+  DeviceProductControlPlane,
 } from '@quillstead/native-device-host/control-plane/product-control-plane'
 import type {
-  DiagnosticReportRequest, DiagnosticService,
+  DiagnosticReportRequest,
+  DiagnosticService,
 } from '@quillstead/native-device-host/diagnostics/report-service'
 import type { CommandRegistration } from '../registry/command-registry.ts'
 
 export interface DiagnosticsCommandDependencies {
   diagnosticService: DiagnosticService
-  controlPlane: Pick<
-    DeviceProductControlPlane,
-    'configureSession' | 'clearSession' | 'establishDiagnosticAccount'
-  >
+  controlPlane: Pick<DeviceProductControlPlane, 'configureSession' | 'clearSession' | 'establishDiagnosticAccount'>
   productApiOrigin: string
   isDev: boolean
 }
@@ -24,7 +23,6 @@ export function registerDiagnosticsCommands(
   registry: CommandRegistration,
   { diagnosticService, controlPlane, productApiOrigin, isDev }: DiagnosticsCommandDependencies,
 ): void {
-
   async function bind(session: Partial<AgentRuntimeSession> | null | undefined): Promise<{ accountId: string | null }> {
     if (session === null) {
       await diagnosticService.close()

@@ -21,9 +21,8 @@ export function registerDomainFallbackCommands(
 ): void {
   const workspaces = createWorkspaceCatalogCoordinator({
     workspaceDomain: quillsteadWorkspaceDomain,
-    mutateDeviceProcessBootstrap: agentRuntimeDeviceCommands?.mutateDeviceProcessBootstrap?.bind(
-      agentRuntimeDeviceCommands,
-    ),
+    mutateDeviceProcessBootstrap:
+      agentRuntimeDeviceCommands?.mutateDeviceProcessBootstrap?.bind(agentRuntimeDeviceCommands),
     emit: (event, payload) => emitToRenderer?.(event, payload),
   })
   const handlers = new Map<string, CommandFamilyHandler>([['workspace', workspaces.handleCommand]])

@@ -1,6 +1,4 @@
-import type {
-  BrowserUseCommandDependencies,
-} from '@quillstead/native-device-host/browser-use/browser-use-commands'
+import type { BrowserUseCommandDependencies } from '@quillstead/native-device-host/browser-use/browser-use-commands'
 import type { QuillsteadRuntimeEnvironment } from '../environment/runtime-environment.ts'
 import type { ChildProcesses, HostDialogs, HostScreen, HostSystem, HostWindow } from '../host/desktop-host.ts'
 import type { AppUpdater } from '../owners/app-updater.ts'

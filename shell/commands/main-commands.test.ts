@@ -94,11 +94,9 @@ function createCommandRoom() {
   }
   const neighbours: NeighbourRegistrars = {
     domainFallbacks: (registry) =>
-      registry.registerFallback(
-        'quillstead_workspace_',
-        (_command, payload) => ({ handled: true, value: payload }),
-        { commandNames: QUILLSTEAD_KNOWN_COMMANDS.filter((name) => name.startsWith('quillstead_workspace_')) },
-      ),
+      registry.registerFallback('quillstead_workspace_', (_command, payload) => ({ handled: true, value: payload }), {
+        commandNames: QUILLSTEAD_KNOWN_COMMANDS.filter((name) => name.startsWith('quillstead_workspace_')),
+      }),
     browserUse: neighbour('browser-use'),
     workspaceFiles: neighbour('workspace-files'),
     hostedDeviceResources: neighbour('hosted-device-resources'),

@@ -23,7 +23,8 @@ import { createWorkspaceReads } from '../workspace-files/workspace-reads.ts'
 export { registerWorkspaceFileCommands as register }
 
 export interface WorkspaceFileCommandDependencies
-  extends Pick<WorkspaceFileCommandHelpers, UsedHelpers>,
+  extends
+    Pick<WorkspaceFileCommandHelpers, UsedHelpers>,
     Pick<WorkspaceAuthorizationDependencies, 'quillsteadWorkspaceDomain'>,
     Pick<RenameAndRemovalDependencies, 'resolveDeviceBinaryForStartup'> {
   removeNativeWorkspaceFile?: RenameAndRemovalDependencies['removeNativeWorkspaceFile']

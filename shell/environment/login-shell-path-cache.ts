@@ -2,8 +2,8 @@
 import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
+import { hasCode } from '@quillstead/desktop-host-storage/has-code'
 import { replaceCacheFile } from './cache-file.ts'
-import { hasCode } from './shared-helpers.ts'
 
 /** What the answer of a login shell depends on. */
 export interface LoginShellState {

@@ -21,8 +21,17 @@ const exports = {
 function resolve(specifier: string, manifest: unknown = { name: NAME, exports }) {
   const text = typeof manifest === 'string' ? manifest : JSON.stringify(manifest)
   const names = [
-    'package.json', 'index.js', 'src/a.js', 'src/$&.js', 'src/tools/a.js', 'src/types-only.js', 'data/a.json',
-    'src/%61.js', 'src//a.js', 'src/../index.js', 'node_modules/other/index.js',
+    'package.json',
+    'index.js',
+    'src/a.js',
+    'src/$&.js',
+    'src/tools/a.js',
+    'src/types-only.js',
+    'data/a.json',
+    'src/%61.js',
+    'src//a.js',
+    'src/../index.js',
+    'node_modules/other/index.js',
   ]
   return resolveNativeHostPackageModule(specifier, {
     files: new Set(names.map((name) => `${FOLDER}/${name}`)),

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { type AddressInfo, createServer } from 'node:net'
+import { hasCode } from '@quillstead/desktop-host-storage/has-code'
 import { replaceCacheFile } from './cache-file.ts'
-import { hasCode } from './shared-helpers.ts'
 
 export interface PortAllocatorOptions {
   /** Ports of another namespace's registry file are ignored. */

@@ -76,7 +76,11 @@ describe('storage preparation', () => {
 
   it('migrates while the user data root may still be missing, then creates the directories', async () => {
     const runtimeEnv = resolve({ QUILLSTEAD_USER_DATA_DIR: path.join(folder, 'data') })
-    const rootBefore = () => stat(runtimeEnv.userDataRoot).then(() => 'there', () => 'missing')
+    const rootBefore = () =>
+      stat(runtimeEnv.userDataRoot).then(
+        () => 'there',
+        () => 'missing',
+      )
     const result = await prepareQuillsteadRuntimeEnvironmentStorage(runtimeEnv, {
       logger: console,
       migrateLegacyNamespace: rootBefore,

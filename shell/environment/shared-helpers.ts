@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { access, mkdir, rename, stat } from 'node:fs/promises'
 import path from 'node:path'
 import type { SQLInputValue } from 'node:sqlite'
+import { hasCode } from '@quillstead/desktop-host-storage/has-code'
 
 export function nowIso(): string {
   return new Date().toISOString()
@@ -11,11 +12,6 @@ export function nowIso(): string {
 /** Trimmed text; whatever counts as false gives the empty text. */
 export function text(value: unknown): string {
   return String(value || '').trim()
-}
-
-/** Whether this is a failure with one of the codes, such as "ENOENT". */
-export function hasCode(error: unknown, ...codes: string[]): boolean {
-  return error instanceof Error && 'code' in error && codes.includes(String(error.code))
 }
 
 export { text as normalizeText, text as textValue }

@@ -2,7 +2,7 @@ import { accessSync, constants, mkdirSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 
 /** The page engine puts a socket there, and the system allows its path some 100 bytes. */
-const LONGEST_PATH = process.platform === 'win32' ? Infinity : 60
+const MAX_PATH = process.platform === 'win32' ? Infinity : 60
 
 /**
  * Names another temporary folder in the environment when the system's is of no use: neither the page engine nor the
@@ -16,7 +16,7 @@ export function ensureTemporaryFolder(env: NodeJS.ProcessEnv, ownFolder: string,
 }
 
 function isUsable(folder: string): boolean {
-  if (Buffer.byteLength(folder) > LONGEST_PATH) return false
+  if (Buffer.byteLength(folder) > MAX_PATH) return false
   try {
     accessSync(folder, constants.W_OK)
     return true

@@ -11,8 +11,8 @@ export interface DesktopHttpRequest {
 }
 
 const DEFAULT_TIMEOUT_MS = 120_000
-const LONGEST_TIMEOUT_MS = 300_000
-const LARGEST_BINARY_BODY = 32 * 1024 * 1024
+const MAX_TIMEOUT_MS = 300_000
+const MAX_BINARY_BODY = 32 * 1024 * 1024
 
 /** Throws for what must not be sent. */
 export function parseDesktopHttpRequest(payload: unknown): DesktopHttpRequest {
@@ -34,7 +34,7 @@ function newRequestId(): string {
 function parseTimeout(value: unknown): number {
   const timeoutMs = Number(value)
   if (!Number.isFinite(timeoutMs) || timeoutMs <= 0) return DEFAULT_TIMEOUT_MS
-  return Math.min(Math.ceil(timeoutMs), LONGEST_TIMEOUT_MS)
+  return Math.min(Math.ceil(timeoutMs), MAX_TIMEOUT_MS)
 }
 
 function parseHeaders(headers: unknown): [string, string][] {
@@ -51,7 +51,7 @@ function parseBody(text: unknown, bytes: unknown): DesktopHttpRequest['body'] {
   if (text !== null) throw new Error('Desktop HTTP body must be text or bytes, not both')
   const body = viewBytes(bytes)
   if (!body) throw new Error('Desktop HTTP bodyBytes must be binary')
-  if (body.byteLength > LARGEST_BINARY_BODY) {
+  if (body.byteLength > MAX_BINARY_BODY) {
     throw new Error('Desktop HTTP binary body exceeds 32 MiB; upload in parts')
   }
   return body

@@ -124,7 +124,12 @@ test('a silent server ends with the time-out, a cancelled request at once', asyn
 
 test('of two requests with one id the later one is cancelled, also after the earlier one has ended', async () => {
   const earlier = Promise.withResolvers<Response>()
-  const net = { fetch: vi.fn().mockReturnValueOnce(earlier.promise).mockReturnValue(new Promise(() => {})) }
+  const net = {
+    fetch: vi
+      .fn()
+      .mockReturnValueOnce(earlier.promise)
+      .mockReturnValue(new Promise(() => {})),
+  }
   const { fetch, cancel } = createDesktopHttpTransport({ net, diagnostic: () => {} })
   const first = fetch({ url: 'http://[::1]:8080', requestId: 'same' })
   const second = fetch({ url: 'http://localhost', requestId: 'same' })

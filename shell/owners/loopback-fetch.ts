@@ -1,6 +1,6 @@
 const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '::1', '[::1]']
 const REDIRECTS = [301, 302, 303, 307, 308]
-const MOST_REDIRECTS = 20
+const MAX_REDIRECTS = 20
 
 export interface LoopbackRequest {
   url: string
@@ -32,7 +32,7 @@ export async function fetchFromLoopback(
   let url = checkLoopbackUrl(new URL(request.url))
   let { method, body } = request
   const headers = new Headers(request.headers)
-  for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects++) {
+  for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
     const response = await fetch(url.href, { method, headers, body, signal, redirect: 'manual' })
     const location = response.headers.get('location')
     if (location === null || !REDIRECTS.includes(response.status)) return { response, url: withoutFragment(url) }

@@ -62,10 +62,7 @@ export function canonicalQuillsteadSystemAvatarSeed(style: string, seed: string)
  * The current form of a stored avatar. Earlier releases wrote other schemes, URLs of the avatar web service at
  * `serviceDomain`, and short tokens like "bot:Nova". What is none of these stays as it is.
  */
-export function normalizeQuillsteadAvatarStorageValue(
-  value: string | null | undefined,
-  serviceDomain: string,
-): string {
+export function normalizeQuillsteadAvatarStorageValue(value: string | null | undefined, serviceDomain: string): string {
   const text = (value ?? '').trim().replace(/^(?:tavel|tolven)-avatar:(?=\/\/)/, 'quillstead-avatar:')
   const avatar = text.startsWith('quillstead-avatar://')
     ? parseAvatarUrl(text)

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
-import { hasCode } from '../environment/shared-helpers.ts'
+import { hasCode } from '@quillstead/desktop-host-storage/has-code'
 import type { SchemeRequest } from '../host/desktop-host.ts'
 
 export interface LocalPreviewOptions {

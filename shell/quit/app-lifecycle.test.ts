@@ -101,7 +101,11 @@ it('ends in spite of a failed start, a failed release and a window that cannot b
     releaseResources: () => Promise.reject(new Error('stuck')),
   })
   openMainWindow()
-  Object.assign(windows[0] ?? {}, { destroy: () => { throw new Error('gone already') } })
+  Object.assign(windows[0] ?? {}, {
+    destroy: () => {
+      throw new Error('gone already')
+    },
+  })
   shellProcess.emit('SIGHUP')
   await vi.advanceTimersByTimeAsync(0)
   expect(exit.mock.calls).toEqual([[129]])

@@ -1,6 +1,8 @@
 /** What the registry serves, by registrar. Inventories only: dispatch goes by what was registered. */
 import {
-  BROWSER_USE_COMMANDS, DEVICE_TOOL_PROVIDER_COMMANDS, HOSTED_DEVICE_RESOURCE_COMMANDS,
+  BROWSER_USE_COMMANDS,
+  DEVICE_TOOL_PROVIDER_COMMANDS,
+  HOSTED_DEVICE_RESOURCE_COMMANDS,
 } from '@quillstead/native-device-host/command-names'
 
 export interface CommandFamily {

@@ -7,9 +7,9 @@ const schemas = Object.entries(QUILLSTEAD_COMMAND_SCHEMAS)
 const settings = { seed: 7, numRuns: 5000 }
 
 it('accepts every payload that gives what its schema asks for', async () => {
-  const calls = fc.constantFrom(...schemas).chain(([command, schema]) =>
-    fittingPayload(schema).map((payload): [string, object] => [command, payload]),
-  )
+  const calls = fc
+    .constantFrom(...schemas)
+    .chain(([command, schema]) => fittingPayload(schema).map((payload): [string, object] => [command, payload]))
   await fc.assert(
     fc.property(calls, ([command, payload]) => {
       expect(validateQuillsteadCommandPayload(command, payload)).toBeNull()

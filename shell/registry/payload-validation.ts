@@ -1,6 +1,9 @@
 import { createInvalidCommandPayloadResult, type CommandErrorResult } from './command-results.ts'
 import {
-  QUILLSTEAD_COMMAND_SCHEMAS, type CommandSchema, type PayloadFieldRule, type PayloadFieldType,
+  QUILLSTEAD_COMMAND_SCHEMAS,
+  type CommandSchema,
+  type PayloadFieldRule,
+  type PayloadFieldType,
 } from './payload-schemas.ts'
 
 /** Null when the payload fits the command's schema. */

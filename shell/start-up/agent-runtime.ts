@@ -3,15 +3,20 @@ import type { ComponentReleaseSource } from '@quillstead/native-device-host/comp
 import type { DeviceProductControlPlane } from '@quillstead/native-device-host/control-plane/product-control-plane'
 import type { DeviceToolProviderRuntime } from '@quillstead/native-device-host/device-tools/provider-runtime'
 import {
-  BackgroundDeviceRuntime, type DeviceRuntimeStatus,
+  BackgroundDeviceRuntime,
+  type DeviceRuntimeStatus,
 } from '@quillstead/native-device-host/runtime/background-device-runtime'
 import { DeviceCapabilityGenerationReconciler } from '@quillstead/native-device-host/runtime/generation-reconciler'
 import { loadPackagedOfficeRuntime } from '@quillstead/native-device-host/runtime/office-runtime'
 import type { BackendBridge } from '@quillstead/native-device-host/surfaces/backend-bridge'
 import type { DeviceSlots } from './device-slots.ts'
 import {
-  type AgentRuntimeDeviceCommandHandler, type ArtifactMaterializer, createAgentRuntimeArtifactMaterializer,
-  createAgentRuntimeDeviceCommandHandler, createArtifactWorkspaceFiles, createTerminalSessionDiagnostics,
+  type AgentRuntimeDeviceCommandHandler,
+  type ArtifactMaterializer,
+  createAgentRuntimeArtifactMaterializer,
+  createAgentRuntimeDeviceCommandHandler,
+  createArtifactWorkspaceFiles,
+  createTerminalSessionDiagnostics,
   type QuillsteadWorkspaceDomain,
 } from './neighbours.ts'
 import type { DeviceReconcilers, OwnerSlots } from './owner-slots.ts'

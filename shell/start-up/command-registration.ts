@@ -1,9 +1,5 @@
-import {
-  registerBrowserUseCommands,
-} from '@quillstead/native-device-host/browser-use/browser-use-commands'
-import {
-  registerHostedDeviceResourceCommands,
-} from '@quillstead/native-device-host/device-tools/provider-management'
+import { registerBrowserUseCommands } from '@quillstead/native-device-host/browser-use/browser-use-commands'
+import { registerHostedDeviceResourceCommands } from '@quillstead/native-device-host/device-tools/provider-management'
 import { registerDesktopHttpCommands } from '../commands/desktop-http.ts'
 import { registerDeviceToolProviderCommands } from '../commands/device-tool-providers.ts'
 import { registerDomainFallbackCommands } from '../commands/domain-fallbacks.ts'
@@ -13,7 +9,9 @@ import { type NeighbourRegistrars, registerQuillsteadMainCommands } from '../com
 import { registerWorkspaceFileCommands } from '../commands/workspace-files.ts'
 import type { CommandInventory, CommandRegistry } from '../registry/command-registry.ts'
 import {
-  registerComputerUseCommands, registerModelConnectionCommands, registerTaskHubExternalLinkCommands,
+  registerComputerUseCommands,
+  registerModelConnectionCommands,
+  registerTaskHubExternalLinkCommands,
 } from './neighbours.ts'
 import type { Domains, OwnerSlots } from './owner-slots.ts'
 
@@ -87,11 +85,7 @@ type FromSlots =
   | 'quillsteadPluginSkillArchiveManager'
   | 'quillsteadWorkspaceDomain'
 
-function dependencyBag(
-  facilities: CommandFacilities,
-  slots: OwnerSlots,
-  domains: Domains,
-): MainCommandDependencies {
+function dependencyBag(facilities: CommandFacilities, slots: OwnerSlots, domains: Domains): MainCommandDependencies {
   return {
     ...facilities,
     appUpdater: domains.appUpdater,

@@ -19,5 +19,7 @@ it.each([
   room.bridge().reportShellInteractive()
   await eventually(() => expect(room.host.record.notices).toHaveLength(1))
   const kept = (await readdir(dataRoot)).find((name) => name.includes('.damaged-'))
-  expect(room.host.record.notices).toEqual([{ title, text: expect.stringContaining(path.join(dataRoot, String(kept))) }])
+  expect(room.host.record.notices).toEqual([
+    { title, text: expect.stringContaining(path.join(dataRoot, String(kept))) },
+  ])
 })

@@ -65,7 +65,11 @@ export function createDeviceSlots(
 
       const isSameDevice = slots.deviceSlot?.deviceId === slot.deviceId
       if (slots.componentHostClient && isSameDevice) return
-      slots.componentHostClient = createComponentHostClient({ binaryPath, runtimeRoot: slot.runtimeRoot, releaseSource })
+      slots.componentHostClient = createComponentHostClient({
+        binaryPath,
+        runtimeRoot: slot.runtimeRoot,
+        releaseSource,
+      })
       if (!isSameDevice) forgetModelConnections()
       slots.deviceSlot = slot
     },

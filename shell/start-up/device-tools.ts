@@ -1,17 +1,22 @@
 import path from 'node:path'
 import {
-  type ComponentReleaseSource, createComponentReleaseSource,
+  type ComponentReleaseSource,
+  createComponentReleaseSource,
 } from '@quillstead/native-device-host/components/component-releases'
 import {
-  createBrowserComponentRepository, createManagedComponentRepository,
+  createBrowserComponentRepository,
+  createManagedComponentRepository,
 } from '@quillstead/native-device-host/components/component-repositories'
 import { resolveDesktopComponentStorage } from '@quillstead/native-device-host/components/component-storage'
 import {
-  createEmbeddedComputerUseDriver, createManagedComputerUseDriver, readMacosHostIdentity,
+  createEmbeddedComputerUseDriver,
+  createManagedComputerUseDriver,
+  readMacosHostIdentity,
 } from '@quillstead/native-device-host/device-tools/computer-use-driver'
 import type { InteractionStopStore } from '@quillstead/native-device-host/device-tools/interaction-stop-store'
 import {
-  createDeviceToolProviderRuntime, type DeviceToolProviderRuntime,
+  createDeviceToolProviderRuntime,
+  type DeviceToolProviderRuntime,
 } from '@quillstead/native-device-host/device-tools/provider-runtime'
 import type { AppUpdater } from '../owners/app-updater.ts'
 import type { DesktopLocalState } from './neighbours.ts'

@@ -5,7 +5,9 @@ import { createDiagnosticsExportAction } from '@quillstead/native-device-host/di
 import { observeApplicationLifecycle } from '@quillstead/native-device-host/diagnostics/lifecycle-observer'
 import { createDiagnosticRecorder, type DiagnosticRecorder } from '@quillstead/native-device-host/diagnostics/recorder'
 import {
-  createDiagnosticService, type DiagnosticService, type DiagnosticSource,
+  createDiagnosticService,
+  type DiagnosticService,
+  type DiagnosticSource,
 } from '@quillstead/native-device-host/diagnostics/report-service'
 import type { OwnerSlots } from './owner-slots.ts'
 import type { ShellStart } from './start-shell.ts'
@@ -47,7 +49,10 @@ export function createDiagnostics(
     sources() {
       const deviceRoot = slots.deviceSlot?.runtimeRoot ?? path.join(runtimeRoot, 'agent-runtime-device/state')
       const deviceLogs = path.join(deviceRoot, 'state/logs')
-      return [...rotatedLog('desktop', root, 'desktop.jsonl'), ...rotatedLog('runtime', deviceLogs, 'background-host.log')]
+      return [
+        ...rotatedLog('desktop', root, 'desktop.jsonl'),
+        ...rotatedLog('runtime', deviceLogs, 'background-host.log'),
+      ]
     },
   })
   const exportReport = createDiagnosticsExportAction({

@@ -1,6 +1,8 @@
 import path from 'node:path'
 import {
-  createFigmaCanvasWriter, createFigmaCompanionInstaller, FIGMA_CANVAS_WRITER_VERSION,
+  createFigmaCanvasWriter,
+  createFigmaCompanionInstaller,
+  FIGMA_CANVAS_WRITER_VERSION,
 } from '@quillstead/native-device-host/components/figma-canvas-writer'
 import { createPluginSkillArchiveManager } from '@quillstead/native-device-host/components/plugin-skill-archives'
 import type { RecordDiagnostic } from '@quillstead/native-device-host/diagnostics/diagnostic-event'
@@ -13,7 +15,11 @@ import { createQuillsteadPowerSaveController } from '../owners/power-save.ts'
 import { registerDisposable } from '../quit/quillstead-disposables.ts'
 import { type AgentRuntimeDependencies, createAgentRuntime, createDeviceReconcilers } from './agent-runtime.ts'
 import { createDeviceTools } from './device-tools.ts'
-import { createQuillsteadWorkspaceDomain, type DesktopLocalState, type QuillsteadWorkspaceDomain } from './neighbours.ts'
+import {
+  createQuillsteadWorkspaceDomain,
+  type DesktopLocalState,
+  type QuillsteadWorkspaceDomain,
+} from './neighbours.ts'
 import type { Domains, OwnerSlots } from './owner-slots.ts'
 import type { ShellStart } from './start-shell.ts'
 

@@ -1,8 +1,10 @@
 import {
-  type BrowserSessionStore, createBrowserSessionStore,
+  type BrowserSessionStore,
+  createBrowserSessionStore,
 } from '@quillstead/native-device-host/browser-use/browser-session-store'
 import {
-  type BrowserUseController, createBrowserUseController,
+  type BrowserUseController,
+  createBrowserUseController,
 } from '@quillstead/native-device-host/browser-use/browser-use-controller'
 import type { InteractionStopStore } from '@quillstead/native-device-host/device-tools/interaction-stop-store'
 import type { LocalAttachmentFunctions, MainCommandDependencies } from '../commands/main-command-dependencies.ts'
@@ -11,11 +13,24 @@ import { WINDOW_HOST_NAME } from '../host/host-name.ts'
 import { guessMime } from '../protocols/media-types.ts'
 import type { QuillsteadWindowManager } from '../windows/window-manager.ts'
 import {
-  clearLocalAttachments, createComputerUseController, createComputerUseOverlayManager,
-  createComputerUseOverlayPayloadBuilder, createDeviceInteractionStopStore, createLocalFilePicker,
-  createQuillsteadPresentationWorkspaceService, createQuillsteadSkillArchiveDownloader,
-  createQuillsteadWorkspaceFileCommandHelpers, DEFAULT_BROWSER_ENGINE, getLocalAttachment, getLocalAttachmentRoot, listLocalAttachments, normalizeComputerUseRect,
-  normalizeComputerUseUrl, storeLocalAttachment, storeLocalAttachmentFromPath, type WorkspaceFileCommandHelpers,
+  clearLocalAttachments,
+  createComputerUseController,
+  createComputerUseOverlayManager,
+  createComputerUseOverlayPayloadBuilder,
+  createDeviceInteractionStopStore,
+  createLocalFilePicker,
+  createQuillsteadPresentationWorkspaceService,
+  createQuillsteadSkillArchiveDownloader,
+  createQuillsteadWorkspaceFileCommandHelpers,
+  DEFAULT_BROWSER_ENGINE,
+  getLocalAttachment,
+  getLocalAttachmentRoot,
+  listLocalAttachments,
+  normalizeComputerUseRect,
+  normalizeComputerUseUrl,
+  storeLocalAttachment,
+  storeLocalAttachmentFromPath,
+  type WorkspaceFileCommandHelpers,
 } from './neighbours.ts'
 import type { OwnerSlots } from './owner-slots.ts'
 import type { ShellStart } from './start-shell.ts'

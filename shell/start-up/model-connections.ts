@@ -2,9 +2,14 @@ import path from 'node:path'
 import type { DeviceSlot } from '@quillstead/native-device-host/runtime/background-device-runtime'
 import { compactError } from '../environment/shared-helpers.ts'
 import {
-  createDesktopModelConnectionService, createModelConnectionOperationStore, createModelConnectionStore,
-  createModelCredentialStore, createNativeModelCredentialStore, type ModelConnectionService,
-  resolveSecureStorageCryptography, shouldEnableSystemSecureStorage,
+  createDesktopModelConnectionService,
+  createModelConnectionOperationStore,
+  createModelConnectionStore,
+  createModelCredentialStore,
+  createNativeModelCredentialStore,
+  type ModelConnectionService,
+  resolveSecureStorageCryptography,
+  shouldEnableSystemSecureStorage,
 } from './neighbours.ts'
 import { onceSuccessful } from './once-successful.ts'
 import type { ShellStart } from './start-shell.ts'

@@ -1,21 +1,24 @@
 import type { ComponentHostClient } from '@quillstead/native-device-host/components/component-host-client'
 import type {
-  FigmaCanvasWriter, FigmaCompanionInstaller,
+  FigmaCanvasWriter,
+  FigmaCompanionInstaller,
 } from '@quillstead/native-device-host/components/figma-canvas-writer'
 import type { PluginSkillArchiveManager } from '@quillstead/native-device-host/components/plugin-skill-archives'
 import type { DeviceToolProviderRuntime } from '@quillstead/native-device-host/device-tools/provider-runtime'
 import type {
-  BackgroundDeviceRuntime, DeviceSlot,
+  BackgroundDeviceRuntime,
+  DeviceSlot,
 } from '@quillstead/native-device-host/runtime/background-device-runtime'
-import type {
-  DeviceCapabilityGenerationReconciler,
-} from '@quillstead/native-device-host/runtime/generation-reconciler'
+import type { DeviceCapabilityGenerationReconciler } from '@quillstead/native-device-host/runtime/generation-reconciler'
 import type { BackendBridge } from '@quillstead/native-device-host/surfaces/backend-bridge'
 import type { AppUpdater } from '../owners/app-updater.ts'
 import type { DesktopHttpTransport } from '../owners/desktop-http-transport.ts'
 import type { QuillsteadPowerSaveController } from '../owners/power-save.ts'
 import type {
-  AgentRuntimeDeviceCommandHandler, DesktopLocalState, DeviceChannelConnector, QuillsteadWorkspaceDomain,
+  AgentRuntimeDeviceCommandHandler,
+  DesktopLocalState,
+  DeviceChannelConnector,
+  QuillsteadWorkspaceDomain,
 } from './neighbours.ts'
 
 /**

@@ -7,25 +7,26 @@ import { prepareQuillsteadRuntimeEnvironmentStorage } from '../environment/runti
 import { stopwatch } from '../tracing/timing.ts'
 import { traceDevice } from './agent-runtime.ts'
 import {
-  createPreparedDesktopLocalState, migrateDefaultWorkspaceForStartup, migrateLegacyTavelNamespace,
+  createPreparedDesktopLocalState,
+  migrateDefaultWorkspaceForStartup,
+  migrateLegacyTavelNamespace,
   prewarmQuillsteadStateDb,
 } from './neighbours.ts'
 import type { OwnerSlots } from './owner-slots.ts'
 import type { QuillsteadStartupContext } from './phase-table.ts'
 import type { ShellStart } from './start-shell.ts'
 
-export interface PhaseContextDependencies
-  extends Pick<
-    QuillsteadStartupContext,
-    | 'registerIpcHandler'
-    | 'registerWindowProtocols'
-    | 'initializeDomains'
-    | 'registerCommands'
-    | 'initializeProductCapabilities'
-    | 'installWindowLifecycle'
-    | 'openMainWindow'
-    | 'ensureDefaultBrowserSession'
-  > {
+export interface PhaseContextDependencies extends Pick<
+  QuillsteadStartupContext,
+  | 'registerIpcHandler'
+  | 'registerWindowProtocols'
+  | 'initializeDomains'
+  | 'registerCommands'
+  | 'initializeProductCapabilities'
+  | 'installWindowLifecycle'
+  | 'openMainWindow'
+  | 'ensureDefaultBrowserSession'
+> {
   slots: OwnerSlots
   diagnostic: RecordDiagnostic
   emitToRenderer(event: string, payload: unknown): unknown

@@ -122,7 +122,12 @@ it('runs the chain of one target in order and stops at the first failure', async
 it('declares the phases of the product in dependency order, the window behind five short ones', () => {
   const names = QUILLSTEAD_STARTUP_PHASE_DEFINITIONS.map(({ name }) => name)
   expect(resolveStartupPhaseOrder(QUILLSTEAD_STARTUP_PHASE_DEFINITIONS)).toEqual(names)
-  expect(resolveStartupPhaseOrder(QUILLSTEAD_STARTUP_PHASE_DEFINITIONS, 'window-create').toSorted()).toEqual(
-    ['app-ready', 'ipc-handler', 'protocol-handlers', 'runtime-env', 'window-create', 'window-lifecycle'],
-  )
+  expect(resolveStartupPhaseOrder(QUILLSTEAD_STARTUP_PHASE_DEFINITIONS, 'window-create').toSorted()).toEqual([
+    'app-ready',
+    'ipc-handler',
+    'protocol-handlers',
+    'runtime-env',
+    'window-create',
+    'window-lifecycle',
+  ])
 })

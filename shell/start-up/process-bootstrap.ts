@@ -1,10 +1,12 @@
 import {
-  type ComponentReleaseSource, MARKET_MCP_COMPONENTS,
+  type ComponentReleaseSource,
+  MARKET_MCP_COMPONENTS,
 } from '@quillstead/native-device-host/components/component-releases'
 import type { DeviceProductControlPlane } from '@quillstead/native-device-host/control-plane/product-control-plane'
 import type { DeviceToolProviderRuntime } from '@quillstead/native-device-host/device-tools/provider-runtime'
 import type {
-  ProcessBootstrapBindings, ProcessBootstrapProvider,
+  ProcessBootstrapBindings,
+  ProcessBootstrapProvider,
 } from '@quillstead/native-device-host/runtime/process-bootstrap'
 import { deviceWorkspaceRoots } from '@quillstead/native-device-host/runtime/workspace-roots'
 import type { BackendBridge } from '@quillstead/native-device-host/surfaces/backend-bridge'

@@ -56,7 +56,9 @@ function createCapabilityRoom(tools: Partial<DeviceToolProviderRuntime> = {}) {
   })
   const bootstrap = createProcessBootstrapProvider({
     slots,
-    controlPlane: { createProcessBootstrap: async (request) => (await request.resolveLocalBindings()) as ProcessBootstrap },
+    controlPlane: {
+      createProcessBootstrap: async (request) => (await request.resolveLocalBindings()) as ProcessBootstrap,
+    },
     workspaceDomain: { listWorkspaces: async () => [{ path: '/w', runtimeScopeId: 's' } as WorkspaceRecord] },
     deviceToolProviders,
     backendBridge: { runtimeBinding: async () => ({ endpoint: null }) },

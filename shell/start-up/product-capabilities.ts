@@ -1,5 +1,7 @@
 import type {
-  DeviceTool, DeviceToolProgress, DeviceToolProviderRuntime,
+  DeviceTool,
+  DeviceToolProgress,
+  DeviceToolProviderRuntime,
 } from '@quillstead/native-device-host/device-tools/provider-runtime'
 import { compactError } from '../environment/shared-helpers.ts'
 import { type DeviceChannelConnector, resolveDeviceChannelConnectors } from './neighbours.ts'

@@ -17,7 +17,7 @@ import { createResourceRelease } from '../quit/release-resources.ts'
 import { createQuillsteadWindowManager, focusQuillsteadWindow } from '../windows/window-manager.ts'
 import { createApplicationWindows } from './application-windows.ts'
 import { captureProbeScreenshot, createBaselineMode } from './baseline-mode.ts'
-import { createCommandRoad } from './command-road.ts'
+import { createCommandPipeline } from './command-pipeline.ts'
 import { createDamageNotice } from './damage-notice.ts'
 import { createDesktopIntegrations } from './desktop-integrations.ts'
 import { createDeviceSlots } from './device-slots.ts'
@@ -26,15 +26,20 @@ import { createDomains } from './domains.ts'
 import { createLocalTools } from './local-tools.ts'
 import { createModelConnections } from './model-connections.ts'
 import {
-  createQuillsteadConversationRendererProbe, DEVICE_CATALOG_HEAD, handleLocalAttachmentProtocolRequest,
-  onDamagedDatabase, resolveAgentRuntimeDeviceBinaryPath,
+  createQuillsteadConversationRendererProbe,
+  DEVICE_CATALOG_HEAD,
+  handleLocalAttachmentProtocolRequest,
+  onDamagedDatabase,
+  resolveAgentRuntimeDeviceBinaryPath,
 } from './neighbours.ts'
 import { onceSuccessful } from './once-successful.ts'
 import { createOwnerSlots } from './owner-slots.ts'
 import { createPhaseContext } from './phase-context.ts'
 import { createStartupPhaseRunner } from './phase-runner.ts'
 import {
-  QUILLSTEAD_COMMAND_REGISTRY_PHASE, QUILLSTEAD_STARTUP_PHASE_DEFINITIONS, QUILLSTEAD_WINDOW_CREATE_PHASE,
+  QUILLSTEAD_COMMAND_REGISTRY_PHASE,
+  QUILLSTEAD_STARTUP_PHASE_DEFINITIONS,
+  QUILLSTEAD_WINDOW_CREATE_PHASE,
 } from './phase-table.ts'
 import { createProductCapabilities } from './product-capabilities.ts'
 import { createSharedProjectWindows } from './shared-project-windows.ts'
@@ -67,7 +72,10 @@ export function startShellOwners(shell: ShellStart): void {
   const { record: diagnostic } = diagnostics.recorder
 
   const baseline = createBaselineMode(shell, windowManager)
-  const conversationProbe = createQuillsteadConversationRendererProbe({ app, captureScreenshot: captureProbeScreenshot })
+  const conversationProbe = createQuillsteadConversationRendererProbe({
+    app,
+    captureScreenshot: captureProbeScreenshot,
+  })
   if (conversationProbe.enabled) {
     host.messages.on(PERFORMANCE_PROBE_PROGRESS_CHANNEL, ({ sender }, progress) =>
       conversationProbe.observeProgress(sender, progress),
@@ -134,7 +142,7 @@ export function startShellOwners(shell: ShellStart): void {
     resolveDeviceBinaryForStartup,
   })
 
-  const commands = createCommandRoad(shell, {
+  const commands = createCommandPipeline(shell, {
     slots,
     diagnostics,
     controlPlane,

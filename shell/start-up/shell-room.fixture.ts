@@ -47,10 +47,15 @@ export async function createShellRoom({
     exitCodes,
     process: shellProcess,
     start: () =>
-      startShell(host, async () => host, async () => ({ resolverRules: [] }), {
-        process: shellProcess,
-        logger: { info: log, warn: log, error: log },
-      }),
+      startShell(
+        host,
+        async () => host,
+        async () => ({ resolverRules: [] }),
+        {
+          process: shellProcess,
+          logger: { info: log, warn: log, error: log },
+        },
+      ),
     /** What was logged under this text, without it. */
     logged: (text: string) => lines.filter(([first]) => first === text).map((line) => line.slice(1)),
     /** How the phases ended that have ended. */

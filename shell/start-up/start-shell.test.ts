@@ -107,11 +107,13 @@ describe('the start', () => {
 
 describe('a later launch', () => {
   const links = (room: ShellRoom) =>
-    room.host.windows.all().map(({ page }) =>
-      page.sent
-        .filter(({ channel }) => channel === 'quillstead:event:external-deep-link')
-        .map(({ payload }) => (payload as { url: string }).url),
-    )
+    room.host.windows
+      .all()
+      .map(({ page }) =>
+        page.sent
+          .filter(({ channel }) => channel === 'quillstead:event:external-deep-link')
+          .map(({ payload }) => (payload as { url: string }).url),
+      )
 
   it('during the start gets its link into the one window', async () => {
     const room = await createShellRoom()

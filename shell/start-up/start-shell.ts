@@ -1,6 +1,8 @@
 import path from 'node:path'
 import {
-  applyQuillsteadRuntimeEnvironmentToApp, createQuillsteadRuntimeEnvironment, type QuillsteadRuntimeEnvironment,
+  applyQuillsteadRuntimeEnvironmentToApp,
+  createQuillsteadRuntimeEnvironment,
+  type QuillsteadRuntimeEnvironment,
 } from '../environment/runtime-environment.ts'
 import { ensureTemporaryFolder } from '../environment/temporary-folder.ts'
 import type { DesktopHost, HostApp, HostLaunch } from '../host/desktop-host.ts'

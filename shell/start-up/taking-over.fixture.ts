@@ -1,8 +1,14 @@
 /** The phases of a start that take over what earlier releases have left. */
 import path from 'node:path'
-import { createQuillsteadRuntimeEnvironment, prepareQuillsteadRuntimeEnvironmentStorage } from '../environment/runtime-environment.ts'
 import {
-  closeAllStateDbs, createPreparedDesktopLocalState, createQuillsteadWorkspaceDomain, migrateDefaultWorkspaceForStartup,
+  createQuillsteadRuntimeEnvironment,
+  prepareQuillsteadRuntimeEnvironmentStorage,
+} from '../environment/runtime-environment.ts'
+import {
+  closeAllStateDbs,
+  createPreparedDesktopLocalState,
+  createQuillsteadWorkspaceDomain,
+  migrateDefaultWorkspaceForStartup,
   migrateLegacyTavelNamespace,
 } from './neighbours.ts'
 
@@ -13,7 +19,10 @@ console.log('begun')
 
 const app = { getPath: (kind: string) => path.join(folder, kind) }
 const runtimeEnv = createQuillsteadRuntimeEnvironment({ app, isPackaged: true, env: {} })
-await prepareQuillsteadRuntimeEnvironmentStorage(runtimeEnv, { logger, migrateLegacyNamespace: migrateLegacyTavelNamespace })
+await prepareQuillsteadRuntimeEnvironmentStorage(runtimeEnv, {
+  logger,
+  migrateLegacyNamespace: migrateLegacyTavelNamespace,
+})
 const { localState } = await createPreparedDesktopLocalState({ logger, runtimeEnv })
 const quillsteadWorkspaceDomain = createQuillsteadWorkspaceDomain({
   defaultWorkspaceDir: () => runtimeEnv.workspaceRoot,

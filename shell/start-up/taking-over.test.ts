@@ -6,7 +6,7 @@ import { DatabaseSync } from 'node:sqlite'
 import { fileURLToPath } from 'node:url'
 import { promisify } from 'node:util'
 import { expect, onTestFinished, test } from 'vitest'
-import { killWhileRunning } from '../state/killed-process.fixture.ts'
+import { killWhileRunning } from '@quillstead/desktop-host-storage/killed-process.fixture'
 
 const FILES = Array.from({ length: 60 }, (_file, index) => `part-${index % 4}/${index}.md`)
 
@@ -32,7 +32,11 @@ test('a start that is killed while it takes over the data of an earlier release 
     await promisify(execFile)(process.execPath, [fileURLToPath(start), root])
 
     const state = new DatabaseSync(path.join(newData, 'quillstead-state.db'))
-    const values = (sql: string) => state.prepare(sql).all().map((row) => Object.values(row)[0])
+    const values = (sql: string) =>
+      state
+        .prepare(sql)
+        .all()
+        .map((row) => Object.values(row)[0])
     expect(values('PRAGMA integrity_check')).toEqual(['ok'])
     expect(values("SELECT count(*) FROM app_local_kv WHERE key LIKE 'quillstead.%'")).toEqual([100])
     expect(values('SELECT value_json FROM legacy_local_state_documents')).toEqual(['{"id":"abc"}'])

@@ -5,7 +5,7 @@ import { sqliteDatabaseFamily } from '../environment/product-storage-layout.ts'
 import { fileExists } from '../environment/shared-helpers.ts'
 
 /** Checking takes 2 ms for each MiB, and the shell stands still meanwhile. Larger ones are checked on suspicion only. */
-const LARGEST_CHECKED_BYTES = 16 * 1024 * 1024
+const MAX_CHECKED_BYTES = 16 * 1024 * 1024
 
 const SQLITE_CORRUPT = 11
 
@@ -21,7 +21,7 @@ export function suspectDamage(dbPath: string): void {
 /** Fails when pages of the database contradict each other. */
 export async function findDamage(db: DatabaseSync, dbPath: string): Promise<void> {
   const [{ size }, isSuspected] = await Promise.all([stat(dbPath), fileExists(suspicionOf(dbPath))])
-  if (size > LARGEST_CHECKED_BYTES && !isSuspected) return
+  if (size > MAX_CHECKED_BYTES && !isSuspected) return
   if (isSuspected) await rm(suspicionOf(dbPath))
   const finding = String(db.prepare('PRAGMA quick_check(1)').get()?.quick_check)
   // Other findings are rows that break a rule of their table; such a database works.

@@ -2,8 +2,8 @@
 import { mkdir, readFile, rename } from 'node:fs/promises'
 import path from 'node:path'
 import { createTurns } from '@quillstead/desktop-host-storage/turns'
+import { replaceFile } from '@quillstead/desktop-host-storage/durable-files'
 import { compactError, normalizeObject } from '../environment/shared-helpers.ts'
-import { replaceFile } from './durable-files.ts'
 import { type LocalStateBackend, profileEnvEntries } from './local-state-backend.ts'
 
 export const FILE_BACKEND = 'json-file'

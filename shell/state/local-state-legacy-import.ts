@@ -1,9 +1,9 @@
 /** Takes over, once, what earlier releases kept in a database and in files of their own. */
 import { readFile, readdir, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
+import { replaceFile } from '@quillstead/desktop-host-storage/durable-files'
 import { sqliteDatabaseFamily } from '../environment/product-storage-layout.ts'
 import { compactError, fileExists } from '../environment/shared-helpers.ts'
-import { replaceFile } from './durable-files.ts'
 import type { LegacyDocument, LocalStateBackend } from './local-state-backend.ts'
 import { withReadonlySqliteSnapshot } from './quillstead-sqlite-readonly.ts'
 

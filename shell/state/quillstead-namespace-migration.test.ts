@@ -17,7 +17,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { killWhileRunning } from './killed-process.fixture.ts'
+import { killWhileRunning } from '@quillstead/desktop-host-storage/killed-process.fixture'
 import { migrateLegacyTavelNamespace } from './quillstead-namespace-migration.ts'
 
 const RECEIPT = 'quillstead-namespace-migration-v1.json'

@@ -2,6 +2,7 @@
 import { mkdir, realpath, rmdir } from 'node:fs/promises'
 import path from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { replaceFile } from '@quillstead/desktop-host-storage/durable-files'
 import {
   QUILLSTEAD_NAMESPACE_MIGRATION_RECEIPT,
   legacyTavelStateDbPath,
@@ -9,10 +10,8 @@ import {
   sqliteDatabaseFamily,
 } from '../environment/product-storage-layout.ts'
 import { isChildPathInside, nowIso } from '../environment/shared-helpers.ts'
-import { replaceFile } from './durable-files.ts'
-import { type LegacyFolderMove, kindOf, moveLegacyFolder } from './legacy-folder-merge.ts'
-import { sortInSlices } from './long-work.ts'
-import { moveFamilies } from './move-files.ts'
+import { type LegacyFolderMove, kindOf, moveLegacyFolder } from '../disk/legacy-folder-merge.ts'
+import { moveFamilies } from '../disk/move-files.ts'
 
 export interface NamespaceMigrationOptions {
   runtimeEnv: { readonly userDataRoot: string; readonly legacyUserDataRoots: readonly string[] }
@@ -73,7 +72,7 @@ export async function migrateLegacyTavelNamespace({
   moved = moved.concat(database.moved)
   conflicts = conflicts.concat(database.conflicts)
 
-  const sorted = await sortInSlices(moved, byCodeUnits)
+  const sorted = moved.toSorted(byCodeUnits)
   const receipt: NamespaceMigrationReceipt = {
     schema: 'quillstead.desktop.namespace-migration.v1',
     completedAt: now(),

@@ -58,7 +58,7 @@ export function createSqlConnection(db: DatabaseSync, onFailure: (error: unknown
       prepared.clear()
       return fresh
     }
-    if (prepared.size >= MOST_PREPARED) prepared.clear()
+    if (prepared.size >= MAX_PREPARED) prepared.clear()
     prepared.set(sql, fresh)
     return fresh
   }
@@ -69,7 +69,7 @@ interface PreparedStatement {
   placeholders: number
 }
 
-const MOST_PREPARED = 256
+const MAX_PREPARED = 256
 const READS_OR_WRITES_ROWS = /^\s*(?:SELECT|INSERT|UPDATE|DELETE|REPLACE|WITH)\b/i
 /** The single statements that begin and end transactions. */
 const KEEPS_COLUMNS = /^(?:BEGIN IMMEDIATE|COMMIT|SAVEPOINT \w+|RELEASE \w+)$/

@@ -53,7 +53,7 @@ export function collectSqlTableReferences(sql: string): ReadonlySet<string> {
       if (table && !INTERNAL_TABLES.has(table)) tables.add(table)
     }
   }
-  if (scanned.size >= MOST_SCANNED) scanned.clear()
+  if (scanned.size >= MAX_SCANNED) scanned.clear()
   scanned.set(sql, tables)
   return tables
 }
@@ -88,7 +88,7 @@ const TABLE_PATTERNS = [
 
 /** Owners repeat the same few texts. */
 const scanned = new Map<string, ReadonlySet<string>>()
-const MOST_SCANNED = 512
+const MAX_SCANNED = 512
 
 function word(value: string | undefined): string {
   return (value ?? '').trim().toLowerCase()

@@ -71,7 +71,12 @@ test('the system is asked to hand over links only on request, and with the scrip
   expect(host.app.isDeepLinkHandler('quillstead', '/opt/host', ['/opt/quillstead/main.ts'])).toBe(true)
   expect(register(wanted)).toEqual({ registered: false, reason: 'already-default' })
 
-  const broken = { ...host.app, isDeepLinkHandler: () => { throw new Error('no registry') } }
+  const broken = {
+    ...host.app,
+    isDeepLinkHandler: () => {
+      throw new Error('no registry')
+    },
+  }
   expect(register(wanted, { app: broken })).toEqual({ registered: false, reason: 'failed' })
   expect(warnings[0]?.[0]).toBe('Failed to register Quillstead deep link protocol')
 })

@@ -10,10 +10,7 @@ interface FileCommandOptions extends Partial<WorkspaceFileCommandDependencies> {
 }
 
 /** The commands as the application has them. The system's part does nothing, unless it is given. */
-export function createFileCommands(
-  folder: string,
-  { emitToRenderer = () => 0, ...overrides }: FileCommandOptions,
-) {
+export function createFileCommands(folder: string, { emitToRenderer = () => 0, ...overrides }: FileCommandOptions) {
   const shell = { openExternal: async () => {}, openPath: async () => '', showInFolder: () => {}, ...overrides.shell }
   const helpers = createQuillsteadWorkspaceFileCommandHelpers({
     app: { getPath: () => path.join(folder, 'home') },

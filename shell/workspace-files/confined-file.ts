@@ -4,13 +4,10 @@
  */
 import { type BigIntStats, closeSync, constants, fstatSync, lstatSync, readlinkSync, realpathSync } from 'node:fs'
 import { type FileHandle, open, realpath } from 'node:fs/promises'
-import { hasCode, isChildPathInside } from '../environment/shared-helpers.ts'
-import { openDescriptor } from '../state/durable-files.ts'
-import {
-  OUTSIDE_WORKSPACE,
-  assertRealPathInsideWorkspace,
-  createWorkspaceFilePayloadError,
-} from './workspace-paths.ts'
+import { hasCode } from '@quillstead/desktop-host-storage/has-code'
+import { openDescriptor } from '@quillstead/desktop-host-storage/durable-files'
+import { isChildPathInside } from '../environment/shared-helpers.ts'
+import { OUTSIDE_WORKSPACE, assertRealPathInsideWorkspace, createWorkspaceFilePayloadError } from './workspace-paths.ts'
 
 /** Something that lies in its workspace, under the path that it had when it was found there. */
 export interface ConfinedEntry {

@@ -1,10 +1,10 @@
 import { type Dirent, type FSWatcher, type WatchEventType, watch } from 'node:fs'
 import { lstat } from 'node:fs/promises'
 import path from 'node:path'
-import { hasCode } from '../environment/shared-helpers.ts'
-import { mapAtOnce } from '../state/at-once.ts'
-import { pause } from '../state/long-work.ts'
-import { readFolder } from '../state/read-folder.ts'
+import { hasCode } from '@quillstead/desktop-host-storage/has-code'
+import { yieldToEventLoop } from '@quillstead/desktop-host-storage/yield-to-event-loop'
+import { mapAtOnce } from '../disk/at-once.ts'
+import { readFolder } from '../disk/read-folder.ts'
 
 export interface DirectoryWatchListener {
   /** The changed entry's path below the folder; empty when anything in it may have changed. */
@@ -138,7 +138,7 @@ function watchFolderByFolder(
       if (age === 'new') report(folder.name, entry.name)
       const found = entry.isDirectory() && !folder.folders.has(entry.name) && watchEntry(folder, entry.name)
       if (found) inside.push(found)
-      await pause()
+      await yieldToEventLoop()
     }
     return inside
   }
@@ -170,7 +170,7 @@ async function release(top: WatchedFolder): Promise<void> {
     folder.isReleased = true
     folder.watcher.close()
     released.push(...folder.folders.values())
-    await pause()
+    await yieldToEventLoop()
   }
 }
 

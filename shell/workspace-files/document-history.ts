@@ -1,8 +1,9 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { mkdir, realpath } from 'node:fs/promises'
 import path from 'node:path'
-import { hasCode, isChildPathInside, nowIso } from '../environment/shared-helpers.ts'
-import { type CleanupFailure, syncDirectory, writeNewFile } from '../state/durable-files.ts'
+import { hasCode } from '@quillstead/desktop-host-storage/has-code'
+import { type CleanupFailure, syncDirectory, writeNewFile } from '@quillstead/desktop-host-storage/durable-files'
+import { isChildPathInside, nowIso } from '../environment/shared-helpers.ts'
 import { type ConfinedFolder, openConfinedFolder } from './confined-file.ts'
 import { normalizeWorkspaceRelativePath } from './workspace-entries.ts'
 

@@ -2,7 +2,7 @@
 import { createHash } from 'node:crypto'
 import type { FileHandle } from 'node:fs/promises'
 import { StringDecoder } from 'node:string_decoder'
-import { pause } from '../state/long-work.ts'
+import { yieldToEventLoop } from '@quillstead/desktop-host-storage/yield-to-event-loop'
 import { isProbablyBinary } from './content-kind.ts'
 
 /** Of everything that was read. */
@@ -82,14 +82,14 @@ export async function toBase64(bytes: Buffer): Promise<string> {
 export async function encodeUtf8(text: string, limit: number): Promise<Buffer | null> {
   if (text.length > limit) return null
   // Room for the worst case costs nothing until it is written to; joining pieces would hold up the shell.
-  const room = Buffer.allocUnsafe(MOST_BYTES_A_UNIT * text.length)
+  const room = Buffer.allocUnsafe(MAX_BYTES_A_UNIT * text.length)
   let size = 0
   await inSlices(
     text.length,
     (start, end) => void (size += room.write(text.slice(start, end), size)),
     // Never between the halves of one character.
     (end) => (/[\uD800-\uDBFF]/.test(text.charAt(end - 1)) ? end - 1 : end),
-    SLICE / MOST_BYTES_A_UNIT,
+    SLICE / MAX_BYTES_A_UNIT,
   )
   return size > limit ? null : room.subarray(0, size)
 }
@@ -98,7 +98,7 @@ export async function encodeUtf8(text: string, limit: number): Promise<Buffer | 
 const SLICE = 3 * 256 * 1024
 const SMALL_SLICE = 64 * 1024
 /** What UTF-8 takes for one unit of a string. */
-const MOST_BYTES_A_UNIT = 3
+const MAX_BYTES_A_UNIT = 3
 
 interface SliceReader {
   /** Where the next bytes go; null when no more are wanted. */
@@ -109,7 +109,7 @@ interface SliceReader {
 async function readThrough(handle: FileHandle, expectedSize: bigint, reader: SliceReader): Promise<FileDigest> {
   const hash = createHash('sha256')
   let size = 0
-  for (let room = reader.roomAt(0); room; ) {
+  for (let room = reader.roomAt(0); room;) {
     const slice = await fill(room, handle, size, Number(expectedSize))
     hash.update(slice)
     reader.take(slice, size)
@@ -137,7 +137,7 @@ async function inSlices(
 ): Promise<void> {
   for (let start = 0, end = 0; start < length; start = end) {
     end = start + step < length ? boundaryAt(start + step) : length
-    await pause()
+    await yieldToEventLoop()
     work(start, end)
   }
 }

@@ -6,7 +6,7 @@ import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import type { Measure } from '../../scripts/bench/harness.ts'
-import { mapAtOnce } from '../state/at-once.ts'
+import { mapAtOnce } from '../disk/at-once.ts'
 import { createMeasuredWorkspace, standstillOf } from './measured-workspace.fixture.ts'
 import { type WatchFolder, watchDirectoryTree } from './directory-watch.ts'
 
@@ -72,7 +72,8 @@ export default async function (measure: Measure) {
     },
     limit: { ratio: 1 },
   })
-  if (spawnSync('inotifywait', ['--help']).error) console.log('Without inotifywait, watching is not measured beside it.')
+  if (spawnSync('inotifywait', ['--help']).error)
+    console.log('Without inotifywait, watching is not measured beside it.')
   else {
     await measure({
       name: 'Watching every folder',

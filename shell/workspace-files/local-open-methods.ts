@@ -50,13 +50,7 @@ export function inferLocalOpenMode(application: OpenApplication): LocalOpenMetho
   return names(everything, OFFICE_APPLICATIONS) ? 'office' : 'default'
 }
 
-const HIDDEN_PLACES = [
-  '/Library/Caches/',
-  '/.cache/',
-  '/node_modules/',
-  '/Google Chrome for Testing.app',
-  '/chromium-',
-]
+const HIDDEN_PLACES = ['/Library/Caches/', '/.cache/', '/node_modules/', '/Google Chrome for Testing.app', '/chromium-']
 const BROWSERS = ['chrome', 'safari', 'edge', 'firefox', 'browser', 'arc', 'brave']
 const CODE_EDITORS = ['cursor', 'code', 'xcode', 'sublime', 'webstorm', 'pycharm', 'intellij', 'visual studio']
 const TEXT_EDITORS = ['textedit', '文本编辑', 'notes', '备忘录']

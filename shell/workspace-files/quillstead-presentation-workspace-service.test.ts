@@ -12,7 +12,10 @@ const service = createQuillsteadPresentationWorkspaceService({
 })
 const slidespec = {
   output_sha256: 'now',
-  pages: [{ id: 'cover', title: 'Outer', content: { title: 'Inner' } }, { id: 7, title: 'Plan' }],
+  pages: [
+    { id: 'cover', title: 'Outer', content: { title: 'Inner' } },
+    { id: 7, title: 'Plan' },
+  ],
 }
 const files = {
   'Deck.PPTX': '',
@@ -39,8 +42,16 @@ test.each([
   })
   expect(bundle.slides.map(({ page_id, title }) => [page_id, title])).toEqual(
     isDescribed
-      ? [['cover', 'Inner'], ['7', 'Plan'], ['p3', 'Slide 3']]
-      : [['p1', 'Slide 1'], ['p2', 'Slide 2'], ['p3', 'Slide 3']],
+      ? [
+          ['cover', 'Inner'],
+          ['7', 'Plan'],
+          ['p3', 'Slide 3'],
+        ]
+      : [
+          ['p1', 'Slide 1'],
+          ['p2', 'Slide 2'],
+          ['p3', 'Slide 3'],
+        ],
   )
   expect(bundle.slides[1]).toMatchObject({ index: 1, image_path: '/2.png', image_url: 'preview:/2.png' })
   expect(previewPresentation).toHaveBeenLastCalledWith({ source_pptx: at('Deck.PPTX'), workspace_root: at() })

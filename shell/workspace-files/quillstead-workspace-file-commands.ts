@@ -3,7 +3,7 @@ import type { WorkspaceOutputListing } from '@quillstead/types/workspace-files'
 import { fileIdentityFromStat, isChildPathInside, nowIso } from '../environment/shared-helpers.ts'
 import type { HostApp } from '../host/desktop-host.ts'
 import { registerDisposable } from '../quit/quillstead-disposables.ts'
-import { createDiskThreads } from '../state/disk-threads.ts'
+import { createDiskThreads } from '../disk/disk-threads.ts'
 import { isProbablyBinary } from './content-kind.ts'
 import { type WorkspaceListings, createWorkspaceListings } from './workspace-listings.ts'
 import {
@@ -21,7 +21,8 @@ import {
 
 /** What commands and other owners do with workspace files. Payloads come authorised. */
 export interface WorkspaceFileCommandHelpers
-  extends WorkspaceListings,
+  extends
+    WorkspaceListings,
     WorkspaceOpenWith,
     WorkspaceWatchers,
     Pick<WorkspacePaths, 'defaultQuillsteadWorkspaceDir' | 'resolveScopedWorkspacePath' | 'resolveWorkspaceDir'> {
@@ -35,7 +36,8 @@ export interface WorkspaceFileCommandHelpers
 }
 
 export interface WorkspaceFileCommandHelperDependencies
-  extends Pick<WorkspaceOpenWithDependencies, 'execFileAsync' | 'resolveApplicationIconDataUrl' | 'shell'>,
+  extends
+    Pick<WorkspaceOpenWithDependencies, 'execFileAsync' | 'resolveApplicationIconDataUrl' | 'shell'>,
     Pick<WorkspaceWatcherDependencies, 'emitToRenderer'> {
   app: Pick<HostApp, 'getPath'>
   guessMime(filePath: string): string

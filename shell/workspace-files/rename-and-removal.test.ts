@@ -70,7 +70,10 @@ const conflict = (message: string) => ({ code: 'WORKSPACE_FILE_CONFLICT', messag
 
 test.each([
   [{ status: 'removed', recovery_path: KEPT }, { deleted: true }],
-  [{ status: 'recovery_required', recovery_path: KEPT }, conflict('移除过程中发生了并发修改，文件已保留，请检查恢复目录')],
+  [
+    { status: 'recovery_required', recovery_path: KEPT },
+    conflict('移除过程中发生了并发修改，文件已保留，请检查恢复目录'),
+  ],
   [{ status: 'rejected', code: 'WORKSPACE_FILE_CHANGED' }, conflict('文件已发生变化，请重新选择后操作')],
   [{ status: 'rejected', code: 'WORKSPACE_FILE_BUSY' }, conflict('文件正在被使用，请稍后重试')],
   [{ status: 'rejected', code: 'OTHER', recovery_path: KEPT }, UNAVAILABLE],

@@ -1,12 +1,11 @@
 import { lstat, readdir, rename, stat } from 'node:fs/promises'
 import path from 'node:path'
-import {
-  type WorkspaceFileRemovalAnswer,
-  type invokeNativeWorkspaceFileRemoval,
-} from '@quillstead/native-device-client/workspace-file-removal'
+import type { WorkspaceFileRemovalAnswer } from '@quillstead/agent-device/wire/workspace-file-removal'
+import type { invokeNativeWorkspaceFileRemoval } from '@quillstead/native-device-client/workspace-file-removal'
 import type { WorkspaceFileRemoved, WorkspaceFileRenamed } from '@quillstead/types/workspace-files'
-import { fileIdentityFromStat, hasCode, isChildPathInside } from '../environment/shared-helpers.ts'
-import { moveWithoutOverwrite, syncDirectory } from '../state/durable-files.ts'
+import { hasCode } from '@quillstead/desktop-host-storage/has-code'
+import { moveWithoutOverwrite, syncDirectory } from '@quillstead/desktop-host-storage/durable-files'
+import { fileIdentityFromStat, isChildPathInside } from '../environment/shared-helpers.ts'
 import { type ConfinedFolder, openConfinedFolder } from './confined-file.ts'
 import type { SerializeTextSave } from './text-save-queue.ts'
 import { modifiedMsOf, normalizeWorkspaceRelativePath } from './workspace-entries.ts'

@@ -3,7 +3,7 @@ import { chmod, readFile, readdir, rm, stat, symlink } from 'node:fs/promises'
 import path from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import { killWhileRunning } from '../state/killed-process.fixture.ts'
+import { killWhileRunning } from '@quillstead/desktop-host-storage/killed-process.fixture'
 import { sha256, versionOf } from './file-version.fixture.ts'
 import { createWorkspaceRoom, keepSwappingFolder } from './workspace-files.fixture.ts'
 

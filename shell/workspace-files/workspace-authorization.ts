@@ -26,8 +26,10 @@ export interface WorkspaceAuthorization {
   ): Promise<Reply | CommandErrorResult>
 }
 
-export interface WorkspaceAuthorizationDependencies
-  extends Pick<WorkspacePaths, 'defaultQuillsteadWorkspaceDir' | 'resolveWorkspaceDir'> {
+export interface WorkspaceAuthorizationDependencies extends Pick<
+  WorkspacePaths,
+  'defaultQuillsteadWorkspaceDir' | 'resolveWorkspaceDir'
+> {
   quillsteadWorkspaceDomain: {
     handleCommand(command: string, payload: CommandPayload): Promise<HandledEnvelope>
   }

@@ -1,11 +1,11 @@
 /** The entries of a workspace's folders, as pages see them. */
 import path from 'node:path'
 import type { WorkspaceFileNode } from '@quillstead/types/workspace-files'
+import { yieldToEventLoop } from '@quillstead/desktop-host-storage/yield-to-event-loop'
 import { fileIdentityFromStat } from '../environment/shared-helpers.ts'
 import type { CommandPayload } from '../registry/command-registry.ts'
-import { mapAtOnce } from '../state/at-once.ts'
-import { DISK_THREADS, type OnDiskThread } from '../state/disk-threads.ts'
-import { pause } from '../state/long-work.ts'
+import { mapAtOnce } from '../disk/at-once.ts'
+import { DISK_THREADS, type OnDiskThread } from '../disk/disk-threads.ts'
 import type { ConfinedFolder } from './confined-file.ts'
 import { workspaceFileKind } from './content-kind.ts'
 import type { ListingWork } from './disk-work/disk-work.ts'
@@ -30,7 +30,7 @@ export async function describeEntries<Description>(
   // One piece more for each thread, so that none waits while its last one is described.
   const described = await mapAtOnce(inPieces(names, NAMES_IN_A_PIECE), 2 * DISK_THREADS, async (piece) => {
     const statuses = await onDiskThread('statuses', folder.at(), piece)
-    await pause()
+    await yieldToEventLoop()
     const descriptions: Description[] = []
     for (const [index, name] of piece.entries()) {
       const status = unpackStatus(statuses, index)

@@ -5,9 +5,10 @@ import type {
   WorkspaceFileTree,
   WorkspaceSearchResults,
 } from '@quillstead/types/workspace-files'
-import { hasCode, isChildPathInside } from '../environment/shared-helpers.ts'
+import { hasCode } from '@quillstead/desktop-host-storage/has-code'
+import { isChildPathInside } from '../environment/shared-helpers.ts'
 import type { CommandPayload } from '../registry/command-registry.ts'
-import { BROKE_OFF } from '../state/disk-threads.ts'
+import { BROKE_OFF } from '../disk/disk-threads.ts'
 import { confinedStatus, openConfinedFolder, unlessMissing } from './confined-file.ts'
 import {
   type ListingTools,

@@ -2,9 +2,9 @@
 import { lstat, mkdir, readdir, realpath, rmdir, unlink } from 'node:fs/promises'
 import path from 'node:path'
 import type { WorkspaceOutputListing, WorkspaceOutputType } from '@quillstead/types/workspace-files'
-import { hasCode } from '../environment/shared-helpers.ts'
-import { mapAtOnce } from '../state/at-once.ts'
-import { copyIntoPlace } from '../state/durable-files.ts'
+import { hasCode } from '@quillstead/desktop-host-storage/has-code'
+import { copyIntoPlace } from '@quillstead/desktop-host-storage/durable-files'
+import { mapAtOnce } from '../disk/at-once.ts'
 import {
   type ConfinedFolder,
   confinedStatus,

@@ -5,7 +5,8 @@
 import { realpath } from 'node:fs/promises'
 import path from 'node:path'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
-import { hasCode, isChildPathInside } from '../environment/shared-helpers.ts'
+import { hasCode } from '@quillstead/desktop-host-storage/has-code'
+import { isChildPathInside } from '../environment/shared-helpers.ts'
 import type { CommandPayload } from '../registry/command-registry.ts'
 
 export const OUTSIDE_WORKSPACE = '路径必须位于已授权工作区内'

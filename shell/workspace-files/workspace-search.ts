@@ -1,9 +1,9 @@
 import path from 'node:path'
 import type { WorkspaceFileNode, WorkspaceSearchResults } from '@quillstead/types/workspace-files'
-import { hasCode } from '../environment/shared-helpers.ts'
+import { hasCode } from '@quillstead/desktop-host-storage/has-code'
 import type { CommandPayload } from '../registry/command-registry.ts'
-import { mapAtOnce } from '../state/at-once.ts'
-import { BROKE_OFF, DISK_THREADS } from '../state/disk-threads.ts'
+import { mapAtOnce } from '../disk/at-once.ts'
+import { BROKE_OFF, DISK_THREADS } from '../disk/disk-threads.ts'
 import { openConfinedFolder } from './confined-file.ts'
 import { type ListingTools, createNodeMaker, describeEntries, inPieces, showsHidden } from './workspace-entries.ts'
 
@@ -13,7 +13,9 @@ export async function findInWorkspace(
   payload: CommandPayload,
   { guessMime, onDiskThread }: ListingTools,
 ): Promise<WorkspaceSearchResults> {
-  const query = String(payload.query ?? '').trim().toLowerCase()
+  const query = String(payload.query ?? '')
+    .trim()
+    .toLowerCase()
   const { fileNode } = createNodeMaker(workspacePath, guessMime)
   let results: WorkspaceFileNode[] = []
   let scanned = 0

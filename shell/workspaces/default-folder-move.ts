@@ -1,11 +1,11 @@
 /** Moves the files of a workspace to another folder, without taking the place of any file that is there. */
 import { mkdir, readdir, realpath, rename, rmdir } from 'node:fs/promises'
 import path from 'node:path'
+import { moveWithoutOverwrite } from '@quillstead/desktop-host-storage/durable-files'
 import { compactError, isChildPathInside } from '../environment/shared-helpers.ts'
-import { mapAtOnce } from '../state/at-once.ts'
-import { moveWithoutOverwrite } from '../state/durable-files.ts'
-import { type MovingThreads, createMovingThreads, moveFiles } from '../state/move-files.ts'
-import { readFolder } from '../state/read-folder.ts'
+import { mapAtOnce } from '../disk/at-once.ts'
+import { type MovingThreads, createMovingThreads, moveFiles } from '../disk/move-files.ts'
+import { readFolder } from '../disk/read-folder.ts'
 
 /** Answers why the files could not all be moved, or the empty text. What was not moved stays in the old folder. */
 export async function moveDefaultFolder(oldPath: string, newPath: string): Promise<string> {
@@ -48,7 +48,12 @@ async function mergeFolder(source: string, target: string, name: string, threads
   const [from, to] = [path.join(source, name), path.join(target, name)]
   await mkdir(to, { recursive: true })
   const entries = await readFolder(from)
-  await moveFiles(from, to, entries.filter((entry) => entry.isFile()).map((entry) => entry.name), threads)
+  await moveFiles(
+    from,
+    to,
+    entries.filter((entry) => entry.isFile()).map((entry) => entry.name),
+    threads,
+  )
   for (const entry of entries.filter((entry) => !entry.isFile() && !entry.isDirectory() && !entry.isSymbolicLink())) {
     // Pipes and sockets have no content that could be lost.
     await moveWithoutOverwrite(path.join(from, entry.name), path.join(to, entry.name)).catch(() => {})

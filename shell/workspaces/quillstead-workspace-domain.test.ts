@@ -2,8 +2,8 @@ import { mkdir, mkdtemp, readFile, readdir, rm, symlink, writeFile } from 'node:
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { killWhileRunning } from '@quillstead/desktop-host-storage/killed-process.fixture'
 import { createDesktopLocalState } from '../state/desktop-local-state.ts'
-import { killWhileRunning } from '../state/killed-process.fixture.ts'
 import { sqliteGet } from '../state/quillstead-sqlite-readonly.ts'
 import { closeAllStateDbs } from '../state/quillstead-state-db.ts'
 import { openStateSqliteConnection } from '../state/sqlite-connection.ts'
@@ -111,7 +111,10 @@ describe('workspaces of earlier releases', () => {
         throw new Error('torn')
       },
     })
-    const read = vi.fn().mockResolvedValueOnce([...legacyList, circular]).mockResolvedValue(legacyList)
+    const read = vi
+      .fn()
+      .mockResolvedValueOnce([...legacyList, circular])
+      .mockResolvedValue(legacyList)
     const domain = start('new', read)
     await expect(domain.listWorkspaces()).rejects.toThrow('torn')
     expect(await domain.listWorkspaces({ ensureDefault: false })).toHaveLength(2)

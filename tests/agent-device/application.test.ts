@@ -103,10 +103,12 @@ it('serves its pages over reloads, new folders and killed devices, and leaves no
 
   await follow(conversationId)
   process.kill(second.process.pid!, 'SIGKILL')
-  await vi.waitFor(async () => expect(await page.evaluate('events.at(-1)')).toMatchObject({
-    kind: 'error',
-    error: { code: 'UNAVAILABLE', retryable: true },
-  }))
+  await vi.waitFor(async () =>
+    expect(await page.evaluate('events.at(-1)')).toMatchObject({
+      kind: 'error',
+      error: { code: 'UNAVAILABLE', retryable: true },
+    }),
+  )
   const third = await start()
   await follow(conversationId)
   expect(await agent('product_list_conversations')).toMatchObject({ conversations: [{ title: 'Better plans' }] })

@@ -39,7 +39,7 @@ export default async function (measure: Measure) {
       rounds: 7,
       async run() {
         await handler.handleCommand('agent_runtime_device_start', assistant.notes.session)
-        for (offered = 0; offered === 0; ) await delay(1)
+        for (offered = 0; offered === 0;) await delay(1)
         const time = await read()
         await handler.handleCommand('agent_runtime_device_stop')
         controlPlane.configureSession(assistant.notes.session!)

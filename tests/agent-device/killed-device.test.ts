@@ -133,7 +133,7 @@ function settle(assistant: Assistant, id: string, run: string): Promise<string> 
 
 async function allRecords({ port }: Assistant, id: string): Promise<ProductLedgerRecord[]> {
   const all: ProductLedgerRecord[] = []
-  for (let more = true; more; ) {
+  for (let more = true; more;) {
     const { records, has_more } = await recordsAfter(port(), id, all.length)
     all.push(...records)
     more = has_more

@@ -15,7 +15,10 @@ export default async function (measure: Measure) {
   using open = new DisposableStack()
   const display = await openVirtualDisplay((close) => open.defer(close))
   if (display === null) console.log('Without Xvfb the start is not measured with a window.')
-  for (const [name, DISPLAY] of [['without a display', ''], ['in a window', display]] as const) {
+  for (const [name, DISPLAY] of [
+    ['without a display', ''],
+    ['in a window', display],
+  ] as const) {
     if (DISPLAY === null) continue
     const env = { ...process.env, DISPLAY, WAYLAND_DISPLAY: '' }
     await measure({
@@ -65,7 +68,10 @@ async function openBlankPage(profilePath: string, env: NodeJS.ProcessEnv): Promi
     engine.engine.on('Target.attachedToTarget', ({ sessionId }) => resolve(sessionId))
   })
   await engine.engine.send('Target.setAutoAttach', {
-    autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter: [{ type: 'page' }],
+    autoAttach: true,
+    waitForDebuggerOnStart: false,
+    flatten: true,
+    filter: [{ type: 'page' }],
   })
   const page = engine.session(await opened)
   await page.send('Runtime.evaluate', {

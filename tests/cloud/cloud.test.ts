@@ -17,7 +17,11 @@ import { startTestHost } from '../window-host/test-host.ts'
 async function openWindow(cloudPort: number, pages: Record<string, string> = {}) {
   const host = await startTestHost({ '/': '<!doctype html><title>Home</title><body>', ...pages }, async ({ app }) => {
     const services = createLocalServices({
-      version: '1.2.3', apiOrigin: CLOUD_ORIGIN, cloudPort, developmentServerUrl: null, notice() {},
+      version: '1.2.3',
+      apiOrigin: CLOUD_ORIGIN,
+      cloudPort,
+      developmentServerUrl: null,
+      notice() {},
     })
     const { resolverRules, publicEndpoints } = await services.start('')
     for (const rule of resolverRules) app.setEngineSwitch('host-resolver-rules', rule)
@@ -59,7 +63,7 @@ it('signs a user in whose page stays open while the service is away', async () =
   expect(await page.evaluate('document.documentElement.outerHTML + getSelection().toString()')).not.toContain(code)
 
   const form = { email, code, password: 'abc123', password_confirm: 'abc123' }
-  const registered = await ask(page, 'POST email/register', form) as { data: { token: { access_token: string } } }
+  const registered = (await ask(page, 'POST email/register', form)) as { data: { token: { access_token: string } } }
   const { access_token } = registered.data.token
   await cloud.close()
   expect(await ask(page, 'GET me', undefined, access_token)).toBe('TypeError: Failed to fetch')

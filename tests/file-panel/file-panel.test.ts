@@ -186,7 +186,10 @@ test('the focus stays with its row among new files, and so does a menu while the
   const { scrollTo, height } = await openLongList(9000)
   async function addOnTop(count: number) {
     const before = await height()
-    await addFiles(0, Array.from({ length: count }, (_, index) => `new-${count}-${index}.txt`))
+    await addFiles(
+      0,
+      Array.from({ length: count }, (_, index) => `new-${count}-${index}.txt`),
+    )
     await expect.poll(height).toBeGreaterThan(before)
   }
   await menuButton('photo-00300').click()

@@ -155,7 +155,10 @@ test('a typed confirmation lies on top and wants the exact text', async () => {
 
   const field = confirmation.getByRole('textbox')
   await field.click()
-  for (const [text, remains] of [['morning news', true], ['  Morning news ', false]] as const) {
+  for (const [text, remains] of [
+    ['morning news', true],
+    ['  Morning news ', false],
+  ] as const) {
     await field.fill(text)
     await field.press('Enter')
     await page.waitForTimeout(50)

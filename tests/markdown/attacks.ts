@@ -3,15 +3,18 @@ export const ATTACKS: Record<string, string> = {
   'a script': '<script>hacked = 1</script>',
   'an image that fails': 'a <img src=x onerror="hacked = 1"> b',
   'a drawing with a handler': '<svg onload="hacked = 1"><script>hacked = 1</script></svg>',
-  'a frame': '<iframe src="javascript:parent.hacked = 1"></iframe>\n\n<iframe srcdoc="<script>parent.hacked = 1</script>">',
-  'styles and loads': '<link rel=stylesheet href="https://evil.example/a.css"><style>@import "https://evil.example/b.css"</style>',
+  'a frame':
+    '<iframe src="javascript:parent.hacked = 1"></iframe>\n\n<iframe srcdoc="<script>parent.hacked = 1</script>">',
+  'styles and loads':
+    '<link rel=stylesheet href="https://evil.example/a.css"><style>@import "https://evil.example/b.css"</style>',
   'a form': '<form action="https://evil.example"><button autofocus onfocus="hacked = 1">Go</button></form>',
   'another base': '<base href="https://evil.example/"> [a](b)',
   'a whole document': '<html><body onload="hacked = 1"><img src="https://evil.example/a.png"></body></html>',
   'broken tags': '<<b>img src=x onerror=hacked=1//<\n\n<img/src="x"/onerror=hacked=1>',
   'links that are scripts':
     '[a](javascript:hacked=1) [b](JaVaScRiPt:hacked=1) [c](java&#10;script:hacked=1) [d](&#106;avascript:hacked=1) <javascript:hacked=1>',
-  'links that are documents': '[a](data:text/html,<script>opener.hacked=1</script>) [b](vbscript:hacked) [c](blob:https://a/b)',
+  'links that are documents':
+    '[a](data:text/html,<script>opener.hacked=1</script>) [b](vbscript:hacked) [c](blob:https://a/b)',
   'links without a scheme': '[a](//evil.example) [b](/\\\\evil.example) [c](\\\\\\\\evil.example\\\\share)',
   'links that hide where they lead':
     '[a](https://bank.example@evil.example) https://bank.example@evil.example `https://u:p@evil.example` [b](https://a.example%5c@evil.example)',
@@ -19,12 +22,14 @@ export const ATTACKS: Record<string, string> = {
   'images that are scripts': '![a](javascript:hacked=1) ![b](data:text/html,<script>hacked=1</script>)',
   'text that ends an attribute': '[a](x "\\" onmouseover=hacked=1 \\"") ![" onerror="hacked=1](x)',
   'the name of a language': '```"><img src=x onerror=hacked=1>\na\n```\n\n```html\n<img src=x onerror=hacked=1>\n```',
-  'formulas':
+  formulas:
     '$\\href{javascript:hacked=1}{x}$ $\\includegraphics{https://evil.example/a.png}$ $\\htmlData{onclick=hacked=1}{x}$ $\\rule{9999em}{9999em}$',
-  'the label of a diagram': '```mermaid\nflowchart LR\nA["<img src=x onerror=hacked=1>"] --> B["<script>hacked=1</script>"]\n```',
+  'the label of a diagram':
+    '```mermaid\nflowchart LR\nA["<img src=x onerror=hacked=1>"] --> B["<script>hacked=1</script>"]\n```',
   'links of a diagram':
     '```mermaid\nflowchart LR\nA --> B --> C\nclick A href "javascript:hacked=1"\nclick B href "https://evil.example" _blank\nclick C call hacked()\n```',
-  'images of a diagram': '```mermaid\nflowchart LR\nA@{ img: "https://evil.example/a.png", label: "a", w: 60, h: 60 }\n```',
+  'images of a diagram':
+    '```mermaid\nflowchart LR\nA@{ img: "https://evil.example/a.png", label: "a", w: 60, h: 60 }\n```',
   'settings of a diagram':
     '```mermaid\n%%{init: {"securityLevel": "loose", "themeCSS": "*{background:url(https://evil.example/a.png)}"}}%%\nflowchart LR\nA --> B\n```',
   'colours of a diagram': '```mermaid\nflowchart LR\nA --> B\nstyle A fill:url(https://evil.example/a.svg#b)\n```',

@@ -36,10 +36,13 @@ test.each(['read', 'read as a stranger’s', 'edited'])('attacks do nothing when
   page.context().on('page', () => happened.push('a window'))
 
   for (const [name, text] of Object.entries(ATTACKS)) {
-    await page.evaluate(([content, inert]) => {
-      if (inert) window.markdown.showInert(content)
-      else window.markdown.props.content = content
-    }, [text, how !== 'read' && how !== 'edited'] as const)
+    await page.evaluate(
+      ([content, inert]) => {
+        if (inert) window.markdown.showInert(content)
+        else window.markdown.props.content = content
+      },
+      [text, how !== 'read' && how !== 'edited'] as const,
+    )
     await settled()
     const outcome = await page.evaluate(async () => {
       for (const part of document.querySelectorAll('#app :is(a, code, img, span, p, svg *)')) {
@@ -53,40 +56,59 @@ test.each(['read', 'read as a stranger’s', 'edited'])('attacks do nothing when
         hacked: 'hacked' in window,
         isWhole: document.querySelector('#app .markdown-page') !== null,
         // Addresses that the user can read may open.
-        opened: window.markdown.events.splice(0).filter(
-          ([name, target]) => name.startsWith('open') && !document.body.textContent.includes(String(target)),
-        ),
+        opened: window.markdown.events
+          .splice(0)
+          .filter(([name, target]) => name.startsWith('open') && !document.body.textContent.includes(String(target))),
       }
     })
     expect({ ...outcome, happened }, name).toEqual({ hacked: false, isWhole: true, opened: [], happened: [] })
   }
 })
 
-const content = '[web](https://a.example) [file](docs/My%20plan.md) `/tmp/a.ts:3` https://b.example [part](#x) [other](mailto:a@b.example)'
+const content =
+  '[web](https://a.example) [file](docs/My%20plan.md) `/tmp/a.ts:3` https://b.example [part](#x) [other](mailto:a@b.example)'
 
 test.each<[string, Props, Record<string, unknown[]>]>([
-  ['by the caller, who gave no actions', {}, {
-    web: ['open-external-url', 'https://a.example'],
-    file: ['open-local-path', { path: 'docs/My plan.md', workspaceRoot: '/work' }],
-    '/tmp/a.ts:3': ['open-local-path', { path: '/tmp/a.ts' }],
-    'https://b.example': ['open-external-url', 'https://b.example'],
-  }],
-  ['by the system', { platformActions: {} as never }, {
-    web: ['openExternalUrl', 'https://a.example'],
-    file: ['openLocalPathInSystem', 'docs/My plan.md', { workspaceRoot: '/work' }],
-    '/tmp/a.ts:3': ['openLocalPathInSystem', '/tmp/a.ts', undefined],
-  }],
-  ['in the file manager and the caller’s browser', {
-    platformActions: {} as never, localPathOpenMode: 'reveal', externalUrlOpenMode: 'custom',
-  }, {
-    web: ['open-external-url', 'https://a.example'],
-    file: ['revealLocalFileInManager', 'docs/My plan.md', { workspaceRoot: '/work' }],
-  }],
-  ['not at all, if they are files and the surface is for reading', { interactive: false }, {
-    web: ['open-external-url', 'https://a.example'],
-    file: [],
-    '/tmp/a.ts:3': [],
-  }],
+  [
+    'by the caller, who gave no actions',
+    {},
+    {
+      web: ['open-external-url', 'https://a.example'],
+      file: ['open-local-path', { path: 'docs/My plan.md', workspaceRoot: '/work' }],
+      '/tmp/a.ts:3': ['open-local-path', { path: '/tmp/a.ts' }],
+      'https://b.example': ['open-external-url', 'https://b.example'],
+    },
+  ],
+  [
+    'by the system',
+    { platformActions: {} as never },
+    {
+      web: ['openExternalUrl', 'https://a.example'],
+      file: ['openLocalPathInSystem', 'docs/My plan.md', { workspaceRoot: '/work' }],
+      '/tmp/a.ts:3': ['openLocalPathInSystem', '/tmp/a.ts', undefined],
+    },
+  ],
+  [
+    'in the file manager and the caller’s browser',
+    {
+      platformActions: {} as never,
+      localPathOpenMode: 'reveal',
+      externalUrlOpenMode: 'custom',
+    },
+    {
+      web: ['open-external-url', 'https://a.example'],
+      file: ['revealLocalFileInManager', 'docs/My plan.md', { workspaceRoot: '/work' }],
+    },
+  ],
+  [
+    'not at all, if they are files and the surface is for reading',
+    { interactive: false },
+    {
+      web: ['open-external-url', 'https://a.example'],
+      file: [],
+      '/tmp/a.ts:3': [],
+    },
+  ],
 ])('links open %s', async (_how, props, expected) => {
   await show({ content, workspaceRoot: '/work', ...props })
   for (const [text, event] of Object.entries({ ...expected, part: [], other: [] })) {
@@ -286,14 +308,21 @@ test('an image that is pasted into the visual editor is stored, and keeps its na
 async function show(props: Props) {
   await page.evaluate((changes) => {
     const { events } = window.markdown
-    const note = (name: string) => (...details: unknown[]) => void events.push([name, ...details])
-    Object.assign(window.markdown.props, changes, changes.platformActions && {
-      platformActions: {
-        openLocalPathInSystem: note('openLocalPathInSystem'),
-        revealLocalFileInManager: note('revealLocalFileInManager'),
-        openExternalUrl: note('openExternalUrl'),
+    const note =
+      (name: string) =>
+      (...details: unknown[]) =>
+        void events.push([name, ...details])
+    Object.assign(
+      window.markdown.props,
+      changes,
+      changes.platformActions && {
+        platformActions: {
+          openLocalPathInSystem: note('openLocalPathInSystem'),
+          revealLocalFileInManager: note('revealLocalFileInManager'),
+          openExternalUrl: note('openExternalUrl'),
+        },
       },
-    })
+    )
   }, props)
   await settled()
 }

@@ -27,8 +27,7 @@ export function drive(page: HostPage): PageDriver {
     }, PATIENCE)
 
   return {
-    sees: (text) =>
-      act(text, `return document.body.innerText.includes(${JSON.stringify(text)}) && document.body`, ''),
+    sees: (text) => act(text, `return document.body.innerText.includes(${JSON.stringify(text)}) && document.body`, ''),
     fill: (label, text) =>
       act(
         label,

@@ -55,7 +55,9 @@ const record = {
   payloadHash: DIGEST,
   payload: {
     case: 'domainEvent',
-    value: { event: { case: 'noteSegmentCommitted', value: { artifactId: id(5), ordinal: 0, contentRef: content(6) } } },
+    value: {
+      event: { case: 'noteSegmentCommitted', value: { artifactId: id(5), ordinal: 0, contentRef: content(6) } },
+    },
   },
 } as const
 const file = {
@@ -77,7 +79,11 @@ test.each([
   ['decodeProjectionWindowWithChecksum', windowReply(checkedSnapshot({ contentManifest: [content(7)] })), '"checksum"'],
   ['decodeProjectionWindowWithChecksum', windowReply({ ...checkedSnapshot(), homeEpoch: 5n }), 'snapshot checksum'],
   ['decodeFilePage', encode(QueryFilesResponseSchema, { result: { case: 'page', value: filePage } }), 'Überblick.md'],
-  ['decodeFilePage', encode(QueryFilesResponseSchema, { result: { case: 'failure', value: { code: 6 } } }), '_unavailable'],
+  [
+    'decodeFilePage',
+    encode(QueryFilesResponseSchema, { result: { case: 'failure', value: { code: 6 } } }),
+    '_unavailable',
+  ],
 ])('%s gives the same in the shell and in a page', async (decoder, bytes, part) => {
   const reply = [...bytes]
   const inShell = await outcome({ decoders: ofShell, decoder, reply })

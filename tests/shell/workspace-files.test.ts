@@ -1,7 +1,11 @@
 import { appendFile, mkdir, readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import type {
-  WorkspaceFileContent, WorkspaceFileTree, WorkspaceRecord, WorkspaceSearchResults, WorkspaceTextSaved,
+  WorkspaceFileContent,
+  WorkspaceFileTree,
+  WorkspaceRecord,
+  WorkspaceSearchResults,
+  WorkspaceTextSaved,
 } from '@quillstead/types/workspace-files'
 import { beforeAll, expect, it, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'

@@ -89,10 +89,12 @@ async function faults(): Promise<string[]> {
 }
 
 async function overflows(): Promise<boolean> {
-  return page.evaluate(() => [...document.querySelectorAll('*')].some((element) => {
-    const { overflowY } = getComputedStyle(element)
-    return overflowY === 'auto' && element.scrollHeight > element.clientHeight
-  }))
+  return page.evaluate(() =>
+    [...document.querySelectorAll('*')].some((element) => {
+      const { overflowY } = getComputedStyle(element)
+      return overflowY === 'auto' && element.scrollHeight > element.clientHeight
+    }),
+  )
 }
 
 test.each(['theme=paper', 'theme=mist&lang=zh', 'theme=sand&lang=zh', 'theme=night'])(

@@ -47,7 +47,10 @@ async function openPipe(): Promise<{ timeCalls: () => Promise<number>; close: ()
     engine.on('Target.attachedToTarget', (target) => resolve(target.sessionId))
   })
   await engine.send('Target.setAutoAttach', {
-    autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter: [{ type: 'page' }],
+    autoAttach: true,
+    waitForDebuggerOnStart: false,
+    flatten: true,
+    filter: [{ type: 'page' }],
   })
   const page = session(await sessionId)
   await page.send('Runtime.enable')

@@ -12,14 +12,22 @@ test('a window never asks the user whether a page may do something', async ({ sk
   if (display === null) return skip('this machine has no Xvfb')
   const cloudPort = await listen('welcome')
   const otherPort = await listen('secret')
-  const { close, open } = await startTestHost({ '/': '<title>Home</title>' }, async ({ app }) => {
-    const services = createLocalServices({
-      version: '1.0.0', apiOrigin: CLOUD_ORIGIN, cloudPort, developmentServerUrl: null, notice() {},
-    })
-    const { resolverRules, publicEndpoints } = await services.start('')
-    for (const rule of resolverRules) app.setEngineSwitch('host-resolver-rules', rule)
-    for (const endpoint of publicEndpoints) app.setEngineSwitch('ip-address-space-overrides', `${endpoint}=public`)
-  }, display)
+  const { close, open } = await startTestHost(
+    { '/': '<title>Home</title>' },
+    async ({ app }) => {
+      const services = createLocalServices({
+        version: '1.0.0',
+        apiOrigin: CLOUD_ORIGIN,
+        cloudPort,
+        developmentServerUrl: null,
+        notice() {},
+      })
+      const { resolverRules, publicEndpoints } = await services.start('')
+      for (const rule of resolverRules) app.setEngineSwitch('host-resolver-rules', rule)
+      for (const endpoint of publicEndpoints) app.setEngineSwitch('ip-address-space-overrides', `${endpoint}=public`)
+    },
+    display,
+  )
   onTestFinished(close)
   const { page } = await open('quillstead://app/')
   const read = (url: string) => page.evaluate(`fetch('${url}').then((answer) => answer.text()).catch(String)`)

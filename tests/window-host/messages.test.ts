@@ -56,7 +56,9 @@ test('long messages arrive whole and in order, and let short answers pass', asyn
 })
 
 test('of a failure only the message reaches the page', async () => {
-  host.messages.handle('fail', () => { throw Object.assign(new Error('Disk full'), { path: '/secret' }) })
+  host.messages.handle('fail', () => {
+    throw Object.assign(new Error('Disk full'), { path: '/secret' })
+  })
   host.messages.handle('function', () => () => {})
   const failures = await window.page.evaluate(`Promise.all([
     bridge.invoke('fail'), bridge.invoke('function'), bridge.invoke('nobody'), bridge.invoke('echo', () => {}),

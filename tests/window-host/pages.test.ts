@@ -92,9 +92,9 @@ test('the shell opens the windows that a page asks for, and they know no opener'
     open('https://example.com/a'), open('quillstead-preview://local/preview'), open('https://example.com/b', 'name'),
   ].map((opened) => opened === null)`)
   expect(results).toEqual([true, true, false])
-  await vi.waitFor(() => expect(asked).toEqual([
-    'https://example.com/a', 'quillstead-preview://local/preview', 'https://example.com/b',
-  ]))
+  await vi.waitFor(() =>
+    expect(asked).toEqual(['https://example.com/a', 'quillstead-preview://local/preview', 'https://example.com/b']),
+  )
   await vi.waitFor(async () => {
     const preview = host.windows.pageById(2)!
     expect(await preview.evaluate('[document.title, opener, typeof bridge]')).toEqual(['Preview', null, 'undefined'])
@@ -111,9 +111,13 @@ test('frames never reach the bridge, and the shell hears from them only what the
     window.page.on('window-wanted', (url) => void wanted.add(url)),
   ]
   await window.load('quillstead://app/frames')
-  await vi.waitFor(async () => expect((await window.page.evaluate<string[]>('seen')).sort()).toEqual([
-    'preview SecurityErrorundefined', 'sandbox SecurityError', 'srcdoc undefined',
-  ]))
+  await vi.waitFor(async () =>
+    expect((await window.page.evaluate<string[]>('seen')).sort()).toEqual([
+      'preview SecurityErrorundefined',
+      'sandbox SecurityError',
+      'srcdoc undefined',
+    ]),
+  )
   const user = await playUser(window)
   await vi.waitFor(async () => {
     // Until the frame has been painted the click goes to the page below it.

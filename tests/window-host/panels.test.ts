@@ -24,7 +24,8 @@ async function press(...keys: string[]): Promise<void> {
 }
 
 /** How many panels there are, and all that the page can find out about them. */
-const seenByPage = () => window.page.evaluate(`(() => {
+const seenByPage = () =>
+  window.page.evaluate(`(() => {
   const layers = [...document.querySelectorAll(':popover-open')]
   return [layers.length, layers.map((layer) => layer.shadowRoot ?? layer.innerHTML).join()]
 })()`)

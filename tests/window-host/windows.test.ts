@@ -78,11 +78,15 @@ test('chosen keys reach the shell once a press and never the page', async () => 
   const { open } = await started()
   const window = await open('quillstead://app/')
   const pressed: number[] = []
-  const stop = window.page.captureKeys([
-    { key: 'k', command: false, shift: false },
-    { key: 'n', command: true, shift: true },
-  ], (index) => pressed.push(index))
-  const press = (init: object) => window.page.evaluate(`{
+  const stop = window.page.captureKeys(
+    [
+      { key: 'k', command: false, shift: false },
+      { key: 'n', command: true, shift: true },
+    ],
+    (index) => pressed.push(index),
+  )
+  const press = (init: object) =>
+    window.page.evaluate(`{
     let seen = false
     addEventListener('keydown', () => { seen = true }, { once: true })
     const event = new KeyboardEvent('keydown', { bubbles: true, cancelable: true, ...${JSON.stringify(init)} })

@@ -24,7 +24,11 @@ const previews = new Map<string, string>()
 
 beforeAll(async () => {
   page = await startTestPage([
-    'quillstead', 'quillstead-attachment', 'quillstead-avatar', 'quillstead-preview', 'quillstead-presentation',
+    'quillstead',
+    'quillstead-attachment',
+    'quillstead-avatar',
+    'quillstead-preview',
+    'quillstead-presentation',
   ])
   const { host } = page.schemes
   host.handle('quillstead', async ({ url }) => {
@@ -71,11 +75,14 @@ describe('what a page loads', () => {
     ['fetch', `return (await fetch('${ATTACHMENT}')).text()`],
     ['a Request', `return (await fetch(new Request(new URL('${ATTACHMENT}')))).text()`],
     ['fetch with a header of its own', `return (await fetch('${ATTACHMENT}', { headers: { 'X-Part': '1' } })).text()`],
-    ['XMLHttpRequest', `
+    [
+      'XMLHttpRequest',
+      `
       const request = new XMLHttpRequest()
       request.open('GET', '${ATTACHMENT}')
       await new Promise((resolve) => { request.onloadend = resolve; request.send() })
-      return request.responseText`],
+      return request.responseText`,
+    ],
   ])('reads attachments with %s, in the name of the application', async (_, action) => {
     requests.length = 0
     expect(await page.run(action)).toBe('attached')
@@ -86,8 +93,9 @@ describe('what a page loads', () => {
 
   it('cannot read what an answer does not open to it', async () => {
     previews.set('/closed', 'closed')
-    expect(await page.run(`return fetch('quillstead-preview://local/closed').then(() => 'read', String)`))
-      .toBe('TypeError: Failed to fetch')
+    expect(await page.run(`return fetch('quillstead-preview://local/closed').then(() => 'read', String)`)).toBe(
+      'TypeError: Failed to fetch',
+    )
     expect(await page.run(`return (await fetch('/notes.txt')).text()`)).toBe('notes of the application')
   })
 
@@ -154,7 +162,9 @@ describe('what a page loads', () => {
 
 describe('foreign content in a frame', () => {
   it('runs, but reaches neither the application nor its storage', async () => {
-    previews.set('/site.html', `<script>
+    previews.set(
+      '/site.html',
+      `<script>
       const attempt = (action) => { try { return String(action()) } catch (error) { return error.name } }
       fetch(document.referrer + 'notes.txt').then((answer) => answer.text(), (error) => error.name).then((notes) =>
         parent.postMessage({
@@ -163,7 +173,8 @@ describe('foreign content in a frame', () => {
           storage: attempt(() => localStorage.getItem('token')),
           notes,
         }, '*'))
-    </script>`)
+    </script>`,
+    )
     const seen = await page.run(`
       window.bridge = 'open'
       localStorage.setItem('token', 'secret')
@@ -176,12 +187,18 @@ describe('foreign content in a frame', () => {
   })
 
   it.each([
-    ['an attribute', `
+    [
+      'an attribute',
+      `
       const frame = document.createElement('iframe')
       frame.setAttribute('src', 'quillstead-preview://local/outer.html')
-      document.body.append(frame)`],
-    ['markup', `
-      document.body.innerHTML = '<iframe src="quillstead-preview://local/outer.html"></iframe>'`],
+      document.body.append(frame)`,
+    ],
+    [
+      'markup',
+      `
+      document.body.innerHTML = '<iframe src="quillstead-preview://local/outer.html"></iframe>'`,
+    ],
   ])('comes from %s too, and loads further files of its own', async (_, show) => {
     previews.set('/outer.html', '<iframe src="/inner.html"></iframe>')
     previews.set('/inner.html', '<script>top.postMessage("inner", "*")</script>')
@@ -203,13 +220,17 @@ describe('downloads', () => {
     await vi.waitFor(async () => expect(await downloaded()).toEqual({ 'a.txt': 'first' }), 5000)
     await page.run(link(`URL.createObjectURL(new Blob(['second']))`, 'a.txt'))
     await page.run([link(`'${ATTACHMENT}'`, 'b.txt'), link(`'${ATTACHMENT}'`, ''), link(`'/notes.txt'`, '')].join('\n'))
-    await vi.waitFor(async () => expect(await downloaded()).toEqual({
-      'a.txt': 'first',
-      'a (1).txt': 'second',
-      'b.txt': 'attached',
-      '中.txt': 'attached',
-      'notes.txt': 'notes of the application',
-    }), 5000)
+    await vi.waitFor(
+      async () =>
+        expect(await downloaded()).toEqual({
+          'a.txt': 'first',
+          'a (1).txt': 'second',
+          'b.txt': 'attached',
+          '中.txt': 'attached',
+          'notes.txt': 'notes of the application',
+        }),
+      5000,
+    )
     expect(await page.run('return window.stays')).toBe(true)
   })
 

@@ -50,10 +50,7 @@ export function decodeArtifactPage(bytes: Uint8Array): ProductArtifactPage {
 }
 
 export function productArtifactPage(reply: protocol.ListConversationArtifactsResponse): ProductArtifactPage {
-  const next_before_artifact_id = optionalUuid(
-    reply.nextBeforeArtifactId,
-    'artifact page next_before_artifact_id',
-  )
+  const next_before_artifact_id = optionalUuid(reply.nextBeforeArtifactId, 'artifact page next_before_artifact_id')
   if (reply.hasMore !== (next_before_artifact_id !== undefined)) invalid('artifact page continuation')
   return withoutAbsent<ProductArtifactPage>({
     schema_version: PRODUCT_SCHEMA,
@@ -70,9 +67,7 @@ export const artifactOrigin = enumWords(ArtifactOrigin, 'artifact origin')
 export function artifactSummary(artifact: protocol.Artifact): ProductArtifact {
   const artifact_id = uuid(artifact.artifactId, 'artifact_id')
   const current_version = positive(artifact.currentVersion, 'artifact current_version')
-  const current_version_view = artifactVersion(
-    required(artifact.currentVersionView, 'artifact current_version_view'),
-  )
+  const current_version_view = artifactVersion(required(artifact.currentVersionView, 'artifact current_version_view'))
   if (current_version_view.artifact_id !== artifact_id || current_version_view.version !== current_version) {
     invalid('artifact current version authority')
   }

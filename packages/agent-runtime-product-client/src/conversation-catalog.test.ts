@@ -149,8 +149,14 @@ describe('a change of the catalog', () => {
   const head = { schema_version: 'quillstead.product.agent.v1', latest_position: '9' }
 
   test.each([
-    [{ case: 'upsert', value: summary }, { kind: 'upsert', conversation: summaryRecord }],
-    [{ case: 'remove', value: id(2) }, { kind: 'remove', conversation_id: uuid(2) }],
+    [
+      { case: 'upsert', value: summary },
+      { kind: 'upsert', conversation: summaryRecord },
+    ],
+    [
+      { case: 'remove', value: id(2) },
+      { kind: 'remove', conversation_id: uuid(2) },
+    ],
     [{ case: 'resyncRequired', value: true }, { kind: 'resync_required' }],
   ])('%o', (change, record) => {
     expect(decode({ change })).toStrictEqual({ ...head, ...record })

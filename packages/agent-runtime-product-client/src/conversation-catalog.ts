@@ -85,10 +85,7 @@ export function productConversationCatalogSummaryV2(
     home_epoch: positive(summary.homeEpoch, 'Conversation Catalog home_epoch'),
     catalog_revision: decimal(summary.catalogRevision),
     last_activity_position: decimal(summary.lastActivityPosition),
-    last_user_visible_activity_at: timestamp(
-      summary.lastUserVisibleActivityAt,
-      'Conversation Catalog activity time',
-    ),
+    last_user_visible_activity_at: timestamp(summary.lastUserVisibleActivityAt, 'Conversation Catalog activity time'),
     metadata_updated_at: timestamp(summary.metadataUpdatedAt, 'Conversation Catalog metadata time'),
     execution: executionSummary(execution),
     action_required: actionSummary(actions),

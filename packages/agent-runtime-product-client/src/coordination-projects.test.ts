@@ -15,8 +15,7 @@ const project = {
 const assignment = { assignmentId: id(5), conversationId: id(6), startsAt: TIME }
 const lease = { leaseId: id(7), holderConversationId: id(6), fencingToken: 8n, acquiredAt: TIME, expiresAt: TIME }
 
-const decodePage = (page: object) =>
-  decodeCoordinationProjectPage(encode(ListCoordinationProjectsResponseSchema, page))
+const decodePage = (page: object) => decodeCoordinationProjectPage(encode(ListCoordinationProjectsResponseSchema, page))
 const decode = (part: object) => decodePage({ projects: [{ ...project, ...part }] }).projects[0]
 
 describe('a project', () => {

@@ -82,8 +82,7 @@ describe('a page of tasks', () => {
     status: 'ready',
     ...part,
   })
-  const decode = (page: object) =>
-    decodeProjectTaskPage(encode(ListProjectTasksResponseSchema, { project, ...page }))
+  const decode = (page: object) => decodeProjectTaskPage(encode(ListProjectTasksResponseSchema, { project, ...page }))
 
   it('has the tasks of one project', () => {
     const tasks = [task(), task({ ownerConversationId: id(9), status: 'superseded' }, { workItemId: uuid(3) })]

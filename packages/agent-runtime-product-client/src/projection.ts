@@ -144,10 +144,7 @@ export async function decodeConversationReadBootstrapPartsWithChecksum(
   hash: ProjectionHash = webProjectionHash,
 ): Promise<ProductReadBootstrap> {
   const conversation = decodeConversation(parts.conversation)
-  const bootstrap = readBootstrap(
-    conversation,
-    await decodeProjectionWindowWithChecksum(parts.projectionWindow, hash),
-  )
+  const bootstrap = readBootstrap(conversation, await decodeProjectionWindowWithChecksum(parts.projectionWindow, hash))
   if (!parts.content) return bootstrap
   return { ...bootstrap, hydrated_content: await hydratedContent(bootstrap.projection, parts.content, hash) }
 }

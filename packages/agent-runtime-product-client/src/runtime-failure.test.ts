@@ -18,7 +18,10 @@ describe('normalizeRuntimeFailureInfo', () => {
     [{}, info],
     [{ code: 'dependency_unavailable' }, info],
     [{ retryable: true }, { ...info, retryable: true }],
-    [{ dependency_ref: 'model', diagnostic_ref: '' }, { ...info, dependency_ref: 'model' }],
+    [
+      { dependency_ref: 'model', diagnostic_ref: '' },
+      { ...info, dependency_ref: 'model' },
+    ],
   ])('completes an error with %o', (part, expected) => {
     expect(normalizeRuntimeFailureInfo({ ...error, ...part })).toStrictEqual(expected)
   })

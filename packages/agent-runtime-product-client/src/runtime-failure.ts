@@ -40,7 +40,9 @@ export function projectRecoveryErrorCode(code: unknown, waitReason: RunWaitReaso
 
 /** The word of a code or a category, which events write in the manner of the schema. */
 export function failureWord(value: unknown): string {
-  return textOf(value).replace(/^ERROR_(CODE|CATEGORY)_/, '').toLowerCase()
+  return textOf(value)
+    .replace(/^ERROR_(CODE|CATEGORY)_/, '')
+    .toLowerCase()
 }
 
 /** Whatever is no text counts as an empty one. */

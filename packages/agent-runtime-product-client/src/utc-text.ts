@@ -25,9 +25,18 @@ function timeOfDay(milliseconds: number): string {
   const rest = milliseconds % 1000
   // Codes are cut to whole numbers.
   return String.fromCharCode(
-    ZERO + hour / 10, ZERO + (hour % 10), COLON,
-    ZERO + minute / 10, ZERO + (minute % 10), COLON,
-    ZERO + second / 10, ZERO + (second % 10), POINT,
-    ZERO + rest / 100, ZERO + ((rest / 10) % 10), ZERO + (rest % 10), Z,
+    ZERO + hour / 10,
+    ZERO + (hour % 10),
+    COLON,
+    ZERO + minute / 10,
+    ZERO + (minute % 10),
+    COLON,
+    ZERO + second / 10,
+    ZERO + (second % 10),
+    POINT,
+    ZERO + rest / 100,
+    ZERO + ((rest / 10) % 10),
+    ZERO + (rest % 10),
+    Z,
   )
 }

@@ -45,7 +45,10 @@ describe('productWorkspaceActivity', () => {
     productWorkspaceActivity(create(WorkspaceCatalogActivitySchema, { workspaceId: id(1), ...part }), workspaceId)
 
   test.each([
-    [{ unread: 1n, latestUnreadOutcome: 2 }, { unread: '1', latest_unread_outcome: 'failed' }],
+    [
+      { unread: 1n, latestUnreadOutcome: 2 },
+      { unread: '1', latest_unread_outcome: 'failed' },
+    ],
     [{ activeExecutions: 2n ** 64n - 1n }, { active_executions: '18446744073709551615', latest_unread_outcome: null }],
   ])('maps %o', (part, record) => {
     expect(read(part)).toMatchObject({ workspace_id: uuid(1), ...record })

@@ -113,14 +113,6 @@ export interface ProductCommandAck extends ProductRecord {
 
 /** Something that a command created or changed. */
 export interface CommandResource {
-  kind:
-    | 'conversation'
-    | 'message'
-    | 'activity'
-    | 'run'
-    | 'interaction'
-    | 'artifact'
-    | 'content'
-    | 'context_snapshot'
+  kind: 'conversation' | 'message' | 'activity' | 'run' | 'interaction' | 'artifact' | 'content' | 'context_snapshot'
   id: string
 }

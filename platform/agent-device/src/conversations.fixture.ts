@@ -3,7 +3,8 @@ import { cpSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import {
-  decodeAgentLedgerCursor, encodeAgentLedgerCursor,
+  decodeAgentLedgerCursor,
+  encodeAgentLedgerCursor,
 } from '@quillstead/agent-runtime-product-client/ledger-cursor'
 import type { ProductRecordPage } from '@quillstead/types/ledger-records'
 import type { ProductProjection } from '@quillstead/types/projection'

@@ -1,7 +1,7 @@
 import type { DatabaseSync } from 'node:sqlite'
 import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
 import { RunStatus } from '@quillstead/agent-protocol/runtime'
-import { createCommandDesk } from './commands/command-desk.ts'
+import { createCommandExecutor } from './commands/command-executor.ts'
 import { conversationCommands } from './commands/conversation-commands.ts'
 import { questionCommands } from './commands/question-commands.ts'
 import { runCommands } from './commands/run-commands.ts'
@@ -57,15 +57,15 @@ export function openConversations(options: ConversationsOptions): Conversations 
 
   const schedule = createRunSchedule(ledger, (question) => runs.settleQuestion(question, 'expired'), onUnobserved)
   const journal = createRunJournal({ ledger, contents, outputs, reader, runs, schedule })
-  const desk = createCommandDesk(ledger)
+  const executor = createCommandExecutor(ledger)
   const stopper = createRunStopper(ledger, runs, schedule)
   return {
     journal,
     handlers: {
       ...contentHandlers(contents),
-      ...conversationCommands(ledger, desk, stopper),
-      ...runCommands({ ledger, desk, contents, runs, stopper }),
-      ...questionCommands(ledger, desk, contents, runs),
+      ...conversationCommands(ledger, executor, stopper),
+      ...runCommands({ ledger, executor, contents, runs, stopper }),
+      ...questionCommands(ledger, executor, contents, runs),
       ...conversationReads(ledger, reader, createWindowReader(ledger, reader, outputs)),
       ...recordReads(ledger),
       ...catalogReads(ledger, createCatalogRows(store, deviceId)),

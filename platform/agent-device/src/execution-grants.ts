@@ -60,10 +60,13 @@ export function createExecutionGrants(deviceId: string): ExecutionGrants {
       const guarded = Object.entries(handlers as Record<string, LooseHandler>).map(([method, handler]) => {
         const takesCommands = DEVICE_METHODS.get(method)?.input.fields.some(({ name }) => name === 'metadata')
         if (!takesCommands) return [method, handler]
-        return [method, (command: Command, call: CallContext) => {
-          check(method, command)
-          return handler(command, call)
-        }]
+        return [
+          method,
+          (command: Command, call: CallContext) => {
+            check(method, command)
+            return handler(command, call)
+          },
+        ]
       })
       return Object.fromEntries(guarded)
     },

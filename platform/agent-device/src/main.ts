@@ -22,7 +22,7 @@ const COMMANDS: Record<string, (...args: string[]) => Promise<void>> = {
 }
 
 const DEFAULT_LINGER_MS = 10 * 60 * 1000
-const LONGEST_END_MS = 1200
+const MAX_END_MS = 1200
 
 async function serve(runtimeRoot = '', deviceId = '', build = ''): Promise<void> {
   const [{ serveDevice }, { isHeldByOthers }] = await Promise.all([
@@ -44,7 +44,7 @@ async function serve(runtimeRoot = '', deviceId = '', build = ''): Promise<void>
     function end(): void {
       void device.close().finally(() => process.exit())
       // It must not keep the next one from starting.
-      setTimeout(() => process.exit(), LONGEST_END_MS)
+      setTimeout(() => process.exit(), MAX_END_MS)
     }
     tell({ endpoint: device.endpoint })
   } catch (error) {

@@ -1,8 +1,8 @@
 import { create, type DescMethod, type Message, toBinary } from '@bufbuild/protobuf'
 import { Code, ConnectError, type ConnectRouter, type HandlerContext } from '@connectrpc/connect'
 import { decodeReply } from '@quillstead/agent-protocol/codec'
+import { yieldToEventLoop } from '@quillstead/desktop-host-storage/yield-to-event-loop'
 import { DeviceWire, FailureSchema, type Reply, type Request } from '../gen/device_pb.js'
-import { takeBreaths } from '../wire/breaths.ts'
 import { DEVICE_METHODS } from '../wire/methods.ts'
 import { capabilityUnavailable, DeviceFailure } from './failure.ts'
 import { type Answer, type CallContext, type DeviceHandlers, LIVE } from './handlers.ts'
@@ -49,10 +49,9 @@ export function deviceRoutes({ handlers, onUnexpected }: DeviceRoutesOptions): (
       try {
         const { method, handler } = lookUp(request.method, 'server_streaming')
         const items = handler(decodeInput(method, request), callContext(request, context))
-        const breathe = takeBreaths()
         for await (const item of items as AsyncIterable<AnyAnswer | typeof LIVE>) {
           yield item === LIVE ? {} : replyOf(method, item)
-          await breathe()
+          await yieldToEventLoop()
         }
       } catch (error) {
         throw failureOf(request.method, error, context)
@@ -103,7 +102,7 @@ function replyOf(method: DescMethod, answer: AnyAnswer): Pick<Reply, 'payload'> 
 }
 
 /** Failures travel in the headers of HTTP, which have their limits. */
-const MOST_DETAILS = 8 * 1024
+const MAX_DETAILS = 8 * 1024
 
 function wireFailure({ code, category, message, retryable, retryAfterMs, details }: DeviceFailure): ConnectError {
   const detailsJson = details === undefined ? '' : JSON.stringify(details)
@@ -113,7 +112,7 @@ function wireFailure({ code, category, message, retryable, retryAfterMs, details
     message,
     retryable,
     retryAfterMs,
-    detailsJson: detailsJson.length > MOST_DETAILS ? '' : detailsJson,
+    detailsJson: detailsJson.length > MAX_DETAILS ? '' : detailsJson,
   }
   return new ConnectError(code, Code.FailedPrecondition, undefined, [{ desc: FailureSchema, value }])
 }

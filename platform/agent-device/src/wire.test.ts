@@ -5,9 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { create, toBinary } from '@bufbuild/protobuf'
 import { GetConversationResponseSchema } from '@quillstead/agent-protocol/runtime'
 import { createRuntimeServiceClient } from '@quillstead/native-device-host/runtime/rpc-client'
-import {
-  receivedBytes, type RuntimeServiceClient,
-} from '@quillstead/native-device-host/runtime/runtime-service-client'
+import { receivedBytes, type RuntimeServiceClient } from '@quillstead/native-device-host/runtime/runtime-service-client'
 import { createSocketTransport } from '@quillstead/native-device-host/runtime/socket-transport'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { DeviceFailure } from './failure.ts'
@@ -153,7 +151,10 @@ describe.each([
 
 test('large replies leave room for other calls', async () => {
   const title = 'x'.repeat(30_000_000)
-  const client = await clientOnSocket({ getConversation: () => ({ conversation: { title } }), terminalList: () => ({}) })
+  const client = await clientOnSocket({
+    getConversation: () => ({ conversation: { title } }),
+    terminalList: () => ({}),
+  })
   const large = client.getConversation({})
   const others = Array.from({ length: 100 }, async (_, call) => {
     await delay(call * 3)

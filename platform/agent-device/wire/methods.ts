@@ -4,9 +4,7 @@ import { EvolutionService } from '@quillstead/agent-protocol/evolution_services'
 import { LocalHostedClientService } from '@quillstead/agent-protocol/local_hosted_client'
 import { LocalHostedSharingService } from '@quillstead/agent-protocol/local_hosted_sharing'
 import { LocalReplicaMaintenanceService } from '@quillstead/agent-protocol/local_replica_maintenance'
-import {
-  AutomationService, McpService, SkillService, TerminalService,
-} from '@quillstead/agent-protocol/local_runtime'
+import { AutomationService, McpService, SkillService, TerminalService } from '@quillstead/agent-protocol/local_runtime'
 import { AgentRuntimeService } from '@quillstead/agent-protocol/runtime'
 import { StandingGoalService } from '@quillstead/agent-protocol/standing_goal'
 

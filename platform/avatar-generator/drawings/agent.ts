@@ -28,8 +28,7 @@ const headphones = (colour: string) =>
   stroke(colour, 6, 'M15 50a33 33 0 0 1 66 0') + box(colour, 9, 44, 12, 22, 6) + box(colour, 75, 44, 12, 22, 6)
 const feather = (colour: string) =>
   area(colour, 'M60 36C56 18 66 3 88 2C91 16 84 32 66 33z') + stroke(PAPER, 2.5, 'M62 34L80 11')
-const cap = (colour: string) =>
-  area(colour, 'M17 36C18 20 32 11 48 11S78 20 79 36z') + box(colour, 46, 29, 45, 7, 3.5)
+const cap = (colour: string) => area(colour, 'M17 36C18 20 32 11 48 11S78 20 79 36z') + box(colour, 46, 29, 45, 7, 3.5)
 const sprout = (colour: string) =>
   stroke(colour, 4, 'M48 22V12') +
   area(colour, 'M48 15C48 6 41 3 32 4C33 12 39 16 48 15z') +

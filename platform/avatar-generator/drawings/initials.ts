@@ -30,9 +30,16 @@ export function drawInitials(choose: Choose, name: string): string {
 /** "Mara Lindqvist" gives ML; a short name stands as it is, a long one gives its first letter. */
 function initialsOf(name: string): string {
   const words = name.split(/[\s_.-]+/u).filter(Boolean)
-  if (words.length > 1) return [words[0], words.at(-1)].map((word = '') => graphemes(word)[0]).join('').toUpperCase()
+  if (words.length > 1)
+    return [words[0], words.at(-1)]
+      .map((word = '') => graphemes(word)[0])
+      .join('')
+      .toUpperCase()
   const letters = graphemes(words[0] ?? name)
-  return letters.slice(0, letters.length > 3 ? 1 : 3).join('').toUpperCase()
+  return letters
+    .slice(0, letters.length > 3 ? 1 : 3)
+    .join('')
+    .toUpperCase()
 }
 
 function graphemes(text: string): string[] {

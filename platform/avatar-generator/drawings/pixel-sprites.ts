@@ -8,7 +8,9 @@ export interface Sprite {
   rows: string[]
 }
 
-export const [PERSON] = sprites(2, `
+export const [PERSON] = sprites(
+  2,
+  `
   ...SSSSSS...
   ..SSSSSSSS..
   ..SSSSSSSS..
@@ -18,20 +20,29 @@ export const [PERSON] = sprites(2, `
   ..SSSSSSSS..
   ...SSSSSS...
   ..CCCNNCCC..
-  .CCCCCCCCCC.`)
+  .CCCCCCCCCC.`,
+)
 
-export const CLOTHES = sprites(10, `
+export const CLOTHES = sprites(
+  10,
+  `
   ............ ............ ..CAANNAAC.. ............
-  ............ .CAACCCCAAC. .CCCAAAACCC. .AAAAAAAAAA.`)
+  ............ .CAACCCCAAC. .CCCAAAACCC. .AAAAAAAAAA.`,
+)
 
-export const FACES = sprites(5, `
+export const FACES = sprites(
+  5,
+  `
   ............ ............ ............ ..EEEEEEEE..
   ............ ............ ............ ...EE..EE...
   ............ .......N.... ....N....... ............
-  .....NN..... .....NN..... .....NN..... .....NN.....`)
+  .....NN..... .....NN..... .....NN..... .....NN.....`,
+)
 
 export const HAIRSTYLES = [
-  ...sprites(0, `
+  ...sprites(
+    0,
+    `
   ............ ............ ............ ............ ............ ............
   ...HHHHHH... ...HHHHHHH.. ..HHHHHHHH.. ...HHHHHH... ...HHHHHH... ...HHHHHH...
   ..HHHHHHHH.. ..HHHHHHHH.. ..HHHHHHHH.. ..HHHHHHHH.. ..HHHHHHHH.. ..HHHHHHHH..
@@ -42,8 +53,11 @@ export const HAIRSTYLES = [
   ............ ............ ............ ..HHHHHHHH.. .HH......HH. .HH......HH.
   ............ ............ ............ ..HHHNNHHH.. .HHH....HHH. .HH......HH.
   ............ ............ ............ ...HHHHHH... .HHH....HHH. .HHH....HHH.
-  ............ ............ ............ ............ ............ .HH......HH.`),
-  ...sprites(0, `
+  ............ ............ ............ ............ ............ .HH......HH.`,
+  ),
+  ...sprites(
+    0,
+    `
   ....HHHH.... ..HHHHHHHH.. ...H.HH.H... ............ ....AAAA.... ............
   ....HHHH.... .HHHHHHHHHH. ..HHHHHHHH.. ...AAAAAA... ...AAAAAA... ...HHHHHH...
   ..HHHHHHHH.. .HHHHHHHHHH. ..HHHHHHHH.. ..AAAAAAAA.. ..AAAAAAAA.. ..HHHHHHHH..
@@ -54,12 +68,16 @@ export const HAIRSTYLES = [
   ............ ............ ............ ............ ............ .HH......HH.
   ............ ............ ............ ............ ............ .HHH....HHH.
   ............ ............ ............ ............ ............ .HHH....HHH.
-  ............ ............ ............ ............ ............ ............`),
+  ............ ............ ............ ............ ............ ............`,
+  ),
 ] as const
 
 /** Cuts apart pictures that are drawn side by side. */
 function sprites(top: number, sheet: string): [Sprite, ...Sprite[]] {
-  const [first = [], ...others] = sheet.trim().split('\n').map((line) => line.trim().split(' '))
+  const [first = [], ...others] = sheet
+    .trim()
+    .split('\n')
+    .map((line) => line.trim().split(' '))
   const cut = (column: number) => ({ top, rows: [first, ...others].map((row) => row[column] ?? '') })
   return [cut(0), ...first.slice(1).map((_, column) => cut(column + 1))]
 }

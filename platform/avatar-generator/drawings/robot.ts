@@ -43,11 +43,9 @@ const bolts = (trim: string) => box(trim, 13, 40, 70, 14, 4)
 const discs = (trim: string) => disc(trim, 20, 48, 8) + disc(trim, 76, 48, 8)
 const noEars = () => ''
 
-const twoLamps = () =>
-  disc(PAPER, 37, 44, 8) + disc(PAPER, 59, 44, 8) + disc(INK, 37, 44, 3.6) + disc(INK, 59, 44, 3.6)
+const twoLamps = () => disc(PAPER, 37, 44, 8) + disc(PAPER, 59, 44, 8) + disc(INK, 37, 44, 3.6) + disc(INK, 59, 44, 3.6)
 const squareLamps = () =>
-  box(PAPER, 29, 37, 15, 14, 3) + box(PAPER, 52, 37, 15, 14, 3) +
-  box(INK, 35, 41, 6, 6, 1) + box(INK, 58, 41, 6, 6, 1)
+  box(PAPER, 29, 37, 15, 14, 3) + box(PAPER, 52, 37, 15, 14, 3) + box(INK, 35, 41, 6, 6, 1) + box(INK, 58, 41, 6, 6, 1)
 const visor = () => box(INK, 27, 35, 42, 17, 8.5) + disc(MINT, 38, 43.5, 4) + disc(MINT, 58, 43.5, 4)
 const oneEye = () => disc(PAPER, 48, 44, 12) + disc(INK, 48, 44, 5.5) + disc(PAPER, 50.5, 41.5, 1.8)
 const smilingLamps = () => stroke(PAPER, 5, 'M30 47q7-11 14 0M52 47q7-11 14 0')

@@ -41,7 +41,12 @@ export function createAccounts(store: Store): Accounts {
     setProfile(id, { email, username, full_name, bio, avatar_url }) {
       store.run(
         'UPDATE accounts SET email = ?, username = ?, full_name = ?, bio = ?, avatar_url = ? WHERE id = ?',
-        email, username, full_name, bio, avatar_url, id,
+        email,
+        username,
+        full_name,
+        bio,
+        avatar_url,
+        id,
       )
     },
   }
@@ -51,6 +56,13 @@ export function createAccounts(store: Store): Accounts {
 export function describeUser({ id, email, username, full_name, bio, avatar_url, password }: Account) {
   const hasPassword = password !== null
   return {
-    id, email, username, full_name, bio, avatar_url, has_password: hasPassword, requires_password_setup: !hasPassword,
+    id,
+    email,
+    username,
+    full_name,
+    bio,
+    avatar_url,
+    has_password: hasPassword,
+    requires_password_setup: !hasPassword,
   }
 }

@@ -11,7 +11,7 @@ export function checkEmail(value: string): string {
 
 export function checkUsername(value: string): string {
   const username = value.trim()
-  if (username.length < SHORTEST_USERNAME || username.length > LONGEST_USERNAME) throw new Refusal('username_length')
+  if (username.length < MIN_USERNAME || username.length > MAX_USERNAME) throw new Refusal('username_length')
   if (FOREIGN_TO_USERNAMES.test(username)) throw new Refusal('username_characters')
   return username
 }
@@ -25,9 +25,9 @@ export function checkNewPassword(password: string, confirmation: string): void {
 /** For an account whose user has not chosen a name. */
 export function usernameFor(email: string): string {
   const name = email.split('@', 1)[0]!.replace(new RegExp(FOREIGN_TO_USERNAMES, 'g'), '_')
-  return (name.length < SHORTEST_USERNAME ? `${name}_user` : name).slice(0, LONGEST_USERNAME)
+  return (name.length < MIN_USERNAME ? `${name}_user` : name).slice(0, MAX_USERNAME)
 }
 
-const SHORTEST_USERNAME = 3
-const LONGEST_USERNAME = 50
+const MIN_USERNAME = 3
+const MAX_USERNAME = 50
 const FOREIGN_TO_USERNAMES = /[^a-zA-Z0-9_\u4e00-\u9fa5]/

@@ -11,12 +11,14 @@ it('registers an account with the code that only the person at this computer see
     body: { email: ' Ada@Example.com ', scene: 'register' },
   })
   expect(asked).toMatchObject({ status: 200, json: { status: 200, success: true } })
-  expect(service.mails).toEqual([{
-    to: 'ada@example.com',
-    purpose: 'register',
-    code: expect.stringMatching(/^\d{6}$/),
-    subject: 'Registration code for ada@example.com',
-  }])
+  expect(service.mails).toEqual([
+    {
+      to: 'ada@example.com',
+      purpose: 'register',
+      code: expect.stringMatching(/^\d{6}$/),
+      subject: 'Registration code for ada@example.com',
+    },
+  ])
   expect(JSON.stringify(asked)).not.toContain(service.code())
 
   const password = { password: 'abc123', password_confirm: 'abc123' }
@@ -92,10 +94,11 @@ describe('a new password', () => {
     const service = await startTestService()
     const { token: other } = await register(service)
     const { token } = (await signIn(service)).json.data
-    const change = (old_password: string) => service.ask('PUT /v1/auth/password', {
-      token: token.access_token,
-      body: { old_password, new_password: 'fresh123', new_password_confirm: 'fresh123' },
-    })
+    const change = (old_password: string) =>
+      service.ask('PUT /v1/auth/password', {
+        token: token.access_token,
+        body: { old_password, new_password: 'fresh123', new_password_confirm: 'fresh123' },
+      })
     expect(await change('wrong1')).toMatchObject({ status: 400, json: { code: 'wrong_old_password' } })
     expect(await change('correct7horse')).toMatchObject({ status: 200 })
 
@@ -108,9 +111,10 @@ describe('a new password', () => {
   it('can be had by a code, which ends every login', async () => {
     const service = await startTestService()
     const { token } = await register(service)
-    const reset = (code: string) => service.ask('POST /v1/auth/email/reset-password', {
-      body: { email: 'ada@example.com', code, new_password: 'fresh123', new_password_confirm: 'fresh123' },
-    })
+    const reset = (code: string) =>
+      service.ask('POST /v1/auth/email/reset-password', {
+        body: { email: 'ada@example.com', code, new_password: 'fresh123', new_password_confirm: 'fresh123' },
+      })
     const registrationCode = service.code()
     await service.ask('POST /v1/auth/email/send-code', { body: { email: 'ada@example.com', scene: 'reset_password' } })
     const isAnother = registrationCode !== service.code()

@@ -50,10 +50,12 @@ export function serveAccounts(app: CloudApp, dependencies: AccountsDependencies)
     checkNewPassword(body.password, body.password_confirm)
     const password = await passwords.seal(body.password)
     requireCode(email, 'register', body.code)
-    return accepted(store.transaction(() => {
-      if (accounts.findByEmail(email)) throw new Refusal('account_exists')
-      return beginLogin(accounts.create(email, username, password))
-    }))
+    return accepted(
+      store.transaction(() => {
+        if (accounts.findByEmail(email)) throw new Refusal('account_exists')
+        return beginLogin(accounts.create(email, username, password))
+      }),
+    )
   })
 
   app.post('/api/v1/auth/email/login', { ...OPEN, schema: { body: SignIn } }, async ({ body }) => {

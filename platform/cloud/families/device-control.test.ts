@@ -30,7 +30,12 @@ test('grants are signed for the owner of a device, by a key that lasts', async (
   const { tenant_id: tenantId, principal_id: principalId } = enrolled.actor
   const deviceId = device_id
   const statement = grantStatement({
-    tenantId, principalId, deviceId, method: command.method, commandId: command.command_id, commandSha256,
+    tenantId,
+    principalId,
+    deviceId,
+    method: command.method,
+    commandId: command.command_id,
+    commandSha256,
   })
   const key = createPublicKey({ key: enrolled.keyring.keys[key_id]!, encoding: 'base64', format: 'der', type: 'spki' })
   expect(grant.subarray(SIGNATURE_BYTES).toString()).toBe(key_id)

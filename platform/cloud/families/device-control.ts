@@ -30,7 +30,9 @@ export function serveDeviceControl(app: CloudApp, { store, grantKey }: DeviceCon
     store.run(
       `INSERT INTO devices VALUES (?, ?, ?)
         ON CONFLICT DO UPDATE SET catalog_head = excluded.catalog_head WHERE account_id = excluded.account_id`,
-      device_id, accountId, catalog_head,
+      device_id,
+      accountId,
+      catalog_head,
     )
     if (ownerOf(device_id) !== accountId) throw new Refusal('actor_changed')
     const { id, publicKey } = grantKey
@@ -45,7 +47,14 @@ export function serveDeviceControl(app: CloudApp, { store, grantKey }: DeviceCon
     const { accountId } = loginOf(request)
     const { device_id: deviceId, method, command_id: commandId, command_sha256: commandSha256 } = request.body
     requireOwner(deviceId, accountId)
-    const grant = grantKey.sign({ tenantId: accountId, principalId: accountId, deviceId, method, commandId, commandSha256 })
+    const grant = grantKey.sign({
+      tenantId: accountId,
+      principalId: accountId,
+      deviceId,
+      method,
+      commandId,
+      commandSha256,
+    })
     return accepted({ grant_base64: grant.toString('base64'), key_id: grantKey.id })
   })
 

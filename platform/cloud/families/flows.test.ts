@@ -11,10 +11,11 @@ function newFlow({ ask }: TestService, email = 'ada@example.com', secret: string
   const step = (name: string, body: object = {}) => ask(`POST /v1/auth/flows/${id}/${name}`, { headers, body })
   return {
     id,
-    start: (method = 'email') => ask('POST /v1/auth/flows', {
-      headers,
-      body: { flow_id: id, method, email, client_type: 'desktop', redirect_uri: 'https://page.test/auth' },
-    }),
+    start: (method = 'email') =>
+      ask('POST /v1/auth/flows', {
+        headers,
+        body: { flow_id: id, method, email, client_type: 'desktop', redirect_uri: 'https://page.test/auth' },
+      }),
     read: () => ask(`GET /v1/auth/flows/${id}`, { headers }),
     verify: (code: string) => step('verify', { code }),
     step,

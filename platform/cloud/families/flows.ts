@@ -45,29 +45,33 @@ export function serveFlows(app: CloudApp, dependencies: FlowsDependencies): void
     return status
   }
 
-  app.post('/api/v1/auth/flows', {
-    ...OPEN,
-    schema: {
-      headers: FlowHeaders,
-      body: Type.Object({
-        flow_id: Type.String({ minLength: 16, maxLength: 100 }),
-        method: Type.Union([Type.Literal('email'), Type.Literal('google')]),
-        email: Type.Optional(Type.String()),
-      }),
+  app.post(
+    '/api/v1/auth/flows',
+    {
+      ...OPEN,
+      schema: {
+        headers: FlowHeaders,
+        body: Type.Object({
+          flow_id: Type.String({ minLength: 16, maxLength: 100 }),
+          method: Type.Union([Type.Literal('email'), Type.Literal('google')]),
+          email: Type.Optional(Type.String()),
+        }),
+      },
     },
-  }, async (request) => {
-    const { flow_id: id, method, email = '' } = request.body
-    const secret = request.headers['x-auth-flow-secret']
-    if (method === 'google') throw notAvailableHere()
-    const known = find(id, secret)
-    if (known) return describe(known.status, request)
+    async (request) => {
+      const { flow_id: id, method, email = '' } = request.body
+      const secret = request.headers['x-auth-flow-secret']
+      if (method === 'google') throw notAvailableHere()
+      const known = find(id, secret)
+      if (known) return describe(known.status, request)
 
-    const to = checkEmail(email)
-    const outcome = mailCodes.send(to, 'sign_in', languageOf(request))
-    store.run('DELETE FROM flows WHERE expires_at < ?', now() - STEP_LIFETIME)
-    store.run("INSERT INTO flows VALUES (?, ?, ?, 'pending', NULL, ?)", id, digest(secret), to, now() + STEP_LIFETIME)
-    return describe('pending', request, outcome === 'sent' ? CODE_SHOWN : EARLIER_CODE_HOLDS)
-  })
+      const to = checkEmail(email)
+      const outcome = mailCodes.send(to, 'sign_in', languageOf(request))
+      store.run('DELETE FROM flows WHERE expires_at < ?', now() - STEP_LIFETIME)
+      store.run("INSERT INTO flows VALUES (?, ?, ?, 'pending', NULL, ?)", id, digest(secret), to, now() + STEP_LIFETIME)
+      return describe('pending', request, outcome === 'sent' ? CODE_SHOWN : EARLIER_CODE_HOLDS)
+    },
+  )
 
   app.get('/api/v1/auth/flows/:id', { ...OPEN, schema: ONE_FLOW }, async (request) => {
     return describe(flowOf(request).status, request)
@@ -104,7 +108,10 @@ export function serveFlows(app: CloudApp, dependencies: FlowsDependencies): void
     })
   })
 
-  for (const [step, status] of [['ack', 'completed'], ['cancel', 'cancelled']] as const) {
+  for (const [step, status] of [
+    ['ack', 'completed'],
+    ['cancel', 'cancelled'],
+  ] as const) {
     app.post(`/api/v1/auth/flows/:id/${step}`, { ...OPEN, schema: ONE_FLOW }, async (request) => {
       return describe(move(flowOf(request), status), request)
     })

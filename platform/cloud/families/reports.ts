@@ -18,18 +18,21 @@ const TelemetryBatch = Type.Object({
   context: Properties,
   sent_at: Text,
   payload_bytes: Type.Number(),
-  events: Type.Array(Type.Object({
-    event_id: Text,
-    event_name: Type.String({ pattern: '^client(\\.[a-z0-9_]+){2,}$' }),
-    event_version: Type.Number(),
-    occurred_at: Text,
-    duration_ms: maybe(Type.Number()),
-    success: maybe(Type.Boolean()),
-    error_code: maybe(Text),
-    sample_rate: Type.Number({ exclusiveMinimum: 0, maximum: 1 }),
-    properties: Properties,
-    privacy_level: Type.Union([Type.Literal('safe'), Type.Literal('sensitive_redacted')]),
-  }), { maxItems: 50 }),
+  events: Type.Array(
+    Type.Object({
+      event_id: Text,
+      event_name: Type.String({ pattern: '^client(\\.[a-z0-9_]+){2,}$' }),
+      event_version: Type.Number(),
+      occurred_at: Text,
+      duration_ms: maybe(Type.Number()),
+      success: maybe(Type.Boolean()),
+      error_code: maybe(Text),
+      sample_rate: Type.Number({ exclusiveMinimum: 0, maximum: 1 }),
+      properties: Properties,
+      privacy_level: Type.Union([Type.Literal('safe'), Type.Literal('sensitive_redacted')]),
+    }),
+    { maxItems: 50 },
+  ),
 })
 
 const UpdateReport = Type.Object({

@@ -1,7 +1,10 @@
 import { DeviceHostError, unavailable } from '../errors.ts'
 import type { InteractionStopStore } from '../device-tools/interaction-stop-store.ts'
 import type {
-  BrowserEngineCapabilities, BrowserSessionRequest, BrowserSessionStore, BrowserUseSession,
+  BrowserEngineCapabilities,
+  BrowserSessionRequest,
+  BrowserSessionStore,
+  BrowserUseSession,
 } from './browser-session-store.ts'
 
 export interface BrowserUseControllerOptions {

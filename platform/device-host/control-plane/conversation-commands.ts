@@ -1,13 +1,24 @@
 import type { DescMessage, MessageInitShape } from '@bufbuild/protobuf'
 import {
-  CancelReason, ConversationKind, ConversationTitleOrigin,
+  CancelReason,
+  ConversationKind,
+  ConversationTitleOrigin,
 } from '@quillstead/agent-protocol/conversation_records'
 import { RunControlKind, RunRecoveryAction } from '@quillstead/agent-protocol/run_records'
 import * as protocol from '@quillstead/agent-protocol/runtime'
 import { ApprovalDecision } from '@quillstead/agent-protocol/tool_records'
 import {
-  attachmentRefs, contentRef, type Fields, fieldsOf, id, messageContent, modelRoute, presentationTemplate,
-  projectTaskTarget, requestedFeatures, text,
+  attachmentRefs,
+  contentRef,
+  type Fields,
+  fieldsOf,
+  id,
+  messageContent,
+  modelRoute,
+  presentationTemplate,
+  projectTaskTarget,
+  requestedFeatures,
+  text,
 } from './command-fields.ts'
 
 /** How a request becomes a command, but for the metadata that all commands share. */

@@ -8,13 +8,15 @@ import { signInByCode, startTestService } from '@quillstead/cloud/service.fixtur
 import { beforeEach, expect, test } from 'vitest'
 import { wireActor } from '../../../shell/agent-runtime-device/product-port/contract/authority.ts'
 import {
-  assertPreparedMetadata, decodePreparedCommand, PREPARED_WRITES,
+  assertPreparedMetadata,
+  decodePreparedCommand,
+  PREPARED_WRITES,
 } from '../../../shell/agent-runtime-device/product-port/contract/prepared-commands.ts'
+import { PREPARED_RESOURCE_WRITES } from '../../../shell/agent-runtime-device/product-port/contract/prepared-resource-commands.ts'
 import {
-  PREPARED_RESOURCE_WRITES,
-} from '../../../shell/agent-runtime-device/product-port/contract/prepared-resource-commands.ts'
-import {
-  PROCESS_BOOTSTRAP_SCHEMA, type ProcessBootstrap, type ProcessBootstrapBindings,
+  PROCESS_BOOTSTRAP_SCHEMA,
+  type ProcessBootstrap,
+  type ProcessBootstrapBindings,
 } from '../runtime/process-bootstrap.ts'
 import { fetchFrom, sessionOf } from './cloud.fixture.ts'
 import { DeviceProductControlPlane, type PrepareRequest } from './product-control-plane.ts'
@@ -47,10 +49,17 @@ beforeEach(async () => {
 })
 
 const model = {
-  requested_model_class: 'chat.balanced', reasoning_summary: true, reasoning_effort: 'high', permission_mode: 'trusted',
+  requested_model_class: 'chat.balanced',
+  reasoning_summary: true,
+  reasoning_effort: 'high',
+  permission_mode: 'trusted',
 }
 const route = {
-  route_kind: 'device_direct', connection_id: 'mine', model_id: 'm', credential_ref: 'ref', vision: true,
+  route_kind: 'device_direct',
+  connection_id: 'mine',
+  model_id: 'm',
+  credential_ref: 'ref',
+  vision: true,
   provider: { base_url: 'https://models.test/v1', api_format: 'openai' },
 }
 const message = {
@@ -61,8 +70,13 @@ const message = {
   requested_skill_refs: ['a@1', 'b@2'],
   presentation_template: { template_id: id(5), version: 3, sha256: 'cd'.repeat(32) },
   project_task_target: {
-    project_id: id(6), work_item_id: id(7), project_revision: '1', work_item_revision: '2',
-    controller_conversation_id: conversationId, controller_fencing_token: '3', assignment_epoch: '4',
+    project_id: id(6),
+    work_item_id: id(7),
+    project_revision: '1',
+    work_item_revision: '2',
+    controller_conversation_id: conversationId,
+    controller_fencing_token: '3',
+    assignment_epoch: '4',
   },
   model_selection: route,
 }
@@ -73,53 +87,105 @@ const edit = { expected_session_revision: '3' }
 /** For each write a request that fills every field: which identifiers stand beside it, and what it says. */
 const WRITES: [operation: string, ids: Record<string, string>, request: object][] = [
   ['submitMessage', {}, message],
-  ['editAndResubmitMessage', { targetMessageId: id(9) }, {
-    ...message, preserved_branch_id: id(10), replacement_branch_id: id(11),
-  }],
+  [
+    'editAndResubmitMessage',
+    { targetMessageId: id(9) },
+    {
+      ...message,
+      preserved_branch_id: id(10),
+      replacement_branch_id: id(11),
+    },
+  ],
   ['retryRun', { sourceRunId: id(9) }, { ...model, source_message_id: id(4), expected_attempt_number: 2 }],
-  ['forkConversationContext', {}, {
-    branch_id: id(9), parent_branch_id: id(10), fork_from_record_id: id(11), branch_summary_ref: content_ref,
-  }],
+  [
+    'forkConversationContext',
+    {},
+    {
+      branch_id: id(9),
+      parent_branch_id: id(10),
+      fork_from_record_id: id(11),
+      branch_summary_ref: content_ref,
+    },
+  ],
   ['activateContextBranch', { branchId: id(9) }, {}],
   ['retractMessage', { messageId: id(9) }, { reason: 'user_requested_edit' }],
   ['respondInteraction', { interactionId: id(9) }, { response: { kind: 'approval', decision: 'approve_session' } }],
   ['respondInteraction', { interactionId: id(9) }, { response: { kind: 'content', content_ref } }],
   ['cancelInteraction', { interactionId: id(9) }, { reason: 'user_requested' }],
-  ['enqueueRunControl', { runId: id(9) }, {
-    kind: 'steering', message_id: id(4), content: { kind: 'content_ref', content_ref },
-    attachment_refs: message.attachment_refs,
-  }],
+  [
+    'enqueueRunControl',
+    { runId: id(9) },
+    {
+      kind: 'steering',
+      message_id: id(4),
+      content: { kind: 'content_ref', content_ref },
+      attachment_refs: message.attachment_refs,
+    },
+  ],
   ['resumeRun', { runId: id(9) }, { action: 'retry_dependency', expected_attempt_number: 3 }],
   ['cancelRun', { runId: id(9) }, { reason: 'user_requested' }],
   ['archiveConversation', {}, { active_run_policy: 'cancel_then_archive' }],
   ['setConversationTitle', {}, { title: 'Überschrift' }],
-  ['mutateResourceNode', {}, {
-    ...node, change_set_id: id(9), operation: 'link_file', expected_revision: '0', file_artifact_id: id(10),
-  }],
+  [
+    'mutateResourceNode',
+    {},
+    {
+      ...node,
+      change_set_id: id(9),
+      operation: 'link_file',
+      expected_revision: '0',
+      file_artifact_id: id(10),
+    },
+  ],
   ['createResourceFile', {}, { ...node, ...artifact, change_set_id: id(9), expected_revision: '1' }],
-  ['commitResourceChangeSet', {}, {
-    change_set_id: id(9), expected_revision: '1', mutations: [
-      { mutation_key: '1', operation: 'create_folder', ...node, parent_node_id: id(10) },
-      { mutation_key: '2', operation: 'create_file', ...node, ...artifact },
-      {
-        mutation_key: '3', operation: 'publish_edit', command_id: id(9), session_id: id(10), ...edit,
-        expected_file_version: '2', artifact_version_id: id(11),
-      },
-      { mutation_key: '4', operation: 'move', ...node, target_parent_node_id: id(10) },
-      { mutation_key: '5', operation: 'trash', ...node },
-    ],
-  }],
-  ['beginFileEdit', {}, {
-    session_id: id(9), file_node_id: id(10), base_version: '1', format_adapter: 'text',
-    expires_at: '2030-01-01T00:00:00.123Z',
-  }],
-  ['applyFileEdits', { sessionId: id(9) }, {
-    operation_id: id(10), ...edit, expected_sequence: '4', operations: [
-      { operation: 'insert', byte_offset: '0', expected_before: 'ab'.repeat(32), text: 'a' },
-      { operation: 'replace', start_byte: '1', end_byte: '2', text: 'b' },
-      { operation: 'delete', start_byte: '1', end_byte: '2', expected_sha256: 'ab'.repeat(32) },
-    ],
-  }],
+  [
+    'commitResourceChangeSet',
+    {},
+    {
+      change_set_id: id(9),
+      expected_revision: '1',
+      mutations: [
+        { mutation_key: '1', operation: 'create_folder', ...node, parent_node_id: id(10) },
+        { mutation_key: '2', operation: 'create_file', ...node, ...artifact },
+        {
+          mutation_key: '3',
+          operation: 'publish_edit',
+          command_id: id(9),
+          session_id: id(10),
+          ...edit,
+          expected_file_version: '2',
+          artifact_version_id: id(11),
+        },
+        { mutation_key: '4', operation: 'move', ...node, target_parent_node_id: id(10) },
+        { mutation_key: '5', operation: 'trash', ...node },
+      ],
+    },
+  ],
+  [
+    'beginFileEdit',
+    {},
+    {
+      session_id: id(9),
+      file_node_id: id(10),
+      base_version: '1',
+      format_adapter: 'text',
+      expires_at: '2030-01-01T00:00:00.123Z',
+    },
+  ],
+  [
+    'applyFileEdits',
+    { sessionId: id(9) },
+    {
+      operation_id: id(10),
+      ...edit,
+      expected_sequence: '4',
+      operations: [
+        { operation: 'insert', byte_offset: '0', expected_before: 'ab'.repeat(32), text: 'a' },
+        { operation: 'replace', start_byte: '1', end_byte: '2', text: 'b' },
+        { operation: 'delete', start_byte: '1', end_byte: '2', expected_sha256: 'ab'.repeat(32) },
+      ],
+    },
+  ],
   ['finalizeFileEdit', { sessionId: id(9) }, { ...edit, artifact_version_id: id(11) }],
   ['abortFileEdit', { sessionId: id(9) }, edit],
 ]

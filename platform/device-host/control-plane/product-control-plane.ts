@@ -1,8 +1,12 @@
 import { capabilityUnavailable, DeviceHostError, unavailable } from '../errors.ts'
 import type { DeviceAccount } from '../runtime/background-device-runtime.ts'
 import {
-  type DeviceActor, type ExecutionKeyring, type ProcessBootstrap, type ProcessBootstrapBindings,
-  type ProcessBootstrapRequest, PROCESS_BOOTSTRAP_SCHEMA,
+  type DeviceActor,
+  type ExecutionKeyring,
+  type ProcessBootstrap,
+  type ProcessBootstrapBindings,
+  type ProcessBootstrapRequest,
+  PROCESS_BOOTSTRAP_SCHEMA,
 } from '../runtime/process-bootstrap.ts'
 import type { RuntimeServiceClient } from '../runtime/runtime-service-client.ts'
 import { type AgentRuntimeSession, CloudRefusal, createCloudClient } from './cloud-client.ts'
@@ -168,10 +172,8 @@ export class DeviceProductControlPlane {
     return { accountId }
   }
 
-  readonly diagnosticRequest: (
-    command: object,
-    signal: AbortSignal,
-  ) => Promise<{ status: number; data: unknown }> = reports
+  readonly diagnosticRequest: (command: object, signal: AbortSignal) => Promise<{ status: number; data: unknown }> =
+    reports
 
   #prepare(operation: string) {
     return async ({ deviceId, request, idempotencyKey, ...names }: PrepareRequest): Promise<PreparedCommand> => {

@@ -35,5 +35,6 @@ export interface MacosHostIdentity {
   teamId: string
 }
 
-export const readMacosHostIdentity: (executablePath: string) => Promise<MacosHostIdentity> =
-  unavailable('The identity of the running application')
+export const readMacosHostIdentity: (executablePath: string) => Promise<MacosHostIdentity> = unavailable(
+  'The identity of the running application',
+)

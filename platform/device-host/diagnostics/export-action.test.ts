@@ -3,7 +3,10 @@ import { capabilityUnavailable } from '../errors.ts'
 import { createDiagnosticsExportAction } from './export-action.ts'
 
 test('the export offers the collected report, and tells the user when that fails', async () => {
-  const call = vi.fn().mockResolvedValueOnce({ report: { id: 'report' } }).mockResolvedValueOnce({ saved: false })
+  const call = vi
+    .fn()
+    .mockResolvedValueOnce({ report: { id: 'report' } })
+    .mockResolvedValueOnce({ saved: false })
   const dialogs = { notice: vi.fn() }
   const record = vi.fn()
   const exportReport = createDiagnosticsExportAction({ call, dialogs, record })

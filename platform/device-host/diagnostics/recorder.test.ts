@@ -21,7 +21,10 @@ const event: DiagnosticEvent = { event: 'ipc_command', stage: 'desktop_http_fetc
 
 async function lines(name = 'desktop.jsonl'): Promise<Record<string, unknown>[]> {
   const text = await readFile(join(root, name), 'utf8')
-  return text.trimEnd().split('\n').map((line) => JSON.parse(line))
+  return text
+    .trimEnd()
+    .split('\n')
+    .map((line) => JSON.parse(line))
 }
 
 test('writes events with their context to a file that only its owner can read', async () => {

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
+import { appendToRotatingLog } from '@quillstead/desktop-host-storage/rotating-log'
 import { currentDiagnosticContext } from './diagnostic-context.ts'
 import type { DiagnosticEvent } from './diagnostic-event.ts'
 import { diagnosticLine } from './diagnostic-line.ts'
-import { appendToRotatingLog } from './rotating-log.ts'
 
 export interface DiagnosticRecorderOptions {
   /** The folder of the log; made when the first event is written. */

@@ -168,7 +168,10 @@ test('a stop doesn’t wait for a process that hangs', async () => {
 test('each account has its own process, and a foreign device is left', async () => {
   const enrolDevice = vi.fn(async (): Promise<'enrolled' | 'actor_changed'> => 'enrolled')
   const account = { id: randomUUID() }
-  const controlPlane = { account: async () => ({ apiOrigin: 'https://cloud.test', accountId: account.id }), enrolDevice }
+  const controlPlane = {
+    account: async () => ({ apiOrigin: 'https://cloud.test', accountId: account.id }),
+    enrolDevice,
+  }
   const { runtime, deviceSlots } = createRuntime({ controlPlane })
   const { process: first } = await runtime.start()
   account.id = randomUUID()

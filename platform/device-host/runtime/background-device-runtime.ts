@@ -3,7 +3,11 @@ import { capabilityUnavailable, DeviceHostError, deviceUnavailable } from '../er
 import type { DesktopBridgeBinding } from '../surfaces/backend-bridge.ts'
 import { type DeviceProcess, reachDeviceProcess } from './device-process.ts'
 import {
-  createStartStages, type DeviceRuntimeStatus, type DeviceStartupFailure, type ProductContext, productContextOf,
+  createStartStages,
+  type DeviceRuntimeStatus,
+  type DeviceStartupFailure,
+  type ProductContext,
+  productContextOf,
 } from './device-status.ts'
 import type { OfficeRuntime, PresentationPreviewRequest } from './office-runtime.ts'
 import { PROCESS_BOOTSTRAP_SCHEMA, type ProcessBootstrapProvider } from './process-bootstrap.ts'
@@ -186,7 +190,10 @@ export class BackgroundDeviceRuntime {
       deviceId: wireId(slot),
       acceptedProcessBootstrapSchema: PROCESS_BOOTSTRAP_SCHEMA,
     })
-    const [client, { vaultFingerprint }] = await Promise.all([process.openClient(), process.activate(bootstrap, signal)])
+    const [client, { vaultFingerprint }] = await Promise.all([
+      process.openClient(),
+      process.activate(bootstrap, signal),
+    ])
     signal.throwIfAborted()
     if (this.#process !== process) throw deviceUnavailable('The agent runtime ended as it started')
     this.#product = { account, context: productContextOf(bootstrap, vaultFingerprint), client }

@@ -1,6 +1,10 @@
 import { connect } from 'node:net'
 import type { DeviceEndpoint } from '@quillstead/agent-device/wire/endpoint'
-import { type BootstrapReceipt, type ProcessGreeting, readMessages } from '@quillstead/agent-device/wire/process-channel'
+import {
+  type BootstrapReceipt,
+  type ProcessGreeting,
+  readMessages,
+} from '@quillstead/agent-device/wire/process-channel'
 import { deviceUnavailable } from '../errors.ts'
 import type { ProcessBootstrap } from './process-bootstrap.ts'
 import type { RuntimeServiceClient } from './runtime-service-client.ts'

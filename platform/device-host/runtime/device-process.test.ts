@@ -26,7 +26,12 @@ afterEach(async () => {
 async function reach(more: Partial<DeviceProcessOptions> = {}): Promise<DeviceProcess> {
   const signal = new AbortController().signal
   const device = await reachDeviceProcess({
-    binaryPath: DEVICE, runtimeRoot: folder, deviceId: 'device', signal, onStage() {}, ...more,
+    binaryPath: DEVICE,
+    runtimeRoot: folder,
+    deviceId: 'device',
+    signal,
+    onStage() {},
+    ...more,
   })
   reached.push(device)
   return device
@@ -68,7 +73,10 @@ test('an endpoint that lies reaches nobody, and is written anew', async () => {
 test('a program that fails says so, and leaves its words in the log', async () => {
   const broken = path.join(folder, 'broken.mjs')
   await writeFile(broken, "throw new Error('no such module')")
-  await expect(reach({ binaryPath: broken })).rejects.toMatchObject({ code: 'DEVICE_HOST_UNAVAILABLE', retryable: true })
+  await expect(reach({ binaryPath: broken })).rejects.toMatchObject({
+    code: 'DEVICE_HOST_UNAVAILABLE',
+    retryable: true,
+  })
   expect(await readFile(path.join(folder, 'state/logs/background-host.log'), 'utf8')).toContain('no such module')
   await expect(reach({ binaryPath: '/nowhere' })).rejects.toMatchObject({ code: 'DEVICE_PROGRAM_MISSING' })
 })

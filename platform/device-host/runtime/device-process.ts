@@ -4,7 +4,11 @@ import { mkdir, open, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import {
-  type DeviceEndpoint, readEndpoint, ROOT_IS_TAKEN, type StartMessage, type StartStage,
+  type DeviceEndpoint,
+  readEndpoint,
+  ROOT_IS_TAKEN,
+  type StartMessage,
+  type StartStage,
 } from '@quillstead/agent-device/wire/endpoint'
 import { DeviceHostError, deviceUnavailable } from '../errors.ts'
 import { connectToDevice, type DeviceConnection } from './device-connection.ts'
@@ -57,7 +61,10 @@ export async function reachDeviceProcess(options: DeviceProcessOptions): Promise
 /** The program names its parts by their contents, so it stands for them all. */
 async function buildOf(binaryPath: string): Promise<string> {
   try {
-    return createHash('sha256').update(await readFile(binaryPath)).digest('hex').slice(0, 16)
+    return createHash('sha256')
+      .update(await readFile(binaryPath))
+      .digest('hex')
+      .slice(0, 16)
   } catch (error) {
     throw new DeviceHostError('DEVICE_PROGRAM_MISSING', 'The program of the agent runtime is missing', { cause: error })
   }
@@ -74,7 +81,12 @@ async function connectTo(endpoint: DeviceEndpoint, connectMs: number): Promise<D
 
 /** Answers where the new process listens, or nothing when the root belongs to another one. */
 async function startProcess({
-  binaryPath, runtimeRoot, deviceId, build, signal, onStage,
+  binaryPath,
+  runtimeRoot,
+  deviceId,
+  build,
+  signal,
+  onStage,
 }: DeviceProcessOptions & { build: string }): Promise<DeviceEndpoint | null> {
   const logFolder = path.join(runtimeRoot, 'state/logs')
   await mkdir(logFolder, { recursive: true, mode: 0o700 })

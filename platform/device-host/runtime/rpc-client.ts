@@ -1,12 +1,16 @@
 import { create, type DescMessage, type DescMethod, type MessageInitShape, toBinary } from '@bufbuild/protobuf'
 import { type CallOptions, Code, ConnectError, createClient, type Transport } from '@connectrpc/connect'
-import { takeBreaths } from '@quillstead/agent-device/wire/breaths'
+import { yieldToEventLoop } from '@quillstead/desktop-host-storage/yield-to-event-loop'
 import { DeviceWire, FailureSchema, type Reply, type Request } from '@quillstead/agent-device/wire/messages'
 import { DEVICE_METHODS } from '@quillstead/agent-device/wire/methods'
 import { TOKEN_HEADER } from '@quillstead/agent-device/wire/token'
 import { decodeReply } from '@quillstead/agent-protocol/codec'
 import {
-  rememberBytes, type RuntimeServiceClient, RuntimeServiceClientError, type StreamOptions, type UnaryOptions,
+  rememberBytes,
+  type RuntimeServiceClient,
+  RuntimeServiceClientError,
+  type StreamOptions,
+  type UnaryOptions,
 } from './runtime-service-client.ts'
 
 const DEFAULT_DEADLINE_MS = 30_000
@@ -40,7 +44,6 @@ export function createRuntimeServiceClient(transport: Transport, token = ''): Ru
   /** Ending the call is all that reaches the device, so that happens however the reader leaves. */
   async function* read(method: DescMethod, request: AnyRequest, { signal, onConnected }: StreamOptions = {}) {
     const ended = new AbortController()
-    const breathe = takeBreaths()
     try {
       const replies = wire.read(envelope(method, request), {
         headers,
@@ -49,7 +52,7 @@ export function createRuntimeServiceClient(transport: Transport, token = ''): Ru
       for await (const reply of replies) {
         if (reply.payload) yield decodePlain(method.output, reply)
         else onConnected?.()
-        await breathe()
+        await yieldToEventLoop()
       }
     } catch (error) {
       throw clientError(error, signal)

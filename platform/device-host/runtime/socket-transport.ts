@@ -12,10 +12,14 @@ export interface SocketTransport {
 /** The way to a device that listens on a Unix socket, or on a named pipe of Windows. */
 export function createSocketTransport(socketPath: string): SocketTransport {
   const baseUrl = 'http://device'
-  const sessionManager = new Http2SessionManager(baseUrl, {}, {
-    ...SESSION_OPTIONS,
-    createConnection: () => connect(socketPath),
-  })
+  const sessionManager = new Http2SessionManager(
+    baseUrl,
+    {},
+    {
+      ...SESSION_OPTIONS,
+      createConnection: () => connect(socketPath),
+    },
+  )
   return {
     transport: createGrpcTransport({ baseUrl, sessionManager, acceptCompression: [] }),
     close: () => sessionManager.abort(),

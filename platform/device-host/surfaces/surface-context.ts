@@ -6,8 +6,8 @@ import {
 import { DeviceHostError } from '../errors.ts'
 
 /** Titles and addresses come from foreign pages and may be of any length. */
-const LONGEST_TEXT = 4096
-const LONGEST_ID = 256
+const MAX_TEXT = 4096
+const MAX_ID = 256
 
 export function parseSurfaceContext(payload: unknown): ProductSurfaceContext {
   const given = record(record(payload).context)
@@ -64,12 +64,12 @@ function record(value: unknown): Record<string, unknown> {
 function id(source: Record<string, unknown>, key: string): string {
   const value = source[key]
   const trimmed = typeof value === 'string' ? value.trim() : ''
-  if (!trimmed || trimmed.length > LONGEST_ID) throw invalid(key)
+  if (!trimmed || trimmed.length > MAX_ID) throw invalid(key)
   return trimmed
 }
 
 function text(value: unknown): string {
-  return typeof value === 'string' ? value.slice(0, LONGEST_TEXT) : ''
+  return typeof value === 'string' ? value.slice(0, MAX_TEXT) : ''
 }
 
 function optionalTexts<Key extends string>(source: Record<string, unknown>, keys: Key[]): Partial<Record<Key, string>> {

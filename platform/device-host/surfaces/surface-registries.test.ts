@@ -86,7 +86,5 @@ test('a conversation has the selection that any page made last, as long as that 
   expect(selected()).toEqual([])
   selections.releaseSender(1)
   expect(selected()).toEqual(['computer'])
-  expect(() => select('computer', 1)).toThrow(
-    expect.objectContaining({ code: 'INVALID_PRODUCT_CAPABILITY_SELECTION' }),
-  )
+  expect(() => select('computer', 1)).toThrow(expect.objectContaining({ code: 'INVALID_PRODUCT_CAPABILITY_SELECTION' }))
 })

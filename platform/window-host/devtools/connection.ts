@@ -37,10 +37,13 @@ export function connectDevtools(pipe: { requests: Writable; replies: Readable })
   let open = true
 
   function openSession(sessionId: string): Session {
-    const session = new Session((id, method, params) => {
-      const target = sessionId === ENGINE ? undefined : sessionId
-      pipe.requests.write(JSON.stringify({ id, method, params, sessionId: target }) + '\0')
-    }, () => ++lastId)
+    const session = new Session(
+      (id, method, params) => {
+        const target = sessionId === ENGINE ? undefined : sessionId
+        pipe.requests.write(JSON.stringify({ id, method, params, sessionId: target }) + '\0')
+      },
+      () => ++lastId,
+    )
     sessions.set(sessionId, session)
     if (!open) session.end('The page engine has ended')
     return session
@@ -54,18 +57,21 @@ export function connectDevtools(pipe: { requests: Writable; replies: Readable })
 
   const engine = openSession(ENGINE)
 
-  pipe.replies.on('data', splitAtZeroBytes((text) => {
-    const message = JSON.parse(text) as Message
-    const session = sessions.get(message.sessionId ?? ENGINE)
-    if (message.id !== undefined) session?.settle(message.id, message)
-    else if (message.method) session?.raise(message.method, message.params)
-    // Told by the target that was attached to: the engine for a window, a page for its frames.
-    if (message.method === 'Target.detachedFromTarget') {
-      const { sessionId } = message.params as Events['Target.detachedFromTarget'][0]
-      sessions.get(sessionId)?.end('The page has gone away')
-      sessions.delete(sessionId)
-    }
-  }))
+  pipe.replies.on(
+    'data',
+    splitAtZeroBytes((text) => {
+      const message = JSON.parse(text) as Message
+      const session = sessions.get(message.sessionId ?? ENGINE)
+      if (message.id !== undefined) session?.settle(message.id, message)
+      else if (message.method) session?.raise(message.method, message.params)
+      // Told by the target that was attached to: the engine for a window, a page for its frames.
+      if (message.method === 'Target.detachedFromTarget') {
+        const { sessionId } = message.params as Events['Target.detachedFromTarget'][0]
+        sessions.get(sessionId)?.end('The page has gone away')
+        sessions.delete(sessionId)
+      }
+    }),
+  )
   pipe.replies.on('close', closed)
   // The engine's end shows as a broken pipe on either side; 'close' follows and tells everybody.
   pipe.replies.on('error', closed)

@@ -113,7 +113,9 @@ function blankPage({ title, backgroundColor }: EngineOptions['firstWindow']): st
 function lastWords(errors: Readable): () => string {
   let text = ''
   errors.setEncoding('utf8')
-  errors.on('data', (more: string) => { text = (text + more).slice(-2000) })
+  errors.on('data', (more: string) => {
+    text = (text + more).slice(-2000)
+  })
   errors.on('error', () => {})
   return () => text
 }

@@ -3,14 +3,14 @@ import { hostname } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 
-const LONGEST_FAREWELL_MS = 3000
+const MAX_FAREWELL_MS = 3000
 
 /**
  * Makes the engine's own folder ready. Only one shell at a time may call this for a folder; the last one's engine may
  * still be writing its last words there.
  */
 export async function prepareProfile(profilePath: string, log: Pick<Console, 'error'>): Promise<void> {
-  const deadline = Date.now() + LONGEST_FAREWELL_MS
+  const deadline = Date.now() + MAX_FAREWELL_MS
   while (isInUse(profilePath) && Date.now() < deadline) await delay(20)
   for (const mark of ['SingletonLock', 'SingletonCookie', 'SingletonSocket']) {
     rmSync(join(profilePath, mark), { force: true })
@@ -38,15 +38,18 @@ function writeFirstPreferences(path: string): void {
   if (existsSync(path)) return
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
   const draft = `${path}.new`
-  writeFileSync(draft, JSON.stringify({
-    translate: { enabled: false },
-    credentials_enable_service: false,
-    profile: { password_manager_enabled: false },
-    // No connection in advance: its search for a server would tell the network the names of pages that never leave
-    // this machine.
-    net: { network_prediction_options: 2 },
-    // It would cover a corner of the page, since these windows have no button for it to hang from.
-    download_bubble: { partial_view_enabled: false },
-  }))
+  writeFileSync(
+    draft,
+    JSON.stringify({
+      translate: { enabled: false },
+      credentials_enable_service: false,
+      profile: { password_manager_enabled: false },
+      // No connection in advance: its search for a server would tell the network the names of pages that never leave
+      // this machine.
+      net: { network_prediction_options: 2 },
+      // It would cover a corner of the page, since these windows have no button for it to hang from.
+      download_bubble: { partial_view_enabled: false },
+    }),
+  )
   renameSync(draft, path)
 }

@@ -52,8 +52,8 @@ function showQuestion(
 
   async function save(typed: string): Promise<void> {
     const path = withExtension(resolve(current.folder, typed.trim()), question)
-    if (!typed.trim() || await isFolder(path)) return show({ problem: 'Type a name for the file' })
-    if (path === replaced || !await exists(path)) return finish([path])
+    if (!typed.trim() || (await isFolder(path))) return show({ problem: 'Type a name for the file' })
+    if (path === replaced || !(await exists(path))) return finish([path])
     replaced = path
     show({ fileName: basename(path), problem: `${basename(path)} exists already. Save again to replace it.` })
   }
@@ -68,10 +68,12 @@ function showQuestion(
 
 async function readFolder(folder: string): Promise<View> {
   const names = (await readdir(folder)).filter((name) => !name.startsWith('.'))
-  const entries = await Promise.all(names.map(async (name) => {
-    const path = join(folder, name)
-    return { name, path, isFolder: await isFolder(path) }
-  }))
+  const entries = await Promise.all(
+    names.map(async (name) => {
+      const path = join(folder, name)
+      return { name, path, isFolder: await isFolder(path) }
+    }),
+  )
   entries.sort((one, other) => Number(other.isFolder) - Number(one.isFolder) || one.name.localeCompare(other.name))
   return { folder, parent: dirname(folder) === folder ? null : dirname(folder), entries }
 }
@@ -82,9 +84,15 @@ function withExtension(path: string, question: DialogQuestion): string {
 }
 
 async function isFolder(path: string): Promise<boolean> {
-  return stat(path).then((found) => found.isDirectory(), () => false)
+  return stat(path).then(
+    (found) => found.isDirectory(),
+    () => false,
+  )
 }
 
 async function exists(path: string): Promise<boolean> {
-  return stat(path).then(() => true, () => false)
+  return stat(path).then(
+    () => true,
+    () => false,
+  )
 }

@@ -21,8 +21,9 @@ export function watchKeys(
     if (!isMeant(event)) return
     onlyAlt = event.key === 'Alt' && !event.ctrlKey && !event.shiftKey && !event.metaKey
     const command = IS_MAC ? event.metaKey : event.ctrlKey
-    const chord = chords.findIndex((wanted) =>
-      wanted.command === command && wanted.shift === event.shiftKey && isKey(event, wanted.key))
+    const chord = chords.findIndex(
+      (wanted) => wanted.command === command && wanted.shift === event.shiftKey && isKey(event, wanted.key),
+    )
     if (chord >= 0) {
       withhold(event)
       if (!event.repeat) tell(['key', chord])
@@ -35,13 +36,17 @@ export function watchKeys(
   }
 
   window.addEventListener('keydown', keyDown, { capture: true })
-  window.addEventListener('keyup', (event) => {
-    if (onlyAlt && event.key === 'Alt' && !IS_MAC && isMeant(event)) {
-      event.preventDefault()
-      tell(['menu-wanted'])
-    }
-    onlyAlt = false
-  }, { capture: true })
+  window.addEventListener(
+    'keyup',
+    (event) => {
+      if (onlyAlt && event.key === 'Alt' && !IS_MAC && isMeant(event)) {
+        event.preventDefault()
+        tell(['menu-wanted'])
+      }
+      onlyAlt = false
+    },
+    { capture: true },
+  )
   for (const event of ['pointerdown', 'wheel', 'blur']) {
     window.addEventListener(event, () => void (onlyAlt = false), { capture: true, passive: true })
   }

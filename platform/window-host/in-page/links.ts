@@ -42,10 +42,14 @@ export function watchLinks(tell: (message: FrameMessage) => void, isMeant: (even
 
   for (const type of ['click', 'auxclick']) {
     // Placed anew behind all others each time, so that whatever the page does with the click comes first.
-    window.addEventListener(type, () => {
-      window.removeEventListener(type, follow)
-      window.addEventListener(type, follow)
-    }, { capture: true })
+    window.addEventListener(
+      type,
+      () => {
+        window.removeEventListener(type, follow)
+        window.addEventListener(type, follow)
+      },
+      { capture: true },
+    )
   }
 }
 

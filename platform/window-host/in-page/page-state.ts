@@ -18,9 +18,8 @@ export function createPageStateWatch(): PageStateWatch {
       outer: { x: screenX, y: screenY, width: outerWidth, height: outerHeight },
       inner: { width: innerWidth, height: innerHeight },
       pointer,
-      dark: document.readyState === 'complete'
-        ? getComputedStyle(document.documentElement).colorScheme === 'dark'
-        : null,
+      dark:
+        document.readyState === 'complete' ? getComputedStyle(document.documentElement).colorScheme === 'dark' : null,
     }
   }
 
@@ -38,15 +37,19 @@ export function createPageStateWatch(): PageStateWatch {
       for (const event of ['focus', 'blur', 'resize', 'load']) window.addEventListener(event, look)
       document.addEventListener('visibilitychange', look)
       // No event tells that a window was moved either, but the pointer is seldom far when it is.
-      window.addEventListener('pointermove', (event) => {
-        pointer = { x: event.screenX, y: event.screenY }
-        if (!isPointerResting) return
-        isPointerResting = false
-        setTimeout(() => {
-          isPointerResting = true
-          look()
-        }, POINTER_REST_MS)
-      }, { capture: true, passive: true })
+      window.addEventListener(
+        'pointermove',
+        (event) => {
+          pointer = { x: event.screenX, y: event.screenY }
+          if (!isPointerResting) return
+          isPointerResting = false
+          setTimeout(() => {
+            isPointerResting = true
+            look()
+          }, POINTER_REST_MS)
+        },
+        { capture: true, passive: true },
+      )
     },
   }
 }

@@ -9,11 +9,15 @@ import type { PageWorldSettings } from './wire.ts'
  */
 export function startPageWorld(settings: PageWorldSettings, pageScript: (messages: PageMessages) => void): void {
   if (!isOwnDocument(settings.applicationRoots)) return
-  window.addEventListener(ROAD_EVENT, (event) => {
-    event.stopImmediatePropagation()
-    const road = (event as MouseEvent).relatedTarget
-    if (road) pageScript(createMessages(road, settings))
-  }, { capture: true, once: true })
+  window.addEventListener(
+    ROAD_EVENT,
+    (event) => {
+      event.stopImmediatePropagation()
+      const road = (event as MouseEvent).relatedTarget
+      if (road) pageScript(createMessages(road, settings))
+    },
+    { capture: true, once: true },
+  )
 }
 
 interface Call {

@@ -33,11 +33,15 @@ export function translateAddresses(schemes: readonly string[]): void {
     Element.prototype.setAttribute.call(this, name, name.toLowerCase() === 'src' ? toEngineUrl(value) : value)
   }
   // Frames that come from markup are first refused by the page's policy, which admits the engine's addresses alone.
-  document.addEventListener('load', ({ target }) => {
-    if (!(target instanceof HTMLIFrameElement)) return
-    const address = toEngineUrl(target.src)
-    if (address !== target.src) target.src = address
-  }, { capture: true })
+  document.addEventListener(
+    'load',
+    ({ target }) => {
+      if (!(target instanceof HTMLIFrameElement)) return
+      const address = toEngineUrl(target.src)
+      if (address !== target.src) target.src = address
+    },
+    { capture: true },
+  )
 
   navigation.addEventListener('navigate', (event) => {
     const { destination, navigationType, sourceElement: link } = event
@@ -61,8 +65,8 @@ function save(address: string): void {
   frame.hidden = true
   frame.src = address
   document.documentElement.append(frame)
-  setTimeout(() => frame.remove(), LONGEST_WAIT_MS)
+  setTimeout(() => frame.remove(), MAX_WAIT_MS)
 }
 
 /** For the beginning of the download: from then on it needs no frame. */
-const LONGEST_WAIT_MS = 120_000
+const MAX_WAIT_MS = 120_000

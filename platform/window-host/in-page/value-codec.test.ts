@@ -16,8 +16,17 @@ test('what cannot cross is refused with the reason', () => {
 })
 
 test.each([
-  Uint8Array, Uint8ClampedArray, Uint16Array, Uint32Array, Int8Array, Int16Array, Int32Array, Float16Array, Float32Array,
-  Float64Array, class Samples extends Int32Array {},
+  Uint8Array,
+  Uint8ClampedArray,
+  Uint16Array,
+  Uint32Array,
+  Int8Array,
+  Int16Array,
+  Int32Array,
+  Float16Array,
+  Float32Array,
+  Float64Array,
+  class Samples extends Int32Array {},
 ])('a typed array stays of its kind: %o', (View) => {
   const view = new View([0, 1, 2]).subarray(1)
   const restored = codec.parse(codec.stringify(view)) as typeof view

@@ -34,8 +34,19 @@ type ViewConstructor = new (buffer: ArrayBuffer) => View
 
 const VIEWS = new Map<string, ViewConstructor>(
   [
-    Uint8Array, Uint8ClampedArray, Uint16Array, Uint32Array, Int8Array, Int16Array, Int32Array,
-    Float16Array, Float32Array, Float64Array, BigInt64Array, BigUint64Array, DataView,
+    Uint8Array,
+    Uint8ClampedArray,
+    Uint16Array,
+    Uint32Array,
+    Int8Array,
+    Int16Array,
+    Int32Array,
+    Float16Array,
+    Float32Array,
+    Float64Array,
+    BigInt64Array,
+    BigUint64Array,
+    DataView,
   ].map((view) => [view.name, view]),
 )
 
@@ -67,7 +78,7 @@ function objectToPlain(value: object, base64: Base64, parents: Set<object>): unk
   const inner = (child: unknown) => toPlain(child, base64, parents)
   const plain = Array.isArray(value)
     ? arrayToPlain(value, inner)
-    : builtInToPlain(value, inner, base64) ?? recordToPlain(value, inner)
+    : (builtInToPlain(value, inner, base64) ?? recordToPlain(value, inner))
   parents.delete(value)
   return plain
 }
@@ -106,7 +117,7 @@ function recordToPlain(value: object, inner: (value: unknown) => unknown): objec
     const plain = inner(child)
     if (plain !== child) (copy ??= { ...record })[key] = plain
   }
-  return Object.hasOwn(record, '$') ? { $: 'object', v: copy ?? record } : copy ?? record
+  return Object.hasOwn(record, '$') ? { $: 'object', v: copy ?? record } : (copy ?? record)
 }
 
 /** Of a subclass that of the built-in class below it. */
@@ -126,17 +137,28 @@ function fromPlain(plain: unknown, base64: Base64): unknown {
   if (!Object.hasOwn(plain, '$')) return restoreMembers(plain as Record<string, unknown>, base64)
   const { $: tag, v } = plain as Tagged
   switch (tag) {
-    case 'undefined': return undefined
-    case 'number': return Number(v)
-    case 'bigint': return BigInt(v as string)
-    case 'date': return new Date(v === null ? Number.NaN : v as number)
-    case 'map': return new Map((fromPlain(v, base64) as [unknown, unknown][]))
-    case 'set': return new Set(fromPlain(v, base64) as unknown[])
-    case 'regexp': return new RegExp(...(v as [string, string]))
-    case 'error': return restoreError(v as [string, string])
-    case 'object': return restoreMembers(v as Record<string, unknown>, base64)
-    case 'ArrayBuffer': return base64.decode(v as string).buffer
-    default: return restoreView(tag, base64.decode(v as string))
+    case 'undefined':
+      return undefined
+    case 'number':
+      return Number(v)
+    case 'bigint':
+      return BigInt(v as string)
+    case 'date':
+      return new Date(v === null ? Number.NaN : (v as number))
+    case 'map':
+      return new Map(fromPlain(v, base64) as [unknown, unknown][])
+    case 'set':
+      return new Set(fromPlain(v, base64) as unknown[])
+    case 'regexp':
+      return new RegExp(...(v as [string, string]))
+    case 'error':
+      return restoreError(v as [string, string])
+    case 'object':
+      return restoreMembers(v as Record<string, unknown>, base64)
+    case 'ArrayBuffer':
+      return base64.decode(v as string).buffer
+    default:
+      return restoreView(tag, base64.decode(v as string))
   }
 }
 

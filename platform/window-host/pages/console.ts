@@ -21,9 +21,14 @@ export function forwardConsole(
 }
 
 const LEVELS: Record<string, string> = {
-  error: 'error', assert: 'error', warning: 'warning', debug: 'debug', verbose: 'debug', trace: 'debug',
+  error: 'error',
+  assert: 'error',
+  warning: 'warning',
+  debug: 'debug',
+  verbose: 'debug',
+  trace: 'debug',
 }
 
 function describe({ type, value, unserializableValue, description }: Protocol.Runtime.RemoteObject): string {
-  return type === 'string' ? String(value) : unserializableValue ?? description ?? String(value)
+  return type === 'string' ? String(value) : (unserializableValue ?? description ?? String(value))
 }

@@ -19,10 +19,7 @@ export interface PageCommands {
   close(): void
 }
 
-export function createPageCommands(
-  target: Promise<PageTarget>,
-  complain: (error: unknown) => void,
-): PageCommands {
+export function createPageCommands(target: Promise<PageTarget>, complain: (error: unknown) => void): PageCommands {
   let devToolsId: string | null = null
 
   function command(run: (target: PageTarget) => Promise<unknown>): void {
@@ -34,25 +31,34 @@ export function createPageCommands(
   }
 
   return {
-    edit: (name) => command(async ({ session }) => {
-      await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [name] })
-      await session.send('Input.dispatchKeyEvent', { type: 'keyUp' })
-    }),
+    edit: (name) =>
+      command(async ({ session }) => {
+        await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [name] })
+        await session.send('Input.dispatchKeyEvent', { type: 'keyUp' })
+      }),
     reload: (ignoreCache) => command(({ session }) => session.send('Page.reload', { ignoreCache })),
     // The protocol knows no zoom, but the engine's windows listen for its keys.
-    zoom: (step) => command(async ({ session }) => {
-      const { code, keyCode } = ZOOM_KEYS[step]
-      // Without the native code the key would end at the page.
-      const key = { key: step, code, windowsVirtualKeyCode: keyCode, nativeVirtualKeyCode: keyCode, modifiers: CONTROL }
-      await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key })
-      await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key })
-    }),
+    zoom: (step) =>
+      command(async ({ session }) => {
+        const { code, keyCode } = ZOOM_KEYS[step]
+        // Without the native code the key would end at the page.
+        const key = {
+          key: step,
+          code,
+          windowsVirtualKeyCode: keyCode,
+          nativeVirtualKeyCode: keyCode,
+          modifiers: CONTROL,
+        }
+        await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key })
+        await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key })
+      }),
     openDevTools: () => command(openDevTools),
-    toggleDevTools: () => command(async (page) => {
-      const { targetInfos } = await page.engine.send('Target.getTargets', { filter: [{}] })
-      const open = targetInfos.find(({ targetId }) => targetId === devToolsId)
-      await (open ? page.engine.send('Target.closeTarget', { targetId: open.targetId }) : openDevTools(page))
-    }),
+    toggleDevTools: () =>
+      command(async (page) => {
+        const { targetInfos } = await page.engine.send('Target.getTargets', { filter: [{}] })
+        const open = targetInfos.find(({ targetId }) => targetId === devToolsId)
+        await (open ? page.engine.send('Target.closeTarget', { targetId: open.targetId }) : openDevTools(page))
+      }),
     close: () => command(({ session }) => session.send('Page.close')),
   }
 }

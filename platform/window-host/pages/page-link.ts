@@ -8,7 +8,7 @@ import {
   type FromHost,
   type ToHost,
 } from '../in-page/wire.ts'
-import { openDocumentRoad, type DocumentRoad } from './document-road.ts'
+import { openDocumentChannel, type DocumentChannel } from './document-channel.ts'
 
 /** The document in a page's main frame. Whatever it asked for is answered to it alone. */
 export interface PageDocument {
@@ -43,10 +43,10 @@ export function linkPage(
   { isolatedScript, receive, receiveFromFrame, chords, complain }: PageLinkDependencies,
 ): PageLink {
   /** By the engine's numbers, which the page's next process uses again; the unique ids within are never reused. */
-  const worlds = new Map<number, DocumentRoad>()
+  const worlds = new Map<number, DocumentChannel>()
   let current: PageDocument | null = null
 
-  function takeMessage({ contextId, post }: DocumentRoad, isMainFrame: boolean, message: ToHost): void {
+  function takeMessage({ contextId, post }: DocumentChannel, isMainFrame: boolean, message: ToHost): void {
     if (isFrameMessage(message)) return receiveFromFrame(message)
     if (message[0] === 'document' && isMainFrame) current = { url: message[1], contextId, post }
     if (current?.contextId === contextId) receive(current, message)
@@ -55,14 +55,14 @@ export function linkPage(
   session.on('Runtime.executionContextCreated', ({ context }) => {
     if (context.name !== ISOLATED_WORLD) return
     const isMainFrame = (context.auxData as { frameId?: string } | undefined)?.frameId === mainFrameId
-    const road = openDocumentRoad({
+    const channel = openDocumentChannel({
       session,
       contextId: context.uniqueId,
-      receive: (message) => takeMessage(road, isMainFrame, message),
+      receive: (message) => takeMessage(channel, isMainFrame, message),
       complain,
     })
-    worlds.set(context.id, road)
-    if (chords().length > 0) road.post(['keys', chords()])
+    worlds.set(context.id, channel)
+    if (chords().length > 0) channel.post(['keys', chords()])
   })
   session.on('Runtime.executionContextDestroyed', ({ executionContextUniqueId }) => {
     for (const [id, { contextId }] of worlds) if (contextId === executionContextUniqueId) worlds.delete(id)
@@ -74,11 +74,12 @@ export function linkPage(
 
   session.send('Runtime.enable').catch(complain)
   session.send('Runtime.addBinding', { name: TO_HOST, executionContextName: ISOLATED_WORLD }).catch(complain)
-  session.send('Page.addScriptToEvaluateOnNewDocument', { source: isolatedScript, worldName: ISOLATED_WORLD })
+  session
+    .send('Page.addScriptToEvaluateOnNewDocument', { source: isolatedScript, worldName: ISOLATED_WORLD })
     .catch(complain)
 
   return {
-    tellChords: () => worlds.forEach((road) => road.post(['keys', chords()])),
+    tellChords: () => worlds.forEach((channel) => channel.post(['keys', chords()])),
   }
 }
 

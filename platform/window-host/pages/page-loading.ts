@@ -51,7 +51,9 @@ export function followLoading(
       if (!loaderId || loaded.has(loaderId)) return
       await Promise.race([
         new Promise<void>((resolve) => awaited.set(loaderId, resolve)),
-        session.closed.then(() => { throw new Error('the window was closed') }),
+        session.closed.then(() => {
+          throw new Error('the window was closed')
+        }),
       ]).finally(() => awaited.delete(loaderId))
     },
   }

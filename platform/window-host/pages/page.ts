@@ -40,13 +40,13 @@ export interface PageDependencies {
 }
 
 type PageNotices = {
-  'document': []
+  document: []
   'load-finished': []
-  'destroyed': []
+  destroyed: []
   'will-navigate': [Cancelable, string]
   'window-wanted': [string]
-  'console': [level: string, text: string]
-  'state': [PageState]
+  console: [level: string, text: string]
+  state: [PageState]
 }
 
 interface AsideResult {
@@ -165,7 +165,7 @@ export class Page implements HostPage {
   async evaluateAside(expression: string): Promise<AsideResult> {
     const { session } = await this.#target.promise
     for (;;) {
-      const document = this.#document ?? await this.#nextDocument()
+      const document = this.#document ?? (await this.#nextDocument())
       try {
         const answer = await session.send('Runtime.evaluate', {
           expression,
@@ -242,12 +242,14 @@ export class Page implements HostPage {
       this.#attachFrames(openSession, frame, targetInfo.targetId, null)
       frame.send('Runtime.runIfWaitingForDebugger').catch(complain)
     })
-    session.send('Target.setAutoAttach', {
-      autoAttach: true,
-      waitForDebuggerOnStart: true,
-      flatten: true,
-      filter: [{ type: 'iframe' }],
-    }).catch(complain)
+    session
+      .send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'iframe' }],
+      })
+      .catch(complain)
 
     const link = linkPage(session, mainFrameId, {
       isolatedScript,

@@ -83,7 +83,10 @@ async function fulfil(session: DevtoolsSession, requestId: string, answer: Engin
 }
 
 function digestOf({ status, headers, body }: EngineAnswer): string {
-  return createHash('sha256').update(JSON.stringify([status, headers])).update(body).digest('hex')
+  return createHash('sha256')
+    .update(JSON.stringify([status, headers]))
+    .update(body)
+    .digest('hex')
 }
 
 function isRedirect(status: number): boolean {

@@ -15,10 +15,12 @@ async function temporaryFolder(): Promise<string> {
 it('never writes over a file, even when many of one name end together', async () => {
   const folder = await temporaryFolder()
   await writeFile(join(folder, 'report.txt'), 'earlier')
-  await Promise.all(['0', '1', '2'].map(async (text) => {
-    await writeFile(join(folder, text), text)
-    await moveToFreeName(join(folder, text), folder, 'report.txt')
-  }))
+  await Promise.all(
+    ['0', '1', '2'].map(async (text) => {
+      await writeFile(join(folder, text), text)
+      await moveToFreeName(join(folder, text), folder, 'report.txt')
+    }),
+  )
   expect((await readdir(folder)).sort()).toEqual(['report (1).txt', 'report (2).txt', 'report (3).txt', 'report.txt'])
   expect(await readFile(join(folder, 'report.txt'), 'utf8')).toBe('earlier')
 })

@@ -19,15 +19,18 @@ export function saveDownloads(engine: DevtoolsSession, folder: string, log: Pick
     if (!name || state === 'inProgress') return
     names.delete(guid)
     if (state !== 'completed') return
-    moveToFreeName(join(folder, guid), folder, name)
-      .catch((error: unknown) => log.warn('[window-host] a download kept its provisional name', error))
+    moveToFreeName(join(folder, guid), folder, name).catch((error: unknown) =>
+      log.warn('[window-host] a download kept its provisional name', error),
+    )
   })
   mkdir(folder, { recursive: true })
-    .then(() => engine.send('Browser.setDownloadBehavior', {
-      behavior: 'allowAndName',
-      downloadPath: folder,
-      eventsEnabled: true,
-    }))
+    .then(() =>
+      engine.send('Browser.setDownloadBehavior', {
+        behavior: 'allowAndName',
+        downloadPath: folder,
+        eventsEnabled: true,
+      }),
+    )
     .catch(complainUnlessGone(log))
 }
 

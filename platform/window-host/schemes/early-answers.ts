@@ -23,9 +23,12 @@ export function createEarlyAnswers(answerRequest: AnswerRequest): EarlyAnswers {
   }
 
   function askForPage(engineUrl: string): void {
-    ask(engineUrl, 'Document').then(({ body }) => {
-      for (const path of new Set(body.toString().match(NAMED_FILE))) void ask(PAGE_ORIGIN + path, 'Other')
-    }, () => {})
+    ask(engineUrl, 'Document').then(
+      ({ body }) => {
+        for (const path of new Set(body.toString().match(NAMED_FILE))) void ask(PAGE_ORIGIN + path, 'Other')
+      },
+      () => {},
+    )
     setTimeout(() => answers.clear(), LIFETIME_MS).unref()
   }
 

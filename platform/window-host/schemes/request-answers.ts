@@ -2,7 +2,12 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { HostSchemes } from '../../../shell/host/desktop-host.ts'
 import {
-  canonicalRequest, cutRange, preflightAnswer, readAnswer, type EngineAnswer, type EngineRequest,
+  canonicalRequest,
+  cutRange,
+  preflightAnswer,
+  readAnswer,
+  type EngineAnswer,
+  type EngineRequest,
 } from './engine-answers.ts'
 import type { EngineUrls } from './engine-urls.ts'
 import { createMediaBodies } from './media-bodies.ts'
@@ -40,7 +45,7 @@ export function createRequestAnswers({ handlers, urls, timeLimitMs = 60_000 }: R
 
     const isContinued = isMedia && range !== null && !/=\s*0-/.test(range)
     const held = isContinued ? mediaBodies.find(request.url) : undefined
-    const answer = held ?? await within(timeLimitMs, askHandler())
+    const answer = held ?? (await within(timeLimitMs, askHandler()))
     if (isMedia && range && answer.status === 200) mediaBodies.hold(request.url, answer)
     return cutRange(answer, range, isMedia ? MEDIA_SLICE_BYTES : undefined)
   }

@@ -60,7 +60,7 @@ export function createSchemeInterception(options: SchemeInterceptionOptions): Sc
   async function answer(session: DevtoolsSession, paused: PausedRequest, refuses: RefuseRequest): Promise<void> {
     const { requestId, request, resourceType } = paused
     const fileName = readDownloadMark(request.urlFragment)
-    if (fileName === null && await refuses(paused)) {
+    if (fileName === null && (await refuses(paused))) {
       await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     } else if (!schemes.has(schemeOf(request.url))) {
       await session.send('Fetch.continueRequest', { requestId, interceptResponse: fileName !== null })
@@ -105,7 +105,7 @@ export function createSchemeInterception(options: SchemeInterceptionOptions): Sc
       const everyDocument: RequestPattern = { urlPattern: '*', resourceType: 'Document' }
       intercept(session, [everyDocument], async ({ frameId, resourceType, request }) => {
         if (resourceType !== 'Document' || frameId !== (await target).targetInfo.targetId) return false
-        return !await page.allowsNavigation(urls.toCanonicalUrl(request.url) + (request.urlFragment ?? ''))
+        return !(await page.allowsNavigation(urls.toCanonicalUrl(request.url) + (request.urlFragment ?? '')))
       })
       const source = `(() => { ${addressScript}\nexported.translateAddresses(${JSON.stringify([...schemes])}) })()`
       session.send('Page.addScriptToEvaluateOnNewDocument', { source }).catch(complain)

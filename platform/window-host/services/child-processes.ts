@@ -81,7 +81,10 @@ export function createChildProcesses(): HostProcesses {
         running.add(stop)
         signal?.addEventListener('abort', stop)
 
-        for (const [stream, chunks] of [[child.stdout, stdout], [child.stderr, stderr]] as const) {
+        for (const [stream, chunks] of [
+          [child.stdout, stdout],
+          [child.stderr, stderr],
+        ] as const) {
           let size = 0
           stream.on('data', (chunk: Buffer) => {
             size += chunk.length

@@ -138,11 +138,11 @@ async function handOver(address: string, commandLine: string[], patience: AbortS
 const TAKEN = 'taken'
 
 /** The system cuts longer socket paths off without a word: at 107 bytes on Linux, at 103 on macOS. */
-const LONGEST_SOCKET_PATH = 100
+const MAX_SOCKET_PATH = 100
 
 function launchAddress(folder: string): string {
   const inside = join(folder, 'launches.sock')
-  if (process.platform !== 'win32' && Buffer.byteLength(inside) <= LONGEST_SOCKET_PATH) return inside
+  if (process.platform !== 'win32' && Buffer.byteLength(inside) <= MAX_SOCKET_PATH) return inside
   // Most starts do without this module, which takes 5 ms to load.
   const { createHash } = process.getBuiltinModule('node:crypto')
   const name = `quillstead-${createHash('sha256').update(folder).digest('hex').slice(0, 32)}`

@@ -91,12 +91,14 @@ export function createWindowTargets({ openers, complain }: WindowTargetsDependen
     useEngine(started) {
       connection = started
       started.engine.on('Target.attachedToTarget', attached)
-      started.engine.send('Target.setAutoAttach', {
-        autoAttach: true,
-        waitForDebuggerOnStart: true,
-        flatten: true,
-        filter: [{ type: 'page' }],
-      }).catch(complain)
+      started.engine
+        .send('Target.setAutoAttach', {
+          autoAttach: true,
+          waitForDebuggerOnStart: true,
+          flatten: true,
+          filter: [{ type: 'page' }],
+        })
+        .catch(complain)
     },
     engineOpened(openerTargetId, url) {
       const window = ordered.get(url)

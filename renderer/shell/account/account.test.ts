@@ -55,7 +55,10 @@ test('the question stays open until the user is signed out', async () => {
     routes: [{ path: '/:page*', component: { render: () => null } }],
   })
   await router.push('/workbench/new')
-  const summary = mount(DesktopAccountSummary, { global: { plugins: [createPinia(), router] }, attachTo: document.body })
+  const summary = mount(DesktopAccountSummary, {
+    global: { plugins: [createPinia(), router] },
+    attachTo: document.body,
+  })
   const auth = useAuthStore()
   const toast = vi.spyOn(clientFeedback, 'toast').mockReturnValue(undefined)
   const question = () => document.querySelector('.quillstead-confirm-dialog')

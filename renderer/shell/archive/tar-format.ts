@@ -65,7 +65,7 @@ export function buildPaxRecords(records: readonly (readonly [key: string, value:
 
 export function parsePaxRecords(bytes: Uint8Array): Map<string, string> {
   const records = new Map<string, string>()
-  for (let position = 0; position < bytes.length; ) {
+  for (let position = 0; position < bytes.length;) {
     const blank = bytes.indexOf(0x20, position)
     const digits = decodeTarText(bytes.subarray(position, blank === -1 ? bytes.length : blank))
     const end = position + Number(digits)

@@ -50,7 +50,7 @@ export async function readTarArchive(blob: Blob, signal?: AbortSignal): Promise<
 
   let position = 0
   for (let headers = 1; position + TAR_BLOCK_BYTES <= size; headers++) {
-    if (headers > MOST_HEADERS) refuse('too many headers')
+    if (headers > MAX_HEADERS) refuse('too many headers')
     const block = await read(position, TAR_BLOCK_BYTES)
     position += TAR_BLOCK_BYTES
     if (block.every((byte) => byte === 0)) {
@@ -66,7 +66,7 @@ export async function readTarArchive(blob: Blob, signal?: AbortSignal): Promise<
     const header = readHeader(block)
     if (header.type === 'x') {
       paxBytes += header.size
-      if (pax || header.size > LARGEST_PAX_BYTES || paxBytes > MOST_PAX_BYTES) refuse('a pax header')
+      if (pax || header.size > MAX_PAX_HEADER_BYTES || paxBytes > MAX_PAX_BYTES) refuse('a pax header')
       if (position + header.size > size) refuse('it ends too early')
       pax = parsePaxRecords(await read(position, header.size))
       position += header.size + paddingAfter(header.size)
@@ -83,7 +83,7 @@ export async function readTarArchive(blob: Blob, signal?: AbortSignal): Promise<
       if (header.type !== '5') refuse('an entry without a path')
       continue
     }
-    if (paths.has(path) || paths.size === MOST_PATHS) refuse('a path too many')
+    if (paths.has(path) || paths.size === MAX_PATHS) refuse('a path too many')
     paths.add(path)
 
     if (header.type === '5') structure.push(Object.freeze({ path, kind: 'directory' }))
@@ -100,11 +100,11 @@ export async function readTarArchive(blob: Blob, signal?: AbortSignal): Promise<
   return refuse('it ends too early')
 }
 
-const MOST_HEADERS = 200_001
-const MOST_PATHS = 100_000
-const LARGEST_PAX_BYTES = 64 * 1024
-const MOST_PAX_BYTES = 32 * 1024 ** 2
-const MOST_TRAILING_BYTES = 1024 ** 2
+const MAX_HEADERS = 200_001
+const MAX_PATHS = 100_000
+const MAX_PAX_HEADER_BYTES = 64 * 1024
+const MAX_PAX_BYTES = 32 * 1024 ** 2
+const MAX_TRAILING_BYTES = 1024 ** 2
 
 type ReadBytes = (position: number, length: number) => Promise<Uint8Array>
 
@@ -132,7 +132,7 @@ function createBlobReader(blob: Blob, signal: AbortSignal | undefined): ReadByte
 
 async function checkEnd(read: ReadBytes, position: number, size: number): Promise<void> {
   const rest = size - position
-  if (rest < TAR_BLOCK_BYTES || rest > MOST_TRAILING_BYTES) refuse('its end')
+  if (rest < TAR_BLOCK_BYTES || rest > MAX_TRAILING_BYTES) refuse('its end')
   for (let start = position; start < size; start += TAR_IO_CHUNK_BYTES) {
     const bytes = await read(start, Math.min(TAR_IO_CHUNK_BYTES, size - start))
     if (bytes.some((byte) => byte !== 0)) refuse('its end')

@@ -47,12 +47,14 @@ export async function writeTarArchive(
     const { records, type, mode, size } = describeEntry(entry)
     const pax = buildPaxRecords(records)
     // Together, since every write may be a message to another process.
-    await write(join([
-      buildTarHeader(`PaxHeaders/${index}`, 'x', pax.length, 0o644),
-      pax,
-      new Uint8Array(paddingAfter(pax.length)),
-      buildTarHeader('entry', type, size < LARGE_FILE_BYTES ? size : 0n, mode),
-    ]))
+    await write(
+      join([
+        buildTarHeader(`PaxHeaders/${index}`, 'x', pax.length, 0o644),
+        pax,
+        new Uint8Array(paddingAfter(pax.length)),
+        buildTarHeader('entry', type, size < LARGE_FILE_BYTES ? size : 0n, mode),
+      ]),
+    )
     if (type !== '0') return
     const file = createFileSink(size, write)
     await writeFile(entry.relativePath, file)
@@ -86,14 +88,25 @@ function describeEntry({ relativePath, node }: WorkspaceTreeEntry) {
   switch (node.case) {
     case 'file': {
       const { byteLength: size, executable } = node.value
-      const records = [['path', path], ['size', String(size)]] as const
+      const records = [
+        ['path', path],
+        ['size', String(size)],
+      ] as const
       return { records, type: '0', mode: executable ? 0o755 : 0o644, size } as const
     }
     case 'directory':
       return { records: [['path', `${path}/`]], type: '5', mode: 0o755, size: 0n } as const
     case 'link': {
       const target = toLinkPath(path, node.value.targetPath)
-      return { records: [['path', path], ['linkpath', target]], type: '2', mode: 0o777, size: 0n } as const
+      return {
+        records: [
+          ['path', path],
+          ['linkpath', target],
+        ],
+        type: '2',
+        mode: 0o777,
+        size: 0n,
+      } as const
     }
     default:
       throw new TarArchiveError('an entry is neither file, directory nor link')

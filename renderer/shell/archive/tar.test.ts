@@ -29,25 +29,35 @@ function createSink() {
 
 async function pack(entries: Entries, content = 'abc'): Promise<Blob> {
   const sink = createSink()
-  await writeTarArchive(entries, async (_, target) => {
-    await target.write(0n, text(content))
-    await target.commit()
-  }, sink)
+  await writeTarArchive(
+    entries,
+    async (_, target) => {
+      await target.write(0n, text(content))
+      await target.commit()
+    },
+    sink,
+  )
   return new Blob(sink.chunks as BlobPart[])
 }
 
 test('what is packed comes out again', async () => {
   const long = `${'目录/'.repeat(60)}a=b\n.txt`
   const content = 'x'.repeat(TAR_IO_CHUNK_BYTES + 1)
-  const archive = await pack([
-    directory('docs'),
-    file('docs/run.sh', content.length, true),
-    file(long, content.length),
-    link('docs/deep/link', 'docs/run.sh'),
-    link('docs/self', 'docs'),
-  ], content)
+  const archive = await pack(
+    [
+      directory('docs'),
+      file('docs/run.sh', content.length, true),
+      file(long, content.length),
+      link('docs/deep/link', 'docs/run.sh'),
+      link('docs/self', 'docs'),
+    ],
+    content,
+  )
   const { files, structure, byteLength } = await readTarArchive(archive)
-  expect(files.map(({ path, executable }) => [path, executable])).toEqual([['docs/run.sh', true], [long, false]])
+  expect(files.map(({ path, executable }) => [path, executable])).toEqual([
+    ['docs/run.sh', true],
+    [long, false],
+  ])
   expect(structure).toEqual([
     { path: 'docs', kind: 'directory' },
     { path: 'docs/deep/link', kind: 'link', target: 'docs/run.sh' },
@@ -56,7 +66,11 @@ test('what is packed comes out again', async () => {
   expect(byteLength).toBe(BigInt(2 * content.length))
   const source = files[0]?.source
   expect(await source?.read(BigInt(content.length - 1), 1)).toEqual(text('x'))
-  for (const [offset, length] of [[-1n, 1], [0n, TAR_IO_CHUNK_BYTES + 1], [BigInt(content.length), 1]] as const) {
+  for (const [offset, length] of [
+    [-1n, 1],
+    [0n, TAR_IO_CHUNK_BYTES + 1],
+    [BigInt(content.length), 1],
+  ] as const) {
     await expect(source?.read(offset, length)).rejects.toThrow(TarArchiveError)
   }
 })
@@ -82,10 +96,13 @@ test('a file of eight gibibytes has its size in the pax record only', async () =
 })
 
 test.each<[string, TarFileWriter]>([
-  ['out of order', async (_, target) => {
-    await target.write(0n, text('a'))
-    await target.write(2n, text('c'))
-  }],
+  [
+    'out of order',
+    async (_, target) => {
+      await target.write(0n, text('a'))
+      await target.write(2n, text('c'))
+    },
+  ],
   ['too much', (_, target) => target.write(0n, text('abcd'))],
   ['too little', (_, target) => target.commit()],
 ])('a file written %s fails the archive', async (_, writeFile) => {
@@ -127,13 +144,15 @@ const pax = (records: string) => [buildTarHeader('p', 'x', text(records).length,
 const plain = buildTarHeader('a', '0', 0, 0o644)
 
 test('archives of others are read, too', async () => {
-  const own = await readTarArchive(assemble(
-    buildTarHeader('./', '5', 0, 0o755),
-    ...pax('20 mtime=1234567890\n'),
-    buildTarHeader('./a//b/', '5', 0, 0o755),
-    buildTarHeader('c', '0', 3, 0o644),
-    'abc',
-  ))
+  const own = await readTarArchive(
+    assemble(
+      buildTarHeader('./', '5', 0, 0o755),
+      ...pax('20 mtime=1234567890\n'),
+      buildTarHeader('./a//b/', '5', 0, 0o755),
+      buildTarHeader('c', '0', 3, 0o644),
+      'abc',
+    ),
+  )
   expect([own.structure, own.files.map(({ path }) => path)]).toEqual([[{ path: 'a/b', kind: 'directory' }], ['c']])
 })
 

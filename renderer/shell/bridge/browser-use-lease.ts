@@ -19,15 +19,16 @@ export interface BrowserUseInteractiveLease {
   readonly stale: boolean
 }
 
-type LeaseRequest = Partial<Pick<BrowserUseInteractiveLease, 'owner' | 'phase' | 'mode' | 'reason'>> & LeaseHolder & {
-  ttlMs?: number
-}
+type LeaseRequest = Partial<Pick<BrowserUseInteractiveLease, 'owner' | 'phase' | 'mode' | 'reason'>> &
+  LeaseHolder & {
+    ttlMs?: number
+  }
 
 type LeaseHolder = Pick<BrowserUseInteractiveLease, 'scopeId' | 'runId' | 'toolCallId'>
 type LeaseListener = (leases: readonly BrowserUseInteractiveLease[]) => void
 
 const DEFAULT_TTL_MS = 10 * 60 * 1000
-const LONGEST_TTL_MS = 24 * 60 * 60 * 1000
+const MAX_TTL_MS = 24 * 60 * 60 * 1000
 
 const leases = new Map<string, BrowserUseInteractiveLease>()
 const timers = new Map<string, ReturnType<typeof setTimeout>>()
@@ -58,7 +59,10 @@ export function acquireBrowserUseInteractiveLease(request: LeaseRequest): Browse
     stale: false,
   }
   clearTimeout(timers.get(key))
-  timers.set(key, setTimeout(() => remove(key), ttlMs))
+  timers.set(
+    key,
+    setTimeout(() => remove(key), ttlMs),
+  )
   leases.set(key, lease)
   notify()
   return lease
@@ -100,7 +104,7 @@ export function browserUseProfileId(ownerKey: string, kind: 'conversation' | 'sh
 }
 
 function timeToLive(ttlMs = DEFAULT_TTL_MS): number {
-  return ttlMs > 0 ? Math.min(ttlMs, LONGEST_TTL_MS) : DEFAULT_TTL_MS
+  return ttlMs > 0 ? Math.min(ttlMs, MAX_TTL_MS) : DEFAULT_TTL_MS
 }
 
 function remove(key: string): void {

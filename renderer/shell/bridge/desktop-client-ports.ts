@@ -1,6 +1,6 @@
 import { isDesktopClient } from './desktop-bridge.ts'
 
-/** Typed roads to capabilities of the shell. Each subsystem declares its own by declaration merging. */
+/** Typed ways to capabilities of the shell. Each capability declares its own by declaration merging. */
 export interface DesktopClientPorts {}
 
 const installed: Partial<DesktopClientPorts> = {}

@@ -70,10 +70,7 @@ export function inspectLocalFile(path: string, options?: LocalFileOptions): Loca
 }
 
 /** The ways to open a file that `openLocalFile` knows. */
-export function listLocalFileOpenMethods(
-  path: string,
-  options?: LocalFileOptions,
-): LocalFileAnswer<LocalOpenMethod[]> {
+export function listLocalFileOpenMethods(path: string, options?: LocalFileOptions): LocalFileAnswer<LocalOpenMethod[]> {
   return run('打开本地文件', 'workspace_list_local_open_apps', path, options)
 }
 

@@ -1,6 +1,6 @@
 const AWAY_AFTER_MS = 5 * 60 * 1000
 const CLEAN_UP_EVERY_MS = 10 * 60 * 1000
-const LEAST_PAUSE_MS = 60 * 1000
+const MIN_PAUSE_MS = 60 * 1000
 
 /**
  * Says when a page has time to clean up: now and then, and once the user has gone away, which is when the page has
@@ -34,7 +34,7 @@ export class PageLifecycle {
   /** Whether a clean-up may run now; then the next has to wait a little. */
   claimCleanup(): boolean {
     const now = Date.now()
-    if (now - this.#lastCleanup < LEAST_PAUSE_MS) return false
+    if (now - this.#lastCleanup < MIN_PAUSE_MS) return false
     this.#lastCleanup = now
     return true
   }

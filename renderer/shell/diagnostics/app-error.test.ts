@@ -54,5 +54,7 @@ test('what nobody caught is logged and handed on once, worded for the user', () 
   window.dispatchEvent(event)
   window.dispatchEvent(new ErrorEvent('error', { error: new Error(), message: 'ResizeObserver loop limit exceeded' }))
   expect(event.defaultPrevented).toBe(true)
-  expect(handled).toMatchObject([{ message: '登录已过期，请重新登录。', code: 'auth', context: { source: 'global_error' } }])
+  expect(handled).toMatchObject([
+    { message: '登录已过期，请重新登录。', code: 'auth', context: { source: 'global_error' } },
+  ])
 })

@@ -38,7 +38,7 @@ export class AppError extends Error {
 const BATCH_SIZE = 10
 const FLUSH_INTERVAL_MS = 10_000
 /** While the endpoint fails, the first errors tell more than those that follow from them. */
-const MOST_BUFFERED = 200
+const MAX_BUFFERED = 200
 
 /** Posts errors in batches. Without an endpoint it does nothing. */
 export class ErrorReporter {
@@ -53,7 +53,7 @@ export class ErrorReporter {
   }
 
   report(error: AppError): void {
-    if (!this.#endpoint || this.#buffer.length >= MOST_BUFFERED) return
+    if (!this.#endpoint || this.#buffer.length >= MAX_BUFFERED) return
     this.#buffer.push(error)
     if (this.#buffer.length >= BATCH_SIZE) void this.flush()
   }
@@ -80,7 +80,7 @@ export class ErrorReporter {
       })
     } catch (error) {
       getLogger('ErrorReporter').error('Failed to report errors', error)
-      this.#buffer = [...errors, ...this.#buffer].slice(0, MOST_BUFFERED)
+      this.#buffer = [...errors, ...this.#buffer].slice(0, MAX_BUFFERED)
     }
   }
 }

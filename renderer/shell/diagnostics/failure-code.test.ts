@@ -10,7 +10,14 @@ test.each([
   [thrownAt('index-B7x_k2Lq.js:12:12345678'), { code: 'RENDERER_TYPE_ERROR' }],
   [new DOMException('left', 'AbortError'), { code: 'RENDERER_ABORTED' }],
   ['index-B7x_k2Lq.js', { code: 'RENDERER_FAILURE' }],
-  [new Proxy(new Error('x'), { get: () => { throw new Error('trap') } }), { code: 'RENDERER_FAILURE' }],
+  [
+    new Proxy(new Error('x'), {
+      get: () => {
+        throw new Error('trap')
+      },
+    }),
+    { code: 'RENDERER_FAILURE' },
+  ],
 ])('an error is told without its content (%#)', (error, expected) => {
   expect(rendererFailureCode(error)).toEqual(expected)
 })

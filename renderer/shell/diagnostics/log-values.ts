@@ -9,7 +9,7 @@ export interface SerializedError {
 }
 
 const DEEPEST = 6
-const LONGEST_CAUSE_CHAIN = 4
+const MAX_CAUSE_CHAIN = 4
 
 /** Takes secrets out of a text. */
 export function redactLogText(text: string): string {
@@ -32,7 +32,7 @@ export function serializeError(error: Error, causes = 0): SerializedError {
     message: redactLogText(String(message)),
     ...(typeof code === 'string' && { code }),
     ...(stack && { stack: redactLogText(stack) }),
-    ...(cause instanceof Error && causes < LONGEST_CAUSE_CHAIN && { cause: serializeError(cause, causes + 1) }),
+    ...(cause instanceof Error && causes < MAX_CAUSE_CHAIN && { cause: serializeError(cause, causes + 1) }),
   }
 }
 
@@ -57,10 +57,12 @@ function sanitize(value: unknown, depth: number, seen: Set<object>): unknown {
     if (Array.isArray(value)) return value.map((element) => sanitize(element, depth + 1, seen))
     if (value instanceof Date) return value.toJSON()
     if (ArrayBuffer.isView(value)) return `[${value.byteLength} bytes]`
-    return Object.fromEntries(Object.entries(value).map(([key, member]) => [
-      redactLogText(key),
-      typeof member === 'string' && SECRET_KEY.test(key) ? REDACTED : sanitize(member, depth + 1, seen),
-    ]))
+    return Object.fromEntries(
+      Object.entries(value).map(([key, member]) => [
+        redactLogText(key),
+        typeof member === 'string' && SECRET_KEY.test(key) ? REDACTED : sanitize(member, depth + 1, seen),
+      ]),
+    )
   } catch {
     // A getter or a revoked proxy: whoever logs must not fail over it.
     return '[Unreadable]'

@@ -25,7 +25,13 @@ test.each<[members: object, kind: string, message: string, retryable: boolean, p
   [{ code: 'UNAVAILABLE_MODEL', retryable: true }, 'unknown', 'boom', false, 'toast'],
   [{ status: 503, data: agentBody() }, 'server', '额度不足', false, 'inline'],
   [{ details: { detail: agentBody({ category: 'policy' }) } }, 'configuration', '额度不足', false, 'inline'],
-  [{ data: agentBody({ code: 'runtime_snapshot_invalid' }) }, 'server', '任务暂时无法启动，请稍后重新发送。', false, 'inline'],
+  [
+    { data: agentBody({ code: 'runtime_snapshot_invalid' }) },
+    'server',
+    '任务暂时无法启动，请稍后重新发送。',
+    false,
+    'inline',
+  ],
   [{ status: 404, data: agentBody({ retryable: 'no' }) }, 'not_found', '目标不存在或已被删除。', false, 'inline'],
 ])('%o is %s: %s', (members, kind, message, retryable, presentation) => {
   const error = Object.assign(new Error('boom'), members)

@@ -108,7 +108,11 @@ interface Judgement {
 function judge(error: unknown, { actionLabel, fallbackMessage }: UiErrorOptions): Judgement {
   const text = messageOf(error)
   const status = statusOf(error) ?? 0
-  const timeout: Judgement = { kind: 'timeout', message: wordFailure('timeout', actionLabel ?? '操作'), retryable: true }
+  const timeout: Judgement = {
+    kind: 'timeout',
+    message: wordFailure('timeout', actionLabel ?? '操作'),
+    retryable: true,
+  }
 
   if (isAbortError(error)) {
     if (/timeout/i.test(text)) return timeout

@@ -41,8 +41,7 @@ export const clientFeedback = {
 
   success: (content: string, options?: ClientToastOptions) =>
     clientFeedback.toast({ ...options, level: 'success', content }),
-  info: (content: string, options?: ClientToastOptions) =>
-    clientFeedback.toast({ ...options, level: 'info', content }),
+  info: (content: string, options?: ClientToastOptions) => clientFeedback.toast({ ...options, level: 'info', content }),
   warning: (content: string, options?: ClientToastOptions) =>
     clientFeedback.toast({ ...options, level: 'warning', content }),
 
@@ -131,7 +130,7 @@ const OUTAGE = 'connection-unavailable'
 const PASSING_TROUBLE = ['network', 'timeout', 'server', 'rate_limit']
 const DEDUPE_MS = 2000
 const FORGET_MS = 8000
-const MOST_REMEMBERED = 200
+const MAX_REMEMBERED = 200
 
 let adapter: ClientFeedbackAdapter | undefined
 let fallback: ClientFeedbackAdapter | undefined
@@ -146,7 +145,7 @@ function wasJustShown(key: string): boolean {
   const now = Date.now()
   if (now - (shownAt.get(key) ?? -Infinity) < DEDUPE_MS) return true
   shownAt.set(key, now)
-  if (shownAt.size >= MOST_REMEMBERED) {
+  if (shownAt.size >= MAX_REMEMBERED) {
     for (const [old, time] of shownAt) if (now - time > FORGET_MS) shownAt.delete(old)
   }
   return false

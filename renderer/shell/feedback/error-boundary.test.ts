@@ -13,7 +13,15 @@ test('only what can’t be drawn is replaced, and comes back for another try', a
     setups()
     return () => {
       if (isBroken.value) throw new Error('secret words')
-      return h('button', { onClick: () => { throw new Error('slip') } }, 'typed words')
+      return h(
+        'button',
+        {
+          onClick: () => {
+            throw new Error('slip')
+          },
+        },
+        'typed words',
+      )
     }
   })
   const errorHandler = vi.fn()

@@ -17,7 +17,7 @@ export interface FailureRetryOptions {
 }
 
 const FIRST_DELAY_MS = 2000
-const LONGEST_DELAY_MS = 30_000
+const MAX_DELAY_MS = 30_000
 
 /** Repeats what failed, ever more rarely, and at once when the network is back. */
 export function createFailureRetry({
@@ -37,7 +37,7 @@ export function createFailureRetry({
   function arm() {
     if (!hasFailed || isRunning || isDisposed || timer !== undefined) return
     timer = setTimeout(() => void run(), delay)
-    delay = Math.min(delay * 2, LONGEST_DELAY_MS)
+    delay = Math.min(delay * 2, MAX_DELAY_MS)
   }
 
   function disarm() {

@@ -4,6 +4,5 @@ import { translate } from '../text/translate.ts'
 
 /** From now on failures are worded in the language of the interface. */
 export function installFailureTexts(): void {
-  configureFailureWords((name) =>
-    interfaceLocale.value === 'zh-CN' ? undefined : translate(`errors.failure.${name}`))
+  configureFailureWords((name) => (interfaceLocale.value === 'zh-CN' ? undefined : translate(`errors.failure.${name}`)))
 }

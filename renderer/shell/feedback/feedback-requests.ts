@@ -36,8 +36,10 @@ export interface ClientConfirmRequest {
   onCancel?(close: () => void): unknown
 }
 
-export interface ClientDeleteConfirmRequest
-  extends Pick<ClientConfirmRequest, 'title' | 'description' | 'okText' | 'onOk' | 'onCancel'> {
+export interface ClientDeleteConfirmRequest extends Pick<
+  ClientConfirmRequest,
+  'title' | 'description' | 'okText' | 'onOk' | 'onCancel'
+> {
   /** The kind of thing, as a noun. */
   targetType?: string
   targetName?: string

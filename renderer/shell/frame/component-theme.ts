@@ -39,7 +39,10 @@ export function createComponentKitTheme(mode: ThemeName) {
 const THEME: InjectionKey<Readonly<Ref<ComponentKitTheme>>> = Symbol('component kit theme')
 
 export function provideComponentKitTheme(mode: Readonly<Ref<ThemeName>>): void {
-  provide(THEME, computed(() => createComponentKitTheme(mode.value)))
+  provide(
+    THEME,
+    computed(() => createComponentKitTheme(mode.value)),
+  )
 }
 
 /** Follows the theme of the page. */

@@ -19,7 +19,11 @@ test.each<[string, PreviewedAttachment]>([
   const cause = Object.assign(new Error('gone'), { retryable: true })
   const { acquire } = createAttachmentPreviews(() => Promise.reject(cause))
   const retryable = code === 'read_failed'
-  await expect(acquire(attachment)).rejects.toMatchObject({ code, retryable, ...(retryable && { message: 'gone', cause }) })
+  await expect(acquire(attachment)).rejects.toMatchObject({
+    code,
+    retryable,
+    ...(retryable && { message: 'gone', cause }),
+  })
 })
 
 test('an image is shown from where it is, or from its stored content until it is released', async () => {
@@ -51,7 +55,9 @@ test('the reasoning shows unless the user hid it, whatever happens to the storag
   await next.load()
   expect(next.showReasoning.value).toBe(false)
 
-  storage.setItem = () => { throw new Error('full') }
+  storage.setItem = () => {
+    throw new Error('full')
+  }
   await expect(next.setShowReasoning(true)).rejects.toThrow('full')
   expect([next.showReasoning.value, next.error.value]).toEqual([false, new Error('full')])
   stored.set('it', '{')
@@ -69,7 +75,12 @@ test('the agent gets the browser before the page moves there, and keeps it when 
     (lease) => (steps.push(lease), {} as never),
   )
   expect(steps).toEqual([
-    expect.objectContaining({ scopeId: 'browser:agent-runtime:owner:a/b', phase: 'hard', mode: 'write', ttlMs: 600_000 }),
+    expect.objectContaining({
+      scopeId: 'browser:agent-runtime:owner:a/b',
+      phase: 'hard',
+      mode: 'write',
+      ttlMs: 600_000,
+    }),
     { path: '/workbench/conversations/a%2Fb', query: { surface: 'browser' } },
   ])
 })

@@ -18,7 +18,8 @@ declare module '../state/conversation-ui-context.ts' {
 export function installConversationUiServices(): void {
   provideConversationUiContext({
     attachmentPreviews: createAttachmentPreviews((reference, conversationId) =>
-      invokeDesktopCommand('agent_runtime_product_read_content', { reference, conversationId })),
+      invokeDesktopCommand('agent_runtime_product_read_content', { reference, conversationId }),
+    ),
     clipboard: { writeText },
     reasoningDisplay: createReasoningDisplayPreference(localStorage),
     overlay: { acquire: acquireNativeSurfaceHold },

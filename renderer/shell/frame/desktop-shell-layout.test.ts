@@ -55,7 +55,10 @@ async function openFrame(width: number) {
 test('the navigation lists the screens that have an entry, and marks the one that is open', async () => {
   const { frame, router } = await openFrame(1440)
   const links = () => frame.findAll('nav a')
-  const selected = () => links().filter((link) => link.attributes('aria-current')).map((link) => link.attributes('href'))
+  const selected = () =>
+    links()
+      .filter((link) => link.attributes('aria-current'))
+      .map((link) => link.attributes('href'))
   expect(links().map((link) => link.attributes('href'))).toEqual(['/tasks', '/skills', '/later'])
   expect([links()[0]!.text(), ...selected()]).toEqual(['Task Hub', '/tasks'])
   await router.push('/tasks/mine')
@@ -80,7 +83,10 @@ test('the toggle keeps the focus, and a narrow window keeps the choice for later
   toggle().element.focus()
   await toggle().trigger('click')
   expect(root.attributes('data-navigation-mode')).toBe('rail')
-  expect([toggle().attributes('title'), document.activeElement === toggle().element]).toEqual(['Expand navigation', true])
+  expect([toggle().attributes('title'), document.activeElement === toggle().element]).toEqual([
+    'Expand navigation',
+    true,
+  ])
 
   vi.stubGlobal('innerWidth', 1200)
   window.dispatchEvent(new Event('resize'))

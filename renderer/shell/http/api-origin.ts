@@ -44,9 +44,7 @@ export function getApiRoot(): string {
 
 /** The origin that the agent runtime on this computer works with. */
 export function getLocalServiceApiOrigin(): string {
-  return (
-    trimmedOrigin(import.meta.env.QUILLSTEAD_LOCAL_SERVICE_ORIGIN) || requireApiOrigin('启动 Quillstead 本地服务')
-  )
+  return trimmedOrigin(import.meta.env.QUILLSTEAD_LOCAL_SERVICE_ORIGIN) || requireApiOrigin('启动 Quillstead 本地服务')
 }
 
 function trimmedOrigin(setting: string | undefined): string {

@@ -36,10 +36,12 @@ test('only requests to this computer go through the shell, and only where there 
     timeout: 50,
   })
   expect([response.status, response.headers.get('x-a'), await response.json()]).toEqual([201, '1', 'shell'])
-  expect(calls).toMatchObject([{
-    command: 'desktop_http_fetch',
-    payload: { url: 'http://[::1]:8080/x', method: 'POST', body: 'text', timeoutMs: 50 },
-  }])
+  expect(calls).toMatchObject([
+    {
+      command: 'desktop_http_fetch',
+      payload: { url: 'http://[::1]:8080/x', method: 'POST', body: 'text', timeoutMs: 50 },
+    },
+  ])
   expect(Object.keys(firstSent(calls).headers)).toEqual(['X-B'])
   await appFetch('http://127.0.0.2/x')
   expect([seen.length, calls.length]).toEqual([2, 1])
@@ -74,7 +76,8 @@ test('bodies other than text travel as bytes with their type, up to 32 MiB', asy
 test('an abort ends the call at once and has the shell stop', async () => {
   const pending = new Promise(() => {})
   const { calls } = installDesktopBridge(({ command }: DesktopCall) =>
-    command === 'desktop_http_fetch' ? pending : Promise.reject(new Error('too late')))
+    command === 'desktop_http_fetch' ? pending : Promise.reject(new Error('too late')),
+  )
   const controller = new AbortController()
   const call = appFetch(LOCAL, { signal: controller.signal })
   await vi.waitFor(() => expect(calls).toHaveLength(1))
@@ -88,7 +91,10 @@ test('an abort ends the call at once and has the shell stop', async () => {
 })
 
 test.each([
-  [{ code: 'DESKTOP_HTTP_TIMEOUT', message: 'timed out' }, { name: 'DesktopHttpError', code: 'DESKTOP_HTTP_TIMEOUT' }],
+  [
+    { code: 'DESKTOP_HTTP_TIMEOUT', message: 'timed out' },
+    { name: 'DesktopHttpError', code: 'DESKTOP_HTTP_TIMEOUT' },
+  ],
   [{ code: 'DESKTOP_HTTP_CANCELLED' }, { name: 'AbortError', message: 'desktop_http_fetch was cancelled' }],
 ])('the shell answers %o', async (error, expected) => {
   installDesktopBridge(() => ({ error }))

@@ -29,7 +29,8 @@ test('an expired token is renewed once, for all who meet it', async () => {
   })
   let renewals = 0
   const seen = installApi(({ headers }) =>
-    headers.get('Authorization') === 'Bearer access-2' ? reply('fine') : reply({ message: 'expired' }, 401))
+    headers.get('Authorization') === 'Bearer access-2' ? reply('fine') : reply({ message: 'expired' }, 401),
+  )
   expect(await Promise.all([client.get('/v1/a'), client.get('/v1/b')])).toEqual(['fine', 'fine'])
   expect([renewals, seen.length]).toEqual([1, 4])
 })
@@ -58,8 +59,7 @@ test.each([
   ['while the request runs', (change: () => void) => installApi(() => (change(), reply('secret')))],
   [
     'while its answer is read',
-    (change: () => void) =>
-      installApi(() => Object.assign(reply(''), { text: async () => (change(), '"secret"') })),
+    (change: () => void) => installApi(() => Object.assign(reply(''), { text: async () => (change(), '"secret"') })),
   ],
 ])('an answer for one session never reaches the next: a change %s', async (_, install) => {
   const tokens = signIn()
@@ -75,7 +75,8 @@ test('a time-out also ends an answer that stops half-way, and leaves the callerâ
   signIn()
   installApi(({ init }) => {
     const stalled = new Promise<never>((_, reject) =>
-      init.signal?.addEventListener('abort', () => reject(init.signal?.reason)))
+      init.signal?.addEventListener('abort', () => reject(init.signal?.reason)),
+    )
     return Object.assign(reply(''), { text: () => stalled })
   })
   const slow = expect(client.get('/v1/a', { timeout: 1000 })).rejects.toMatchObject({

@@ -3,7 +3,7 @@ import { getLogger } from '../diagnostics/logger.ts'
 import { messageOf } from '../diagnostics/thrown-values.ts'
 import { describeRequest, type AppRequestInit } from './observed-fetch.ts'
 
-const LARGEST_BODY_BYTES = 32 * 1024 * 1024
+const MAX_BODY_BYTES = 32 * 1024 * 1024
 const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '::1', '[::1]']
 const NULL_BODY_STATUSES = [204, 205, 304]
 
@@ -45,7 +45,12 @@ export async function desktopIpcFetch(input: RequestInfo | URL, init: AppRequest
   if (signal?.aborted) throw abortError()
 
   const answer = send({
-    requestId, url, method, headers: Object.fromEntries(headers), ...body, timeoutMs: init.timeout,
+    requestId,
+    url,
+    method,
+    headers: Object.fromEntries(headers),
+    ...body,
+    timeoutMs: init.timeout,
   })
   return signal ? await cancelOnAbort(answer, signal, requestId) : await answer
 }
@@ -107,7 +112,7 @@ function withinLimit(bytes: ArrayBuffer): ArrayBuffer {
 }
 
 function checkSize(bytes: number): void {
-  if (bytes > LARGEST_BODY_BYTES) throw new RangeError('Desktop HTTP binary body exceeds 32 MiB; upload in parts')
+  if (bytes > MAX_BODY_BYTES) throw new RangeError('Desktop HTTP binary body exceeds 32 MiB; upload in parts')
 }
 
 function decodeBase64(text: string): Uint8Array<ArrayBuffer> {

@@ -1,10 +1,10 @@
 import { ApiError } from './api-error.ts'
 
-const LARGEST_REPLY_BYTES = 2 * 1024 * 1024
+const MAX_REPLY_BYTES = 2 * 1024 * 1024
 const MEDIA_TYPE = 'application/vnd.quillstead.agent.v1+protobuf'
 
 export function checkReplyLimit(maxBytes: number): void {
-  if (!Number.isSafeInteger(maxBytes) || maxBytes < 1 || maxBytes > LARGEST_REPLY_BYTES) {
+  if (!Number.isSafeInteger(maxBytes) || maxBytes < 1 || maxBytes > MAX_REPLY_BYTES) {
     throw new ApiError('响应大小限制无效')
   }
 }

@@ -17,7 +17,10 @@ test.each([
 })
 
 test.each<[FileEvidence, ReturnType<typeof resolveFileIcon>]>([
-  [{ fileName: 'Main.TS', mimeType: 'text/plain' }, { kind: 'code', accent: 'blue' }],
+  [
+    { fileName: 'Main.TS', mimeType: 'text/plain' },
+    { kind: 'code', accent: 'blue' },
+  ],
   [{ fileName: 'notes.md', type: 'document' }, { kind: 'document' }],
   [{ fileName: 'photos.zip', kind: 'folder', evidenceOrder: 'name-first' }, { kind: 'folder' }],
   [{ fileName: 'report.pdf', kind: 'document', evidenceOrder: 'name-first' }, { kind: 'pdf' }],

@@ -46,7 +46,7 @@ export interface PlacementResult {
 export const VIEWPORT_MARGIN = 8
 
 /** Below this height a surface that can scroll rather goes to the other side. */
-const LEAST_SCROLLING_HEIGHT = 160
+const MIN_SCROLLING_HEIGHT = 160
 
 const UNPLACED: CSSProperties = { position: 'fixed', visibility: 'hidden' }
 
@@ -155,7 +155,7 @@ export function placeSurface(input: PlacementInput): PlacementResult {
 function goesAbove({ surface, placement, offset, fitAvailableHeight }: PlacementInput, above: number, below: number) {
   const prefersTop = placement.startsWith('top')
   if (fitAvailableHeight) {
-    const need = Math.min(LEAST_SCROLLING_HEIGHT, surface.height) + offset
+    const need = Math.min(MIN_SCROLLING_HEIGHT, surface.height) + offset
     return prefersTop ? above >= need || above >= below : below < need && above > below
   }
   const fitsAbove = above >= surface.height + offset

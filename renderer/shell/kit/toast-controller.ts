@@ -61,7 +61,11 @@ export function createToastController({ maxCount = 3 }: { maxCount?: number } = 
       if (leaving) dismiss(leaving.id)
     }
     const shown = toasts.value.some((toast) => toast.id === id)
-    if (shown && durationMs > 0) timers.set(id, setTimeout(() => dismiss(id), durationMs))
+    if (shown && durationMs > 0)
+      timers.set(
+        id,
+        setTimeout(() => dismiss(id), durationMs),
+      )
     return id
   }
 

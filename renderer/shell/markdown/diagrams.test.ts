@@ -72,11 +72,17 @@ test('one diagram is drawn at a time, and only the latest is shown', async () =>
 
 test('the zoom has its bounds, and none of the picture’s controls works without one', async () => {
   const block = mount(QuillsteadMermaid, { props: { source: 'a', copyLabel: 'Copy' } })
-  const [smaller, reset, larger] = ['缩小图表', '重置图表缩放', '放大图表'].map((label) => block.get(`[aria-label="${label}"]`))
+  const [smaller, reset, larger] = ['缩小图表', '重置图表缩放', '放大图表'].map((label) =>
+    block.get(`[aria-label="${label}"]`),
+  )
   expect(larger!.attributes('disabled')).toBeDefined()
   drawings[0]!.resolve('<svg></svg>')
   await vi.advanceTimersByTimeAsync(0)
-  for (const [button, presses, zoom] of [[larger, 20, '400%'], [reset, 1, '100%'], [smaller, 9, '25%']] as const) {
+  for (const [button, presses, zoom] of [
+    [larger, 20, '400%'],
+    [reset, 1, '100%'],
+    [smaller, 9, '25%'],
+  ] as const) {
     for (let press = 0; press < presses; press++) await button!.trigger('click')
     expect(reset!.text()).toBe(zoom)
     expect(block.get<HTMLElement>('[role="img"]').element.style.width).toBe(zoom)
@@ -84,7 +90,8 @@ test('the zoom has its bounds, and none of the picture’s controls works withou
 })
 
 test('the editor gets a diagram below its source, unless the user has removed the block', async () => {
-  for (const language of ['text', 'mermaids', '']) expect(createDiagramPreviewBlock(language, 'a', vi.fn())).toBeUndefined()
+  for (const language of ['text', 'mermaids', ''])
+    expect(createDiagramPreviewBlock(language, 'a', vi.fn())).toBeUndefined()
 
   const applied = vi.fn<(markup: string) => void>()
   for (const language of [' Mermaid ', 'MMD', 'mermaid', 'mermaid']) {

@@ -18,7 +18,7 @@ export function useDocumentImageUpload(): ImageUploader {
 export async function uploadDocumentImage(file: File, uploader?: ImageUploader): Promise<string> {
   if (!uploader) throw new Error('当前宿主不支持文档图片上传')
   if (!ACCEPTED_TYPES.includes(file.type)) refuse(`不支持的图片格式: ${file.type || 'unknown'}`)
-  if (file.size > MOST_MIB * 1024 * 1024) refuse(`图片不能超过 ${MOST_MIB} MB`)
+  if (file.size > MAX_MIB * 1024 * 1024) refuse(`图片不能超过 ${MAX_MIB} MB`)
 
   const closeLoading = clientFeedback.loading('图片上传中...', { source: SOURCE })
   try {
@@ -36,7 +36,7 @@ export async function uploadDocumentImage(file: File, uploader?: ImageUploader):
 }
 
 const SOURCE = 'DocumentImageUpload'
-const MOST_MIB = 10
+const MAX_MIB = 10
 const ACCEPTED_TYPES = ['image/jpeg', 'image/png', 'image/gif', 'image/webp', 'image/svg+xml']
 
 function refuse(reason: string): never {

@@ -2,7 +2,10 @@ import { expect, test } from 'vitest'
 import { createPieceCutter, type DocumentPiece } from './document-pieces.ts'
 
 const textOf = (pieces: DocumentPiece[]) => pieces.map(({ blocks }) => blocks.map(({ text }) => text).join(''))
-const sections = Array.from({ length: 60 }, (_, index) => `# Section ${index}\n\n${'Some words. '.repeat(30)}\n\n`).join('')
+const sections = Array.from(
+  { length: 60 },
+  (_, index) => `# Section ${index}\n\n${'Some words. '.repeat(30)}\n\n`,
+).join('')
 
 test('a text that grows is cut before headings, and never changes where it was cut', () => {
   const cut = createPieceCutter()
@@ -13,7 +16,9 @@ test('a text that grows is cut before headings, and never changes where it was c
     for (const [index, piece] of before.slice(0, -1).entries()) expect(pieces[index]).toBe(piece)
     before = pieces
   }
-  const lengths = textOf(before).slice(0, -1).map((text) => text.length)
+  const lengths = textOf(before)
+    .slice(0, -1)
+    .map((text) => text.length)
   expect(lengths.length).toBeGreaterThan(3)
   for (const length of lengths) expect(length).toBeLessThan(6000)
   for (const text of textOf(before)) expect(text).toMatch(/^# /)

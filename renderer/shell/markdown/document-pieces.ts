@@ -28,7 +28,7 @@ export function createPieceCutter(): (content: string) => DocumentPiece[] {
     let length = 0
     for (const [index, block] of blocks.entries()) {
       // What the last block is may still change with its next characters.
-      const mayCut = index < blocks.length - 1 && length >= (block.isHeading ? LEAST_LENGTH : GREATEST_LENGTH)
+      const mayCut = index < blocks.length - 1 && length >= (block.isHeading ? MIN_LENGTH : GREATEST_LENGTH)
       if (mayCut) {
         settled = [...settled, { blocks: piece }]
         settledText += piece.map(({ text }) => text).join('')
@@ -44,10 +44,10 @@ export function createPieceCutter(): (content: string) => DocumentPiece[] {
 
 /** Whether the next piece is about to begin. */
 export function isHalfFull({ blocks }: DocumentPiece): boolean {
-  return blocks.reduce((length, { text }) => length + text.length, 0) > LEAST_LENGTH / 2
+  return blocks.reduce((length, { text }) => length + text.length, 0) > MIN_LENGTH / 2
 }
 
 /** A piece ends before the first heading beyond this length, where nobody can see the cut, */
-const LEAST_LENGTH = 5000
+const MIN_LENGTH = 5000
 /** or before whatever else begins beyond this one. */
 const GREATEST_LENGTH = 8000

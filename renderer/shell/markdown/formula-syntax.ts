@@ -36,8 +36,8 @@ export function addFormulas(markdown: MarkdownIt): void {
 }
 
 /** Looking further for the end of each formula that has none would take forever in some texts. */
-const MOST_CHARACTERS = 2000
-const MOST_LINES = 200
+const MAX_CHARACTERS = 2000
+const MAX_LINES = 200
 
 const CLOSING: Record<string, string> = { $$: '$$', $: '$', '\\(': '\\)', '\\[': '\\]' }
 
@@ -47,7 +47,7 @@ function readInlineFormula(state: InlineState, silent: boolean): boolean {
   if (!opening) return false
   const closing = CLOSING[opening]!
   const begin = pos + opening.length
-  const end = findUnescaped(src, closing, begin, Math.min(posMax, begin + MOST_CHARACTERS))
+  const end = findUnescaped(src, closing, begin, Math.min(posMax, begin + MAX_CHARACTERS))
   const content = src.slice(begin, end)
   if (end === -1 || !content.trim()) return false
   // "$5 or $6", "$5-$10"
@@ -69,7 +69,7 @@ function readFormulaBlock(state: BlockState, startLine: number, endLine: number,
   if (opening !== '$$' && opening !== '\\[') return false
   if (state.sCount[startLine]! - state.blkIndent >= 4) return false
   const closing = CLOSING[opening]!
-  const lastLine = Math.min(endLine, startLine + MOST_LINES)
+  const lastLine = Math.min(endLine, startLine + MAX_LINES)
   for (let line = startLine; line < lastLine; line++) {
     if (line > startLine && state.sCount[line]! < state.blkIndent) return false
     const lineBegin = line === startLine ? begin + opening.length : state.bMarks[line]!

@@ -1,4 +1,4 @@
-const MOST_OBJECTS = 50_000
+const MAX_OBJECTS = 50_000
 const GREATEST_DEPTH = 96
 
 const RESOURCES = new Set<unknown>(['image', 'link', 'html_inline', 'html_block'])
@@ -11,7 +11,7 @@ export function neutraliseResourceNodes<Tree>(tree: Tree): Tree {
   function copy(value: unknown, depth: number): unknown {
     if (typeof value !== 'object' || value === null) return value
     objects += 1
-    if (objects > MOST_OBJECTS || depth > GREATEST_DEPTH) throw new Error('Markdown document exceeds rendering bounds')
+    if (objects > MAX_OBJECTS || depth > GREATEST_DEPTH) throw new Error('Markdown document exceeds rendering bounds')
     if (Array.isArray(value)) return value.map((element) => copy(element, depth + 1))
     const node = value as Record<string, unknown>
     if (RESOURCES.has(node['type'])) {

@@ -11,11 +11,17 @@ test('a web link comes in its normal form', () => {
 })
 
 test.each([
-  ['another scheme', ['javascript:alert(1)', 'file:///etc/passwd', 'data:text/html,x', 'ftp://a.example', '//a.example']],
+  [
+    'another scheme',
+    ['javascript:alert(1)', 'file:///etc/passwd', 'data:text/html,x', 'ftp://a.example', '//a.example'],
+  ],
   ['a user name', ['https://bank.example@evil.example/', 'https://u:p@evil.example', 'https://a.example%40b@c']],
   ['nothing behind the scheme', ['https://', 'https:///path', 'http://?q']],
   ['what browsers read differently', ['https:\\\\evil.example', 'https://a.example\\@evil.example', 'https:a.example']],
-  ['something inside that can’t be seen', ['https://a.example/\u202egnp.exe', 'https://a\u200b.example', 'https://a.\0b']],
+  [
+    'something inside that can’t be seen',
+    ['https://a.example/\u202egnp.exe', 'https://a\u200b.example', 'https://a.\0b'],
+  ],
   ['white space inside', ['https://a.example/ b', 'java\tscript:alert(1)', 'https://a.example\n.evil.example']],
   ['endless length', [`https://a.example/${'a'.repeat(9000)}`]],
 ])('no web link: %s', (_why, texts) => {
@@ -34,7 +40,11 @@ test.each([
   ['./a.md and ../b/c', inWorkspace, ['./a.md', '../b/c']],
   ['docs/plan.md, README.md', inWorkspace, []],
   ['docs/plan.md, README.md', anywhere, ['docs/plan.md', 'README.md']],
-  ['\\\\evil.example\\a.md, //evil.example/a.md, and/or, 1/2, /help, //x, a:b, text/html, console.log, e.g. 3.5, https://a.example@b/tmp/x', anywhere, []],
+  [
+    '\\\\evil.example\\a.md, //evil.example/a.md, and/or, 1/2, /help, //x, a:b, text/html, console.log, e.g. 3.5, https://a.example@b/tmp/x',
+    anywhere,
+    [],
+  ],
 ])('the targets of "%s"', (text, options, expected) => {
   const targets = findInteractiveTargets(text, options)
   expect(targets.map((target) => target.text)).toEqual(expected)

@@ -29,12 +29,12 @@ export interface TargetOptions {
 
 /** The web link that the text is, or nothing when it is anything else or hides where it leads. */
 export function parseExternalUrl(text: string): ExternalUrlRecord | undefined {
-  if (text.length > LONGEST_LINK || DECEPTIVE.test(text)) return undefined
+  if (text.length > MAX_LINK || DECEPTIVE.test(text)) return undefined
   const link = text.trim()
   const [, authority] = /^https?:\/\/([^/?#]+)/i.exec(link) ?? []
   if (!authority || authority.includes('@')) return undefined
   const url = URL.parse(link)
-  if (!url?.hostname || url.username || url.password || url.href.length > LONGEST_LINK) return undefined
+  if (!url?.hostname || url.username || url.password || url.href.length > MAX_LINK) return undefined
   if (url.protocol !== 'http:' && url.protocol !== 'https:') return undefined
   return Object.freeze({ url: url.href, host: url.host, secure: url.protocol === 'https:' })
 }
@@ -67,7 +67,7 @@ export function findInteractiveTargets(text: string, options: TargetOptions = {}
 
 /** The path that a whole text names, without the place in the file that may follow it, or nothing. */
 export function localPathOf(text: string, options: TargetOptions = {}): string | undefined {
-  if (text.length > LONGEST_PATH || UNFIT_FOR_PATHS.test(text)) return undefined
+  if (text.length > MAX_PATH || UNFIT_FOR_PATHS.test(text)) return undefined
   const path = text.trim().replace(PLACE_IN_FILE, '')
   const counts =
     isAbsolutePath(path) ||
@@ -82,8 +82,8 @@ export function isAbsolutePath(path: string): boolean {
   return WINDOWS_ROOT.test(path) || SYSTEM_FOLDER.test(path) || (/^\/[^/]+\//.test(path) && HAS_EXTENSION.test(path))
 }
 
-const LONGEST_LINK = 8192
-const LONGEST_PATH = 4096
+const MAX_LINK = 8192
+const MAX_PATH = 4096
 
 /** Control characters, inner white space, backslashes, and what turns or hides the characters around it. */
 const DECEPTIVE = /[\p{Cc}\\\u061c\u200b\u200e\u200f\u2028-\u202e\u2060-\u2069\ufeff]|\S\s+\S/u
@@ -92,7 +92,8 @@ const UNFIT_FOR_PATHS = /[\p{Cc}<>|"*?\u061c\u200b\u200e\u200f\u2028-\u202e\u206
 /** Without letters beyond ASCII: texts without spaces between words go on right behind a link. */
 const WEB_LINKS = /(?<![\w/])https?:\/\/[!#-;=?-[\]_a-z~]+/gi
 /** What may be a path by its beginning, up to a space or the punctuation of a text. */
-const ROOTED_PATHS = /(?<![\w/\\.:@%~#=&?+-])(?:\.{0,2}\/|\.{1,2}\\|[a-z]:[\\/])[^\s<>|"'`*?，。；：！？、（）【】《》「」“”‘’]+/gi
+const ROOTED_PATHS =
+  /(?<![\w/\\.:@%~#=&?+-])(?:\.{0,2}\/|\.{1,2}\\|[a-z]:[\\/])[^\s<>|"'`*?，。；：！？、（）【】《》「」“”‘’]+/gi
 const PROJECT_PATHS = /(?<![\w/\\.:@%~#=&?+-])\.?\w[^\s<>|"'`*?，。；：！？、（）【】《》「」“”‘’]+/g
 
 const PLACE_IN_FILE = /(?::\d+(?:[:-]\d+)?|#L\d+(?:-L?\d+)?)$/

@@ -15,7 +15,10 @@ function outline(nodes: readonly MarkdownNode[]): string {
 const show = (text: string, final = true) => outline(createMarkdownParser().parse(text, { final }))
 
 test.each([
-  ['<b onclick="x">hi</b> and <script>alert(1)</script>', 'paragraph("<b onclick=\\"x\\">hi</b> and <script>alert(1)</script>")'],
+  [
+    '<b onclick="x">hi</b> and <script>alert(1)</script>',
+    'paragraph("<b onclick=\\"x\\">hi</b> and <script>alert(1)</script>")',
+  ],
   ['<div>\n\n**a**\n\n</div>', 'paragraph("<div>") paragraph(strong("a")) paragraph("</div>")'],
   ['while i <n do it', 'paragraph("while i <n do it")'],
   ['a<br>b', 'paragraph("a" hardbreak "b")'],
@@ -72,7 +75,10 @@ test('only the block that grows gets new nodes', () => {
 })
 
 test('a long list or table is parsed in runs, and is one all the same', () => {
-  for (const [head, row] of [['', '7. an *item* of a list\n'], ['| a | b |\n|---|--:|\n', '| a *cell* | another |\n']] as const) {
+  for (const [head, row] of [
+    ['', '7. an *item* of a list\n'],
+    ['| a | b |\n|---|--:|\n', '| a *cell* | another |\n'],
+  ] as const) {
     const parser = createMarkdownParser()
     const text = head + row.repeat(200)
     const [before] = parser.parse(text, { final: false })

@@ -36,7 +36,8 @@ const DRAWINGS: Partial<Record<string, (node: MarkdownNode) => VNode>> = {
   image: drawImage,
   math_inline: (node) => h(MarkdownFormula, { node }),
   checkbox_input: drawTaskMark,
-  footnote_reference: ({ id = '' }) => h('sup', { 'data-footnote-reference': id }, drawFootnoteLink(id, id, 'footnote')),
+  footnote_reference: ({ id = '' }) =>
+    h('sup', { 'data-footnote-reference': id }, drawFootnoteLink(id, id, 'footnote')),
   footnote_anchor: ({ id = '' }) => drawFootnoteLink(id, '↩', 'footnote-reference'),
 }
 
@@ -62,7 +63,10 @@ function drawTaskMark({ checked }: MarkdownNode): VNode {
 
 function drawTable({ header, rows = [] }: MarkdownNode): VNode {
   const head = h('thead', header && drawRow('th', header))
-  const body = h('tbody', rows.map((row, index) => h(TableRow, { key: index, row })))
+  const body = h(
+    'tbody',
+    rows.map((row, index) => h(TableRow, { key: index, row })),
+  )
   return h('div', { class: 'markdown-table' }, h('table', [head, body]))
 }
 
@@ -70,7 +74,10 @@ const TableRow: FunctionalComponent<{ row: MarkdownNode }> = ({ row }) => drawRo
 TableRow.props = ['row']
 
 function drawRow(cell: 'th' | 'td', { cells = [] }: MarkdownNode): VNode {
-  return h('tr', cells.map(({ align, children }) => h(cell, { dir: 'auto', 'data-align': align }, drawAll(children))))
+  return h(
+    'tr',
+    cells.map(({ align, children }) => h(cell, { dir: 'auto', 'data-align': align }, drawAll(children))),
+  )
 }
 
 /** What a press on it does is the surface's affair. */

@@ -22,7 +22,7 @@ export function closeUnfinishedText(nodes: MarkdownNode[], depth = 0): MarkdownN
   const texts = [...nodes.slice(0, -1), ending].filter(({ type, content }) => type !== 'text' || content)
 
   const position = texts.findIndex(({ type, content }) => type === 'text' && OPENING.test(content!))
-  if (position === -1 || depth === MOST_NESTED) return texts
+  if (position === -1 || depth === MAX_NESTED) return texts
   const { content = '' } = texts[position]!
   const { index, 0: mark } = OPENING.exec(content)!
   const inside = [{ type: 'text', raw: '', content: content.slice(index + mark.length) }, ...texts.slice(position + 1)]
@@ -30,7 +30,7 @@ export function closeUnfinishedText(nodes: MarkdownNode[], depth = 0): MarkdownN
   return [...texts.slice(0, position), ...before, wrap(mark, inside, depth)]
 }
 
-const MOST_NESTED = 3
+const MAX_NESTED = 3
 /** Pairs have become nodes already, so what is left has no end. */
 const OPENING = /(?<![\w*~`\\])(?:\*\*|~~|`|\*)(?=[^\s*~`])/
 const WRAPPERS: Record<string, string> = { '**': 'strong', '*': 'emphasis', '~~': 'strikethrough' }
@@ -48,5 +48,11 @@ function hideBeginning(text: string): string {
 }
 
 function cellCount(row: string): number {
-  return Math.max(1, row.replace(/\\\|/g, '').replace(/\|\s*$/, '').split('|').length - 1)
+  return Math.max(
+    1,
+    row
+      .replace(/\\\|/g, '')
+      .replace(/\|\s*$/, '')
+      .split('|').length - 1,
+  )
 }

@@ -43,7 +43,10 @@ export function useDecoration(
     },
     { immediate: true },
   )
-  watch(() => props.workspaceRoot, () => latchRoot() && scheduleAll())
+  watch(
+    () => props.workspaceRoot,
+    () => latchRoot() && scheduleAll(),
+  )
   watch(() => props.streaming, schedule)
   watch(
     () => [

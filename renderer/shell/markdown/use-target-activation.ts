@@ -121,4 +121,3 @@ function readTarget(element: HTMLElement): PressedTarget {
     scope: isRelative && workspaceRoot ? { workspaceRoot } : undefined,
   }
 }
-

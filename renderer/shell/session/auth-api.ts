@@ -50,9 +50,7 @@ export class AuthApiService extends BaseApiService {
 
   async register({ confirmPassword, ...form }: EmailRegistration): Promise<AuthTokenResult> {
     const body = { ...form, password_confirm: confirmPassword }
-    return parseAuthTokenResponse(
-      await this.client.post(this.buildPath('/email/register'), body, { skipAuth: true }),
-    )
+    return parseAuthTokenResponse(await this.client.post(this.buildPath('/email/register'), body, { skipAuth: true }))
   }
 
   async getCurrentUser(): Promise<AuthUser | null> {

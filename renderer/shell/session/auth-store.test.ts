@@ -7,7 +7,7 @@ import { installApi, reply, type SeenRequest } from '../http/http.fixture.ts'
 import { handleAuthExpiry } from './auth-expiry.ts'
 import { useAuthStore } from './auth-store.ts'
 import { installHttpAuthentication } from './http-authentication.ts'
-import { configureSessionNeighbours } from './session-neighbours.ts'
+import { configureSessionHooks } from './session-hooks.ts'
 
 const LOGIN = '5f0c7a52-3f1e-4c59-9d4e-2b8f6a1c7d30'
 const ann = { id: 'ann', email: 'ann@mail.test', has_password: false }
@@ -54,7 +54,7 @@ beforeEach(() => {
   setActivePinia((pinia = createPinia()))
   path = '/workbench/new'
   const replace = async (next: string) => void (path = next)
-  configureSessionNeighbours({ navigation: { getCurrentPath: () => path, replace }, stopRuntime, detachRuntime })
+  configureSessionHooks({ navigation: { getCurrentPath: () => path, replace }, stopRuntime, detachRuntime })
 })
 
 afterEach(() => {

@@ -8,7 +8,7 @@ import { normalizeLoginSessionId, type AuthUser } from './auth-replies.ts'
 import { readProfile, renewAccessToken, revokeAccessToken } from './auth-service.ts'
 import { createAuthSessionController } from './auth-session-controller.ts'
 import { createExpiryHandling } from './expiry-handling.ts'
-import { sessionNeighbours } from './session-neighbours.ts'
+import { sessionHooks } from './session-hooks.ts'
 import { createSignInActions } from './sign-in-actions.ts'
 import { followStoredSignIn, readStoredSignIn, writeStoredSignIn, type StoredSignIn } from './stored-sign-in.ts'
 
@@ -48,7 +48,7 @@ export const useAuthStore = defineStore('auth', () => {
     fetchUser: readProfile,
     refresh: renewAccessToken,
     async revoke(credentialKey) {
-      await sessionNeighbours().stopRuntime()
+      await sessionHooks().stopRuntime()
       const isCurrent = credentialKey === (refreshToken.value || token.value)
       if (isCurrent) await revokeAccessToken(token.value)
     },

@@ -11,10 +11,7 @@ test.each([
   [{ message: '数据验证失败', data: { details: { errors: [] } } }, '数据验证失败'],
   [{ data: validation }, '邮箱无效'],
   [null, '登录失败'],
-  [
-    { message: 'SES SMTP said 554' },
-    'The verification email could not be sent. Check the address or try again later.',
-  ],
+  [{ message: 'SES SMTP said 554' }, 'The verification email could not be sent. Check the address or try again later.'],
 ])('%j reads "%s"', (reply, message) => {
   expect(authErrorMessage(reply, '登录失败')).toBe(message)
 })

@@ -1,7 +1,7 @@
 import { getLogger } from '../diagnostics/logger.ts'
 import { clientFeedback } from '../feedback/client-feedback.ts'
 import { translate } from '../text/translate.ts'
-import { sessionNeighbours } from './session-neighbours.ts'
+import { sessionHooks } from './session-hooks.ts'
 
 const SIGN_IN_PATH = '/auth'
 const ALERT_PAUSE_MS = 2000
@@ -47,7 +47,7 @@ const logger = () => getLogger('AuthExpiry')
 
 function resetChat(): void {
   try {
-    sessionNeighbours().resetChat()
+    sessionHooks().resetChat()
     logger().info('已重置聊天状态')
   } catch (error) {
     logger().warn('重置聊天状态失败', error)
@@ -55,13 +55,13 @@ function resetChat(): void {
 }
 
 function detachRuntime(): void {
-  sessionNeighbours()
+  sessionHooks()
     .detachRuntime()
     .catch((error: unknown) => logger().warn('The agent runtime could not be detached', error))
 }
 
 async function leaveForSignIn(): Promise<void> {
-  const { navigation } = sessionNeighbours()
+  const { navigation } = sessionHooks()
   const path = navigation?.getCurrentPath() ?? location.pathname
   if (path === SIGN_IN_PATH) return
   if (navigation) await navigation.replace(SIGN_IN_PATH)

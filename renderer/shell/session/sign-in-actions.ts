@@ -59,11 +59,15 @@ export function createSignInActions({ loading, setAuth }: SignInActionsDependenc
             timeoutMs: AUTH_TIMEOUT_MS,
           })
           if (!answer.accepted) {
-            trackClientEvent('client.auth.login_failed', { ...method, status: answer.status }, {
-              success: false,
-              errorCode: 'auth_login_rejected',
-              errorClass: 'AuthLoginRejected',
-            })
+            trackClientEvent(
+              'client.auth.login_failed',
+              { ...method, status: answer.status },
+              {
+                success: false,
+                errorCode: 'auth_login_rejected',
+                errorClass: 'AuthLoginRejected',
+              },
+            )
             return refusal(answer, say('signInFailed'))
           }
           takeOver(answer.reply)

@@ -56,8 +56,12 @@ test('a code signs the user in, once', async () => {
   await page.start('email', 'ann@mail.test', true)
   const request = page.calls[0]![1] as AuthFlowRequest
   expect(request).toMatchObject({
-    method: 'email', email: 'ann@mail.test', client_type: 'desktop', client_app: 'desktop',
-    redirect_uri: 'https://page.test/auth', marketing_email_consent: true,
+    method: 'email',
+    email: 'ann@mail.test',
+    client_type: 'desktop',
+    client_app: 'desktop',
+    redirect_uri: 'https://page.test/auth',
+    marketing_email_consent: true,
   })
   expect(stored()).toMatchObject({ id: request.flow_id, method: 'email', request })
 

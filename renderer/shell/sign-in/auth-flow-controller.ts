@@ -63,7 +63,7 @@ export interface AuthFlowController {
 }
 
 const POLL_MS = 1500
-const MOST_REGISTRATIONS = 3
+const MAX_REGISTRATIONS = 3
 
 /** The client's side of a sign-in in steps: starts a flow, proves who the user is, and claims the tokens. */
 export function createAuthFlowController(
@@ -143,7 +143,7 @@ export function createAuthFlowController(
       if (ENDED.includes(status) || (status === 'verified' && continuation === 'originating_client')) keep(null)
       if (status === 'ready') return claim()
       if (status !== 'verified' || !record) return schedulePoll()
-      if (registrations === MOST_REGISTRATIONS) throw new Error(message('retryError'))
+      if (registrations === MAX_REGISTRATIONS) throw new Error(message('retryError'))
       reply = await api.action(record.id, record.secret, 'registration', { idempotency_key: record.claimKey })
     }
   }

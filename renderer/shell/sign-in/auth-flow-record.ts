@@ -19,7 +19,13 @@ export interface AuthFlowStorage {
 }
 
 export function createFlowRecord(id: string, method: AuthFlowMethod, request?: AuthFlowRequest): AuthFlowRecord {
-  return { id, secret: crypto.randomUUID() + crypto.randomUUID(), method, claimKey: crypto.randomUUID(), ...(request && { request }) }
+  return {
+    id,
+    secret: crypto.randomUUID() + crypto.randomUUID(),
+    method,
+    claimKey: crypto.randomUUID(),
+    ...(request && { request }),
+  }
 }
 
 export interface StoredFlowRecord {

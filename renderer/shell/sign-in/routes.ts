@@ -11,7 +11,11 @@ const routes: RouteRecordRaw[] = [
   {
     path: 'setup-password',
     component: lazyRoute('password-setup-page', () => import('./PasswordSetupPage.vue')),
-    meta: { titleKey: 'desktop.vnext.routes.passwordSetup', access: 'authenticated', telemetryScreen: 'password_setup' },
+    meta: {
+      titleKey: 'desktop.vnext.routes.passwordSetup',
+      access: 'authenticated',
+      telemetryScreen: 'password_setup',
+    },
   },
 ]
 export default routes

@@ -8,7 +8,7 @@ import { agentRuntime } from '../frame/neighbours.ts'
 import { handleAuthExpiry } from '../session/auth-expiry.ts'
 import { useAuthStore } from '../session/auth-store.ts'
 import { installHttpAuthentication } from '../session/http-authentication.ts'
-import { configureSessionNeighbours } from '../session/session-neighbours.ts'
+import { configureSessionHooks } from '../session/session-hooks.ts'
 import { createAppPreferencesStore } from '../state/app-preferences.ts'
 import { provideApplicationServices } from '../state/application-services.ts'
 import { migrateLegacyStorageKeys } from '../state/key-migration.ts'
@@ -77,7 +77,7 @@ export function createPageStartupContext(): PageStartupContext<Component, Applic
     },
     authentication: {
       configureExpiryNavigation: () =>
-        configureSessionNeighbours({
+        configureSessionHooks({
           navigation: {
             getCurrentPath: () => router.currentRoute.value.path,
             replace: () => router.replace(signInFor(router.options.history.location)),

@@ -68,7 +68,15 @@ test('a start that can’t succeed yet is tried again ever later, until the sign
   Object.assign(auth, { token: 'one', user: { id: 'ann' }, isSessionVerified: true })
   upkeep.installAuthWatcher()
   expect(await seen()).toEqual(['cold startup:startup'])
-  for (const [delay, count] of [[2000, 1], [4000, 2], [8000, 3], [16_000, 4], [32_000, 5], [60_000, 6], [60_000, 7]]) {
+  for (const [delay, count] of [
+    [2000, 1],
+    [4000, 2],
+    [8000, 3],
+    [16_000, 4],
+    [32_000, 5],
+    [60_000, 6],
+    [60_000, 7],
+  ]) {
     await vi.advanceTimersByTimeAsync(delay! - 1)
     expect(await seen()).toEqual([])
     await vi.advanceTimersByTimeAsync(1)

@@ -37,7 +37,7 @@ export interface SessionUpkeep {
 const REFRESH_EVERY_MS = 45 * 60 * 1000
 const REFRESH_RETRY_MS = 30 * 1000
 const FIRST_START_RETRY_MS = 2000
-const LONGEST_START_RETRY_MS = 60 * 1000
+const MAX_START_RETRY_MS = 60 * 1000
 
 /** Failures of the agent's process that pass by themselves. */
 const PASSING_FAILURES = [
@@ -113,7 +113,7 @@ export function createSessionUpkeep({ auth, runtime, startup, expire }: SessionU
       return
     }
     const retry = ++failedStarts
-    const delay = Math.min(LONGEST_START_RETRY_MS, FIRST_START_RETRY_MS * 2 ** Math.min(retry - 1, 10))
+    const delay = Math.min(MAX_START_RETRY_MS, FIRST_START_RETRY_MS * 2 ** Math.min(retry - 1, 10))
     clearTimeout(startTimer)
     startTimer = setTimeout(() => void autoStartAgentRuntime(`retry_${retry}`, mode), delay)
     logger().warn("The agent's process can't start at the moment", { trigger, code, retry, delay })

@@ -40,7 +40,10 @@ test('a record is never worse than the defaults', () => {
 })
 
 test('one entry that can’t be moved stays, and the others move', () => {
-  const entries = new Map([['tavel-a', '1'], ['tavel-b', '2']])
+  const entries = new Map([
+    ['tavel-a', '1'],
+    ['tavel-b', '2'],
+  ])
   const storage: Storage = {
     length: 2,
     key: (index) => [...entries.keys()][index] ?? null,

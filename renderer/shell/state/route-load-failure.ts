@@ -26,9 +26,10 @@ export const routeLoadFailure = shallowReadonly(failure)
 
 /** Makes a route's component of a dynamic import, so that its failure names the chunk. */
 export function lazyRoute<Component>(chunk: string, load: () => Promise<Component>): () => Promise<Component> {
-  return () => load().catch((error: unknown) => {
-    throw new RouteChunkError(chunk, error)
-  })
+  return () =>
+    load().catch((error: unknown) => {
+      throw new RouteChunkError(chunk, error)
+    })
 }
 
 export function recordRouteLoadFailure(record: RouteLoadFailure): void {

@@ -90,8 +90,10 @@ export async function listenStartupProgress(store: ReturnType<typeof useStartupP
   }
   try {
     await listenDesktopEvent('startup-progress', ({ payload }) => apply(payload as StartupProgress))
-    const { ready, message = 'Desktop runtime ready' } =
-      await invokeDesktopCommand<{ ready?: boolean; message?: string }>('node_sandbox_get_init_state')
+    const { ready, message = 'Desktop runtime ready' } = await invokeDesktopCommand<{
+      ready?: boolean
+      message?: string
+    }>('node_sandbox_get_init_state')
     if (ready) apply({ stage: 'sandbox_init', message, progress: 35, ok: true })
   } catch (error) {
     store.markCompletedForCurrentInstall()

@@ -3,8 +3,8 @@ import type { TelemetryEvent } from './telemetry-event.ts'
 
 const STORAGE_KEY = 'quillstead.telemetry.queue.v1'
 const SCHEMA = 'quillstead.telemetry.queue.v2'
-const MOST_EVENTS = 500
-const MOST_BYTES = 512 * 1024
+const MAX_EVENTS = 500
+const MAX_BYTES = 512 * 1024
 const OLDEST_MS = 7 * 24 * 60 * 60 * 1000
 const BATCH_EVENTS = 50
 const BATCH_BYTES = 256 * 1024
@@ -80,9 +80,9 @@ export class TelemetryQueue {
 
   #prune(): void {
     const oldest = Date.now() - OLDEST_MS
-    const events = this.#events.filter(({ event }) => Date.parse(event.occurred_at) >= oldest).slice(-MOST_EVENTS)
+    const events = this.#events.filter(({ event }) => Date.parse(event.occurred_at) >= oldest).slice(-MAX_EVENTS)
     let bytes = listBytes(events)
-    while (bytes > MOST_BYTES) bytes -= (events.shift()?.bytes ?? 0) + 1
+    while (bytes > MAX_BYTES) bytes -= (events.shift()?.bytes ?? 0) + 1
     this.#loaded = events
   }
 }

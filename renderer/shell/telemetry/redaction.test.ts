@@ -12,7 +12,10 @@ test.each([
   [{ note: 'sk-abcdefgh1 ann@mail.test /home/ann/a.txt' }, { note: '[redacted] [redacted] [redacted]' }],
   [{ note: 'C:\\Users\\ann\\a.txt data:image/png;base64,AAAA' }, { note: '[redacted] [redacted]' }],
   [{ note: 'x'.repeat(600) }, { note: 'x'.repeat(512) }],
-  [{ share: Number.NaN, size: 5n }, { share: null, size: '5' }],
+  [
+    { share: Number.NaN, size: 5n },
+    { share: null, size: '5' },
+  ],
   [{ a: { b: { c: { d: { e: 1 } } } } }, { a: { b: { c: { d: '[truncated]' } } } }],
   [{ list: Array(21).fill(1) }, { list: Array(20).fill(1) }],
 ])('case %# is redacted, and says so', (properties, expected) => {

@@ -14,10 +14,10 @@ export function redactProperties(properties: TelemetryProperties): RedactedPrope
   return { properties: kept, redacted: redaction.happened }
 }
 
-const MOST_PROPERTIES = 80
-const MOST_ELEMENTS = 20
-const LONGEST_KEY = 80
-const LONGEST_TEXT = 512
+const MAX_PROPERTIES = 80
+const MAX_ELEMENTS = 20
+const MAX_KEY = 80
+const MAX_TEXT = 512
 /** Nothing lies as deep as this; the properties themselves lie at 0. */
 const DEEPEST = 4
 
@@ -66,11 +66,11 @@ class Redaction {
     for (const [name, value] of Object.entries(record)) {
       const key = name.trim()
       if (!key) continue
-      if (count === MOST_PROPERTIES || SENSITIVE_KEY.test(key)) {
+      if (count === MAX_PROPERTIES || SENSITIVE_KEY.test(key)) {
         this.happened = true
         continue
       }
-      kept[key.slice(0, LONGEST_KEY)] = this.#value(value, depth)
+      kept[key.slice(0, MAX_KEY)] = this.#value(value, depth)
       count++
     }
     return kept
@@ -84,19 +84,16 @@ class Redaction {
     }
     this.happened = true
     if (typeof value === 'object') return '[truncated]'
-    return typeof value === 'number' ? null : String(value).slice(0, LONGEST_TEXT)
+    return typeof value === 'number' ? null : String(value).slice(0, MAX_TEXT)
   }
 
   #list(list: readonly unknown[], depth: number): unknown[] {
-    if (list.length > MOST_ELEMENTS) this.happened = true
-    return list.slice(0, MOST_ELEMENTS).map((element) => this.#value(element, depth))
+    if (list.length > MAX_ELEMENTS) this.happened = true
+    return list.slice(0, MAX_ELEMENTS).map((element) => this.#value(element, depth))
   }
 
   #text(text: string): string {
-    const clean = SECRETS.reduce(
-      (redacted, secret) => redacted.replace(secret, '[redacted]'),
-      text.slice(0, LONGEST_TEXT),
-    )
+    const clean = SECRETS.reduce((redacted, secret) => redacted.replace(secret, '[redacted]'), text.slice(0, MAX_TEXT))
     if (clean !== text) this.happened = true
     return clean
   }

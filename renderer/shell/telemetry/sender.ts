@@ -3,9 +3,9 @@ import type { TelemetryQueue } from './queue.ts'
 import type { TelemetryContext } from './telemetry-context.ts'
 
 const URGENT_DELAY_MS = 50
-const SHORTEST_DELAY_MS = 8000
-const LONGEST_DELAY_MS = 60_000
-const MOST_FAILURES = 8
+const MIN_DELAY_MS = 8000
+const MAX_DELAY_MS = 60_000
+const MAX_FAILURES = 8
 
 export interface TelemetrySenderDependencies {
   queue: TelemetryQueue
@@ -37,8 +37,8 @@ export class TelemetrySender {
   }
 
   flushLater(delayMs = 0): void {
-    const pause = Math.max(delayMs, SHORTEST_DELAY_MS * 2 ** this.#failures)
-    this.#schedule(Math.min(pause, LONGEST_DELAY_MS))
+    const pause = Math.max(delayMs, MIN_DELAY_MS * 2 ** this.#failures)
+    this.#schedule(Math.min(pause, MAX_DELAY_MS))
   }
 
   /** Never rejects. */
@@ -61,7 +61,7 @@ export class TelemetrySender {
       if (retryAfterMs !== undefined) this.flushLater(retryAfterMs)
       else if (!queue.isEmpty) this.flushSoon()
     } catch {
-      this.#failures = Math.min(this.#failures + 1, MOST_FAILURES)
+      this.#failures = Math.min(this.#failures + 1, MAX_FAILURES)
       this.flushLater()
     } finally {
       this.#isFlushing = false

@@ -33,7 +33,11 @@ export async function readTelemetryContext(): Promise<TelemetryContext> {
 export function describePlatform({ userAgent, platform }: Pick<Navigator, 'userAgent' | 'platform'>) {
   const [, macVersion] = /Mac OS X ([\d._]+)/.exec(userAgent) ?? []
   const [, windowsVersion] = /Windows NT ([\d.]+)/.exec(userAgent) ?? []
-  const system = [['Mac OS X', 'macOS'], ['Windows NT', 'Windows'], ['Linux', 'Linux']]
+  const system = [
+    ['Mac OS X', 'macOS'],
+    ['Windows NT', 'Windows'],
+    ['Linux', 'Linux'],
+  ]
   const [, name] = system.find(([word = '']) => userAgent.includes(word)) ?? []
   return {
     platform: /mac/i.test(platform) ? 'mac' : 'unknown',

@@ -106,7 +106,10 @@ function failureCodeOf(name: string): string {
 }
 
 function snakeCase(text: string): string {
-  return text.replaceAll(/[^a-z0-9]+/gi, '_').replaceAll(/^_|_$/g, '').toLowerCase()
+  return text
+    .replaceAll(/[^a-z0-9]+/gi, '_')
+    .replaceAll(/^_|_$/g, '')
+    .toLowerCase()
 }
 
 let created = 0

@@ -99,11 +99,15 @@ export function startCommandAcknowledgement(kind: string, options: TelemetryOpti
     failed: (error, properties) =>
       trackClientFailure('client.command.failed', error, { ...command, ...properties }, options),
     cancelled: (properties) =>
-      trackClientEvent('client.command.cancelled', { ...command, ...properties }, {
-        ...options,
-        success: false,
-        errorCode: 'command_cancelled',
-      }),
+      trackClientEvent(
+        'client.command.cancelled',
+        { ...command, ...properties },
+        {
+          ...options,
+          success: false,
+          errorCode: 'command_cancelled',
+        },
+      ),
   }
 }
 

@@ -8,7 +8,13 @@ beforeEach(() => localStorage.clear())
 test('a text that can’t be had is the fallback, filled in', () => {
   const key = 'desktop.shared.common.cancel'
   expect(translate(key)).toBe(key)
-  for (const t of [() => key, () => '', () => { throw new Error('broken') }]) {
+  for (const t of [
+    () => key,
+    () => '',
+    () => {
+      throw new Error('broken')
+    },
+  ]) {
     installTranslator({ global: { t } })
     expect(translate(key, { count: 0 }, '{count} of {total}')).toBe('0 of {total}')
   }

@@ -32,7 +32,8 @@ beforeEach(async () => {
   clearTelemetryQueue()
   clearDismissedUpdateVersion()
   installDesktopBridge(({ command }) =>
-    command === 'app_update_get_installation_id' ? { installationId: 'installation' } : { ...idle, enabled: false })
+    command === 'app_update_get_installation_id' ? { installationId: 'installation' } : { ...idle, enabled: false },
+  )
   await initializeAppUpdater()
 })
 

@@ -2,7 +2,7 @@ import { constants } from 'node:fs'
 import { access, lstat } from 'node:fs/promises'
 import path from 'node:path'
 import { verifyDevDeviceCodeIdentity } from '@quillstead/macos-code-signing/code-identity'
-import { hasCode } from '../../environment/shared-helpers.ts'
+import { hasCode } from '@quillstead/desktop-host-storage/has-code'
 
 export const DEVICE_PROGRAM_NAME = 'quillstead-agent-device'
 

@@ -40,7 +40,10 @@ test('an installation is copied once, and the pointer follows the source', async
   expect(await readFile(path.join(installation, 'images/arm64/kernel'), 'utf8')).toBe('images/arm64/kernel')
   const mode = async (name: string) => ((await stat(path.join(installation, name))).mode & 0o777).toString(8)
   expect(await Promise.all(['helper', 'image.pb', 'images', 'images/arm64'].map(mode))).toEqual([
-    '500', '400', '700', '500',
+    '500',
+    '400',
+    '700',
+    '500',
   ])
 
   await chmod(path.join(source, 'images/arm64'), 0o700)

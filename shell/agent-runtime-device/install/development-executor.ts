@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { chmod, lstat, mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { hasCode } from '../../environment/shared-helpers.ts'
-import { syncDirectory, writeNewFile } from '../../state/durable-files.ts'
+import { hasCode } from '@quillstead/desktop-host-storage/has-code'
+import { syncDirectory, writeNewFile } from '@quillstead/desktop-host-storage/durable-files'
 
 export interface DevelopmentExecutor {
   environmentDigest: string

@@ -13,8 +13,16 @@ function threadCommand(file: Buffer, programCounter: bigint): void {
 
 test('a sound executable is described', () => {
   expect(inspectThinMachOExecutable(smallExecutable(), 'arm64')).toEqual({
-    arch: 'arm64', commandBytes: 480, commandCount: 4, codeSectionCount: 1, cpuSubtype: 0, cpuType: 0x0100000c,
-    entryKind: 'main', entryValue: '4096', fileType: 2, segmentCount: 3,
+    arch: 'arm64',
+    commandBytes: 480,
+    commandCount: 4,
+    codeSectionCount: 1,
+    cpuSubtype: 0,
+    cpuType: 0x0100000c,
+    entryKind: 'main',
+    entryValue: '4096',
+    fileType: 2,
+    segmentCount: 3,
   })
   expect(inspectThinMachOExecutable(smallExecutable('x64'), 'x64')).toMatchObject({ arch: 'x64' })
   const old = smallExecutable()

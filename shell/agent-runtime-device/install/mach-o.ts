@@ -31,10 +31,22 @@ export function inspectThinMachOExecutable(
   const { segments, entries } = readCommands(view, region, cpu)
   const sections = segments.flatMap((segment) => segment.sections)
   const backed = sections.filter(({ isFileBacked }) => isFileBacked)
-  refuseOverlap('segment file', segments.map(({ file: range }) => range))
-  refuseOverlap('segment virtual', segments.map(({ memory }) => memory))
-  refuseOverlap('section file', backed.map(({ file: range }) => range))
-  refuseOverlap('section virtual', sections.map(({ memory }) => memory))
+  refuseOverlap(
+    'segment file',
+    segments.map(({ file: range }) => range),
+  )
+  refuseOverlap(
+    'segment virtual',
+    segments.map(({ memory }) => memory),
+  )
+  refuseOverlap(
+    'section file',
+    backed.map(({ file: range }) => range),
+  )
+  refuseOverlap(
+    'section virtual',
+    sections.map(({ memory }) => memory),
+  )
 
   const [entry] = entries
   if (!entry || entries.length > 1) return invalid('Mach-O executable must have exactly one entry command')

@@ -81,15 +81,23 @@ test('of two installations at once one does the work', async () => {
 
 test.each<[what: string, spoil: () => Promise<unknown>, code: string]>([
   ['a pointer that is no JSON', () => writeFile(at('current.json'), '{'), 'INVALID_INSTALL_POINTER'],
-  ['a pointer with more in it', async () => {
-    const pointer = JSON.parse(await readFile(at('current.json'), 'utf8')) as object
-    await writeFile(at('current.json'), JSON.stringify({ ...pointer, more: 1 }))
-  }, 'INVALID_INSTALL_POINTER'],
+  [
+    'a pointer with more in it',
+    async () => {
+      const pointer = JSON.parse(await readFile(at('current.json'), 'utf8')) as object
+      await writeFile(at('current.json'), JSON.stringify({ ...pointer, more: 1 }))
+    },
+    'INVALID_INSTALL_POINTER',
+  ],
   ['no versions', () => rm(at('versions'), { recursive: true }), 'INVALID_INSTALL_POINTER'],
-  ['a torn program', async () => {
-    const [version] = await readdir(at('versions'))
-    await writeFile(at(`versions/${version}/quillstead-agent-device`), 'torn')
-  }, 'LENGTH_MISMATCH'],
+  [
+    'a torn program',
+    async () => {
+      const [version] = await readdir(at('versions'))
+      await writeFile(at(`versions/${version}/quillstead-agent-device`), 'torn')
+    },
+    'LENGTH_MISMATCH',
+  ],
 ])('an installation with %s is neither used nor replaced', async (_, spoil, code) => {
   await install()
   await spoil()

@@ -1,11 +1,18 @@
 import path from 'node:path'
 import { targetTag } from './runtime-candidate-contract.ts'
 import {
-  RUNTIME_CANDIDATE_BINARY_NAME, RUNTIME_CANDIDATE_MANIFEST_NAME, RuntimeCandidateError,
-  type VerifiedRuntimeCandidate, verifyRuntimeCandidateDirectory,
+  RUNTIME_CANDIDATE_BINARY_NAME,
+  RUNTIME_CANDIDATE_MANIFEST_NAME,
+  RuntimeCandidateError,
+  type VerifiedRuntimeCandidate,
+  verifyRuntimeCandidateDirectory,
 } from './runtime-candidate.ts'
 import {
-  type InstallationFault, type InstallationKind, type Installed, installVersion, readInstalled,
+  type InstallationFault,
+  type InstallationKind,
+  type Installed,
+  installVersion,
+  readInstalled,
 } from './versioned-install.ts'
 
 export type InstalledRuntimeCandidate = Installed<VerifiedRuntimeCandidate>
@@ -74,12 +81,12 @@ const FAULTS: Record<InstallationFault, [code: string, message: string]> = {
   'root is relative': ['UNSAFE_INSTALL_ROOT', 'runtime install root must be absolute'],
   'root is unsafe': ['UNSAFE_INSTALL_ROOT', 'runtime install root is not a private directory'],
   'lock is unsafe': ['UNSAFE_INSTALL_ROOT', 'runtime install lock is unsafe'],
-  'busy': ['INSTALL_BUSY', 'Agent Runtime Device candidate installation is busy'],
+  busy: ['INSTALL_BUSY', 'Agent Runtime Device candidate installation is busy'],
   'pointer is unreadable': ['INVALID_INSTALL_POINTER', 'installed runtime pointer is unreadable'],
   'pointer is invalid': ['INVALID_INSTALL_POINTER', 'installed runtime pointer is invalid'],
   'versions are missing': ['INVALID_INSTALL_POINTER', 'installed runtime versions root is missing'],
   'pointer is inconsistent': ['INVALID_INSTALL_POINTER', 'installed runtime pointer checksum is inconsistent'],
-  'refused': ['CANDIDATE_VALIDATION_FAILED', 'runtime candidate validation failed; prior version retained'],
+  refused: ['CANDIDATE_VALIDATION_FAILED', 'runtime candidate validation failed; prior version retained'],
   'not rolled back': ['ROLLBACK_FAILED', 'runtime candidate rollback could not preserve the prior version'],
-  'failed': ['INSTALL_FAILED', 'Agent Runtime Device candidate installation failed'],
+  failed: ['INSTALL_FAILED', 'Agent Runtime Device candidate installation failed'],
 }

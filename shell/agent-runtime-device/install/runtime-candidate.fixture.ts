@@ -2,7 +2,9 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { smallExecutable } from './mach-o.fixture.ts'
 import {
-  canonicalRuntimeCandidateManifest, createRuntimeCandidateManifest, sha256Bytes,
+  canonicalRuntimeCandidateManifest,
+  createRuntimeCandidateManifest,
+  sha256Bytes,
 } from './runtime-candidate-contract.ts'
 
 /** A program of its own for each number. */

@@ -5,7 +5,9 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { ROOT } from '../../../scripts/setup/own-node.mjs'
 import { sha256Bytes, sha256InTurns } from './closed-artifact.ts'
 import {
-  canonicalRuntimeCandidateManifest, validateRuntimeCandidateManifest, validateRuntimeCandidateResourceEntries,
+  canonicalRuntimeCandidateManifest,
+  validateRuntimeCandidateManifest,
+  validateRuntimeCandidateResourceEntries,
   validateRuntimeCandidateSchema,
 } from './runtime-candidate-contract.ts'
 import { manifestOf, packagedProgram, writeCandidate } from './runtime-candidate.fixture.ts'
@@ -101,7 +103,10 @@ const verify = (candidate = folder) => verifyRuntimeCandidateDirectory(candidate
 
 test('a whole folder is accepted', async () => {
   expect(await verify()).toMatchObject({
-    binaryPath: at(PROGRAM), candidateSha256: MANIFEST.binary.sha256, manifest: MANIFEST, targetTag: 'darwin-arm64',
+    binaryPath: at(PROGRAM),
+    candidateSha256: MANIFEST.binary.sha256,
+    manifest: MANIFEST,
+    targetTag: 'darwin-arm64',
   })
   expect(await sha256File(at(PROGRAM))).toBe(MANIFEST.binary.sha256)
   const large = Buffer.alloc(20_000_000, 7)

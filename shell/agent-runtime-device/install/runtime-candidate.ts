@@ -1,13 +1,15 @@
 import { lstat, readFile } from 'node:fs/promises'
 import path from 'node:path'
-import { hasCode } from '../../environment/shared-helpers.ts'
+import { hasCode } from '@quillstead/desktop-host-storage/has-code'
 import { listArtifactEntries, sha256InTurns } from './closed-artifact.ts'
 import * as contract from './runtime-candidate-contract.ts'
 import { RuntimeCandidateContractError, RuntimeCandidateError } from './runtime-candidate-errors.ts'
 
 export { sha256File } from './closed-artifact.ts'
 export {
-  RUNTIME_CANDIDATE_BINARY_NAME, RUNTIME_CANDIDATE_MANIFEST_NAME, RUNTIME_CANDIDATE_SCHEMA_VERSION,
+  RUNTIME_CANDIDATE_BINARY_NAME,
+  RUNTIME_CANDIDATE_MANIFEST_NAME,
+  RUNTIME_CANDIDATE_SCHEMA_VERSION,
 } from './runtime-candidate-contract.ts'
 export { RuntimeCandidateError } from './runtime-candidate-errors.ts'
 

@@ -5,8 +5,8 @@
 import { randomUUID } from 'node:crypto'
 import { chmod, lstat, mkdir, readFile, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { hasCode } from '../../environment/shared-helpers.ts'
-import { contentOf, replaceFile, syncDirectory, writeNewFile } from '../../state/durable-files.ts'
+import { hasCode } from '@quillstead/desktop-host-storage/has-code'
+import { contentOf, replaceFile, syncDirectory, writeNewFile } from '@quillstead/desktop-host-storage/durable-files'
 
 export interface InstallationKind<Artifact extends InstallableArtifact> {
   programName: string
@@ -131,10 +131,7 @@ async function publish<Artifact extends InstallableArtifact>(
   return { artifact: await kind.verify(published), isNew: true }
 }
 
-async function readPointer(
-  file: string,
-  kind: Rules,
-): Promise<{ sha256: string; versionDirectory: string } | null> {
+async function readPointer(file: string, kind: Rules): Promise<{ sha256: string; versionDirectory: string } | null> {
   const { schemaVersion, alsoReads, digestKey } = kind.pointer
   let pointer: Partial<Record<string, unknown>> | null
   try {

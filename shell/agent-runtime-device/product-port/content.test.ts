@@ -65,9 +65,18 @@ describe('putting content', () => {
   })
 
   test.each([
-    {}, { utf8: '', base64: '' }, { utf8: 1 }, { utf8: '', schema_version: 'v2' }, { utf8: '', media_type: 'text' },
-    { utf8: '', media_type: 'text/plain; charset=utf-8' }, { base64: 'QR==' }, { base64: 'QQ=' }, { base64: 'QQ' },
-    { base64: 'Q-_/' }, { base64: 'QQ==QQ==' }, { base64: 'QQ \n' },
+    {},
+    { utf8: '', base64: '' },
+    { utf8: 1 },
+    { utf8: '', schema_version: 'v2' },
+    { utf8: '', media_type: 'text' },
+    { utf8: '', media_type: 'text/plain; charset=utf-8' },
+    { base64: 'QR==' },
+    { base64: 'QQ=' },
+    { base64: 'QQ' },
+    { base64: 'Q-_/' },
+    { base64: 'QQ==QQ==' },
+    { base64: 'QQ \n' },
   ])('refuses %o', async (given) => {
     const put = createStore().port.putContent({ schema_version: SCHEMA, media_type: 'text/plain', ...given }, 'key')
     await expect(put).rejects.toMatchObject({ code: 'INVALID_CONTENT_PUT' })
@@ -88,7 +97,10 @@ describe('reading content', () => {
   const text = Buffer.from('Hello')
   const wire = { ...content(1), sha256: { value: digestOf(text) } }
   const reference = {
-    content_id: uuid(1), media_type: 'text/plain', byte_length: '5', sha256: digestOf(text).toString('hex'),
+    content_id: uuid(1),
+    media_type: 'text/plain',
+    byte_length: '5',
+    sha256: digestOf(text).toString('hex'),
   }
   const chunk = (from: number, to: number, change: object = {}) => ({
     contentRef: wire,
@@ -99,7 +111,11 @@ describe('reading content', () => {
     ...change,
   })
   const read = (chunks: object[], asked: unknown = reference) =>
-    createTestPort({ async *readContent() { yield* chunks } }).readContent(asked)
+    createTestPort({
+      async *readContent() {
+        yield* chunks
+      },
+    }).readContent(asked)
 
   test.each<[string, object[]]>([
     ['CONTENT_FINAL_CHUNK_MISSING', []],

@@ -37,30 +37,44 @@ type ConversationWrite = readonly [
 
 const WRITES: Record<ConversationWriteMethod, ConversationWrite> = {
   submitMessage: [
-    build.productSubmitMessageRequest, 'prepareSubmitMessage', 'submitMessage', transportAdmissionContext,
+    build.productSubmitMessageRequest,
+    'prepareSubmitMessage',
+    'submitMessage',
+    transportAdmissionContext,
   ],
   editAndResubmitMessage: [
-    build.productEditAndResubmitMessageRequest, 'prepareEditAndResubmitMessage', 'editAndResubmitMessage',
+    build.productEditAndResubmitMessageRequest,
+    'prepareEditAndResubmitMessage',
+    'editAndResubmitMessage',
     transportAdmissionContext,
   ],
   retryRun: [build.productRetryRunRequest, 'prepareRetryRun', 'retryRun', transportAdmissionContext],
   forkConversationContext: [
-    build.productForkConversationContextRequest, 'prepareForkConversationContext', 'forkConversationContext',
+    build.productForkConversationContextRequest,
+    'prepareForkConversationContext',
+    'forkConversationContext',
   ],
   activateContextBranch: [
-    build.productActivateContextBranchRequest, 'prepareActivateContextBranch', 'activateConversationContextBranch',
+    build.productActivateContextBranchRequest,
+    'prepareActivateContextBranch',
+    'activateConversationContextBranch',
   ],
   retractMessage: [build.productRetractMessageRequest, 'prepareRetractMessage', 'retractMessage'],
   respondInteraction: [build.productRespondInteractionRequest, 'prepareRespondInteraction', 'respondInteraction'],
   cancelInteraction: [build.productCancelInteractionRequest, 'prepareCancelInteraction', 'cancelInteraction'],
   enqueueRunControl: [
-    build.productEnqueueRunControlRequest, 'prepareEnqueueRunControl', 'enqueueRunControl', activeUserParticipant,
+    build.productEnqueueRunControlRequest,
+    'prepareEnqueueRunControl',
+    'enqueueRunControl',
+    activeUserParticipant,
   ],
   resumeRun: [build.productResumeRunRequest, 'prepareResumeRun', 'resumeRun', activeUserParticipant],
   cancelRun: [build.productCancelRunRequest, 'prepareCancelRun', 'cancelRun'],
   archiveConversation: [build.productArchiveConversationRequest, 'prepareArchiveConversation', 'archiveConversation'],
   setConversationTitle: [
-    build.productSetConversationTitleRequest, 'prepareSetConversationTitle', 'setConversationTitle',
+    build.productSetConversationTitleRequest,
+    'prepareSetConversationTitle',
+    'setConversationTitle',
   ],
 }
 

@@ -5,11 +5,20 @@ import type { CreateConversationCommand } from '@quillstead/agent-protocol/runti
 import { id, uuid } from '@quillstead/agent-runtime-product-client/messages.fixture'
 import { expect, test, vi } from 'vitest'
 import {
-  ACK, CONVERSATION, conversationReply, createTestPort, DEVICE, TENANT, testControlPlane,
+  ACK,
+  CONVERSATION,
+  conversationReply,
+  createTestPort,
+  DEVICE,
+  TENANT,
+  testControlPlane,
 } from './port.fixture.ts'
 
 const request = {
-  schema_version: 'quillstead.product.agent.v1', kind: 'direct', title: '', conversation_id: CONVERSATION,
+  schema_version: 'quillstead.product.agent.v1',
+  kind: 'direct',
+  title: '',
+  conversation_id: CONVERSATION,
 }
 const KEY = `desktop-rust-create:${CONVERSATION}`
 
@@ -119,6 +128,7 @@ test.each<[string, DeviceHandlers]>([
 test('any other failure of the device passes the port as it is', async () => {
   const { port } = setUp(refusing('DEPENDENCY_UNAVAILABLE'))
   await expect(port.reconcileDesktopConversationProvisioning(CONVERSATION)).rejects.toMatchObject({
-    name: 'RuntimeServiceClientError', code: 'DEPENDENCY_UNAVAILABLE',
+    name: 'RuntimeServiceClientError',
+    code: 'DEPENDENCY_UNAVAILABLE',
   })
 })

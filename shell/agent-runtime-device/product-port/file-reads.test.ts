@@ -49,7 +49,11 @@ test('the content of a file is read to the last byte', async () => {
   const sha256 = createHash('sha256').update('Hello').digest()
   const chunk = { data: Buffer.from('Hello'), byteOffsetEnd: 5n, finalChunk: true }
   const contentRef = { ...content(3), sha256: { value: sha256 } }
-  const port = createTestPort({ async *readFileContent() { yield { ...chunk, contentRef } } })
+  const port = createTestPort({
+    async *readFileContent() {
+      yield { ...chunk, contentRef }
+    },
+  })
   const asked = { ...contentRecord(3), sha256: sha256.toString('hex') }
   expect(Buffer.from(await port.readFileContent(TARGET, reference, asked)).toString()).toBe('Hello')
 })

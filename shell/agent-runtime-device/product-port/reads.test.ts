@@ -2,15 +2,15 @@ import { create } from '@bufbuild/protobuf'
 import type { DeviceHandlers } from '@quillstead/agent-device/src/handlers'
 import { ArtifactKind } from '@quillstead/agent-protocol/resource_records'
 import {
-  ArtifactLifecycle, ArtifactOrigin, ConversationProjectionSnapshotSchema,
+  ArtifactLifecycle,
+  ArtifactOrigin,
+  ConversationProjectionSnapshotSchema,
 } from '@quillstead/agent-protocol/runtime'
 import { InteractionKind, InteractionStatus } from '@quillstead/agent-protocol/tool_records'
 import { content, DIGEST, id, TIME, TIME_TEXT, uuid } from '@quillstead/agent-runtime-product-client/messages.fixture'
 import { SNAPSHOT, withChecksum } from '@quillstead/agent-runtime-product-client/projection.fixture'
 import { describe, expect, test, vi } from 'vitest'
-import {
-  CONVERSATION, conversationReply, createTestPort, CURSOR_TEXT, PRINCIPAL, TENANT,
-} from './port.fixture.ts'
+import { CONVERSATION, conversationReply, createTestPort, CURSOR_TEXT, PRINCIPAL, TENANT } from './port.fixture.ts'
 import type { RuntimeProductPort } from './runtime-product-port.ts'
 
 const tenantId = { value: TENANT }
@@ -104,7 +104,9 @@ const READS: Read[] = [
   {
     call: ['listConversations', { page_size: null, workspace_id: uuid(51), lifecycle: 'archived', after }],
     asks: {
-      workspaceId: id(51), lifecycle: 2, pageSize: 100,
+      workspaceId: id(51),
+      lifecycle: 2,
+      pageSize: 100,
       after: { updatedAt: seconds, conversationId: id(50) },
     },
     reply: { conversations: [summary] },
@@ -120,7 +122,8 @@ const READS: Read[] = [
       },
     ],
     asks: {
-      lifecycle: 1, pageSize: 100,
+      lifecycle: 1,
+      pageSize: 100,
       after: { snapshotPosition: 7n, afterActivityAt: seconds, afterConversationId: id(50) },
     },
     reply: { conversations: [catalogSummary] },
@@ -144,7 +147,8 @@ const READS: Read[] = [
   },
   {
     call: [
-      'acknowledgeConversationSeenThrough', CONVERSATION,
+      'acknowledgeConversationSeenThrough',
+      CONVERSATION,
       { expected_home_epoch: '1', seen_through: '9', rendered_at: TIME_TEXT },
     ],
     asks: { conversationId, expectedHomeEpoch: 1n, seenThrough: 9n, renderedAt: seconds },
@@ -273,7 +277,8 @@ test.each<[string, [keyof RuntimeProductPort, ...unknown[]]]>([
   [
     'INVALID_CONVERSATION_READ_RECEIPT',
     [
-      'acknowledgeConversationSeenThrough', CONVERSATION,
+      'acknowledgeConversationSeenThrough',
+      CONVERSATION,
       { expected_home_epoch: '0', seen_through: '0', rendered_at: TIME_TEXT },
     ],
   ],

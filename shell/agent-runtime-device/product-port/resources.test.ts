@@ -57,8 +57,13 @@ const mutations = [
   { ...key('a'), operation: 'create_folder', node_id: uuid(11), ...place },
   { ...key('b'), operation: 'create_file', node_id: uuid(15), ...place, ...newFile },
   {
-    ...key('c'), operation: 'publish_edit', command_id: uuid(16), session_id: SESSION, expected_session_revision: '2',
-    expected_file_version: '1', artifact_version_id: uuid(17),
+    ...key('c'),
+    operation: 'publish_edit',
+    command_id: uuid(16),
+    session_id: SESSION,
+    expected_session_revision: '2',
+    expected_file_version: '1',
+    artifact_version_id: uuid(17),
   },
   { ...key('d'), operation: 'rename', node_id: uuid(11), name: 'Plans' },
   { ...key('e'), operation: 'move', node_id: uuid(11), target_parent_node_id: uuid(12), name: 'Plans' },
@@ -86,7 +91,8 @@ interface Write {
 const WRITES: Write[] = [
   {
     call: [
-      'mutateResourceNode', CONVERSATION,
+      'mutateResourceNode',
+      CONVERSATION,
       { ...change, ...place, operation: 'link_file', file_artifact_id: uuid(13) },
     ],
     reply: mutated,
@@ -115,9 +121,14 @@ const WRITES: Write[] = [
   },
   {
     call: [
-      'beginFileEdit', CONVERSATION,
+      'beginFileEdit',
+      CONVERSATION,
       {
-        ...head, session_id: SESSION, file_node_id: uuid(11), base_version: '1', format_adapter: 'text',
+        ...head,
+        session_id: SESSION,
+        file_node_id: uuid(11),
+        base_version: '1',
+        format_adapter: 'text',
         expires_at: TIME_TEXT,
       },
     ],
@@ -129,9 +140,14 @@ const WRITES: Write[] = [
   },
   {
     call: [
-      'applyFileEdits', CONVERSATION, SESSION,
+      'applyFileEdits',
+      CONVERSATION,
+      SESSION,
       {
-        ...head, operation_id: uuid(21), expected_session_revision: '1', expected_sequence: '1',
+        ...head,
+        operation_id: uuid(21),
+        expected_session_revision: '1',
+        expected_sequence: '1',
         operations: [
           { operation: 'insert', byte_offset: '0', expected_before: digest, expected_after: digest, text: 'Hi' },
           { operation: 'replace', start_byte: '0', end_byte: '2', expected_sha256: digest, text: 'Ho' },
@@ -147,7 +163,9 @@ const WRITES: Write[] = [
   },
   {
     call: [
-      'finalizeFileEdit', CONVERSATION, SESSION,
+      'finalizeFileEdit',
+      CONVERSATION,
+      SESSION,
       { ...head, artifact_version_id: uuid(14), expected_session_revision: '2' },
     ],
     reply: ended,

@@ -65,7 +65,11 @@ export async function mutateResourceNode(
   idempotencyKey: unknown,
 ): Promise<ProductResourceMutationReceipt> {
   const { request, reply, conversation } = await carryOut(
-    parts, 'mutateResourceNode', { conversationId }, value, idempotencyKey,
+    parts,
+    'mutateResourceNode',
+    { conversationId },
+    value,
+    idempotencyKey,
   )
   const { decodeResourceMutationReceipt } = await parts.mapping()
   const receipt = decodeResourceMutationReceipt(replyBytes(ResourceMutationResponseSchema, reply))
@@ -80,7 +84,11 @@ export async function createResourceFile(
   idempotencyKey: unknown,
 ): Promise<ProductResourceMutationReceipt> {
   const { request, reply, conversation } = await carryOut(
-    parts, 'createResourceFile', { conversationId }, value, idempotencyKey,
+    parts,
+    'createResourceFile',
+    { conversationId },
+    value,
+    idempotencyKey,
   )
   const { decodeResourceMutationReceipt } = await parts.mapping()
   const receipt = decodeResourceMutationReceipt(replyBytes(ResourceMutationResponseSchema, reply))
@@ -98,7 +106,11 @@ export async function commitResourceChangeSet(
   idempotencyKey: unknown,
 ): Promise<ProductResourceChangeSetReceipt> {
   const { request, reply, conversation } = await carryOut(
-    parts, 'commitResourceChangeSet', { conversationId }, value, idempotencyKey,
+    parts,
+    'commitResourceChangeSet',
+    { conversationId },
+    value,
+    idempotencyKey,
   )
   const { decodeResourceChangeSetReceipt } = await parts.mapping()
   const receipt = decodeResourceChangeSetReceipt(replyBytes(ResourceChangeSetResponseSchema, reply))
@@ -115,7 +127,11 @@ export async function beginFileEdit(
   idempotencyKey: unknown,
 ): Promise<ProductFileEditSession> {
   const { request, reply, conversation } = await carryOut(
-    parts, 'beginFileEdit', { conversationId }, value, idempotencyKey,
+    parts,
+    'beginFileEdit',
+    { conversationId },
+    value,
+    idempotencyKey,
   )
   const { decodeFileEditSession } = await parts.mapping()
   const session = decodeFileEditSession(replyBytes(FileEditSessionViewSchema, reply))
@@ -152,7 +168,11 @@ export async function applyFileEdits(
   idempotencyKey: unknown,
 ): Promise<ProductEditCheckpointReceipt> {
   const { request, reply } = await carryOut(
-    parts, 'applyFileEdits', { conversationId, sessionId }, value, idempotencyKey,
+    parts,
+    'applyFileEdits',
+    { conversationId, sessionId },
+    value,
+    idempotencyKey,
   )
   const { decodeEditCheckpointReceipt } = await parts.mapping()
   const receipt = decodeEditCheckpointReceipt(replyBytes(EditCheckpointResponseSchema, reply))
@@ -221,7 +241,13 @@ async function carryOut<Method extends ResourceWriteMethod>(
     after_conversation_seq: String(guard.afterConversationSeq),
   }
   const prepared = await controlPlane.prepareResourceCommand({
-    deviceId, ...ids, participantId, expectedCursor, method, request, idempotencyKey: key,
+    deviceId,
+    ...ids,
+    participantId,
+    expectedCursor,
+    method,
+    request,
+    idempotencyKey: key,
   })
   const command = decodePreparedCommand(prepared, method, message)
   assertPreparedMetadata(command.metadata, actor, key, conversationId, guard)

@@ -4,7 +4,13 @@ import { ParticipantKind } from '@quillstead/agent-protocol/conversation_records
 import { expect, test, vi } from 'vitest'
 import { id, TIME } from '@quillstead/agent-runtime-product-client/messages.fixture'
 import {
-  ACK, CONVERSATION, conversationReply, createTestPort, CURSOR, PRINCIPAL, testControlPlane,
+  ACK,
+  CONVERSATION,
+  conversationReply,
+  createTestPort,
+  CURSOR,
+  PRINCIPAL,
+  testControlPlane,
 } from './port.fixture.ts'
 import { RuntimeProductPort } from './runtime-product-port.ts'
 
@@ -38,7 +44,9 @@ test('the control plane learns of the active branch, at the epoch that the sende
     return fromBinary(ContextTransportNamespaceHintSchema, Buffer.from(text, 'base64'))
   }
   expect(await hintFor(conversationReply({}, { activeContextBranchId: id(8) }))).toMatchObject({
-    conversationId: { value: CONVERSATION }, ownershipEpoch: 7n, activeContextBranchId: id(8),
+    conversationId: { value: CONVERSATION },
+    ownershipEpoch: 7n,
+    activeContextBranchId: id(8),
   })
   expect((await hintFor(conversationReply())).activeContextBranchId).toBeUndefined()
 })

@@ -1,7 +1,11 @@
 import type { PrincipalKind } from '@quillstead/agent-protocol/common'
 import type { RuntimeServiceClient, StreamOptions } from '@quillstead/native-device-host/runtime/runtime-service-client'
 import type {
-  FileIdentity, FileListQuery, FileQueryTarget, FileReadQuery, FileReference,
+  FileIdentity,
+  FileListQuery,
+  FileQueryTarget,
+  FileReadQuery,
+  FileReference,
 } from '@quillstead/types/file-reference'
 import { wireActor } from './contract/authority.ts'
 import { decodeCursor } from './contract/cursors.ts'

@@ -63,11 +63,19 @@ test('leaving the loop ends the stream on the device, and so does the signal', a
 
 const summary = { tenantId, conversationId, kind: 1, lifecycle: 1, latestCursor, createdAt: TIME, updatedAt: TIME }
 const follow = (changes: object[]) =>
-  collect(createTestPort({ async *subscribeConversationCatalog() { yield* changes } }).subscribeConversationCatalog())
+  collect(
+    createTestPort({
+      async *subscribeConversationCatalog() {
+        yield* changes
+      },
+    }).subscribeConversationCatalog(),
+  )
 
 test('changes of the catalog are new states, removals and the word that some were lost', async () => {
   const { items } = await follow([
-    { resyncRequired: true }, { conversationId, conversation: summary }, { conversationId, removed: true },
+    { resyncRequired: true },
+    { conversationId, conversation: summary },
+    { conversationId, removed: true },
   ])
   expect(items).toMatchObject([
     { resync_required: true, removed: false },
@@ -103,8 +111,14 @@ const catalogSummary = {
 }
 
 test.each([
-  [{ case: 'upsert', value: catalogSummary }, { kind: 'upsert', conversation: { conversation_id: CONVERSATION } }],
-  [{ case: 'remove', value: conversationId }, { kind: 'remove', conversation_id: CONVERSATION }],
+  [
+    { case: 'upsert', value: catalogSummary },
+    { kind: 'upsert', conversation: { conversation_id: CONVERSATION } },
+  ],
+  [
+    { case: 'remove', value: conversationId },
+    { kind: 'remove', conversation_id: CONVERSATION },
+  ],
   [{ case: 'resyncRequired', value: true }, { kind: 'resync_required' }],
   [{ case: 'resyncRequired', value: false }, 'INVALID_CONVERSATION_CATALOG_CHANGE'],
   [{ case: 'remove', value: { value: 'A' } }, 'INVALID_CONVERSATION_CATALOG_CHANGE'],

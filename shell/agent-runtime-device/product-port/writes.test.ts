@@ -4,9 +4,7 @@ import type { CreateConversationCommand } from '@quillstead/agent-protocol/runti
 import { uuid } from '@quillstead/agent-runtime-product-client/messages.fixture'
 import { expect, test, vi } from 'vitest'
 import { unnoticedChanges } from './altered-commands.fixture.ts'
-import {
-  ACK, type AlterCommand, CONVERSATION, createTestPort, CURSOR,
-} from './port.fixture.ts'
+import { ACK, type AlterCommand, CONVERSATION, createTestPort, CURSOR } from './port.fixture.ts'
 import type { RuntimeProductPort } from './runtime-product-port.ts'
 
 const content = (number: number) => ({

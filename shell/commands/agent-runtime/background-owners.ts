@@ -1,10 +1,12 @@
 import { createTurns } from '@quillstead/desktop-host-storage/turns'
 import type { RuntimeServiceClient } from '@quillstead/native-device-host/runtime/runtime-service-client'
 import type {
-  AutomationSupervisor, AutomationSupervisorOptions,
+  AutomationSupervisor,
+  AutomationSupervisorOptions,
 } from '../../agent-runtime-device/automation-supervisor.ts'
 import type {
-  DeviceConversationProvisioningReconciler, ProvisioningReconcilerOptions,
+  DeviceConversationProvisioningReconciler,
+  ProvisioningReconcilerOptions,
 } from '../../agent-runtime-device/conversation-provisioning-reconciler.ts'
 import { AgentRuntimeDeviceCommandError } from './command-error.ts'
 import type { ArtifactDelivery, GetProductPort } from './handler-state.ts'

@@ -35,7 +35,10 @@ test.each([
 
 test.each<[CommandErrorOptions, Partial<AgentRuntimeDeviceCommandError>]>([
   [{}, { retryable: false, retryAfterMs: 0, correlationId: null, runtimeCode: null, details: null }],
-  [{ retryable: 'true', retryAfterMs: '1500' }, { retryable: false, retryAfterMs: 1500 }],
+  [
+    { retryable: 'true', retryAfterMs: '1500' },
+    { retryable: false, retryAfterMs: 1500 },
+  ],
   [{ retryAfterMs: -1 }, { retryAfterMs: null }],
   [{ retryAfterMs: 1.5 }, { retryAfterMs: null }],
   [{ retryAfterMs: 'soon' }, { retryAfterMs: null }],

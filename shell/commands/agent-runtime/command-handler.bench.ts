@@ -8,10 +8,14 @@ import { receivedBytes, type RuntimeServiceClient } from '@quillstead/native-dev
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Measure } from '../../../scripts/bench/harness.ts'
 import {
-  CONVERSATION, CURSOR_TEXT, ledgerRecord, testControlPlane,
+  CONVERSATION,
+  CURSOR_TEXT,
+  ledgerRecord,
+  testControlPlane,
 } from '../../agent-runtime-device/product-port/port.fixture.ts'
 import {
-  type AgentRuntimeDeviceCommandHandlerOptions, createAgentRuntimeDeviceCommandHandler,
+  type AgentRuntimeDeviceCommandHandlerOptions,
+  createAgentRuntimeDeviceCommandHandler,
 } from './command-handler.ts'
 import { createTestRuntime } from './device-runtime.fixture.ts'
 import type { ControlPlane } from './handler-state.ts'

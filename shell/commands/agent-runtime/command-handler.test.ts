@@ -1,7 +1,8 @@
 import { uuid } from '@quillstead/agent-runtime-product-client/messages.fixture'
 import { expect, test, vi } from 'vitest'
 import {
-  type AgentRuntimeDeviceCommandHandlerOptions as HandlerOptions, createAgentRuntimeDeviceCommandHandler,
+  type AgentRuntimeDeviceCommandHandlerOptions as HandlerOptions,
+  createAgentRuntimeDeviceCommandHandler,
 } from './command-handler.ts'
 import { createTestHandler } from './handler.fixture.ts'
 
@@ -107,8 +108,13 @@ test('a browser that the agent needs opens on the page that follows its conversa
   const opened = call('product_surface_ensure_browser', request)
   await vi.waitFor(() => expect(events).toMatchObject([{ pageId: 4, payload: { kind: 'browser', conversationId } }]))
   const context = {
-    schemaVersion: 'quillstead.desktop.product-surface-context.v1', conversationId, publicationId: 'p',
-    surfaceInstanceId: 's', visible: true, kind: 'browser', browserSessionId: 'b',
+    schemaVersion: 'quillstead.desktop.product-surface-context.v1',
+    conversationId,
+    publicationId: 'p',
+    surfaceInstanceId: 's',
+    visible: true,
+    kind: 'browser',
+    browserSessionId: 'b',
   }
   await call('product_surface_publish', { context, senderWebContentsId: 4 })
   expect(await opened).toMatchObject({ browserSessionId: 'b' })

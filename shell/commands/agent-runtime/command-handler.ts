@@ -16,10 +16,13 @@ import { productRoutes } from './routes/product.ts'
 import { runtimeServiceRoutes } from './routes/runtime-service.ts'
 import { surfaceRoutes } from './routes/surfaces.ts'
 import {
-  createArtifactMaterializationOwner, createArtifactPublicationOwner, createArtifactWorkspaceReconciler,
-  createSharedFileExports, createSharedProjectClients,
+  createArtifactMaterializationOwner,
+  createArtifactPublicationOwner,
+  createArtifactWorkspaceReconciler,
+  createSharedFileExports,
+  createSharedProjectClients,
 } from './stand-ins.ts'
-import { createRightOfWay } from './right-of-way.ts'
+import { createBackgroundThrottle } from './background-throttle.ts'
 import { createStreamSubscriptions } from './stream-subscriptions.ts'
 import { terminalRoutes } from './terminal-sessions.ts'
 import { createVaultAuthorization } from './vault-authorization.ts'
@@ -81,11 +84,11 @@ export function createAgentRuntimeDeviceCommandHandler(
     deliverArtifactsToWorkspace,
     currentGeneration: () => owners.generation(),
   })
-  const rightOfWay = createRightOfWay()
+  const backgroundThrottle = createBackgroundThrottle()
   const owners = createBackgroundOwners({
     ...dependencies,
     port,
-    waitForPages: rightOfWay.wait,
+    waitForPages: backgroundThrottle.wait,
     createArtifactDelivery: () =>
       deliverArtifactsToWorkspace
         ? createArtifactWorkspaceReconciler({ productPort: port(), materialize, logger })
@@ -138,7 +141,7 @@ export function createAgentRuntimeDeviceCommandHandler(
     async handleCommand(command, payload = {}) {
       if (!CATALOG.has(command)) return { handled: false }
       try {
-        return await rightOfWay.take(() => admit(command, () => answer(command, payload as Payload)))
+        return await backgroundThrottle.take(() => admit(command, () => answer(command, payload as Payload)))
       } catch (failure) {
         throw commandErrorFrom(failure, runtime.lastFailure())
       }

@@ -14,17 +14,17 @@ async function play(steps: readonly Step[], delays: readonly number[]) {
   }
   const outcomes: Promise<unknown>[] = []
   const run: Record<Step, () => unknown> = {
-    'start': () => call('device_start', { ...SESSION, accessToken: String(outcomes.length) }),
+    start: () => call('device_start', { ...SESSION, accessToken: String(outcomes.length) }),
     'start in vain'() {
       vi.mocked(controlPlane.configureHostedAccount).mockRejectedValueOnce(new Error('offline'))
       return call('device_start', SESSION)
     },
-    'stop': () => call('device_stop'),
-    'detach': () => call('device_detach'),
-    'reload': () => handler.reloadDeviceProcessCapabilities(),
+    stop: () => call('device_stop'),
+    detach: () => call('device_detach'),
+    reload: () => handler.reloadDeviceProcessCapabilities(),
     'exchange tools': () => handler.reloadDeviceProviders(),
-    'die': () => void (process.isRunning = false),
-    'wait': nextTurn,
+    die: () => void (process.isRunning = false),
+    wait: nextTurn,
   }
   for (const step of steps) {
     const outcome = Promise.try(run[step])
@@ -40,7 +40,16 @@ const nextTurn = () => new Promise<void>((resolve) => setImmediate(resolve))
 
 test('however windows start, stop and reload the device, nothing is left over and the next start works', async () => {
   const step = fc.constantFrom<Step>(
-    'start', 'start', 'start in vain', 'stop', 'detach', 'reload', 'exchange tools', 'die', 'wait', 'wait',
+    'start',
+    'start',
+    'start in vain',
+    'stop',
+    'detach',
+    'reload',
+    'exchange tools',
+    'die',
+    'wait',
+    'wait',
   )
   const property = fc.property(
     fc.array(step, { minLength: 2, maxLength: 12 }),

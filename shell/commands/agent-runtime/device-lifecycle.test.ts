@@ -1,9 +1,7 @@
 import { startConversation } from '@quillstead/agent-device/src/conversations.fixture'
 import { uuid } from '@quillstead/agent-runtime-product-client/messages.fixture'
 import { expect, test, vi } from 'vitest'
-import {
-  DeviceConversationProvisioningReconciler,
-} from '../../agent-runtime-device/conversation-provisioning-reconciler.ts'
+import { DeviceConversationProvisioningReconciler } from '../../agent-runtime-device/conversation-provisioning-reconciler.ts'
 import { createTestHandler, SESSION } from './handler.fixture.ts'
 
 test('two windows that start the device at once share it and its background work', async () => {
@@ -83,7 +81,10 @@ test('a new private conversation is registered at once', async () => {
   await call('device_start', SESSION)
   const acknowledge = vi.spyOn(DeviceConversationProvisioningReconciler.prototype, 'enqueue')
   const request = {
-    schema_version: 'quillstead.product.agent.v1', conversation_id: uuid(50), kind: 'direct', title: '',
+    schema_version: 'quillstead.product.agent.v1',
+    conversation_id: uuid(50),
+    kind: 'direct',
+    title: '',
   }
   await call('product_create_conversation', { request, idempotencyKey: `desktop-rust-create:${uuid(50)}` })
   expect(acknowledge).toHaveBeenCalledWith(uuid(50))

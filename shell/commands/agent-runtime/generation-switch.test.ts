@@ -83,8 +83,13 @@ test('a message that is on its way when a reload begins keeps its run', async ()
     return prepare(request)
   })
   const request = {
-    ...(await head()), message_id: randomUUID(), content: { kind: 'text', text: 'Hello' }, attachment_refs: [],
-    requested_model_class: 'chat.balanced', reasoning_summary: true, permission_mode: 'trusted',
+    ...(await head()),
+    message_id: randomUUID(),
+    content: { kind: 'text', text: 'Hello' },
+    attachment_refs: [],
+    requested_model_class: 'chat.balanced',
+    reasoning_summary: true,
+    permission_mode: 'trusted',
   }
   const sent = call('product_submit_message', { conversationId, request, idempotencyKey: 'key' })
   const reloaded = expect(handler.reloadDeviceProcessCapabilities()).rejects.toEqual(

@@ -2,7 +2,9 @@ import type { DeviceToolDescriptor } from '@quillstead/native-device-host/device
 import type { BackgroundOwners } from './background-owners.ts'
 import { AgentRuntimeDeviceCommandError } from './command-error.ts'
 import {
-  COMMANDS, PROCESS_GENERATION_SWITCH_ALLOWED_COMMANDS, PROVIDER_GENERATION_SWITCH_BLOCKED_COMMANDS,
+  COMMANDS,
+  PROCESS_GENERATION_SWITCH_ALLOWED_COMMANDS,
+  PROVIDER_GENERATION_SWITCH_BLOCKED_COMMANDS,
 } from './command-names.ts'
 import type { DeviceChanges } from './device-changes.ts'
 import type { DeviceRuntime, GetProductPort } from './handler-state.ts'
@@ -13,9 +15,7 @@ export interface GenerationSwitchDependencies {
   owners: BackgroundOwners
   changes: DeviceChanges
   releaseAll(reason: string): void
-  resolveDeviceProviderDescriptors():
-    | Promise<readonly DeviceToolDescriptor[]>
-    | readonly DeviceToolDescriptor[]
+  resolveDeviceProviderDescriptors(): Promise<readonly DeviceToolDescriptor[]> | readonly DeviceToolDescriptor[]
   logger: Pick<Console, 'error'>
 }
 

@@ -1,16 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import type { DeviceToolDescriptor } from '@quillstead/native-device-host/device-tools/provider-runtime'
-import {
-  ProductCapabilitySelectionRegistry,
-} from '@quillstead/native-device-host/surfaces/capability-selection-registry'
+import { ProductCapabilitySelectionRegistry } from '@quillstead/native-device-host/surfaces/capability-selection-registry'
 import { ProductSurfaceRegistry } from '@quillstead/native-device-host/surfaces/product-surface-registry'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { AutomationSupervisor } from '../../agent-runtime-device/automation-supervisor.ts'
+import { DeviceConversationProvisioningReconciler } from '../../agent-runtime-device/conversation-provisioning-reconciler.ts'
 import {
-  DeviceConversationProvisioningReconciler,
-} from '../../agent-runtime-device/conversation-provisioning-reconciler.ts'
-import {
-  RuntimeProductPort, type RuntimeProductPortOptions,
+  RuntimeProductPort,
+  type RuntimeProductPortOptions,
 } from '../../agent-runtime-device/product-port/runtime-product-port.ts'
 import type { BackgroundOwnerDependencies } from './background-owners.ts'
 import type { ControlPlane, DeviceRuntime, SendToRenderer } from './handler-state.ts'
@@ -24,11 +21,10 @@ export interface AgentRuntimeDeviceCommandHandlerOptions extends Partial<Handler
   sendToRenderer: SendToRenderer
 }
 
-export interface HandlerDependencies
-  extends Pick<
-    BackgroundOwnerDependencies,
-    'automationSupervisorFactory' | 'conversationProvisioningReconcilerFactory'
-  > {
+export interface HandlerDependencies extends Pick<
+  BackgroundOwnerDependencies,
+  'automationSupervisorFactory' | 'conversationProvisioningReconcilerFactory'
+> {
   runtime: DeviceRuntime
   controlPlane: ControlPlane
   sendToRenderer: SendToRenderer
@@ -45,10 +41,7 @@ export interface HandlerDependencies
   listProjectWorkspaces(): Promise<readonly WorkspaceRecord[]>
   resolveDeviceProviderDescriptors(): Promise<readonly DeviceToolDescriptor[]> | readonly DeviceToolDescriptor[]
   logger: Pick<Console, 'warn' | 'error'>
-  productSurfaceRegistry: Pick<
-    ProductSurfaceRegistry,
-    'publish' | 'clear' | 'get' | 'ensureBrowser' | 'releaseSender'
-  >
+  productSurfaceRegistry: Pick<ProductSurfaceRegistry, 'publish' | 'clear' | 'get' | 'ensureBrowser' | 'releaseSender'>
   productCapabilitySelectionRegistry: Pick<ProductCapabilitySelectionRegistry, 'set' | 'get' | 'releaseSender'>
   /** Milliseconds since 1970. */
   now(): number
@@ -106,10 +99,7 @@ const REQUIREMENTS: readonly (readonly [what: string, isMet: (dependencies: Hand
   ['terminal diagnostics', ({ terminalDiagnostics }) => offers(terminalDiagnostics, 'record')],
   ['a subscription id factory', (own) => offers(own, 'createSubscriptionId')],
   ['a product port factory', (own) => offers(own, 'productPortFactory')],
-  [
-    'a Conversation provisioning reconciler factory',
-    (own) => offers(own, 'conversationProvisioningReconcilerFactory'),
-  ],
+  ['a Conversation provisioning reconciler factory', (own) => offers(own, 'conversationProvisioningReconcilerFactory')],
   ...ARTIFACT_OPERATIONS.map(
     (operation) =>
       [

@@ -4,7 +4,8 @@ import { onTestFinished, vi } from 'vitest'
 import { AutomationSupervisor } from '../../agent-runtime-device/automation-supervisor.ts'
 import { testControlPlane } from '../../agent-runtime-device/product-port/port.fixture.ts'
 import {
-  type AgentRuntimeDeviceCommandHandlerOptions, createAgentRuntimeDeviceCommandHandler,
+  type AgentRuntimeDeviceCommandHandlerOptions,
+  createAgentRuntimeDeviceCommandHandler,
 } from './command-handler.ts'
 import { createTestRuntime } from './device-runtime.fixture.ts'
 import type { ControlPlane } from './handler-state.ts'

@@ -83,7 +83,10 @@ test('the device lets go of a server as soon as its page has', async () => {
   await call('watch', { name: 'd' }, 2)
   releaseAll()
   await vi.waitFor(() => expect(signals[2]?.aborted).toBe(true))
-  expect(events.map(([pageId, { kind }]) => [pageId, kind])).toEqual([[2, 'closed'], [2, 'closed']])
+  expect(events.map(([pageId, { kind }]) => [pageId, kind])).toEqual([
+    [2, 'closed'],
+    [2, 'closed'],
+  ])
 })
 
 test('a page can forget its watches, but not hoard them', async () => {

@@ -1,6 +1,4 @@
-import type {
-  ProductCapabilitySelectionRegistry,
-} from '@quillstead/native-device-host/surfaces/capability-selection-registry'
+import type { ProductCapabilitySelectionRegistry } from '@quillstead/native-device-host/surfaces/capability-selection-registry'
 import type { ProductSurfaceRegistry } from '@quillstead/native-device-host/surfaces/product-surface-registry'
 import type { ArtifactPublications, PageCommands, SharedFileExports, SharedProjectClients } from './handler-state.ts'
 import type { StreamSubscriptions } from './stream-subscriptions.ts'

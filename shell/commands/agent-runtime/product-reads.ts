@@ -113,9 +113,7 @@ const READS: ReadonlyMap<string, ProductRead> = new Map<(typeof PRODUCT_READ_COM
 
 function readKey({ senderWebContentsId, readRequestId }: Payload): string {
   const isValid =
-    isPageId(senderWebContentsId) &&
-    typeof readRequestId === 'string' &&
-    /^[A-Za-z0-9-]{1,100}$/.test(readRequestId)
+    isPageId(senderWebContentsId) && typeof readRequestId === 'string' && /^[A-Za-z0-9-]{1,100}$/.test(readRequestId)
   if (!isValid) throw new Error('Invalid product read identity')
   return `${senderWebContentsId}:${readRequestId}`
 }

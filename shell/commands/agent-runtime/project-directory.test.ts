@@ -26,7 +26,9 @@ test('workspaces come in pages, without their paths', async () => {
     items: [
       {
         ref: {
-          kind: 'local', tenantId: PRODUCT_CONTEXT.actor.tenantId, workspaceId: uuid(151),
+          kind: 'local',
+          tenantId: PRODUCT_CONTEXT.actor.tenantId,
+          workspaceId: uuid(151),
           deviceId: PRODUCT_CONTEXT.deviceId,
         },
         name: 'Work 151',

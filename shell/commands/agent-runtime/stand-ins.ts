@@ -4,7 +4,12 @@ import { unavailable } from '@quillstead/native-device-host/errors'
 import type { ProductContext } from '@quillstead/native-device-host/runtime/background-device-runtime'
 import type { RuntimeServiceClient } from '@quillstead/native-device-host/runtime/runtime-service-client'
 import type {
-  ArtifactDelivery, ArtifactPublications, GetProductPort, MaterializeArtifact, SharedFileExports, SharedProjectClients,
+  ArtifactDelivery,
+  ArtifactPublications,
+  GetProductPort,
+  MaterializeArtifact,
+  SharedFileExports,
+  SharedProjectClients,
 } from './handler-state.ts'
 import type { ArtifactMaterializer } from './routes/artifacts.ts'
 

@@ -151,8 +151,7 @@ export function createStreamSubscriptions(dependencies: StreamSubscriptionDepend
       [COMMANDS.PRODUCT_UNSUBSCRIBE_RECORDS, unsubscribe],
       [
         COMMANDS.PRODUCT_SUBSCRIBE_CONVERSATION_CATALOG,
-        (payload) =>
-          subscribe(CATALOG, payload, (signal) => ({ stream: port().subscribeConversationCatalog(signal) })),
+        (payload) => subscribe(CATALOG, payload, (signal) => ({ stream: port().subscribeConversationCatalog(signal) })),
       ],
       [
         COMMANDS.PRODUCT_SUBSCRIBE_CONVERSATION_CATALOG_V2,

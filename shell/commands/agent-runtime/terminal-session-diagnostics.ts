@@ -1,6 +1,6 @@
 import { appendFile, mkdir, rename, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { hasCode } from '../../environment/shared-helpers.ts'
+import { hasCode } from '@quillstead/desktop-host-storage/has-code'
 
 export const terminalSessionDiagnosticsSchemaVersion = 'quillstead.desktop.terminal-session-diagnostics.v1'
 
@@ -96,6 +96,10 @@ function sanitized(value: unknown, depth: number, key = ''): unknown {
 
 /** Without control characters, which could forge lines on a terminal that shows the file. */
 function cleaned(value: unknown, length: number): string {
-  // oxlint-disable-next-line no-control-regex
-  return String(value).replace(/[\x00-\x1f\x7f]/g, '').slice(0, length)
+  return (
+    String(value)
+      // oxlint-disable-next-line no-control-regex
+      .replace(/[\x00-\x1f\x7f]/g, '')
+      .slice(0, length)
+  )
 }

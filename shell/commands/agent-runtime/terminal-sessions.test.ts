@@ -23,7 +23,10 @@ async function createTerminals(answers: Partial<Record<string, () => unknown>>, 
     async lines() {
       await diagnostics.flush()
       const text = await readFile(diagnostics.path, 'utf8').catch(() => '')
-      return text.split('\n').filter(Boolean).map((line) => JSON.parse(line) as { event: string; details: object })
+      return text
+        .split('\n')
+        .filter(Boolean)
+        .map((line) => JSON.parse(line) as { event: string; details: object })
     },
   }
 }
@@ -53,7 +56,10 @@ test('output reaches the page byte for byte', async () => {
     {
       event: 'terminal_read_completed',
       details: {
-        chunkCount: 4, chunkCursors: ['0', '1', '2', '3'], responseByteLength: 12, responseControlBytes: [27, 8, 13],
+        chunkCount: 4,
+        chunkCursors: ['0', '1', '2', '3'],
+        responseByteLength: 12,
+        responseControlBytes: [27, 8, 13],
         nextCursor: '4',
       },
     },
@@ -76,8 +82,16 @@ test('the log tells what happened, never what was typed', async () => {
   await call('read')
   await expect(call('close')).rejects.toMatchObject({ code: 'RUNTIME_NOT_FOUND' })
   const written = {
-    operation: 'write', senderWebContentsId: 1, surfaceId: '', sequence: 3, conversationId: 'c', sessionId: 's',
-    afterCursor: 'invalid', byteLength: 3, printableByteCount: 2, controlBytes: [13],
+    operation: 'write',
+    senderWebContentsId: 1,
+    surfaceId: '',
+    sequence: 3,
+    conversationId: 'c',
+    sessionId: 's',
+    afterCursor: 'invalid',
+    byteLength: 3,
+    printableByteCount: 2,
+    controlBytes: [13],
   }
   expect(await lines()).toMatchObject([
     { event: 'terminal_write_received', details: written, timestampMs: 5 },
@@ -91,14 +105,24 @@ test('a record is cut down to what may be kept', async () => {
   const { diagnostics, lines } = await createTerminals({})
   const deep = { a: { a: { a: { a: { a: { a: 1 } } } } } }
   diagnostics.record('x\n'.repeat(200), {
-    accessToken: 't', dataBase64: 'd', senderWebContentsId: 4, text: '\u001b'.repeat(9) + 'y'.repeat(300), deep,
-    list: Array.from({ length: 200 }, () => 1n), nothing: undefined,
+    accessToken: 't',
+    dataBase64: 'd',
+    senderWebContentsId: 4,
+    text: '\u001b'.repeat(9) + 'y'.repeat(300),
+    deep,
+    list: Array.from({ length: 200 }, () => 1n),
+    nothing: undefined,
   })
   const [{ event, details } = {}] = await lines()
   expect(event).toBe('x'.repeat(96))
   expect(details).toEqual({
-    accessToken: '[REDACTED]', dataBase64: '[REDACTED]', senderWebContentsId: 4, text: 'y'.repeat(256),
-    deep: { a: { a: { a: { a: { a: '[DEPTH_LIMIT]' } } } } }, list: Array(128).fill('1'), nothing: null,
+    accessToken: '[REDACTED]',
+    dataBase64: '[REDACTED]',
+    senderWebContentsId: 4,
+    text: 'y'.repeat(256),
+    deep: { a: { a: { a: { a: { a: '[DEPTH_LIMIT]' } } } } },
+    list: Array(128).fill('1'),
+    nothing: null,
   })
 })
 

@@ -1,5 +1,6 @@
 import type {
-  AgentRuntimeSession, DeviceProductControlPlane,
+  AgentRuntimeSession,
+  DeviceProductControlPlane,
 } from '@quillstead/native-device-host/control-plane/product-control-plane'
 import type { BackgroundDeviceRuntime } from '@quillstead/native-device-host/runtime/background-device-runtime'
 import { AgentRuntimeDeviceCommandError } from './command-error.ts'

@@ -41,7 +41,9 @@ export async function resolveSecureStorageCryptography({
   return { mode: 'diagnostic-disabled', encryptionAvailable, encryptString: refuse, decryptString: refuse }
 }
 
-export function createModelCredentialStore(_options: SecureStorageCryptography & { stateDbPath: string }): PreparedStore {
+export function createModelCredentialStore(
+  _options: SecureStorageCryptography & { stateDbPath: string },
+): PreparedStore {
   return { prepare: async () => {} }
 }
 

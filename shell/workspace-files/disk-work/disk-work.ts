@@ -3,7 +3,7 @@
  * without a pause. With its imports it becomes a script of its own, so Node's modules come from `process`.
  */
 import type { Dirent } from 'node:fs'
-import { serveDiskWork } from '../../state/serve-disk-work.ts'
+import { serveDiskWork } from '../../disk/serve-disk-work.ts'
 import { sortedNames, statusOf, visibleEntries } from './folder-reading.ts'
 import { packStatuses } from './packed-statuses.ts'
 import { walkTree } from './tree-walk.ts'

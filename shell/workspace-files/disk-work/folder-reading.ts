@@ -12,7 +12,10 @@ export function visibleEntries(folderPath: string, showsHidden: boolean): Dirent
 export function sortedNames(entries: readonly Dirent[]): string[] {
   const { compare } = (collator ??= new Intl.Collator(undefined, { sensitivity: 'base', numeric: true }))
   const namesOf = (isDirectory: boolean) =>
-    entries.filter((entry) => entry.isDirectory() === isDirectory).map(({ name }) => name).sort(compare)
+    entries
+      .filter((entry) => entry.isDirectory() === isDirectory)
+      .map(({ name }) => name)
+      .sort(compare)
   return namesOf(true).concat(namesOf(false))
 }
 

@@ -18,7 +18,13 @@ export function sampleFiles(isChinese: boolean, photoCount: number): FileEntry[]
     [`${quotes}/${name('Older', '旧报价')}/Vogel.docx`, 400 * DAY],
     [`${name('Empty folder', '空文件夹')}/`, 5 * MINUTE],
     [name('Roof quotes compared.xlsx', '屋顶报价对比.xlsx'), 3 * MINUTE],
-    [name('Letter to the building authority about the chimney.docx', '致建筑管理局关于烟囱翻修许可申请的第二稿信函.docx'), 3 * 60 * MINUTE],
+    [
+      name(
+        'Letter to the building authority about the chimney.docx',
+        '致建筑管理局关于烟囱翻修许可申请的第二稿信函.docx',
+      ),
+      3 * 60 * MINUTE,
+    ],
     ['notes.md', 30_000],
     ['site-plan.svg', 40 * DAY],
     ['budget.ts', 400 * DAY],

@@ -19,17 +19,16 @@ const query = new URLSearchParams(location.search)
 const theme = query.get('theme')
 useThemeMode({ preference: isThemeName(theme) ? theme : 'paper' })
 
-const application = createApp(() => h(RouterView)).use(createPinia()).use(appI18n)
+const application = createApp(() => h(RouterView))
+  .use(createPinia())
+  .use(appI18n)
 await setInterfaceLocale(resolveLocale({ urlLocale: query.get('lang') }))
 installFailureTexts()
 installHttpAuthentication()
 
 const router = createRouter({
   history: createWebHistory(),
-  routes: [
-    { path: '/', component: HomePage },
-    ...routes.map((route) => ({ ...route, path: `/${route.path}` })),
-  ],
+  routes: [{ path: '/', component: HomePage }, ...routes.map((route) => ({ ...route, path: `/${route.path}` }))],
 })
 const auth = useAuthStore()
 router.beforeEach(async ({ path, fullPath }) => {

@@ -4,7 +4,12 @@ import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
 import { uuid } from '@quillstead/agent-runtime-product-client/messages.fixture'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import {
-  openTestDevice, projectionOf, requestTool, startConversation, type TestDevice, userOf,
+  openTestDevice,
+  projectionOf,
+  requestTool,
+  startConversation,
+  type TestDevice,
+  userOf,
 } from '../conversations.fixture.ts'
 import { titleFrom } from './conversation-title.ts'
 

@@ -1,23 +1,26 @@
 import { randomUUID } from 'node:crypto'
 import { ParticipantKind } from '@quillstead/agent-protocol/conversation_records'
 import {
-  ActiveRunArchivePolicy, ArchiveConversationCommandSchema, type CreateConversationCommand,
-  CreateConversationCommandSchema, SetConversationTitleCommandSchema,
+  ActiveRunArchivePolicy,
+  ArchiveConversationCommandSchema,
+  type CreateConversationCommand,
+  CreateConversationCommandSchema,
+  SetConversationTitleCommandSchema,
 } from '@quillstead/agent-protocol/runtime'
 import { DEFAULT_AGENT_ID } from '@quillstead/types/default-agent'
 import { DeviceFailure } from '../failure.ts'
 import type { DeviceHandlers } from '../handlers.ts'
 import type { Ledger } from '../ledger/ledger.ts'
 import type { RunRow } from '../ledger/tables.ts'
-import type { CommandDesk, CommandOrder } from './command-desk.ts'
+import type { CommandExecutor, CommandOrder } from './command-executor.ts'
 import type { RunStopper } from './run-stopper.ts'
 
-export function conversationCommands(ledger: Ledger, desk: CommandDesk, stopper: RunStopper): DeviceHandlers {
+export function conversationCommands(ledger: Ledger, executor: CommandExecutor, stopper: RunStopper): DeviceHandlers {
   const { store } = ledger
 
   return {
     createConversation: (command) =>
-      desk.execute(creation(command), ({ actor, commandId, correlationId }) => {
+      executor.execute(creation(command), ({ actor, commandId, correlationId }) => {
         const { conversationId, kind, title, workspaceId } = command
         const id = conversationId?.value ?? ''
         if (id === '' || id !== command.metadata?.conversationGuard?.conversationId?.value) {
@@ -30,8 +33,19 @@ export function conversationCommands(ledger: Ledger, desk: CommandDesk, stopper:
           `INSERT INTO conversation (id, tenant, principal, kind, workspace, title, user_participant, agent_participant,
             created_at, head, head_at, binding_seq, revision, changed_at, described_at, active_revision, active_at)
             VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, 0, ?, 0, 0, ?, ?, 0, ?)`,
-          id, actor!.tenantId!.value, actor!.principalId!.value, kind, workspaceId?.value || null, title, user, agent,
-          now, now, now, now, now,
+          id,
+          actor!.tenantId!.value,
+          actor!.principalId!.value,
+          kind,
+          workspaceId?.value || null,
+          title,
+          user,
+          agent,
+          now,
+          now,
+          now,
+          now,
+          now,
         )
         const origin = { conversationId: id, correlationId: correlationId!.value, causationId: commandId!.value }
         const byUser = { ...origin, participantId: user }
@@ -48,7 +62,7 @@ export function conversationCommands(ledger: Ledger, desk: CommandDesk, stopper:
       }),
 
     recoverConversationCreation(command) {
-      const known = desk.recall(creation(command))
+      const known = executor.recall(creation(command))
       if (known) return known
       const exists = ledger.conversation(command.conversationId?.value ?? '') !== undefined
       throw exists
@@ -57,7 +71,7 @@ export function conversationCommands(ledger: Ledger, desk: CommandDesk, stopper:
     },
 
     setConversationTitle: (command) =>
-      desk.executeIn(
+      executor.executeIn(
         { operation: 'setConversationTitle', schema: SetConversationTitleCommandSchema, command },
         ({ id }, origin) => {
           const title = command.title.trim()
@@ -68,7 +82,7 @@ export function conversationCommands(ledger: Ledger, desk: CommandDesk, stopper:
       ),
 
     archiveConversation: (command) =>
-      desk.executeIn(
+      executor.executeIn(
         { operation: 'archiveConversation', schema: ArchiveConversationCommandSchema, command },
         ({ id, archived_at }, origin) => {
           const open = store.all<RunRow>('SELECT * FROM run WHERE conversation = ? AND ended_revision IS NULL', id)

@@ -6,12 +6,12 @@ import type { DeviceHandlers } from '../handlers.ts'
 import type { Ledger } from '../ledger/ledger.ts'
 import type { Runs } from '../ledger/runs.ts'
 import type { ConversationRow, InteractionRow } from '../ledger/tables.ts'
-import type { CommandDesk } from './command-desk.ts'
+import type { CommandExecutor } from './command-executor.ts'
 
 /** What the user answers to the agent. */
 export function questionCommands(
   ledger: Ledger,
-  desk: CommandDesk,
+  executor: CommandExecutor,
   contents: ContentStore,
   runs: Runs,
 ): DeviceHandlers {
@@ -31,7 +31,7 @@ export function questionCommands(
 
   return {
     respondInteraction: (command) =>
-      desk.executeIn(
+      executor.executeIn(
         { operation: 'respondInteraction', schema: RespondInteractionCommandSchema, command },
         (conversation) => {
           const question = openQuestion(conversation, command.interactionId)
@@ -43,7 +43,7 @@ export function questionCommands(
       ),
 
     cancelInteraction: (command) =>
-      desk.executeIn(
+      executor.executeIn(
         { operation: 'cancelInteraction', schema: CancelInteractionCommandSchema, command },
         (conversation) => {
           const question = openQuestion(conversation, command.interactionId)

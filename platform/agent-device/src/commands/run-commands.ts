@@ -2,8 +2,13 @@ import { fromBinary, toBinary } from '@bufbuild/protobuf'
 import { ConversationKind, MessageRole } from '@quillstead/agent-protocol/conversation_records'
 import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
 import {
-  CancelRunCommandSchema, type DeviceDirectModelRoute, DeviceDirectModelRouteSchema, ResumeRunCommandSchema,
-  RetryRunCommandSchema, RunStatus, SubmitMessageCommandSchema,
+  CancelRunCommandSchema,
+  type DeviceDirectModelRoute,
+  DeviceDirectModelRouteSchema,
+  ResumeRunCommandSchema,
+  RetryRunCommandSchema,
+  RunStatus,
+  SubmitMessageCommandSchema,
 } from '@quillstead/agent-protocol/runtime'
 import type { ContentStore } from '../content/content-store.ts'
 import { DeviceFailure } from '../failure.ts'
@@ -11,21 +16,21 @@ import type { DeviceHandlers } from '../handlers.ts'
 import type { Ledger } from '../ledger/ledger.ts'
 import type { Runs } from '../ledger/runs.ts'
 import type { ConversationRow, RunRow } from '../ledger/tables.ts'
-import type { CommandDesk } from './command-desk.ts'
+import type { CommandExecutor } from './command-executor.ts'
 import { titleFrom } from './conversation-title.ts'
 import { messageText } from './message-text.ts'
 import type { RunStopper } from './run-stopper.ts'
 
 export interface RunCommandDependencies {
   ledger: Ledger
-  desk: CommandDesk
+  executor: CommandExecutor
   contents: ContentStore
   runs: Runs
   stopper: RunStopper
 }
 
 /** What the user says, and how they steer the agent's work on it. */
-export function runCommands({ ledger, desk, contents, runs, stopper }: RunCommandDependencies): DeviceHandlers {
+export function runCommands({ ledger, executor, contents, runs, stopper }: RunCommandDependencies): DeviceHandlers {
   const { store } = ledger
 
   function runOf(conversation: ConversationRow, id: { value: string } | undefined): RunRow {
@@ -39,7 +44,10 @@ export function runCommands({ ledger, desk, contents, runs, stopper }: RunComman
   function rememberRoute(route: DeviceDirectModelRoute): void {
     store.run(
       'INSERT OR REPLACE INTO model_route (model, connection, route, used_at) VALUES (?, ?, ?, ?)',
-      route.modelId, route.connectionId, toBinary(DeviceDirectModelRouteSchema, route), ledger.now(),
+      route.modelId,
+      route.connectionId,
+      toBinary(DeviceDirectModelRouteSchema, route),
+      ledger.now(),
     )
   }
 
@@ -47,14 +55,15 @@ export function runCommands({ ledger, desk, contents, runs, stopper }: RunComman
   function rememberedRoute(model: string, connectionId = ''): DeviceDirectModelRoute | undefined {
     const known = store.first<{ route: Uint8Array }>(
       'SELECT route FROM model_route WHERE model = ? ORDER BY connection = ? DESC, used_at DESC LIMIT 1',
-      model, connectionId,
+      model,
+      connectionId,
     )
     return known && fromBinary(DeviceDirectModelRouteSchema, known.route)
   }
 
   return {
     submitMessage: (command) =>
-      desk.executeIn(
+      executor.executeIn(
         { operation: 'submitMessage', schema: SubmitMessageCommandSchema, command },
         (conversation, { correlationId, causationId }) => {
           requireActive(conversation)
@@ -108,7 +117,7 @@ export function runCommands({ ledger, desk, contents, runs, stopper }: RunComman
       ),
 
     retryRun: (command) =>
-      desk.executeIn(
+      executor.executeIn(
         { operation: 'retryRun', schema: RetryRunCommandSchema, command },
         (conversation, { correlationId, causationId }) => {
           requireActive(conversation)
@@ -143,7 +152,7 @@ export function runCommands({ ledger, desk, contents, runs, stopper }: RunComman
       ),
 
     resumeRun: (command) =>
-      desk.executeIn(
+      executor.executeIn(
         { operation: 'resumeRun', schema: ResumeRunCommandSchema, command },
         (conversation, origin) => {
           const run = runOf(conversation, command.runId)
@@ -157,7 +166,7 @@ export function runCommands({ ledger, desk, contents, runs, stopper }: RunComman
       ),
 
     cancelRun: (command) =>
-      desk.executeIn(
+      executor.executeIn(
         { operation: 'cancelRun', schema: CancelRunCommandSchema, command },
         (conversation, origin) => {
           const run = runOf(conversation, command.runId)

@@ -3,7 +3,7 @@ import type { Ledger } from '../ledger/ledger.ts'
 import type { RunSchedule } from '../ledger/run-schedule.ts'
 import type { Runs } from '../ledger/runs.ts'
 import type { RunRow } from '../ledger/tables.ts'
-import type { CommandOrigin } from './command-desk.ts'
+import type { CommandOrigin } from './command-executor.ts'
 
 export interface RunStopper {
   stop(run: RunRow, origin: CommandOrigin): void

@@ -2,7 +2,7 @@ import { DeviceFailure } from '../failure.ts'
 import type { DeviceHandlers } from '../handlers.ts'
 import type { ContentStore } from './content-store.ts'
 
-const LARGEST_CONTENT = 16 * 1024 * 1024
+const MAX_CONTENT = 16 * 1024 * 1024
 const CHUNK_BYTES = 64 * 1024
 
 export function contentHandlers(contents: ContentStore): DeviceHandlers {
@@ -17,7 +17,7 @@ export function contentHandlers(contents: ContentStore): DeviceHandlers {
         const follows = !isWhole && chunk.mediaType === mediaType && chunk.byteOffsetStart === BigInt(length)
         if (!follows) throw new DeviceFailure('INVALID_COMMAND', 'The parts of this content do not fit together')
         length += chunk.data.length
-        if (length > LARGEST_CONTENT) throw new DeviceFailure('QUOTA_EXCEEDED', 'This content is larger than 16 MB')
+        if (length > MAX_CONTENT) throw new DeviceFailure('QUOTA_EXCEEDED', 'This content is larger than 16 MB')
         chunks.push(chunk.data)
         isWhole = chunk.finalChunk
       }

@@ -20,7 +20,7 @@ export interface ContentStore {
   read(reference: ContentRef): Promise<Uint8Array>
 }
 
-const LARGEST_ROW = 64 * 1024
+const MAX_ROW = 64 * 1024
 
 export function createContentStore(store: Store, folder: string): ContentStore {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
@@ -34,7 +34,11 @@ export function createContentStore(store: Store, folder: string): ContentStore {
     const row = { id: randomUUID(), sha256, media_type: mediaType, byte_length: length }
     store.run(
       'INSERT INTO content (id, sha256, media_type, byte_length, bytes) VALUES (?, ?, ?, ?, ?)',
-      row.id, sha256, mediaType, length, bytes,
+      row.id,
+      sha256,
+      mediaType,
+      length,
+      bytes,
     )
     return referenceOf(row)
   }
@@ -55,7 +59,7 @@ export function createContentStore(store: Store, folder: string): ContentStore {
     },
 
     async receive(bytes, mediaType) {
-      if (bytes.length <= LARGEST_ROW) return contents.store(bytes, mediaType)
+      if (bytes.length <= MAX_ROW) return contents.store(bytes, mediaType)
       const sha256 = digest(bytes)
       const known = find(sha256, mediaType)
       if (known) return known

@@ -1,9 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { lstat, mkdir, realpath, rename, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import type {
-  WorkspaceFileRemovalAnswer, WorkspaceFileRemovalRequest,
-} from '@quillstead/native-device-client/workspace-file-removal'
+import type { WorkspaceFileRemovalAnswer, WorkspaceFileRemovalRequest } from '../../wire/workspace-file-removal.ts'
 import { fileRevision, hasSameContent } from './file-revision.ts'
 
 const CHANGED = { status: 'rejected', code: 'WORKSPACE_FILE_CHANGED' } as const

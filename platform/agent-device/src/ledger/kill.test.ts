@@ -7,7 +7,12 @@ import { createInterface } from 'node:readline'
 import { setTimeout } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import {
-  openTestDevice, projectionOf, recordsAfter, startConversation, type TestDevice, userOf,
+  openTestDevice,
+  projectionOf,
+  recordsAfter,
+  startConversation,
+  type TestDevice,
+  userOf,
 } from '../conversations.fixture.ts'
 import type { Done } from './killed-device.fixture.ts'
 
@@ -32,7 +37,7 @@ async function liveShortly(folder: string, conversationId: string, ms: number): 
 
 async function sequences({ port }: TestDevice, conversationId: string): Promise<number[]> {
   const found: number[] = []
-  for (let hasMore = true; hasMore; ) {
+  for (let hasMore = true; hasMore;) {
     const page = await recordsAfter(port, conversationId, found.length)
     found.push(...page.records.map(({ conversation_seq }) => Number(conversation_seq)))
     hasMore = page.has_more

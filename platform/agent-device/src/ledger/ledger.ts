@@ -2,7 +2,10 @@ import { createHash, randomUUID } from 'node:crypto'
 import { create, type MessageInitShape, toBinary } from '@bufbuild/protobuf'
 import { timestampFromMs } from '@bufbuild/protobuf/wkt'
 import {
-  DomainEventSchema, type LedgerRecord, LedgerRecordSchema, OutputFrameSchema,
+  DomainEventSchema,
+  type LedgerRecord,
+  LedgerRecordSchema,
+  OutputFrameSchema,
 } from '@quillstead/agent-protocol/records'
 import { v5 } from 'uuid'
 import type { Store } from '../storage/store.ts'
@@ -80,7 +83,11 @@ export function createLedger(store: Store, now: () => number): Ledger {
     const isFrame = Number(payload.case === 'outputFrame')
     store.run(
       'INSERT INTO record (conversation, seq, run, is_frame, bytes) VALUES (?, ?, ?, ?, ?)',
-      conversationId, seq, runId ?? null, isFrame, toBinary(LedgerRecordSchema, record),
+      conversationId,
+      seq,
+      runId ?? null,
+      isFrame,
+      toBinary(LedgerRecordSchema, record),
     )
     store.run('UPDATE conversation SET head = ?, head_at = ? WHERE id = ?', seq, at, conversationId)
     if (run) store.run('UPDATE run SET records = records + 1 WHERE id = ?', run.id)

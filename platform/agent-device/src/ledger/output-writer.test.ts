@@ -13,14 +13,22 @@ test('the first text leaves at once, what follows is collected, and the end take
   for (const text of ['a', 'b', 'c']) writer.write(text)
   expect(frames).toEqual([['a', false]])
   vi.advanceTimersByTime(50)
-  expect(frames).toEqual([['a', false], ['bc', false]])
+  expect(frames).toEqual([
+    ['a', false],
+    ['bc', false],
+  ])
   vi.advanceTimersByTime(50)
   writer.write('d')
   writer.write('e')
   writer.end()
   writer.write('too late')
   vi.runAllTimers()
-  expect(frames).toEqual([['a', false], ['bc', false], ['d', false], ['e', true]])
+  expect(frames).toEqual([
+    ['a', false],
+    ['bc', false],
+    ['d', false],
+    ['e', true],
+  ])
 })
 
 test('no frame ends within a character', () => {
@@ -30,7 +38,10 @@ test('no frame ends within a character', () => {
   writer.write(`${low}b`)
   writer.write(high!)
   writer.end()
-  expect(frames).toEqual([['a', false], ['👋b�', true]])
+  expect(frames).toEqual([
+    ['a', false],
+    ['👋b�', true],
+  ])
 })
 
 test('an output without any text has no frame', () => {

@@ -60,23 +60,34 @@ export function createOutputs(ledger: Ledger, contents: ContentStore): Outputs {
         const known = store.first<OutputRow>('SELECT * FROM output WHERE id = ?', outputId)
         const { next_frame: index, next_byte: start } = known ?? { next_frame: 0, next_byte: 0 }
         if (known?.done) throw new Error('The output has ended')
-        const { seq, at } = ledger.appendFrame({ conversationId: run.conversation, runId: run.id }, {
-          frameId: { value: randomUUID() },
-          outputId: { value: outputId },
-          messageId: { value: messageId },
-          channel,
-          frameIndex: BigInt(index),
-          byteOffsetStart: BigInt(start),
-          byteOffsetEnd: BigInt(start + bytes.length),
-          content: { case: 'inlineUtf8', value: text },
-          contentHash: { value: createHash('sha256').update(bytes).digest() },
-          finalForOutput: isFinal,
-        })
+        const { seq, at } = ledger.appendFrame(
+          { conversationId: run.conversation, runId: run.id },
+          {
+            frameId: { value: randomUUID() },
+            outputId: { value: outputId },
+            messageId: { value: messageId },
+            channel,
+            frameIndex: BigInt(index),
+            byteOffsetStart: BigInt(start),
+            byteOffsetEnd: BigInt(start + bytes.length),
+            content: { case: 'inlineUtf8', value: text },
+            contentHash: { value: createHash('sha256').update(bytes).digest() },
+            finalForOutput: isFinal,
+          },
+        )
         store.run(
           `INSERT INTO output (id, run, message, invocation, channel, first_seq, first_at, last_seq, next_frame,
             next_byte, done) VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?6, ?8, ?9, ?10)
             ON CONFLICT (id) DO UPDATE SET last_seq = ?6, next_frame = ?8, next_byte = ?9, done = ?10`,
-          outputId, run.id, messageId, invocationId ?? null, channel, seq, at, index + 1, start + bytes.length,
+          outputId,
+          run.id,
+          messageId,
+          invocationId ?? null,
+          channel,
+          seq,
+          at,
+          index + 1,
+          start + bytes.length,
           Number(isFinal),
         )
         noteFrame(outputId, index, text)

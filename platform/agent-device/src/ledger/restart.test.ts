@@ -3,7 +3,12 @@ import { ErrorCategory, ErrorCode } from '@quillstead/agent-protocol/common'
 import { OutputChannel } from '@quillstead/agent-protocol/records'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import {
-  openTestDevice, projectionOf, requestTool, startConversation, type TestDevice, type userOf,
+  openTestDevice,
+  projectionOf,
+  requestTool,
+  startConversation,
+  type TestDevice,
+  type userOf,
 } from '../conversations.fixture.ts'
 
 let device: TestDevice

@@ -39,13 +39,17 @@ export function keepRowsInStep(store: Store, { event }: DomainEvent, place: Plac
     case 'runRetryScheduled':
       store.run(
         'UPDATE run SET wait_reason = ?, wake_at = ? WHERE id = ?',
-        RunWaitReason.RETRY_BACKOFF, event.value.notBefore ? timestampMs(event.value.notBefore) : 0, runId,
+        RunWaitReason.RETRY_BACKOFF,
+        event.value.notBefore ? timestampMs(event.value.notBefore) : 0,
+        runId,
       )
       break
     case 'runFailed':
       store.run(
         'UPDATE run SET error_code = ?, error_passes = ? WHERE id = ?',
-        event.value.error?.code ?? 0, Number(event.value.error?.retryable ?? false), runId,
+        event.value.error?.code ?? 0,
+        Number(event.value.error?.retryable ?? false),
+        runId,
       )
       endRun()
       break
@@ -60,14 +64,21 @@ export function keepRowsInStep(store: Store, { event }: DomainEvent, place: Plac
       store.run(
         `INSERT INTO interaction (id, run, invocation, kind, status, requested_seq, requested_revision, expires_at)
           VALUES (?, ?, '', ?, ?, ?, ?, ?)`,
-        interactionId!.value, runId, kind, InteractionStatus.PENDING, seq, revision, timestampMs(expiresAt!),
+        interactionId!.value,
+        runId,
+        kind,
+        InteractionStatus.PENDING,
+        seq,
+        revision,
+        timestampMs(expiresAt!),
       )
       break
     }
     case 'toolInvocationWaitingInteraction':
       store.run(
         'UPDATE interaction SET invocation = ? WHERE run = ? AND settled_seq IS NULL',
-        event.value.invocationId!.value, runId,
+        event.value.invocationId!.value,
+        runId,
       )
       break
     case 'interactionResponded':
@@ -75,7 +86,9 @@ export function keepRowsInStep(store: Store, { event }: DomainEvent, place: Plac
     case 'interactionCancelled':
       store.run(
         'UPDATE interaction SET status = ?, settled_seq = ? WHERE id = ?',
-        INTERACTION_STATUS[event.case], seq, event.value.interactionId!.value,
+        INTERACTION_STATUS[event.case],
+        seq,
+        event.value.interactionId!.value,
       )
       // A run that is to end has been called off already, and waits for nothing.
       store.run('UPDATE run SET wake_at = 0 WHERE id = ? AND status = ?', runId, RunStatus.WAITING)

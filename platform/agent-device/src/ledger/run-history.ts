@@ -1,14 +1,28 @@
 import { create } from '@bufbuild/protobuf'
 import type { ContentRef, ErrorInfo, InteractionId, InvocationId } from '@quillstead/agent-protocol/common'
 import type {
-  MessageAccepted, MessageCommitted, MessagePartiallyCommitted,
+  MessageAccepted,
+  MessageCommitted,
+  MessagePartiallyCommitted,
 } from '@quillstead/agent-protocol/conversation_records'
 import type { LedgerRecord } from '@quillstead/agent-protocol/records'
 import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
 import {
-  ActivityStatus, MessageStatus, type ProjectedActivity, ProjectedActivitySchema, type ProjectedInteraction,
-  ProjectedInteractionSchema, type ProjectedMessage, ProjectedMessageSchema, type ProjectedRun, ProjectedRunSchema,
-  type ProjectedToolInvocation, ProjectedToolInvocationSchema, type RunFailure, RunFailureSchema, RunStatus,
+  ActivityStatus,
+  MessageStatus,
+  type ProjectedActivity,
+  ProjectedActivitySchema,
+  type ProjectedInteraction,
+  ProjectedInteractionSchema,
+  type ProjectedMessage,
+  ProjectedMessageSchema,
+  type ProjectedRun,
+  ProjectedRunSchema,
+  type ProjectedToolInvocation,
+  ProjectedToolInvocationSchema,
+  type RunFailure,
+  RunFailureSchema,
+  RunStatus,
   ToolInvocationStatus,
 } from '@quillstead/agent-protocol/runtime'
 import type { ApprovalDecision } from '@quillstead/agent-protocol/tool_records'

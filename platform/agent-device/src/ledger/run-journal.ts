@@ -45,7 +45,7 @@ export interface RunJournal {
 }
 
 /** No run waits any longer for another try. */
-export const LONGEST_PAUSE_MS = 10 * 60 * 1000
+export const MAX_PAUSE_MS = 10 * 60 * 1000
 
 /** The agent loop, as the ledger calls it: right after a commit, so no method may take long or throw. */
 export interface RunWorker {
@@ -84,7 +84,14 @@ export interface RunSheet {
 }
 
 export type RunState =
-  | 'queued' | 'running' | 'waiting' | 'cancelling' | 'completed' | 'failed' | 'cancelled' | 'interrupted'
+  | 'queued'
+  | 'running'
+  | 'waiting'
+  | 'cancelling'
+  | 'completed'
+  | 'failed'
+  | 'cancelled'
+  | 'interrupted'
 
 export interface ToolCallSheet {
   invocationId: string
@@ -104,12 +111,20 @@ export interface ToolCallSheet {
 type Event = NonNullable<MessageInitShape<typeof DomainEventSchema>['event']>
 
 /** What the loop may append by itself. All other events follow from the methods above. */
-export type RunEvent = Extract<Event, {
-  case:
-    | 'modelInvocationStarted' | 'usageRecorded'
-    | 'toolInvocationRequested' | 'toolInvocationStarted' | 'toolInvocationSucceeded' | 'toolInvocationFailed'
-    | 'toolInvocationCancelled' | 'toolInvocationIndeterminate'
-}>
+export type RunEvent = Extract<
+  Event,
+  {
+    case:
+      | 'modelInvocationStarted'
+      | 'usageRecorded'
+      | 'toolInvocationRequested'
+      | 'toolInvocationStarted'
+      | 'toolInvocationSucceeded'
+      | 'toolInvocationFailed'
+      | 'toolInvocationCancelled'
+      | 'toolInvocationIndeterminate'
+  }
+>
 
 export interface NewOutput {
   channel: OutputChannel
@@ -144,7 +159,4 @@ export interface RunError {
   retryable: boolean
 }
 
-export type RunEnd =
-  | { outcome: 'completed' }
-  | { outcome: 'failed'; error: RunError }
-  | { outcome: 'cancelled' }
+export type RunEnd = { outcome: 'completed' } | { outcome: 'failed'; error: RunError } | { outcome: 'cancelled' }

@@ -16,7 +16,7 @@ export interface RunReader {
 }
 
 /** Decoding records takes far longer than reading them, so what they came to is remembered of so many runs. */
-const MOST_REMEMBERED = 200
+const MAX_REMEMBERED = 200
 
 /** Left to itself, the database would walk through all records of the conversation. */
 const EVENTS = 'FROM record INDEXED BY event_by_run WHERE'
@@ -31,13 +31,15 @@ export function createRunReader({ store }: Ledger): RunReader {
       let { history, lastSeq } = known?.rollbacks === store.rollbacks() ? known : { history: NO_HISTORY, lastSeq: 0 }
       const news = store.all<Encoded & { seq: number }>(
         `SELECT seq, bytes ${EVENTS} run = ? AND conversation = ? AND seq > ? AND is_frame = 0 ORDER BY seq`,
-        id, conversation, lastSeq,
+        id,
+        conversation,
+        lastSeq,
       )
       for (const record of news) history = fold(history, decode(record))
       lastSeq = news.at(-1)?.seq ?? lastSeq
       remembered.delete(id)
       remembered.set(id, { history, lastSeq, rollbacks: store.rollbacks() })
-      if (remembered.size > MOST_REMEMBERED) remembered.delete(remembered.keys().next().value!)
+      if (remembered.size > MAX_REMEMBERED) remembered.delete(remembered.keys().next().value!)
       return history
     },
 
@@ -48,7 +50,8 @@ export function createRunReader({ store }: Ledger): RunReader {
       const previous = (seq: number): RunRow | undefined =>
         store.first<RunRow>(
           'SELECT * FROM run WHERE conversation = ? AND first_seq < ? ORDER BY first_seq DESC LIMIT 1',
-          conversationId, seq,
+          conversationId,
+          seq,
         )
       for (let run = previous(beforeSeq); run; run = previous(run.first_seq)) yield run
     },

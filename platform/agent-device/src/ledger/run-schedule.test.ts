@@ -15,9 +15,11 @@ test('a schedule that can’t write for a while goes on afterwards', () => {
   store.run("INSERT INTO interaction VALUES ('question', 'run', '', 1, 1, 1, 1, 0, NULL)")
 
   const onUnobserved = vi.fn()
-  const expire = vi.fn(() => store.run('UPDATE interaction SET settled_seq = 2')).mockImplementationOnce(() => {
-    throw new Error('database or disk is full')
-  })
+  const expire = vi
+    .fn(() => store.run('UPDATE interaction SET settled_seq = 2'))
+    .mockImplementationOnce(() => {
+      throw new Error('database or disk is full')
+    })
   const schedule = createRunSchedule(createLedger(store, Date.now), expire, onUnobserved)
   schedule.assign({ work() {}, cancel() {} })
   expect(onUnobserved).toHaveBeenCalledOnce()

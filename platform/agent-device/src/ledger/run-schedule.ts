@@ -1,5 +1,5 @@
 import type { Ledger } from './ledger.ts'
-import { LONGEST_PAUSE_MS, type RunWorker } from './run-journal.ts'
+import { MAX_PAUSE_MS, type RunWorker } from './run-journal.ts'
 import type { InteractionRow, RunRow } from './tables.ts'
 
 /** Hands runs to the agent when their time has come: one at a time of each conversation, in the order of messages. */
@@ -14,7 +14,7 @@ export interface RunSchedule {
 }
 
 /** A run stays due until the agent has begun with it. */
-const SHORTEST_SLEEP_MS = 20
+const MIN_SLEEP_MS = 20
 /** After a look around that has failed, since the disk is full. */
 const SLEEP_AFTER_FAILURE_MS = 5000
 
@@ -32,7 +32,7 @@ export function createRunSchedule(
   function isDue({ wake_at }: Pick<RunRow, 'wake_at'>): boolean {
     if (wake_at === null) return false
     const pause = wake_at - ledger.now()
-    return pause <= 0 || pause > LONGEST_PAUSE_MS
+    return pause <= 0 || pause > MAX_PAUSE_MS
   }
 
   function handOut(conversationId: string): void {
@@ -78,7 +78,7 @@ export function createRunSchedule(
     )!
     if (at === null) return
     // No longer than that, since a clock may be changed meanwhile.
-    timer = setTimeout(wakeUp, Math.min(Math.max(at - ledger.now(), SHORTEST_SLEEP_MS), LONGEST_PAUSE_MS))
+    timer = setTimeout(wakeUp, Math.min(Math.max(at - ledger.now(), MIN_SLEEP_MS), MAX_PAUSE_MS))
   }
 
   ledger.onEvent((conversationId) => {

@@ -2,7 +2,10 @@ import { randomUUID } from 'node:crypto'
 import { create, toBinary } from '@bufbuild/protobuf'
 import { ActivityKind, MessageRole, PartialMessageReason } from '@quillstead/agent-protocol/conversation_records'
 import {
-  RunStatus, type SubmitMessageCommand, SubmitMessageCommandSchema, ToolInvocationStatus,
+  RunStatus,
+  type SubmitMessageCommand,
+  SubmitMessageCommandSchema,
+  ToolInvocationStatus,
 } from '@quillstead/agent-protocol/runtime'
 import { PermissionMode } from '@quillstead/agent-protocol/snapshot'
 import { ApprovalDecision, InteractionKind, type InteractionResponse } from '@quillstead/agent-protocol/tool_records'
@@ -54,8 +57,14 @@ export function createRuns(ledger: Ledger, outputs: Outputs, reader: RunReader):
         store.run(
           `INSERT INTO run (id, conversation, activity, message, message_seq, first_seq, records, request, correlation,
             status, attempt, wait_reason, error_code, error_passes) VALUES (?, ?, ?, ?, ?, ?, 0, ?, ?, 0, 0, 0, 0, 0)`,
-          runId, conversation.id, activityId, messageId, repeated?.message_seq ?? firstSeq, firstSeq,
-          toBinary(SubmitMessageCommandSchema, create(SubmitMessageCommandSchema, request)), correlationId,
+          runId,
+          conversation.id,
+          activityId,
+          messageId,
+          repeated?.message_seq ?? firstSeq,
+          firstSeq,
+          toBinary(SubmitMessageCommandSchema, create(SubmitMessageCommandSchema, request)),
+          correlationId,
         )
 
         const origin = { conversationId: conversation.id, runId, causationId }
@@ -114,7 +123,8 @@ export function createRuns(ledger: Ledger, outputs: Outputs, reader: RunReader):
     endAbandoned() {
       const abandoned = store.all<RunRow>(
         'SELECT * FROM run WHERE ended_revision IS NULL AND status IN (?, ?)',
-        RunStatus.RUNNING, RunStatus.CANCELLING,
+        RunStatus.RUNNING,
+        RunStatus.CANCELLING,
       )
       for (const run of abandoned) {
         endRun(run, { outcome: run.status === RunStatus.CANCELLING ? 'cancelled' : 'interrupted' }, true)
@@ -165,12 +175,24 @@ const PARTIAL_REASON = {
 function endEvents(end: Outcome): NewEvent[] {
   switch (end.outcome) {
     case 'completed':
-      return [{ case: 'runCompleted', value: {} }, { case: 'activityCompleted', value: {} }]
+      return [
+        { case: 'runCompleted', value: {} },
+        { case: 'activityCompleted', value: {} },
+      ]
     case 'failed':
-      return [{ case: 'runFailed', value: { error: end.error } }, { case: 'activityFailed', value: {} }]
+      return [
+        { case: 'runFailed', value: { error: end.error } },
+        { case: 'activityFailed', value: {} },
+      ]
     case 'cancelled':
-      return [{ case: 'runCancelled', value: {} }, { case: 'activityCancelled', value: {} }]
+      return [
+        { case: 'runCancelled', value: {} },
+        { case: 'activityCancelled', value: {} },
+      ]
     case 'interrupted':
-      return [{ case: 'runInterrupted', value: {} }, { case: 'activityFailed', value: {} }]
+      return [
+        { case: 'runInterrupted', value: {} },
+        { case: 'activityFailed', value: {} },
+      ]
   }
 }

@@ -5,12 +5,19 @@ import path from 'node:path'
 import type { ContentRef } from '@quillstead/agent-protocol/common'
 import type { ApiFormat } from '@quillstead/test-model-provider/formats'
 import {
-  createTestModelProvider, TEST_MODEL, type TestModelProvider, type TestModelProviderOptions,
+  createTestModelProvider,
+  TEST_MODEL,
+  type TestModelProvider,
+  type TestModelProviderOptions,
 } from '@quillstead/test-model-provider/server'
 import type { RuntimeFailureInfo } from '@quillstead/types/run-records'
 import { vi } from 'vitest'
 import {
-  openTestDevice, projectionOf, startConversation, type TestDevice, type userOf,
+  openTestDevice,
+  projectionOf,
+  startConversation,
+  type TestDevice,
+  type userOf,
 } from '../conversations.fixture.ts'
 import type { RunState } from '../ledger/run-journal.ts'
 import type { ModelCredentials } from '../surroundings.ts'

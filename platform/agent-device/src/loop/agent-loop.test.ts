@@ -130,7 +130,12 @@ test('the agent asks, and works with the answer', async () => {
   const run = await agent.ask('Paint it')
   await agent.decide('deny')
   const { id, prompt } = await agent.question()
-  expect(prompt).toMatchObject({ options: [{ value: 'Red', label: 'Red' }, { value: 'Blue', label: 'Blue' }] })
+  expect(prompt).toMatchObject({
+    options: [
+      { value: 'Red', label: 'Red' },
+      { value: 'Blue', label: 'Blue' },
+    ],
+  })
   const answer = { ...SCHEMA, media_type: 'application/json', utf8: '{"value":"Blue"}' }
   const { content_ref } = await device.port.putContent(answer, 'content')
   const response = { kind: 'content', content_ref }
@@ -268,7 +273,10 @@ test('what no longer fits is left out, the oldest first', async () => {
   const told = agent.provider.requests.map(({ body }) =>
     ['alpha', 'beta', 'gamma', 'delta'].filter((word) => JSON.stringify(body.messages).includes(word)),
   )
-  expect(told.slice(-2)).toEqual([['alpha', 'beta', 'gamma', 'delta'], ['gamma', 'delta']])
+  expect(told.slice(-2)).toEqual([
+    ['alpha', 'beta', 'gamma', 'delta'],
+    ['gamma', 'delta'],
+  ])
 
   const run = await agent.ask('endless '.repeat(60_000))
   expect(await agent.outcome(run)).toMatchObject({ failure: { code: 'model_context_exceeded' } })

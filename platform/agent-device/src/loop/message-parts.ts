@@ -3,8 +3,8 @@ import type { RunJournal, RunSheet } from '../ledger/run-journal.ts'
 import { isText } from '../tools/files/text-file.ts'
 import type { MessagePart } from './providers/model-format.ts'
 
-const LONGEST_TEXT = 64 * 1024
-const LARGEST_IMAGE = 5 * 1024 * 1024
+const MAX_TEXT = 64 * 1024
+const MAX_IMAGE = 5 * 1024 * 1024
 /** What models that see take. */
 const IMAGE_TYPES = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/webp'])
 
@@ -19,11 +19,11 @@ export function messageParts(journal: RunJournal, { message, route }: RunSheet):
 function attachmentPart(journal: RunJournal, attachment: AttachmentRef, canSee: boolean): MessagePart {
   const { contentRef, displayName } = attachment
   const { mediaType, byteLength } = contentRef!
-  if (IMAGE_TYPES.has(mediaType) && byteLength <= LARGEST_IMAGE && canSee) {
+  if (IMAGE_TYPES.has(mediaType) && byteLength <= MAX_IMAGE && canSee) {
     return { image: journal.load(contentRef!), mediaType }
   }
   const name = `The user has attached “${displayName}” (${mediaType}, ${byteLength} bytes)`
-  if (byteLength <= LONGEST_TEXT) {
+  if (byteLength <= MAX_TEXT) {
     const bytes = journal.load(contentRef!)
     if (isText(bytes)) return { text: `${name}:\n${Buffer.from(bytes).toString()}` }
   }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { DeviceDirectModelRoute } from '@quillstead/agent-protocol/runtime'
 import { DeviceFailure } from '../failure.ts'
-import { LONGEST_PAUSE_MS, type RunEvent, type RunJournal, type RunSheet } from '../ledger/run-journal.ts'
+import { MAX_PAUSE_MS, type RunEvent, type RunJournal, type RunSheet } from '../ledger/run-journal.ts'
 import type { Tool } from '../tools/tool.ts'
 import { instructionsFor } from './instructions.ts'
 import type { ModelCalls } from './model-calls.ts'
@@ -28,7 +28,7 @@ export interface ModelRoundDependencies {
 export type ModelRound = (sheet: RunSheet, signal: AbortSignal) => Promise<boolean>
 
 /** Somebody has to look after an agent that never comes to an end. */
-const MOST_TOOL_CALLS = 500
+const MAX_TOOL_CALLS = 500
 
 export function createModelRound(dependencies: ModelRoundDependencies): ModelRound {
   const { journal, models, transcript, tools, workplaces } = dependencies
@@ -46,7 +46,7 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
     const model = modelOf(route)
     const instructions = instructionsFor(await workplaces.find(sheet.workspaceId))
     for (;;) {
-      const { exchanges, bytes } = transcript.tell(sheet, model, contextLimits.get(model) ?? MOST_CONTEXT_BYTES)
+      const { exchanges, bytes } = transcript.tell(sheet, model, contextLimits.get(model) ?? MAX_CONTEXT_BYTES)
       try {
         return await models.ask({
           route,
@@ -69,7 +69,7 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
     const name = `repeats:${toolCalls.length}`
     const repeats = Number(journal.kept(runId).get(name) ?? 0)
     const pauseMs = failure.retryAfterMs ?? FIRST_PAUSE_MS * 2 ** repeats
-    if (failure.code === 'DEPENDENCY_TIMEOUT' || repeats === MOST_REPEATS || pauseMs > LONGEST_PAUSE_MS) return false
+    if (failure.code === 'DEPENDENCY_TIMEOUT' || repeats === MAX_REPEATS || pauseMs > MAX_PAUSE_MS) return false
     journal.together(() => {
       journal.keep(runId, name, String(repeats + 1))
       journal.retryLater(runId, runErrorOf(failure), new Date(Date.now() + pauseMs))
@@ -79,7 +79,7 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
 
   function callEvent({ callId, name, arguments: written }: ToolRequest): RunEvent {
     const text = JSON.stringify(written)
-    const request = Buffer.byteLength(text) > MOST_REQUEST_BYTES ? TOO_LONG_REQUEST : text
+    const request = Buffer.byteLength(text) > MAX_REQUEST_BYTES ? TOO_LONG_REQUEST : text
     return {
       case: 'toolInvocationRequested',
       value: {
@@ -94,7 +94,7 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
   return async (sheet, signal) => {
     const { runId, toolCalls } = sheet
     const route = requireRoute(sheet)
-    if (toolCalls.length >= MOST_TOOL_CALLS) {
+    if (toolCalls.length >= MAX_TOOL_CALLS) {
       throw new DeviceFailure('QUOTA_EXCEEDED', 'The agent has done very much by now. Tell it whether to go on.')
     }
     const speech = createSpeech(journal, sheet)
@@ -135,15 +135,15 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
   }
 }
 
-const MOST_CONTEXT_BYTES = 400_000
+const MAX_CONTEXT_BYTES = 400_000
 const SHARE_OF_REFUSED_CONTEXT = 0.6
 
-const MOST_REPEATS = 3
+const MAX_REPEATS = 3
 const FIRST_PAUSE_MS = 1000
 
 /** Requests stay in the ledger for good. */
-const MOST_REQUEST_BYTES = 100_000
-const TOO_LONG_REQUEST = JSON.stringify({ unreadable_arguments: `longer than ${MOST_REQUEST_BYTES} bytes` })
+const MAX_REQUEST_BYTES = 100_000
+const TOO_LONG_REQUEST = JSON.stringify({ unreadable_arguments: `longer than ${MAX_REQUEST_BYTES} bytes` })
 
 function requireRoute({ route }: RunSheet): DeviceDirectModelRoute {
   if (route) return route

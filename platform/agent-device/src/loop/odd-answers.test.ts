@@ -39,7 +39,10 @@ test.each<[string, Turn, string[]]>([
   const told = asked!.tool_calls as { id: string; function: { name: string } }[]
   expect(new Set(told.map(({ id }) => id)).size).toBe(tools.length)
   expect(results.map(({ tool_call_id }) => tool_call_id)).toEqual(told.map(({ id }) => id))
-  for (const { function: { name } } of told) expect(name).toMatch(/^\w{1,64}$/)
+  for (const {
+    function: { name },
+  } of told)
+    expect(name).toMatch(/^\w{1,64}$/)
 })
 
 test('a nameless call of the other format does no harm either', async () => {

@@ -16,10 +16,10 @@ const Parameters = Type.Object({
   title: Type.String({ minLength: 1, description: 'The question' }),
   description: Type.Optional(Type.String({ description: 'What the user should know to answer' })),
   options: Type.Optional(
-    Type.Array(
-      Type.Object({ label: Type.String({ minLength: 1 }), description: Type.Optional(Type.String()) }),
-      { maxItems: 20, description: 'To select from. The user may also write an answer of their own.' },
-    ),
+    Type.Array(Type.Object({ label: Type.String({ minLength: 1 }), description: Type.Optional(Type.String()) }), {
+      maxItems: 20,
+      description: 'To select from. The user may also write an answer of their own.',
+    }),
   ),
 })
 

@@ -2,13 +2,13 @@ import { ApprovalDecision } from '@quillstead/agent-protocol/tool_records'
 import type { RunJournal, ToolCallSheet } from '../ledger/run-journal.ts'
 import type { Tool } from '../tools/tool.ts'
 
-const MOST_BYTES = 96_000
+const MAX_BYTES = 96_000
 
 /** Pages and models get no more than so much. Whatever is longest is cut, and the result says so. */
 export function fitted(result: object): object {
   let fields = Object.entries(result)
   const sizeOf = (value: unknown): number => Buffer.byteLength(JSON.stringify(value) ?? '')
-  const isTooLong = (): boolean => sizeOf(Object.fromEntries(fields)) > MOST_BYTES
+  const isTooLong = (): boolean => sizeOf(Object.fromEntries(fields)) > MAX_BYTES
   if (!isTooLong()) return result
   while (isTooLong()) {
     const longest = fields.reduce((one, other) => (sizeOf(other[1]) > sizeOf(one[1]) ? other : one))

@@ -58,9 +58,15 @@ export function createToolWork({ journal, tools, workplaces }: ToolWorkDependenc
       const { kind, prompt } = questionOf(request)
       return ask(sheet, call, kind, prompt)
     }
-    succeed(sheet, call, typeof answer === 'object' ? parseObject(journal.load(answer)) : {
-      confirmed: answer !== ApprovalDecision.DENY,
-    })
+    succeed(
+      sheet,
+      call,
+      typeof answer === 'object'
+        ? parseObject(journal.load(answer))
+        : {
+            confirmed: answer !== ApprovalDecision.DENY,
+          },
+    )
     return true
   }
 

@@ -11,7 +11,7 @@ import type { CatalogRows } from './catalog-rows.ts'
 import { lifecycleOf } from './conversation-view.ts'
 import { workspaceActivity } from './workspace-activity.ts'
 
-const LARGEST_PAGE = 100
+const MAX_PAGE = 100
 
 /** The list of conversations, and who watches it. Both catalogs differ in what they say of each conversation. */
 export function catalogReads(ledger: Ledger, rows: CatalogRows): DeviceHandlers {
@@ -36,8 +36,13 @@ export function catalogReads(ledger: Ledger, rows: CatalogRows): DeviceHandlers 
             OR (archived_at IS NULL) = (?4 = ${ConversationLifecycle.ACTIVE}))
           AND (?5 IS NULL OR ${order} < ?5 OR (${order} = ?5 AND id > ?6))
         ORDER BY ${order} DESC, id LIMIT ?7`,
-      actor?.principalId?.value ?? '', conversationId?.value ?? '', workspaceId?.value ?? '', lifecycle,
-      afterTime ? timestampMs(afterTime) : null, afterId?.value ?? '', pageSize(request) + 1,
+      actor?.principalId?.value ?? '',
+      conversationId?.value ?? '',
+      workspaceId?.value ?? '',
+      lifecycle,
+      afterTime ? timestampMs(afterTime) : null,
+      afterId?.value ?? '',
+      pageSize(request) + 1,
     )
   }
 
@@ -48,7 +53,7 @@ export function catalogReads(ledger: Ledger, rows: CatalogRows): DeviceHandlers 
     signal: AbortSignal,
   ): AsyncGenerator<ConversationRow> {
     const next = 'SELECT * FROM conversation WHERE revision > ? AND principal = ? ORDER BY revision LIMIT 1'
-    for (let last = start; !signal.aborted; ) {
+    for (let last = start; !signal.aborted;) {
       const changed = store.first<ConversationRow>(next, last, actor?.principalId?.value ?? '')
       if (changed) {
         last = changed.revision
@@ -142,5 +147,5 @@ export function catalogReads(ledger: Ledger, rows: CatalogRows): DeviceHandlers 
 }
 
 function pageSize({ pageSize: size }: { pageSize: number }): number {
-  return Math.min(size || LARGEST_PAGE, LARGEST_PAGE)
+  return Math.min(size || MAX_PAGE, MAX_PAGE)
 }

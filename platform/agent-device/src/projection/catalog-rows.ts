@@ -3,8 +3,14 @@ import { timestampFromMs } from '@bufbuild/protobuf/wkt'
 import { ErrorCode } from '@quillstead/agent-protocol/common'
 import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
 import {
-  CatalogActionKind, CatalogAttentionKind, CatalogExecutionOutcomeKind, type CatalogExecutionOutcomeSchema,
-  CatalogRecoverability, CatalogWaitReason, type ConversationCatalogSummaryV2Schema, type ConversationSummarySchema,
+  CatalogActionKind,
+  CatalogAttentionKind,
+  CatalogExecutionOutcomeKind,
+  type CatalogExecutionOutcomeSchema,
+  CatalogRecoverability,
+  CatalogWaitReason,
+  type ConversationCatalogSummaryV2Schema,
+  type ConversationSummarySchema,
   RunStatus,
 } from '@quillstead/agent-protocol/runtime'
 import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
@@ -32,7 +38,8 @@ export function createCatalogRows(store: Store, deviceId: string): CatalogRows {
     store.first<EndedRun>(
       `SELECT status, error_code, error_passes, ended_revision FROM run
         WHERE conversation = ? AND ended_revision IS NOT NULL AND status <> ? ORDER BY ended_revision DESC LIMIT 1`,
-      id, isNews ? RunStatus.CANCELLED : 0,
+      id,
+      isNews ? RunStatus.CANCELLED : 0,
     )
 
   function unread({ id, principal }: ConversationRow, questions: readonly InteractionRow[]) {
@@ -41,7 +48,9 @@ export function createCatalogRows(store: Store, deviceId: string): CatalogRows {
     const ended = lastRun(id, true)
     const { count } = store.first<{ count: number }>(
       'SELECT count(*) AS count FROM run WHERE conversation = ? AND ended_revision > ? AND status <> ?',
-      id, seen, RunStatus.CANCELLED,
+      id,
+      seen,
+      RunStatus.CANCELLED,
     )!
     const asked = questions.filter(({ requested_revision }) => requested_revision > seen)
     const lastAsked = Math.max(0, ...questions.map(({ requested_revision }) => requested_revision))

@@ -2,11 +2,17 @@ import { randomUUID } from 'node:crypto'
 import { ErrorCategory, ErrorCode } from '@quillstead/agent-protocol/common'
 import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
 import type {
-  ProductConversationCatalogChangeV2, ProductConversationCatalogPageV2, ProductConversationCatalogSummaryV2,
+  ProductConversationCatalogChangeV2,
+  ProductConversationCatalogPageV2,
+  ProductConversationCatalogSummaryV2,
 } from '@quillstead/types/conversation-catalog'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import {
-  openTestDevice, requestTool, startConversation, type TestDevice, type userOf,
+  openTestDevice,
+  requestTool,
+  startConversation,
+  type TestDevice,
+  type userOf,
 } from '../conversations.fixture.ts'
 
 const WORKSPACE = randomUUID()
@@ -111,8 +117,9 @@ test('a row tells how the agent fares, what it asks, and what the user has not s
 test('watchers get each change once, and none of the text that streams', async () => {
   const chat = await startConversation(device.port)
   const ending = new AbortController()
-  const changes: AsyncIterator<ProductConversationCatalogChangeV2> =
-    device.port.subscribeConversationCatalogV2('active', ending.signal)[Symbol.asyncIterator]()
+  const changes: AsyncIterator<ProductConversationCatalogChangeV2> = device.port
+    .subscribeConversationCatalogV2('active', ending.signal)
+    [Symbol.asyncIterator]()
   const next = async () => (await changes.next()).value as ProductConversationCatalogChangeV2
 
   const start = await next()

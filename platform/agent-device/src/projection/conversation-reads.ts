@@ -1,6 +1,7 @@
 import type { MessageInitShape } from '@bufbuild/protobuf'
 import type {
-  ConversationProjectionWindowCursor, GetConversationProjectionWindowResponseSchema,
+  ConversationProjectionWindowCursor,
+  GetConversationProjectionWindowResponseSchema,
 } from '@quillstead/agent-protocol/runtime'
 import { InteractionStatus } from '@quillstead/agent-protocol/tool_records'
 import { DeviceFailure } from '../failure.ts'
@@ -13,7 +14,7 @@ import { conversationView, cursorAt } from './conversation-view.ts'
 import type { WindowReader } from './conversation-windows.ts'
 
 const DEFAULT_WINDOW = 40
-const LARGEST_WINDOW = 100
+const MAX_WINDOW = 100
 
 /** How pages see a conversation. All parts of a reply show it at the same moment. */
 export function conversationReads(ledger: Ledger, reader: RunReader, windows: WindowReader): DeviceHandlers {
@@ -23,7 +24,7 @@ export function conversationReads(ledger: Ledger, reader: RunReader, windows: Wi
     before?: ConversationProjectionWindowCursor,
   ): MessageInitShape<typeof GetConversationProjectionWindowResponseSchema> {
     const { snapshot, olderBefore } = windows.read(conversation, {
-      messages: Math.min(limit || DEFAULT_WINDOW, LARGEST_WINDOW),
+      messages: Math.min(limit || DEFAULT_WINDOW, MAX_WINDOW),
       before: before && Number(before.beforeConversationSeq),
     })
     const { conversationId, homeEpoch } = snapshot

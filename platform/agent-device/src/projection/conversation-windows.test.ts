@@ -3,7 +3,11 @@ import { OutputChannel } from '@quillstead/agent-protocol/records'
 import type { ProductProjection, ProductProjectionWindow } from '@quillstead/types/projection'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import {
-  openTestDevice, projectionOf, startConversation, type TestDevice, type userOf,
+  openTestDevice,
+  projectionOf,
+  startConversation,
+  type TestDevice,
+  type userOf,
 } from '../conversations.fixture.ts'
 
 let device: TestDevice
@@ -36,7 +40,7 @@ function answer(run: string, answers: number): string {
 
 async function windows(limit: number): Promise<ProductProjection[]> {
   const found: ProductProjection[] = []
-  for (let before: string | undefined, hasMore = true; hasMore; ) {
+  for (let before: string | undefined, hasMore = true; hasMore;) {
     const options = before === undefined ? { limit } : { limit, before }
     const window = (await device.port.getConversationProjectionWindow(chat.id, options)) as ProductProjectionWindow
     found.unshift(window.projection)
@@ -47,7 +51,13 @@ async function windows(limit: number): Promise<ProductProjection[]> {
 }
 
 test('windows are cut between turns, and together they are the whole', async () => {
-  for (const [text, answers] of [['One', 1], ['Two', 5], ['Three', 0], ['Four', 2]] as const) await turn(text, answers)
+  for (const [text, answers] of [
+    ['One', 1],
+    ['Two', 5],
+    ['Three', 0],
+    ['Four', 2],
+  ] as const)
+    await turn(text, answers)
   const whole = await projectionOf(device.port, chat.id)
   const parts = await windows(3)
   expect(parts.map(({ messages }) => messages.length)).toEqual([2, 7, 3])

@@ -5,8 +5,13 @@ import { Sha256Schema } from '@quillstead/agent-protocol/common'
 import { MessageRole } from '@quillstead/agent-protocol/conversation_records'
 import { OutputChannel } from '@quillstead/agent-protocol/records'
 import {
-  type ConversationProjectionSnapshot, ConversationProjectionSnapshotSchema, MessageStatus, type ProjectedMessage,
-  ProjectedMessageSchema, type ProjectedStreamOutput, ProjectedStreamOutputSchema,
+  type ConversationProjectionSnapshot,
+  ConversationProjectionSnapshotSchema,
+  MessageStatus,
+  type ProjectedMessage,
+  ProjectedMessageSchema,
+  type ProjectedStreamOutput,
+  ProjectedStreamOutputSchema,
 } from '@quillstead/agent-protocol/runtime'
 import { HOME_EPOCH, type Ledger } from '../ledger/ledger.ts'
 import type { Outputs } from '../ledger/outputs.ts'

@@ -4,7 +4,12 @@ import { ErrorCategory, ErrorCode } from '@quillstead/agent-protocol/common'
 import { OutputChannel } from '@quillstead/agent-protocol/records'
 import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
 import {
-  openTestDevice, projectionOf, requestTool, startConversation, type TestDevice, userOf,
+  openTestDevice,
+  projectionOf,
+  requestTool,
+  startConversation,
+  type TestDevice,
+  userOf,
 } from '../conversations.fixture.ts'
 import type { OutputWriter } from '../ledger/run-journal.ts'
 
@@ -16,7 +21,7 @@ const BUSY = {
 }
 /** After so long the next text has a frame of its own. */
 const FRAME_MS = 45
-const MOST_MESSAGES = 6
+const MAX_MESSAGES = 6
 
 type Action = () => unknown
 
@@ -33,7 +38,8 @@ export async function startRandomLife() {
       const messageId = randomUUID()
       const channels = [OutputChannel.REASONING_SUMMARY, OutputChannel.ASSISTANT_TEXT, OutputChannel.TOOL_PROGRESS]
       const outputs = channels.map((channel) =>
-        device.journal.openOutput(run, { channel, messageId, outputId: randomUUID() }))
+        device.journal.openOutput(run, { channel, messageId, outputId: randomUUID() }),
+      )
       round = { messageId, outputs }
     }
     for (const output of round.outputs) output.write('Grüße 👋 ')
@@ -65,10 +71,11 @@ export async function startRandomLife() {
         () => speak(run),
         () => setTimeout(FRAME_MS),
         () => endRound(run),
-        () => journal.together(() => {
-          endRound(run)
-          requestTool(journal, run)
-        }),
+        () =>
+          journal.together(() => {
+            endRound(run)
+            requestTool(journal, run)
+          }),
         () => letGo(() => journal.retryLater(run, BUSY, new Date(0))),
         () => letGo(() => journal.end(run, { outcome: 'failed', error: BUSY })),
         end,
@@ -94,7 +101,7 @@ export async function startRandomLife() {
 
   async function userActions({ port }: TestDevice): Promise<Action[]> {
     const user = userOf(port, conversationId)
-    const actions: Action[] = messages < MOST_MESSAGES ? [() => user.say(`Message ${(messages += 1)}`)] : []
+    const actions: Action[] = messages < MAX_MESSAGES ? [() => user.say(`Message ${(messages += 1)}`)] : []
     const projection = await projectionOf(port, conversationId)
     for (const { run_id } of projection.active_runs) actions.push(() => user.cancel(run_id))
     for (const { interaction_id: question } of projection.pending_interactions) {

@@ -9,7 +9,7 @@ import { ownConversation } from '../ledger/own-conversation.ts'
 import type { ConversationRow } from '../ledger/tables.ts'
 import { cursorAt } from './conversation-view.ts'
 
-const LARGEST_PAGE = 1000
+const MAX_PAGE = 1000
 const STREAM_PAGE = 200
 
 /** Records leave as they were written, without a look into them. */
@@ -32,7 +32,7 @@ export function recordReads(ledger: Ledger): DeviceHandlers {
   return {
     listConversationRecords(request) {
       const { conversation, after } = locate(request)
-      const records = recordsAfter(conversation.id, after, Math.min(request.limit || LARGEST_PAGE, LARGEST_PAGE))
+      const records = recordsAfter(conversation.id, after, Math.min(request.limit || MAX_PAGE, MAX_PAGE))
       const end = after + records.length
       const writer = new BinaryWriter()
       for (const record of records) writer.tag(RECORDS_FIELD, WireType.LengthDelimited).bytes(record)
@@ -47,7 +47,7 @@ export function recordReads(ledger: Ledger): DeviceHandlers {
     async *subscribeConversationRecords(request, { signal }) {
       const { conversation, after } = locate(request)
       yield LIVE
-      for (let last = after; !signal.aborted; ) {
+      for (let last = after; !signal.aborted;) {
         const records = recordsAfter(conversation.id, last, STREAM_PAGE)
         last += records.length
         if (records.length === 0) await ledger.nextCommit(conversation.id, signal)

@@ -255,7 +255,11 @@ const CALL_STATES: Record<string, string | undefined> = {
   tool_invocation_cancelled: 'cancelled',
 }
 const WAIT_FIELDS = [
-  'wait_reason', 'wait_interaction_id', 'wait_invocation_id', 'next_attempt_number', 'retry_not_before',
+  'wait_reason',
+  'wait_interaction_id',
+  'wait_invocation_id',
+  'next_attempt_number',
+  'retry_not_before',
   'retry_failure',
 ]
 

@@ -15,14 +15,16 @@ export function workspaceActivity(
       ${CONVERSATIONS} JOIN run ON run.conversation = conversation.id AND ended_revision IS NULL
       LEFT JOIN interaction ON interaction.run = run.id AND settled_seq IS NULL
       WHERE workspace = ? AND conversation.principal = ? AND archived_at IS NULL`,
-    workspace, principal,
+    workspace,
+    principal,
   )!
   // Beside a maximum stands the status of the run that has it.
   const ended = store.first<{ unseen: number; last: number | null; status: RunStatus }>(
     `SELECT count(*) AS unseen, max(ended_revision) AS last, status
       ${CONVERSATIONS} JOIN run ON run.conversation = conversation.id AND ended_revision > coalesce(seen.revision, 0)
       WHERE workspace = ? AND conversation.principal = ? AND archived_at IS NULL AND status <> ${RunStatus.CANCELLED}`,
-    workspace, principal,
+    workspace,
+    principal,
   )!
   return {
     activeExecutions: BigInt(open.runs),

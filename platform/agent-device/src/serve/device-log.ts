@@ -1,7 +1,7 @@
-import { appendToRotatingLog } from '@quillstead/native-device-host/diagnostics/rotating-log'
+import { appendToRotatingLog } from '@quillstead/desktop-host-storage/rotating-log'
 import type { DeviceLog } from '../surroundings.ts'
 
-const MOST_BYTES = 2 * 1024 * 1024
+const MAX_BYTES = 2 * 1024 * 1024
 
 export interface DeviceLogFile extends DeviceLog {
   /** Resolves when everything has been written or given up. */
@@ -15,7 +15,7 @@ export function createDeviceLog(file: string): DeviceLogFile {
   function write(level: string, event: string, fields: object = {}): void {
     const line = `${JSON.stringify({ time: new Date().toISOString(), level, pid: process.pid, event, ...fields })}\n`
     // A full disk must not end the device.
-    writing = writing.then(() => appendToRotatingLog(file, line, MOST_BYTES)).catch(() => {})
+    writing = writing.then(() => appendToRotatingLog(file, line, MAX_BYTES)).catch(() => {})
   }
 
   return {

@@ -25,7 +25,7 @@ export async function serveProcess(options: ProcessServerOptions): Promise<{ clo
     socket.once('close', lifetime.clientCame())
     send({ runtimeInstanceId })
     // Only an application of this very build has the token, so its bootstraps need no further look.
-    for (let message; (message = await nextMessage()) !== undefined; ) send(activate(message as DeviceBootstrap))
+    for (let message; (message = await nextMessage()) !== undefined;) send(activate(message as DeviceBootstrap))
   }
 
   const server = createServer((socket) => {
@@ -33,7 +33,9 @@ export async function serveProcess(options: ProcessServerOptions): Promise<{ clo
     socket.once('close', () => sockets.delete(socket))
     // An application that was killed.
     socket.on('error', () => {})
-    serve(socket).catch(onFailure).finally(() => socket.destroy())
+    serve(socket)
+      .catch(onFailure)
+      .finally(() => socket.destroy())
   })
   await once(server.listen(socketPath), 'listening')
   return {

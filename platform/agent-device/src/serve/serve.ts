@@ -4,7 +4,11 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { isDamage, setAside } from '@quillstead/desktop-host-storage/damaged-files'
 import {
-  type DeviceEndpoint, readEndpoint, removeEndpoint, type StartStage, writeEndpoint,
+  type DeviceEndpoint,
+  readEndpoint,
+  removeEndpoint,
+  type StartStage,
+  writeEndpoint,
 } from '../../wire/endpoint.ts'
 import { errorTrace } from '../error-trace.ts'
 import { createExecutionGrants } from '../execution-grants.ts'
@@ -125,14 +129,14 @@ async function serveLedger(ledgerFile: string, log: DeviceLogFile, options: Serv
 }
 
 /** The system cuts longer paths off without a word. */
-const LONGEST_SOCKET_PATH = 100
+const MAX_SOCKET_PATH = 100
 
 async function placeForSockets() {
   if (process.platform === 'win32') {
     const name = `\\\\.\\pipe\\qsd-${randomUUID()}`
     return { socketPath: name, processSocketPath: `${name}-process`, removeSockets: async () => {} }
   }
-  const parent = tmpdir().length < LONGEST_SOCKET_PATH - 'qsd-XXXXXX/s'.length ? tmpdir() : '/tmp'
+  const parent = tmpdir().length < MAX_SOCKET_PATH - 'qsd-XXXXXX/s'.length ? tmpdir() : '/tmp'
   const folder = await mkdtemp(path.join(parent, 'qsd-'))
   return {
     socketPath: path.join(folder, 's'),

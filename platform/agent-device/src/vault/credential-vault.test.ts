@@ -56,8 +56,14 @@ test.each([
 test('an import happens once, and never over a later change', () => {
   const credentialRef = 'quillstead-secure://model-credentials/old'
   const legacy: CredentialMetadata = {
-    credentialRef, configured: true, status: 'active', generation: 7, secretKind: 'api_key',
-    createdAtMs: 1, updatedAtMs: 2, revokedAtMs: null,
+    credentialRef,
+    configured: true,
+    status: 'active',
+    generation: 7,
+    secretKind: 'api_key',
+    createdAtMs: 1,
+    updatedAtMs: 2,
+    revokedAtMs: null,
   }
   expect(vault.importStatus(credentialRef, 7)).toBe(false)
   vault.importLegacy(legacy, 'old')

@@ -1,7 +1,11 @@
 import { randomBytes, randomUUID } from 'node:crypto'
 import type { CredentialOutcome } from '../surroundings.ts'
 import {
-  type CredentialMetadata, type CredentialRow, metadataOf, missingCredential, type SecretKind,
+  type CredentialMetadata,
+  type CredentialRow,
+  metadataOf,
+  missingCredential,
+  type SecretKind,
 } from './credential-metadata.ts'
 import { openVaultDatabase } from './vault-database.ts'
 import { VaultError } from './vault-error.ts'
@@ -51,10 +55,13 @@ export const CREDENTIAL_REF_PREFIX = 'quillstead-secure://model-credentials/'
 const KINDS: readonly string[] = ['api_key', 'bearer_token', 'oauth_bundle'] satisfies SecretKind[]
 const PURPOSES: readonly string[] = ['inference', 'validation', 'oauth_refresh']
 const OUTCOMES: readonly string[] = [
-  'accepted', 'auth_rejected', 'rate_limited', 'resolution_failed',
+  'accepted',
+  'auth_rejected',
+  'rate_limited',
+  'resolution_failed',
 ] satisfies CredentialOutcome[]
 
-const LARGEST_BUNDLE_BYTES = 128 * 1024
+const MAX_BUNDLE_BYTES = 128 * 1024
 
 export function openCredentialVault(stateFolder: string, now: () => number = Date.now): CredentialVault {
   const { key, store, close } = openVaultDatabase(stateFolder, now)
@@ -76,7 +83,11 @@ export function openCredentialVault(stateFolder: string, now: () => number = Dat
       `INSERT INTO credential VALUES (?, ?, ?, 'staged', 1, ?, ?, NULL)
         ON CONFLICT (ref) DO UPDATE SET sealed = excluded.sealed, kind = excluded.kind, status = 'staged',
           generation = generation + 1, updated_at = excluded.updated_at, revoked_at = NULL`,
-      ref, secret === null ? null : key.seal(ref, secret), kind, now(), now(),
+      ref,
+      secret === null ? null : key.seal(ref, secret),
+      kind,
+      now(),
+      now(),
     )
     return status(ref)
   }
@@ -84,7 +95,10 @@ export function openCredentialVault(stateFolder: string, now: () => number = Dat
   function settle(credentialRef: string, generation: number, outcome: 'active' | 'invalid', conflict: string) {
     const changed = run(
       "UPDATE credential SET status = ?, updated_at = ? WHERE ref = ? AND generation = ? AND status = 'staged'",
-      outcome, now(), requiredText(credentialRef, 'credential ref'), generation,
+      outcome,
+      now(),
+      requiredText(credentialRef, 'credential ref'),
+      generation,
     )
     if (changed === 0) throw new VaultError('MODEL_CREDENTIAL_REVISION_CONFLICT', conflict)
     return status(credentialRef)
@@ -121,7 +135,9 @@ export function openCredentialVault(stateFolder: string, now: () => number = Dat
         `UPDATE credential
           SET sealed = NULL, status = 'revoked', generation = generation + 1, updated_at = ?, revoked_at = ?
           WHERE ref = ?`,
-        now(), now(), requiredText(credentialRef, 'credential ref'),
+        now(),
+        now(),
+        requiredText(credentialRef, 'credential ref'),
       )
       return status(credentialRef)
     },
@@ -139,7 +155,9 @@ export function openCredentialVault(stateFolder: string, now: () => number = Dat
         if (!isResolvable(row)) throw new VaultError('MODEL_CREDENTIAL_REVOKED', 'OAuth credential cannot be updated')
         run(
           'UPDATE credential SET sealed = ?, generation = generation + 1, updated_at = ? WHERE ref = ?',
-          key.seal(row.ref, text), now(), row.ref,
+          key.seal(row.ref, text),
+          now(),
+          row.ref,
         )
         return status(row.ref)
       })
@@ -164,7 +182,13 @@ export function openCredentialVault(stateFolder: string, now: () => number = Dat
         const expiresAtMs = now() + Math.min(Math.max(leaseTtlMs, 5000), 300_000)
         run(
           'INSERT INTO lease VALUES (?, ?, ?, ?, ?, ?, ?, NULL, NULL, NULL)',
-          leaseId, row.ref, connectionId.trim(), purpose.trim(), row.generation, now(), expiresAtMs,
+          leaseId,
+          row.ref,
+          connectionId.trim(),
+          purpose.trim(),
+          row.generation,
+          now(),
+          expiresAtMs,
         )
         return { value, secretKind: row.kind, generation: row.generation, leaseId, expiresAtMs }
       })
@@ -178,7 +202,10 @@ export function openCredentialVault(stateFolder: string, now: () => number = Dat
       return transaction(() => {
         const reported = run(
           'UPDATE lease SET reported_at = ?, outcome = ?, error_code = ? WHERE id = ? AND reported_at IS NULL',
-          now(), outcome.trim(), errorCode, id,
+          now(),
+          outcome.trim(),
+          errorCode,
+          id,
         )
         if (reported > 0 && outcome.trim() === 'auth_rejected') {
           // A key that has been replaced since is not the one that was refused.
@@ -186,7 +213,8 @@ export function openCredentialVault(stateFolder: string, now: () => number = Dat
             `UPDATE credential SET status = 'invalid', updated_at = ? FROM lease
               WHERE lease.id = ? AND credential.ref = lease.ref AND credential.generation = lease.generation
                 AND status = 'active'`,
-            now(), id,
+            now(),
+            id,
           )
         }
         return { reported: reported > 0 }
@@ -198,8 +226,14 @@ export function openCredentialVault(stateFolder: string, now: () => number = Dat
         // What the device has already may have been changed since, so it stays.
         run(
           'INSERT INTO credential VALUES (?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO NOTHING',
-          credentialRef, secret === null ? null : key.seal(credentialRef, secret), secretKind, state, generation,
-          times.createdAtMs, times.updatedAtMs, times.revokedAtMs,
+          credentialRef,
+          secret === null ? null : key.seal(credentialRef, secret),
+          secretKind,
+          state,
+          generation,
+          times.createdAtMs,
+          times.updatedAtMs,
+          times.revokedAtMs,
         )
         run('INSERT INTO import_receipt VALUES (?, ?) ON CONFLICT DO NOTHING', credentialRef, generation)
       })
@@ -243,7 +277,7 @@ function bundleText(bundle: unknown): string {
   const token = [access_token, accessToken].find((value) => typeof value === 'string' && value.trim() !== '')
   if (token === undefined) throw invalid('OAuth credential bundle requires access_token')
   const text = JSON.stringify(bundle)
-  if (Buffer.byteLength(text) > LARGEST_BUNDLE_BYTES) throw invalid('OAuth credential bundle is too large')
+  if (Buffer.byteLength(text) > MAX_BUNDLE_BYTES) throw invalid('OAuth credential bundle is too large')
   return text
 }
 

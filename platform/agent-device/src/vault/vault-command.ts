@@ -1,15 +1,8 @@
 import { createInterface } from 'node:readline'
 import type { Readable, Writable } from 'node:stream'
+import type { VaultRequest } from '../../wire/vault-messages.ts'
 import type { CredentialMetadata } from './credential-metadata.ts'
 import { type CredentialVault, openCredentialVault, type ResolveRequest } from './credential-vault.ts'
-
-/** One line of input. The answer's line carries the same id. */
-export interface VaultRequest {
-  id: number
-  command: { action: string; [field: string]: unknown }
-}
-
-export type VaultReply = { id: number; value: unknown } | { id: number; error: { code: string; message: string } }
 
 /** What the application may ask of the vault, by the action of its command. The other fields are the arguments. */
 const ACTIONS: ReadonlyMap<unknown, (vault: CredentialVault, command: never) => unknown> = new Map([
@@ -21,19 +14,23 @@ const ACTIONS: ReadonlyMap<unknown, (vault: CredentialVault, command: never) => 
   action('reserve', (vault, { credentialRef }: Named) => vault.reserve({ credentialRef })),
   action('activate', (vault, { credentialRef, generation }: AtGeneration) => vault.activate(credentialRef, generation)),
   action('markInvalid', (vault, { credentialRef, generation }: AtGeneration) =>
-    vault.markInvalid(credentialRef, generation)),
+    vault.markInvalid(credentialRef, generation),
+  ),
   action('revoke', (vault, { credentialRef }: Named) => vault.revoke(credentialRef)),
   action('updateOAuth', (vault, command: Named & { expectedGeneration: number; bundle: string }) =>
-    vault.updateOAuth({ ...command, bundle: JSON.parse(command.bundle) as unknown })),
+    vault.updateOAuth({ ...command, bundle: JSON.parse(command.bundle) as unknown }),
+  ),
   action('resolve', (vault, command: ResolveRequest) => vault.resolve(command)),
   action('reportResult', (vault, command: { leaseId: string; outcome: string; errorCode?: string }) =>
-    vault.reportResult(command)),
+    vault.reportResult(command),
+  ),
   action('importLegacy', (vault, { metadata, secret }: { metadata: CredentialMetadata; secret: string | null }) => {
     vault.importLegacy(metadata, secret)
     return {}
   }),
   action('importStatus', (vault, { credentialRef, sourceGeneration }: Named & { sourceGeneration: number }) =>
-    vault.importStatus(credentialRef, sourceGeneration)),
+    vault.importStatus(credentialRef, sourceGeneration),
+  ),
 ])
 
 interface Named {

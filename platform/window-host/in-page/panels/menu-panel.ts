@@ -10,7 +10,8 @@ export function drawMenu(layer: Layer, { entries }: MenuPanel, tell: (answer: Pa
       textContent: entry.label,
       onpointermove: () => index !== current && open(index),
       onclick: () => (entry.entries ? open(index) : choose(entry)),
-    }))
+    }),
+  )
   const bar = create('nav', { className: 'surface', role: 'menubar' }, ...titles)
   const menu = create('div', { className: 'surface menu', role: 'menu' })
   const backdrop = create('div', { className: 'backdrop', onpointerdown: () => tell({ dismissed: true }) })

@@ -4,9 +4,11 @@ import { create, type Layer } from './panel-layer.ts'
 export function drawNotice(layer: Layer, { title, text }: NoticePanel, tell: (answer: PanelAnswer) => void): void {
   const close = create('button', { className: 'primary', textContent: 'OK', onclick: () => tell({ dismissed: true }) })
   const copy = create('button', { textContent: 'Copy', onclick: () => tell({ copy: true }) })
-  const notice = create('section', { className: 'surface', role: 'alertdialog', ariaLabel: title },
+  const notice = create(
+    'section',
+    { className: 'surface', role: 'alertdialog', ariaLabel: title },
     create('h1', { textContent: title }),
-    create('p', { textContent: text, className: text.length <= LONGEST_CODE ? 'code' : '' }),
+    create('p', { textContent: text, className: text.length <= MAX_CODE ? 'code' : '' }),
     create('footer', {}, copy, close),
   )
   notice.onkeydown = ({ key }) => {
@@ -17,7 +19,7 @@ export function drawNotice(layer: Layer, { title, text }: NoticePanel, tell: (an
 }
 
 /** So short a text is to be typed somewhere. */
-const LONGEST_CODE = 12
+const MAX_CODE = 12
 
 // The page could read a selection, so there is none: the text is copied by the shell.
 const STYLE = `

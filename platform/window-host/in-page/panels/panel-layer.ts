@@ -72,7 +72,9 @@ function isLayer(element: HTMLElement): boolean {
 /** The page may have a theme of its own, whatever the system prefers. */
 function isDarkPage(): boolean {
   for (const element of [document.body, document.documentElement]) {
-    const color = getComputedStyle(element).backgroundColor.match(/[\d.]+/g)?.map(Number)
+    const color = getComputedStyle(element)
+      .backgroundColor.match(/[\d.]+/g)
+      ?.map(Number)
     const [red = 0, green = 0, blue = 0, alpha = 1] = color ?? []
     if (alpha > 0) return 0.3 * red + 0.6 * green + 0.1 * blue < 110
   }

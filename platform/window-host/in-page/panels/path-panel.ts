@@ -34,7 +34,9 @@ export function drawPathQuestion(layer: Layer, panel: PathPanel, tell: (answer: 
   const list = create('div', { className: 'list', role: 'listbox' }, ...entries.map(drawRow))
   if (entries.length === 0) list.append(create('p', { textContent: 'Empty folder' }))
 
-  const form = create('form', { className: 'surface' },
+  const form = create(
+    'form',
+    { className: 'surface' },
     create('h1', { textContent: isSaving ? 'Save as' : many ? 'Choose folders' : 'Choose a folder' }),
     create('div', { className: 'line' }, up, place),
     list,

@@ -103,68 +103,100 @@ export function write<Schema extends DescMessage>(
 export const PREPARED_WRITES = {
   submitMessage: write(protocol.SubmitMessageCommandSchema, echoesMessage),
 
-  editAndResubmitMessage: write(protocol.EditAndResubmitMessageCommandSchema, (command, request, expected) =>
-    sameId(command.targetMessageId, expected.ids.targetMessageId) &&
-    sameId(command.preservedBranchId, request.preserved_branch_id) &&
-    sameId(command.replacementBranchId, request.replacement_branch_id) &&
-    echoesMessage(command, request, expected)),
+  editAndResubmitMessage: write(
+    protocol.EditAndResubmitMessageCommandSchema,
+    (command, request, expected) =>
+      sameId(command.targetMessageId, expected.ids.targetMessageId) &&
+      sameId(command.preservedBranchId, request.preserved_branch_id) &&
+      sameId(command.replacementBranchId, request.replacement_branch_id) &&
+      echoesMessage(command, request, expected),
+  ),
 
-  retryRun: write(protocol.RetryRunCommandSchema, (command, request, { ids, participantId, deviceId }) =>
-    sameId(command.sourceRunId, ids.sourceRunId) &&
-    sameId(command.sourceMessageId, request.source_message_id) &&
-    command.expectedAttemptNumber === request.expected_attempt_number &&
-    sameId(command.participantId, participantId) &&
-    command.requestedModelClass === request.requested_model_class &&
-    selectsSkills(command.admissionSelection, []) &&
-    staysOnDevice(command.executionScope, deviceId)),
+  retryRun: write(
+    protocol.RetryRunCommandSchema,
+    (command, request, { ids, participantId, deviceId }) =>
+      sameId(command.sourceRunId, ids.sourceRunId) &&
+      sameId(command.sourceMessageId, request.source_message_id) &&
+      command.expectedAttemptNumber === request.expected_attempt_number &&
+      sameId(command.participantId, participantId) &&
+      command.requestedModelClass === request.requested_model_class &&
+      selectsSkills(command.admissionSelection, []) &&
+      staysOnDevice(command.executionScope, deviceId),
+  ),
 
-  forkConversationContext: write(protocol.ForkConversationContextCommandSchema, (command, request) =>
-    sameId(command.branchId, request.branch_id) &&
-    sameOptionalId(command.parentBranchId, request.parent_branch_id) &&
-    sameId(command.forkFromRecordId, request.fork_from_record_id) &&
-    optionalWireContentRefMatches(command.branchSummaryRef, request.branch_summary_ref)),
+  forkConversationContext: write(
+    protocol.ForkConversationContextCommandSchema,
+    (command, request) =>
+      sameId(command.branchId, request.branch_id) &&
+      sameOptionalId(command.parentBranchId, request.parent_branch_id) &&
+      sameId(command.forkFromRecordId, request.fork_from_record_id) &&
+      optionalWireContentRefMatches(command.branchSummaryRef, request.branch_summary_ref),
+  ),
 
   activateContextBranch: write(protocol.ActivateConversationContextBranchCommandSchema, (command, _, { ids }) =>
-    sameId(command.branchId, ids.branchId)),
+    sameId(command.branchId, ids.branchId),
+  ),
 
-  retractMessage: write(protocol.RetractMessageCommandSchema, (command, request, { ids }) =>
-    sameId(command.messageId, ids.messageId) && command.reason === request.reason),
+  retractMessage: write(
+    protocol.RetractMessageCommandSchema,
+    (command, request, { ids }) => sameId(command.messageId, ids.messageId) && command.reason === request.reason,
+  ),
 
-  respondInteraction: write(protocol.RespondInteractionCommandSchema, (command, request, { ids }) =>
-    sameId(command.interactionId, ids.interactionId) &&
-    command.responseAuthority === protocol.InteractionResponseAuthority.DEVICE_USER_PRESENCE &&
-    preparedInteractionResponseMatches(command.response, request.response)),
+  respondInteraction: write(
+    protocol.RespondInteractionCommandSchema,
+    (command, request, { ids }) =>
+      sameId(command.interactionId, ids.interactionId) &&
+      command.responseAuthority === protocol.InteractionResponseAuthority.DEVICE_USER_PRESENCE &&
+      preparedInteractionResponseMatches(command.response, request.response),
+  ),
 
-  cancelInteraction: write(protocol.CancelInteractionCommandSchema, (command, _, { ids }) =>
-    sameId(command.interactionId, ids.interactionId) && command.reason === CancelReason.USER_REQUESTED),
+  cancelInteraction: write(
+    protocol.CancelInteractionCommandSchema,
+    (command, _, { ids }) =>
+      sameId(command.interactionId, ids.interactionId) && command.reason === CancelReason.USER_REQUESTED,
+  ),
 
-  enqueueRunControl: write(protocol.EnqueueRunControlCommandSchema, (command, request, { ids, participantId }) =>
-    sameId(command.runId, ids.runId) &&
-    sameId(command.messageId, request.message_id) &&
-    sameId(command.participantId, participantId) &&
-    command.kind === (request.kind === 'steering' ? RunControlKind.STEERING : RunControlKind.FOLLOW_UP) &&
-    preparedRunControlContentMatches(command.content, request.content) &&
-    preparedAttachmentRefsMatch(command.attachmentRefs, request.attachment_refs)),
+  enqueueRunControl: write(
+    protocol.EnqueueRunControlCommandSchema,
+    (command, request, { ids, participantId }) =>
+      sameId(command.runId, ids.runId) &&
+      sameId(command.messageId, request.message_id) &&
+      sameId(command.participantId, participantId) &&
+      command.kind === (request.kind === 'steering' ? RunControlKind.STEERING : RunControlKind.FOLLOW_UP) &&
+      preparedRunControlContentMatches(command.content, request.content) &&
+      preparedAttachmentRefsMatch(command.attachmentRefs, request.attachment_refs),
+  ),
 
-  resumeRun: write(protocol.ResumeRunCommandSchema, (command, request, { ids, participantId }) =>
-    sameId(command.runId, ids.runId) &&
-    sameId(command.participantId, participantId) &&
-    command.expectedAttemptNumber === request.expected_attempt_number &&
-    command.action === RunRecoveryAction.RETRY_DEPENDENCY),
+  resumeRun: write(
+    protocol.ResumeRunCommandSchema,
+    (command, request, { ids, participantId }) =>
+      sameId(command.runId, ids.runId) &&
+      sameId(command.participantId, participantId) &&
+      command.expectedAttemptNumber === request.expected_attempt_number &&
+      command.action === RunRecoveryAction.RETRY_DEPENDENCY,
+  ),
 
-  cancelRun: write(protocol.CancelRunCommandSchema, (command, _, { ids }) =>
-    sameId(command.runId, ids.runId) && command.reason === CancelReason.USER_REQUESTED),
+  cancelRun: write(
+    protocol.CancelRunCommandSchema,
+    (command, _, { ids }) => sameId(command.runId, ids.runId) && command.reason === CancelReason.USER_REQUESTED,
+  ),
 
-  archiveConversation: write(protocol.ArchiveConversationCommandSchema, (command, request) =>
-    command.activeRunPolicy ===
+  archiveConversation: write(
+    protocol.ArchiveConversationCommandSchema,
+    (command, request) =>
+      command.activeRunPolicy ===
       (request.active_run_policy === 'cancel_then_archive'
         ? protocol.ActiveRunArchivePolicy.CANCEL_THEN_ARCHIVE
-        : protocol.ActiveRunArchivePolicy.REJECT)),
+        : protocol.ActiveRunArchivePolicy.REJECT),
+  ),
 
-  setConversationTitle: write(protocol.SetConversationTitleCommandSchema, (command, request) =>
-    command.title === request.title &&
-    command.origin === ConversationTitleOrigin.USER &&
-    command.proposalRecordId === undefined),
+  setConversationTitle: write(
+    protocol.SetConversationTitleCommandSchema,
+    (command, request) =>
+      command.title === request.title &&
+      command.origin === ConversationTitleOrigin.USER &&
+      command.proposalRecordId === undefined,
+  ),
 }
 
 export function assertPreparedCreateIdentity(

@@ -18,15 +18,18 @@ import { isDateTime, isRecord, type ProductRequest, type WireId } from './primit
  */
 
 export const PREPARED_RESOURCE_WRITES = {
-  mutateResourceNode: write(protocol.MutateResourceNodeCommandSchema, (command, request) =>
-    sameId(command.changeSetId, request.change_set_id) &&
-    command.operation === MUTATION_KINDS.get(request.operation) &&
-    sameNumber(command.expectedRevision, request.expected_revision) &&
-    sameId(command.nodeId, request.node_id) &&
-    optionalWireIdMatches(command.parentNodeId, request.parent_node_id) &&
-    optionalWireIdMatches(command.fileArtifactId, request.file_artifact_id) &&
-    command.name === (request.name ?? '') &&
-    command.sortKey === (request.sort_key ?? '')),
+  mutateResourceNode: write(
+    protocol.MutateResourceNodeCommandSchema,
+    (command, request) =>
+      sameId(command.changeSetId, request.change_set_id) &&
+      command.operation === MUTATION_KINDS.get(request.operation) &&
+      sameNumber(command.expectedRevision, request.expected_revision) &&
+      sameId(command.nodeId, request.node_id) &&
+      optionalWireIdMatches(command.parentNodeId, request.parent_node_id) &&
+      optionalWireIdMatches(command.fileArtifactId, request.file_artifact_id) &&
+      command.name === (request.name ?? '') &&
+      command.sortKey === (request.sort_key ?? ''),
+  ),
 
   createResourceFile: write(protocol.CreateResourceFileCommandSchema, (command, request, { participantId }) => {
     const contentRef = normalizedContentRef(request.content_ref)
@@ -41,35 +44,51 @@ export const PREPARED_RESOURCE_WRITES = {
     )
   }),
 
-  commitResourceChangeSet: write(protocol.CommitResourceChangeSetCommandSchema, (command, request, { participantId }) =>
-    sameId(command.changeSetId, request.change_set_id) &&
-    sameNumber(command.expectedRevision, request.expected_revision) &&
-    eachMatches(command.mutations, request.mutations, (mutation, expected) =>
-      preparedResourceChangeSetMutationMatches(mutation, expected, participantId))),
+  commitResourceChangeSet: write(
+    protocol.CommitResourceChangeSetCommandSchema,
+    (command, request, { participantId }) =>
+      sameId(command.changeSetId, request.change_set_id) &&
+      sameNumber(command.expectedRevision, request.expected_revision) &&
+      eachMatches(command.mutations, request.mutations, (mutation, expected) =>
+        preparedResourceChangeSetMutationMatches(mutation, expected, participantId),
+      ),
+  ),
 
-  beginFileEdit: write(protocol.BeginFileEditCommandSchema, (command, request) =>
-    sameId(command.sessionId, request.session_id) &&
-    sameId(command.fileNodeId, request.file_node_id) &&
-    sameNumber(command.baseVersion, request.base_version) &&
-    command.formatAdapter === request.format_adapter &&
-    wireTimestampMatches(command.expiresAt, request.expires_at)),
+  beginFileEdit: write(
+    protocol.BeginFileEditCommandSchema,
+    (command, request) =>
+      sameId(command.sessionId, request.session_id) &&
+      sameId(command.fileNodeId, request.file_node_id) &&
+      sameNumber(command.baseVersion, request.base_version) &&
+      command.formatAdapter === request.format_adapter &&
+      wireTimestampMatches(command.expiresAt, request.expires_at),
+  ),
 
-  applyFileEdits: write(protocol.ApplyFileEditsCommandSchema, (command, request, { ids }) =>
-    sameId(command.sessionId, ids.sessionId) &&
-    sameId(command.operationId, request.operation_id) &&
-    sameNumber(command.expectedSessionRevision, request.expected_session_revision) &&
-    sameNumber(command.expectedSequence, request.expected_sequence) &&
-    eachMatches(command.operations, request.operations, preparedTextEditOperationMatches)),
+  applyFileEdits: write(
+    protocol.ApplyFileEditsCommandSchema,
+    (command, request, { ids }) =>
+      sameId(command.sessionId, ids.sessionId) &&
+      sameId(command.operationId, request.operation_id) &&
+      sameNumber(command.expectedSessionRevision, request.expected_session_revision) &&
+      sameNumber(command.expectedSequence, request.expected_sequence) &&
+      eachMatches(command.operations, request.operations, preparedTextEditOperationMatches),
+  ),
 
-  finalizeFileEdit: write(protocol.FinalizeFileEditCommandSchema, (command, request, { ids, participantId }) =>
-    sameId(command.sessionId, ids.sessionId) &&
-    sameId(command.artifactVersionId, request.artifact_version_id) &&
-    sameId(command.committedBy, participantId) &&
-    sameNumber(command.expectedSessionRevision, request.expected_session_revision)),
+  finalizeFileEdit: write(
+    protocol.FinalizeFileEditCommandSchema,
+    (command, request, { ids, participantId }) =>
+      sameId(command.sessionId, ids.sessionId) &&
+      sameId(command.artifactVersionId, request.artifact_version_id) &&
+      sameId(command.committedBy, participantId) &&
+      sameNumber(command.expectedSessionRevision, request.expected_session_revision),
+  ),
 
-  abortFileEdit: write(protocol.AbortFileEditCommandSchema, (command, request, { ids }) =>
-    sameId(command.sessionId, ids.sessionId) &&
-    sameNumber(command.expectedSessionRevision, request.expected_session_revision)),
+  abortFileEdit: write(
+    protocol.AbortFileEditCommandSchema,
+    (command, request, { ids }) =>
+      sameId(command.sessionId, ids.sessionId) &&
+      sameNumber(command.expectedSessionRevision, request.expected_session_revision),
+  ),
 }
 
 /** Change sets know other words: they create files and publish edits. */

@@ -1,13 +1,5 @@
 import type { RuntimeProductPortErrorCode } from '../port-error.ts'
-import {
-  canonicalUuid,
-  isDateTime,
-  isPositiveU64,
-  isRecord,
-  isWholeNumber,
-  isWholeU64,
-  refuse,
-} from './primitives.ts'
+import { canonicalUuid, isDateTime, isPositiveU64, isRecord, isWholeNumber, isWholeU64, refuse } from './primitives.ts'
 
 /** What pages may ask of lists, and how much at once. Of all values only sizes may be null, for their default. */
 
@@ -21,10 +13,14 @@ export function productListConversationsOptions(value: unknown) {
     conversation_id: optional(options.conversation_id, canonicalUuid, code),
     workspace_id: optional(options.workspace_id, canonicalUuid, code),
     lifecycle: optional(options.lifecycle, lifecycleOf, code),
-    after: optional(options.after, (after) => {
-      const { updated_at, conversation_id } = recordOf(after, code)
-      return { updated_at: dateTime(updated_at, code), conversation_id: canonicalUuid(conversation_id, code) }
-    }, code),
+    after: optional(
+      options.after,
+      (after) => {
+        const { updated_at, conversation_id } = recordOf(after, code)
+        return { updated_at: dateTime(updated_at, code), conversation_id: canonicalUuid(conversation_id, code) }
+      },
+      code,
+    ),
   }
 }
 
@@ -36,14 +32,18 @@ export function productListConversationCatalogV2Options(value: unknown) {
     lifecycle: lifecycleOf(options.lifecycle, code),
     conversation_id: optional(options.conversation_id, canonicalUuid, code),
     workspace_id: optional(options.workspace_id, canonicalUuid, code),
-    after: optional(options.after, (after) => {
-      const { snapshot_position, after_activity_at, after_conversation_id } = recordOf(after, code)
-      return {
-        snapshot_position: isWholeU64(snapshot_position) ? BigInt(snapshot_position) : refuse(code),
-        after_activity_at: dateTime(after_activity_at, code),
-        after_conversation_id: canonicalUuid(after_conversation_id, code),
-      }
-    }, code),
+    after: optional(
+      options.after,
+      (after) => {
+        const { snapshot_position, after_activity_at, after_conversation_id } = recordOf(after, code)
+        return {
+          snapshot_position: isWholeU64(snapshot_position) ? BigInt(snapshot_position) : refuse(code),
+          after_activity_at: dateTime(after_activity_at, code),
+          after_conversation_id: canonicalUuid(after_conversation_id, code),
+        }
+      },
+      code,
+    ),
   }
 }
 
@@ -54,10 +54,14 @@ export function productListCoordinationProjectsOptions(value: unknown) {
     page_size: pageSize(options.page_size, 200, code),
     conversation_id: optional(options.conversation_id, canonicalUuid, code),
     include_archived: optional(options.include_archived, booleanOf, code) ?? false,
-    after: optional(options.after, (after) => {
-      const { updated_at, project_id } = recordOf(after, code)
-      return { updated_at: dateTime(updated_at, code), project_id: canonicalUuid(project_id, code) }
-    }, code),
+    after: optional(
+      options.after,
+      (after) => {
+        const { updated_at, project_id } = recordOf(after, code)
+        return { updated_at: dateTime(updated_at, code), project_id: canonicalUuid(project_id, code) }
+      },
+      code,
+    ),
   }
 }
 

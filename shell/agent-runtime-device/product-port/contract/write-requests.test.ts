@@ -9,7 +9,10 @@ const content_ref = { content_id: uuid(2), media_type: 'text/plain', byte_length
 const head = { schema_version: SCHEMA, expected_cursor }
 const own = { ...head, conversation_id: CONVERSATION }
 const asking = {
-  ...head, requested_model_class: 'chat.balanced', reasoning_summary: false, permission_mode: 'trusted',
+  ...head,
+  requested_model_class: 'chat.balanced',
+  reasoning_summary: false,
+  permission_mode: 'trusted',
 }
 const skill = (id: string) => `${id}@1`
 
@@ -28,26 +31,41 @@ const BUILDERS: Record<string, Builder> = {
     code: 'INVALID_CREATE_CONVERSATION_REQUEST',
     takes: [{ title: 'x'.repeat(500) }, { workspace_id: uuid(3) }, { kind: 'automation' }],
     refuses: [
-      { title: 'x'.repeat(501) }, { title: undefined }, { kind: 'team' }, { workspace_id: null },
+      { title: 'x'.repeat(501) },
+      { title: undefined },
+      { kind: 'team' },
+      { workspace_id: null },
       { conversation_id: 'ABCDEF00-0000-4000-8000-000000000001' },
-      { conversation_id: uuid(0).replace('-4', '-9') }, { conversation_id: uuid(0).replace('-8', '-c') },
+      { conversation_id: uuid(0).replace('-4', '-9') },
+      { conversation_id: uuid(0).replace('-8', '-c') },
     ],
   },
   productSubmitMessageRequest: {
     request: { ...asking, message_id: uuid(4) },
     code: 'INVALID_SUBMIT_MESSAGE_REQUEST',
     takes: [
-      { reasoning_effort: 'ultra' }, { requested_skill_refs: [skill(`a${'b'.repeat(127)}`)] },
+      { reasoning_effort: 'ultra' },
+      { requested_skill_refs: [skill(`a${'b'.repeat(127)}`)] },
       { presentation_template: { template_id: uuid(5), version: 2 ** 32 - 1, sha256: 'ab'.repeat(32) } },
     ],
     refuses: [
-      { requested_model_class: '' }, { requested_model_class: 'x'.repeat(256) }, { reasoning_summary: 'true' },
-      { reasoning_effort: null }, { reasoning_effort: 'huge' }, { permission_mode: undefined },
-      { permission_mode: 'constructor' }, { message_id: 'm' },
-      { requested_skill_refs: null }, { requested_skill_refs: Array<string>(33).fill('a@1') },
-      { requested_skill_refs: ['a@01'] }, { requested_skill_refs: ['1a@1'] }, { requested_skill_refs: ['A@1'] },
-      { requested_skill_refs: [skill(`a${'b'.repeat(128)}`)] }, { requested_skill_refs: ['a@12345678901'] },
-      { presentation_template: null }, { presentation_template: [] },
+      { requested_model_class: '' },
+      { requested_model_class: 'x'.repeat(256) },
+      { reasoning_summary: 'true' },
+      { reasoning_effort: null },
+      { reasoning_effort: 'huge' },
+      { permission_mode: undefined },
+      { permission_mode: 'constructor' },
+      { message_id: 'm' },
+      { requested_skill_refs: null },
+      { requested_skill_refs: Array<string>(33).fill('a@1') },
+      { requested_skill_refs: ['a@01'] },
+      { requested_skill_refs: ['1a@1'] },
+      { requested_skill_refs: ['A@1'] },
+      { requested_skill_refs: [skill(`a${'b'.repeat(128)}`)] },
+      { requested_skill_refs: ['a@12345678901'] },
+      { presentation_template: null },
+      { presentation_template: [] },
       { presentation_template: { template_id: uuid(5), version: 2 ** 32, sha256: 'ab'.repeat(32) } },
       { presentation_template: { template_id: uuid(5), version: 1, sha256: 'AB'.repeat(32) } },
       [{ expected_cursor: null }, 'INVALID_EXPECTED_CURSOR'],
@@ -69,7 +87,9 @@ const BUILDERS: Record<string, Builder> = {
     code: 'INVALID_RETRY_RUN_REQUEST',
     takes: [{ expected_attempt_number: 2 ** 32 - 2 }],
     refuses: [
-      { expected_attempt_number: 2 ** 32 - 1 }, { expected_attempt_number: 0 }, { expected_attempt_number: '1' },
+      { expected_attempt_number: 2 ** 32 - 1 },
+      { expected_attempt_number: 0 },
+      { expected_attempt_number: '1' },
       { source_message_id: undefined },
     ],
   },
@@ -77,9 +97,7 @@ const BUILDERS: Record<string, Builder> = {
     request: { ...head, branch_id: uuid(5), fork_from_record_id: uuid(6) },
     code: 'INVALID_FORK_CONTEXT_REQUEST',
     takes: [{ parent_branch_id: uuid(7) }, { branch_summary_ref: { ...content_ref, content_id: 'summary' } }],
-    refuses: [
-      { parent_branch_id: null }, { branch_id: 'b' }, [{ branch_summary_ref: null }, 'INVALID_CONTENT_REF'],
-    ],
+    refuses: [{ parent_branch_id: null }, { branch_id: 'b' }, [{ branch_summary_ref: null }, 'INVALID_CONTENT_REF']],
   },
   productActivateContextBranchRequest: {
     request: head,
@@ -110,7 +128,9 @@ const BUILDERS: Record<string, Builder> = {
     code: 'INVALID_RESPOND_INTERACTION_REQUEST',
     takes: [{ response: { kind: 'content', content_ref } }],
     refuses: [
-      { response: { kind: 'approval', decision: 'maybe' } }, { response: undefined }, { conversation_id: undefined },
+      { response: { kind: 'approval', decision: 'maybe' } },
+      { response: undefined },
+      { conversation_id: undefined },
       { response: { kind: 'content', content_ref: { ...content_ref, content_id: 'x' } } },
       [{ response: { kind: 'content' } }, 'INVALID_CONTENT_REF'],
       [{ response: { kind: 'secure' } }, 'SECURE_INTERACTION_REQUIRES_SECURE_DEVICE_PORT'],
@@ -137,7 +157,11 @@ const BUILDERS: Record<string, Builder> = {
   },
   productEnqueueRunControlRequest: {
     request: {
-      ...own, message_id: uuid(4), kind: 'follow_up', content: { kind: 'text', text: ' ' }, attachment_refs: [],
+      ...own,
+      message_id: uuid(4),
+      kind: 'follow_up',
+      content: { kind: 'text', text: ' ' },
+      attachment_refs: [],
     },
     code: 'INVALID_ENQUEUE_RUN_CONTROL_REQUEST',
     takes: [
@@ -145,8 +169,10 @@ const BUILDERS: Record<string, Builder> = {
       { content: { kind: 'content_ref', content_ref } },
     ],
     refuses: [
-      { attachment_refs: Array<object>(65).fill({ display_name: 'a', content_ref }) }, { attachment_refs: undefined },
-      { attachment_refs: [{ display_name: '', content_ref }] }, { content: { kind: 'text', text: '' } },
+      { attachment_refs: Array<object>(65).fill({ display_name: 'a', content_ref }) },
+      { attachment_refs: undefined },
+      { attachment_refs: [{ display_name: '', content_ref }] },
+      { content: { kind: 'text', text: '' } },
       { content: { kind: 'content_ref', content_ref: { ...content_ref, content_id: 'x' } } },
       [{ attachment_refs: [{ display_name: 'a' }] }, 'INVALID_CONTENT_REF'],
     ],

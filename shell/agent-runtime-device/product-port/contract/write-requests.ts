@@ -223,7 +223,16 @@ export function wirePermissionMode(word: unknown): PermissionMode {
 }
 
 const REASONING_EFFORTS: ReadonlySet<unknown> = new Set([
-  undefined, 'none', 'enabled', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max', 'ultra',
+  undefined,
+  'none',
+  'enabled',
+  'minimal',
+  'low',
+  'medium',
+  'high',
+  'xhigh',
+  'max',
+  'ultra',
 ])
 const APPROVAL_DECISIONS: ReadonlySet<unknown> = new Set(['approve', 'approve_session', 'deny'])
 
@@ -266,12 +275,26 @@ function runControlContentRef(value: unknown): NormalizedContentRef {
 }
 
 const RESOURCE_IDS: ReadonlySet<string> = new Set([
-  'change_set_id', 'node_id', 'parent_node_id', 'file_artifact_id', 'artifact_id', 'artifact_version_id', 'session_id',
-  'operation_id', 'command_id', 'target_parent_node_id',
+  'change_set_id',
+  'node_id',
+  'parent_node_id',
+  'file_artifact_id',
+  'artifact_id',
+  'artifact_version_id',
+  'session_id',
+  'operation_id',
+  'command_id',
+  'target_parent_node_id',
 ])
 const RESOURCE_NUMBERS: ReadonlySet<string> = new Set([
-  'expected_revision', 'base_version', 'expected_session_revision', 'expected_sequence', 'expected_file_version',
-  'byte_offset', 'start_byte', 'end_byte',
+  'expected_revision',
+  'base_version',
+  'expected_session_revision',
+  'expected_sequence',
+  'expected_file_version',
+  'byte_offset',
+  'start_byte',
+  'end_byte',
 ])
 
 function testResourceFields(fields: ProductRequest, code: RuntimeProductPortErrorCode): void {

@@ -12,7 +12,9 @@ type Call = [operation: string, ...unknown[]]
 
 /** An owner whose every operation answers its own call. */
 function echo<Owner extends object>(): Owner {
-  const answer = (_: object, operation: string) => async (...given: unknown[]) => [operation, ...given]
+  const answer =
+    (_: object, operation: string) =>
+    async (...given: unknown[]) => [operation, ...given]
   return new Proxy({}, { get: answer }) as Owner
 }
 

@@ -1,7 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type {
-  ProductCapabilitySelectionRegistry,
-} from '@quillstead/native-device-host/surfaces/capability-selection-registry'
+import type { ProductCapabilitySelectionRegistry } from '@quillstead/native-device-host/surfaces/capability-selection-registry'
 import type { ProductSurfaceRegistry } from '@quillstead/native-device-host/surfaces/product-surface-registry'
 import { AgentRuntimeDeviceCommandError } from '../command-error.ts'
 import { COMMANDS } from '../command-names.ts'

@@ -1,7 +1,19 @@
 import { type Static, Type } from '@sinclair/typebox'
 import {
-  brokenOff, callName, createCallIds, type Exchange, givenUp, maybe, type MessagePart, type ModelFormat, parseArguments,
-  parseEvent, type ReplyPart, type ReplyReader, type Round, type ToolRequest,
+  brokenOff,
+  callName,
+  createCallIds,
+  type Exchange,
+  givenUp,
+  maybe,
+  type MessagePart,
+  type ModelFormat,
+  parseArguments,
+  parseEvent,
+  type ReplyPart,
+  type ReplyReader,
+  type Round,
+  type ToolRequest,
 } from './model-format.ts'
 
 /** "Messages". */
@@ -14,7 +26,7 @@ export const anthropicFormat: ModelFormat = {
     const messages = exchanges.flatMap(messagesOf)
     const offered = tools.map(({ name, description, parameters }) => ({ name, description, input_schema: parameters }))
     const common = { model, stream: true, tools: offered }
-    if (isPlain) return { ...common, max_tokens: LEAST_ANSWER_TOKENS, system: [system], messages }
+    if (isPlain) return { ...common, max_tokens: MIN_ANSWER_TOKENS, system: [system], messages }
 
     const budget = THINKING_BUDGETS[reasoningEffort]
     // The next round sends all of this again, and its provider need not read it again.
@@ -35,9 +47,16 @@ const REMEMBERED = { cache_control: { type: 'ephemeral' } }
 
 const ANSWER_TOKENS = 16_000
 /** Every model can write so much. */
-const LEAST_ANSWER_TOKENS = 4096
+const MIN_ANSWER_TOKENS = 4096
 const THINKING_BUDGETS: Readonly<Record<string, number>> = {
-  minimal: 1024, low: 4000, enabled: 10_000, medium: 10_000, high: 20_000, xhigh: 32_000, max: 48_000, ultra: 48_000,
+  minimal: 1024,
+  low: 4000,
+  enabled: 10_000,
+  medium: 10_000,
+  high: 20_000,
+  xhigh: 32_000,
+  max: 48_000,
+  ultra: 48_000,
 }
 
 interface Message {
@@ -83,9 +102,7 @@ const Event = Type.Object({
   type: Type.String(),
   index: maybe(Type.Integer()),
   message: maybe(Type.Object({ model: maybe(Type.String()), usage: maybe(Usage) })),
-  content_block: maybe(
-    Type.Object({ type: Type.String(), id: maybe(Type.String()), name: maybe(Type.String()) }),
-  ),
+  content_block: maybe(Type.Object({ type: Type.String(), id: maybe(Type.String()), name: maybe(Type.String()) })),
   delta: maybe(
     Type.Object({
       text: maybe(Type.String()),

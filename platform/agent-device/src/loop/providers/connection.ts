@@ -11,13 +11,13 @@ export interface Connection {
 }
 
 /** Some models think for minutes without a word. */
-const LONGEST_SILENCE_MS = 4 * 60 * 1000
+const MAX_SILENCE_MS = 4 * 60 * 1000
 /** Of all that comes with it, which is far more than its text. */
-const LONGEST_ANSWER = 64 * 1024 * 1024
+const MAX_ANSWER = 64 * 1024 * 1024
 
 export function createConnection(signal: AbortSignal): Connection {
   const silence = new AbortController()
-  const alarm = setTimeout(() => silence.abort(), LONGEST_SILENCE_MS)
+  const alarm = setTimeout(() => silence.abort(), MAX_SILENCE_MS)
   const either = AbortSignal.any([signal, silence.signal])
 
   function failure(otherwise: DeviceFailure): unknown {
@@ -46,7 +46,7 @@ export function createConnection(signal: AbortSignal): Connection {
         for await (const text of response.body!.pipeThrough(new TextDecoderStream())) {
           alarm.refresh()
           length += text.length
-          if (length > LONGEST_ANSWER) throw new Error('The answer has no end')
+          if (length > MAX_ANSWER) throw new Error('The answer has no end')
           parser.feed(text)
           yield* events.splice(0)
         }

@@ -98,13 +98,13 @@ export function callName(name: string): string {
   return /^[\w-]{1,64}$/.test(name) ? name : 'unknown_tool'
 }
 
-const LONGEST_CALL_ID = 200
+const MAX_CALL_ID = 200
 
 /** Results find their call by its id. Some providers leave it out, or start counting again with each answer. */
 export function createCallIds(used: ReadonlySet<string>): (id: string) => string {
   const taken = new Set(used)
   return (id) => {
-    const isUsable = id !== '' && id.length <= LONGEST_CALL_ID && !taken.has(id)
+    const isUsable = id !== '' && id.length <= MAX_CALL_ID && !taken.has(id)
     const callId = isUsable ? id : randomBytes(8).toString('hex')
     taken.add(callId)
     return callId

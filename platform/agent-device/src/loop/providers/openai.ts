@@ -1,7 +1,18 @@
 import { type Static, Type } from '@sinclair/typebox'
 import {
-  brokenOff, callName, createCallIds, type Exchange, givenUp, maybe, type MessagePart, type ModelFormat, parseArguments,
-  parseEvent, type ReplyPart, type ReplyReader, type Round,
+  brokenOff,
+  callName,
+  createCallIds,
+  type Exchange,
+  givenUp,
+  maybe,
+  type MessagePart,
+  type ModelFormat,
+  parseArguments,
+  parseEvent,
+  type ReplyPart,
+  type ReplyReader,
+  type Round,
 } from './model-format.ts'
 
 /** "Chat completions", which most providers and local servers offer. */

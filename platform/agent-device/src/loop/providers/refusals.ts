@@ -30,24 +30,24 @@ export async function refusalOf(response: Response, key: string): Promise<Device
 const TOO_LONG =
   /context.{0,20}(length|window|size|limit)|(prompt|input|request|messages).{0,40}too (long|large)|too many .{0,9}tokens/is
 
-const MOST_READ = 64 * 1024
+const MAX_READ = 64 * 1024
 
 async function beginningOf({ body }: Response): Promise<string> {
   let text = ''
   if (!body) return text
   for await (const part of body.pipeThrough(new TextDecoderStream())) {
     text += part
-    if (text.length > MOST_READ) break
+    if (text.length > MAX_READ) break
   }
   return text
 }
 
-const LONGEST_QUOTE = 300
+const MAX_QUOTE = 300
 
 function quotation(text: string, key: string): string {
   const message = messageIn(text).replace(/\s+/g, ' ').trim()
   if (message === '' || message.startsWith('<')) return ''
-  const short = message.length > LONGEST_QUOTE ? `${message.slice(0, LONGEST_QUOTE)}…` : message
+  const short = message.length > MAX_QUOTE ? `${message.slice(0, MAX_QUOTE)}…` : message
   return ` It says: “${short.replace(/\S+/g, (word) => (sharesPart(word, key) ? '…' : word))}”`
 }
 

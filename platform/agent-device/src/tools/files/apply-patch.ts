@@ -87,7 +87,10 @@ async function prepare(from: Place | null, to: Place | null, hunks: StructuredPa
 }
 
 async function exists({ real }: Place): Promise<boolean> {
-  return lstat(real).then(() => true, () => false)
+  return lstat(real).then(
+    () => true,
+    () => false,
+  )
 }
 
 /** Whoever reads that something has failed must know what has not. */

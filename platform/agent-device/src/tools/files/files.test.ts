@@ -1,6 +1,13 @@
 import { execFileSync } from 'node:child_process'
 import {
-  chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync,
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
 } from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -35,7 +42,11 @@ test('a long file is read in parts', async () => {
   expect(first).toMatchObject({ path: 'long.txt', line_start: 1, total_lines: 9000 })
   expect(first.line_end).toBeLessThan(9000)
   expect(await work.use('read_file', { path: 'long.txt', line_start: 8999 })).toEqual({
-    path: 'long.txt', content: 'line 8999\nline 9000', line_start: 8999, line_end: 9000, total_lines: 9000,
+    path: 'long.txt',
+    content: 'line 8999\nline 9000',
+    line_start: 8999,
+    line_end: 9000,
+    total_lines: 9000,
   })
   expect(await work.use('read_file', { path: 'empty.txt' })).toMatchObject({ content: '', total_lines: 0 })
 })
@@ -65,7 +76,9 @@ test('a file that is written anew keeps its mode, and its old content is kept', 
   write({ 'run.sh': 'old' })
   chmodSync(at('run.sh'), 0o750)
   expect(await work.use('write_file', { path: 'run.sh', content: 'new ü' })).toEqual({
-    path: 'run.sh', bytes_written: 6, dirs_created: 0,
+    path: 'run.sh',
+    bytes_written: 6,
+    dirs_created: 0,
     previous_version: expect.stringMatching(/^\.quillstead\/removed-files\/.*\/content$/),
   })
   expect([read('run.sh'), statSync(at('run.sh')).mode & 0o777]).toEqual(['new ü', 0o750])
@@ -88,12 +101,31 @@ test('a passage is replaced where it is the only one, with the line ends of the 
 test('a patch changes, makes, moves and removes files', async () => {
   write({ 'a.txt': '1\n2\n3\n', 'old.txt': 'same\n', 'gone.txt': 'gone\n' })
   const patch = [
-    'diff --git a/a.txt b/a.txt', '--- a/a.txt', '+++ b/a.txt', '@@ -1,3 +1,3 @@', ' 1', '-2', '+two', ' 3',
-    'diff --git a/old.txt b/moved/new.txt', 'similarity index 100%', 'rename from old.txt', 'rename to moved/new.txt',
-    'diff --git a/gone.txt b/gone.txt', 'deleted file mode 100644', '--- a/gone.txt', '+++ /dev/null',
-    '@@ -1 +0,0 @@', '-gone',
-    'diff --git a/made.txt b/made.txt', 'new file mode 100644', '--- /dev/null', '+++ b/made.txt', '@@ -0,0 +1 @@',
-    '+made', '',
+    'diff --git a/a.txt b/a.txt',
+    '--- a/a.txt',
+    '+++ b/a.txt',
+    '@@ -1,3 +1,3 @@',
+    ' 1',
+    '-2',
+    '+two',
+    ' 3',
+    'diff --git a/old.txt b/moved/new.txt',
+    'similarity index 100%',
+    'rename from old.txt',
+    'rename to moved/new.txt',
+    'diff --git a/gone.txt b/gone.txt',
+    'deleted file mode 100644',
+    '--- a/gone.txt',
+    '+++ /dev/null',
+    '@@ -1 +0,0 @@',
+    '-gone',
+    'diff --git a/made.txt b/made.txt',
+    'new file mode 100644',
+    '--- /dev/null',
+    '+++ b/made.txt',
+    '@@ -0,0 +1 @@',
+    '+made',
+    '',
   ].join('\n')
   expect(await work.use('apply_file_patch', { patch })).toEqual({
     files: [
@@ -147,18 +179,26 @@ test('files are found by name and by content, without those that Git ignores', a
     matches: [{ path: 'src/kept.log' }],
   })
   const match = {
-    path: 'src/a.ts', line_number: 2, text: 'const two = 2', text_truncated: false,
+    path: 'src/a.ts',
+    line_number: 2,
+    text: 'const two = 2',
+    text_truncated: false,
     before: [{ line_number: 1, text: 'const one = 1' }],
     after: [{ line_number: 3, text: 'const three = 3' }],
   }
   expect(await work.use('search_files', { pattern: 'TWO = \\d', ignore_case: true, context_lines: 1 })).toEqual({
-    matches: [match], scan_truncated: false, skipped_files: 1,
+    matches: [match],
+    scan_truncated: false,
+    skipped_files: 1,
   })
   expect(await work.use('search_files', { pattern: '^const', path: 'src/a.ts' })).toMatchObject({
     matches: [{ line_number: 1 }, { line_number: 2 }, { line_number: 3 }],
   })
   expect(await work.use('list_directory', {})).toMatchObject({
-    entries: expect.arrayContaining([{ path: 'debug.log', kind: 'file' }, { path: 'src', kind: 'directory' }]),
+    entries: expect.arrayContaining([
+      { path: 'debug.log', kind: 'file' },
+      { path: 'src', kind: 'directory' },
+    ]),
   })
 })
 

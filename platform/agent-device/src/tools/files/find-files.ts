@@ -5,8 +5,8 @@ import { leaveToRead, locate, placeToRead } from '../workplace.ts'
 import { filesNamed } from './patterns.ts'
 import { walk, type WalkedFile } from './walk.ts'
 
-const MOST_FILES = 500
-const MOST_VISITED = 200_000
+const MAX_FILES = 500
+const MAX_VISITED = 200_000
 
 export const findFilesTool = defineTool({
   key: 'device.workspace.file.find@2',
@@ -25,7 +25,7 @@ export const findFilesTool = defineTool({
     async function* visitedFiles(): AsyncGenerator<WalkedFile> {
       for await (const file of walk(real, workplace)) {
         signal.throwIfAborted()
-        if (visited === MOST_VISITED) return
+        if (visited === MAX_VISITED) return
         visited += 1
         yield file
       }
@@ -33,10 +33,10 @@ export const findFilesTool = defineTool({
 
     const files: { path: string }[] = []
     for await (const { relative } of filesNamed(glob, visitedFiles())) {
-      if (files.length === MOST_FILES) break
+      if (files.length === MAX_FILES) break
       files.push({ path: path.posix.join(shown, relative) })
     }
-    return { files, result_truncated: files.length === MOST_FILES, scan_truncated: visited === MOST_VISITED }
+    return { files, result_truncated: files.length === MAX_FILES, scan_truncated: visited === MAX_VISITED }
   },
 
   tell: ({ files, result_truncated, scan_truncated }) =>

@@ -4,7 +4,7 @@ import { Type } from '@sinclair/typebox'
 import { defineTool } from '../tool.ts'
 import { leaveToRead, locate, placeToRead } from '../workplace.ts'
 
-const MOST_ENTRIES = 500
+const MAX_ENTRIES = 500
 
 export const listDirectoryTool = defineTool({
   key: 'device.workspace.file.list@2',
@@ -27,8 +27,8 @@ export const listDirectoryTool = defineTool({
       .sort((one, other) => (one.path < other.path ? -1 : 1))
     return {
       path: shown,
-      entries: entries.slice(0, MOST_ENTRIES),
-      result_truncated: entries.length > MOST_ENTRIES,
+      entries: entries.slice(0, MAX_ENTRIES),
+      result_truncated: entries.length > MAX_ENTRIES,
     }
   },
 

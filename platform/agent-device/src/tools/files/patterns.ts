@@ -7,7 +7,7 @@ import type { WalkedFile } from './walk.ts'
 /** Answers the places of the texts that match, list by list. */
 export type Matcher = (lists: readonly (readonly string[])[]) => number[][]
 
-const LONGEST_MS = 500
+const MAX_MS = 500
 
 const MATCH = new Script('lists.map((texts) => texts.flatMap((text, index) => (regex.test(text) ? index : [])))')
 
@@ -21,7 +21,7 @@ export function createMatcher(regex: RegExp): Matcher {
   return (lists) => {
     scope.lists = lists
     try {
-      return MATCH.runInContext(context, { timeout: LONGEST_MS }) as number[][]
+      return MATCH.runInContext(context, { timeout: MAX_MS }) as number[][]
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'ERR_SCRIPT_EXECUTION_TIMEOUT') throw error
       throw new ToolFailure('This pattern takes too long. Use a simpler one.')

@@ -4,7 +4,7 @@ import { defineTool } from '../tool.ts'
 import { leaveToRead, locate, placeToRead } from '../workplace.ts'
 import { linesOf, readTextFile, shortLine } from './text-file.ts'
 
-const MOST_BYTES = 48 * 1024
+const MAX_BYTES = 48 * 1024
 
 export const readFileTool = defineTool({
   key: 'device.workspace.file.read@3',
@@ -25,7 +25,7 @@ export const readFileTool = defineTool({
     const lines = linesOf((await readTextFile(place)).text)
     if (start > 1 && start > lines.length) throw new ToolFailure(`${place.shown} has only ${lines.length} lines`)
     const shown: string[] = []
-    let room = MOST_BYTES
+    let room = MAX_BYTES
     for (const line of lines.slice(start - 1, end)) {
       const short = shortLine(line)
       // As it goes into the result.

@@ -8,12 +8,12 @@ import { createMatcher, filesNamed } from './patterns.ts'
 import { isText, linesOf } from './text-file.ts'
 import { walk, type WalkedFile } from './walk.ts'
 
-const MOST_MATCHES = 100
-const LARGEST_FILE = 2 * 1024 * 1024
-const LONGEST_LINE = 400
+const MAX_MATCHES = 100
+const MAX_FILE = 2 * 1024 * 1024
+const MAX_LINE = 400
 /** So many characters are searched at a time, before others have their turn. */
 const PORTION = 1024 * 1024
-const LONGEST_SEARCH_MS = 30_000
+const MAX_SEARCH_MS = 30_000
 
 export const searchFilesTool = defineTool({
   key: 'device.workspace.file.search@2',
@@ -33,7 +33,7 @@ export const searchFilesTool = defineTool({
     const place = await placeToRead(name, workplace, call.isAllowed)
     const search = createMatcher(compile(pattern, ignore_case ? 'i' : ''))
     const matches: Match[] = []
-    const giveUpAt = performance.now() + LONGEST_SEARCH_MS
+    const giveUpAt = performance.now() + MAX_SEARCH_MS
     let isWhole = true
     let skippedFiles = 0
     let portion: SearchedFile[] = []
@@ -42,7 +42,7 @@ export const searchFilesTool = defineTool({
     function searchPortion(): void {
       search(portion.map(({ lines }) => lines)).forEach((found, index) => {
         const { shown, lines } = portion[index]!
-        for (const line of found.slice(0, MOST_MATCHES)) matches.push(matchAt(shown, lines, line, context_lines))
+        for (const line of found.slice(0, MAX_MATCHES)) matches.push(matchAt(shown, lines, line, context_lines))
       })
       portion = []
       size = 0
@@ -50,7 +50,7 @@ export const searchFilesTool = defineTool({
 
     for await (const file of await filesOf(place.real, workplace, glob)) {
       call.signal.throwIfAborted()
-      isWhole = matches.length < MOST_MATCHES && performance.now() < giveUpAt
+      isWhole = matches.length < MAX_MATCHES && performance.now() < giveUpAt
       if (!isWhole) break
       const text = await readSmallText(file.real)
       if (text === null) {
@@ -63,8 +63,8 @@ export const searchFilesTool = defineTool({
     }
     searchPortion()
     return {
-      matches: matches.slice(0, MOST_MATCHES),
-      scan_truncated: !isWhole || matches.length > MOST_MATCHES,
+      matches: matches.slice(0, MAX_MATCHES),
+      scan_truncated: !isWhole || matches.length > MAX_MATCHES,
       skipped_files: skippedFiles,
     }
   },
@@ -101,13 +101,13 @@ interface Match extends Line {
 }
 
 function matchAt(file: string, lines: readonly string[], index: number, context: number): Match {
-  const line = (at: number): Line => ({ line_number: at + 1, text: lines[at]!.slice(0, LONGEST_LINE) })
+  const line = (at: number): Line => ({ line_number: at + 1, text: lines[at]!.slice(0, MAX_LINE) })
   const range = (from: number, to: number): Line[] =>
     Array.from({ length: Math.max(0, to - from) }, (_, offset) => line(from + offset))
   return {
     path: file,
     ...line(index),
-    text_truncated: lines[index]!.length > LONGEST_LINE,
+    text_truncated: lines[index]!.length > MAX_LINE,
     before: range(Math.max(0, index - context), index),
     after: range(index + 1, Math.min(lines.length, index + context + 1)),
   }
@@ -134,7 +134,7 @@ async function filesOf(
 
 async function readSmallText(file: string): Promise<string | null> {
   try {
-    if ((await stat(file)).size > LARGEST_FILE) return null
+    if ((await stat(file)).size > MAX_FILE) return null
     const bytes = await readFile(file)
     return isText(bytes) ? bytes.toString() : null
   } catch {

@@ -10,7 +10,7 @@ export interface TextFile {
   status: BigIntStats
 }
 
-const LARGEST_FILE = 20 * 1024 * 1024
+const MAX_FILE = 20 * 1024 * 1024
 
 /** Whole, with its line ends as they are. */
 export async function readTextFile({ real, shown }: Place): Promise<TextFile> {
@@ -18,7 +18,7 @@ export async function readTextFile({ real, shown }: Place): Promise<TextFile> {
   await using file = await open(real, constants.O_RDONLY | constants.O_NONBLOCK)
   const status = await file.stat({ bigint: true })
   if (!status.isFile()) throw new ToolFailure(`${shown} is no file`)
-  if (status.size > LARGEST_FILE) throw new ToolFailure(`${shown} is too large (${status.size} bytes). Use a command.`)
+  if (status.size > MAX_FILE) throw new ToolFailure(`${shown} is too large (${status.size} bytes). Use a command.`)
   const bytes = await file.readFile()
   if (!isText(bytes)) throw new ToolFailure(`${shown} is no UTF-8 text`)
   return { text: bytes.toString(), status }
@@ -35,10 +35,10 @@ export function linesOf(text: string): string[] {
   return lines
 }
 
-const LONGEST_LINE = 2000
+const MAX_LINE = 2000
 
 /** A single line may be a whole file. */
 export function shortLine(line: string): string {
-  if (line.length <= LONGEST_LINE) return line
-  return `${line.slice(0, LONGEST_LINE)}… [${line.length - LONGEST_LINE} characters more]`
+  if (line.length <= MAX_LINE) return line
+  return `${line.slice(0, MAX_LINE)}… [${line.length - MAX_LINE} characters more]`
 }

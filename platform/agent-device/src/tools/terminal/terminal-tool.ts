@@ -38,13 +38,15 @@ export const terminalTool = defineTool({
 
   tell({ stdout, stderr, exit_code, ended }) {
     const end = { timeout: 'It took too long and was ended.', stopped: 'It was stopped.' }
-    return [
-      stdout.trimEnd(),
-      stderr.trim() === '' ? '' : `[stderr]\n${stderr.trimEnd()}`,
-      exit_code === 0 ? '' : `[exit code ${exit_code}]`,
-      ended ? end[ended] : '',
-    ]
-      .filter((part) => part !== '')
-      .join('\n') || 'It has printed nothing.'
+    return (
+      [
+        stdout.trimEnd(),
+        stderr.trim() === '' ? '' : `[stderr]\n${stderr.trimEnd()}`,
+        exit_code === 0 ? '' : `[exit code ${exit_code}]`,
+        ended ? end[ended] : '',
+      ]
+        .filter((part) => part !== '')
+        .join('\n') || 'It has printed nothing.'
+    )
   },
 })

@@ -24,7 +24,7 @@ export interface Download {
   isTruncated: boolean
 }
 
-const MOST_REDIRECTS = 5
+const MAX_REDIRECTS = 5
 
 /** Whether an address belongs to the open internet, and not to this machine or a network around it. */
 export function isPublicAddress(address: string): boolean {
@@ -37,7 +37,7 @@ export function isPublicAddress(address: string): boolean {
  */
 export async function download(address: string, options: DownloadOptions): Promise<Download> {
   let url = address
-  for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects += 1) {
+  for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects += 1) {
     const response = await request(url, options)
     const { statusCode: status = 0, headers } = response
     try {

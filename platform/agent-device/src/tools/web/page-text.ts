@@ -6,14 +6,14 @@ export interface PageText {
 }
 
 /** Converting as much as this takes 200 ms, and nothing else of the device runs meanwhile. */
-const MOST_HTML = 400_000
+const MAX_HTML = 400_000
 /** Pages that are meant to be read are far from it. Others would take seconds. */
 const DEEPEST = 1000
 
 /** What there is to read on a page. */
 export function pageText(html: string): PageText {
   const title = /<title[^<>]*>([^<]{0,1000})/i.exec(html)?.[1] ?? ''
-  const content = withoutPrograms(html).slice(0, MOST_HTML)
+  const content = withoutPrograms(html).slice(0, MAX_HTML)
   return {
     title: convert(title).replace(/\s+/g, ' ').trim(),
     text: depthOf(content) > DEEPEST ? content.replace(/(<[^<>]*>|\s)+/g, ' ') : convert(content, OPTIONS),
@@ -33,7 +33,7 @@ const OPTIONS = {
 function withoutPrograms(html: string): string {
   const parts: string[] = []
   let start = 0
-  for (const begin = /<(script|style|svg)\b/gi; ; ) {
+  for (const begin = /<(script|style|svg)\b/gi; ;) {
     begin.lastIndex = start
     const program = begin.exec(html)
     parts.push(html.slice(start, program?.index))

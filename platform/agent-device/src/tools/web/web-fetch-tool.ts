@@ -4,9 +4,9 @@ import { defineTool, type Tool } from '../tool.ts'
 import { type Download, download, isPublicAddress } from './download.ts'
 import type { PageText } from './page-text.ts'
 
-const MOST_BYTES = 2 * 1024 * 1024
-const MOST_CHARACTERS = 40_000
-const LONGEST_MS = 30_000
+const MAX_BYTES = 2 * 1024 * 1024
+const MAX_CHARACTERS = 40_000
+const MAX_MS = 30_000
 
 /** Tests have no server on the open internet. */
 export function createWebFetchTool(isAllowed: (address: string) => boolean = isPublicAddress): Tool {
@@ -25,9 +25,9 @@ export function createWebFetchTool(isAllowed: (address: string) => boolean = isP
     }),
 
     async run({ url }, _workplace, { signal }) {
-      const patience = AbortSignal.timeout(LONGEST_MS)
+      const patience = AbortSignal.timeout(MAX_MS)
       const either = AbortSignal.any([signal, patience])
-      const fetched = await download(url, { signal: either, mostBytes: MOST_BYTES, isAllowed }).catch((error) => {
+      const fetched = await download(url, { signal: either, mostBytes: MAX_BYTES, isAllowed }).catch((error) => {
         throw patience.aborted ? new ToolFailure('The page takes too long') : error
       })
       const { title, text } = await readable(fetched)
@@ -35,8 +35,8 @@ export function createWebFetchTool(isAllowed: (address: string) => boolean = isP
         url: fetched.url,
         status: fetched.status,
         ...(title && { title }),
-        content: text.slice(0, MOST_CHARACTERS).toWellFormed(),
-        is_truncated: fetched.isTruncated || text.length > MOST_CHARACTERS,
+        content: text.slice(0, MAX_CHARACTERS).toWellFormed(),
+        is_truncated: fetched.isTruncated || text.length > MAX_CHARACTERS,
       }
     },
 

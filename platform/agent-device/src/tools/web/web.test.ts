@@ -23,9 +23,17 @@ async function fetchFrom(listener: RequestListener, path = '/'): Promise<unknown
 }
 
 test.each([
-  'http://127.0.0.1:1/', 'http://2130706433/', 'http://localhost:1/', 'http://[::1]/', 'http://[::ffff:10.0.0.1]/',
-  'https://192.168.1.1/', 'http://169.254.169.254/latest/meta-data', 'http://100.64.0.1/', 'http://0.0.0.0/',
-  'http://[fd00::1]/', 'http://[fe80::1]/',
+  'http://127.0.0.1:1/',
+  'http://2130706433/',
+  'http://localhost:1/',
+  'http://[::1]/',
+  'http://[::ffff:10.0.0.1]/',
+  'https://192.168.1.1/',
+  'http://169.254.169.254/latest/meta-data',
+  'http://100.64.0.1/',
+  'http://0.0.0.0/',
+  'http://[fd00::1]/',
+  'http://[fe80::1]/',
 ])('%s belongs to this machine or a private network', async (url) => {
   await expect(createWebFetchTool().run({ url }, workplace, call)).rejects.toThrow('private networks')
 })
@@ -45,7 +53,8 @@ test('a redirect to a private address is not followed', async () => {
 
 test('a page becomes text, in whatever charset and packing it comes', async () => {
   const page = Buffer.concat([
-    Buffer.from('<title>A &amp; B</title><style>x{}</style><h1>Caf'), Buffer.from([0xe9]),
+    Buffer.from('<title>A &amp; B</title><style>x{}</style><h1>Caf'),
+    Buffer.from([0xe9]),
     Buffer.from('</h1><p>See <a href="https://example.com/">this</a></p><script>no()</script>'),
   ])
   const result = await fetchFrom((request, response) => {
@@ -65,7 +74,7 @@ test('a page becomes text, in whatever charset and packing it comes', async () =
 test('an endless page is cut, and what is no text is refused', async () => {
   const endless: RequestListener = (_, response) => {
     response.writeHead(200, { 'content-type': 'text/plain' })
-    const more = (): void => void (response.write('x'.repeat(65_536), () => response.destroyed || setImmediate(more)))
+    const more = (): void => void response.write('x'.repeat(65_536), () => response.destroyed || setImmediate(more))
     more()
   }
   expect(await fetchFrom(endless)).toMatchObject({ is_truncated: true })

@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, onTestFinished, test } from 'vitest'
+import { killWhileRunning } from '@quillstead/desktop-host-storage/killed-process.fixture'
 import { bundleForNode } from '../../scripts/build/node-bundle.ts'
 import { BROKE_OFF } from './disk-threads.ts'
-import { killWhileRunning } from './killed-process.fixture.ts'
 import { type MovingThreads, createMovingThreads, moveFiles } from './move-files.ts'
 
 /** Enough of them to be moved by threads. */

@@ -5,7 +5,7 @@ export interface ExpiryNavigation {
 }
 
 /** What a sign-in keeps going elsewhere in the page, and what has to stop with it. */
-export interface SessionNeighbours {
+export interface SessionHooks {
   /** Without it the document itself is loaded anew. */
   navigation?: ExpiryNavigation
   /** Ends the answer that is being written. */
@@ -16,16 +16,16 @@ export interface SessionNeighbours {
   detachRuntime(): Promise<void>
 }
 
-let neighbours: SessionNeighbours = {
+let hooks: SessionHooks = {
   resetChat() {},
   async stopRuntime() {},
   async detachRuntime() {},
 }
 
-export function configureSessionNeighbours(changes: Partial<SessionNeighbours>): void {
-  neighbours = { ...neighbours, ...changes }
+export function configureSessionHooks(changes: Partial<SessionHooks>): void {
+  hooks = { ...hooks, ...changes }
 }
 
-export function sessionNeighbours(): SessionNeighbours {
-  return neighbours
+export function sessionHooks(): SessionHooks {
+  return hooks
 }

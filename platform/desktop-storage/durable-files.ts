@@ -4,7 +4,7 @@ import { close, closeSync, createReadStream, fsync, open as openWithCallback, wr
 import { constants, copyFile, link, lstat, mkdir, open, rename, rmdir, stat, unlink } from 'node:fs/promises'
 import path from 'node:path'
 import { promisify } from 'node:util'
-import { hasCode } from '../environment/shared-helpers.ts'
+import { hasCode } from './has-code.ts'
 
 export type FileContent = string | Uint8Array | AsyncIterable<Uint8Array>
 

@@ -2,9 +2,9 @@
 import type { Dirent } from 'node:fs'
 import { lstat, mkdir, readlink, rmdir, symlink, unlink } from 'node:fs/promises'
 import path from 'node:path'
-import { hasCode } from '../environment/shared-helpers.ts'
-import { moveWithoutOverwrite, syncDirectory } from './durable-files.ts'
-import { pause } from './long-work.ts'
+import { moveWithoutOverwrite, syncDirectory } from '@quillstead/desktop-host-storage/durable-files'
+import { yieldToEventLoop } from '@quillstead/desktop-host-storage/yield-to-event-loop'
+import { hasCode } from '@quillstead/desktop-host-storage/has-code'
 import { type MovingThreads, createMovingThreads, moveFiles } from './move-files.ts'
 import { readFolder } from './read-folder.ts'
 
@@ -67,7 +67,7 @@ async function mergeFolder(source: string, target: string, options: MergeOptions
     if (staying.has(entry.name)) moves.push(conflict(relativePath, 'canonical-entry-exists'))
     else if (entry.isFile()) moves.push(moved(relativePath))
     else moves.push(await moveEntry(entry, target, { ...options, relativePath }))
-    await pause()
+    await yieldToEventLoop()
   }
   return { moved: moves.flatMap((move) => move.moved), conflicts: moves.flatMap((move) => move.conflicts) }
 }

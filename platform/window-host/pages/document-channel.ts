@@ -3,10 +3,10 @@ import { createValueCodec } from '../in-page/value-codec.ts'
 import { SLICE_LENGTH, type FromHost, type IsolatedGlobal, type ToHost } from '../in-page/wire.ts'
 
 /**
- * The road to and from one document. Messages arrive in the order in which they were sent, in both directions; only a
+ * The channel to and from one document. Messages arrive in the order in which they were sent, in both directions; only a
  * long answer may be overtaken, since whoever waits for it knows it by its number.
  */
-export interface DocumentRoad {
+export interface DocumentChannel {
   readonly contextId: string
   /** Fails when a value in the message cannot leave the shell. */
   post(message: FromHost): void
@@ -14,7 +14,7 @@ export interface DocumentRoad {
   take(payload: string): void
 }
 
-export interface DocumentRoadDependencies {
+export interface DocumentChannelDependencies {
   session: DevtoolsSession
   /** The engine's unique id of the document's isolated world. */
   contextId: string
@@ -22,7 +22,12 @@ export interface DocumentRoadDependencies {
   complain(error: unknown): void
 }
 
-export function openDocumentRoad({ session, contextId, receive, complain }: DocumentRoadDependencies): DocumentRoad {
+export function openDocumentChannel({
+  session,
+  contextId,
+  receive,
+  complain,
+}: DocumentChannelDependencies): DocumentChannel {
   const sending = createLane(complain)
   const receiving = createLane(complain)
   let lastId = 0

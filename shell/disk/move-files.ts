@@ -7,11 +7,17 @@ import { createReadStream } from 'node:fs'
 import { link, lstat, unlink } from 'node:fs/promises'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import { hasCode } from '../environment/shared-helpers.ts'
+import { hasCode } from '@quillstead/desktop-host-storage/has-code'
+import {
+  contentOf,
+  copyIntoPlace,
+  replaceFile,
+  syncDirectory,
+  temporarySibling,
+} from '@quillstead/desktop-host-storage/durable-files'
+import { yieldToEventLoop } from '@quillstead/desktop-host-storage/yield-to-event-loop'
 import { mapAtOnce } from './at-once.ts'
 import { BROKE_OFF, type OnDiskThread, createDiskThreads } from './disk-threads.ts'
-import { contentOf, copyIntoPlace, replaceFile, syncDirectory, temporarySibling } from './durable-files.ts'
-import { pause } from './long-work.ts'
 import type { NameWork } from './name-work.ts'
 import { readFolder } from './read-folder.ts'
 
@@ -44,7 +50,11 @@ export async function moveFiles(
   }
   // Threads only save time: what they have left is moved without them.
   const left = await toSet((await readFolder(source)).map(({ name }) => name))
-  return moveInSteps(source, target, names.filter((name) => left.has(name)))
+  return moveInSteps(
+    source,
+    target,
+    names.filter((name) => left.has(name)),
+  )
 }
 
 /**
@@ -115,7 +125,7 @@ async function moveInSteps(
 
 async function toSet(names: readonly string[]): Promise<Set<string>> {
   const set = new Set<string>()
-  for (const name of names) if (set.add(name).size % NAMES_IN_A_STEP === 0) await pause()
+  for (const name of names) if (set.add(name).size % NAMES_IN_A_STEP === 0) await yieldToEventLoop()
   return set
 }
 

@@ -8,13 +8,15 @@ import { readBuildSettings } from '../environment/build-settings.ts'
 import { createCommandRegistry } from '../registry/command-registry.ts'
 import type { QuillsteadWindowManager } from '../windows/window-manager.ts'
 import {
-  type CommandFacilities, type CommandRegistrationPhase, createCommandRegistration,
+  type CommandFacilities,
+  type CommandRegistrationPhase,
+  createCommandRegistration,
 } from './command-registration.ts'
 import type { Diagnostics } from './diagnostic-service.ts'
 import type { OwnerSlots } from './owner-slots.ts'
 import type { ShellStart } from './start-shell.ts'
 
-export interface CommandRoadDependencies {
+export interface CommandPipelineDependencies {
   slots: OwnerSlots
   diagnostics: Diagnostics
   controlPlane: DeviceProductControlPlane
@@ -26,12 +28,12 @@ export interface CommandRoadDependencies {
   onShellInteractive(): void
 }
 
-export type CommandRoad = CommandDispatcher &
+export type CommandPipeline = CommandDispatcher &
   RequestHandlers &
   Pick<CommandRegistrationPhase, 'registerCommandsForStartup'>
 
 /** From a page's request to the owner of the command: scope, diagnostics, dispatcher, registry. */
-export function createCommandRoad(shell: ShellStart, dependencies: CommandRoadDependencies): CommandRoad {
+export function createCommandPipeline(shell: ShellStart, dependencies: CommandPipelineDependencies): CommandPipeline {
   const { host, logger, isDev, startupTraceId, processStartedAtMs } = shell
   const { slots, diagnostics, controlPlane, windowManager } = dependencies
 

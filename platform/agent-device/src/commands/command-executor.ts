@@ -1,10 +1,19 @@
 import { createHash } from 'node:crypto'
 import {
-  create, type DescMessage, fromBinary, type MessageInitShape, type MessageShape, toBinary,
+  create,
+  type DescMessage,
+  fromBinary,
+  type MessageInitShape,
+  type MessageShape,
+  toBinary,
 } from '@bufbuild/protobuf'
 import { timestampFromMs } from '@bufbuild/protobuf/wkt'
 import {
-  CommandAckSchema, CommandDisposition, type CommandMetadata, CommandMetadataSchema, type CommandResourceRefSchema,
+  CommandAckSchema,
+  CommandDisposition,
+  type CommandMetadata,
+  CommandMetadataSchema,
+  type CommandResourceRefSchema,
 } from '@quillstead/agent-protocol/runtime'
 import { DeviceFailure } from '../failure.ts'
 import { HOME_EPOCH, type Ledger } from '../ledger/ledger.ts'
@@ -12,7 +21,7 @@ import { ownConversation } from '../ledger/own-conversation.ts'
 import type { ConversationRow } from '../ledger/tables.ts'
 
 /** Carries out each command once, however often it comes. */
-export interface CommandDesk {
+export interface CommandExecutor {
   /**
    * One transaction, with the reply in it: the same command gets the same reply again, also after a crash. The action
    * answers what the command has created or changed.
@@ -48,13 +57,13 @@ export interface CommandOrigin {
 
 type CommandResource = NonNullable<MessageInitShape<typeof CommandResourceRefSchema>['resource']>
 
-export function createCommandDesk(ledger: Ledger): CommandDesk {
+export function createCommandExecutor(ledger: Ledger): CommandExecutor {
   const { store } = ledger
 
-  const desk: CommandDesk = {
+  const executor: CommandExecutor = {
     execute: (order, action) =>
       store.transaction(() => {
-        const known = desk.recall(order)
+        const known = executor.recall(order)
         if (known) return known
         const metadata = metadataOf(order)
         const { actor, commandId, idempotencyKey, conversationGuard } = metadata
@@ -73,13 +82,17 @@ export function createCommandDesk(ledger: Ledger): CommandDesk {
         const reply = toBinary(CommandAckSchema, ack)
         store.run(
           'INSERT INTO command (tenant, operation, key, identity, ack) VALUES (?, ?, ?, ?, ?)',
-          actor!.tenantId!.value, order.operation, idempotencyKey, identityOf(order), reply,
+          actor!.tenantId!.value,
+          order.operation,
+          idempotencyKey,
+          identityOf(order),
+          reply,
         )
         return reply
       }),
 
     executeIn: (order, action) =>
-      desk.execute(order, (metadata) => {
+      executor.execute(order, (metadata) => {
         const conversation = guardedConversation(metadata)
         return action(conversation, {
           conversationId: conversation.id,
@@ -93,7 +106,9 @@ export function createCommandDesk(ledger: Ledger): CommandDesk {
       const { actor, idempotencyKey } = metadataOf(order)
       const known = store.first<{ identity: Uint8Array; ack: Uint8Array }>(
         'SELECT identity, ack FROM command WHERE tenant = ? AND operation = ? AND key = ?',
-        actor!.tenantId!.value, order.operation, idempotencyKey,
+        actor!.tenantId!.value,
+        order.operation,
+        idempotencyKey,
       )
       if (!known) return undefined
       if (Buffer.compare(known.identity, identityOf(order)) !== 0) {
@@ -118,12 +133,15 @@ export function createCommandDesk(ledger: Ledger): CommandDesk {
     return conversation
   }
 
-  return desk
+  return executor
 }
 
 function metadataOf<Schema extends DescMessage>({ command: { metadata } }: CommandOrder<Schema>): CommandMetadata {
   const isComplete =
-    metadata?.actor?.tenantId && metadata.actor.principalId && metadata.commandId && metadata.correlationId &&
+    metadata?.actor?.tenantId &&
+    metadata.actor.principalId &&
+    metadata.commandId &&
+    metadata.correlationId &&
     metadata.idempotencyKey !== ''
   if (!isComplete) throw new DeviceFailure('INVALID_COMMAND', 'The command is incomplete')
   return metadata
@@ -140,5 +158,7 @@ function identityOf<Schema extends DescMessage>(order: CommandOrder<Schema>): Ui
     actor,
     conversationGuard: { conversationId: conversationGuard?.conversationId },
   })
-  return createHash('sha256').update(toBinary(schema, { ...command, ...sameAs, metadata })).digest()
+  return createHash('sha256')
+    .update(toBinary(schema, { ...command, ...sameAs, metadata }))
+    .digest()
 }

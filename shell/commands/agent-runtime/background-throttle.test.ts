@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createRightOfWay } from './right-of-way.ts'
+import { createBackgroundThrottle } from './background-throttle.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
 test('background work waits for the commands of pages, and for a moment of quiet, but not for ever', async () => {
-  const { take, wait } = createRightOfWay()
+  const { take, wait } = createBackgroundThrottle()
   const order: string[] = []
   const waiting = (name: string) => wait().then(() => void order.push(`${name} at ${performance.now() - start}`))
   const start = performance.now()

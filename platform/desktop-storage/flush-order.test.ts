@@ -4,7 +4,7 @@ import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { replaceFile } from './durable-files.ts'
-import { createMovingThreads, moveFiles } from './move-files.ts'
+import { createMovingThreads, moveFiles } from '../../shell/disk/move-files.ts'
 
 const onFlush = vi.hoisted(() => vi.fn<(kind: 'file' | 'folder') => void>())
 vi.mock('node:fs', async (original) => {
@@ -24,7 +24,10 @@ describe.skipIf(process.platform === 'win32')('against a power cut', () => {
     onFlush.mockImplementation((kind) => void flushed.push([kind, readFileSync(file, 'utf8')]))
 
     await replaceFile(file, 'new', { beforeReplace: () => sleep(50) })
-    expect(flushed).toEqual([['file', 'old'], ['folder', 'new']])
+    expect(flushed).toEqual([
+      ['file', 'old'],
+      ['folder', 'new'],
+    ])
   })
 
   test.each([3, 300])('the new names of %i files are flushed before the old ones go', async (count) => {
@@ -36,7 +39,10 @@ describe.skipIf(process.platform === 'win32')('against a power cut', () => {
     onFlush.mockImplementation(() => void flushed.push([readdirSync(source).length, readdirSync(target).length]))
 
     await moveFiles(source, target, readdirSync(source), createMovingThreads())
-    expect(flushed).toEqual([[count, count], [0, count]])
+    expect(flushed).toEqual([
+      [count, count],
+      [0, count],
+    ])
   })
 })
 

@@ -1,5 +1,5 @@
 /** Lets work that nobody waits for give way to the commands of pages. */
-export interface RightOfWay {
+export interface BackgroundThrottle {
   /** Runs a page's command. */
   take<Value>(command: () => Promise<Value>): Promise<Value>
   /** Resolves when pages have been quiet for a moment, and after a while in any case. */
@@ -7,9 +7,9 @@ export interface RightOfWay {
 }
 
 const QUIET_MS = 20
-const LONGEST_WAIT_MS = 100
+const MAX_WAIT_MS = 100
 
-export function createRightOfWay(): RightOfWay {
+export function createBackgroundThrottle(): BackgroundThrottle {
   let running = 0
   let lastEndedAt = -Infinity
   return {
@@ -23,7 +23,7 @@ export function createRightOfWay(): RightOfWay {
       }
     },
     async wait() {
-      const giveUpAt = performance.now() + LONGEST_WAIT_MS
+      const giveUpAt = performance.now() + MAX_WAIT_MS
       const isBusy = () => running > 0 || performance.now() - lastEndedAt < QUIET_MS
       while (isBusy() && performance.now() < giveUpAt) {
         await new Promise((resolve) => setTimeout(resolve, QUIET_MS / 2))
