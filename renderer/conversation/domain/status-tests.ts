@@ -1,0 +1,51 @@
+import type { RunStatus, RunWaitReason, TimelineItemStatus } from './snapshot.ts'
+
+/** A status that is absent is none of these. */
+export function isTerminalRunStatus(status: RunStatus | undefined): boolean {
+  return status === 'completed' || status === 'failed' || status === 'cancelled' || status === 'interrupted'
+}
+
+export function isRunStreamingStatus(status: RunStatus | undefined): boolean {
+  return status === 'queued' || status === 'running' || status === 'cancelling'
+}
+
+/** A run that waits for the user, the device or another time isn't active. */
+export function isRunActiveStatus(status: RunStatus | undefined, waitReason?: RunWaitReason): boolean {
+  if (status === 'waiting') return !waitReason || !RESTING.has(waitReason)
+  return isRunStreamingStatus(status)
+}
+
+const RESTING: ReadonlySet<RunWaitReason> = new Set([
+  'retry_backoff',
+  'recovery_required',
+  'input',
+  'approval',
+  'budget',
+  'device',
+])
+
+/** Of entries the run's status decides, as far as there is a run. */
+export function isEntryInProgress(status: TimelineItemStatus, runStatus?: RunStatus): boolean {
+  if (runStatus) return !isTerminalRunStatus(runStatus)
+  return status === 'streaming' || status === 'pending'
+}
+
+export function isEntryStreaming(status: TimelineItemStatus, runStatus?: RunStatus): boolean {
+  return runStatus ? isRunStreamingStatus(runStatus) : status === 'streaming'
+}
+
+export function shouldShowEntryStreamingIndicator(
+  status: TimelineItemStatus,
+  runStatus?: RunStatus,
+  isSettling = false,
+): boolean {
+  return !isSettling && (status === 'pending' || status === 'streaming') && isEntryStreaming(status, runStatus)
+}
+
+export function isEntryRunActive(
+  status: TimelineItemStatus,
+  runStatus?: RunStatus,
+  waitReason?: RunWaitReason,
+): boolean {
+  return runStatus ? isRunActiveStatus(runStatus, waitReason) : status === 'streaming'
+}
