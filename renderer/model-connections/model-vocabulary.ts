@@ -1,0 +1,58 @@
+import type { ModelConnectionRecord } from '@quillstead/types/model-connections'
+import type { ChatModel, ModelCatalogSnapshot, ModelDescriptor } from './model-records.ts'
+
+/** The cloud's class of models that stands for "whichever is the default". */
+export const DEFAULT_MODEL_ID = 'chat.balanced'
+
+/**
+ * Whether the agent's device describes images for models that can't see. As long as it doesn't, such models take no
+ * images, and nobody is asked which model should describe them.
+ */
+export const DEVICE_DESCRIBES_IMAGES: boolean = false
+
+/** Every effort that the agent takes, in the order in which lists show them. */
+export const REASONING_EFFORTS = [
+  'none',
+  'enabled',
+  'minimal',
+  'low',
+  'medium',
+  'high',
+  'xhigh',
+  'max',
+  'ultra',
+] as const
+
+export type ReasoningEffort = (typeof REASONING_EFFORTS)[number]
+
+export function normalizeReasoningEffort(value: unknown): ReasoningEffort | undefined {
+  const wanted = typeof value === 'string' ? value.trim() : ''
+  return REASONING_EFFORTS.find((effort) => effort === wanted)
+}
+
+/** The efforts among which the user may choose. */
+export function offeredReasoningEfforts(model: ChatModel): readonly ReasoningEffort[] {
+  if (model.reasoning_enabled === false) return []
+  return REASONING_EFFORTS.filter((effort) => model.reasoning_efforts?.includes(effort))
+}
+
+/** What remains of a wanted effort with this model. */
+export function keptReasoningEffort(model: ChatModel, wanted?: string): ReasoningEffort | undefined {
+  return offeredReasoningEfforts(model).find((effort) => effort === wanted)
+}
+
+/** A model that the catalog doesn't list sees if the user said so when adding it to the connection. */
+export function seesImages(
+  model: ModelDescriptor | undefined,
+  connection: ModelConnectionRecord | null,
+  modelId: string,
+): boolean {
+  if (model) return model.capabilities.vision === true
+  const added = connection?.manual_models
+  return added !== undefined && Object.hasOwn(added, modelId) && added[modelId]?.vision_enabled === true
+}
+
+/** The model of new conversations as long as the user hasn't chosen one. */
+export function firstUsableModel(snapshot: ModelCatalogSnapshot): ModelDescriptor | undefined {
+  return snapshot.models.find((model) => model.selectable && model.pickerVisible)
+}
