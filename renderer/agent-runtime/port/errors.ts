@@ -25,3 +25,28 @@ export class AgentRuntimeStreamError extends Error {
 export class AgentRuntimeDataAuthorityError extends Error {
   override readonly name = 'AgentRuntimeDataAuthorityError'
 }
+
+/** The agent on this device can't take product requests yet. */
+export class AgentRuntimeProductVerticalUnavailableError extends Error {
+  override readonly name = 'AgentRuntimeProductVerticalUnavailableError'
+  readonly code = 'AGENT_RUNTIME_PRODUCT_VERTICAL_NOT_RELEASED'
+  readonly blockers: readonly unknown[]
+  readonly readiness: unknown
+
+  constructor(readiness?: { readonly blockers?: unknown }) {
+    super('Quillstead 本地服务尚未准备完成')
+    this.blockers = Array.isArray(readiness?.blockers) ? readiness.blockers : []
+    this.readiness = readiness
+  }
+}
+
+export class AgentRuntimeProductOperationUnavailableError extends Error {
+  override readonly name = 'AgentRuntimeProductOperationUnavailableError'
+  readonly code = 'AGENT_RUNTIME_PRODUCT_OPERATION_NOT_RELEASED'
+  readonly operation: string
+
+  constructor(operation: string) {
+    super(`当前版本暂不支持此操作：${operation}`)
+    this.operation = operation
+  }
+}

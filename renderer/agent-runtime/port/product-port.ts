@@ -1,0 +1,221 @@
+import type { ProductArtifactDetail, ProductArtifactPage } from '@quillstead/types/artifacts'
+import type {
+  ProductConversationCatalogChangeV2,
+  ProductConversationReadReceiptAck,
+} from '@quillstead/types/conversation-catalog'
+import type {
+  ConversationLifecycle,
+  ProductCommandAck,
+  ProductConversation,
+  ProductInteraction,
+} from '@quillstead/types/conversations'
+import type { ProjectTaskPage } from '@quillstead/types/coordination-projects'
+import type { ProductLedgerRecord, ProductRecordPage } from '@quillstead/types/ledger-records'
+import type { ProductFilePort } from '@quillstead/types/product-file-port'
+import type { ContentRef, ProductRecord } from '@quillstead/types/product-record'
+import type {
+  ArchiveConversationRequest,
+  CancelRequest,
+  ContentAuthority,
+  CreateConversationRequest,
+  EditAndResubmitMessageRequest,
+  EnqueueRunControlRequest,
+  ForkConversationContextRequest,
+  GuardedRequest,
+  ReadReceiptRequest,
+  RespondInteractionRequest,
+  ResumeRunRequest,
+  RetractMessageRequest,
+  RetryRunRequest,
+  SetConversationTitleRequest,
+  SubmitMessageRequest,
+} from '@quillstead/types/product-requests'
+import type { ProductProjection, ProductProjectionWindow, ProductReadBootstrap } from '@quillstead/types/projection'
+import type {
+  ProductEditCheckpointReceipt,
+  ProductEditTerminalReceipt,
+  ProductFileEditSession,
+  ProductResourceChangeSetReceipt,
+  ProductResourceMutationReceipt,
+  ProductResourcePage,
+} from '@quillstead/types/resources'
+
+/**
+ * What the page reads of the agent runtime and asks of it. Aborted reads reject with the signal's reason. Writes carry
+ * a key: the same key again never does the same thing twice.
+ */
+export interface AgentRuntimeProductPort
+  extends ConversationPort, MessagePort, RunPort, ArtifactPort, ResourcePort, ContentPort, RecordPort, CatalogPort {
+  readonly files: ProductFilePort
+}
+
+export interface ReadOptions {
+  signal?: AbortSignal
+}
+
+export interface ConversationPort {
+  createConversation(request: CreateConversationRequest, idempotencyKey: string): Promise<ProductCommandAck>
+  getConversation(conversationId: string, options?: ReadOptions): Promise<ProductConversation>
+  acknowledgeConversationSeenThrough(
+    conversationId: string,
+    request: ReadReceiptRequest,
+  ): Promise<ProductConversationReadReceiptAck>
+  listProjectTasks(
+    projectId: string,
+    conversationId: string,
+    options?: Readonly<Record<string, unknown>>,
+  ): Promise<ProjectTaskPage>
+  archiveConversation(
+    conversationId: string,
+    request: ArchiveConversationRequest,
+    idempotencyKey: string,
+  ): Promise<ProductCommandAck>
+  setConversationTitle(
+    conversationId: string,
+    request: SetConversationTitleRequest,
+    idempotencyKey: string,
+  ): Promise<ProductCommandAck>
+  getConversationProjection(
+    conversationId: string,
+    preferredSnapshotId?: string,
+    options?: ReadOptions,
+  ): Promise<ProductProjection>
+  /** Older history, in front of `before`. Sizes count messages, 100 at most. */
+  getConversationProjectionWindow(
+    conversationId: string,
+    options: ReadOptions & { before?: string; limit?: number },
+  ): Promise<ProductProjectionWindow>
+  /** Everything that is needed to open a conversation, in one answer. */
+  getConversationReadBootstrap(
+    conversationId: string,
+    options?: ReadOptions & { limit?: number; preferredSnapshotId?: string },
+  ): Promise<ProductReadBootstrap>
+  forkConversationContext(
+    conversationId: string,
+    request: ForkConversationContextRequest,
+    idempotencyKey: string,
+  ): Promise<ProductCommandAck>
+  activateContextBranch(
+    conversationId: string,
+    branchId: string,
+    request: GuardedRequest,
+    idempotencyKey: string,
+  ): Promise<ProductCommandAck>
+}
+
+export interface MessagePort {
+  submitMessage(
+    conversationId: string,
+    request: SubmitMessageRequest,
+    idempotencyKey: string,
+  ): Promise<ProductCommandAck>
+  editAndResubmitMessage(
+    conversationId: string,
+    targetMessageId: string,
+    request: EditAndResubmitMessageRequest,
+    idempotencyKey: string,
+  ): Promise<ProductCommandAck>
+  retractMessage(
+    conversationId: string,
+    messageId: string,
+    request: RetractMessageRequest,
+    idempotencyKey: string,
+  ): Promise<ProductCommandAck>
+}
+
+export interface RunPort {
+  retryRun(
+    conversationId: string,
+    sourceRunId: string,
+    request: RetryRunRequest,
+    idempotencyKey: string,
+  ): Promise<ProductCommandAck>
+  resumeRun(runId: string, request: ResumeRunRequest, idempotencyKey: string): Promise<ProductCommandAck>
+  cancelRun(runId: string, request: CancelRequest, idempotencyKey: string): Promise<ProductCommandAck>
+  enqueueRunControl(
+    runId: string,
+    request: EnqueueRunControlRequest,
+    idempotencyKey: string,
+  ): Promise<ProductCommandAck>
+  getInteraction(interactionId: string): Promise<ProductInteraction>
+  respondInteraction(
+    interactionId: string,
+    request: RespondInteractionRequest,
+    idempotencyKey: string,
+  ): Promise<ProductCommandAck>
+  cancelInteraction(interactionId: string, request: CancelRequest, idempotencyKey: string): Promise<ProductCommandAck>
+}
+
+export interface ArtifactPort {
+  getArtifact(artifactId: string): Promise<ProductArtifactDetail>
+  listArtifacts(conversationId: string, options?: Readonly<Record<string, unknown>>): Promise<ProductArtifactPage>
+}
+
+/** The own files of conversations and projects, and their editing. */
+export interface ResourcePort {
+  listResourceChildren(
+    conversationId: string,
+    options?: Readonly<Record<string, unknown>>,
+  ): Promise<ProductResourcePage>
+  mutateResourceNode: ConversationWrite<ProductResourceMutationReceipt>
+  createResourceFile: ConversationWrite<ProductResourceMutationReceipt>
+  commitResourceChangeSet: ConversationWrite<ProductResourceChangeSetReceipt>
+  beginFileEdit: ConversationWrite<ProductFileEditSession>
+  resumeFileEdit(conversationId: string, sessionId: string): Promise<ProductFileEditSession>
+  applyFileEdits: FileEditWrite<ProductEditCheckpointReceipt>
+  finalizeFileEdit: FileEditWrite<ProductEditTerminalReceipt>
+  abortFileEdit: FileEditWrite<ProductEditTerminalReceipt>
+}
+
+/** The shell tests these requests, each by its own rules. */
+export type ResourceRequest = ProductRecord & Readonly<Record<string, unknown>>
+
+type ConversationWrite<Receipt> = (
+  conversationId: string,
+  request: ResourceRequest,
+  idempotencyKey: string,
+) => Promise<Receipt>
+
+type FileEditWrite<Receipt> = (
+  conversationId: string,
+  sessionId: string,
+  request: ResourceRequest,
+  idempotencyKey: string,
+) => Promise<Receipt>
+
+export interface ContentPort {
+  /** Content comes as text or in base64. */
+  putContent(
+    request: ProductRecord & { media_type: string } & ({ utf8: string } | { base64: string }),
+    idempotencyKey: string,
+  ): Promise<ProductRecord & { content_ref: ContentRef }>
+  /** Only services in the cloud take these two. */
+  importContent(...details: readonly unknown[]): Promise<never>
+  attachContent(...details: readonly unknown[]): Promise<never>
+  /** `authority` says what entitles to the content; the device on this computer needs none. */
+  readContent(
+    reference: ContentRef,
+    signal?: AbortSignal,
+    conversationId?: string,
+    authority?: ContentAuthority,
+  ): Promise<Uint8Array>
+}
+
+export interface RecordPort {
+  listRecords(conversationId: string, cursor: string, limit?: number, options?: ReadOptions): Promise<ProductRecordPage>
+  /** Nothing happens before the first record is asked for. */
+  subscribeRecords(
+    conversationId: string,
+    cursor: string,
+    signal: AbortSignal,
+    options?: { onConnected?: () => void },
+  ): AsyncIterable<ProductLedgerRecord>
+}
+
+export interface CatalogPort {
+  subscribeConversationCatalog(signal: AbortSignal): AsyncIterable<unknown>
+  subscribeConversationCatalogV2(
+    lifecycle: ConversationLifecycle,
+    signal: AbortSignal,
+  ): AsyncIterable<ProductConversationCatalogChangeV2>
+}
