@@ -84,7 +84,8 @@ export interface ModelProviderRow {
   connection_revision: number
   name: string
   auth_type: 'api_key'
-  auth_methods: 'api_key'[]
+  /** In the order in which they are offered. So far only keys are. */
+  auth_methods: ('api_key' | 'oauth')[]
   enabled: boolean
   availability: ModelProviderAvailability
   /** Only in the entry from which the user makes connections to addresses of their own. */
@@ -118,7 +119,8 @@ export interface ProviderConfiguration {
   template: boolean
   /** Whether there may be several. */
   repeatable: boolean
-  credential: { mode: 'required' | 'optional'; auth_type: 'api_key'; key_label: string }
+  /** With "none" there is nothing to enter, and the connection is made when it is first used. */
+  credential: { mode: 'required' | 'optional' | 'none'; auth_type: 'api_key'; key_label: string }
   endpoint: { mode: 'fixed' | 'required'; default_base_url: string }
   api_mode: { configurable: boolean; default: string; options: { value: ModelApiMode; label: string }[] }
   discover_models: { configurable: boolean; default: boolean }
