@@ -12,7 +12,9 @@ import type {
   RunId,
   TimelineItemId,
 } from './identifiers.ts'
-import { isTerminalRunStatus } from './status-tests.ts'
+import { isTerminalRunStatus, type RunStatus, type RunWaitReason, type TimelineItemStatus } from './status-tests.ts'
+
+export type { RunStatus, RunWaitReason, TimelineItemStatus }
 
 /**
  * One conversation as the page sees it. Nothing in it ever changes: each change makes a new snapshot, which shares with
@@ -80,17 +82,6 @@ export interface ConversationActivity {
   readonly updatedAt: number
 }
 
-export type RunStatus =
-  | 'queued'
-  | 'running'
-  | 'waiting'
-  | 'waiting_approval'
-  | 'cancelling'
-  | 'cancelled'
-  | 'completed'
-  | 'failed'
-  | 'interrupted'
-
 /** One attempt of an agent to do something. */
 export interface ConversationRun {
   readonly id: RunId
@@ -118,18 +109,6 @@ export interface RunContext {
   readonly parentRunId?: RunId
   readonly delegationId?: string
 }
-
-export type RunWaitReason =
-  | 'approval'
-  | 'input'
-  | 'device'
-  | 'retry_backoff'
-  | 'budget'
-  | 'delegation'
-  | 'delegation_group'
-  | 'external_operation'
-  | 'execution_recovery'
-  | 'recovery_required'
 
 export interface RunWait {
   readonly reason: RunWaitReason
@@ -224,8 +203,6 @@ export type TimelineItemKind =
   | 'artifact'
   | 'activity'
   | 'system'
-
-export type TimelineItemStatus = 'pending' | 'streaming' | 'partial' | 'completed' | 'failed' | 'cancelled'
 
 /** One row of the conversation. */
 export interface ConversationTimelineItem {

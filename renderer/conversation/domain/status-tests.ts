@@ -1,4 +1,29 @@
-import type { RunStatus, RunWaitReason, TimelineItemStatus } from './snapshot.ts'
+/** The states of runs and of rows, and what follows from them. */
+
+export type RunStatus =
+  | 'queued'
+  | 'running'
+  | 'waiting'
+  | 'waiting_approval'
+  | 'cancelling'
+  | 'cancelled'
+  | 'completed'
+  | 'failed'
+  | 'interrupted'
+
+export type RunWaitReason =
+  | 'approval'
+  | 'input'
+  | 'device'
+  | 'retry_backoff'
+  | 'budget'
+  | 'delegation'
+  | 'delegation_group'
+  | 'external_operation'
+  | 'execution_recovery'
+  | 'recovery_required'
+
+export type TimelineItemStatus = 'pending' | 'streaming' | 'partial' | 'completed' | 'failed' | 'cancelled'
 
 /** A status that is absent is none of these. */
 export function isTerminalRunStatus(status: RunStatus | undefined): boolean {
