@@ -86,7 +86,7 @@ async function buildDomains(
   unfinished: AsyncDisposableStack,
 ): Promise<Domains> {
   const { host, logger, isDev, resourcePath, process: shellProcess } = shell
-  const { userDataRoot, stateDbPath } = shell.runtimeEnv
+  const { userDataRoot, stateDbPath, legacyUserDataRoots } = shell.runtimeEnv
   const { slots, diagnostic, emitToRenderer, stopReceipts } = dependencies
   const { readAppLocalKv, writeAppLocalKv, readLegacyDocument } = localState
 
@@ -104,6 +104,7 @@ async function buildDomains(
     readLegacyWorkspaceStore: async (fallback) =>
       (await readLegacyDocument('tavel-workspaces')) ?? readLegacyDocument('quillstead-workspaces', fallback),
     stateDbPath: () => stateDbPath,
+    legacyUserDataRoots,
   })
   const appUpdater = createQuillsteadAppUpdater({
     app: host.app,

@@ -28,6 +28,7 @@ const quillsteadWorkspaceDomain = createQuillsteadWorkspaceDomain({
   defaultWorkspaceDir: () => runtimeEnv.workspaceRoot,
   readLegacyWorkspaceStore: (fallback) => localState.readLegacyDocument('tavel-workspaces', fallback),
   stateDbPath: () => runtimeEnv.stateDbPath,
+  legacyUserDataRoots: runtimeEnv.legacyUserDataRoots,
 })
 await quillsteadWorkspaceDomain.listWorkspaces()
 await migrateDefaultWorkspaceForStartup({ quillsteadWorkspaceDomain, logger, runtimeEnv })

@@ -15,8 +15,8 @@ test('a start that is killed while it takes over the data of an earlier release 
   onTestFinished(() => rm(root, { recursive: true }))
   const at = (...names: string[]) => path.join(root, ...names)
   const [oldData, newData] = [at('appData/com.tavel.client'), at('appData/com.quillstead.client')]
-  const [oldWorkspace, newWorkspace] = [at('home/Tavel/workspace'), at('home/Quillstead/workspace')]
-  const earlier = await createEarlierData(at('template'), oldWorkspace)
+  const [newWorkspace, newProject] = [at('home/Quillstead/workspace'), path.join(newData, 'project')]
+  const earlier = await createEarlierData(at('template'))
   onTestFinished(() => earlier.close())
 
   const start = new URL('taking-over.fixture.ts', import.meta.url)
@@ -24,6 +24,9 @@ test('a start that is killed while it takes over the data of an earlier release 
   for (let round = 0; round < 8; round += 1) {
     await rm(at('appData'), { recursive: true, force: true })
     await rm(at('home'), { recursive: true, force: true })
+    const oldWorkspace = round % 2 ? path.join(oldData, 'workspace') : at('home/Tavel/workspace')
+    addWorkspace(earlier, 'default', oldWorkspace)
+    addWorkspace(earlier, 'project', path.join(oldData, 'project'))
     await cp(at('template/data'), oldData, { recursive: true })
     await cp(at('template/files'), oldWorkspace, { recursive: true })
     // The page engine and the login shell write there before anything is taken over.
@@ -40,8 +43,9 @@ test('a start that is killed while it takes over the data of an earlier release 
     expect(values('PRAGMA integrity_check')).toEqual(['ok'])
     expect(values("SELECT count(*) FROM app_local_kv WHERE key LIKE 'quillstead.%'")).toEqual([100])
     expect(values('SELECT value_json FROM legacy_local_state_documents')).toEqual(['{"id":"abc"}'])
-    expect(values('SELECT path FROM workspaces')).toEqual([newWorkspace])
-    expect(values('SELECT path FROM message_artifact_links')).toEqual([path.join(newWorkspace, 'part-0/0.md')])
+    expect(values('SELECT path FROM workspaces ORDER BY id')).toEqual([newWorkspace, newProject])
+    const links = [path.join(newWorkspace, 'part-0/0.md'), path.join(newProject, 'part-0/0.md')]
+    expect(values('SELECT path FROM message_artifact_links ORDER BY id')).toEqual(links)
     state.close()
     for (const name of FILES) expect(await readFile(path.join(newWorkspace, name), 'utf8')).toBe(name)
     expect(await readdir(oldWorkspace).catch(() => [])).toEqual([])
@@ -50,12 +54,12 @@ test('a start that is killed while it takes over the data of an earlier release 
 }, 60_000)
 
 /** The database stays open, so that a part of its rows is in its log only. */
-async function createEarlierData(folder: string, workspace: string): Promise<DatabaseSync> {
+async function createEarlierData(folder: string): Promise<DatabaseSync> {
   for (const name of FILES) {
     await mkdir(path.dirname(path.join(folder, 'files', name)), { recursive: true })
     await writeFile(path.join(folder, 'files', name), name)
   }
-  await mkdir(path.join(folder, 'data'))
+  await mkdir(path.join(folder, 'data/project'), { recursive: true })
   await writeFile(path.join(folder, 'data/app-update.json'), '{"id":"abc"}')
   const state = new DatabaseSync(path.join(folder, 'data/tavel-state.db'))
   state.exec(`
@@ -68,9 +72,12 @@ async function createEarlierData(folder: string, workspace: string): Promise<Dat
   `)
   const insert = state.prepare("INSERT INTO app_local_kv VALUES (?, '1', '')")
   for (let key = 0; key < 100; key += 1) insert.run(`tavel.${key}`)
-  state.prepare("INSERT INTO workspaces VALUES ('workspace-default', 'w', ?, 'default', '', '', '')").run(workspace)
-  state
-    .prepare("INSERT INTO message_artifact_links (id, path) VALUES ('a', ?)")
-    .run(path.join(workspace, 'part-0/0.md'))
   return state
+}
+
+function addWorkspace(state: DatabaseSync, name: string, folder: string): void {
+  const workspace = state.prepare("INSERT OR REPLACE INTO workspaces VALUES (?, ?, ?, ?, '', '', '')")
+  workspace.run(`workspace-${name}`, name, folder, name === 'default' ? 'default' : 'local')
+  const link = state.prepare('INSERT OR REPLACE INTO message_artifact_links (id, path) VALUES (?, ?)')
+  link.run(name, path.join(folder, 'part-0/0.md'))
 }

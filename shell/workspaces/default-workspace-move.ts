@@ -3,8 +3,9 @@ import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import type { SqlState } from '@quillstead/desktop-host-storage/sql-state'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
-import { compactError, nowIso } from '../environment/shared-helpers.ts'
+import { nowIso } from '../environment/shared-helpers.ts'
 import { hasUserContent, moveDefaultFolder } from './default-folder-move.ts'
+import { rebaseStoredPaths } from './stored-paths.ts'
 import { DEFAULT_WORKSPACE_ID, stablePathId, stableRuntimeScopeId } from './workspace-identifiers.ts'
 
 export interface DefaultWorkspaceMove {
@@ -58,13 +59,6 @@ export async function moveDefaultWorkspace(options: DefaultWorkspaceMoveOptions)
 
 const MARKER_KEY = 'workspace_default_migrated_to_quillstead_namespace_v1'
 
-const REBASED_COLUMNS: [table: string, column: string][] = [
-  ['message_artifact_links', 'path'],
-  ['artifact_observations', 'path'],
-  ['artifact_shares', 'path'],
-  ['artifact_shares', 'source_path'],
-]
-
 function reasonToStay(
   existingPath: string | undefined,
   { newPath, legacyWorkspaceRoots }: DefaultWorkspaceMoveOptions,
@@ -96,40 +90,6 @@ async function repointDefault(
     updatedAt: now,
     lastOpenedAt: workspace.lastOpenedAt ?? now,
   })
-}
-
-async function rebaseStoredPaths(
-  state: SqlState,
-  oldPath: string,
-  newPath: string,
-): Promise<Record<string, number | string>> {
-  const counts: Record<string, number | string> = {}
-  for (const [table, column] of REBASED_COLUMNS) {
-    try {
-      const changes = await state.transaction((inner) => rebaseColumn(inner, table, column, oldPath, newPath))
-      const known = counts[table] ?? 0
-      counts[table] = typeof known === 'number' ? known + changes : known
-    } catch (error) {
-      counts[table] = `error: ${compactError(error)}`
-    }
-  }
-  return counts
-}
-
-/** SQLite measures the old path itself: JavaScript counts some characters twice. */
-async function rebaseColumn(
-  state: SqlState,
-  table: string,
-  column: string,
-  oldPath: string,
-  newPath: string,
-): Promise<number> {
-  const { changes } = await state.run(
-    `UPDATE ${table} SET ${column} = ? || substr(${column}, length(?) + 1)
-     WHERE ${column} = ? OR substr(${column}, 1, length(?) + 1) = ? || '/'`,
-    [newPath, oldPath, oldPath, oldPath, oldPath],
-  )
-  return changes
 }
 
 async function writeMarker(state: SqlState): Promise<void> {

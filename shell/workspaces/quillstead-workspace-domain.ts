@@ -13,6 +13,7 @@ import type { CommandPayload } from '../registry/command-registry.ts'
 import type { HandledEnvelope } from '../registry/command-results.ts'
 import { createQuillsteadStateDbAccess } from '../state/quillstead-state-db.ts'
 import { type DefaultWorkspaceMove, moveDefaultWorkspace } from './default-workspace-move.ts'
+import { followMovedUserData } from './moved-user-data.ts'
 import {
   QUILLSTEAD_WORKSPACE_STATE_RETIRED_TABLES,
   QUILLSTEAD_WORKSPACE_STATE_TABLES,
@@ -37,12 +38,15 @@ export interface WorkspaceDomainOptions {
   /** The list of workspaces that earlier releases kept. */
   readLegacyWorkspaceStore?(fallback: unknown): Promise<unknown>
   stateDbPath?(): string
+  /** Where earlier releases kept the user's data, workspaces among it. It lies beside the state database now. */
+  legacyUserDataRoots?: readonly string[]
 }
 
 export function createQuillsteadWorkspaceDomain({
   defaultWorkspaceDir,
   readLegacyWorkspaceStore = async (fallback) => fallback,
   stateDbPath = () => path.join(path.dirname(path.resolve(defaultWorkspaceDir())), QUILLSTEAD_STATE_DB_FILE),
+  legacyUserDataRoots = [],
 }: WorkspaceDomainOptions): QuillsteadWorkspaceDomain {
   const database = createQuillsteadStateDbAccess({
     stateDbPath,
@@ -50,6 +54,7 @@ export function createQuillsteadWorkspaceDomain({
     ownedTables: [...QUILLSTEAD_WORKSPACE_STATE_TABLES, ...QUILLSTEAD_WORKSPACE_STATE_RETIRED_TABLES],
     initialize: (state) => initializeQuillsteadWorkspaceStateDb(state, { nowIso }),
   })
+  const userDataRoot = () => path.dirname(path.resolve(stateDbPath()))
   const catalog = createWorkspaceDirectoryCatalog({
     openStateDb,
     defaultDirectory: defaultWorkspaceDir,
@@ -57,7 +62,7 @@ export function createQuillsteadWorkspaceDomain({
     localId: (directory) => stablePathId('workspace', directory),
     nowIso,
     decodeRow,
-    userDataRoot: () => path.dirname(path.resolve(stateDbPath())),
+    userDataRoot,
   })
   let namespaceMigration: Promise<void> | undefined
 
@@ -119,6 +124,7 @@ export function createQuillsteadWorkspaceDomain({
       ])
     }
     await importLegacyWorkspaceStores(state, { nowIso, readLegacyWorkspaceStore, upsertWorkspaceRow })
+    await followMovedUserData(state, { userDataRoot: userDataRoot(), legacyUserDataRoots })
   }
 
   function decodeRow(row: SqlRow): WorkspaceRecord {
