@@ -142,9 +142,12 @@ async function moveInBulk(source: string, target: string, names: string[], threa
 }
 
 /** The old names stay too, until all of the new ones are there. */
-async function giveNewNames(family: readonly FileMove[]): Promise<boolean> {
+async function giveNewNames(given: readonly FileMove[]): Promise<boolean> {
+  const arePlaceholders = await Promise.all(given.map(isPlaceholder))
+  const family = given.map((file, index) => (arePlaceholders[index] ? { ...file, hasTarget: false } : file))
   const waiting = family.filter((file) => file.hasSource && !file.hasTarget)
   if (family.some((file) => file.hasTarget) && !(await isHalfMoved(family, waiting))) return false
+  for (const { target } of given.filter((_file, index) => arePlaceholders[index])) await unlink(target)
   const named: string[] = []
   try {
     for (const { source, target } of waiting) {
@@ -157,6 +160,13 @@ async function giveNewNames(family: readonly FileMove[]): Promise<boolean> {
     if (hasCode(error, 'EEXIST')) return false
     throw error
   }
+}
+
+/** Whether an earlier move was cut short after it had taken the place, as `moveWithoutOverwrite` does without links. */
+async function isPlaceholder({ source, target, hasSource, hasTarget }: FileMove): Promise<boolean> {
+  if (!hasSource || !hasTarget) return false
+  const [from, to] = await Promise.all([lstat(source), lstat(target)])
+  return to.isFile() && to.size === 0 && from.size > 0 && !(await canHaveSecondName(target, target))
 }
 
 /** Whether an earlier move was cut short: while it gave new names, or while it removed old ones. */
@@ -196,6 +206,7 @@ async function linkOrCopy(source: string, target: string): Promise<void> {
   }
 }
 
+/** Whether the file can have a name beside the target too. */
 async function canHaveSecondName(source: string, target: string): Promise<boolean> {
   const probe = temporarySibling(target)
   try {
