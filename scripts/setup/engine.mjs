@@ -3,8 +3,8 @@ import { ENGINE_SETTING, findEngine } from '../../platform/window-host/engine-lo
 import { runQuietly, SetupError } from './processes.mjs'
 import { withSetupLock } from './setup-lock.mjs'
 
-// Without fonts-noto-cjk Chinese shows as boxes.
-const DEBIAN_PACKAGES = ['chromium', 'chromium-sandbox', 'fonts-liberation', 'fonts-noto-cjk']
+// Without the last two, Chinese and emoji show as boxes.
+const DEBIAN_PACKAGES = ['chromium', 'chromium-sandbox', 'fonts-liberation', 'fonts-noto-cjk', 'fonts-noto-color-emoji']
 
 /** Makes sure that there is a browser engine to draw the windows: installs one where that needs no question. */
 export async function prepareEngine() {
