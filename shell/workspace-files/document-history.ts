@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { mkdir, realpath } from 'node:fs/promises'
+import { mkdir, realpath, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { hasCode } from '@quillstead/desktop-host-storage/has-code'
 import { type CleanupFailure, syncDirectory, writeNewFile } from '@quillstead/desktop-host-storage/durable-files'
@@ -17,12 +17,23 @@ export async function keepPreviousVersion(
   const realRoot = isChildPathInside(realPath, workspaceRoot) ? workspaceRoot : await realpath(workspaceRoot)
   const relativePath = normalizeWorkspaceRelativePath(realPath, realRoot)
   const documentKey = createHash('sha256').update(relativePath).digest('hex')
-  const segments = ['.quillstead', 'document-history', documentKey]
+  const segments = [...HISTORY_FOLDER, documentKey]
   const fileName = `${nowIso().replace(/[:.]/g, '-')}-${sha256}-${randomUUID()}${extensionOf(realPath)}`
 
+  await keepOutOfGit(workspaceRoot)
   using folder = await openOrMakeFolder(workspaceRoot, segments)
   await writeNewFile(folder.at(fileName), bytes, { mode: 0o600, flushesName: true, onCleanupFailure })
   return path.join(workspaceRoot, ...segments, fileName)
+}
+
+const HISTORY_FOLDER = ['.quillstead', 'document-history']
+
+/** Or a secret that was just removed from a file would be offered to be committed. */
+async function keepOutOfGit(workspaceRoot: string): Promise<void> {
+  using history = await openOrMakeFolder(workspaceRoot, HISTORY_FOLDER)
+  await writeFile(history.at('.gitignore'), '*\n', { flag: 'wx' }).catch((error: unknown) => {
+    if (!hasCode(error, 'EEXIST')) throw error
+  })
 }
 
 /** What follows the last dot of a long name may be no extension at all, and too long for the name of the copy. */

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { chmod, readFile, readdir, rm, stat, symlink } from 'node:fs/promises'
 import path from 'node:path'
@@ -60,6 +61,15 @@ test('of two windows that save one file one wins, the other is told, and both te
     expectedContentSha256: saved.contentSha256.toUpperCase(),
   })
   expect(await read('docs/a.md')).toBe('')
+})
+
+test('replaced texts stay out of Git, also where earlier ones lie already', async () => {
+  const { folder, save, kept } = await createSaveRoom({ 'a.env': 'SECRET=1', '.quillstead/document-history/0/old': '' })
+  await save('a.env', '')
+  expect(await kept()).toHaveLength(2)
+  const git = (...details: string[]) => execFileSync('git', details, { cwd: path.join(folder, 'ws'), encoding: 'utf8' })
+  git('init', '--quiet')
+  expect(git('status', '--porcelain', '--untracked-files=all')).toBe('?? a.env\n')
 })
 
 test('a process killed while it saves leaves one whole version, and every replaced one', async () => {
