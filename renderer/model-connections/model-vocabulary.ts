@@ -1,3 +1,4 @@
+import { ownMember } from '@quillstead/types/json-object'
 import type { ModelConnectionRecord } from '@quillstead/types/model-connections'
 import type { ChatModel, ModelCatalogSnapshot, ModelDescriptor } from './model-records.ts'
 
@@ -48,8 +49,7 @@ export function seesImages(
   modelId: string,
 ): boolean {
   if (model) return model.capabilities.vision === true
-  const added = connection?.manual_models
-  return added !== undefined && Object.hasOwn(added, modelId) && added[modelId]?.vision_enabled === true
+  return ownMember(connection?.manual_models, modelId)?.vision_enabled === true
 }
 
 /** The model of new conversations as long as the user hasn't chosen one. */
