@@ -8,6 +8,8 @@ import { fileExists } from '../environment/shared-helpers.ts'
 const MAX_CHECKED_BYTES = 16 * 1024 * 1024
 
 const SQLITE_CORRUPT = 11
+/** Such pages are lost room, and nothing else. */
+const NEVER_USED = /^Page \d+: never used$/
 
 /** Has the next opening check the database, however large it is. */
 export function suspectDamage(dbPath: string): void {
@@ -23,9 +25,15 @@ export async function findDamage(db: DatabaseSync, dbPath: string): Promise<void
   const [{ size }, isSuspected] = await Promise.all([stat(dbPath), fileExists(suspicionOf(dbPath))])
   if (size > MAX_CHECKED_BYTES && !isSuspected) return
   if (isSuspected) await rm(suspicionOf(dbPath))
-  const finding = String(db.prepare('PRAGMA quick_check(1)').get()?.quick_check)
+  const findings = db.prepare('PRAGMA quick_check').all()
   // Other findings are rows that break a rule of their table; such a database works.
-  if (finding.startsWith('*** in database')) throw Object.assign(new Error(finding), { errcode: SQLITE_CORRUPT })
+  const aboutPages = findings.map((row) => String(row.quick_check)).find((text) => text.startsWith('*** in database'))
+  const damage =
+    aboutPages
+      ?.split('\n')
+      .slice(1)
+      .filter((finding) => !NEVER_USED.test(finding)) ?? []
+  if (damage.length > 0) throw Object.assign(new Error(damage.join('\n')), { errcode: SQLITE_CORRUPT })
 }
 
 /** Tells where each database is kept that is found damaged from now on. Answers how to stop. */

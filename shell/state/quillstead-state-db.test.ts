@@ -115,6 +115,21 @@ test('a damaged database is kept and reported, and a new one begins', async () =
   expect(await readdir(folder)).toHaveLength(3)
 })
 
+test('a database with pages that nothing uses stays in use', async () => {
+  const whole = await openStateSqliteConnection(dbPath, { busyTimeoutMs: 100 })
+  await whole.exec('CREATE TABLE notes (word)')
+  await whole.run("INSERT INTO notes VALUES ('kept')")
+  await whole.close()
+  const bytes = Buffer.concat([await readFile(dbPath), Buffer.alloc(2 * 4096)])
+  const PAGE_COUNT = 28
+  bytes.writeUInt32BE(bytes.length / 4096, PAGE_COUNT)
+  await writeFile(dbPath, bytes)
+
+  const again = await openStateSqliteConnection(dbPath, { busyTimeoutMs: 100 })
+  expect(await again.all('SELECT word FROM notes')).toEqual([{ word: 'kept' }])
+  await again.close()
+})
+
 test('damage that a large database shows in use is dealt with when it is opened again', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   const kept: string[] = []
