@@ -264,21 +264,3 @@ test.each(FORMATS)('%s: attachments are read as far as the model can', async (fo
   expect(seen).toContain('iVBORw0KGgo=')
   expect(unseen).toContain('can’t see')
 })
-
-test('what no longer fits is left out, the oldest first', async () => {
-  const tooLong = refuse(400, 'This model has a maximum context length of 8192 tokens')
-  agent = await openTestAgent({ turns: [['1'], ['2'], ['3'], [tooLong], ['4'], ['5']] })
-  const messages = ['alpha '.repeat(30_000), 'beta '.repeat(30_000), 'gamma', 'delta']
-  for (const message of messages) await agent.ask(message)
-  const told = agent.provider.requests.map(({ body }) =>
-    ['alpha', 'beta', 'gamma', 'delta'].filter((word) => JSON.stringify(body.messages).includes(word)),
-  )
-  expect(told.slice(-2)).toEqual([
-    ['alpha', 'beta', 'gamma', 'delta'],
-    ['gamma', 'delta'],
-  ])
-
-  const run = await agent.ask('endless '.repeat(60_000))
-  expect(await agent.outcome(run)).toMatchObject({ failure: { code: 'model_context_exceeded' } })
-  expect(await agent.outcome(await agent.ask('Short'))).toMatchObject({ status: 'completed' })
-})

@@ -3,11 +3,11 @@ import type { RunEnd, RunJournal, RunWorker } from '../ledger/run-journal.ts'
 import { diskFailure } from '../storage/storage-errors.ts'
 import type { DeviceBootstrap, DeviceLog, ModelCredentials } from '../surroundings.ts'
 import type { Tool } from '../tools/tool.ts'
+import { createTranscript } from './context/transcript.ts'
 import { createModelCalls } from './model-calls.ts'
 import { createModelRound } from './model-round.ts'
 import { foreseen, runErrorOf } from './run-errors.ts'
 import { createToolWork } from './tool-work.ts'
-import { createTranscript } from './transcript.ts'
 import { createWorkplaces } from './workplaces.ts'
 
 export interface AgentLoopDependencies {

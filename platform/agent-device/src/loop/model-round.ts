@@ -3,13 +3,13 @@ import type { DeviceDirectModelRoute } from '@quillstead/agent-protocol/runtime'
 import { DeviceFailure } from '../failure.ts'
 import { MAX_PAUSE_MS, type RunEvent, type RunJournal, type RunSheet } from '../ledger/run-journal.ts'
 import type { Tool } from '../tools/tool.ts'
+import type { Transcript } from './context/transcript.ts'
 import { instructionsFor } from './instructions.ts'
 import type { ModelCalls } from './model-calls.ts'
 import type { ModelReply, ModelUsage, ToolRequest } from './providers/model-format.ts'
 import { QUESTION_TOOL } from './questions.ts'
 import { runErrorOf } from './run-errors.ts'
 import { createSpeech, type Speech } from './speech.ts'
-import type { Transcript } from './transcript.ts'
 import type { Workplaces } from './workplaces.ts'
 
 export interface ModelRoundDependencies {
@@ -34,7 +34,7 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
   const { journal, models, transcript, tools, workplaces } = dependencies
   const offered = [...tools.values(), QUESTION_TOOL]
   const keysByName = new Map(offered.map(({ name, key }) => [name, key]))
-  /** How much context a model takes, where its provider has refused more. */
+  /** How much context a model takes, where its provider has refused more and taken that. */
   const contextLimits = new Map<string, number>()
 
   async function ask(
@@ -45,19 +45,21 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
   ): Promise<ModelReply> {
     const model = modelOf(route)
     const instructions = instructionsFor(await workplaces.find(sheet.workspaceId))
-    for (;;) {
-      const { exchanges, bytes } = transcript.tell(sheet, model, contextLimits.get(model) ?? MAX_CONTEXT_BYTES)
+    for (let limit = contextLimits.get(model) ?? MAX_CONTEXT_BYTES; ;) {
+      const { exchanges, bytes } = transcript.tell(sheet, model, limit)
       try {
-        return await models.ask({
+        const reply = await models.ask({
           route,
           request: { instructions, exchanges, tools: offered, reasoningEffort: sheet.features.reasoningEffort },
           usedCallIds: new Set(sheet.toolCalls.map(({ toolCallId }) => toolCallId)),
           signal,
           onPart: speech.say,
         })
+        if (limit < MAX_CONTEXT_BYTES) contextLimits.set(model, limit)
+        return reply
       } catch (error) {
         if (!(error instanceof DeviceFailure) || error.code !== 'MODEL_CONTEXT_EXCEEDED') throw error
-        contextLimits.set(model, Math.floor(bytes * SHARE_OF_REFUSED_CONTEXT))
+        limit = Math.floor(bytes * SHARE_OF_REFUSED_CONTEXT)
       }
     }
   }

@@ -1,0 +1,18 @@
+const GAP = '\n[… The middle is left out here …]\n'
+
+/** A text that is longer than so many bytes gives its beginning and its end, in whole lines where it has some. */
+export function shortened(text: string, maxBytes: number): string {
+  const bytes = Buffer.byteLength(text)
+  if (bytes <= maxBytes) return text
+  const half = Math.floor(((maxBytes - Buffer.byteLength(GAP)) / 2) * (text.length / bytes))
+  const beginning = text.slice(0, half)
+  const end = text.slice(-half)
+  const lastLine = beginning.lastIndexOf('\n')
+  const firstLine = end.indexOf('\n')
+  return [
+    lastLine > half / 2 ? beginning.slice(0, lastLine) : beginning,
+    firstLine !== -1 && firstLine < half / 2 ? end.slice(firstLine + 1) : end,
+  ]
+    .map((part) => part.toWellFormed())
+    .join(GAP)
+}

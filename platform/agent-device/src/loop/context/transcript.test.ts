@@ -1,0 +1,80 @@
+import { writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { call, type ReceivedRequest, refuse, type Turn } from '@quillstead/test-model-provider/turns'
+import { afterEach, expect, test } from 'vitest'
+import { openTestAgent, routeTo, type TestAgent } from '../agent-loop.fixture.ts'
+
+let agent: TestAgent
+afterEach(() => agent.close())
+
+const told = ({ body }: ReceivedRequest): string => JSON.stringify(body.messages)
+
+/** Refuses what doesn't fit into such a window. */
+const small =
+  (maxBytes: number) =>
+  (request: ReceivedRequest): Turn =>
+    request.body.model === 'small' && told(request).length > maxBytes
+      ? [refuse(400, 'This model has a maximum context length of 8192 tokens')]
+      : ['Noted.']
+
+test('whoever pastes far too much has lost nothing that was said before', async () => {
+  agent = await openTestAgent()
+  await agent.ask('My dog is called Bella')
+  const paste = `It begins\n${'x'.repeat(450_000)}\nIt ends`
+  for (const text of [paste, 'What is my dog called?']) {
+    expect(await agent.outcome(await agent.ask(text))).toMatchObject({ status: 'completed' })
+    for (const part of ['Bella', 'It begins', 'It ends']) expect(told(agent.provider.requests.at(-1)!)).toContain(part)
+  }
+})
+
+test('what a small model can’t take in is only missing there', async () => {
+  agent = await openTestAgent({ turns: small(20_000) })
+  const { provider } = agent
+  const ask = (text: string, model_id: string) =>
+    agent.ask(text, { model_selection: routeTo(provider, 'openai', { model_id }) })
+  for (const name of ['one', 'two', 'three']) await ask(`${name} begins\n${name.repeat(10_000)}\n${name} ends`, 'large')
+
+  for (const question of ['first', 'second']) {
+    expect(await agent.outcome(await ask(question, 'small'))).toMatchObject({ status: 'completed' })
+    for (const name of ['one', 'two', 'three']) {
+      expect(told(provider.requests.at(-1)!)).toMatch(`${name} begins`)
+      expect(told(provider.requests.at(-1)!)).toMatch(`${name} ends`)
+    }
+  }
+  await ask('And now?', 'large')
+  for (const name of ['one', 'two', 'three']) expect(told(provider.requests.at(-1)!)).toContain(name.repeat(10_000))
+})
+
+test('results of tools give way within one answer, and its own message stays', async () => {
+  const turns = Array.from({ length: 20 }, (): Turn => [call('read_file', { path: 'long.txt' })])
+  agent = await openTestAgent({ turns })
+  await writeFile(path.join(agent.workspace, 'long.txt'), `First line\n${`${'word '.repeat(20)}\n`.repeat(1000)}`)
+  await agent.ask('My dog is called Bella')
+  expect(await agent.outcome(await agent.ask('Read it again and again'))).toMatchObject({ status: 'completed' })
+  const last = agent.provider.requests.at(-1)!
+  expect(told(last).length).toBeLessThan(450_000)
+  expect(told(last)).toContain('Bella')
+  expect(last.body.messages.filter(({ role }) => role === 'tool')).toHaveLength(20)
+})
+
+test('when even short words are too many, the oldest go, and the model reads that something is missing', async () => {
+  agent = await openTestAgent({ turns: small(4000) })
+  const model_selection = routeTo(agent.provider, 'openai', { model_id: 'small' })
+  for (let number = 1; number <= 60; number += 1) {
+    const run = await agent.ask(`Number ${number}: ${'la '.repeat(20)}`, { model_selection })
+    expect(await agent.outcome(run)).toMatchObject({ failure: undefined, status: 'completed' })
+  }
+  const last = told(agent.provider.requests.at(-1)!)
+  expect(last).toContain('left out here')
+  expect(last.match(/Number \d+/g)!.length).toBeGreaterThan(10)
+})
+
+test('a message that is refused however short it gets takes nothing from the next one', async () => {
+  let isRefused = true
+  agent = await openTestAgent({ turns: () => [isRefused ? refuse(400, 'The prompt is too long') : 'Noted.'] })
+  const run = await agent.ask('Remember this. '.repeat(2000))
+  expect(await agent.outcome(run)).toMatchObject({ failure: { code: 'model_context_exceeded' } })
+  isRefused = false
+  await agent.ask('What was it?')
+  expect(told(agent.provider.requests.at(-1)!)).toContain('Remember this. '.repeat(2000).trim())
+})
