@@ -1,7 +1,8 @@
 import { createHash, createPrivateKey, createPublicKey, generateKeyPairSync, sign, type KeyObject } from 'node:crypto'
-import { readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import { type GrantedCommand, grantStatement } from '@quillstead/agent-device/wire/execution-grant'
+import { replaceFileSync } from '@quillstead/desktop-host-storage/durable-files'
 
 /** Signs what devices may do. */
 export interface GrantKey {
@@ -34,7 +35,6 @@ function readKey(file: string): KeyObject | null {
 
 function createKey(file: string): KeyObject {
   const { privateKey } = generateKeyPairSync('ed25519')
-  writeFileSync(`${file}.new`, privateKey.export({ type: 'pkcs8', format: 'pem' }), { mode: 0o600, flush: true })
-  renameSync(`${file}.new`, file)
+  replaceFileSync(file, privateKey.export({ type: 'pkcs8', format: 'pem' }))
   return privateKey
 }

@@ -1,6 +1,18 @@
 /** Changes files so that a reader, a killed process and a power cut find the old file or the new one, never a part. */
 import { randomUUID } from 'node:crypto'
-import { close, closeSync, createReadStream, fsync, open as openWithCallback, writeFile } from 'node:fs'
+import {
+  close,
+  closeSync,
+  createReadStream,
+  fsync,
+  fsyncSync,
+  open as openWithCallback,
+  openSync,
+  renameSync,
+  rmSync,
+  writeFile,
+  writeFileSync,
+} from 'node:fs'
 import { constants, copyFile, link, lstat, mkdir, open, rename, rmdir, stat, unlink } from 'node:fs/promises'
 import path from 'node:path'
 import { promisify } from 'node:util'
@@ -32,6 +44,27 @@ export async function replaceFile(filePath: string, content: FileContent, option
   await writeNewFile(temporary, content, options)
   const replaced = putInPlace(temporary, filePath, options)
   await allToTheirEnd(replaced.then(options.afterReplace), syncDirectory(path.dirname(filePath), replaced))
+}
+
+/** The same at once, for the keys of a store: they must be safe before anything is sealed with them. */
+export function replaceFileSync(filePath: string, content: string | Uint8Array, mode = 0o600): void {
+  const temporary = temporarySibling(filePath)
+  try {
+    writeFileSync(temporary, content, { mode, flag: 'wx', flush: true })
+    renameSync(temporary, filePath)
+  } catch (error) {
+    rmSync(temporary, { force: true })
+    throw error
+  }
+  if (process.platform === 'win32') return
+  const folder = openSync(path.dirname(filePath), 'r')
+  try {
+    fsyncSync(folder)
+  } catch (error) {
+    if (!isUnflushable(error)) throw error
+  } finally {
+    closeSync(folder)
+  }
 }
 
 /** Creates a file whose content is flushed. Fails with EEXIST when something has the name; leaves no partial file. */
@@ -112,8 +145,7 @@ export async function syncDirectory(directory: string, change?: Promise<void>): 
     await change
     await flushDescriptor(descriptor)
   } catch (error) {
-    // Some network folders can't be flushed.
-    if (!hasCode(error, 'EINVAL', 'ENOTSUP', 'EOPNOTSUPP')) throw error
+    if (!isUnflushable(error)) throw error
   } finally {
     // A folder has nothing left to write, so this takes less time than handing it to a thread.
     closeSync(descriptor)
@@ -138,6 +170,11 @@ export const openDescriptor = promisify(openWithCallback)
 const writeToDescriptor = promisify(writeFile)
 const flushDescriptor = promisify(fsync)
 const closeDescriptor = promisify(close)
+
+/** Some network folders can't be flushed. */
+function isUnflushable(error: unknown): boolean {
+  return hasCode(error, 'EINVAL', 'ENOTSUP', 'EOPNOTSUPP')
+}
 
 async function writeAndFlush(descriptor: number, content: FileContent): Promise<void> {
   if (typeof content === 'string' || content instanceof Uint8Array) await writeToDescriptor(descriptor, content)

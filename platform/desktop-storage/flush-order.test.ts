@@ -3,6 +3,9 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
+import { loadVaultKey } from '../agent-device/src/vault/vault-key.ts'
+import { loadGrantKey } from '../cloud/grant-key.ts'
+import { createSecureStorage } from '../window-host/services/secure-storage.ts'
 import { replaceFile } from './durable-files.ts'
 import { createMovingThreads, moveFiles } from '../../shell/disk/move-files.ts'
 
@@ -13,7 +16,11 @@ vi.mock('node:fs', async (original) => {
     onFlush(fs.fstatSync(details[0]).isDirectory() ? 'folder' : 'file')
     fs.fsync(...details)
   }
-  return { ...fs, fsync }
+  const fsyncSync = (descriptor: number) => {
+    onFlush(fs.fstatSync(descriptor).isDirectory() ? 'folder' : 'file')
+    fs.fsyncSync(descriptor)
+  }
+  return { ...fs, fsync, fsyncSync }
 })
 
 describe.skipIf(process.platform === 'win32')('against a power cut', () => {
@@ -28,6 +35,22 @@ describe.skipIf(process.platform === 'win32')('against a power cut', () => {
       ['file', 'old'],
       ['folder', 'new'],
     ])
+  })
+
+  test.each([
+    [
+      'stored secrets',
+      (file: string) => createSecureStorage({ keyFile: () => file, keyring, log() {} }).encryptString(''),
+    ],
+    ['grants', (file: string) => loadGrantKey(path.dirname(file))],
+    ['the vault', (file: string) => loadVaultKey(file)],
+  ])('a new key of %s is flushed with its name before anything is sealed with it', (_what, makeKey) => {
+    const file = path.join(newFolder(), 'grants.key')
+    const flushed: unknown[] = []
+    onFlush.mockImplementation((kind) => void flushed.push([kind, readdirSync(path.dirname(file))]))
+
+    makeKey(file)
+    expect(flushed).toContainEqual(['folder', ['grants.key']])
   })
 
   test.each([3, 300])('the new names of %i files are flushed before the old ones go', async (count) => {
@@ -45,6 +68,8 @@ describe.skipIf(process.platform === 'win32')('against a power cut', () => {
     ])
   })
 })
+
+const keyring = { keep: (key: string) => key, recall: (key: string) => key }
 
 function newFolder(): string {
   const folder = mkdtempSync(path.join(tmpdir(), 'flush-'))

@@ -1,17 +1,17 @@
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
+import { replaceFile } from '@quillstead/desktop-host-storage/durable-files'
 
-/** Replaces a small private file in one step: whoever reads it meanwhile, or after a crash, finds a whole one. */
+/** Replaces a small private file, whose folder may be missing. */
 export async function replaceCacheFile(filePath: string, text: string): Promise<void> {
   await mkdir(path.dirname(filePath), { recursive: true, mode: 0o700 })
-  const temporary = `${filePath}.${process.pid}.${Date.now()}.tmp`
+  let leftover = {}
+  const onCleanupFailure = (_step: string, failure: unknown) => {
+    leftover = { cacheCleanupErrorCode: (failure as NodeJS.ErrnoException).code ?? 'unknown' }
+  }
   try {
-    await writeFile(temporary, text, { mode: 0o600 })
-    await rename(temporary, filePath)
+    await replaceFile(filePath, text, { mode: 0o600, onCleanupFailure })
   } catch (error) {
-    await rm(temporary, { force: true }).catch((cleanupError: NodeJS.ErrnoException) => {
-      if (error instanceof Error) Object.assign(error, { cacheCleanupErrorCode: cleanupError.code ?? 'unknown' })
-    })
-    throw error
+    throw error instanceof Error ? Object.assign(error, leftover) : error
   }
 }

@@ -28,11 +28,8 @@ export async function findDamage(db: DatabaseSync, dbPath: string): Promise<void
   const findings = db.prepare('PRAGMA quick_check').all()
   // Other findings are rows that break a rule of their table; such a database works.
   const aboutPages = findings.map((row) => String(row.quick_check)).find((text) => text.startsWith('*** in database'))
-  const damage =
-    aboutPages
-      ?.split('\n')
-      .slice(1)
-      .filter((finding) => !NEVER_USED.test(finding)) ?? []
+  const [, ...lines] = aboutPages?.split('\n') ?? []
+  const damage = lines.filter((line) => !NEVER_USED.test(line))
   if (damage.length > 0) throw Object.assign(new Error(damage.join('\n')), { errcode: SQLITE_CORRUPT })
 }
 

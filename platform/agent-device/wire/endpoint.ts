@@ -1,5 +1,6 @@
-import { readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
+import { replaceFile } from '@quillstead/desktop-host-storage/durable-files'
 
 /** Where a running device listens. Its file lies in the runtime root, and only its owner can read it. */
 export interface DeviceEndpoint {
@@ -29,10 +30,8 @@ export async function readEndpoint(runtimeRoot: string): Promise<DeviceEndpoint 
   }
 }
 
-export async function writeEndpoint(runtimeRoot: string, endpoint: DeviceEndpoint): Promise<void> {
-  const file = endpointFile(runtimeRoot)
-  await writeFile(`${file}.new`, JSON.stringify(endpoint), { mode: 0o600 })
-  await rename(`${file}.new`, file)
+export function writeEndpoint(runtimeRoot: string, endpoint: DeviceEndpoint): Promise<void> {
+  return replaceFile(endpointFile(runtimeRoot), JSON.stringify(endpoint), { mode: 0o600 })
 }
 
 export function removeEndpoint(runtimeRoot: string): Promise<void> {

@@ -1,7 +1,8 @@
-import { existsSync, mkdirSync, readlinkSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readlinkSync, rmSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import { replaceFile } from '@quillstead/desktop-host-storage/durable-files'
 
 const MAX_FAREWELL_MS = 3000
 
@@ -16,7 +17,7 @@ export async function prepareProfile(profilePath: string, log: Pick<Console, 'er
     rmSync(join(profilePath, mark), { force: true })
   }
   try {
-    writeFirstPreferences(join(profilePath, 'Default', 'Preferences'))
+    await writeFirstPreferences(join(profilePath, 'Default', 'Preferences'))
   } catch (error) {
     // On a full disk the user needs a window all the more.
     log.error('[window-host] the page engine starts with preferences of its own', error)
@@ -34,12 +35,11 @@ function isInUse(profilePath: string): boolean {
 }
 
 /** What no switch reaches. */
-function writeFirstPreferences(path: string): void {
+async function writeFirstPreferences(path: string): Promise<void> {
   if (existsSync(path)) return
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
-  const draft = `${path}.new`
-  writeFileSync(
-    draft,
+  await replaceFile(
+    path,
     JSON.stringify({
       translate: { enabled: false },
       credentials_enable_service: false,
@@ -50,6 +50,6 @@ function writeFirstPreferences(path: string): void {
       // It would cover a corner of the page, since these windows have no button for it to hang from.
       download_bubble: { partial_view_enabled: false },
     }),
+    { mode: 0o600 },
   )
-  renameSync(draft, path)
 }

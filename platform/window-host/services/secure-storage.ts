@@ -1,6 +1,7 @@
-import { randomBytes, randomUUID } from 'node:crypto'
-import { chmodSync, mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
+import { randomBytes } from 'node:crypto'
+import { chmodSync, mkdirSync, readFileSync, statSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { replaceFileSync } from '@quillstead/desktop-host-storage/durable-files'
 import type { SecureStorage } from '../../../shell/host/desktop-host.ts'
 import { createSystemKeyring, type Keyring } from './keyring.ts'
 import { createTextCipher, KEY_BYTES, type TextCipher } from './text-cipher.ts'
@@ -61,9 +62,7 @@ function createKey(file: string, keyring: Keyring): KeptKey {
   const key = randomBytes(KEY_BYTES).toString('base64')
   const kept = keepInKeyring(key, keyring) ?? { key }
   mkdirSync(dirname(file), { recursive: true })
-  const draft = `${file}.${randomUUID()}`
-  writeFileSync(draft, JSON.stringify(kept), { mode: 0o600, flag: 'wx', flush: true })
-  renameSync(draft, file)
+  replaceFileSync(file, JSON.stringify(kept))
   return kept
 }
 

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { chmod, lstat, mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { hasCode } from '@quillstead/desktop-host-storage/has-code'
-import { syncDirectory, writeNewFile } from '@quillstead/desktop-host-storage/durable-files'
+import { replaceFile, writeNewFile } from '@quillstead/desktop-host-storage/durable-files'
 
 export interface DevelopmentExecutor {
   environmentDigest: string
@@ -32,10 +32,7 @@ export async function installDevelopmentExecutor({
     await copyWhole(path.join(sourceRoot, pointer.installation), installation)
   }
 
-  const temporary = path.join(destination, `.current-${randomUUID()}`)
-  await writeNewFile(temporary, `${JSON.stringify(pointer)}\n`, { mode: 0o400 })
-  await rename(temporary, path.join(destination, 'current.json'))
-  await syncDirectory(destination)
+  await replaceFile(path.join(destination, 'current.json'), `${JSON.stringify(pointer)}\n`, { mode: 0o400 })
   return { environmentDigest: pointer.environment_digest, installation }
 }
 

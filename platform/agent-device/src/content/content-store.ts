@@ -1,9 +1,10 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { mkdirSync, readFileSync } from 'node:fs'
-import { open, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { create } from '@bufbuild/protobuf'
 import { type ContentRef, ContentRefSchema } from '@quillstead/agent-protocol/common'
+import { replaceFile } from '@quillstead/desktop-host-storage/durable-files'
 import { DeviceFailure } from '../failure.ts'
 import type { Store } from '../storage/store.ts'
 
@@ -63,7 +64,8 @@ export function createContentStore(store: Store, folder: string): ContentStore {
       const sha256 = digest(bytes)
       const known = find(sha256, mediaType)
       if (known) return known
-      await writeDurably(fileOf(sha256), bytes)
+      // A row may name the file only once a power cut would leave it whole.
+      await replaceFile(fileOf(sha256), bytes, { mode: 0o600 })
       return find(sha256, mediaType) ?? insert(sha256, mediaType, bytes.length, null)
     },
 
@@ -116,19 +118,4 @@ function referenceOf({ id, sha256, media_type, byte_length }: ContentRow): Conte
 
 function digest(bytes: Uint8Array): Uint8Array {
   return createHash('sha256').update(bytes).digest()
-}
-
-/** Once it returns, a power cut leaves the whole file, so a row may name it. */
-async function writeDurably(file: string, bytes: Uint8Array): Promise<void> {
-  const temporary = `${file}.${randomUUID()}`
-  try {
-    await writeFile(temporary, bytes, { mode: 0o600, flush: true })
-    await rename(temporary, file)
-  } catch (error) {
-    await rm(temporary, { force: true })
-    throw error
-  }
-  if (process.platform === 'win32') return
-  await using folder = await open(path.dirname(file), 'r')
-  await folder.sync()
 }

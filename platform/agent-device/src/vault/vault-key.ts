@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes, randomUUID } from 'node:crypto'
-import { closeSync, fsyncSync, openSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
-import path from 'node:path'
+import { readFileSync } from 'node:fs'
 import { setAside } from '@quillstead/desktop-host-storage/damaged-files'
+import { replaceFileSync } from '@quillstead/desktop-host-storage/durable-files'
 
 /** Seals what the vault keeps. Whatever it sealed opens only under the same name. */
 export interface VaultKey {
@@ -62,12 +62,6 @@ function readKey(file: string): StoredKey | null {
 /** On the disk before anything is sealed with it. */
 function createKey(file: string): StoredKey {
   const stored = { id: randomUUID(), key: randomBytes(32).toString('base64') }
-  writeFileSync(`${file}.new`, JSON.stringify(stored), { mode: 0o600, flush: true })
-  renameSync(`${file}.new`, file)
-  if (process.platform !== 'win32') {
-    const folder = openSync(path.dirname(file), 'r')
-    fsyncSync(folder)
-    closeSync(folder)
-  }
+  replaceFileSync(file, JSON.stringify(stored))
   return stored
 }
