@@ -126,7 +126,7 @@ test('a dialog keeps the focus inside and gives it back', async () => {
   const title = dialog.getByLabel('Title')
   expect(await hasFocus(title)).toBe(true)
   await page.keyboard.press('Shift+Tab')
-  expect(await hasFocus(dialog.getByRole('button', { name: '关闭' }))).toBe(true)
+  expect(await hasFocus(dialog.getByRole('button', { name: 'Close' }))).toBe(true)
   await page.keyboard.press('Tab')
   expect(await hasFocus(title)).toBe(true)
 

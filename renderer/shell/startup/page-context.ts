@@ -13,6 +13,7 @@ import { createAppPreferencesStore } from '../state/app-preferences.ts'
 import { provideApplicationServices } from '../state/application-services.ts'
 import { migrateLegacyStorageKeys } from '../state/key-migration.ts'
 import { listenStartupProgress, useStartupProgressStore } from '../state/startup-progress.ts'
+import { installKitTexts } from '../support/kit-texts.ts'
 import {
   configureTelemetryAuthentication,
   initializeTelemetry,
@@ -42,7 +43,10 @@ export function createPageStartupContext(): PageStartupContext<Component, Applic
         migrateLegacyStorageKeys(localStorage)
         await prepareFirstPicture(router)
       },
-      configureApplicationRuntimes: installFailureTexts,
+      configureApplicationRuntimes() {
+        installFailureTexts()
+        installKitTexts()
+      },
       initializeRuntimeServices() {
         const auth = useAuthStore()
         const startup = useStartupProgressStore()

@@ -11,6 +11,7 @@ import { installHttpAuthentication } from '../../../renderer/shell/session/http-
 import { verifyRouteAuthentication } from '../../../renderer/shell/session/route-access.ts'
 import routes from '../../../renderer/shell/sign-in/routes.ts'
 import { configureSettingsNavigation } from '../../../renderer/shell/state/settings-navigation.ts'
+import { installKitTexts } from '../../../renderer/shell/support/kit-texts.ts'
 import { appI18n, setInterfaceLocale } from '../../../renderer/shell/text/i18n.ts'
 import HomePage from './HomePage.vue'
 
@@ -24,6 +25,7 @@ const application = createApp(() => h(RouterView))
   .use(appI18n)
 await setInterfaceLocale(resolveLocale({ urlLocale: query.get('lang') }))
 installFailureTexts()
+installKitTexts()
 installHttpAuthentication()
 
 const router = createRouter({
