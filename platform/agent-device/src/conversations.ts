@@ -11,7 +11,9 @@ import { createContentStore } from './content/content-store.ts'
 import type { DeviceHandlers } from './handlers.ts'
 import { createRunJournal } from './ledger/create-run-journal.ts'
 import { createLedger } from './ledger/ledger.ts'
+import { createModelRoutes } from './ledger/model-routes.ts'
 import { createOutputs } from './ledger/outputs.ts'
+import { createRunAdmission } from './ledger/run-admission.ts'
 import type { RunJournal } from './ledger/run-journal.ts'
 import { createRunReader } from './ledger/run-reader.ts'
 import { createRunSchedule } from './ledger/run-schedule.ts'
@@ -52,7 +54,9 @@ export function openConversations(options: ConversationsOptions): Conversations 
   const contents = createContentStore(store, contentFolder)
   const reader = createRunReader(ledger)
   const outputs = createOutputs(ledger, contents)
-  const runs = createRuns(ledger, outputs, reader)
+  const routes = createModelRoutes(ledger)
+  const admission = createRunAdmission(ledger, routes)
+  const runs = createRuns({ ledger, contents, outputs, reader, admission })
   runs.endAbandoned()
 
   const schedule = createRunSchedule(ledger, (question) => runs.settleQuestion(question, 'expired'), onUnobserved)
@@ -64,7 +68,7 @@ export function openConversations(options: ConversationsOptions): Conversations 
     handlers: {
       ...contentHandlers(contents),
       ...conversationCommands(ledger, executor, stopper),
-      ...runCommands({ ledger, executor, contents, runs, stopper }),
+      ...runCommands({ ledger, executor, contents, routes, runs, stopper }),
       ...questionCommands(ledger, executor, contents, runs),
       ...conversationReads(ledger, reader, createWindowReader(ledger, reader, outputs)),
       ...recordReads(ledger),

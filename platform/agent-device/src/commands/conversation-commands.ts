@@ -30,9 +30,9 @@ export function conversationCommands(ledger: Ledger, executor: CommandExecutor, 
         const [user, agent] = [randomUUID(), randomUUID()]
         const now = ledger.now()
         store.run(
-          `INSERT INTO conversation (id, tenant, principal, kind, workspace, title, user_participant, agent_participant,
-            created_at, head, head_at, binding_seq, revision, changed_at, described_at, active_revision, active_at)
-            VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, 0, ?, 0, 0, ?, ?, 0, ?)`,
+          `INSERT INTO conversation (id, branch, tenant, principal, kind, workspace, title, user_participant,
+            agent_participant, created_at, head, head_at, binding_seq, revision, changed_at, described_at,
+            active_revision, active_at) VALUES (?1, ?1, ?, ?, ?, ?, ?, ?, ?, ?, 0, ?, 0, 0, ?, ?, 0, ?)`,
           id,
           actor!.tenantId!.value,
           actor!.principalId!.value,

@@ -1,10 +1,8 @@
-import { fromBinary, toBinary } from '@bufbuild/protobuf'
+import { fromBinary } from '@bufbuild/protobuf'
 import { ConversationKind, MessageRole } from '@quillstead/agent-protocol/conversation_records'
 import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
 import {
   CancelRunCommandSchema,
-  type DeviceDirectModelRoute,
-  DeviceDirectModelRouteSchema,
   ResumeRunCommandSchema,
   RetryRunCommandSchema,
   RunStatus,
@@ -14,6 +12,7 @@ import type { ContentStore } from '../content/content-store.ts'
 import { DeviceFailure } from '../failure.ts'
 import type { DeviceHandlers } from '../handlers.ts'
 import type { Ledger } from '../ledger/ledger.ts'
+import type { ModelRoutes } from '../ledger/model-routes.ts'
 import type { Runs } from '../ledger/runs.ts'
 import type { ConversationRow, RunRow } from '../ledger/tables.ts'
 import type { CommandExecutor } from './command-executor.ts'
@@ -25,12 +24,14 @@ export interface RunCommandDependencies {
   ledger: Ledger
   executor: CommandExecutor
   contents: ContentStore
+  routes: ModelRoutes
   runs: Runs
   stopper: RunStopper
 }
 
 /** What the user says, and how they steer the agent's work on it. */
-export function runCommands({ ledger, executor, contents, runs, stopper }: RunCommandDependencies): DeviceHandlers {
+export function runCommands(dependencies: RunCommandDependencies): DeviceHandlers {
+  const { ledger, executor, contents, routes, runs, stopper } = dependencies
   const { store } = ledger
 
   function runOf(conversation: ConversationRow, id: { value: string } | undefined): RunRow {
@@ -39,26 +40,6 @@ export function runCommands({ ledger, executor, contents, runs, stopper }: RunCo
       throw new DeviceFailure('RUN_NOT_FOUND', 'This work does not belong to the conversation')
     }
     return run
-  }
-
-  function rememberRoute(route: DeviceDirectModelRoute): void {
-    store.run(
-      'INSERT OR REPLACE INTO model_route (model, connection, route, used_at) VALUES (?, ?, ?, ?)',
-      route.modelId,
-      route.connectionId,
-      toBinary(DeviceDirectModelRouteSchema, route),
-      ledger.now(),
-    )
-  }
-
-  /** Of the given connection, if it has been used for this model, else of the one used last. */
-  function rememberedRoute(model: string, connectionId = ''): DeviceDirectModelRoute | undefined {
-    const known = store.first<{ route: Uint8Array }>(
-      'SELECT route FROM model_route WHERE model = ? ORDER BY connection = ? DESC, used_at DESC LIMIT 1',
-      model,
-      connectionId,
-    )
-    return known && fromBinary(DeviceDirectModelRouteSchema, known.route)
   }
 
   return {
@@ -80,7 +61,7 @@ export function runCommands({ ledger, executor, contents, runs, stopper }: RunCo
           }))
           const contentRef = messageText(contents, command)
           const { requestedModelClass, requestedFeatures, modelSelection } = command
-          if (modelSelection) rememberRoute(modelSelection)
+          if (modelSelection) routes.remember(modelSelection)
           const isUnattended = conversation.kind === ConversationKind.AUTOMATION
           const { runId, activityId } = runs.admit(conversation, {
             message: {
@@ -97,7 +78,7 @@ export function runCommands({ ledger, executor, contents, runs, stopper }: RunCo
             request: {
               requestedModelClass,
               requestedFeatures,
-              modelSelection: modelSelection ?? (isUnattended ? rememberedRoute(requestedModelClass) : undefined),
+              modelSelection: modelSelection ?? (isUnattended ? routes.latest(requestedModelClass) : undefined),
             },
             correlationId,
             causationId,
@@ -138,8 +119,8 @@ export function runCommands({ ledger, executor, contents, runs, stopper }: RunCo
               requestedFeatures,
               // The connection may have got another address since.
               modelSelection:
-                rememberedRoute(requestedModelClass, earlier?.connectionId) ??
-                (earlier && rememberedRoute(earlier.modelId, earlier.connectionId)),
+                routes.latest(requestedModelClass, earlier?.connectionId) ??
+                (earlier && routes.latest(earlier.modelId, earlier.connectionId)),
             },
             correlationId,
             causationId,

@@ -9,9 +9,10 @@ import type { ContentStore } from '../content/content-store.ts'
 import type { Ledger } from './ledger.ts'
 import { createOutputWriter } from './output-writer.ts'
 import type { Outputs } from './outputs.ts'
-import type { OutputWriter, RunJournal, RunSheet, RunState, ToolCallSheet } from './run-journal.ts'
+import type { OutputWriter, RunJournal, RunKind, RunSheet, RunState, ToolCallSheet } from './run-journal.ts'
 import type { RunReader } from './run-reader.ts'
 import type { RunSchedule } from './run-schedule.ts'
+import { openChildren } from './run-trees.ts'
 import type { Runs } from './runs.ts'
 import type { RunRow } from './tables.ts'
 
@@ -61,22 +62,30 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
     })
   }
 
+  function messageOf(run: RunRow): RunSheet['message'] {
+    if (run.objective !== null) {
+      return { messageId: run.message, content: contents.byId(run.objective), attachments: [], skillRefs: [] }
+    }
+    const { messageId, contentRef, attachmentRefs, requestedSkillRefs } = reader.userMessage(run).message
+    return {
+      messageId: messageId!.value,
+      content: contentRef!,
+      attachments: attachmentRefs,
+      skillRefs: requestedSkillRefs,
+    }
+  }
+
   function sheetOf(run: RunRow): RunSheet {
     const { messages, toolCalls, answers } = reader.history(run)
-    const { messageId, contentRef, attachmentRefs, requestedSkillRefs } = reader.userMessage(run).message
     const request = fromBinary(SubmitMessageCommandSchema, run.request)
     return {
       runId: run.id,
+      kind: run.kind,
       conversationId: run.conversation,
       workspaceId: ledger.conversation(run.conversation)!.workspace,
       status: RUN_STATES[run.status as keyof typeof RUN_STATES],
       attempt: run.attempt,
-      message: {
-        messageId: messageId!.value,
-        content: contentRef!,
-        attachments: attachmentRefs,
-        skillRefs: requestedSkillRefs,
-      },
+      message: messageOf(run),
       route: request.modelSelection,
       modelClass: request.requestedModelClass,
       features: request.requestedFeatures!,
@@ -108,13 +117,16 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
 
     *earlier(runId) {
       const run = ledger.run(runId)!
+      if (run.kind === 'delegation') return
       const messages = new Set([run.message])
       for (const earlier of reader.newestFirst(run.conversation, run.first_seq)) {
-        if (messages.has(earlier.message)) continue
+        if (!TOLD.has(earlier.kind) || messages.has(earlier.message)) continue
         messages.add(earlier.message)
         yield sheetOf(earlier)
       }
     },
+
+    admit: runs.admitOwn,
 
     begin: (runId) =>
       store.transaction(() => {
@@ -168,6 +180,19 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
         })
       }),
 
+    waitForChildren: (runId) =>
+      pause(runId, (run) => {
+        const children = openChildren(store, runId)
+        if (children.length === 0) throw new Error('The run has no sub-agents')
+        ledger.append(originOf(run), {
+          case: 'runWaiting',
+          value:
+            children.length === 1
+              ? { waitReason: RunWaitReason.DELEGATION, waitChildActivityId: { value: children[0]!.activity } }
+              : { waitReason: RunWaitReason.DELEGATION_GROUP, waitDelegationGroupId: { value: randomUUID() } },
+        })
+      }),
+
     retryLater: (runId, error, notBefore) =>
       pause(runId, (run) => {
         ledger.append(originOf(run), {
@@ -191,6 +216,9 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
     },
   }
 }
+
+/** What the conversation consists of. */
+const TOLD: ReadonlySet<RunKind> = new Set(['answer', 'pursuit'])
 
 const RUN_STATES: Record<Exclude<RunStatus, RunStatus.UNSPECIFIED>, RunState> = {
   [RunStatus.QUEUED]: 'queued',

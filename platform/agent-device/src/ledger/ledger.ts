@@ -72,7 +72,7 @@ export function createLedger(store: Store, now: () => number): Ledger {
       conversationSeq: BigInt(seq),
       homeEpoch: HOME_EPOCH,
       ...(run && ofRun(run)),
-      participantId: { value: participantId ?? conversation.agent_participant },
+      participantId: { value: participantId ?? run?.participant ?? conversation.agent_participant },
       occurredAt: time,
       committedAt: time,
       causationId: causationId === undefined ? undefined : { value: causationId },

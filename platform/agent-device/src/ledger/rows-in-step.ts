@@ -98,6 +98,13 @@ export function keepRowsInStep(store: Store, { event }: DomainEvent, place: Plac
 
   function endRun(): void {
     store.run('UPDATE run SET ended_revision = ? WHERE id = ?', revision, runId)
+    // The last of several sub-agents gives the run that waits for them back to the agent.
+    store.run(
+      `UPDATE run SET wake_at = 0 WHERE id = (SELECT parent FROM run WHERE id = ?)
+        AND status = ${RunStatus.WAITING} AND wait_reason IN (${RunWaitReason.DELEGATION}, ${RunWaitReason.DELEGATION_GROUP})
+        AND NOT EXISTS (SELECT 1 FROM run AS child WHERE child.parent = run.id AND child.ended_revision IS NULL)`,
+      runId,
+    )
   }
 }
 

@@ -9,6 +9,7 @@ import type { LedgerRecord } from '@quillstead/agent-protocol/records'
 import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
 import {
   ActivityStatus,
+  DelegationOriginSchema,
   MessageStatus,
   type ProjectedActivity,
   ProjectedActivitySchema,
@@ -108,6 +109,11 @@ export function fold(history: RunHistory, record: LedgerRecord): RunHistory {
           startedAt: at,
         }),
       }
+    case 'delegationContextProjected': {
+      const { delegationId, parentInvocationId, objectiveRef } = event.value
+      const delegationOrigin = create(DelegationOriginSchema, { delegationId, parentInvocationId, objectiveRef })
+      return { ...history, activity: { ...activity, delegationOrigin } }
+    }
     case 'activityCompleted':
       return endActivity(ActivityStatus.COMPLETED)
     case 'activityFailed':
@@ -122,6 +128,8 @@ export function fold(history: RunHistory, record: LedgerRecord): RunHistory {
           runId: record.runId,
           activityId: record.activityId,
           executorParticipantId: record.participantId,
+          parentRunId: event.value.parentRunId,
+          delegationId: event.value.delegationId,
           retrySourceMessageId: event.value.retrySourceMessageId,
           retrySourceAttemptNumber: event.value.retrySourceAttemptNumber,
           status: RunStatus.QUEUED,
@@ -134,8 +142,10 @@ export function fold(history: RunHistory, record: LedgerRecord): RunHistory {
       return progress({ status: RunStatus.RUNNING, attemptNumber, startedAt: run.startedAt ?? at })
     }
     case 'runWaiting': {
-      const { waitReason, waitInteractionId, waitInvocationId } = event.value
-      return progress({ status: RunStatus.WAITING, waitReason, waitInteractionId, waitInvocationId })
+      const { waitReason, waitInteractionId, waitInvocationId, waitChildActivityId, waitDelegationGroupId } =
+        event.value
+      const wait = { waitReason, waitInteractionId, waitInvocationId, waitChildActivityId, waitDelegationGroupId }
+      return progress({ status: RunStatus.WAITING, ...wait })
     }
     case 'runRetryScheduled':
       return progress({
@@ -223,6 +233,8 @@ const NO_WAIT = {
   waitReason: RunWaitReason.UNSPECIFIED,
   waitInteractionId: undefined,
   waitInvocationId: undefined,
+  waitChildActivityId: undefined,
+  waitDelegationGroupId: undefined,
   nextAttemptNumber: 0,
   retryNotBefore: undefined,
   retryFailure: undefined,

@@ -4,6 +4,7 @@ import type { AttachmentRef } from '@quillstead/agent-protocol/conversation_reco
 import type { DomainEventSchema, OutputChannel } from '@quillstead/agent-protocol/records'
 import type { DeviceDirectModelRoute, RequestedFeatures } from '@quillstead/agent-protocol/runtime'
 import type { ApprovalDecision, InteractionKind } from '@quillstead/agent-protocol/tool_records'
+import type { RunKind } from './tables.ts'
 
 /**
  * Where the agent loop writes down what a run does, and reads how far it has come. Whatever a method has written
@@ -14,8 +15,13 @@ export interface RunJournal {
   assign(worker: RunWorker): void
 
   read(runId: string): RunSheet
-  /** The runs of the conversation before this one, newest first. Of those that repeat one another only the last. */
+  /**
+   * What a run of the conversation has to know of: the runs before it that answered the user or went on with a goal,
+   * newest first. Of those that repeat one another only the last. Sub-agents know nothing but their objective.
+   */
   earlier(runId: string): Iterable<RunSheet>
+  /** Lets the agent work on something that no message asks for. Answers the run's id. */
+  admit(run: NewRun): string
 
   /** Must come before all else that a worker writes: the run counts as running, with this attempt. */
   begin(runId: string): void
@@ -25,10 +31,15 @@ export interface RunJournal {
   commitMessage(runId: string, messageId: string): void
 
   /**
-   * Three ways to let go of a run. Nothing of it may work any more; what it left open is settled here. Once the first
-   * two are over, `work` is called again, perhaps by another process.
+   * Four ways to let go of a run. Nothing of it may work any more; what it left open is settled here. Once the first
+   * three are over, `work` is called again, perhaps by another process.
    */
   ask(runId: string, question: Question): void
+  /**
+   * Until all sub-agents of the run have ended. It must be written together with their admission. Each of them ends the
+   * call that it was begun by, with a result {activity_id, status, result}, where the status is an outcome.
+   */
+  waitForChildren(runId: string): void
   retryLater(runId: string, failure: RunError, notBefore: Date): void
   end(runId: string, end: RunEnd): void
 
@@ -51,22 +62,33 @@ export const MAX_PAUSE_MS = 10 * 60 * 1000
 export interface RunWorker {
   /**
    * Goes on with a run where its sheet ends: a new one, one whose question is settled, or one whose pause is over. Of a
-   * conversation only one run at a time is worked on.
+   * conversation one run at a time is worked on, or else a few sub-agents.
    */
   work(runId: string): void
   /** Stops what works on the run, and then ends it as cancelled. */
   cancel(runId: string): void
 }
 
+/** A run that no message of the user's begins. It works with the model and the leave that the user has chosen last. */
+export interface NewRun {
+  kind: Exclude<RunKind, 'answer'>
+  conversationId: string
+  /** A text: what to do. */
+  objective: ContentRef
+  /** Of a sub-agent: the run and its call that have begun it, and how the user gets to know it. */
+  parent?: { runId: string; invocationId: string; name: string }
+}
+
 /** How far a run has come. */
 export interface RunSheet {
   runId: string
+  kind: RunKind
   conversationId: string
   /** Whose folder the agent works in. */
   workspaceId: string | null
   status: RunState
   attempt: number
-  /** What the user said. */
+  /** What the user said. The content is the objective where no message has begun the run. */
   message: {
     messageId: string
     content: ContentRef
@@ -107,6 +129,8 @@ export interface ToolCallSheet {
   /** What the user answered to the latest question about it. */
   answer: ApprovalDecision | ContentRef | undefined
 }
+
+export type { RunKind }
 
 type Event = NonNullable<MessageInitShape<typeof DomainEventSchema>['event']>
 

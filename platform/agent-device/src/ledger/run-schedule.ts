@@ -2,7 +2,10 @@ import type { Ledger } from './ledger.ts'
 import { MAX_PAUSE_MS, type RunWorker } from './run-journal.ts'
 import type { InteractionRow, RunRow } from './tables.ts'
 
-/** Hands runs to the agent when their time has come: one at a time of each conversation, in the order of messages. */
+/**
+ * Hands runs to the agent when their time has come: of each conversation one at a time, in the order of messages, and a
+ * few sub-agents of that one beside it.
+ */
 export interface RunSchedule {
   assign(worker: RunWorker): void
   isWorkedOn(runId: string): boolean
@@ -12,6 +15,8 @@ export interface RunSchedule {
   release(runId: string): void
   close(): void
 }
+
+const MAX_SUB_AGENTS = 4
 
 /** A run stays due until the agent has begun with it. */
 const MIN_SLEEP_MS = 20
@@ -36,13 +41,16 @@ export function createRunSchedule(
   }
 
   function handOut(conversationId: string): void {
-    const next = store.first<Pick<RunRow, 'id' | 'wake_at'>>(
-      'SELECT id, wake_at FROM run WHERE conversation = ? AND ended_revision IS NULL ORDER BY first_seq LIMIT 1',
-      conversationId,
-    )
-    if (!worker || !next || !isDue(next) || workedOn.has(next.id)) return
-    workedOn.add(next.id)
-    worker.work(next.id)
+    if (!worker) return
+    const open = store.all<OpenRun>(OPEN_RUNS, conversationId)
+    const isReady = (run: OpenRun): boolean => isDue(run) && !workedOn.has(run.id)
+    const subAgents = open.filter(isSubAgent)
+    const room = MAX_SUB_AGENTS - subAgents.filter(({ id }) => workedOn.has(id)).length
+    const first = open.find((run) => !isSubAgent(run))
+    const next = [...(first && isReady(first) ? [first] : []), ...subAgents.filter(isReady).slice(0, room)]
+    // All of them first, since what the agent does at once leads here again.
+    for (const { id } of next) workedOn.add(id)
+    for (const { id } of next) worker.work(id)
   }
 
   function lookAround(): void {
@@ -99,4 +107,14 @@ export function createRunSchedule(
       clearTimeout(timer)
     },
   }
+}
+
+type OpenRun = Pick<RunRow, 'id' | 'kind' | 'wake_at'>
+
+/** A message goes before the steps that the agent makes by itself, once it has come to the end of one. */
+const OPEN_RUNS = `SELECT id, kind, wake_at FROM run WHERE conversation = ? AND ended_revision IS NULL
+  ORDER BY attempt = 0 AND kind IN ('pursuit', 'evaluation'), first_seq`
+
+function isSubAgent({ kind }: OpenRun): boolean {
+  return kind === 'delegation'
 }

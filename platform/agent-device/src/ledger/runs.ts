@@ -1,91 +1,43 @@
-import { randomUUID } from 'node:crypto'
-import { create, toBinary } from '@bufbuild/protobuf'
-import { ActivityKind, MessageRole, PartialMessageReason } from '@quillstead/agent-protocol/conversation_records'
-import {
-  RunStatus,
-  type SubmitMessageCommand,
-  SubmitMessageCommandSchema,
-  ToolInvocationStatus,
-} from '@quillstead/agent-protocol/runtime'
-import { PermissionMode } from '@quillstead/agent-protocol/snapshot'
+import { MessageRole, PartialMessageReason } from '@quillstead/agent-protocol/conversation_records'
+import { RunStatus, ToolInvocationStatus } from '@quillstead/agent-protocol/runtime'
 import { ApprovalDecision, InteractionKind, type InteractionResponse } from '@quillstead/agent-protocol/tool_records'
+import type { ContentStore } from '../content/content-store.ts'
 import type { Ledger, NewEvent } from './ledger.ts'
 import type { Outputs } from './outputs.ts'
+import type { RunAdmission } from './run-admission.ts'
 import { isOpenCall } from './run-history.ts'
 import type { RunError } from './run-journal.ts'
 import type { RunReader } from './run-reader.ts'
-import type { ConversationRow, InteractionRow, RunRow } from './tables.ts'
+import { hasWaitedForChildren, openChildren } from './run-trees.ts'
+import type { InteractionRow, RunRow } from './tables.ts'
 
-export interface Runs {
-  /** Lets the agent work on a message as soon as the runs before it have ended. */
-  admit(conversation: ConversationRow, admission: Admission): { runId: string; activityId: string }
+export interface Runs extends RunAdmission {
   /** Writes down that the agent's text stands as a message, if there is any. */
   commitMessage(run: RunRow, messageId: string, reason?: PartialMessageReason): void
   settleQuestion(question: InteractionRow, settlement: Settlement): void
-  /** Also ends whatever the run left open. */
+  /** Also ends whatever the run left open, its sub-agents among it. */
   end(run: RunRow, outcome: Outcome): void
   /** Ends all runs that a process left behind in the middle of their work. Others go on as if nothing had happened. */
   endAbandoned(): void
 }
 
-export interface Admission {
-  message: { new: AcceptedMessage } | { repeated: RunRow }
-  request: RunRequest
-  correlationId: string
-  causationId: string
-}
-
-export type AcceptedMessage = Extract<NewEvent, { case: 'messageAccepted' }>['value'] & { messageId: { value: string } }
-
-/** The part of a submission that the agent needs besides the message. */
-export type RunRequest = Pick<SubmitMessageCommand, 'requestedModelClass' | 'requestedFeatures' | 'modelSelection'>
-
 export type Settlement = { answer: InteractionResponse } | 'expired' | 'cancelled'
 
 export type Outcome = { outcome: 'completed' | 'cancelled' | 'interrupted' } | { outcome: 'failed'; error: RunError }
 
-export function createRuns(ledger: Ledger, outputs: Outputs, reader: RunReader): Runs {
+export interface RunsDependencies {
+  ledger: Ledger
+  contents: ContentStore
+  outputs: Outputs
+  reader: RunReader
+  admission: RunAdmission
+}
+
+export function createRuns({ ledger, contents, outputs, reader, admission }: RunsDependencies): Runs {
   const { store } = ledger
 
   const runs: Runs = {
-    admit: (conversation, { message, request, correlationId, causationId }) =>
-      store.transaction(() => {
-        const [runId, activityId] = [randomUUID(), randomUUID()]
-        const firstSeq = ledger.conversation(conversation.id)!.head + 1
-        const repeated = 'repeated' in message ? message.repeated : undefined
-        const messageId = 'new' in message ? message.new.messageId.value : message.repeated.message
-        store.run(
-          `INSERT INTO run (id, conversation, activity, message, message_seq, first_seq, records, request, correlation,
-            status, attempt, wait_reason, error_code, error_passes) VALUES (?, ?, ?, ?, ?, ?, 0, ?, ?, 0, 0, 0, 0, 0)`,
-          runId,
-          conversation.id,
-          activityId,
-          messageId,
-          repeated?.message_seq ?? firstSeq,
-          firstSeq,
-          toBinary(SubmitMessageCommandSchema, create(SubmitMessageCommandSchema, request)),
-          correlationId,
-        )
-
-        const origin = { conversationId: conversation.id, runId, causationId }
-        const byUser = { ...origin, participantId: conversation.user_participant }
-        if ('new' in message) ledger.append(byUser, { case: 'messageAccepted', value: message.new })
-        ledger.append(byUser, {
-          case: 'activityStarted',
-          value: {
-            kind: ActivityKind.CHAT,
-            rootActivityId: { value: activityId },
-            policySnapshotRef: `permission-mode:${PermissionMode[request.requestedFeatures?.permissionMode ?? 0]}`,
-          },
-        })
-        ledger.append(origin, {
-          case: 'runAdmitted',
-          value: repeated
-            ? { retrySourceMessageId: { value: messageId }, retrySourceAttemptNumber: repeated.attempt }
-            : {},
-        })
-        return { runId, activityId }
-      }),
+    ...admission,
 
     commitMessage(run, messageId, reason) {
       const contentRef = outputs.messageContent(run.id, messageId)
@@ -122,7 +74,8 @@ export function createRuns(ledger: Ledger, outputs: Outputs, reader: RunReader):
 
     endAbandoned() {
       const abandoned = store.all<RunRow>(
-        'SELECT * FROM run WHERE ended_revision IS NULL AND status IN (?, ?)',
+        // Sub-agents before the runs that wait for them.
+        'SELECT * FROM run WHERE ended_revision IS NULL AND status IN (?, ?) ORDER BY first_seq DESC',
         RunStatus.RUNNING,
         RunStatus.CANCELLING,
       )
@@ -132,9 +85,14 @@ export function createRuns(ledger: Ledger, outputs: Outputs, reader: RunReader):
     },
   }
 
+  const isOver = ({ id }: RunRow): boolean => ledger.run(id)!.ended_revision !== null
+
   /** Only a living agent that was called off has stopped its calls. Of all others nobody knows how far they came. */
   function endRun(run: RunRow, end: Outcome, isAbandoned: boolean): void {
     store.transaction(() => {
+      for (const child of openChildren(store, run.id)) endRun(child, { outcome: 'cancelled' }, isAbandoned)
+      // It ends with the last of them if it has been called off.
+      if (isOver(run)) return
       const { outcome } = end
       const hasStopped = outcome === 'cancelled' && !isAbandoned
       const origin = { conversationId: run.conversation, runId: run.id }
@@ -160,10 +118,38 @@ export function createRuns(ledger: Ledger, outputs: Outputs, reader: RunReader):
         runs.commitMessage(run, messageId, PARTIAL_REASON[outcome])
       }
       for (const event of endEvents(end)) ledger.append(origin, event)
+      if (run.kind === 'delegation') leave(run, end)
     })
+  }
+
+  /** The run that the sub-agent worked for hears what came of that, and goes on after the last one. */
+  function leave(run: RunRow, end: Outcome): void {
+    const { conversation: conversationId, correlation: correlationId } = run
+    const parent = ledger.run(run.parent!)!
+    const origin = { conversationId, participantId: run.participant!, correlationId }
+    ledger.append(origin, { case: 'participantLeft', value: {} })
+    const call = reader.history(parent).toolCalls.find(({ invocationId }) => invocationId?.value === run.invocation)
+    if (call && isOpenCall(call.status)) {
+      const report = { activity_id: run.activity, status: end.outcome, result: resultOf(run, end) }
+      const resultRef = contents.store(JSON.stringify(report), 'application/json')
+      const value = { invocationId: call.invocationId, resultRef }
+      ledger.append({ conversationId, runId: parent.id }, { case: 'toolInvocationSucceeded', value })
+    }
+    const isCalledOff = parent.status === RunStatus.CANCELLING && hasWaitedForChildren(parent)
+    if (isCalledOff && openChildren(store, parent.id).length === 0) endRun(parent, { outcome: 'cancelled' }, false)
+  }
+
+  function resultOf(run: RunRow, end: Outcome): string {
+    if (end.outcome === 'failed') return end.error.safeMessage
+    const answer = reader.history(run).messages.at(-1)
+    if (!answer) return ''
+    return Buffer.from(contents.load(answer.message.contentRef!)).toString().slice(0, MAX_RESULT).toWellFormed()
   }
   return runs
 }
+
+/** Of what a sub-agent has answered. Models write no more at once. */
+const MAX_RESULT = 64 * 1024
 
 const PARTIAL_REASON = {
   completed: undefined,

@@ -16,6 +16,8 @@ export interface ConversationRow {
   /** Of the protocol's `ConversationKind`. */
   kind: number
   workspace: string | null
+  /** The one that is shown and goes on. */
+  branch: string
   title: string
   user_participant: string
   agent_participant: string
@@ -31,10 +33,25 @@ export interface ConversationRow {
   active_at: number
 }
 
+/** What a run is for: to answer the user, to do a part of another run, to go on with a goal, or to judge one. */
+export type RunKind = 'answer' | 'delegation' | 'pursuit' | 'evaluation'
+
 export interface RunRow {
   id: string
   conversation: string
+  kind: RunKind
+  /** The run that has begun this one, and by which of its calls. */
+  parent: string | null
+  invocation: string | null
+  /** A sub-agent takes part in the conversation under an id of its own. */
+  participant: string | null
+  /** What to do, where that is no message of the user's. */
+  objective: string | null
+  branch: string
+  /** The record that took it back. */
+  retracted_seq: number | null
   activity: string
+  /** Repeated runs share it. A run without a message has an id here that no record names. */
   message: string
   message_seq: number
   first_seq: number
@@ -65,6 +82,83 @@ export interface InteractionRow {
   requested_revision: number
   expires_at: number
   settled_seq: number | null
+}
+
+/** A branch that was forked. The first one of each conversation has no row, and the conversation's id. */
+export interface BranchRow {
+  id: string
+  conversation: string
+  parent: string
+  fork_seq: number
+  fork_record: string
+  summary: string | null
+  created_by: string
+  created_seq: number
+  created_at: number
+}
+
+export interface ArtifactRow {
+  id: string
+  conversation: string
+  /** Of the protocol's `ArtifactKind`. */
+  kind: number
+  title: string
+  path: string | null
+  created_seq: number
+  created_at: number
+}
+
+export interface ArtifactVersionRow {
+  id: string
+  artifact: string
+  version: number
+  content: string
+  dependencies: string
+  run: string | null
+  invocation: string | null
+  committed_by: string
+  committed_seq: number
+  committed_at: number
+}
+
+export interface OwnFileRow {
+  id: string
+  conversation: string
+  artifact: string
+  name: string
+  changed_seq: number
+}
+
+export interface FileEditRow {
+  id: string
+  file: string
+  base_version: number
+  /** Of the protocol's `FileEditState`. */
+  state: number
+  revision: number
+  next_sequence: number
+  checkpoint: string
+  format: string
+  expires_at: number
+  committed_version: string | null
+}
+
+export interface GoalRow {
+  id: string
+  conversation: string
+  /** Of the protocol's `StandingGoalStatus`. */
+  status: number
+  /** Of the protocol's `StandingGoalPursuitStatus`. */
+  pursuit_status: number
+  wake_at: number | null
+  state: Uint8Array
+}
+
+export interface ModelWindowRow {
+  model: string
+  max_tokens: number | null
+  bytes_per_token: number | null
+  learned_at: number
 }
 
 export interface OutputRow {
@@ -223,4 +317,109 @@ const MIGRATIONS: readonly string[] = [
     value TEXT NOT NULL,
     PRIMARY KEY (owner, name)
   ) STRICT;`,
+
+  `ALTER TABLE conversation ADD COLUMN branch TEXT NOT NULL DEFAULT '';
+  UPDATE conversation SET branch = id;
+
+  ALTER TABLE run ADD COLUMN kind TEXT NOT NULL DEFAULT 'answer';
+  ALTER TABLE run ADD COLUMN parent TEXT REFERENCES run;
+  ALTER TABLE run ADD COLUMN invocation TEXT;
+  ALTER TABLE run ADD COLUMN participant TEXT;
+  ALTER TABLE run ADD COLUMN objective TEXT REFERENCES content;
+  ALTER TABLE run ADD COLUMN branch TEXT NOT NULL DEFAULT '';
+  ALTER TABLE run ADD COLUMN retracted_seq INTEGER;
+  UPDATE run SET branch = conversation;
+  CREATE INDEX run_by_parent ON run (parent) WHERE parent IS NOT NULL;
+
+  CREATE TABLE branch (
+    id TEXT PRIMARY KEY,
+    conversation TEXT NOT NULL REFERENCES conversation,
+    parent TEXT NOT NULL,
+    -- It goes on from the runs of its parent that have no later "message_seq".
+    fork_seq INTEGER NOT NULL,
+    fork_record TEXT NOT NULL,
+    summary TEXT REFERENCES content,
+    created_by TEXT NOT NULL,
+    created_seq INTEGER NOT NULL,
+    created_at INTEGER NOT NULL
+  ) STRICT, WITHOUT ROWID;
+  CREATE INDEX branch_in_order ON branch (conversation, created_seq);
+
+  -- What the agent has made to stay. Who sees which version follows from the runs that made them.
+  CREATE TABLE artifact (
+    id TEXT PRIMARY KEY,
+    conversation TEXT NOT NULL REFERENCES conversation,
+    kind INTEGER NOT NULL,
+    title TEXT NOT NULL,
+    -- Of the file in the conversation's folder that it was published from.
+    path TEXT,
+    created_seq INTEGER NOT NULL,
+    created_at INTEGER NOT NULL
+  ) STRICT, WITHOUT ROWID;
+  CREATE INDEX artifact_in_order ON artifact (conversation, created_seq);
+
+  CREATE TABLE artifact_version (
+    id TEXT PRIMARY KEY,
+    artifact TEXT NOT NULL REFERENCES artifact,
+    version INTEGER NOT NULL,
+    content TEXT NOT NULL REFERENCES content,
+    -- A JSON list of content ids.
+    dependencies TEXT NOT NULL,
+    -- None for a version that the user has saved.
+    run TEXT REFERENCES run,
+    invocation TEXT,
+    committed_by TEXT NOT NULL,
+    committed_seq INTEGER NOT NULL,
+    committed_at INTEGER NOT NULL,
+    UNIQUE (artifact, version)
+  ) STRICT, WITHOUT ROWID;
+  CREATE INDEX artifact_version_by_run ON artifact_version (run) WHERE run IS NOT NULL;
+
+  -- Files of conversations without a folder. The artifact holds what is in them.
+  CREATE TABLE own_file (
+    id TEXT PRIMARY KEY,
+    conversation TEXT NOT NULL REFERENCES conversation,
+    artifact TEXT NOT NULL UNIQUE REFERENCES artifact,
+    name TEXT NOT NULL,
+    changed_seq INTEGER NOT NULL
+  ) STRICT, WITHOUT ROWID;
+  CREATE INDEX own_file_by_name ON own_file (conversation, name);
+
+  -- Replies to the commands of an edit are kept with those to all others.
+  CREATE TABLE file_edit (
+    id TEXT PRIMARY KEY,
+    file TEXT NOT NULL REFERENCES own_file,
+    base_version INTEGER NOT NULL,
+    state INTEGER NOT NULL,
+    revision INTEGER NOT NULL,
+    next_sequence INTEGER NOT NULL,
+    checkpoint TEXT NOT NULL REFERENCES content,
+    format TEXT NOT NULL,
+    expires_at INTEGER NOT NULL,
+    committed_version TEXT REFERENCES artifact_version
+  ) STRICT, WITHOUT ROWID;
+
+  CREATE TABLE goal (
+    id TEXT PRIMARY KEY,
+    conversation TEXT NOT NULL REFERENCES conversation,
+    status INTEGER NOT NULL,
+    -- 0 before the first attempt.
+    pursuit_status INTEGER NOT NULL,
+    -- When something is to be done about it, if no run says so.
+    wake_at INTEGER,
+    -- The whole, as the protocol tells it.
+    state BLOB NOT NULL
+  ) STRICT, WITHOUT ROWID;
+  CREATE INDEX goal_by_conversation ON goal (conversation);
+  -- Drafts, and those that are active or paused.
+  CREATE UNIQUE INDEX unfinished_goal ON goal (conversation) WHERE status IN (1, 2, 3);
+  CREATE INDEX goal_to_wake ON goal (wake_at) WHERE wake_at IS NOT NULL;
+
+  -- What a model at its address has taught about how much it can be told.
+  CREATE TABLE model_window (
+    model TEXT PRIMARY KEY,
+    max_tokens INTEGER,
+    bytes_per_token REAL,
+    learned_at INTEGER NOT NULL
+  ) STRICT, WITHOUT ROWID;`,
 ]

@@ -37,7 +37,8 @@ export function createCatalogRows(store: Store, deviceId: string): CatalogRows {
   const lastRun = (id: string, isNews: boolean): EndedRun | undefined =>
     store.first<EndedRun>(
       `SELECT status, error_code, error_passes, ended_revision FROM run
-        WHERE conversation = ? AND ended_revision IS NOT NULL AND status <> ? ORDER BY ended_revision DESC LIMIT 1`,
+        WHERE conversation = ? AND ended_revision IS NOT NULL AND status <> ? AND ${IS_VISIBLE}
+        ORDER BY ended_revision DESC LIMIT 1`,
       id,
       isNews ? RunStatus.CANCELLED : 0,
     )
@@ -47,7 +48,8 @@ export function createCatalogRows(store: Store, deviceId: string): CatalogRows {
     const seen = store.first<{ revision: number }>(mark, principal, id)?.revision ?? 0
     const ended = lastRun(id, true)
     const { count } = store.first<{ count: number }>(
-      'SELECT count(*) AS count FROM run WHERE conversation = ? AND ended_revision > ? AND status <> ?',
+      `SELECT count(*) AS count FROM run
+        WHERE conversation = ? AND ended_revision > ? AND status <> ? AND ${IS_VISIBLE}`,
       id,
       seen,
       RunStatus.CANCELLED,
@@ -85,13 +87,10 @@ export function createCatalogRows(store: Store, deviceId: string): CatalogRows {
         lastUserVisibleActivityAt: timestampFromMs(active_at),
         metadataUpdatedAt: timestampFromMs(described_at),
         execution: {
-          root: countsOf(runs),
-          child: {},
-          pursuit: {},
-          waitReasons: [
-            ...wanted.map(({ wait }) => wait),
-            ...(runs.some(isPaused) ? [CatalogWaitReason.RETRY_BACKOFF] : []),
-          ],
+          root: countsOf(runs.filter(({ kind }) => kind === 'answer')),
+          child: countsOf(runs.filter(({ kind }) => kind === 'delegation')),
+          pursuit: countsOf(runs.filter(({ kind }) => kind === 'pursuit' || kind === 'evaluation')),
+          waitReasons: [...wanted.map(({ wait }) => wait), ...new Set(runs.flatMap(waitForOthers))],
         },
         actionRequired: { count: questions.length, highestPriority: kinds[0], kinds },
         latestOutcome: ended && outcomeOf(ended),
@@ -125,6 +124,9 @@ export function createCatalogRows(store: Store, deviceId: string): CatalogRows {
   }
 }
 
+/** Only the end of such a run is news: sub-agents and evaluations are steps on the way to it. */
+export const IS_VISIBLE = "kind IN ('answer', 'pursuit')"
+
 type EndedRun = Pick<RunRow, 'status' | 'error_code' | 'error_passes' | 'ended_revision'>
 
 function countsOf(runs: readonly RunRow[]) {
@@ -137,8 +139,19 @@ function countsOf(runs: readonly RunRow[]) {
   }
 }
 
-function isPaused({ status, wait_reason }: RunRow): boolean {
-  return status === RunStatus.WAITING && wait_reason === RunWaitReason.RETRY_BACKOFF
+/** What a run waits for if not for the user. */
+function waitForOthers({ status, wait_reason }: RunRow): CatalogWaitReason[] {
+  if (status !== RunStatus.WAITING) return []
+  switch (wait_reason) {
+    case RunWaitReason.RETRY_BACKOFF:
+      return [CatalogWaitReason.RETRY_BACKOFF]
+    case RunWaitReason.DELEGATION:
+      return [CatalogWaitReason.DELEGATION]
+    case RunWaitReason.DELEGATION_GROUP:
+      return [CatalogWaitReason.DELEGATION_GROUP]
+    default:
+      return []
+  }
 }
 
 export function outcomeKind(status: RunStatus): CatalogExecutionOutcomeKind {

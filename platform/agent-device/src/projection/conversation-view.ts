@@ -23,7 +23,7 @@ export function conversationView(
       ...describe(conversation),
       homeEpoch: HOME_EPOCH,
       executionOwnerParticipantId: { value: agent_participant },
-      participants: reader.conversationEvents(id).flatMap(participantsOf),
+      participants: participantsOf(reader.conversationEvents(id)),
       createdAt: timestampFromMs(created_at),
       updatedAt: timestampFromMs(head_at),
       archivedAt: archived_at === null ? undefined : timestampFromMs(archived_at),
@@ -55,9 +55,19 @@ export function lifecycleOf({ archived_at }: ConversationRow): ConversationLifec
   return archived_at === null ? ConversationLifecycle.ACTIVE : ConversationLifecycle.ARCHIVED
 }
 
-function participantsOf(record: LedgerRecord): MessageInitShape<typeof ParticipantSchema>[] {
-  const { participantId, occurredAt, payload } = record
-  if (payload.case !== 'domainEvent' || payload.value.event.case !== 'participantJoined') return []
-  const { kind, displayName, principalRef, agentRef } = payload.value.event.value
-  return [{ participantId, kind, displayName, principalRef, agentRef, joinedAt: occurredAt }]
+/** In the order in which they came. */
+function participantsOf(records: readonly LedgerRecord[]): Participant[] {
+  const participants = new Map<string, Participant>()
+  for (const { participantId, occurredAt, payload } of records) {
+    if (payload.case !== 'domainEvent') continue
+    const { event } = payload.value
+    const id = participantId!.value
+    if (event.case === 'participantLeft') participants.set(id, { ...participants.get(id), leftAt: occurredAt })
+    if (event.case !== 'participantJoined') continue
+    const { kind, displayName, principalRef, agentRef } = event.value
+    participants.set(id, { participantId, kind, displayName, principalRef, agentRef, joinedAt: occurredAt })
+  }
+  return [...participants.values()]
 }
+
+type Participant = MessageInitShape<typeof ParticipantSchema>

@@ -30,7 +30,10 @@ export interface WindowReader {
 }
 
 export interface WindowOptions {
-  /** A window has at least so many messages, if there are any more: it never parts a run from its message. */
+  /**
+   * A window has at least so many messages, if there are any more: it never parts a run from its message, nor a
+   * sub-agent from the run that it works for.
+   */
   messages: number
   /** Only what began before this record. */
   before?: number
@@ -46,9 +49,12 @@ export function createWindowReader(ledger: Ledger, reader: RunReader, outputs: O
     const open = 'SELECT min(first_seq) AS seq FROM run WHERE conversation = ? AND ended_revision IS NULL'
     const oldestOpen = store.first<{ seq: number | null }>(open, conversation.id)?.seq ?? Infinity
     const parts: RunPart[] = []
+    const missingParents = new Set<string>()
     let found = 0
     for (const run of reader.newestFirst(conversation.id, Math.min(before, conversation.head + 1))) {
-      if (found >= messages && run.first_seq < oldestOpen) break
+      if (found >= messages && run.first_seq < oldestOpen && missingParents.size === 0) break
+      missingParents.delete(run.id)
+      if (run.parent !== null) missingParents.add(run.parent)
       const part = partOf(run)
       parts.unshift(part)
       found += part.messages.length
@@ -61,7 +67,7 @@ export function createWindowReader(ledger: Ledger, reader: RunReader, outputs: O
     const rows = outputs.ofRun(run.id)
     const isOpen = isOpenRun(history.run.status)
     const messages = [
-      ...(run.message_seq < run.first_seq ? [reader.userMessage(run)] : []),
+      ...(run.kind === 'answer' && run.message_seq < run.first_seq ? [reader.userMessage(run)] : []),
       ...(isOpen ? streaming(history.messages) : history.messages),
       ...(isOpen ? messagesInTheMaking(run, rows, history.messages) : []),
     ]
@@ -82,7 +88,7 @@ export function createWindowReader(ledger: Ledger, reader: RunReader, outputs: O
       known.add(messageId)
       const message = create(ProjectedMessageSchema, {
         messageId: { value: messageId },
-        participantId: { value: ledger.conversation(run.conversation)!.agent_participant },
+        participantId: { value: run.participant ?? ledger.conversation(run.conversation)!.agent_participant },
         role: MessageRole.ASSISTANT,
         status: MessageStatus.STREAMING,
         contentRef,

@@ -31,36 +31,51 @@ export async function startRandomLife() {
   const devices = [device]
   const { id: conversationId } = await startConversation(device.port)
   let messages = 0
-  let round: { messageId: string; outputs: OutputWriter[] } | null = null
+  /** Of the runs that speak. */
+  const rounds = new Map<string, { messageId: string; outputs: OutputWriter[] }>()
 
   function speak(run: string): void {
+    let round = rounds.get(run)
     if (!round) {
       const messageId = randomUUID()
       const channels = [OutputChannel.REASONING_SUMMARY, OutputChannel.ASSISTANT_TEXT, OutputChannel.TOOL_PROGRESS]
       const outputs = channels.map((channel) =>
         device.journal.openOutput(run, { channel, messageId, outputId: randomUUID() }),
       )
-      round = { messageId, outputs }
+      rounds.set(run, (round = { messageId, outputs }))
     }
     for (const output of round.outputs) output.write('Grüße 👋 ')
   }
 
   function endRound(run: string): void {
+    const round = rounds.get(run)
     if (!round) return
     for (const output of round.outputs) output.end()
     device.journal.commitMessage(run, round.messageId)
-    round = null
+    rounds.delete(run)
   }
 
-  function letGo(write: () => void): void {
-    device.given.shift()
-    round = null
-    write()
+  function delegate(run: string, names: string[]): void {
+    const { journal } = device
+    const objective = journal.store('Look around', 'text/plain')
+    journal.together(() => {
+      endRound(run)
+      for (const name of names) {
+        const invocationId = requestTool(journal, run)
+        journal.append(run, { case: 'toolInvocationStarted', value: { invocationId: { value: invocationId } } })
+        journal.admit({ kind: 'delegation', conversationId, objective, parent: { runId: run, invocationId, name } })
+      }
+      journal.waitForChildren(run)
+    })
   }
 
-  function agentActions({ journal, given: [run] }: TestDevice): Action[] {
-    if (run === undefined) return []
-    const { status, toolCalls, attempt } = journal.read(run)
+  function agentActions({ journal, given }: TestDevice, run: string): Action[] {
+    const letGo = (write: () => void): void => {
+      given.splice(given.indexOf(run), 1)
+      rounds.delete(run)
+      write()
+    }
+    const { status, toolCalls, attempt, kind } = journal.read(run)
     if (status === 'queued' || status === 'waiting') return [() => journal.begin(run)]
     const end = () => letGo(() => journal.end(run, { outcome: status === 'cancelling' ? 'cancelled' : 'completed' }))
     if (attempt === 0) return [end]
@@ -76,6 +91,9 @@ export async function startRandomLife() {
             endRound(run)
             requestTool(journal, run)
           }),
+        ...(kind === 'answer' ? [['Ada'], ['Ada', 'Ben', 'Cleo', 'Dan', 'Eve']] : []).map(
+          (names) => () => letGo(() => delegate(run, names)),
+        ),
         () => letGo(() => journal.retryLater(run, BUSY, new Date(0))),
         () => letGo(() => journal.end(run, { outcome: 'failed', error: BUSY })),
         end,
@@ -111,7 +129,9 @@ export async function startRandomLife() {
         () => user.dismiss(question),
       )
     }
-    const failed = projection.runs.findLast(({ status }) => status === 'failed' || status === 'interrupted')
+    const failed = projection.runs.findLast(
+      ({ status, parent_run_id: parent }) => !parent && (status === 'failed' || status === 'interrupted'),
+    )
     if (failed) {
       const said = projection.messages.find(({ role, source_run_id: run }) => role === 'user' && run === failed.run_id)
       const message = failed.retry_source_message_id ?? said!.message_id
@@ -123,7 +143,7 @@ export async function startRandomLife() {
   function killDevice(): void {
     device = device.afterKill()
     devices.push(device)
-    round = null
+    rounds.clear()
   }
 
   return {
@@ -132,7 +152,8 @@ export async function startRandomLife() {
     /** Does one of the things that can happen now. Numbers from 0 to 99 choose who acts, and then what. */
     async step(who: number, what: number): Promise<void> {
       if (who >= 97) return killDevice()
-      const agent = agentActions(device)
+      const { given } = device
+      const agent = given.length > 0 ? agentActions(device, given[who % given.length]!) : []
       const actions = who < 75 && agent.length > 0 ? agent : await userActions(device)
       await actions[what % Math.max(actions.length, 1)]?.()
     },

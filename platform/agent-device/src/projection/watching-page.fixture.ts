@@ -12,7 +12,7 @@ export type ReadText = (reference: ContentRef) => Promise<string>
  */
 export class WatchingPage {
   readonly #runs = new Map<string, Record<string, unknown>>()
-  readonly #activities = new Map<string, unknown>()
+  readonly #activities = new Map<string, { status: string; finished_at?: string; origin?: string }>()
   readonly #calls = new Map<string, { run: string; status: string; result?: string }>()
   readonly #questions = new Map<string, string>()
   readonly #outputs = new Map<string, Output>()
@@ -27,8 +27,8 @@ export class WatchingPage {
 
   async install(projection: ProductProjection): Promise<void> {
     for (const run of projection.runs) this.#runs.set(run.run_id, { ...run })
-    for (const { activity_id, status, finished_at } of projection.activities) {
-      this.#activities.set(activity_id, { status, finished_at })
+    for (const { activity_id, status, finished_at, delegation_origin } of projection.activities) {
+      this.#activities.set(activity_id, { status, finished_at, origin: delegation_origin?.parent_invocation_id })
     }
     for (const { invocation_id, run_id: run, status, result_ref } of projection.tool_timeline) {
       this.#calls.set(invocation_id, { run, status, result: result_ref?.sha256 })
@@ -152,12 +152,18 @@ export class WatchingPage {
         break
       }
       case 'activity_started':
-        this.#activities.set(activity_id, { status: 'active', finished_at: undefined })
+        this.#activities.set(activity_id, { status: 'active' })
+        break
+      case 'delegation_context_projected':
+        this.#activities.get(activity_id)!.origin = id(data.parent_invocation_id)
         break
       case 'activity_completed':
       case 'activity_failed':
       case 'activity_cancelled':
-        this.#activities.set(activity_id, { status: event_type.slice('activity_'.length), finished_at: occurred_at })
+        Object.assign(this.#activities.get(activity_id)!, {
+          status: event_type.slice('activity_'.length),
+          finished_at: occurred_at,
+        })
         break
       case 'run_admitted':
         this.#runs.set(run_id, {
@@ -166,6 +172,8 @@ export class WatchingPage {
           executor_participant_id: participant_id,
           status: 'queued',
           admitted_at: occurred_at,
+          parent_run_id: idIfAny(data.parent_run_id),
+          delegation_id: idIfAny(data.delegation_id),
           ...(data.retry_source_message_id !== undefined && {
             retry_source_message_id: id(data.retry_source_message_id),
             retry_source_attempt_number: data.retry_source_attempt_number,
@@ -180,8 +188,10 @@ export class WatchingPage {
         progress({
           status: 'waiting',
           wait_reason: word(data.wait_reason, 'RUN_WAIT_REASON_'),
-          wait_interaction_id: id(data.wait_interaction_id),
-          wait_invocation_id: id(data.wait_invocation_id),
+          wait_interaction_id: idIfAny(data.wait_interaction_id),
+          wait_invocation_id: idIfAny(data.wait_invocation_id),
+          wait_child_activity_id: idIfAny(data.wait_child_activity_id),
+          wait_delegation_group_id: idIfAny(data.wait_delegation_group_id),
         })
         break
       case 'run_retry_scheduled':
@@ -258,6 +268,8 @@ const WAIT_FIELDS = [
   'wait_reason',
   'wait_interaction_id',
   'wait_invocation_id',
+  'wait_child_activity_id',
+  'wait_delegation_group_id',
   'next_attempt_number',
   'retry_not_before',
   'retry_failure',
@@ -265,6 +277,10 @@ const WAIT_FIELDS = [
 
 function id(value: unknown): string {
   return (value as { value: string }).value
+}
+
+function idIfAny(value: unknown): string | undefined {
+  return value === undefined ? undefined : id(value)
 }
 
 function word(value: unknown, prefix: string): string {
