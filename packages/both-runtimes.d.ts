@@ -9,6 +9,10 @@ declare class TextDecoder {
   decode(bytes?: Uint8Array): string
 }
 
+/** Bytes as characters, in both directions. */
+declare function btoa(bytes: string): string
+declare function atob(base64: string): string
+
 declare const crypto: {
   subtle: { digest(algorithm: 'SHA-256', bytes: Uint8Array<ArrayBuffer>): Promise<ArrayBuffer> }
 }

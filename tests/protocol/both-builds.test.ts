@@ -5,7 +5,7 @@ import { create, toBinary, type DescMessage, type MessageInitShape } from '@bufb
 import { QueryFilesResponseSchema } from '@quillstead/agent-protocol/file_query'
 import { LedgerRecordSchema } from '@quillstead/agent-protocol/records'
 import { chromium, type Browser, type JSHandle, type Page } from 'playwright-core'
-import { build, type Rolldown } from 'vite'
+import { build, type Plugin, type Rolldown } from 'vite'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { content, DIGEST, id, TIME } from '../../packages/agent-runtime-product-client/src/messages.fixture.ts'
 import { checkedSnapshot, windowReply } from '../../packages/agent-runtime-product-client/src/projection.fixture.ts'
@@ -32,7 +32,7 @@ beforeAll(async () => {
   shellModule = path.join(SHELL_BUILD, output[0].fileName)
   ofShell = (await import(pathToFileURL(shellModule).href)) as Decoders
 
-  const body = await buildForPages()
+  const { code: body } = await buildForPages(PAGE_SOURCE)
   browser = await chromium.launch({ executablePath: findEngine()!, chromiumSandbox: process.getuid?.() !== 0 })
   page = await browser.newPage()
   await page.route(ORIGIN, (route) => route.fulfill({ contentType: 'text/html', body: '' }))
@@ -102,6 +102,28 @@ test("the shell's module only hands on what its units offer", async () => {
   expect(files.map((name) => name.replaceAll(path.sep, '/'))).toEqual(expect.arrayContaining(units))
 })
 
+test('what pages read of records comes without the schemas of the protocol', async () => {
+  const readers = [
+    'decodeAgentLedgerCursor',
+    'isSupportedProjectionSnapshotSchema',
+    'lenientContentRef',
+    'projectionHydrationContentRefs',
+    'runtimeFailureDisplay',
+    'runWaitFromEvent',
+    'validateWorkspaceActivity',
+  ].join(', ')
+  const entry = path.join(ROOT, 'renderer/readers.js')
+  const plugin = {
+    name: 'readers',
+    resolveId: (id: string) => (id === entry ? id : null),
+    load: (id: string) => (id === entry ? `export { ${readers} } from ${JSON.stringify(PAGE_SOURCE)}` : null),
+  }
+  const { modules } = await buildForPages(entry, plugin)
+  const files = Object.keys(modules).filter((file) => modules[file]!.renderedLength > 0)
+  expect(files.length).toBeGreaterThan(5)
+  expect(files.filter((file) => /agent-protocol|protobuf/.test(file))).toEqual([])
+})
+
 /** The record or the failure as text. Also runs in the page, so it may use nothing around it. */
 async function outcome(call: { decoders: Decoders; decoder: string; reply: number[] }): Promise<string> {
   try {
@@ -111,18 +133,19 @@ async function outcome(call: { decoders: Decoders; decoder: string; reply: numbe
   }
 }
 
-async function buildForPages(): Promise<string> {
+async function buildForPages(entry: string, ...plugins: Plugin[]): Promise<Rolldown.OutputChunk> {
   const config = pageConfig(ROOT)
   const built = (await build({
     ...config,
+    plugins: [config.plugins, plugins],
     build: {
       ...config.build,
       write: false,
-      lib: { entry: PAGE_SOURCE, formats: ['es'], fileName: 'page' },
+      lib: { entry, formats: ['es'], fileName: 'page' },
       rolldownOptions: { output: { codeSplitting: false } },
     },
   })) as Rolldown.RolldownOutput[]
-  return built[0]!.output[0].code
+  return built[0]!.output[0]
 }
 
 function encode<Schema extends DescMessage>(schema: Schema, message: MessageInitShape<Schema>): Uint8Array {

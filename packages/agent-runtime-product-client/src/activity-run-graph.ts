@@ -11,6 +11,7 @@ import {
   type ProjectedRun as RunMessage,
   type RunFailure as RunFailureMessage,
 } from '@quillstead/agent-protocol/runtime'
+import type { JsonObject } from '@quillstead/types/json-object'
 import type {
   ProjectedActivity,
   ProjectedRun,
@@ -154,11 +155,17 @@ function isFinished(record: { finished_at?: string }): boolean {
   return record.finished_at !== undefined
 }
 
+/** There may be thousands of runs, so nothing is built for the comparison. */
 function sameValue(left: unknown, right: unknown): boolean {
   if (typeof left !== 'object' || typeof right !== 'object' || !left || !right) return left === right
-  const members = Object.entries(left)
-  const others = new Map(Object.entries(right))
-  return members.length === others.size && members.every(([key, value]) => sameValue(value, others.get(key)))
+  const others = right as JsonObject
+  let members = 0
+  for (const key in left) {
+    if (!sameValue((left as JsonObject)[key], others[key])) return false
+    members += 1
+  }
+  for (const _key in others) members -= 1
+  return members === 0
 }
 
 function runFailure(failure: RunFailureMessage): RunFailure {

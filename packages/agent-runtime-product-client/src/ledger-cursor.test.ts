@@ -10,10 +10,10 @@ import {
   encodeAgentLedgerCursor,
   encodeAgentLedgerCursorWithPrefix,
   encodeCursor,
-  encodeProjectionWindowCursor,
   LEGACY_TAVEL_AGENT_LEDGER_CURSOR_PREFIX,
 } from './ledger-cursor.ts'
 import { id, refusedField, uuid } from './messages.fixture.ts'
+import { encodeProjectionWindowCursor } from './projection.ts'
 
 const MAX = '18446744073709551615'
 const position = { conversation_id: uuid(1), home_epoch: '3', after_conversation_seq: '0' }

@@ -1,10 +1,4 @@
-import { toBinary } from '@bufbuild/protobuf'
-import { base64Decode, base64Encode } from '@bufbuild/protobuf/wire'
 import type { LedgerCursor } from '@quillstead/agent-protocol/common'
-import {
-  ConversationProjectionWindowCursorSchema,
-  type ConversationProjectionWindowCursor,
-} from '@quillstead/agent-protocol/runtime'
 import type { LedgerPosition } from '@quillstead/types/product-record'
 import {
   decimal,
@@ -49,11 +43,6 @@ export function decodeAgentLedgerCursor(text: string): LedgerPosition {
   return position
 }
 
-/** The place where older history goes on. Only the agent runtime reads what is inside. */
-export function encodeProjectionWindowCursor(cursor: ConversationProjectionWindowCursor): string {
-  return bytesToBase64Url(toBinary(ConversationProjectionWindowCursorSchema, cursor))
-}
-
 export function assertCursor(position: LedgerPosition): void {
   if (!UUID_PATTERN.test(position.conversation_id)) throw new Error('invalid conversation id')
   assertDecimalU64(position.home_epoch, true)
@@ -66,13 +55,17 @@ export function assertDecimalU64(text: string, isPositive: boolean): void {
 }
 
 export function bytesToBase64Url(bytes: Uint8Array): string {
-  return base64Encode(bytes, 'url')
+  return btoa(String.fromCharCode(...bytes))
+    .replaceAll('+', '-')
+    .replaceAll('/', '_')
+    .replaceAll('=', '')
 }
 
 export function base64UrlToBytes(text: string): Uint8Array {
   // The decoder itself also takes padding, white space and the other alphabet.
   if (!/^[A-Za-z0-9_-]+$/.test(text)) throw new Error('invalid base64url')
-  return base64Decode(text)
+  const characters = atob(text.replaceAll('-', '+').replaceAll('_', '/'))
+  return Uint8Array.from(characters, (character) => character.charCodeAt(0))
 }
 
 function cursorText(prefix: string, position: LedgerPosition): string {

@@ -1,8 +1,14 @@
-/** What the page makes product records with, where replies reach it without the shell. */
+/**
+ * What pages read and make product records with. Only what they import of it comes along: most of it without the
+ * protocol's schemas, which only replies that reach a page without the shell need.
+ */
 
 // Only pages need these.
 export { runtimeFailureDisplay, type RuntimeFailureDisplay } from './failure-display.ts'
-export { productWorkspaceActivity, validateWorkspaceActivity } from './workspace-activity.ts'
+export { activityKindFromEvent, projectTaskTargetFromEvent, type RunWait, runWaitFromEvent } from './event-readers.ts'
+export { lenientContentRef } from './lenient-content-ref.ts'
+export { validateWorkspaceActivity } from './workspace-activity.ts'
+export { productWorkspaceActivity } from './workspace-activity-wire.ts'
 
 export { fileIdentityKey, fileReferenceKey, validateFileIdentity, validateFileReference } from './file-reference.ts'
 export { FileQueryProtocolError } from './file-query-rules.ts'
@@ -30,11 +36,11 @@ export {
   fileReadRequest,
 } from './file-query-wire.ts'
 
-export { decodeAgentLedgerCursor, encodeCursor } from './ledger-cursor.ts'
+export { decodeAgentLedgerCursor, encodeAgentLedgerCursor, encodeCursor } from './ledger-cursor.ts'
 export { productContextBranch, productConversation, productParticipant } from './conversations.ts'
 export { decodeRecord, decodeRecordPage, domainEvent, ledgerRecord, outputFrame } from './ledger-records.ts'
-export { normalizeRuntimeFailureInfo } from './runtime-failure.ts'
-export { productProjectTaskTarget, projectTaskTargetFromEvent } from './project-tasks.ts'
+export { normalizeRuntimeFailureInfo, projectRecoveryErrorCode } from './runtime-failure.ts'
+export { productProjectTaskTarget } from './project-tasks.ts'
 
 export { decodeConversationBootstrapFrame } from './bootstrap-frame.ts'
 export {
@@ -42,10 +48,10 @@ export {
   decodeConversationReadBootstrapWithChecksum,
   decodeProjectionWindowWithChecksum,
   decodeProjectionWithChecksum,
-  isSupportedProjectionSnapshotSchema,
   productProjection,
-  projectionHydrationContentRefs,
 } from './projection.ts'
+export { projectionHydrationContentRefs } from './projection-content-refs.ts'
+export { isSupportedProjectionSnapshotSchema } from './projection-schema.ts'
 export {
   projectedArtifact,
   projectedContextCompaction,

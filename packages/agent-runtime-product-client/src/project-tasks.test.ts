@@ -3,12 +3,7 @@ import { ProjectTaskTargetSchema } from '@quillstead/agent-protocol/conversation
 import { ListProjectTasksResponseSchema } from '@quillstead/agent-protocol/runtime'
 import { describe, expect, it, test } from 'vitest'
 import { encode, id, refusedField, TIME, uuid } from './messages.fixture.ts'
-import {
-  decodeProjectTaskPage,
-  preparedProjectTaskTargetMatches,
-  productProjectTaskTarget,
-  projectTaskTargetFromEvent,
-} from './project-tasks.ts'
+import { decodeProjectTaskPage, preparedProjectTaskTargetMatches, productProjectTaskTarget } from './project-tasks.ts'
 
 const target = {
   projectId: id(1),
@@ -36,16 +31,6 @@ describe('the target of a task', () => {
     const refuse = (part: object) => () => productProjectTaskTarget(targetMessage(part))
     expect(refuse({ projectId: undefined })).toThrow('Invalid project task identity')
     expect(refuse({ assignmentEpoch: 0n })).toThrow('Invalid project task version')
-  })
-
-  it('is read from an event, whose identifiers are records', () => {
-    const event = { ...targetRecord, project_id: { value: uuid(1) }, controller_conversation_id: { value: uuid(6) } }
-    expect(projectTaskTargetFromEvent(event)).toStrictEqual(targetRecord)
-    expect(projectTaskTargetFromEvent(targetRecord)).toStrictEqual(targetRecord)
-    expect(projectTaskTargetFromEvent(undefined)).toBeUndefined()
-    expect(() => projectTaskTargetFromEvent(null)).toThrow('Invalid task event target')
-    expect(() => projectTaskTargetFromEvent({ ...event, title: '' })).toThrow('Invalid project task target fields')
-    expect(() => projectTaskTargetFromEvent({})).toThrow('Invalid project task identity')
   })
 
   it('matches the one of a request only when all its members do', () => {

@@ -11,7 +11,6 @@ import type {
   ProjectTaskPage,
   ProjectTaskStatus,
 } from '@quillstead/types/coordination-projects'
-import { isJsonObject } from '@quillstead/types/json-object'
 import {
   parseProjectTaskTarget,
   PROJECT_TASK_TARGET_FIELDS,
@@ -38,17 +37,6 @@ export function decodeProjectTaskPage(bytes: Uint8Array): ProjectTaskPage {
 
 export function productProjectTaskTarget(message: TargetMessage | undefined): ProjectTaskTarget | undefined {
   return parseProjectTaskTarget(ifSet(message, targetFields))
-}
-
-/** The target that an event names, in the JSON form of the protocol. */
-export function projectTaskTargetFromEvent(value: unknown): ProjectTaskTarget | undefined {
-  if (value === undefined) return undefined
-  if (!isJsonObject(value)) throw new Error('Invalid task event target')
-  return parseProjectTaskTarget({
-    ...value,
-    project_id: unwrapped(value.project_id),
-    controller_conversation_id: unwrapped(value.controller_conversation_id),
-  })
 }
 
 /** Whether a command that was prepared for a request names the same target as the request. */
@@ -125,9 +113,4 @@ const TASK_STATUSES: ReadonlySet<string> = new Set<ProjectTaskStatus>([
 
 function isTaskStatus(status: string): status is ProjectTaskStatus {
   return TASK_STATUSES.has(status)
-}
-
-/** The JSON form of an identifier is a record around its text. */
-function unwrapped(identifier: unknown): unknown {
-  return isJsonObject(identifier) && 'value' in identifier ? identifier.value : identifier
 }

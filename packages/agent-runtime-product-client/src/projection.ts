@@ -1,5 +1,8 @@
+import { toBinary } from '@bufbuild/protobuf'
 import { decodeReply } from '@quillstead/agent-protocol/codec'
 import {
+  type ConversationProjectionWindowCursor,
+  ConversationProjectionWindowCursorSchema,
   GetConversationProjectionResponseSchema,
   GetConversationProjectionWindowResponseSchema,
   GetConversationReadBootstrapResponseSchema,
@@ -7,7 +10,6 @@ import {
   type GetConversationProjectionWindowResponse,
 } from '@quillstead/agent-protocol/runtime'
 import type { ProductConversation } from '@quillstead/types/conversations'
-import type { ContentRef } from '@quillstead/types/product-record'
 import type {
   HydratedContent,
   ProductProjection,
@@ -17,7 +19,7 @@ import type {
 import { projectedActivity, projectedRun, validateActivityRunGraph } from './activity-run-graph.ts'
 import { decodeConversationBootstrapFrame, type BootstrapParts } from './bootstrap-frame.ts'
 import { decodeConversation, productConversation } from './conversations.ts'
-import { decodeAgentLedgerCursor, encodeCursor, encodeProjectionWindowCursor } from './ledger-cursor.ts'
+import { bytesToBase64Url, decodeAgentLedgerCursor, encodeCursor } from './ledger-cursor.ts'
 import { ifSet, withoutAbsent } from './product-record.ts'
 import {
   assertProjectionChecksum,
@@ -25,6 +27,7 @@ import {
   webProjectionHash,
   type ProjectionHash,
 } from './projection-checksum.ts'
+import { projectionHydrationContentRefs } from './projection-content-refs.ts'
 import {
   projectedArtifact,
   projectedContextCompaction,
@@ -33,6 +36,7 @@ import {
   projectedStreamOutput,
   projectedTool,
 } from './projection-contents.ts'
+import { isSupportedProjectionSnapshotSchema, QUILLSTEAD_PROJECTION_SNAPSHOT_SCHEMA } from './projection-schema.ts'
 import {
   contentRef,
   digest,
@@ -45,17 +49,6 @@ import {
   timestamp,
   uuid,
 } from './scalars.ts'
-
-export const QUILLSTEAD_PROJECTION_SNAPSHOT_SCHEMA = 'quillstead.conversation-projection-snapshot.v3'
-/** Still read, never written. */
-export const LEGACY_TAVEL_PROJECTION_SNAPSHOT_SCHEMAS = [
-  'tavel.conversation-projection-snapshot.v1',
-  'tavel.conversation-projection-snapshot.v2',
-]
-
-export function isSupportedProjectionSnapshotSchema(schema: string): boolean {
-  return schema === QUILLSTEAD_PROJECTION_SNAPSHOT_SCHEMA || LEGACY_TAVEL_PROJECTION_SNAPSHOT_SCHEMAS.includes(schema)
-}
 
 export async function decodeProjectionWithChecksum(
   bytes: Uint8Array,
@@ -149,24 +142,6 @@ export async function decodeConversationReadBootstrapPartsWithChecksum(
   return { ...bootstrap, hydrated_content: await hydratedContent(bootstrap.projection, parts.content, hash) }
 }
 
-/** The content that a page needs to show a projection, in the order in which a bootstrap carries it. */
-export function projectionHydrationContentRefs(projection: ProductProjection): ContentRef[] {
-  return [
-    ...projection.messages.flatMap((message) => [
-      message.content_ref,
-      ...message.reasoning_summaries.map((summary) => summary.content_ref),
-      message.imported_projection_ref,
-    ]),
-    ...projection.activities.flatMap((activity) => [
-      activity.delegation_origin?.objective_ref,
-      activity.coordination_origin?.payload_ref,
-    ]),
-    ...projection.tool_timeline.flatMap((invocation) => [invocation.request_ref, invocation.result_ref]),
-    ...projection.pending_interactions.map((interaction) => interaction.prompt_ref),
-    ...projection.stream_outputs.map((output) => output.content_ref),
-  ].filter((reference) => reference !== undefined)
-}
-
 async function productProjectionWindow(
   reply: GetConversationProjectionWindowResponse,
   hash: ProjectionHash,
@@ -189,6 +164,11 @@ async function productProjectionWindow(
     older_cursor: ifSet(reply.olderCursor, encodeProjectionWindowCursor),
     has_older: reply.hasOlder,
   })
+}
+
+/** The place where older history goes on. Only the agent runtime reads what is inside. */
+export function encodeProjectionWindowCursor(cursor: ConversationProjectionWindowCursor): string {
+  return bytesToBase64Url(toBinary(ConversationProjectionWindowCursorSchema, cursor))
 }
 
 function readBootstrap(conversation: ProductConversation, window: ProductProjectionWindow): ProductReadBootstrap {
