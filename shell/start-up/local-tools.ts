@@ -159,6 +159,7 @@ export function createLocalTools(
     ensureDefaultBrowserSession: () =>
       browserUse.createSessionState({
         browserSessionId: DEFAULT_BROWSER_SESSION_ID,
+        // Odd, but fixed: by this name a browser session counts as the agent's own.
         ownerSessionKey: 'rust-agent-runtime-browser',
         profileId: 'default',
         engine: DEFAULT_BROWSER_ENGINE,

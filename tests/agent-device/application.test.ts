@@ -8,6 +8,7 @@ import type { DeviceRuntimeStatus } from '../../platform/device-host/runtime/bac
 import { createLocalServices } from '../../platform/local-services.ts'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { signIn } from '../../scripts/talk/sign-in.ts'
+import { privateConversationKey } from '../../shell/agent-runtime-device/product-port/contract/private-conversation.ts'
 import { startApplication } from '../shell/application-window.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
 
@@ -60,7 +61,7 @@ type Application = Awaited<ReturnType<typeof openApplication>>
 async function createConversation({ agent }: Application): Promise<string> {
   const conversationId = randomUUID()
   const request = { ...SCHEMA, conversation_id: conversationId, kind: 'direct', title: 'Talk' }
-  await agent('product_create_conversation', { request, idempotencyKey: `desktop-rust-create:${conversationId}` })
+  await agent('product_create_conversation', { request, idempotencyKey: privateConversationKey(conversationId) })
   return conversationId
 }
 

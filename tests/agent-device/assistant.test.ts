@@ -1,11 +1,23 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { createTestModelProvider, TEST_MODEL } from '@quillstead/test-model-provider/server'
+import { call, hold } from '@quillstead/test-model-provider/turns'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { type Assistant, startAssistant } from '../../scripts/talk/assistant.ts'
-import { createConversation } from '../../scripts/talk/conversation.ts'
+import { createConversation, say } from '../../scripts/talk/conversation.ts'
 import { connectModel } from '../../scripts/talk/model.ts'
 import { everythingWritten } from './everything-written.ts'
+
+async function ownFolder(): Promise<string> {
+  const folder = await mkdtemp(path.join(tmpdir(), 'assistant-'))
+  vi.stubEnv('TMPDIR', folder)
+  onTestFinished(async () => {
+    vi.unstubAllEnvs()
+    await rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 })
+  })
+  return folder
+}
 
 async function start(folder: string): Promise<Assistant> {
   const assistant = await startAssistant(folder)
@@ -14,13 +26,7 @@ async function start(folder: string): Promise<Assistant> {
 }
 
 test('from a fresh folder to a conversation that outlives a killed device, with no key written anywhere', async () => {
-  const folder = await mkdtemp(path.join(tmpdir(), 'assistant-'))
-  vi.stubEnv('TMPDIR', folder)
-  onTestFinished(async () => {
-    vi.unstubAllEnvs()
-    await rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 })
-  })
-
+  const folder = await ownFolder()
   const first = await start(folder)
   const provider = { base_url: 'https://models.test/v1', api_format: 'openai' }
   const key = await connectModel(first, { model_id: 'm', provider }, 'sk-marked-key')
@@ -37,4 +43,45 @@ test('from a fresh folder to a conversation that outlives a killed device, with 
   const written = await everythingWritten(folder)
   expect(written.some((content) => content.includes(conversationId))).toBe(true)
   for (const content of written) expect(content).not.toContain('marked-key')
+})
+
+test('somebody at a terminal sees what the agent asks, answers it, and stops the agent', async () => {
+  const command = { command: 'echo Hi', description: 'Greets' }
+  const question = { kind: 'single_select', title: 'Which one?', options: [{ label: 'Red' }, { label: 'Blue' }] }
+  const provider = await createTestModelProvider({
+    format: 'openai',
+    turns: [
+      [call('run_terminal_command', command)],
+      [call('interaction_request', question)],
+      ['Blue it is.'],
+      [hold()],
+    ],
+  })
+  onTestFinished(() => provider.close())
+  const assistant = await start(await ownFolder())
+  await connectModel(
+    assistant,
+    { model_id: TEST_MODEL, provider: { base_url: provider.baseUrl, api_format: 'openai' } },
+    'key',
+  )
+
+  const stop = new AbortController()
+  const typed = ['what?', 'yes', '2']
+  let shown = ''
+  const terminal = {
+    print: (text: string) => void (shown += text),
+    ask: async () => typed.shift() ?? null,
+    stopped: stop.signal,
+    [Symbol.dispose]() {},
+  }
+  await say(assistant, 'Greet me', terminal)
+  for (const part of ['Run this command?', 'echo Hi', '2. Blue', 'Blue it is.']) expect(shown).toContain(part)
+  const answers = provider.requests.at(-1)!.body.messages.filter(({ role }) => role === 'tool')
+  expect(answers).toMatchObject([{ content: 'Hi' }, { content: '{"value":"Blue"}' }])
+
+  const stopped = say(assistant, 'Go on for ever', terminal)
+  await vi.waitFor(() => expect(provider.requests).toHaveLength(4))
+  stop.abort()
+  await stopped
+  expect(shown).toContain('[run_cancelled]')
 })

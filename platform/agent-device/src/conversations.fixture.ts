@@ -8,6 +8,7 @@ import {
 } from '@quillstead/agent-runtime-product-client/ledger-cursor'
 import type { ProductRecordPage } from '@quillstead/types/ledger-records'
 import type { ProductProjection } from '@quillstead/types/projection'
+import { privateConversationKey } from '../../../shell/agent-runtime-device/product-port/contract/private-conversation.ts'
 import { createTestPort, DEVICE } from '../../../shell/agent-runtime-device/product-port/port.fixture.ts'
 import type { RuntimeProductPort } from '../../../shell/agent-runtime-device/product-port/runtime-product-port.ts'
 import { type Conversations, openConversations } from './conversations.ts'
@@ -69,7 +70,7 @@ const SCHEMA = { schema_version: 'quillstead.product.agent.v1' }
 export async function startConversation(port: RuntimeProductPort, request: object = {}) {
   const id = randomUUID()
   const creation = { ...SCHEMA, conversation_id: id, kind: 'direct', title: '', ...request }
-  await port.createConversation(creation, `desktop-rust-create:${id}`)
+  await port.createConversation(creation, privateConversationKey(id))
   return userOf(port, id)
 }
 

@@ -1,5 +1,6 @@
 import { uuid } from '@quillstead/agent-runtime-product-client/messages.fixture'
 import { expect, test, vi } from 'vitest'
+import { privateConversationKey } from '../../agent-runtime-device/product-port/contract/private-conversation.ts'
 import {
   type AgentRuntimeDeviceCommandHandlerOptions as HandlerOptions,
   createAgentRuntimeDeviceCommandHandler,
@@ -96,7 +97,7 @@ test('a browser that the agent needs opens on the page that follows its conversa
   const conversationId = uuid(40)
   const { last_cursor: cursor } = await device.port.createConversation(
     { schema_version: 'quillstead.product.agent.v1', conversation_id: conversationId, kind: 'direct', title: '' },
-    `desktop-rust-create:${conversationId}`,
+    privateConversationKey(conversationId),
   )
   const request = { conversationId, runId: null, toolCallId: null }
   await expect(call('product_surface_ensure_browser', { ...request, conversationId: 'x' })).rejects.toMatchObject({

@@ -2,6 +2,7 @@ import { startConversation } from '@quillstead/agent-device/src/conversations.fi
 import { uuid } from '@quillstead/agent-runtime-product-client/messages.fixture'
 import { expect, test, vi } from 'vitest'
 import { DeviceConversationProvisioningReconciler } from '../../agent-runtime-device/conversation-provisioning-reconciler.ts'
+import { privateConversationKey } from '../../agent-runtime-device/product-port/contract/private-conversation.ts'
 import { createTestHandler, SESSION } from './handler.fixture.ts'
 
 test('two windows that start the device at once share it and its background work', async () => {
@@ -86,6 +87,6 @@ test('a new private conversation is registered at once', async () => {
     kind: 'direct',
     title: '',
   }
-  await call('product_create_conversation', { request, idempotencyKey: `desktop-rust-create:${uuid(50)}` })
+  await call('product_create_conversation', { request, idempotencyKey: privateConversationKey(uuid(50)) })
   expect(acknowledge).toHaveBeenCalledWith(uuid(50))
 })

@@ -51,6 +51,7 @@ export function privateConversationCommand({
   })
 }
 
+/** Odd, but fixed: ledgers hold it, and whoever registers the conversation later has to come to the same one. */
 export function privateConversationKey(conversationId: string): string {
   return `desktop-rust-create:${conversationId}`
 }
