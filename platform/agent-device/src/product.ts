@@ -42,7 +42,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
   const agent = createAgentLoop({
     journal: conversations.journal,
     credentials,
-    tools: createToolbox(),
+    toolSources: [createToolbox()],
     ownFolder,
     log,
   })

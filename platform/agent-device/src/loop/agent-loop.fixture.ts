@@ -21,7 +21,7 @@ import {
 } from '../conversations.fixture.ts'
 import type { RunState } from '../ledger/run-journal.ts'
 import type { ModelCredentials } from '../surroundings.ts'
-import type { Tool } from '../tools/tool.ts'
+import type { ToolSource } from '../tools/tool.ts'
 import { createToolbox } from '../tools/toolbox.ts'
 import { createAgentLoop } from './agent-loop.ts'
 
@@ -58,9 +58,13 @@ export interface Outcome {
 }
 
 export async function openTestAgent(
-  options: Partial<TestModelProviderOptions> & { tools?: readonly Tool[]; mode?: string; key?: string } = {},
+  options: Partial<TestModelProviderOptions> & {
+    toolSources?: readonly ToolSource[]
+    mode?: string
+    key?: string
+  } = {},
 ): Promise<TestAgent> {
-  const { format = 'openai', turns, tools = createToolbox(), mode = 'trusted', key = MARKED_KEY } = options
+  const { format = 'openai', turns, toolSources = [createToolbox()], mode = 'trusted', key = MARKED_KEY } = options
   const folder = await realpath(await mkdtemp(path.join(tmpdir(), 'agent-')))
   const workspace = path.join(folder, 'workspace')
   const ownFolder = path.join(folder, 'state')
@@ -74,7 +78,7 @@ export async function openTestAgent(
   const loop = createAgentLoop({
     journal: device.journal,
     credentials,
-    tools,
+    toolSources,
     ownFolder,
     log: { info() {}, warn: (event, fields) => console.warn(event, fields) },
   })

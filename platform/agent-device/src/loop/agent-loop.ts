@@ -2,10 +2,11 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { RunEnd, RunJournal, RunWorker } from '../ledger/run-journal.ts'
 import { diskFailure } from '../storage/storage-errors.ts'
 import type { DeviceBootstrap, DeviceLog, ModelCredentials } from '../surroundings.ts'
-import type { Tool } from '../tools/tool.ts'
+import type { ToolSource } from '../tools/tool.ts'
 import { createTranscript } from './context/transcript.ts'
 import { createModelCalls } from './model-calls.ts'
 import { createModelRound } from './model-round.ts'
+import { createOfferedTools } from './offered-tools.ts'
 import { foreseen, runErrorOf } from './run-errors.ts'
 import { createToolWork } from './tool-work.ts'
 import { createWorkplaces } from './workplaces.ts'
@@ -13,7 +14,8 @@ import { createWorkplaces } from './workplaces.ts'
 export interface AgentLoopDependencies {
   journal: RunJournal
   credentials: ModelCredentials
-  tools: readonly Tool[]
+  /** Of two tools of the same name the first one counts. */
+  toolSources: readonly ToolSource[]
   /** Where the device keeps its own things. */
   ownFolder: string
   log: DeviceLog
@@ -29,16 +31,17 @@ export interface AgentLoop extends RunWorker {
 const PAUSE_MS = 5000
 
 /** Works on runs: asks the model, does what it wants, and tells it what came of that, until it wants nothing more. */
-export function createAgentLoop({ journal, credentials, tools, ownFolder, log }: AgentLoopDependencies): AgentLoop {
-  const toolsByKey = new Map(tools.map((tool) => [tool.key, tool]))
+export function createAgentLoop(dependencies: AgentLoopDependencies): AgentLoop {
+  const { journal, credentials, toolSources, ownFolder, log } = dependencies
+  const tools = createOfferedTools(toolSources, log)
   const workplaces = createWorkplaces(ownFolder)
-  const transcript = createTranscript(journal, toolsByKey)
-  const doToolWork = createToolWork({ journal, tools: toolsByKey, workplaces })
+  const transcript = createTranscript(journal, tools.known)
+  const doToolWork = createToolWork({ journal, tools, workplaces })
   const askModel = createModelRound({
     journal,
     models: createModelCalls(credentials, log),
     transcript,
-    tools: toolsByKey,
+    tools,
     workplaces,
   })
   const working = new Map<string, { stop: AbortController; done: Promise<void> }>()

@@ -2,11 +2,11 @@ import { randomUUID } from 'node:crypto'
 import type { DeviceDirectModelRoute } from '@quillstead/agent-protocol/runtime'
 import { DeviceFailure } from '../failure.ts'
 import { MAX_PAUSE_MS, type RunEvent, type RunJournal, type RunSheet } from '../ledger/run-journal.ts'
-import type { Tool } from '../tools/tool.ts'
 import type { Transcript } from './context/transcript.ts'
 import { instructionsFor } from './instructions.ts'
 import type { ModelCalls } from './model-calls.ts'
-import type { ModelReply, ModelUsage, ToolRequest } from './providers/model-format.ts'
+import type { OfferedTools } from './offered-tools.ts'
+import type { ModelReply, ModelRequest, ModelUsage, ToolRequest } from './providers/model-format.ts'
 import { QUESTION_TOOL } from './questions.ts'
 import { runErrorOf } from './run-errors.ts'
 import { createSpeech, type Speech } from './speech.ts'
@@ -16,8 +16,7 @@ export interface ModelRoundDependencies {
   journal: RunJournal
   models: ModelCalls
   transcript: Transcript
-  /** By key. */
-  tools: ReadonlyMap<string, Tool>
+  tools: OfferedTools
   workplaces: Workplaces
 }
 
@@ -32,25 +31,23 @@ const MAX_TOOL_CALLS = 500
 
 export function createModelRound(dependencies: ModelRoundDependencies): ModelRound {
   const { journal, models, transcript, tools, workplaces } = dependencies
-  const offered = [...tools.values(), QUESTION_TOOL]
-  const keysByName = new Map(offered.map(({ name, key }) => [name, key]))
   /** How much context a model takes, where its provider has refused more and taken that. */
   const contextLimits = new Map<string, number>()
 
   async function ask(
     sheet: RunSheet,
     route: DeviceDirectModelRoute,
+    offer: Pick<ModelRequest, 'instructions' | 'tools'>,
     speech: Speech,
     signal: AbortSignal,
   ): Promise<ModelReply> {
     const model = modelOf(route)
-    const instructions = instructionsFor(await workplaces.find(sheet.workspaceId))
     for (let limit = contextLimits.get(model) ?? MAX_CONTEXT_BYTES; ;) {
       const { exchanges, bytes } = transcript.tell(sheet, model, limit)
       try {
         const reply = await models.ask({
           route,
-          request: { instructions, exchanges, tools: offered, reasoningEffort: sheet.features.reasoningEffort },
+          request: { ...offer, exchanges, reasoningEffort: sheet.features.reasoningEffort },
           usedCallIds: new Set(sheet.toolCalls.map(({ toolCallId }) => toolCallId)),
           signal,
           onPart: speech.say,
@@ -79,14 +76,14 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
     return true
   }
 
-  function callEvent({ callId, name, arguments: written }: ToolRequest): RunEvent {
+  function callEvent({ callId, name, arguments: written }: ToolRequest, toolKey = name): RunEvent {
     const text = JSON.stringify(written)
     const request = Buffer.byteLength(text) > MAX_REQUEST_BYTES ? TOO_LONG_REQUEST : text
     return {
       case: 'toolInvocationRequested',
       value: {
         invocationId: { value: randomUUID() },
-        toolRef: { key: keysByName.get(name) ?? name },
+        toolRef: { key: toolKey },
         toolCallId: callId,
         requestRef: journal.store(request, 'application/json'),
       },
@@ -99,6 +96,9 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
     if (toolCalls.length >= MAX_TOOL_CALLS) {
       throw new DeviceFailure('QUOTA_EXCEEDED', 'The agent has done very much by now. Tell it whether to go on.')
     }
+    const workplace = await workplaces.find(sheet.workspaceId)
+    const offered = [...tools.for(sheet, workplace), QUESTION_TOOL]
+    const keysByName = new Map(offered.map(({ name, key }) => [name, key]))
     const speech = createSpeech(journal, sheet)
     const invocation = {
       invocationId: { value: randomUUID() },
@@ -107,7 +107,7 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
     journal.append(runId, { case: 'modelInvocationStarted', value: invocation })
     let reply: ModelReply
     try {
-      reply = await ask(sheet, route, speech, signal)
+      reply = await ask(sheet, route, { instructions: instructionsFor(workplace), tools: offered }, speech, signal)
     } catch (error) {
       if (!signal.aborted && retryLater(sheet, speech, error)) return false
       throw error
@@ -125,7 +125,7 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
       transcript.addRound(runId, { messageId: speech.messageId, model: modelOf(route), text, calls, original })
       if (wantsTools) {
         journal.commitMessage(runId, speech.messageId)
-        journal.append(runId, ...calls.map(callEvent))
+        journal.append(runId, ...calls.map((call) => callEvent(call, keysByName.get(call.name))))
       } else if (isAnswer) {
         journal.end(runId, { outcome: 'completed' })
       }

@@ -2,8 +2,9 @@ import { ErrorCategory, ErrorCode } from '@quillstead/agent-protocol/common'
 import { ApprovalDecision, InteractionKind } from '@quillstead/agent-protocol/tool_records'
 import type { RunJournal, RunSheet, ToolCallSheet } from '../ledger/run-journal.ts'
 import { ToolFailure } from '../tools/tool-failure.ts'
-import type { Tool } from '../tools/tool.ts'
+import type { ToolCall } from '../tools/tool.ts'
 import type { Leave } from '../tools/workplace.ts'
+import type { OfferedTools } from './offered-tools.ts'
 import { verdictOn } from './permissions.ts'
 import { QUESTION_KEY, questionOf } from './questions.ts'
 import { fitted, parseObject } from './tool-results.ts'
@@ -11,8 +12,7 @@ import type { Workplaces } from './workplaces.ts'
 
 export interface ToolWorkDependencies {
   journal: RunJournal
-  /** By key. */
-  tools: ReadonlyMap<string, Tool>
+  tools: OfferedTools
   workplaces: Workplaces
 }
 
@@ -31,8 +31,9 @@ export function createToolWork({ journal, tools, workplaces }: ToolWorkDependenc
     return false
   }
 
-  function succeed({ runId }: RunSheet, call: ToolCallSheet, result: object): void {
+  function succeed({ runId }: RunSheet, call: ToolCallSheet, result: object, commit?: () => void): void {
     journal.together(() => {
+      commit?.()
       const value = { invocationId: { value: call.invocationId }, resultRef: document(fitted(result)) }
       journal.append(runId, { case: 'toolInvocationSucceeded', value })
     })
@@ -92,12 +93,13 @@ export function createToolWork({ journal, tools, workplaces }: ToolWorkDependenc
     const request = parseObject(journal.load(call.request))
     if ('unreadable_arguments' in request) throw new ToolFailure(UNREADABLE)
     if (call.toolKey === QUESTION_KEY) return settleQuestion(sheet, call, request)
-    const tool = tools.get(call.toolKey)
+    const workplace = await workplaces.find(sheet.workspaceId)
+    // It may have gone since the model called it, or while the user was asked.
+    const tool = tools.for(sheet, workplace).find(({ key }) => key === call.toolKey)
     if (!tool) {
       fail(sheet, call, ErrorCode.TOOL_NOT_EXPOSED, `There is no tool named ${call.toolKey}`)
       return true
     }
-    const workplace = await workplaces.find(sheet.workspaceId)
     const leave = await tool.leave(request, workplace)
     const verdict = verdictOn(sheet.features.permissionMode, leave)
     if (verdict === 'refuse') {
@@ -109,9 +111,12 @@ export function createToolWork({ journal, tools, workplaces }: ToolWorkDependenc
     }
 
     signal.throwIfAborted()
-    const invocationId = { value: call.invocationId }
-    journal.append(sheet.runId, { case: 'toolInvocationStarted', value: { invocationId } })
-    succeed(sheet, call, await tool.run(request, workplace, { signal, isAllowed: leave !== null }))
+    const { runId, conversationId } = sheet
+    const { invocationId } = call
+    journal.append(runId, { case: 'toolInvocationStarted', value: { invocationId: { value: invocationId } } })
+    const toolCall: ToolCall = { conversationId, runId, invocationId, signal, isAllowed: leave !== null }
+    const result = await tool.run(request, workplace, toolCall)
+    succeed(sheet, call, result, () => tool.commit?.(result, toolCall))
     return true
   }
 

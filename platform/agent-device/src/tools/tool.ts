@@ -3,23 +3,53 @@ import { Value } from '@sinclair/typebox/value'
 import { ToolFailure } from './tool-failure.ts'
 import type { Leave, Workplace } from './workplace.ts'
 
-/** Something that the model can do on this machine. */
+/** Whoever has tools for the agent. It is asked anew before each request to a model. */
+export interface ToolSource {
+  /** Answers at once, and always in the same order: providers know the beginning of a request again. */
+  tools(round: ToolRound): readonly Tool[]
+}
+
+/** Who the tools are for. */
+export interface ToolRound {
+  conversationId: string
+  runId: string
+  /** The conversation's own; null when it has none, or that is gone. */
+  folder: string | null
+  /** Whether the model gets to see pictures. */
+  canSee: boolean
+  isSubAgent: boolean
+}
+
+/** Something that the model can do. */
 export interface Tool {
   /** With its version. Records keep it, and pages present a call by it. */
   key: string
-  /** How the model calls it. */
+  /** How the model calls it: letters, digits, "_" and "-", 64 at most. */
   name: string
   description: string
-  parameters: TObject
+  /** A JSON schema. */
+  parameters: object
   /** What has to be allowed before it runs with these arguments; null when nothing has. */
   leave(args: unknown, workplace: Workplace): Promise<Leave | null>
   /** Answers a JSON object, which the user sees too. What the model can do something about is a `ToolFailure`. */
   run(args: unknown, workplace: Workplace, call: ToolCall): Promise<object>
   /** The result in the words of the model. */
   tell(result: object): string
+  /** What models that see get besides. Read anew for each request, so it may be gone by then. */
+  pictures?(result: object): Promise<ToolPicture[]>
+  /** Writes what stays, in the transaction that records the success: a kill leaves both or neither. */
+  commit?(result: object, call: ToolCall): void
+}
+
+export interface ToolPicture {
+  mediaType: string
+  bytes: Uint8Array
 }
 
 export interface ToolCall {
+  conversationId: string
+  runId: string
+  invocationId: string
   /** Aborted when the user has called the run off, or the device ends. */
   signal: AbortSignal
   /** Whether the leave that the tool asked for was given, by the user or by the mode of the conversation. */
@@ -34,12 +64,14 @@ interface ToolDefinition<Parameters extends TObject, Result extends object> {
   leave?(args: Static<Parameters>, workplace: Workplace): Promise<Leave | null> | Leave | null
   run(args: Static<Parameters>, workplace: Workplace, call: ToolCall): Promise<Result> | Result
   tell?(result: Result): string
+  pictures?(result: Result): Promise<ToolPicture[]>
+  commit?(result: Result, call: ToolCall): void
 }
 
 export function defineTool<Parameters extends TObject, Result extends object>(
   definition: ToolDefinition<Parameters, Result>,
 ): Tool {
-  const { key, name, description, parameters } = definition
+  const { key, name, description, parameters, pictures, commit } = definition
 
   function check(args: unknown): Static<Parameters> {
     if (Value.Check(parameters, args)) return args
@@ -55,5 +87,7 @@ export function defineTool<Parameters extends TObject, Result extends object>(
     leave: async (args, workplace) => (await definition.leave?.(check(args), workplace)) ?? null,
     run: async (args, workplace, call) => definition.run(check(args), workplace, call),
     tell: (result) => definition.tell?.(result as Result) ?? JSON.stringify(result),
+    ...(pictures && { pictures: (result) => pictures(result as Result) }),
+    ...(commit && { commit: (result, call) => commit(result as Result, call) }),
   }
 }

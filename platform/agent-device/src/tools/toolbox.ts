@@ -8,12 +8,12 @@ import { readFileTool } from './files/read-file.ts'
 import { searchFilesTool } from './files/search-files.ts'
 import { writeFileTool } from './files/write-file.ts'
 import { terminalTool } from './terminal/terminal-tool.ts'
-import type { Tool } from './tool.ts'
+import type { ToolSource } from './tool.ts'
 import { createWebFetchTool } from './web/web-fetch-tool.ts'
 
-/** Everything that the agent can do by itself on this machine. */
-export function createToolbox(): readonly Tool[] {
-  return [
+/** What the agent can do by itself on this machine. */
+export function createToolbox(): ToolSource {
+  const tools = [
     readFileTool,
     listDirectoryTool,
     findFilesTool,
@@ -27,4 +27,5 @@ export function createToolbox(): readonly Tool[] {
     createWebFetchTool(),
     currentTimeTool,
   ]
+  return { tools: () => tools }
 }

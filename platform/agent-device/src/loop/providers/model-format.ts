@@ -47,7 +47,8 @@ export interface ToolRequest {
 export interface OfferedTool {
   name: string
   description: string
-  parameters: TSchema
+  /** A JSON schema. */
+  parameters: object
 }
 
 export interface ReplyReader {

@@ -3,11 +3,11 @@ import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { gzipSync } from 'node:zlib'
 import { expect, test } from 'vitest'
+import { TEST_CALL } from '../tools.fixture.ts'
 import { createWebFetchTool } from './web-fetch-tool.ts'
 
-const signal = new AbortController().signal
 const workplace = { folder: null, ownFolder: '/', commandPath: '' }
-const call = { signal, isAllowed: true }
+const call = { ...TEST_CALL, isAllowed: true }
 
 /** Fetches from a server of this machine, as if it stood on the internet. */
 async function fetchFrom(listener: RequestListener, path = '/'): Promise<unknown> {

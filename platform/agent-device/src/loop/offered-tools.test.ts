@@ -1,0 +1,83 @@
+import { Type } from '@sinclair/typebox'
+import { call } from '@quillstead/test-model-provider/turns'
+import { afterEach, expect, test, vi } from 'vitest'
+import { defineTool, type ToolRound, type ToolSource } from '../tools/tool.ts'
+import { openTestAgent, type TestAgent } from './agent-loop.fixture.ts'
+
+let agent: TestAgent
+afterEach(() => agent.close())
+
+function toolNamed(name: string, part: Partial<Parameters<typeof defineTool>[0]> = {}) {
+  return defineTool({ key: `${name}@1`, name, description: '', parameters: Type.Object({}), run: () => ({}), ...part })
+}
+
+function offeredNames({ provider }: TestAgent): unknown[] {
+  const [format] = [provider.requests.at(-1)!.body.tools as { function: { name: string } }[]]
+  return format!.map((tool) => tool.function.name)
+}
+
+test('each round has the tools that its sources have for it, and none that a provider would refuse', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const first = toolNamed('look')
+  const rounds: ToolRound[] = []
+  const outside: ToolSource = {
+    tools(round) {
+      rounds.push(round)
+      return [toolNamed('look', { key: 'other@1' }), toolNamed('no name'), toolNamed('take'), toolNamed('x'.repeat(65))]
+    },
+  }
+  const broken: ToolSource = {
+    tools() {
+      throw new Error('no')
+    },
+  }
+  agent = await openTestAgent({ toolSources: [{ tools: () => [first] }, broken, outside] })
+  const runId = await agent.ask('Go')
+  expect(offeredNames(agent)).toEqual(['look', 'take', 'interaction_request'])
+  expect(rounds).toContainEqual({
+    conversationId: agent.chat.id,
+    runId,
+    folder: agent.workspace,
+    canSee: false,
+    isSubAgent: false,
+  })
+})
+
+test('a tool that is gone by the time the user has answered isn’t there any more', async () => {
+  const leave = () => ({ reach: 'terminal', title: 'May I?', description: '', effect: '', isLasting: false }) as const
+  let tools = [toolNamed('look', { leave, tell: () => 'Seen' })]
+  agent = await openTestAgent({ toolSources: [{ tools: () => tools }], turns: [[call('look')], [call('look')]] })
+  const run = await agent.ask('Go')
+  await agent.decide('approve')
+  await agent.question()
+  tools = []
+  await agent.decide('approve')
+  await agent.reaches(run, 'completed')
+  expect((await agent.outcome(run)).calls).toMatchObject([{ status: 'completed' }, { status: 'failed' }])
+  // What it has done before is still told in its words.
+  const told = agent.provider.requests.at(-1)!.body.messages.filter(({ role }) => role === 'tool')
+  expect(told.map(({ content }) => content)).toEqual(['Seen', expect.stringContaining('no tool')])
+})
+
+test('what a tool leaves behind stands or falls with its success', async () => {
+  const commit = vi.fn(
+    (result: { isGood: boolean }, { runId, invocationId }: { runId: string; invocationId: string }) => {
+      agent.device.journal.keep(runId, 'left', invocationId)
+      if (!result.isGood) throw Object.assign(new Error('No room'), { code: 'ENOSPC' })
+    },
+  )
+  const tool = defineTool({
+    key: 'leave@1',
+    name: 'leave',
+    description: '',
+    parameters: Type.Object({ isGood: Type.Boolean() }),
+    run: ({ isGood }) => ({ isGood }),
+    commit,
+  })
+  const turns = [[call('leave', { isGood: true })], [call('leave', { isGood: false })]]
+  agent = await openTestAgent({ toolSources: [{ tools: () => [tool] }], turns })
+  const run = await agent.ask('Go')
+  const { toolCalls } = agent.device.journal.read(run)
+  expect(toolCalls.map(({ status }) => status)).toEqual(['completed', 'failed'])
+  expect(agent.device.journal.kept(run).get('left')).toBe(toolCalls[0]!.invocationId)
+})
