@@ -1,0 +1,89 @@
+import { SAXParser } from 'sax'
+import { PackageError } from './package-error.ts'
+
+export interface XmlElement {
+  /** Without its prefix. */
+  name: string
+  /** By their full names, such as "r:id". */
+  attributes: Readonly<Record<string, string>>
+  children: (XmlElement | string)[]
+}
+
+/** Documents that people write never get so deep. */
+const MAX_DEPTH = 200
+
+/** The root, with everything in it. */
+export function parseXml(xml: string | Uint8Array): XmlElement {
+  let root: XmlElement | undefined
+  read(
+    xml,
+    (_, depth) => depth === 0,
+    (element) => void (root = element),
+  )
+  if (root) return root
+  throw new PackageError('unreadable', 'The document is empty')
+}
+
+/** Elements of this name, whole, one after the other: so a long document never stands in memory. */
+export function eachElement(xml: string | Uint8Array, name: string, visit: (element: XmlElement) => void): void {
+  read(xml, (element) => element.name === name, visit)
+}
+
+/** Calls `visit` with each element that is chosen and within no other such element. */
+function read(
+  xml: string | Uint8Array,
+  isChosen: (element: XmlElement, depth: number) => boolean,
+  visit: (element: XmlElement) => void,
+): void {
+  const parser = new SAXParser(true)
+  /** From the chosen element to the one that is being read. */
+  const open: XmlElement[] = []
+  let depth = 0
+
+  parser.onopentag = ({ name, attributes }) => {
+    const element: XmlElement = { name: localName(name), attributes, children: [] }
+    if (depth > MAX_DEPTH) throw new PackageError('unreadable', 'The document is nested too deeply')
+    if (open.length > 0 || isChosen(element, depth)) {
+      open.at(-1)?.children.push(element)
+      open.push(element)
+    }
+    depth += 1
+  }
+  parser.onclosetag = () => {
+    depth -= 1
+    const element = open.pop()
+    if (element && open.length === 0) visit(element)
+  }
+  parser.ontext = parser.oncdata = (text) => void open.at(-1)?.children.push(text)
+  try {
+    parser.write(xml).close()
+  } catch (error) {
+    if (error instanceof PackageError) throw error
+    throw new PackageError('unreadable', 'The document is no XML')
+  }
+}
+
+export function localName(name: string): string {
+  return name.slice(name.indexOf(':') + 1)
+}
+
+export function elementsOf({ children }: XmlElement): XmlElement[] {
+  return children.filter((child) => typeof child !== 'string')
+}
+
+export function childOf(element: XmlElement | undefined, name: string): XmlElement | undefined {
+  return element && elementsOf(element).find((child) => child.name === name)
+}
+
+/** In the order of the document, at any depth. */
+export function* descendants(element: XmlElement, name: string): Generator<XmlElement> {
+  for (const child of elementsOf(element)) {
+    if (child.name === name) yield child
+    yield* descendants(child, name)
+  }
+}
+
+/** All texts in it, as they stand. */
+export function textOf({ children }: XmlElement): string {
+  return children.map((child) => (typeof child === 'string' ? child : textOf(child))).join('')
+}
