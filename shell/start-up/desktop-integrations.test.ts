@@ -11,10 +11,12 @@ it.each([
   const logger = { info: vi.fn(), warn: vi.fn() }
   const installApplicationMenu = vi.fn()
   const applyDesktopDockIcon = vi.fn(() => true)
+  const loadAhead = vi.fn(async () => {})
   const integrations = createDesktopIntegrations({
     registerExternalDeepLinkProtocol: () => ({ registered: false, reason: 'development-disabled' }),
     applyDesktopDockIcon,
     installApplicationMenu,
+    loadAhead,
     isDev,
     env: { QUILLSTEAD_APPLY_RUNTIME_DOCK_ICON: icon },
     logger,
@@ -28,6 +30,7 @@ it.each([
   integrations.shellIsInteractive()
   await nextTurn()
   expect(installApplicationMenu).toHaveBeenCalledOnce()
+  expect(loadAhead).toHaveBeenCalledOnce()
   expect(applyDesktopDockIcon).toHaveBeenCalledTimes(dockIcon.applied ? 1 : 0)
   expect(logger.info.mock.calls).toMatchObject([
     ['[startup] deferred desktop integrations converged', { installed: true, dockIcon }],

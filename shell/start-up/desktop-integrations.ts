@@ -1,10 +1,12 @@
 import type { DeepLinkRegistration } from '../windows/deep-links.ts'
 import { stopwatch } from '../tracing/timing.ts'
+import { loadProductCode } from './neighbours.ts'
 
 export interface DesktopIntegrationDependencies {
   registerExternalDeepLinkProtocol(): DeepLinkRegistration
   applyDesktopDockIcon(): boolean
   installApplicationMenu(): void
+  loadAhead?(): Promise<void>
   isDev: boolean
   env: NodeJS.ProcessEnv
   logger: Pick<Console, 'info' | 'warn'>
@@ -19,7 +21,7 @@ export interface DesktopIntegrations {
 
 /** What the user doesn't wait for: it is done once, when both the page and the device have had their turn. */
 export function createDesktopIntegrations(dependencies: DesktopIntegrationDependencies): DesktopIntegrations {
-  const { isDev, env, logger } = dependencies
+  const { isDev, env, logger, loadAhead = loadProductCode } = dependencies
   const seen = { interactivePage: false, settledCore: false }
   let isScheduled = false
 
@@ -34,6 +36,7 @@ export function createDesktopIntegrations(dependencies: DesktopIntegrationDepend
       } catch (error) {
         logger.warn('[startup] deferred desktop integrations failed', error)
       }
+      loadAhead().catch((error) => logger.warn('[startup] code could not be loaded ahead', error))
     })
   }
 

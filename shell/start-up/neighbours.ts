@@ -5,6 +5,7 @@
 export * from '../agent-runtime-device/device-interaction-stop-store.ts'
 export * from '../agent-runtime-device/device-slots.ts'
 export * from '../agent-runtime-device/install/development-executor.ts'
+export * from '../agent-runtime-device/product-port/load-ahead.ts'
 export * from '../attachments/attachment-scheme.ts'
 export * from '../attachments/local-attachment-store.ts'
 export * from '../attachments/local-file-picker.ts'
