@@ -2,7 +2,7 @@
 import type { ConversationCatalogCursorV2 } from './conversation-catalog.ts'
 import type { ConversationLifecycle } from './conversations.ts'
 import type { PresentationTemplateRef } from './presentation-template-ref.ts'
-import type { ContentRef, ProductRecord } from './product-record.ts'
+import type { ContentRef, LedgerPosition, ProductRecord } from './product-record.ts'
 import type { ProjectTaskTarget } from './project-task-target.ts'
 import type { AttachmentRef } from './projection.ts'
 
@@ -37,7 +37,7 @@ export interface ReadReceiptRequest {
 
 /** Writes name the end of the ledger that their sender knows: whoever has missed something can't command. */
 export interface GuardedRequest extends ProductRecord {
-  expected_cursor: string
+  expected_cursor: LedgerPosition
 }
 
 export interface CreateConversationRequest extends ProductRecord {
