@@ -71,5 +71,11 @@ test('killed at any moment, a device loses nothing that it has acknowledged, and
   expect(new Set(ran).size).toBe(ran.length)
   const calls = new Map(projection.tool_timeline.map(({ invocation_id, status }) => [invocation_id, status]))
   for (const invocation of ran) expect(['completed', 'result_unknown']).toContain(calls.get(invocation))
+
+  expect(projection.runs.some(({ parent_run_id }) => parent_run_id)).toBe(true)
+  // Nobody waits for a sub-agent that is gone.
+  const helped = new Set([...projection.active_runs.map(({ parent_run_id }) => parent_run_id), ...device.given])
+  const waiting = projection.active_runs.filter(({ status }) => status === 'waiting')
+  for (const { run_id } of waiting) expect(helped).toContain(run_id)
   device.close()
 }, 60_000)

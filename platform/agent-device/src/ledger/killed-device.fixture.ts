@@ -19,8 +19,23 @@ function tell(done: Done): void {
 const device = openTestDevice({ folder, worker: { work: (runId) => void work(runId), cancel() {} } })
 const { journal, port } = device
 
+/** Each answer begins with the work of two others. */
+function delegate(runId: string): void {
+  const objective = journal.store('Help', 'text/plain')
+  journal.together(() => {
+    for (const name of ['Ada', 'Ben']) {
+      const invocationId = requestTool(journal, runId)
+      journal.append(runId, { case: 'toolInvocationStarted', value: { invocationId: { value: invocationId } } })
+      journal.admit({ kind: 'delegation', conversationId, objective, parent: { runId, invocationId, name } })
+    }
+    journal.waitForChildren(runId)
+  })
+}
+
 async function work(runId: string): Promise<void> {
   journal.begin(runId)
+  const { kind, toolCalls } = journal.read(runId)
+  if (kind === 'answer' && toolCalls.length === 0) return delegate(runId)
   for (let round = 1; round <= 3; round++) {
     const messageId = randomUUID()
     const outputId = randomUUID()
