@@ -1,4 +1,4 @@
-import { isJsonObject } from '@quillstead/types/json-object'
+import { isJsonObject, type Untested } from '@quillstead/types/json-object'
 import type { WorkspaceActivity, WorkspaceActivityPage } from '@quillstead/types/workspace-activity'
 import { DECIMAL_U64_PATTERN, MAX_U64 } from './scalars.ts'
 
@@ -28,7 +28,7 @@ export function validateWorkspaceActivity(reply: unknown, workspaceIds: readonly
 }
 
 /** Whatever comes from outside has members, or none. */
-function membersOrNone<Type>(value: unknown): { [Member in keyof Type]?: unknown } {
+function membersOrNone<Type>(value: unknown): Untested<Type> {
   return isJsonObject(value) ? value : {}
 }
 

@@ -9,3 +9,6 @@ export function isJsonObject(value: unknown): value is JsonObject {
 export function ownMember<Value>(object: Readonly<Record<string, Value>> | undefined, key: string): Value | undefined {
   return object && Object.hasOwn(object, key) ? object[key] : undefined
 }
+
+/** What is said to be of a type, but comes from outside: its members are known by name, and tested one by one. */
+export type Untested<Type> = { readonly [Member in keyof Type]?: unknown }

@@ -1,5 +1,12 @@
 import { timestampFromMs } from '@bufbuild/protobuf/wkt'
 import { PermissionMode } from '@quillstead/agent-protocol/snapshot'
+import type { Untested } from '@quillstead/types/json-object'
+import type {
+  DeviceModelAddress,
+  DeviceModelRoute,
+  ModelDemands,
+  PermissionModeWord,
+} from '@quillstead/types/product-requests'
 
 /**
  * What requests of the product say, as the protocol's commands write it. Requests come with their fields tested; what a
@@ -61,7 +68,7 @@ export function dateTime(value: unknown) {
   return Number.isNaN(milliseconds) ? undefined : timestampFromMs(milliseconds)
 }
 
-const PERMISSION_MODES: Readonly<Record<string, PermissionMode>> = {
+const PERMISSION_MODES: Readonly<Record<PermissionModeWord, PermissionMode>> = {
   request_approval: PermissionMode.SUPERVISED,
   supervised: PermissionMode.SUPERVISED,
   approve_for_me: PermissionMode.TRUSTED,
@@ -70,11 +77,11 @@ const PERMISSION_MODES: Readonly<Record<string, PermissionMode>> = {
   deny: PermissionMode.DENY,
 }
 
-export function requestedFeatures({ reasoning_summary, reasoning_effort, permission_mode }: Fields) {
+export function requestedFeatures({ reasoning_summary, reasoning_effort, permission_mode }: Untested<ModelDemands>) {
   return {
     reasoningSummary: reasoning_summary === true,
     reasoningEffort: text(reasoning_effort),
-    permissionMode: PERMISSION_MODES[text(permission_mode)],
+    permissionMode: PERMISSION_MODES[permission_mode as PermissionModeWord],
   }
 }
 
@@ -101,12 +108,12 @@ export function projectTaskTarget(value: unknown) {
 /** The model that the device is to call itself. */
 export function modelRoute(value: unknown) {
   if (value === undefined) return undefined
-  const route = fieldsOf(value)
+  const route: Untested<DeviceModelRoute> = fieldsOf(value)
   const aux = route.vision_aux === undefined ? undefined : fieldsOf(route.vision_aux)
   return { ...modelAddress(route), vision: route.vision === true, visionAux: aux && modelAddress(aux) }
 }
 
-function modelAddress({ connection_id, model_id, provider, credential_ref }: Fields) {
+function modelAddress({ connection_id, model_id, provider, credential_ref }: Untested<DeviceModelAddress>) {
   const { base_url, api_format } = fieldsOf(provider)
   return {
     connectionId: text(connection_id),

@@ -7,6 +7,20 @@ import {
 import { RunControlKind, RunRecoveryAction } from '@quillstead/agent-protocol/run_records'
 import * as protocol from '@quillstead/agent-protocol/runtime'
 import { ApprovalDecision } from '@quillstead/agent-protocol/tool_records'
+import type { Untested } from '@quillstead/types/json-object'
+import type {
+  ArchiveConversationRequest,
+  CreateConversationRequest,
+  EditAndResubmitMessageRequest,
+  EnqueueRunControlRequest,
+  ForkConversationContextRequest,
+  RespondInteractionRequest,
+  ResumeRunRequest,
+  RetractMessageRequest,
+  RetryRunRequest,
+  SetConversationTitleRequest,
+  SubmitMessageRequest,
+} from '@quillstead/types/product-requests'
 import {
   attachmentRefs,
   contentRef,
@@ -30,49 +44,61 @@ export interface CommandPlan<Schema extends DescMessage = DescMessage> {
   build(request: Fields, names: Fields, deviceId: string): MessageInitShape<Schema>
 }
 
-export function plan<Schema extends DescMessage>(
+export function plan<Schema extends DescMessage, Request extends Fields>(
   schema: Schema,
-  build: CommandPlan<Schema>['build'],
+  build: (request: Request, names: Fields, deviceId: string) => MessageInitShape<Schema>,
   method?: string,
 ): CommandPlan<Schema> {
   return { schema, build, method }
 }
 
 export const CONVERSATION_COMMANDS = {
-  createConversation: plan(protocol.CreateConversationCommandSchema, (request, _names, deviceId) => ({
-    conversationId: id(request.conversation_id),
-    kind: request.kind === 'automation' ? ConversationKind.AUTOMATION : ConversationKind.DIRECT,
-    title: text(request.title),
-    controlHome: { home: { case: 'device' as const, value: { deviceId: { value: deviceId } } } },
-    workspaceId: id(request.workspace_id),
-  })),
+  createConversation: plan(
+    protocol.CreateConversationCommandSchema,
+    (request: Untested<CreateConversationRequest>, _names, deviceId) => ({
+      conversationId: id(request.conversation_id),
+      kind: request.kind === 'automation' ? ConversationKind.AUTOMATION : ConversationKind.DIRECT,
+      title: text(request.title),
+      controlHome: { home: { case: 'device' as const, value: { deviceId: { value: deviceId } } } },
+      workspaceId: id(request.workspace_id),
+    }),
+  ),
 
   submitMessage: plan(protocol.SubmitMessageCommandSchema, submission),
 
-  editAndResubmitMessage: plan(protocol.EditAndResubmitMessageCommandSchema, (request, names, deviceId) => ({
-    ...submission(request, names, deviceId),
-    targetMessageId: id(names.targetMessageId),
-    preservedBranchId: id(request.preserved_branch_id),
-    replacementBranchId: id(request.replacement_branch_id),
-  })),
+  editAndResubmitMessage: plan(
+    protocol.EditAndResubmitMessageCommandSchema,
+    (request: Untested<EditAndResubmitMessageRequest>, names, deviceId) => ({
+      ...submission(request, names, deviceId),
+      targetMessageId: id(names.targetMessageId),
+      preservedBranchId: id(request.preserved_branch_id),
+      replacementBranchId: id(request.replacement_branch_id),
+    }),
+  ),
 
-  retryRun: plan(protocol.RetryRunCommandSchema, (request, { sourceRunId, participantId }, deviceId) => ({
-    sourceRunId: id(sourceRunId),
-    sourceMessageId: id(request.source_message_id),
-    expectedAttemptNumber: Number(request.expected_attempt_number),
-    participantId: id(participantId),
-    requestedModelClass: text(request.requested_model_class),
-    requestedFeatures: requestedFeatures(request),
-    admissionSelection: { surface: protocol.AdmissionSurface.DESKTOP },
-    executionScope: onDevice(deviceId),
-  })),
+  retryRun: plan(
+    protocol.RetryRunCommandSchema,
+    (request: Untested<RetryRunRequest>, { sourceRunId, participantId }, deviceId) => ({
+      sourceRunId: id(sourceRunId),
+      sourceMessageId: id(request.source_message_id),
+      expectedAttemptNumber: Number(request.expected_attempt_number),
+      participantId: id(participantId),
+      requestedModelClass: text(request.requested_model_class),
+      requestedFeatures: requestedFeatures(request),
+      admissionSelection: { surface: protocol.AdmissionSurface.DESKTOP },
+      executionScope: onDevice(deviceId),
+    }),
+  ),
 
-  forkConversationContext: plan(protocol.ForkConversationContextCommandSchema, (request) => ({
-    branchId: id(request.branch_id),
-    parentBranchId: id(request.parent_branch_id),
-    forkFromRecordId: id(request.fork_from_record_id),
-    branchSummaryRef: contentRef(request.branch_summary_ref),
-  })),
+  forkConversationContext: plan(
+    protocol.ForkConversationContextCommandSchema,
+    (request: Untested<ForkConversationContextRequest>) => ({
+      branchId: id(request.branch_id),
+      parentBranchId: id(request.parent_branch_id),
+      forkFromRecordId: id(request.fork_from_record_id),
+      branchSummaryRef: contentRef(request.branch_summary_ref),
+    }),
+  ),
 
   activateContextBranch: plan(
     protocol.ActivateConversationContextBranchCommandSchema,
@@ -80,32 +106,41 @@ export const CONVERSATION_COMMANDS = {
     'activateConversationContextBranch',
   ),
 
-  retractMessage: plan(protocol.RetractMessageCommandSchema, (request, { messageId }) => ({
-    messageId: id(messageId),
-    reason: text(request.reason),
-  })),
+  retractMessage: plan(
+    protocol.RetractMessageCommandSchema,
+    (request: Untested<RetractMessageRequest>, { messageId }) => ({
+      messageId: id(messageId),
+      reason: text(request.reason),
+    }),
+  ),
 
-  respondInteraction: plan(protocol.RespondInteractionCommandSchema, (request, { interactionId }) => ({
-    interactionId: id(interactionId),
-    responseAuthority: protocol.InteractionResponseAuthority.DEVICE_USER_PRESENCE,
-    response: { response: interactionResponse(fieldsOf(request.response)) },
-  })),
+  respondInteraction: plan(
+    protocol.RespondInteractionCommandSchema,
+    (request: Untested<RespondInteractionRequest>, { interactionId }) => ({
+      interactionId: id(interactionId),
+      responseAuthority: protocol.InteractionResponseAuthority.DEVICE_USER_PRESENCE,
+      response: { response: interactionResponse(fieldsOf(request.response)) },
+    }),
+  ),
 
   cancelInteraction: plan(protocol.CancelInteractionCommandSchema, (_request, { interactionId }) => ({
     interactionId: id(interactionId),
     reason: CancelReason.USER_REQUESTED,
   })),
 
-  enqueueRunControl: plan(protocol.EnqueueRunControlCommandSchema, (request, { runId, participantId }) => ({
-    runId: id(runId),
-    messageId: id(request.message_id),
-    participantId: id(participantId),
-    kind: request.kind === 'steering' ? RunControlKind.STEERING : RunControlKind.FOLLOW_UP,
-    content: messageContent(request.content),
-    attachmentRefs: attachmentRefs(request.attachment_refs),
-  })),
+  enqueueRunControl: plan(
+    protocol.EnqueueRunControlCommandSchema,
+    (request: Untested<EnqueueRunControlRequest>, { runId, participantId }) => ({
+      runId: id(runId),
+      messageId: id(request.message_id),
+      participantId: id(participantId),
+      kind: request.kind === 'steering' ? RunControlKind.STEERING : RunControlKind.FOLLOW_UP,
+      content: messageContent(request.content),
+      attachmentRefs: attachmentRefs(request.attachment_refs),
+    }),
+  ),
 
-  resumeRun: plan(protocol.ResumeRunCommandSchema, (request, { runId, participantId }) => ({
+  resumeRun: plan(protocol.ResumeRunCommandSchema, (request: Untested<ResumeRunRequest>, { runId, participantId }) => ({
     runId: id(runId),
     participantId: id(participantId),
     expectedAttemptNumber: Number(request.expected_attempt_number),
@@ -117,21 +152,27 @@ export const CONVERSATION_COMMANDS = {
     reason: CancelReason.USER_REQUESTED,
   })),
 
-  archiveConversation: plan(protocol.ArchiveConversationCommandSchema, (request) => ({
-    activeRunPolicy:
-      request.active_run_policy === 'cancel_then_archive'
-        ? protocol.ActiveRunArchivePolicy.CANCEL_THEN_ARCHIVE
-        : protocol.ActiveRunArchivePolicy.REJECT,
-  })),
+  archiveConversation: plan(
+    protocol.ArchiveConversationCommandSchema,
+    (request: Untested<ArchiveConversationRequest>) => ({
+      activeRunPolicy:
+        request.active_run_policy === 'cancel_then_archive'
+          ? protocol.ActiveRunArchivePolicy.CANCEL_THEN_ARCHIVE
+          : protocol.ActiveRunArchivePolicy.REJECT,
+    }),
+  ),
 
-  setConversationTitle: plan(protocol.SetConversationTitleCommandSchema, (request) => ({
-    title: text(request.title),
-    origin: ConversationTitleOrigin.USER,
-  })),
+  setConversationTitle: plan(
+    protocol.SetConversationTitleCommandSchema,
+    (request: Untested<SetConversationTitleRequest>) => ({
+      title: text(request.title),
+      origin: ConversationTitleOrigin.USER,
+    }),
+  ),
 }
 
 /** What the two commands share that send a message. */
-function submission(request: Fields, { participantId }: Fields, deviceId: string) {
+function submission(request: Untested<SubmitMessageRequest>, { participantId }: Fields, deviceId: string) {
   return {
     messageId: id(request.message_id),
     participantId: id(participantId),

@@ -3,6 +3,7 @@ import { type CommandAck, CommandAckSchema, CreateConversationCommandSchema } fr
 import { PRODUCT_SCHEMA } from '@quillstead/agent-runtime-product-client/scalars'
 import type { PlainMessage, RuntimeServiceClient } from '@quillstead/native-device-host/runtime/runtime-service-client'
 import type { ProductCommandAck } from '@quillstead/types/conversations'
+import type { CreateConversationRequest } from '@quillstead/types/product-requests'
 import { parseProjectTaskTarget } from '@quillstead/types/project-task-target'
 import {
   assertPreparedCreateIdentity,
@@ -146,7 +147,7 @@ export async function createConversation(
 
 async function createAutomationConversation(
   { actor, deviceId, controlPlane, runtime, mapping }: PortParts,
-  request: build.CreateConversationRequest,
+  request: CreateConversationRequest,
   idempotencyKey: string,
 ): Promise<ProductCommandAck> {
   const prepared = await controlPlane.prepareCreateConversation({ deviceId, request, idempotencyKey })

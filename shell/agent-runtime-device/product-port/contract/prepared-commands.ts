@@ -8,6 +8,20 @@ import {
 import { RunControlKind, RunRecoveryAction } from '@quillstead/agent-protocol/run_records'
 import * as protocol from '@quillstead/agent-protocol/runtime'
 import { preparedProjectTaskTargetMatches } from '@quillstead/agent-runtime-product-client/project-tasks'
+import type { Untested } from '@quillstead/types/json-object'
+import type {
+  ArchiveConversationRequest,
+  CreateConversationRequest,
+  EditAndResubmitMessageRequest,
+  EnqueueRunControlRequest,
+  ForkConversationContextRequest,
+  RespondInteractionRequest,
+  ResumeRunRequest,
+  RetractMessageRequest,
+  RetryRunRequest,
+  SetConversationTitleRequest,
+  SubmitMessageRequest,
+} from '@quillstead/types/product-requests'
 import type { ProjectTaskTarget } from '@quillstead/types/project-task-target'
 import type { WireActor } from './authority.ts'
 import {
@@ -21,7 +35,7 @@ import {
   sameStringList,
 } from './command-comparisons.ts'
 import { isRecord, type LedgerGuard, type ProductRequest, refuse } from './primitives.ts'
-import { type CreateConversationRequest, wirePermissionMode } from './write-requests.ts'
+import { wirePermissionMode } from './write-requests.ts'
 
 /**
  * The control plane prepares commands and signs them. Before the device gets one, it's taken apart here and compared
@@ -93,9 +107,9 @@ export interface PreparedWrite<Schema extends DescMessage = CommandSchema> {
   echoes(command: MessageShape<Schema>, request: ProductRequest, expected: ExpectedIdentity): boolean
 }
 
-export function write<Schema extends DescMessage>(
+export function write<Schema extends DescMessage, Request extends ProductRequest>(
   message: Schema,
-  echoes: PreparedWrite<Schema>['echoes'],
+  echoes: (command: MessageShape<Schema>, request: Request, expected: ExpectedIdentity) => boolean,
 ): PreparedWrite<Schema> {
   return { message, echoes }
 }
@@ -105,7 +119,7 @@ export const PREPARED_WRITES = {
 
   editAndResubmitMessage: write(
     protocol.EditAndResubmitMessageCommandSchema,
-    (command, request, expected) =>
+    (command, request: Untested<EditAndResubmitMessageRequest>, expected) =>
       sameId(command.targetMessageId, expected.ids.targetMessageId) &&
       sameId(command.preservedBranchId, request.preserved_branch_id) &&
       sameId(command.replacementBranchId, request.replacement_branch_id) &&
@@ -114,7 +128,7 @@ export const PREPARED_WRITES = {
 
   retryRun: write(
     protocol.RetryRunCommandSchema,
-    (command, request, { ids, participantId, deviceId }) =>
+    (command, request: Untested<RetryRunRequest>, { ids, participantId, deviceId }) =>
       sameId(command.sourceRunId, ids.sourceRunId) &&
       sameId(command.sourceMessageId, request.source_message_id) &&
       command.expectedAttemptNumber === request.expected_attempt_number &&
@@ -126,7 +140,7 @@ export const PREPARED_WRITES = {
 
   forkConversationContext: write(
     protocol.ForkConversationContextCommandSchema,
-    (command, request) =>
+    (command, request: Untested<ForkConversationContextRequest>) =>
       sameId(command.branchId, request.branch_id) &&
       sameOptionalId(command.parentBranchId, request.parent_branch_id) &&
       sameId(command.forkFromRecordId, request.fork_from_record_id) &&
@@ -139,12 +153,13 @@ export const PREPARED_WRITES = {
 
   retractMessage: write(
     protocol.RetractMessageCommandSchema,
-    (command, request, { ids }) => sameId(command.messageId, ids.messageId) && command.reason === request.reason,
+    (command, request: Untested<RetractMessageRequest>, { ids }) =>
+      sameId(command.messageId, ids.messageId) && command.reason === request.reason,
   ),
 
   respondInteraction: write(
     protocol.RespondInteractionCommandSchema,
-    (command, request, { ids }) =>
+    (command, request: Untested<RespondInteractionRequest>, { ids }) =>
       sameId(command.interactionId, ids.interactionId) &&
       command.responseAuthority === protocol.InteractionResponseAuthority.DEVICE_USER_PRESENCE &&
       preparedInteractionResponseMatches(command.response, request.response),
@@ -158,7 +173,7 @@ export const PREPARED_WRITES = {
 
   enqueueRunControl: write(
     protocol.EnqueueRunControlCommandSchema,
-    (command, request, { ids, participantId }) =>
+    (command, request: Untested<EnqueueRunControlRequest>, { ids, participantId }) =>
       sameId(command.runId, ids.runId) &&
       sameId(command.messageId, request.message_id) &&
       sameId(command.participantId, participantId) &&
@@ -169,7 +184,7 @@ export const PREPARED_WRITES = {
 
   resumeRun: write(
     protocol.ResumeRunCommandSchema,
-    (command, request, { ids, participantId }) =>
+    (command, request: Untested<ResumeRunRequest>, { ids, participantId }) =>
       sameId(command.runId, ids.runId) &&
       sameId(command.participantId, participantId) &&
       command.expectedAttemptNumber === request.expected_attempt_number &&
@@ -183,7 +198,7 @@ export const PREPARED_WRITES = {
 
   archiveConversation: write(
     protocol.ArchiveConversationCommandSchema,
-    (command, request) =>
+    (command, request: Untested<ArchiveConversationRequest>) =>
       command.activeRunPolicy ===
       (request.active_run_policy === 'cancel_then_archive'
         ? protocol.ActiveRunArchivePolicy.CANCEL_THEN_ARCHIVE
@@ -192,7 +207,7 @@ export const PREPARED_WRITES = {
 
   setConversationTitle: write(
     protocol.SetConversationTitleCommandSchema,
-    (command, request) =>
+    (command, request: Untested<SetConversationTitleRequest>) =>
       command.title === request.title &&
       command.origin === ConversationTitleOrigin.USER &&
       command.proposalRecordId === undefined,
@@ -217,7 +232,7 @@ export function assertPreparedCreateIdentity(
 /** The message itself and its attachments pass as the control plane prepared them. */
 function echoesMessage(
   command: Omit<protocol.SubmitMessageCommand, '$typeName'>,
-  request: ProductRequest,
+  request: Untested<SubmitMessageRequest>,
   { participantId, deviceId }: ExpectedIdentity,
 ): boolean {
   const { requestedFeatures: features } = command

@@ -3,9 +3,9 @@ import { create } from '@bufbuild/protobuf'
 import { commandId } from '@quillstead/agent-protocol/command-id'
 import { ConversationKind } from '@quillstead/agent-protocol/conversation_records'
 import { type CreateConversationCommand, CreateConversationCommandSchema } from '@quillstead/agent-protocol/runtime'
+import type { CreateConversationRequest } from '@quillstead/types/product-requests'
 import type { WireActor } from './authority.ts'
 import { refuse, timestampFromMs } from './primitives.ts'
-import type { CreateConversationRequest } from './write-requests.ts'
 
 const TIME_TO_EXECUTE_MS = 30_000
 

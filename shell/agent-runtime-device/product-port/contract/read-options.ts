@@ -1,3 +1,5 @@
+import type { Untested } from '@quillstead/types/json-object'
+import type { CatalogListOptions, ReadReceiptRequest } from '@quillstead/types/product-requests'
 import type { RuntimeProductPortErrorCode } from '../port-error.ts'
 import { canonicalUuid, isDateTime, isPositiveU64, isRecord, isWholeNumber, isWholeU64, refuse } from './primitives.ts'
 
@@ -26,7 +28,7 @@ export function productListConversationsOptions(value: unknown) {
 
 export function productListConversationCatalogV2Options(value: unknown) {
   const code = 'INVALID_LIST_CONVERSATION_CATALOG_V2_REQUEST'
-  const options = recordOf(value, code)
+  const options: Untested<CatalogListOptions> = recordOf(value, code)
   return {
     page_size: pageSize(options.page_size, 100, code),
     lifecycle: lifecycleOf(options.lifecycle, code),
@@ -68,7 +70,7 @@ export function productListCoordinationProjectsOptions(value: unknown) {
 /** How far the user has seen a conversation, and when that was on the screen. */
 export function productConversationReadReceiptRequest(value: unknown) {
   const code = 'INVALID_CONVERSATION_READ_RECEIPT'
-  const { expected_home_epoch, seen_through, rendered_at } = recordOf(value, code)
+  const { expected_home_epoch, seen_through, rendered_at }: Untested<ReadReceiptRequest> = recordOf(value, code)
   if (!isPositiveU64(expected_home_epoch) || !isWholeU64(seen_through)) return refuse(code)
   return {
     expected_home_epoch: BigInt(expected_home_epoch),

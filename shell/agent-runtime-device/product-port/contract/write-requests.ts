@@ -1,5 +1,24 @@
 import { PermissionMode } from '@quillstead/agent-protocol/snapshot'
+import { PRODUCT_SCHEMA } from '@quillstead/agent-runtime-product-client/scalars'
+import type { Untested } from '@quillstead/types/json-object'
 import type { PresentationTemplateRef } from '@quillstead/types/presentation-template-ref'
+import type {
+  ArchiveConversationRequest,
+  CancelRequest,
+  CreateConversationRequest,
+  EditAndResubmitMessageRequest,
+  EnqueueRunControlRequest,
+  ForkConversationContextRequest,
+  GuardedRequest,
+  ModelDemands,
+  PermissionModeWord,
+  RespondInteractionRequest,
+  ResumeRunRequest,
+  RetractMessageRequest,
+  RetryRunRequest,
+  SetConversationTitleRequest,
+  SubmitMessageRequest,
+} from '@quillstead/types/product-requests'
 import type { ResourceRequestErrorCode, RuntimeProductPortErrorCode } from '../port-error.ts'
 import { isSha256, type NormalizedContentRef, normalizedContentRef } from './content-references.ts'
 import {
@@ -20,27 +39,20 @@ import {
  * plane gets it, with which the prepared command is compared. Members that no rule names pass as they are.
  */
 
-export interface CreateConversationRequest extends ProductRequest {
-  readonly kind: 'direct' | 'automation'
-  readonly title: string
-  readonly conversation_id: string
-  readonly workspace_id?: string
-}
-
 export function productCreateRequest(value: unknown): CreateConversationRequest {
   const code = 'INVALID_CREATE_CONVERSATION_REQUEST'
-  const request = accepted(value, code)
-  const { kind, title, workspace_id } = request
+  const { workspace_id, ...request } = accepted<CreateConversationRequest>(value, code)
+  const { kind, title } = request
   if (kind !== 'direct' && kind !== 'automation') return refuse(code)
   if (typeof title !== 'string' || title.length > 500) return refuse(code)
   const conversation_id = canonicalUuid(request.conversation_id, code)
   const workspace = workspace_id === undefined ? {} : { workspace_id: canonicalUuid(workspace_id, code) }
-  return { ...request, kind, title, conversation_id, ...workspace }
+  return { ...request, schema_version: PRODUCT_SCHEMA, kind, title, conversation_id, ...workspace }
 }
 
-export function productSubmitMessageRequest(value: unknown, conversationId: string): ProductRequest {
+export function productSubmitMessageRequest(value: unknown, conversationId: string): Untested<SubmitMessageRequest> {
   const code = 'INVALID_SUBMIT_MESSAGE_REQUEST'
-  const request = accepted(value, code)
+  const request = accepted<SubmitMessageRequest>(value, code)
   ensure(asksModel(request), code)
   canonicalUuid(request.message_id, code)
   productExpectedCursor(request.expected_cursor, conversationId)
@@ -49,9 +61,12 @@ export function productSubmitMessageRequest(value: unknown, conversationId: stri
   return { ...request, requested_skill_refs, ...(presentation_template && { presentation_template }) }
 }
 
-export function productEditAndResubmitMessageRequest(value: unknown, conversationId: string): ProductRequest {
+export function productEditAndResubmitMessageRequest(
+  value: unknown,
+  conversationId: string,
+): Untested<EditAndResubmitMessageRequest> {
   const code = 'INVALID_EDIT_AND_RESUBMIT_REQUEST'
-  const request = productSubmitMessageRequest(value, conversationId)
+  const request: Untested<EditAndResubmitMessageRequest> = productSubmitMessageRequest(value, conversationId)
   const preservedBranchId = canonicalUuid(request.preserved_branch_id, code)
   ensure(canonicalUuid(request.replacement_branch_id, code) !== preservedBranchId, code)
   return request
@@ -59,9 +74,9 @@ export function productEditAndResubmitMessageRequest(value: unknown, conversatio
 
 const MAX_U32 = 2 ** 32 - 1
 
-export function productRetryRunRequest(value: unknown, conversationId: string): ProductRequest {
+export function productRetryRunRequest(value: unknown, conversationId: string): Untested<RetryRunRequest> {
   const code = 'INVALID_RETRY_RUN_REQUEST'
-  const request = accepted(value, code)
+  const request = accepted<RetryRunRequest>(value, code)
   // The retry gets the next number.
   ensure(asksModel(request) && isWholeNumber(request.expected_attempt_number, 1, MAX_U32 - 1), code)
   canonicalUuid(request.source_message_id, code)
@@ -69,9 +84,12 @@ export function productRetryRunRequest(value: unknown, conversationId: string): 
   return request
 }
 
-export function productForkConversationContextRequest(value: unknown, conversationId: string): ProductRequest {
+export function productForkConversationContextRequest(
+  value: unknown,
+  conversationId: string,
+): Untested<ForkConversationContextRequest> {
   const code = 'INVALID_FORK_CONTEXT_REQUEST'
-  const request = accepted(value, code)
+  const request = accepted<ForkConversationContextRequest>(value, code)
   productExpectedCursor(request.expected_cursor, conversationId)
   canonicalUuid(request.branch_id, code)
   canonicalUuid(request.fork_from_record_id, code)
@@ -80,31 +98,37 @@ export function productForkConversationContextRequest(value: unknown, conversati
   return request
 }
 
-export function productActivateContextBranchRequest(value: unknown, conversationId: string): ProductRequest {
-  const request = accepted(value, 'INVALID_ACTIVATE_CONTEXT_BRANCH_REQUEST')
+export function productActivateContextBranchRequest(value: unknown, conversationId: string): Untested<GuardedRequest> {
+  const request = accepted<GuardedRequest>(value, 'INVALID_ACTIVATE_CONTEXT_BRANCH_REQUEST')
   productExpectedCursor(request.expected_cursor, conversationId)
   return request
 }
 
-export function productRetractMessageRequest(value: unknown, conversationId: string): ProductRequest {
+export function productRetractMessageRequest(value: unknown, conversationId: string): Untested<RetractMessageRequest> {
   const code = 'INVALID_RETRACT_MESSAGE_REQUEST'
-  const request = accepted(value, code)
+  const request = accepted<RetractMessageRequest>(value, code)
   ensure(isTrimmedText(request.reason), code)
   productExpectedCursor(request.expected_cursor, conversationId)
   return request
 }
 
-export function productSetConversationTitleRequest(value: unknown, conversationId: string): ProductRequest {
+export function productSetConversationTitleRequest(
+  value: unknown,
+  conversationId: string,
+): Untested<SetConversationTitleRequest> {
   const code = 'INVALID_SET_CONVERSATION_TITLE_REQUEST'
-  const request = accepted(value, code)
+  const request = accepted<SetConversationTitleRequest>(value, code)
   ensure(isTrimmedText(request.title), code)
   productExpectedCursor(request.expected_cursor, conversationId)
   return request
 }
 
-export function productArchiveConversationRequest(value: unknown, conversationId: string): ProductRequest {
+export function productArchiveConversationRequest(
+  value: unknown,
+  conversationId: string,
+): Untested<ArchiveConversationRequest> {
   const code = 'INVALID_ARCHIVE_CONVERSATION_REQUEST'
-  const request = accepted(value, code)
+  const request = accepted<ArchiveConversationRequest>(value, code)
   ensure(request.active_run_policy === 'reject' || request.active_run_policy === 'cancel_then_archive', code)
   productExpectedCursor(request.expected_cursor, conversationId)
   return request
@@ -112,9 +136,9 @@ export function productArchiveConversationRequest(value: unknown, conversationId
 
 /** The requests from here on name their conversation themselves. */
 
-export function productRespondInteractionRequest(value: unknown): ProductRequest {
+export function productRespondInteractionRequest(value: unknown): Untested<RespondInteractionRequest> {
   const code = 'INVALID_RESPOND_INTERACTION_REQUEST'
-  const request = accepted(value, code)
+  const request = accepted<RespondInteractionRequest>(value, code)
   ensureOwnConversation(request, code)
   const response = isRecord(request.response) ? request.response : {}
   switch (response.kind) {
@@ -132,17 +156,17 @@ export function productRespondInteractionRequest(value: unknown): ProductRequest
   return request
 }
 
-export function productCancelInteractionRequest(value: unknown): ProductRequest {
+export function productCancelInteractionRequest(value: unknown): Untested<CancelRequest> {
   return cancelRequest(value, 'INVALID_CANCEL_INTERACTION_REQUEST')
 }
 
-export function productCancelRunRequest(value: unknown): ProductRequest {
+export function productCancelRunRequest(value: unknown): Untested<CancelRequest> {
   return cancelRequest(value, 'INVALID_CANCEL_RUN_REQUEST')
 }
 
-export function productResumeRunRequest(value: unknown): ProductRequest {
+export function productResumeRunRequest(value: unknown): Untested<ResumeRunRequest> {
   const code = 'INVALID_RESUME_RUN_REQUEST'
-  const request = accepted(value, code)
+  const request = accepted<ResumeRunRequest>(value, code)
   const { action, expected_attempt_number } = request
   ensure(action === 'retry_dependency' && isWholeNumber(expected_attempt_number, 1, MAX_U32), code)
   ensureOwnConversation(request, code)
@@ -151,9 +175,9 @@ export function productResumeRunRequest(value: unknown): ProductRequest {
 
 const MAX_ATTACHMENTS = 64
 
-export function productEnqueueRunControlRequest(value: unknown): ProductRequest {
+export function productEnqueueRunControlRequest(value: unknown): Untested<EnqueueRunControlRequest> {
   const code = 'INVALID_ENQUEUE_RUN_CONTROL_REQUEST'
-  const request = accepted(value, code)
+  const request = accepted<EnqueueRunControlRequest>(value, code)
   const { kind, attachment_refs } = request
   ensure(kind === 'steering' || kind === 'follow_up', code)
   if (!Array.isArray(attachment_refs) || attachment_refs.length > MAX_ATTACHMENTS) return refuse(code)
@@ -209,14 +233,16 @@ export function normalizedAttachmentRef(value: unknown): { contentRef: Normalize
   return { contentRef: runControlContentRef(value.content_ref), displayName: value.display_name }
 }
 
-const PERMISSION_MODES: ReadonlyMap<unknown, PermissionMode> = new Map([
-  ['request_approval', PermissionMode.SUPERVISED],
-  ['approve_for_me', PermissionMode.TRUSTED],
-  ['full_access', PermissionMode.FULL_ACCESS],
-  ['supervised', PermissionMode.SUPERVISED],
-  ['trusted', PermissionMode.TRUSTED],
-  ['deny', PermissionMode.DENY],
-])
+const PERMISSION_MODES: ReadonlyMap<unknown, PermissionMode> = new Map(
+  Object.entries({
+    request_approval: PermissionMode.SUPERVISED,
+    approve_for_me: PermissionMode.TRUSTED,
+    full_access: PermissionMode.FULL_ACCESS,
+    supervised: PermissionMode.SUPERVISED,
+    trusted: PermissionMode.TRUSTED,
+    deny: PermissionMode.DENY,
+  } satisfies Record<PermissionModeWord, PermissionMode>),
+)
 
 export function wirePermissionMode(word: unknown): PermissionMode {
   return PERMISSION_MODES.get(word) ?? refuse('INVALID_SUBMIT_MESSAGE_REQUEST')
@@ -236,7 +262,7 @@ const REASONING_EFFORTS: ReadonlySet<unknown> = new Set([
 ])
 const APPROVAL_DECISIONS: ReadonlySet<unknown> = new Set(['approve', 'approve_session', 'deny'])
 
-function accepted(value: unknown, code: RuntimeProductPortErrorCode): ProductRequest {
+function accepted<Request>(value: unknown, code: RuntimeProductPortErrorCode): Untested<Request> {
   return normalizeProductRequest(value) ?? refuse(code)
 }
 
@@ -244,7 +270,7 @@ function ensure(condition: boolean, code: RuntimeProductPortErrorCode): void {
   if (!condition) refuse(code)
 }
 
-function asksModel(request: ProductRequest): boolean {
+function asksModel(request: Untested<ModelDemands>): boolean {
   return (
     isText(request.requested_model_class, 255) &&
     typeof request.reasoning_summary === 'boolean' &&
@@ -257,14 +283,14 @@ function isTrimmedText(value: unknown): boolean {
   return isText(value, 512) && value.trim() === value
 }
 
-function cancelRequest(value: unknown, code: RuntimeProductPortErrorCode): ProductRequest {
-  const request = accepted(value, code)
+function cancelRequest(value: unknown, code: RuntimeProductPortErrorCode): Untested<CancelRequest> {
+  const request = accepted<CancelRequest>(value, code)
   ensure(request.reason === 'user_requested', code)
   ensureOwnConversation(request, code)
   return request
 }
 
-function ensureOwnConversation(request: ProductRequest, code: RuntimeProductPortErrorCode): void {
+function ensureOwnConversation(request: Untested<CancelRequest>, code: RuntimeProductPortErrorCode): void {
   productExpectedCursor(request.expected_cursor, canonicalUuid(request.conversation_id, code))
 }
 
