@@ -1,3 +1,5 @@
+import type { InteractionAnswerDocument } from '../../packages/types/src/interaction-documents.ts'
+
 /** What the agent asks, as it stands in the conversation. */
 export interface Question {
   kind: string
@@ -10,7 +12,7 @@ export interface Question {
   options?: { value: string; label: string; description?: string }[]
 }
 
-export type Answer = { decision: 'approve' | 'approve_session' | 'deny' } | { document: object }
+export type Answer = { decision: 'approve' | 'approve_session' | 'deny' } | { document: InteractionAnswerDocument }
 
 /** The question with all that the user should know, and how to answer it. */
 export function describeQuestion(question: Question): string {

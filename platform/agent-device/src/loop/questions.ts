@@ -1,4 +1,5 @@
 import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
+import type { InteractionPromptDocument, InteractionPromptKind } from '@quillstead/types/interaction-documents'
 import { type Static, Type } from '@sinclair/typebox'
 import { Value } from '@sinclair/typebox/value'
 import { ToolFailure } from '../tools/tool-failure.ts'
@@ -30,7 +31,7 @@ export const QUESTION_TOOL = {
   parameters: Parameters,
 }
 
-const KINDS = {
+const KINDS: Readonly<Record<InteractionPromptKind, InteractionKind>> = {
   confirm: InteractionKind.CONFIRMATION,
   single_select: InteractionKind.SELECTION,
   multi_select: InteractionKind.SELECTION,
@@ -38,7 +39,7 @@ const KINDS = {
 }
 
 /** What pages need to show the question. They refuse options where nothing is selected, and selections without any. */
-export function questionOf(request: unknown): { kind: InteractionKind; prompt: object } {
+export function questionOf(request: unknown): { kind: InteractionKind; prompt: InteractionPromptDocument } {
   if (!Value.Check(Parameters, request)) throw new ToolFailure('The question is incomplete')
   const { kind, title, description, options = [] } = request
   const isSelection = kind === 'single_select' || kind === 'multi_select'

@@ -1,5 +1,6 @@
 import { ErrorCategory, ErrorCode } from '@quillstead/agent-protocol/common'
 import { ApprovalDecision, InteractionKind } from '@quillstead/agent-protocol/tool_records'
+import type { ApprovalDescriptorDocument, InteractionPromptDocument } from '@quillstead/types/interaction-documents'
 import type { RunJournal, RunSheet, ToolCallSheet } from '../ledger/run-journal.ts'
 import { ToolFailure } from '../tools/tool-failure.ts'
 import type { ToolCall } from '../tools/tool.ts'
@@ -25,7 +26,7 @@ export type ToolWork = (sheet: RunSheet, call: ToolCallSheet, signal: AbortSigna
 export function createToolWork({ journal, tools, workplaces }: ToolWorkDependencies): ToolWork {
   const document = (value: object) => journal.store(JSON.stringify(value), 'application/json')
 
-  function ask({ runId }: RunSheet, { invocationId }: ToolCallSheet, kind: InteractionKind, prompt: object): false {
+  function ask({ runId }: RunSheet, { invocationId }: ToolCallSheet, kind: InteractionKind, prompt: Prompt): false {
     const responseSchema = kind === InteractionKind.APPROVAL ? 'approval' : 'answer'
     journal.ask(runId, { kind, invocationId, prompt: document(prompt), responseSchema })
     return false
@@ -71,7 +72,7 @@ export function createToolWork({ journal, tools, workplaces }: ToolWorkDependenc
     return true
   }
 
-  function askForLeave(sheet: RunSheet, call: ToolCallSheet, leave: Leave, prompt: object): false {
+  function askForLeave(sheet: RunSheet, call: ToolCallSheet, leave: Leave, prompt: AskedCall): false {
     const { title, description, effect, isLasting: session_reusable } = leave
     return journal.together(() => {
       if (leave.reach === 'outside') journal.keep(sheet.runId, askedAbout(call), description)
@@ -131,6 +132,9 @@ export function createToolWork({ journal, tools, workplaces }: ToolWorkDependenc
     }
   }
 }
+
+type Prompt = InteractionPromptDocument | ApprovalDescriptorDocument
+type AskedCall = Pick<ApprovalDescriptorDocument, 'tool' | 'arguments'>
 
 function askedAbout({ invocationId }: ToolCallSheet): string {
   return `asked-about:${invocationId}`

@@ -1,0 +1,86 @@
+/** The documents in which the agent asks its user, and in which the answer comes. Pages refuse any other form. */
+import type { ContentRef } from './product-record.ts'
+
+/** A question that isn't about leave to do something. */
+export interface InteractionPromptDocument {
+  kind: InteractionPromptKind
+  title: string
+  description?: string
+  placeholder?: string
+  /** For selections only, and there at least one. */
+  options?: { value: string; label: string; description?: string }[]
+  /** Unless false. */
+  required?: boolean
+  /** Whether the user may also write an answer of their own to a selection. Unless false. */
+  allow_other?: boolean
+  /** For "multi_select" only. */
+  min_selections?: number
+  max_selections?: number
+}
+
+export type InteractionPromptKind = 'confirm' | 'single_select' | 'multi_select' | 'text_input'
+
+/** The answer to each of them but "confirm", which is approved or denied. */
+export type InteractionAnswerDocument =
+  | { value: string }
+  | { values: string[] }
+  /** May be empty. */
+  | { text: string }
+
+/** Asks for leave to call a tool. */
+export interface ApprovalDescriptorDocument {
+  title: string
+  description?: string
+  /** As the model calls it. */
+  tool?: string
+  arguments?: object
+  /** What it would do. */
+  effect?: string
+  /** Whether a "yes" may count for the whole conversation. */
+  session_reusable?: boolean
+}
+
+/** Asks for leave to remember something for good. What exactly, stands in the document itself. */
+export interface MemoryApprovalDocument extends ApprovalDescriptorDocument {
+  schema: 'quillstead.tool.approval.prompt.v4'
+  session_reusable: false
+  capability_detail: {
+    media_type: string
+    content_text: null
+    byte_length: number
+    sha256: string
+    content_json: UserMemoryDocument | MemoryPublicationDocument
+  }
+  request: DocumentContentRef
+}
+
+/** A fact about the user. */
+export interface UserMemoryDocument {
+  schema: 'quillstead.user-memory.approval.v1'
+  scope: 'account'
+  fact_key: string
+  content: string
+  request: DocumentContentRef
+}
+
+/** An experience of the agent that has been evaluated. */
+export interface MemoryPublicationDocument {
+  schema: 'quillstead.agent-memory.publication-approval.v1'
+  proposal_id: string
+  evaluation_id: string
+  scope: 'agent' | 'account'
+  scope_id: string
+  claim: {
+    kind: 'semantic' | 'procedure' | 'failure' | 'preference'
+    claim: string
+    conditions: Readonly<Record<string, unknown>>
+    outcome: string
+    sensitivity: 'private' | 'internal'
+  }
+  claim_ref: DocumentContentRef
+  canonical_statement: DocumentContentRef
+  request: DocumentContentRef
+}
+
+/** In these documents the length is a number. */
+export type DocumentContentRef = Omit<ContentRef, 'byte_length'> & { byte_length: number }
