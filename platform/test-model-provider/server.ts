@@ -11,9 +11,11 @@ export interface TestModelProviderOptions {
   format: ApiFormat
   /** One turn for each request, or whatever the request calls for. Without any left it answers "Done.". */
   turns?: readonly Turn[] | ((request: ReceivedRequest) => Turn)
+  /** Any key will do. Without this it wants none, and refuses requests that come with one. */
+  wantsKey?: boolean
 }
 
-/** A provider of models that plays a script. A key is needed, but any will do. */
+/** A provider of models that plays a script. */
 export interface TestModelProvider {
   /** As a user enters it. */
   baseUrl: string
@@ -31,6 +33,7 @@ export const TEST_MODEL = 'test-model'
 export async function createTestModelProvider({
   format,
   turns = [],
+  wantsKey = true,
 }: TestModelProviderOptions): Promise<TestModelProvider> {
   const requests: ReceivedRequest[] = []
   const script = typeof turns === 'function' ? [] : [...turns]
@@ -38,8 +41,9 @@ export async function createTestModelProvider({
 
   async function answer(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
     const { url: path = '', headers } = incoming
-    if (!headers.authorization?.startsWith('Bearer ') && !headers['x-api-key']) {
-      return reply(response, 401, { error: { message: 'A key is needed' } })
+    const hasKey = Boolean(headers.authorization?.startsWith('Bearer ') || headers['x-api-key'])
+    if (hasKey !== wantsKey) {
+      return reply(response, 401, { error: { message: wantsKey ? 'A key is needed' : 'No key is wanted' } })
     }
     if (path.endsWith('/models')) return reply(response, 200, { data: [{ id: TEST_MODEL }] })
     const writer = FORMATS[format]()

@@ -92,8 +92,8 @@ export function userOf(port: RuntimeProductPort, id: string) {
       return runOf(await port.submitMessage(id, { ...(await head()), ...features, ...message }, key))
     },
     /** Repeats the work on a message. */
-    async retry(runId: string, attempt: number, messageId: string): Promise<string> {
-      const source = { source_message_id: messageId, expected_attempt_number: attempt }
+    async retry(runId: string, attempt: number, messageId: string, part: object = {}): Promise<string> {
+      const source = { source_message_id: messageId, expected_attempt_number: attempt, ...part }
       return runOf(await port.retryRun(id, runId, { ...(await head()), ...features, ...source }, randomUUID()))
     },
     async cancel(runId: string): Promise<void> {

@@ -10,7 +10,10 @@ export interface DeviceBootstrap {
 
 /** The vault, as model calls use it. */
 export interface ModelCredentials {
-  /** The key, for one call to the provider. Fails with a code of the vault, such as MODEL_CREDENTIAL_REQUIRED. */
+  /**
+   * The key, for one call to the provider. Fails with a code of the vault, such as MODEL_CREDENTIAL_REQUIRED, and the
+   * status of a key that it has but can't give.
+   */
   resolve(credentialRef: string, connectionId: string): Promise<{ value: string; leaseId: string }>
   reportResult(leaseId: string, outcome: CredentialOutcome, errorCode?: string): Promise<void>
 }

@@ -87,6 +87,7 @@ export const CONVERSATION_COMMANDS = {
       requestedFeatures: requestedFeatures(request),
       admissionSelection: { surface: protocol.AdmissionSurface.DESKTOP },
       executionScope: onDevice(deviceId),
+      modelSelection: modelRoute(request.model_selection),
     }),
   ),
 

@@ -20,6 +20,7 @@ import {
 } from '../runtime/process-bootstrap.ts'
 import { fetchFrom, sessionOf } from './cloud.fixture.ts'
 import { DeviceProductControlPlane, type PrepareRequest } from './product-control-plane.ts'
+import type { StoredConnection } from './stored-connection.ts'
 
 const deviceId = randomUUID()
 const id = (number: number) => `01982f80-0000-7000-8000-${String(number).padStart(12, '0')}`
@@ -27,6 +28,11 @@ const conversationId = id(1)
 const participantId = id(2)
 const cursor = { conversation_id: conversationId, home_epoch: '1', after_conversation_seq: '18446744073709551615' }
 const content_ref = { content_id: id(3), media_type: 'text/plain', byte_length: '5', sha256: 'ab'.repeat(32) }
+
+const STORED: Readonly<Record<string, StoredConnection>> = {
+  mine: { baseUrl: 'https://models.test/v1', credentialRef: 'ref' },
+  open: { baseUrl: 'http://localhost:1234/v1', credentialRef: '' },
+}
 
 let controlPlane: DeviceProductControlPlane
 let bootstrap: ProcessBootstrap
@@ -36,8 +42,7 @@ beforeEach(async () => {
   controlPlane = new DeviceProductControlPlane({
     deviceCatalogHead: 'head',
     fetchImpl: fetchFrom(service),
-    storedConnection: async (connectionId) =>
-      connectionId === 'mine' ? { baseUrl: 'https://models.test/v1', credentialRef: 'ref' } : null,
+    storedConnection: async (connectionId) => STORED[connectionId] ?? null,
   })
   controlPlane.configureSession(sessionOf(await signInByCode(service)))
   await controlPlane.enrolDevice(deviceId)
@@ -96,7 +101,11 @@ const WRITES: [operation: string, ids: Record<string, string>, request: object][
       replacement_branch_id: id(11),
     },
   ],
-  ['retryRun', { sourceRunId: id(9) }, { ...model, source_message_id: id(4), expected_attempt_number: 2 }],
+  [
+    'retryRun',
+    { sourceRunId: id(9) },
+    { ...model, source_message_id: id(4), expected_attempt_number: 2, model_selection: route },
+  ],
   [
     'forkConversationContext',
     {},
@@ -232,10 +241,18 @@ test.each(WRITES)('%s is the command that was asked for, and the device takes it
 test('a key only goes where the user has it stored for', async () => {
   const elsewhere = { ...route, provider: { base_url: 'https://models.test.evil/v1' } }
   const aux = { ...route, vision_aux: { ...route, credential_ref: 'other' } }
-  for (const model_selection of [elsewhere, aux, { ...route, connection_id: 'unknown' }]) {
+  const open = {
+    ...route,
+    connection_id: 'open',
+    provider: { base_url: 'http://localhost:1234', api_format: 'openai' },
+  }
+  for (const model_selection of [elsewhere, aux, open, { ...route, connection_id: 'unknown' }]) {
     await expect(prepare('submitMessage', {}, { ...message, model_selection })).rejects.toMatchObject({
       code: 'MODEL_SELECTION_ROUTE_INVALID',
     })
+  }
+  for (const credential_ref of ['', undefined]) {
+    await prepare('submitMessage', {}, { ...message, model_selection: { ...open, credential_ref } })
   }
 })
 

@@ -2,6 +2,7 @@ import { DeviceHostError } from '../errors.ts'
 
 export interface StoredConnection {
   baseUrl: string
+  /** Empty without a key. */
   credentialRef: string
 }
 
@@ -15,7 +16,9 @@ export async function requireStoredRoute(
 ): Promise<void> {
   if (!storedConnection || !request.model_selection) return
   const route = request.model_selection as ModelRoute & { vision_aux?: ModelRoute }
-  for (const { connection_id, credential_ref, provider } of route.vision_aux ? [route, route.vision_aux] : [route]) {
+  for (const { connection_id, credential_ref = '', provider } of route.vision_aux
+    ? [route, route.vision_aux]
+    : [route]) {
     const stored = await storedConnection(String(connection_id))
     const isStored =
       stored !== null &&

@@ -170,6 +170,22 @@ test('a repeated run is about the same message, and takes the way to the model t
     route: { provider: { baseUrl: 'https://new.example' } },
   })
   expect([...device.journal.earlier(repeated)].map(({ runId }) => runId)).toEqual([next])
+
+  device.journal.begin(repeated)
+  device.journal.end(repeated, { outcome: 'completed' })
+  const elsewhere = await chat.retry(repeated, 1, message, route('https://other.example'))
+  expect(device.journal.read(elsewhere)).toMatchObject({ route: { provider: { baseUrl: 'https://other.example' } } })
+})
+
+test('what a message asks for and nobody can do is refused by name, and nothing of it stays', async () => {
+  const before = await chat.head()
+  const wishes = { requested_skill_refs: ['pptx@3', 'memo@1'] }
+  await expect(chat.say('Make slides', uuid(1), wishes)).rejects.toMatchObject({
+    code: 'CAPABILITY_UNAVAILABLE',
+    message: expect.stringContaining('memo@1, pptx@3 can’t be used'),
+  })
+  expect(await chat.head()).toEqual(before)
+  await chat.say('Make slides', uuid(1))
 })
 
 test.each([

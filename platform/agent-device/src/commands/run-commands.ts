@@ -6,6 +6,7 @@ import {
   ResumeRunCommandSchema,
   RetryRunCommandSchema,
   RunStatus,
+  type SubmitMessageCommand,
   SubmitMessageCommandSchema,
 } from '@quillstead/agent-protocol/runtime'
 import type { ContentStore } from '../content/content-store.ts'
@@ -49,6 +50,7 @@ export function runCommands(dependencies: RunCommandDependencies): DeviceHandler
         (conversation, { correlationId, causationId }) => {
           requireActive(conversation)
           requireUser(conversation, command.participantId)
+          requirePossible(command)
           const messageId = command.messageId?.value ?? ''
           if (messageId === '') throw new DeviceFailure('INVALID_COMMAND', 'The message has no id')
           if (store.first('SELECT 1 FROM run WHERE message = ?', messageId)) {
@@ -103,6 +105,7 @@ export function runCommands(dependencies: RunCommandDependencies): DeviceHandler
         (conversation, { correlationId, causationId }) => {
           requireActive(conversation)
           requireUser(conversation, command.participantId)
+          requirePossible(command)
           const source = runOf(conversation, command.sourceRunId)
           if (source.message !== command.sourceMessageId?.value) {
             throw new DeviceFailure('INVALID_COMMAND', 'The work was about another message')
@@ -111,7 +114,8 @@ export function runCommands(dependencies: RunCommandDependencies): DeviceHandler
             throw new DeviceFailure('RUN_TRANSITION_INVALID', 'This work has gone on in the meantime')
           }
           const { modelSelection: earlier } = fromBinary(SubmitMessageCommandSchema, source.request)
-          const { requestedModelClass, requestedFeatures } = command
+          const { requestedModelClass, requestedFeatures, modelSelection } = command
+          if (modelSelection) routes.remember(modelSelection)
           const { runId, activityId } = runs.admit(conversation, {
             message: { repeated: source },
             request: {
@@ -119,6 +123,7 @@ export function runCommands(dependencies: RunCommandDependencies): DeviceHandler
               requestedFeatures,
               // The connection may have got another address since.
               modelSelection:
+                modelSelection ??
                 routes.latest(requestedModelClass, earlier?.connectionId) ??
                 (earlier && routes.latest(earlier.modelId, earlier.connectionId)),
             },
@@ -161,6 +166,19 @@ export function runCommands(dependencies: RunCommandDependencies): DeviceHandler
 
 function requireActive({ archived_at }: ConversationRow): void {
   if (archived_at !== null) throw new DeviceFailure('CONVERSATION_ARCHIVED', 'This conversation has been archived')
+}
+
+type Wishes = Pick<SubmitMessageCommand, 'admissionSelection' | 'presentationTemplate' | 'projectTaskTarget'>
+
+/** Whatever is left out in silence would be missing from the answer. */
+function requirePossible({ admissionSelection, presentationTemplate, projectTaskTarget }: Wishes): void {
+  const names = [
+    ...(admissionSelection?.requestedSkillRefs ?? []),
+    ...(presentationTemplate ? [`The presentation template ${presentationTemplate.templateId}`] : []),
+    ...(projectTaskTarget ? [`The project task ${projectTaskTarget.workItemId}`] : []),
+  ]
+  if (names.length === 0) return
+  throw new DeviceFailure('CAPABILITY_UNAVAILABLE', `${names.join(', ')} can’t be used on this device yet`)
 }
 
 function requireUser({ user_participant }: ConversationRow, participant: { value: string } | undefined): void {

@@ -11,7 +11,7 @@ import {
   type TestModelProviderOptions,
 } from '@quillstead/test-model-provider/server'
 import type { RuntimeFailureInfo } from '@quillstead/types/run-records'
-import { vi } from 'vitest'
+import { type Mock, vi } from 'vitest'
 import {
   openTestDevice,
   projectionOf,
@@ -34,7 +34,7 @@ export interface TestAgent {
   /** The conversation's folder. */
   workspace: string
   chat: ReturnType<typeof userOf>
-  credentials: { reportResult: ReturnType<typeof vi.fn<ModelCredentials['reportResult']>> }
+  credentials: { [Name in keyof ModelCredentials]: Mock<ModelCredentials[Name]> }
   /** With the test provider's model. Answers the run. */
   say(text: string, part?: object): Promise<string>
   /** Resolves when the run has come to such a state. */
@@ -64,14 +64,21 @@ export async function openTestAgent(
     key?: string
   } = {},
 ): Promise<TestAgent> {
-  const { format = 'openai', turns, toolSources = [createToolbox()], mode = 'trusted', key = MARKED_KEY } = options
+  const {
+    format = 'openai',
+    turns,
+    wantsKey,
+    toolSources = [createToolbox()],
+    mode = 'trusted',
+    key = MARKED_KEY,
+  } = options
   const folder = await realpath(await mkdtemp(path.join(tmpdir(), 'agent-')))
   const workspace = path.join(folder, 'workspace')
   const ownFolder = path.join(folder, 'state')
   await Promise.all([workspace, ownFolder].map((each) => mkdir(each)))
-  const provider = await createTestModelProvider({ format, turns })
+  const provider = await createTestModelProvider({ format, turns, wantsKey })
   const credentials = {
-    resolve: async () => ({ value: key, leaseId: 'lease' }),
+    resolve: vi.fn<ModelCredentials['resolve']>(async () => ({ value: key, leaseId: 'lease' })),
     reportResult: vi.fn<ModelCredentials['reportResult']>(async () => {}),
   }
   const device = openTestDevice()
@@ -101,7 +108,7 @@ export async function openTestAgent(
           const { status } = device.journal.read(runId)
           if (!states.includes(status)) throw new Error(`The run is ${status}`)
         },
-        { timeout: 10_000, interval: 2 },
+        { interval: 2 },
       ),
     async ask(text, part) {
       const runId = await agent.say(text, part)

@@ -192,7 +192,11 @@ test('a second message waits for its turn', async () => {
 
 test.each<[string, Turn, object]>([
   ['a refused key', [refuse(401, `Wrong key ${MARKED_KEY}`)], { code: 'unauthenticated', retryable: false }],
-  ['a forbidden model', [refuse(403, MARKED_KEY)], { code: 'unauthenticated', retryable: false }],
+  [
+    'a forbidden model',
+    [refuse(403, `Your region is not supported, ${MARKED_KEY}`)],
+    { code: 'model_route_unavailable', safe_message: expect.stringContaining('region is not supported, …') },
+  ],
   [
     'a refused request',
     [refuse(400, `No such effort, ${MARKED_KEY.slice(0, 9)}***`)],
@@ -225,6 +229,36 @@ test('a failed run is repeated without its half answer, and a pause can be cut s
   await agent.reaches(repeated, 'completed')
   expect(await agent.outcome(repeated)).toMatchObject({ said: ['Whole'] })
   expect(provider.requests.at(-1)!.body.messages).toHaveLength(2)
+})
+
+test.each(FORMATS)('%s: a server that wants no key gets none', async (format) => {
+  agent = await openTestAgent({ format, wantsKey: false })
+  const model_selection = routeTo(agent.provider, format, { credential_ref: '' })
+  expect(await agent.outcome(await agent.ask('Hello', { model_selection }))).toMatchObject({ said: ['Done.'] })
+  for (const used of Object.values(agent.credentials)) expect(used).not.toHaveBeenCalled()
+})
+
+test('only a provider that doesn’t know a key has refused it', async () => {
+  agent = await openTestAgent({ turns: [[refuse(403, 'Not in your region')], [refuse(401)]] })
+  const { reportResult, resolve } = agent.credentials
+  await agent.ask('Hello')
+  expect(reportResult).toHaveBeenLastCalledWith('lease', 'accepted')
+  await agent.ask('Hello')
+  expect(reportResult).toHaveBeenLastCalledWith('lease', 'auth_rejected')
+  resolve.mockRejectedValue(Object.assign(new Error('no'), { code: 'MODEL_CREDENTIAL_REQUIRED', status: 'invalid' }))
+  const { failure } = await agent.outcome(await agent.ask('Hello'))
+  expect(failure).toMatchObject({ safe_message: expect.stringContaining('refuses the key') })
+})
+
+test('after an answer that failed before its first word, user and model still take turns', async () => {
+  agent = await openTestAgent({ turns: [[refuse(404)], ['Hello.'], [refuse(404)], [refuse(404)]] })
+  for (const text of ['One', 'Two', 'Three', 'Four', 'Five']) await agent.ask(text)
+  const told = agent.provider.requests.at(-1)!.body.messages.slice(1)
+  expect(told.map(({ role, content }) => [role, content])).toEqual([
+    ['user', 'One\n\nTwo'],
+    ['assistant', 'Hello.'],
+    ['user', 'Three\n\nFour\n\nFive'],
+  ])
 })
 
 test('without a model the user learns what to do', async () => {

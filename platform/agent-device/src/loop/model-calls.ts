@@ -5,7 +5,7 @@ import { anthropicFormat } from './providers/anthropic.ts'
 import { createConnection } from './providers/connection.ts'
 import type { ModelFormat, ModelReply, ModelRequest, ReplyPart } from './providers/model-format.ts'
 import { openAiFormat } from './providers/openai.ts'
-import { refusalOf } from './providers/refusals.ts'
+import { REFUSED_KEY, refusalOf } from './providers/refusals.ts'
 
 export interface ModelCalls {
   /** Fails with a `DeviceFailure` whose sentence the user may read, or with the reason of the signal. */
@@ -27,31 +27,41 @@ const FORMATS: ReadonlyMap<string, ModelFormat> = new Map([
   ['anthropic', anthropicFormat],
 ])
 
+interface UsedKey {
+  /** Null for a provider that wants none. */
+  value: string | null
+  /** Says what the provider did with it. */
+  report(outcome: CredentialOutcome): void
+}
+
+const NO_KEY: UsedKey = { value: null, report() {} }
+
 /** Takes the key out of the vault for each call. Nothing but the call's headers ever holds it. */
 export function createModelCalls(credentials: ModelCredentials, log: DeviceLog): ModelCalls {
   /** Models whose providers have refused what others of their format know. */
   const plainModels = new Set<string>()
 
-  async function resolveKey({ credentialRef, connectionId }: DeviceDirectModelRoute) {
-    const key = await credentials.resolve(credentialRef, connectionId).catch((error: unknown) => {
-      log.warn('model_key_unavailable', { code: error instanceof Error && 'code' in error ? error.code : undefined })
-      throw new DeviceFailure('UNAUTHENTICATED', 'The key of this model connection is missing. Enter it again.')
+  async function resolveKey({ credentialRef, connectionId }: DeviceDirectModelRoute): Promise<UsedKey> {
+    if (credentialRef === '') return NO_KEY
+    const { value, leaseId } = await credentials.resolve(credentialRef, connectionId).catch((error: unknown) => {
+      const { code, status } = error as { code?: unknown; status?: unknown }
+      log.warn('model_key_unavailable', { code, status })
+      throw new DeviceFailure('UNAUTHENTICATED', status === 'invalid' ? REFUSED_KEY : MISSING_KEY)
     })
+    // Only what the settings show of the connection depends on it.
+    const report = (outcome: CredentialOutcome): void => {
+      credentials.reportResult(leaseId, outcome).catch(() => log.warn('model_key_report_failed'))
+    }
     // A key that was copied with its dots, or with words around it, fits into no request.
-    if (/^[\x20-\x7e]+$/.test(key.value)) return key
-    report(key.leaseId, 'auth_rejected')
+    if (/^[\x20-\x7e]+$/.test(value)) return { value, report }
+    report('auth_rejected')
     throw new DeviceFailure('UNAUTHENTICATED', 'The key of this model connection can’t be right. Enter it again.')
-  }
-
-  /** Only what the settings show of the connection depends on it. */
-  function report(leaseId: string, outcome: CredentialOutcome): void {
-    credentials.reportResult(leaseId, outcome).catch(() => log.warn('model_key_report_failed'))
   }
 
   return {
     async ask({ route, request, usedCallIds, signal, onPart }) {
       const { baseUrl, format } = usable(route)
-      const { value: key, leaseId } = await resolveKey(route)
+      const { value: key, report } = await resolveKey(route)
       const connection = createConnection(signal)
       let outcome: CredentialOutcome = 'resolution_failed'
 
@@ -78,18 +88,17 @@ export function createModelCalls(credentials: ModelCredentials, log: DeviceLog):
         for await (const data of connection.events(answer.response)) reader.take(data).forEach(onPart)
         return reader.finish()
       } finally {
-        report(leaseId, outcome)
+        report(outcome)
         connection.close()
       }
     },
   }
 }
 
-const OUTCOMES: Readonly<Record<number, CredentialOutcome>> = {
-  401: 'auth_rejected',
-  403: 'auth_rejected',
-  429: 'rate_limited',
-}
+/** Whoever forbids something has known the key. */
+const OUTCOMES: Readonly<Record<number, CredentialOutcome>> = { 401: 'auth_rejected', 429: 'rate_limited' }
+
+const MISSING_KEY = 'The key of this model connection is missing. Enter it again.'
 
 /** The application has tested the address, but keys shall not depend on that. */
 function usable({ provider }: DeviceDirectModelRoute): { baseUrl: string; format: ModelFormat } {

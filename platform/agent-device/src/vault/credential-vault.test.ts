@@ -21,6 +21,29 @@ afterEach(() => {
 
 testVaultRules(() => vault)
 
+test('who names a replaced key for a model gets the latest, until it is revoked without another', () => {
+  const refs = ['one', 'two', 'three'].map((secret) => {
+    const { credentialRef, generation } = vault.stage({ secret })
+    vault.activate(credentialRef, generation)
+    return credentialRef
+  })
+  const [one, two, three] = refs as [string, string, string]
+  const used = (credentialRef: string, purpose = 'inference') => vault.resolve({ credentialRef, purpose })
+  vault.revoke(one, two)
+  vault.revoke(two, three)
+  const { value, leaseId } = used(one)
+  expect(value).toBe('three')
+  expect(() => used(one, 'validation')).toThrow(expect.objectContaining({ status: 'revoked' }))
+  vault.reportResult({ leaseId, outcome: 'auth_rejected' })
+  expect(() => used(one)).toThrow(expect.objectContaining({ status: 'invalid' }))
+
+  vault.revoke(three, one)
+  expect(() => used(two)).toThrow(expect.objectContaining({ status: 'revoked' }))
+  vault.revoke(two)
+  vault.activate(three, vault.stage({ credentialRef: three, secret: 'again' }).generation)
+  expect(() => used(one)).toThrow(expect.objectContaining({ status: 'revoked' }))
+})
+
 test('two processes share a vault, and its files hold no key', () => {
   const { credentialRef } = vault.stage({ secret: 'sk-marked-key' })
   const other = openCredentialVault(folder)

@@ -39,7 +39,8 @@ export interface CredentialVault {
   reserve(request: { credentialRef?: string; secretKind?: string }): CredentialMetadata
   activate(credentialRef: string, generation: number): CredentialMetadata
   markInvalid(credentialRef: string, generation: number): CredentialMetadata
-  revoke(credentialRef: string): CredentialMetadata
+  /** Whoever still names the credential for a model gets the one that has replaced it, if any has. */
+  revoke(credentialRef: string, replacedBy?: string): CredentialMetadata
   updateOAuth(request: { credentialRef: string; expectedGeneration: number; bundle: unknown }): CredentialMetadata
   resolve(request: ResolveRequest): ResolvedCredential
   reportResult(request: { leaseId: string; outcome: string; errorCode?: string | null }): { reported: boolean }
@@ -71,6 +72,18 @@ export function openCredentialVault(stateFolder: string, now: () => number = Dat
   function status(credentialRef: string): CredentialMetadata {
     const row = find(requiredText(credentialRef, 'credential ref'))
     return row ? metadataOf(row) : missingCredential(credentialRef)
+  }
+
+  /** Runs that wait, or are repeated, name the credential that they began with. */
+  function successorOf(row: CredentialRow | undefined): CredentialRow | undefined {
+    const seen = new Set<string>()
+    let latest = row
+    while (latest?.status === 'revoked' && !seen.has(latest.ref)) {
+      seen.add(latest.ref)
+      const next = store.first<{ ref: string }>('SELECT replaced_by AS ref FROM replacement WHERE ref = ?', latest.ref)
+      latest = (next && find(next.ref)) ?? latest
+    }
+    return latest
   }
 
   /** A new value makes a staged credential of whatever it was before. */
@@ -130,16 +143,21 @@ export function openCredentialVault(stateFolder: string, now: () => number = Dat
     markInvalid: (credentialRef, generation) =>
       settle(credentialRef, generation, 'invalid', 'staged model credential changed before validation completed'),
 
-    revoke(credentialRef) {
-      run(
-        `UPDATE credential
-          SET sealed = NULL, status = 'revoked', generation = generation + 1, updated_at = ?, revoked_at = ?
-          WHERE ref = ?`,
-        now(),
-        now(),
-        requiredText(credentialRef, 'credential ref'),
-      )
-      return status(credentialRef)
+    revoke(credentialRef, replacedBy) {
+      const ref = requiredText(credentialRef, 'credential ref')
+      return transaction(() => {
+        run(
+          `UPDATE credential
+            SET sealed = NULL, status = 'revoked', generation = generation + 1, updated_at = ?, revoked_at = ?
+            WHERE ref = ?`,
+          now(),
+          now(),
+          ref,
+        )
+        if (replacedBy === undefined) run('DELETE FROM replacement WHERE ref = ?', ref)
+        else run('INSERT OR REPLACE INTO replacement VALUES (?, ?)', ref, requiredText(replacedBy, 'replacement'))
+        return status(ref)
+      })
     },
 
     updateOAuth({ credentialRef, expectedGeneration, bundle }) {
@@ -168,7 +186,8 @@ export function openCredentialVault(stateFolder: string, now: () => number = Dat
         throw new VaultError('MODEL_CREDENTIAL_PURPOSE_FORBIDDEN', 'unsupported model credential purpose')
       }
       return transaction(() => {
-        const row = find(requiredText(credentialRef, 'credential ref'))
+        const named = find(requiredText(credentialRef, 'credential ref'))
+        const row = purpose.trim() === 'inference' ? successorOf(named) : named
         if (!row?.sealed || !isResolvable(row)) throw unavailable(row)
         if (expectedGeneration !== undefined && expectedGeneration !== row.generation) {
           throw new VaultError('MODEL_CREDENTIAL_REVISION_CONFLICT', 'model credential generation changed')
@@ -257,7 +276,7 @@ function isResolvable({ status }: CredentialRow): boolean {
 
 function unavailable(row: CredentialRow | undefined): VaultError {
   const code = row?.status === 'revoked' ? 'MODEL_CREDENTIAL_REVOKED' : 'MODEL_CREDENTIAL_REQUIRED'
-  return new VaultError(code, 'model credential is unavailable')
+  return new VaultError(code, 'model credential is unavailable', row?.status)
 }
 
 /** A credential that another key has sealed is lost: its user has to enter it again. */

@@ -16,7 +16,9 @@ const ACTIONS: ReadonlyMap<unknown, (vault: CredentialVault, command: never) => 
   action('markInvalid', (vault, { credentialRef, generation }: AtGeneration) =>
     vault.markInvalid(credentialRef, generation),
   ),
-  action('revoke', (vault, { credentialRef }: Named) => vault.revoke(credentialRef)),
+  action('revoke', (vault, { credentialRef, replacedBy }: Named & { replacedBy?: string }) =>
+    vault.revoke(credentialRef, replacedBy),
+  ),
   action('updateOAuth', (vault, command: Named & { expectedGeneration: number; bundle: string }) =>
     vault.updateOAuth({ ...command, bundle: JSON.parse(command.bundle) as unknown }),
   ),

@@ -55,6 +55,9 @@ const TABLES = `
     revoked_at INTEGER
   ) STRICT, WITHOUT ROWID;
 
+  -- Of revoked credentials.
+  CREATE TABLE IF NOT EXISTS replacement (ref TEXT PRIMARY KEY, replaced_by TEXT NOT NULL) STRICT, WITHOUT ROWID;
+
   CREATE TABLE IF NOT EXISTS lease (
     id TEXT PRIMARY KEY,
     ref TEXT NOT NULL REFERENCES credential ON DELETE CASCADE,

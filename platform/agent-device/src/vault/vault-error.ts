@@ -1,3 +1,5 @@
+import type { CredentialStatus } from './credential-metadata.ts'
+
 export type VaultErrorCode =
   | 'MODEL_CREDENTIAL_KIND_MISMATCH'
   | 'MODEL_CREDENTIAL_REVISION_CONFLICT'
@@ -12,9 +14,12 @@ export type VaultErrorCode =
 export class VaultError extends Error {
   override readonly name = 'VaultError'
   readonly code: VaultErrorCode
+  /** Of the credential that can't be used. */
+  readonly status: CredentialStatus | undefined
 
-  constructor(code: VaultErrorCode, message: string) {
+  constructor(code: VaultErrorCode, message: string, status?: CredentialStatus) {
     super(message)
     this.code = code
+    this.status = status
   }
 }

@@ -19,7 +19,7 @@ import {
 /** "Messages". */
 export const anthropicFormat: ModelFormat = {
   url: (baseUrl) => `${baseUrl}/v1/messages`,
-  headers: (key) => ({ 'x-api-key': key, 'anthropic-version': '2023-06-01' }),
+  headers: (key) => ({ ...(key !== null && { 'x-api-key': key }), 'anthropic-version': '2023-06-01' }),
 
   body(model, { instructions, exchanges, tools, reasoningEffort }, isPlain) {
     const system = { type: 'text', text: instructions }

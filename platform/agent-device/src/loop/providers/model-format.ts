@@ -6,7 +6,8 @@ import { DeviceFailure } from '../../failure.ts'
 /** How a family of providers wants to be asked, and how it answers. */
 export interface ModelFormat {
   url(baseUrl: string): string
-  headers(key: string): Record<string, string>
+  /** Some servers want no key. */
+  headers(key: string | null): Record<string, string>
   /** A plain request leaves out what not every provider of the format knows. */
   body(model: string, request: ModelRequest, isPlain: boolean): object
   /** For one answer, which comes as a stream of events. Its calls get other ids than earlier ones. */

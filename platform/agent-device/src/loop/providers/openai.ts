@@ -18,14 +18,16 @@ import {
 /** "Chat completions", which most providers and local servers offer. */
 export const openAiFormat: ModelFormat = {
   url: (baseUrl) => `${baseUrl}/chat/completions`,
-  headers: (key) => ({ authorization: `Bearer ${key}` }),
+  headers: (key): Record<string, string> => (key === null ? {} : { authorization: `Bearer ${key}` }),
 
   body: (model, { instructions, exchanges, tools, reasoningEffort }, isPlain) => ({
     model,
     stream: true,
     messages: [
       { role: 'system', content: instructions },
-      ...exchanges.flatMap((exchange) => messagesOf(exchange, !isPlain && exchange === exchanges.at(-1))),
+      ...joined(exchanges).flatMap((exchange, index, all) =>
+        messagesOf(exchange, !isPlain && index === all.length - 1),
+      ),
     ],
     tools: tools.map(({ name, description, parameters }) => ({
       type: 'function',
@@ -38,6 +40,16 @@ export const openAiFormat: ModelFormat = {
   }),
 
   createReader,
+}
+
+/** Strict servers refuse two messages of the user in a row, as an answer leaves them that failed before its text. */
+function joined(exchanges: readonly Exchange[]): Exchange[] {
+  const told: Exchange[] = []
+  for (const exchange of exchanges) {
+    const unanswered = told.at(-1)?.rounds.length === 0 ? told.pop()!.message : []
+    told.push({ ...exchange, message: [...unanswered, ...exchange.message] })
+  }
+  return told
 }
 
 /** Providers want to see again what the model thought, but only until it has answered the user. */

@@ -1,13 +1,12 @@
 import { DeviceFailure } from '../../failure.ts'
 
 /** Why a provider doesn't answer, in a sentence for the user; null when it does. */
-export async function refusalOf(response: Response, key: string): Promise<DeviceFailure | null> {
+export async function refusalOf(response: Response, key: string | null): Promise<DeviceFailure | null> {
   const { ok, status, headers } = response
   if (ok && !/html/i.test(headers.get('content-type') ?? '')) return null
-  // Providers quote the refused key, in part or whole.
-  if (status === 401 || status === 403) {
+  if (status === 401) {
     await response.body?.cancel()
-    return new DeviceFailure('UNAUTHENTICATED', 'The model provider refuses the key. Enter it again in the settings.')
+    return new DeviceFailure('UNAUTHENTICATED', key === null ? WANTED_KEY : REFUSED_KEY)
   }
   const text = await beginningOf(response).catch(() => '')
   const quote = quotation(text, key)
@@ -17,6 +16,9 @@ export async function refusalOf(response: Response, key: string): Promise<Device
       retryAfterMs: retryAfterMs(headers.get('retry-after')),
     })
   }
+  if (status === 403) {
+    return new DeviceFailure('MODEL_ROUTE_UNAVAILABLE', `The model provider doesn’t allow this.${quote}`)
+  }
   if (status === 404 || status < 400) {
     const message = `The model provider has no such model, or another address.${quote}`
     return new DeviceFailure('MODEL_ROUTE_UNAVAILABLE', message)
@@ -25,6 +27,9 @@ export async function refusalOf(response: Response, key: string): Promise<Device
     ? new DeviceFailure('MODEL_CONTEXT_EXCEEDED', 'This conversation is too long for the model.')
     : new DeviceFailure('MODEL_REQUEST_REJECTED', `The model provider refuses this request.${quote}`)
 }
+
+export const REFUSED_KEY = 'The model provider refuses the key. Enter it again in the settings.'
+const WANTED_KEY = 'The model provider wants a key. Enter one in the settings.'
 
 /** There is no common code for it. */
 const TOO_LONG =
@@ -44,11 +49,12 @@ async function beginningOf({ body }: Response): Promise<string> {
 
 const MAX_QUOTE = 300
 
-function quotation(text: string, key: string): string {
+/** Providers quote the key that they refuse, in part or whole. */
+function quotation(text: string, key: string | null): string {
   const message = messageIn(text).replace(/\s+/g, ' ').trim()
   if (message === '' || message.startsWith('<')) return ''
   const short = message.length > MAX_QUOTE ? `${message.slice(0, MAX_QUOTE)}…` : message
-  return ` It says: “${short.replace(/\S+/g, (word) => (sharesPart(word, key) ? '…' : word))}”`
+  return ` It says: “${short.replace(/\S+/g, (word) => (key !== null && sharesPart(word, key) ? '…' : word))}”`
 }
 
 function messageIn(text: string): string {
