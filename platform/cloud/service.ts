@@ -7,6 +7,7 @@ import { createApp, type CloudApp } from './app.ts'
 import { serveAccounts } from './families/accounts.ts'
 import { serveDeviceControl } from './families/device-control.ts'
 import { serveFlows } from './families/flows.ts'
+import { serveModels } from './families/models.ts'
 import { serveReports } from './families/reports.ts'
 import { serveUpdateFeed } from './families/updates.ts'
 import { loadGrantKey } from './grant-key.ts'
@@ -55,6 +56,7 @@ export async function startService(options: ServiceOptions): Promise<Service> {
   serveAccounts(app, { store, accounts, logins, passwords: createPasswords(), mailCodes })
   serveFlows(app, { store, accounts, logins, mailCodes, now })
   serveDeviceControl(app, { store, grantKey: loadGrantKey(dir) })
+  serveModels(app)
   serveReports(app)
   serveUpdateFeed(app, version)
   await app.ready()
