@@ -167,6 +167,10 @@ export function connectionNotFound(): ModelConnectionError {
   return new ModelConnectionError('MODEL_CONNECTION_NOT_FOUND', 'model connection was not found')
 }
 
+export function revisionConflict(): ModelConnectionError {
+  return new ModelConnectionError('MODEL_CONNECTION_REVISION_CONFLICT', 'model connection revision conflict')
+}
+
 const SECRET_NAME = /api[-_]?key|secret|token|password|authorization/i
 
 const SCHEMA = 'quillstead.model-connections.v1'
@@ -266,8 +270,4 @@ function assertCredentialRef(ref: unknown): void {
   if (text(ref) === '' || text(ref).startsWith(CREDENTIAL_REF_PREFIX)) return
   const message = 'model connection credential ref is outside the Quillstead credential namespace'
   throw new ModelConnectionError('MODEL_CONNECTION_CREDENTIAL_REF_FORBIDDEN', message)
-}
-
-function revisionConflict(): ModelConnectionError {
-  return new ModelConnectionError('MODEL_CONNECTION_REVISION_CONFLICT', 'model connection revision conflict')
 }

@@ -1,0 +1,157 @@
+/** The connections of one device to providers of models. Their keys lie in the device's vault and nowhere else. */
+import type {
+  ModelConnectionRecord,
+  ModelProviderRow,
+  ValidationOutcome,
+  VisionAuxModel,
+} from '@quillstead/types/model-connections'
+import { text } from '../environment/shared-helpers.ts'
+import { type ConnectionEdits, createConnectionEdits } from './connection-edits.ts'
+import { disconnectConnection, type DisconnectResult, upsertConnection, type UpsertResult } from './connection-sagas.ts'
+import { ModelConnectionError } from './model-connection-error.ts'
+import { connectionNotFound } from './model-connection-store.ts'
+import type { ModelCredentialMetadata } from './model-credential-vault.ts'
+import { type ConnectionPayload, connectionIdOf, modelIdOf, timeoutSecondsOf } from './payload-fields.ts'
+import { createPresetCatalog, presetFor } from './preset-catalog.ts'
+import { modelDescriptorsFor, providerRows } from './provider-rows.ts'
+import { persistValidationOutcome, validateRecord } from './provider-validation.ts'
+import { createAttemptStep } from './recoverable-steps.ts'
+import { recoverPendingOperations, type RecoveryOutcome } from './saga-recovery.ts'
+import type { SagaDependencies } from './saga-steps.ts'
+
+/** Payloads are those of the commands, checked by their schemas. */
+export interface DesktopModelConnectionService extends ConnectionEdits {
+  list(): Promise<{ schema_version: 2; providers: ModelProviderRow[] }>
+  get(payload: ConnectionPayload): Promise<{ connection: ModelConnectionRecord | null }>
+  /** Saves a connection once its provider has taken the key. */
+  upsert(payload: ConnectionPayload): Promise<UpsertResult>
+  remove(payload: ConnectionPayload): Promise<DisconnectResult>
+  validate(payload: ConnectionPayload): Promise<ValidationOutcome>
+  visionAuxGet(): Promise<{ vision_aux: VisionAuxModel | null }>
+  visionAuxSet(payload: ConnectionPayload): Promise<{ vision_aux: VisionAuxModel | null }>
+  credentialStatus(payload: ConnectionPayload): Promise<ModelCredentialMetadata>
+  oauthStart(): Promise<never>
+  oauthSubmit(): Promise<never>
+  oauthPoll(): Promise<never>
+  oauthCancel(): Promise<never>
+  oauthImportExternal(): Promise<never>
+  /** Where messages to the models of a connection may go. Null when it isn't in use. */
+  storedConnection(connectionId: string): Promise<ConnectionRoute | null>
+  /** Finishes what the last end of the application has interrupted. */
+  recoverPendingOperations(): Promise<RecoveryOutcome>
+}
+
+export interface ConnectionRoute {
+  baseUrl: string
+  /** Empty when it needs no key. */
+  credentialRef: string
+  /** In tokens by model id, as far as they are known. */
+  contextWindows: Record<string, number>
+}
+
+export interface DesktopModelConnectionOptions extends Pick<
+  SagaDependencies,
+  'credentialStore' | 'connectionStore' | 'operationStore' | 'authorizeCredentialRef' | 'deauthorizeCredentialRef'
+> {
+  /** Asked for each operation. */
+  localOwnerService: { requireCurrentOwner(): { localOwnerId: string } }
+  presetCatalogPath?: string
+  fetchImpl?: typeof fetch
+  logger?: Pick<Console, 'warn'>
+}
+
+export function createDesktopModelConnectionService({
+  localOwnerService,
+  presetCatalogPath = '',
+  fetchImpl = fetch,
+  logger = console,
+  ...stores
+}: DesktopModelConnectionOptions): DesktopModelConnectionService {
+  const { loadPresetCatalog } = createPresetCatalog(presetCatalogPath, logger)
+  const dependencies = { ...stores, loadPresetCatalog, fetchImpl, attempt: createAttemptStep(logger) }
+  const { connectionStore, credentialStore, attempt } = dependencies
+  const currentOwner = () => localOwnerService.requireCurrentOwner().localOwnerId
+
+  async function requireLive(localOwnerId: string, connectionId: string): Promise<ModelConnectionRecord> {
+    const live = await connectionStore.get({ localOwnerId, connectionId })
+    if (!live) throw connectionNotFound()
+    return live
+  }
+
+  return {
+    ...createConnectionEdits(connectionStore, currentOwner),
+
+    async list() {
+      const localOwnerId = currentOwner()
+      const [catalog, records] = await Promise.all([loadPresetCatalog(), connectionStore.list({ localOwnerId })])
+      const statusOf = (credentialRef: string) => credentialStore.status({ localOwnerId, credentialRef })
+      return { schema_version: 2, providers: await providerRows(records, catalog, statusOf) }
+    },
+
+    async get(payload) {
+      const connectionId = connectionIdOf(payload)
+      return { connection: await connectionStore.get({ localOwnerId: currentOwner(), connectionId }) }
+    },
+
+    upsert: async (payload) => upsertConnection(dependencies, currentOwner(), payload),
+    remove: async (payload) => disconnectConnection(dependencies, currentOwner(), payload),
+
+    async validate(payload) {
+      const localOwnerId = currentOwner()
+      const record = await requireLive(localOwnerId, connectionIdOf(payload))
+      const preset = presetFor(await loadPresetCatalog(), record)
+      const request = { localOwnerId, record, preset, timeoutSeconds: timeoutSecondsOf(payload) }
+      const outcome = await validateRecord(dependencies, request)
+      await attempt('persist validation outcome', () =>
+        persistValidationOutcome(dependencies, { localOwnerId, probed: record, outcome }),
+      )
+      return outcome
+    },
+
+    async visionAuxGet() {
+      return { vision_aux: await connectionStore.getVisionAux({ localOwnerId: currentOwner() }) }
+    },
+    async visionAuxSet(payload) {
+      const localOwnerId = currentOwner()
+      let visionAux: VisionAuxModel | null = null
+      if (payload.clear !== true) {
+        visionAux = { connection_id: connectionIdOf(payload), model_id: modelIdOf(payload) }
+        if (!visionAux.model_id) throw new Error('vision auxiliary model id is required')
+        await requireLive(localOwnerId, visionAux.connection_id)
+      }
+      return { vision_aux: await connectionStore.setVisionAux({ localOwnerId, visionAux }) }
+    },
+
+    async credentialStatus({ credentialRef, credential_ref }) {
+      const ref = text(credentialRef) || text(credential_ref)
+      return credentialStore.status({ localOwnerId: currentOwner(), credentialRef: ref })
+    },
+
+    oauthStart: refuseOAuth,
+    oauthSubmit: refuseOAuth,
+    oauthPoll: refuseOAuth,
+    oauthCancel: refuseOAuth,
+    oauthImportExternal: refuseOAuth,
+
+    async storedConnection(connectionId) {
+      const record = await connectionStore.get({ localOwnerId: currentOwner(), connectionId })
+      if (!record?.enabled) return null
+      const preset = presetFor(await loadPresetCatalog(), record)
+      const windows = modelDescriptorsFor(record, preset).flatMap(({ id, context_window }) =>
+        context_window ? [[id, context_window] as const] : [],
+      )
+      return {
+        baseUrl: record.base_url ?? preset?.base_url ?? '',
+        credentialRef: record.credential_ref ?? '',
+        contextWindows: Object.fromEntries(windows),
+      }
+    },
+
+    recoverPendingOperations: async () => recoverPendingOperations(dependencies, currentOwner()),
+  }
+}
+
+function refuseOAuth(): Promise<never> {
+  const message = 'Model OAuth connections are not released for the direct model runtime'
+  return Promise.reject(new ModelConnectionError('MODEL_OAUTH_NOT_RELEASED', message))
+}

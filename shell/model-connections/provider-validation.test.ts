@@ -1,0 +1,127 @@
+import type { ServerResponse } from 'node:http'
+import { beforeEach, expect, test } from 'vitest'
+import { type Connections, draftFor, openConnections, OWNER } from './connections.fixture.ts'
+import { modelsEndpointFor } from './provider-validation.ts'
+
+const one = { connectionId: 'custom:one' }
+
+let room: Connections
+
+beforeEach(async () => {
+  room = await openConnections()
+})
+
+/** Stores a connection without asking its provider. */
+async function store(fields: object = {}, secret = '') {
+  const { connectionStore, credentialStore, provider } = room
+  const staged = secret && (await credentialStore.stage({ ...OWNER, secret }))
+  const binding = staged ? { credential_ref: staged.credentialRef } : {}
+  const connection = { ...draftFor(provider.baseUrl, { ...binding, ...fields }), name: 'Mine', enabled: true }
+  return connectionStore.upsert({ ...OWNER, connection: connection as never })
+}
+
+test.each([
+  ['openai', '/v1/models', { authorization: 'Bearer good-key' }],
+  ['anthropic', '/v1/v1/models', { 'x-api-key': 'good-key', 'anthropic-version': '2023-06-01' }],
+])('asks an "%s" provider for its models, and keeps them', async (api_mode, url, headers) => {
+  const { credential_ref = '' } = await store({ api_mode }, 'good-key')
+  const outcome = await room.service.validate(one)
+  const models = ['large', 'small']
+  expect(outcome).toMatchObject({ status: 'ready', reachable: true, limited: false, http_status: 200, models })
+  expect(room.provider.requests).toMatchObject([{ url, headers: { accept: 'application/json', ...headers } }])
+  expect((await room.connected()).connection).toMatchObject({
+    validation: { status: 'ready' },
+    discovered_models: models,
+  })
+  expect(await room.credentialStore.status({ ...OWNER, credentialRef: credential_ref })).toMatchObject({
+    generation: 1,
+  })
+})
+
+test('a server that wants no key gets none, and its models may stay its own', async () => {
+  await store({ discover_models: false })
+  expect(await room.service.validate(one)).toMatchObject({ status: 'ready' })
+  expect(room.provider.requests[0]?.headers).not.toHaveProperty('authorization')
+  const { connection } = await room.connected()
+  expect(connection).toHaveProperty('validation')
+  expect(connection).not.toHaveProperty('discovered_models')
+})
+
+test.each<[string, (response: ServerResponse) => void, number]>([
+  ['has no list of models', (response) => void response.writeHead(404).end(), 404],
+  ['answers without JSON', (response) => void response.end('<html>'), 200],
+  ['leads elsewhere', (response) => void response.writeHead(307, { location: '/v1/elsewhere' }).end(), 307],
+])('a provider that %s hardly tells whether the key works', async (_what, answer, http_status) => {
+  await store({ discovered_models: ['known'] }, 'good-key')
+  room.provider.answer = answer
+  expect(await room.service.validate(one)).toMatchObject({
+    status: 'limited',
+    reachable: true,
+    http_status,
+    models: [],
+  })
+  expect(room.provider.requests).toHaveLength(1)
+  expect((await room.connected()).connection).toMatchObject({
+    validation: { limited: true },
+    discovered_models: ['known'],
+  })
+})
+
+test.each([
+  ['refuses the key', 'bad', null, 'MODEL_CREDENTIAL_REJECTED', 'HTTP 401'],
+  ['breaks off', 'good', (response: ServerResponse) => void response.destroy(), 'MODEL_PROVIDER_UNREACHABLE', ''],
+  [
+    'never comes to an end',
+    'good',
+    (response: ServerResponse) => void response.write('{'),
+    'MODEL_PROVIDER_UNREACHABLE',
+    '',
+  ],
+])('a provider that %s makes the validation fail', async (_what, key, answer, code, message) => {
+  const { revision } = await store({}, key)
+  if (answer) room.provider.answer = answer
+  const failure = { code, message: expect.stringContaining(message) }
+  await expect(room.service.validate({ ...one, timeoutSeconds: 0.5 })).rejects.toMatchObject(failure)
+  expect((await room.connected()).connection?.revision).toBe(revision)
+})
+
+test.each(['good\nkey', 'good\u4e2dkey'])('a key that no header can hold is told to nobody: %j', async (secret) => {
+  await store({}, secret)
+  const failure = await room.service.validate(one).catch((error: Error) => error)
+  expect(failure).toHaveProperty('code', 'MODEL_PROVIDER_UNREACHABLE')
+  expect(String(failure)).not.toContain(secret)
+  expect(room.provider.requests).toEqual([])
+})
+
+test('without a usable key the provider is not asked', async () => {
+  const { credential_ref: credentialRef = '' } = await store({}, 'good-key')
+  const { credentialStore, service, provider } = room
+  await credentialStore.markInvalid({ ...OWNER, credentialRef, generation: 1 })
+  expect(await service.validate(one)).toMatchObject({ status: 'credential_invalid', reachable: false, limited: true })
+  await credentialStore.revoke({ ...OWNER, credentialRef })
+  expect(await service.validate(one)).toMatchObject({ status: 'credential_invalid' })
+  await store({ kind: 'builtin' })
+  expect(await service.validate(one)).toMatchObject({ status: 'credential_required' })
+  expect(provider.requests).toEqual([])
+})
+
+test('an outcome is not kept for a connection that leads elsewhere by now', async () => {
+  await store()
+  const { provider, service, connectionStore } = room
+  const asked = provider.intercept()
+  const validation = service.validate(one)
+  const response = await asked
+  const elsewhere = draftFor('https://models.example', { name: 'Mine', enabled: true })
+  const moved = await connectionStore.upsert({ ...OWNER, connection: elsewhere as never })
+  response.end('{"data": [{"id": "large"}]}')
+  expect(await validation).toMatchObject({ status: 'ready' })
+  expect((await room.connected()).connection).toEqual(moved)
+})
+
+test.each([
+  ['https://models.example/v1', 'https://models.example/v1/models'],
+  ['https://models.example', 'https://models.example/models'],
+  ['https://models.example/v1/?region=eu#top', 'https://models.example/v1/models?region=eu'],
+])('the models of %s are listed at %s', (base_url, url) => {
+  expect(modelsEndpointFor({ base_url }, undefined)).toEqual({ apiFormat: 'openai', url })
+})

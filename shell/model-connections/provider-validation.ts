@@ -1,0 +1,182 @@
+/** Finds out whether a connection works, by asking its provider for the list of models. */
+import { hasCode } from '@quillstead/desktop-host-storage/has-code'
+import { isJsonObject } from '@quillstead/types/json-object'
+import type {
+  ModelApiMode,
+  ModelConnectionRecord,
+  ValidationOutcome,
+  ValidationStatus,
+} from '@quillstead/types/model-connections'
+import { compactError, normalizeArray, text } from '../environment/shared-helpers.ts'
+import { assertSecureBaseUrl } from './base-url-rules.ts'
+import { ModelConnectionError } from './model-connection-error.ts'
+import type { ModelConnectionStore } from './model-connection-store.ts'
+import type { CredentialReport, ModelCredentialVault, ResolvedCredential } from './model-credential-vault.ts'
+import type { ModelPreset } from './preset-catalog.ts'
+import type { AttemptStep } from './recoverable-steps.ts'
+
+export interface ValidationDependencies {
+  credentialStore: Pick<ModelCredentialVault, 'resolve' | 'reportResult' | 'status'>
+  connectionStore: Pick<ModelConnectionStore, 'get' | 'upsert'>
+  fetchImpl: typeof fetch
+  attempt: AttemptStep
+}
+
+export interface ValidationRequest {
+  localOwnerId: string
+  record: ModelConnectionRecord
+  preset: ModelPreset | undefined
+  /** 10 unless it is a number. */
+  timeoutSeconds?: unknown
+}
+
+/** Stores nothing. Fails when the provider refuses the key or can't be reached. */
+export async function validateRecord(
+  { credentialStore, fetchImpl, attempt }: ValidationDependencies,
+  { localOwnerId, record, preset, timeoutSeconds }: ValidationRequest,
+): Promise<ValidationOutcome> {
+  const credentialRef = record.credential_ref
+  if (!credentialRef && record.kind !== 'custom_endpoint') return unasked('credential_required')
+
+  let credential: ResolvedCredential | undefined
+  if (credentialRef) {
+    const connectionId = record.connection_id
+    try {
+      const purpose = 'validation'
+      credential = await credentialStore.resolve({ localOwnerId, credentialRef, connectionId, purpose })
+    } catch (error) {
+      if (hasCode(error, 'MODEL_CREDENTIAL_REVOKED')) return unasked('credential_invalid')
+      if (!hasCode(error, 'MODEL_CREDENTIAL_REQUIRED', 'MODEL_CREDENTIAL_PENDING')) throw error
+      const stored = await attempt('read credential status after resolve failure', () =>
+        credentialStore.status({ localOwnerId, credentialRef }),
+      )
+      if (stored?.status === 'invalid') return unasked('credential_invalid')
+      return unasked(stored?.status === 'staged' ? 'credential_pending' : 'credential_required')
+    }
+  }
+
+  const report = async (outcome: CredentialReport['outcome'], errorCode: string | null = null) => {
+    if (!credential) return
+    const { leaseId } = credential
+    await attempt('report credential validation outcome', () =>
+      credentialStore.reportResult({ localOwnerId, leaseId, outcome, errorCode }),
+    )
+  }
+
+  const { apiFormat, url } = modelsEndpointFor(record, preset)
+  let reply: ProviderReply
+  try {
+    const headers = requestHeaders(apiFormat, credential?.value)
+    reply = await askProvider(fetchImpl, url, headers, Math.max(1, Number(timeoutSeconds) || 10) * 1000)
+  } catch (error) {
+    await report('resolution_failed')
+    throw unreachable(error, credential?.value)
+  }
+
+  if (reply.status === 401 || reply.status === 403) {
+    await report('auth_rejected', 'MODEL_CREDENTIAL_REJECTED')
+    const message = `model provider rejected the credential: HTTP ${reply.status}`
+    throw new ModelConnectionError('MODEL_CREDENTIAL_REJECTED', message)
+  }
+  const answered = { reachable: true, http_status: reply.status, validated_at: new Date().toISOString() }
+  if (!reply.list) return { status: 'limited', limited: true, models: [], ...answered }
+  await report('accepted')
+  return { status: 'ready', limited: false, models: modelIdsIn(reply.list.value), ...answered }
+}
+
+/** The version is part of an "openai" address, but not of an "anthropic" one. */
+export function modelsEndpointFor(
+  record: Pick<ModelConnectionRecord, 'base_url' | 'api_mode' | 'allow_insecure_http'>,
+  preset: ModelPreset | undefined,
+): { apiFormat: ModelApiMode; url: string } {
+  const baseUrl = assertSecureBaseUrl(record.base_url ?? preset?.base_url ?? '', record.allow_insecure_http === true)
+  const apiFormat = record.api_mode ?? preset?.api_format ?? 'openai'
+  const url = new URL(baseUrl)
+  url.pathname = url.pathname.replace(/\/*$/, apiFormat === 'anthropic' ? '/v1/models' : '/models')
+  url.hash = ''
+  return { apiFormat, url: url.href }
+}
+
+/**
+ * Answers the connection as it is stored now. An outcome says nothing about a connection that has been led elsewhere
+ * since: that one stays as it is. Null when it is gone.
+ */
+export async function persistValidationOutcome(
+  { connectionStore }: Pick<ValidationDependencies, 'connectionStore'>,
+  {
+    localOwnerId,
+    probed,
+    outcome,
+  }: { localOwnerId: string; probed: ModelConnectionRecord; outcome: ValidationOutcome },
+): Promise<ModelConnectionRecord | null> {
+  const live = await connectionStore.get({ localOwnerId, connectionId: probed.connection_id })
+  if (!live || !PROBED_FIELDS.every((field) => live[field] === probed[field])) return live
+  const { status, reachable, limited, validated_at, models } = outcome
+  const takesModels = !limited && live.discover_models !== false && models.length > 0
+  return connectionStore.upsert({
+    localOwnerId,
+    connection: {
+      ...live,
+      validation: { status, reachable, limited, validated_at },
+      ...(takesModels && { discovered_models: models }),
+    },
+    expectedRevision: live.revision,
+  })
+}
+
+const PROBED_FIELDS = ['base_url', 'api_mode', 'credential_ref'] as const
+
+interface ProviderReply {
+  status: number
+  /** Only of a good answer in JSON. */
+  list?: { value: unknown }
+}
+
+/** The time limit holds for the whole answer. */
+async function askProvider(
+  fetchImpl: typeof fetch,
+  url: string,
+  headers: Record<string, string>,
+  timeoutMs: number,
+): Promise<ProviderReply> {
+  // A redirect would hand the key to whatever host it names.
+  const response = await fetchImpl(url, { headers, redirect: 'manual', signal: AbortSignal.timeout(timeoutMs) })
+  if (!response.ok) {
+    await response.body?.cancel()
+    return { status: response.status }
+  }
+  const body = await response.text()
+  try {
+    return { status: response.status, list: { value: JSON.parse(body) as unknown } }
+  } catch {
+    return { status: response.status }
+  }
+}
+
+function requestHeaders(apiFormat: ModelApiMode, key: string | undefined): Record<string, string> {
+  if (key === undefined) return { accept: 'application/json' }
+  // The platform would refuse it too, and quote it.
+  if (!/^[\t -~\x80-\xff]*$/.test(key)) throw new Error('the key holds characters that cannot be sent')
+  return {
+    accept: 'application/json',
+    ...(apiFormat === 'anthropic'
+      ? { 'x-api-key': key, 'anthropic-version': '2023-06-01' }
+      : { authorization: `Bearer ${key}` }),
+  }
+}
+
+function modelIdsIn(list: unknown): string[] {
+  const entries = isJsonObject(list) ? normalizeArray(list.data) : []
+  return [...new Set(entries.map((entry) => (isJsonObject(entry) ? text(entry.id) : '')).filter(Boolean))]
+}
+
+/** Without the key, the provider isn't asked. */
+function unasked(status: ValidationStatus): ValidationOutcome {
+  return { status, reachable: false, limited: true, models: [], validated_at: new Date().toISOString() }
+}
+
+function unreachable(error: unknown, key: string | undefined): ModelConnectionError {
+  const reason = compactError(error)
+  const told = key && reason.includes(key) ? 'the request failed' : reason
+  return new ModelConnectionError('MODEL_PROVIDER_UNREACHABLE', `model provider is unreachable: ${told}`)
+}
