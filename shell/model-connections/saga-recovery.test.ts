@@ -56,13 +56,7 @@ test.each([
     expect(outcomes).toContainEqual([connection?.name, key])
   }
   // No key is left that no connection has.
-  const bound = (await connectionStore.list(OWNER)).map(({ credential_ref }) => credential_ref)
-  const kept = (await credentialStore.list(OWNER)).filter(({ status }) => status !== 'revoked')
-  expect(new Set(kept.map(({ credentialRef }) => credentialRef))).toEqual(new Set(bound))
-}) => credential_ref)
-  const kept = (await credentialStore.list(OWNER)).filter(({ status }) => status !== 'revoked')
-  expect(kept.map(({ credentialRef }) => credentialRef).sort()).toEqual(bound.sort())
-})
+  const bound = (await connectionStore.list(OWNER)).map(({ credential_ref })
 
 test('a save that the vault never answered does not undo a later one', async () => {
   const { service, provider, credentialStore } = room
