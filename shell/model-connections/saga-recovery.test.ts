@@ -56,7 +56,10 @@ test.each([
     expect(outcomes).toContainEqual([connection?.name, key])
   }
   // No key is left that no connection has.
-  const bound = (await connectionStore.list(OWNER)).map(({ credential_ref })
+  const bound = (await connectionStore.list(OWNER)).map(({ credential_ref }) => credential_ref)
+  const kept = (await credentialStore.list(OWNER)).filter(({ status }) => status !== 'revoked')
+  expect(new Set(kept.map(({ credentialRef }) => credentialRef))).toEqual(new Set(bound))
+})
 
 test('a save that the vault never answered does not undo a later one', async () => {
   const { service, provider, credentialStore } = room
