@@ -6,13 +6,15 @@ import type { ChatModel } from './model-records.ts'
 
 /** What a scripted catalog answers. Change it between two loads; an error makes its source fail. */
 export interface ScriptedModels {
-  cloud: ChatModel[] | Error
-  rows: ModelProviderRow[] | Error
+  cloud: Scripted<ChatModel[]>
+  rows: Scripted<ModelProviderRow[]>
 }
+
+type Scripted<Value> = Value | Error | Promise<Value>
 
 export function scriptedCatalog(script: ScriptedModels): ModelCatalog {
   const cloud = new CloudModelCatalogSource({
-    getModelList: async () => ({ status: 200, data: { models: answer(script.cloud) } }),
+    getModelList: async () => ({ status: 200, data: { models: await answer(script.cloud) } }),
   })
   return new ModelCatalog(cloud, new DeviceDirectModelCatalogSource(async () => answer(script.rows)))
 }
@@ -102,7 +104,8 @@ export function endpointTemplateRow(): ModelProviderRow {
   }
 }
 
-function answer<Value>(value: Value | Error): Value {
+async function answer<Value>(script: Scripted<Value>): Promise<Value> {
+  const value = await script
   if (value instanceof Error) throw value
   return value
 }

@@ -3,14 +3,17 @@ import { openLocalPathInSystem, revealLocalFileInManager } from '../bridge/local
 import type { MarkdownPlatformActions } from '../markdown/surface-types.ts'
 import { provideConversationUiContext } from '../state/conversation-ui-context.ts'
 import { acquireNativeSurfaceHold } from '../state/native-surface-holds.ts'
+import { openSettingsSection } from '../state/settings-navigation.ts'
 import { openExternalUrl } from '../support/external-link.ts'
 import { createAttachmentPreviews, type AttachmentPreviews } from './attachment-previews.ts'
+import { modelCatalog } from './neighbours.ts'
 import { createReasoningDisplayPreference } from './reasoning-display.ts'
 
 declare module '../state/conversation-ui-context.ts' {
   interface ConversationUiContext {
     attachmentPreviews?: AttachmentPreviews
     markdown?: { platformActions: MarkdownPlatformActions }
+    modelCatalog?: typeof modelCatalog
   }
 }
 
@@ -24,6 +27,8 @@ export function installConversationUiServices(): void {
     reasoningDisplay: createReasoningDisplayPreference(localStorage),
     overlay: { acquire: acquireNativeSurfaceHold },
     markdown: { platformActions: { openLocalPathInSystem, revealLocalFileInManager, openExternalUrl } },
+    modelCatalog,
+    openModelProviderSettings: () => void openSettingsSection('models'),
   })
 }
 

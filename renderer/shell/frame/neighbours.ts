@@ -14,6 +14,8 @@ export const SettingsPage: Component | null = null
 /** Asks whoever follows an invitation to a shared project. */
 export const ProjectJoinDialogHost: Component | null = null
 
+export { emptyModelCatalogWithUser, modelCatalog } from '../../model-connections/app-model-catalog.ts'
+export { createModelConnectionPort } from '../../model-connections/model-connection-port.ts'
 export { readRememberedWorkspace } from '../../workspace-files/remembered-workspace.ts'
 
 export interface AgentRuntimeReadiness {

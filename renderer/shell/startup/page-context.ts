@@ -1,10 +1,11 @@
 import { createPinia } from 'pinia'
 import { createApp, type App as Application, type Component } from 'vue'
 import { isDesktopClient, requireDesktopBridge } from '../bridge/desktop-bridge.ts'
+import { installDesktopClientPorts } from '../bridge/desktop-client-ports.ts'
 import { getLogger } from '../diagnostics/logger.ts'
 import { installFailureTexts } from '../feedback/failure-texts.ts'
 import App from '../frame/App.vue'
-import { agentRuntime } from '../frame/neighbours.ts'
+import { agentRuntime, createModelConnectionPort, emptyModelCatalogWithUser } from '../frame/neighbours.ts'
 import { handleAuthExpiry } from '../session/auth-expiry.ts'
 import { useAuthStore } from '../session/auth-store.ts'
 import { installHttpAuthentication } from '../session/http-authentication.ts'
@@ -55,6 +56,9 @@ export function createPageStartupContext(): PageStartupContext<Component, Applic
         shellReady = listenStartupProgress(startup)
         createSessionUpkeep({ auth, runtime: agentRuntime, startup, expire: handleAuthExpiry }).installAuthWatcher()
         keepVerifyingSignIn(auth)
+        const ready = () => agentRuntime.ensureReadyForRouteAccess('model_connections')
+        installDesktopClientPorts({ connections: createModelConnectionPort({ ready }) })
+        emptyModelCatalogWithUser(() => auth.user?.id)
       },
       markShellInteractive: () => void shellReady?.then(useStartupProgressStore().markShellInteractive),
       // The first screen is drawn in this very task, so nobody can touch the page before it stands.
