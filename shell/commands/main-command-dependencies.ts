@@ -7,6 +7,7 @@ import type { PresentationWorkspaceService } from '../workspace-files/quillstead
 import type { WorkspaceFileCommandHelpers } from '../workspace-files/quillstead-workspace-file-commands.ts'
 import type { QuillsteadWorkspaceDomain } from '../workspaces/quillstead-workspace-domain.ts'
 import type { DesktopCommandDependencies } from './desktop.ts'
+import type { ModelConnectionCommandDependencies } from './model-connections.ts'
 
 /**
  * The one bag that every command registrar gets. Each registrar declares the members that it reads; owners that may
@@ -14,6 +15,7 @@ import type { DesktopCommandDependencies } from './desktop.ts'
  */
 export type MainCommandDependencies = DesktopCommandDependencies &
   BrowserUseCommandDependencies &
+  ModelConnectionCommandDependencies &
   ShellFacilities &
   ShellOwners &
   WorkspaceFileCommandHelpers &
@@ -59,7 +61,6 @@ interface ShellOwners {
   quillsteadWorkspaceDomain: QuillsteadWorkspaceDomain
   skillArchiveDownloader: { downloadSkillArchiveToTemp(payload: CommandPayload): Promise<object> }
   defaultBrowserSessionId: string
-  resolveDesktopModelConnectionService(): Promise<object>
   resolveDeviceBinaryForStartup(): Promise<string>
 }
 

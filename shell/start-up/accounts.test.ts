@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { DeviceSlot } from '@quillstead/native-device-host/runtime/background-device-runtime'
 import { expect, it, onTestFinished, vi } from 'vitest'
+import type { ModelCredentialVault } from '../model-connections/model-credential-vault.ts'
 import { createDeviceSlots } from './device-slots.ts'
 import { createModelConnections } from './model-connections.ts'
 import * as neighbours from './neighbours.ts'
@@ -14,14 +15,30 @@ vi.mock('./neighbours.ts', { spy: true })
 const ADA: DeviceSlot = { deviceId: 'ada', runtimeRoot: '/devices/ada' }
 const BOB: DeviceSlot = { deviceId: 'bob', runtimeRoot: '/devices/bob' }
 
+// No keyring is asked before something is to be encrypted.
+const untouched = () => expect.fail('secure storage is used')
+const secureStorage = { isEncryptionAvailable: untouched, encryptString: untouched, decryptString: untouched }
+
+/** Answers nothing but that it is there. */
+function vaultThat(prepare: () => Promise<void>): ModelCredentialVault {
+  return { prepare } as ModelCredentialVault
+}
+
 async function createAccountRoom({ platform = 'linux', arch = 'x64', appRoot = '/source/apps/desktop' } = {}) {
   const warnings: unknown[][] = []
+  vi.spyOn(console, 'info').mockReturnValue()
+  const folder = await mkdtemp(path.join(tmpdir(), 'accounts-'))
+  onTestFinished(async () => {
+    await neighbours.closeAllStateDbs()
+    await rm(folder, { recursive: true })
+  })
+  vi.mocked(neighbours.createNativeModelCredentialStore).mockImplementation(() => vaultThat(async () => {}))
   const shell = {
     isDev: true,
     process: { platform, arch },
-    host: { app: { appRoot }, secureStorage: {}, net: { fetch } },
+    host: { app: { appRoot }, secureStorage, net: { fetch } },
     logger: { info() {}, warn: (...line: unknown[]) => void warnings.push(line), error() {} },
-    runtimeEnv: { runtimeRoot: '/data/runtime', userDataRoot: '/data', stateDbPath: '/data/state.db' },
+    runtimeEnv: { runtimeRoot: '/data/runtime', userDataRoot: folder, stateDbPath: path.join(folder, 'state.db') },
     resourcePath: (name: string) => path.join(appRoot, name),
   } as unknown as ShellStart
   const slots = createOwnerSlots()
@@ -80,7 +97,7 @@ it('gives nobody after a switch the connections that were being opened for the e
   vi.clearAllMocks()
   const { connections, bind, vaults } = await createAccountRoom()
   const vault = Promise.withResolvers<void>()
-  vi.mocked(neighbours.createNativeModelCredentialStore).mockReturnValueOnce({ prepare: () => vault.promise })
+  vi.mocked(neighbours.createNativeModelCredentialStore).mockReturnValueOnce(vaultThat(() => vault.promise))
   const early = connections()
   await vi.waitFor(() => expect(vaults()).toEqual(['ada']))
   await bind(BOB)
@@ -92,7 +109,7 @@ it('gives nobody after a switch the connections that were being opened for the e
 
 it('opens the connections again after a failure, and tells of it', async () => {
   const { connections, warnings } = await createAccountRoom()
-  const locked = { prepare: () => Promise.reject(new Error('vault is locked')) }
+  const locked = vaultThat(() => Promise.reject(new Error('vault is locked')))
   vi.mocked(neighbours.createNativeModelCredentialStore).mockReturnValueOnce(locked)
   await expect(connections()).rejects.toThrow('vault is locked')
   expect(warnings).toEqual([['[startup] model connection service is degraded', 'vault is locked']])

@@ -6,13 +6,10 @@ import { registerDomainFallbackCommands } from '../commands/domain-fallbacks.ts'
 import { registerLocalAttachmentCommands } from '../commands/local-attachments.ts'
 import type { MainCommandDependencies } from '../commands/main-command-dependencies.ts'
 import { type NeighbourRegistrars, registerQuillsteadMainCommands } from '../commands/main-commands.ts'
+import { registerModelConnectionCommands } from '../commands/model-connections.ts'
 import { registerWorkspaceFileCommands } from '../commands/workspace-files.ts'
 import type { CommandInventory, CommandRegistry } from '../registry/command-registry.ts'
-import {
-  registerComputerUseCommands,
-  registerModelConnectionCommands,
-  registerTaskHubExternalLinkCommands,
-} from './neighbours.ts'
+import { registerComputerUseCommands, registerTaskHubExternalLinkCommands } from './neighbours.ts'
 import type { Domains, OwnerSlots } from './owner-slots.ts'
 
 export interface CommandRegistrationDependencies {

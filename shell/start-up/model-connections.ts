@@ -1,4 +1,6 @@
 import path from 'node:path'
+import type { StoredConnection } from '@quillstead/native-device-host/control-plane/stored-connection'
+import { deviceUnavailable } from '@quillstead/native-device-host/errors'
 import type { DeviceSlot } from '@quillstead/native-device-host/runtime/background-device-runtime'
 import { compactError } from '../environment/shared-helpers.ts'
 import {
@@ -7,7 +9,7 @@ import {
   createModelConnectionStore,
   createModelCredentialStore,
   createNativeModelCredentialStore,
-  type ModelConnectionService,
+  type DesktopModelConnectionService,
   resolveSecureStorageCryptography,
   shouldEnableSystemSecureStorage,
 } from './neighbours.ts'
@@ -22,7 +24,9 @@ export interface ModelConnectionDependencies {
 
 export interface ModelConnections {
   /** The service over the vault of the device slot in use. */
-  ensureDesktopModelConnectionService(): Promise<ModelConnectionService>
+  ensureDesktopModelConnectionService(): Promise<DesktopModelConnectionService>
+  /** Where the user lets messages and keys go. */
+  storedConnection(connectionId: string): Promise<StoredConnection | null>
   /** Another slot has come into use. */
   forgetModelConnections(): void
 }
@@ -31,6 +35,16 @@ export function createModelConnections(
   { host, logger, runtimeEnv, resourcePath }: ShellStart,
   { probes, currentDeviceSlot, resolveDeviceBinaryForStartup }: ModelConnectionDependencies,
 ): ModelConnections {
+  const { userDataRoot } = runtimeEnv
+  const stateDbPath = () => runtimeEnv.stateDbPath
+
+  /** One for all accounts: two would write the same file without knowing of each other. */
+  const documents = onceSuccessful(async () => {
+    const store = createModelConnectionStore({ storePath: path.join(userDataRoot, 'model-connections.json'), logger })
+    await store.prepare()
+    return store
+  })
+
   const service = onceSuccessful(async () => {
     try {
       return await createService()
@@ -40,18 +54,15 @@ export function createModelConnections(
     }
   })
 
-  async function createService(): Promise<ModelConnectionService> {
+  async function createService(): Promise<DesktopModelConnectionService> {
     const cryptography = await resolveSecureStorageCryptography({
       systemStorageEnabled: shouldEnableSystemSecureStorage(probes),
-      secureStorage: host.secureStorage,
+      loadSecureStorage: () => host.secureStorage,
     })
-    const { stateDbPath, userDataRoot } = runtimeEnv
     const legacyStore = createModelCredentialStore({ ...cryptography, stateDbPath })
-    const operationStore = createModelConnectionOperationStore({ ...cryptography, stateDbPath })
+    const operationStore = createModelConnectionOperationStore({ ...cryptography, stateDbPath, logger })
     await operationStore.prepare()
-    const connectionStore = createModelConnectionStore({
-      storePath: path.join(userDataRoot, 'model-connections.json'),
-    })
+    const connectionStore = await documents.get()
 
     const { deviceId, runtimeRoot } = await currentDeviceSlot()
     const binaryPath = await resolveDeviceBinaryForStartup()
@@ -73,5 +84,16 @@ export function createModelConnections(
     return created
   }
 
-  return { ensureDesktopModelConnectionService: service.get, forgetModelConnections: service.forget }
+  return {
+    ensureDesktopModelConnectionService: service.get,
+    forgetModelConnections: service.forget,
+
+    async storedConnection(connectionId) {
+      const connections = await service.get().catch((error: unknown) => {
+        // The message may be sent again.
+        throw deviceUnavailable('The model connections cannot be read at the moment', error)
+      })
+      return connections.storedConnection(connectionId)
+    },
+  }
 }

@@ -67,6 +67,7 @@ export function startShellOwners(shell: ShellStart): void {
   const controlPlane = new DeviceProductControlPlane({
     deviceCatalogHead: DEVICE_CATALOG_HEAD,
     fetchImpl: host.net.fetch,
+    storedConnection: (connectionId) => modelConnections.storedConnection(connectionId),
   })
   const diagnostics = createDiagnostics(shell, slots, controlPlane)
   const { record: diagnostic } = diagnostics.recorder
@@ -131,9 +132,9 @@ export function startShellOwners(shell: ShellStart): void {
   const deviceSlots = createDeviceSlots(shell, {
     slots,
     resolveDeviceBinaryForStartup,
-    forgetModelConnections: () => forgetModelConnections(),
+    forgetModelConnections: () => modelConnections.forgetModelConnections(),
   })
-  const { ensureDesktopModelConnectionService, forgetModelConnections } = createModelConnections(shell, {
+  const modelConnections = createModelConnections(shell, {
     probes: {
       conversationRendererProbeEnabled: conversationProbe.enabled,
       vnextBaselineProbeEnabled: baseline.probe.enabled,
@@ -141,6 +142,7 @@ export function startShellOwners(shell: ShellStart): void {
     currentDeviceSlot: deviceSlots.currentDeviceSlot,
     resolveDeviceBinaryForStartup,
   })
+  const { ensureDesktopModelConnectionService } = modelConnections
 
   const commands = createCommandPipeline(shell, {
     slots,
