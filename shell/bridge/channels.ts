@@ -4,6 +4,8 @@ export const INVOKE_CHANNEL = 'quillstead:invoke'
 /** Like the above, but a failed command is answered with a `DesktopIpcFailure` value. */
 export const INVOKE_RESULT_CHANNEL = 'quillstead:invoke-result-v1'
 export const SHELL_INTERACTIVE_CHANNEL = 'quillstead:startup-shell-interactive'
+/** The shell asks, and what answers comes after everything that the page has sent before. */
+export const ALL_SENT_CHANNEL = 'quillstead:all-sent'
 export const PERFORMANCE_PROBE_RESULT_CHANNEL = 'quillstead:conversation-performance-probe-result'
 export const PERFORMANCE_PROBE_PROGRESS_CHANNEL = 'quillstead:conversation-performance-probe-progress'
 

@@ -5,6 +5,7 @@
 import type { DesktopBridge } from '@quillstead/types/desktop-bridge'
 import type { PageMessages } from '../host/desktop-host.ts'
 import {
+  ALL_SENT_CHANNEL,
   eventChannel,
   EXTERNAL_DEEP_LINK_EVENT,
   INVOKE_CHANNEL,
@@ -21,6 +22,8 @@ export function installPageObject(messages: PageMessages): void {
   // A deep link may arrive before the page listens for it: such links wait for the first listener.
   let waitingLinks: unknown[] | null = []
   const stopWaiting = messages.on(eventChannel(EXTERNAL_DEEP_LINK_EVENT), (payload) => waitingLinks?.push(payload))
+
+  messages.on(ALL_SENT_CHANNEL, () => messages.send(ALL_SENT_CHANNEL))
 
   const bridge: DesktopBridge = {
     invoke: (command, payload) => messages.invoke(INVOKE_CHANNEL, command, payload ?? {}),

@@ -11,6 +11,8 @@ export interface AppLifecycleOptions {
   releaseResources: (reason: string, context: ShutdownContext) => Promise<unknown>
   /** The whole start-up, as far as it has begun. Owners that it is still building are complete before their release. */
   waitForStartup?: () => Promise<unknown> | undefined
+  /** Until what pages have begun is with the owners that finish it. */
+  waitForPages?: () => Promise<unknown>
   startupDrainTimeoutMs?: number
   resourceCleanupTimeoutMs?: number
   process?: ProcessReference
@@ -64,6 +66,7 @@ export function installQuillsteadAppLifecycle({
   focusWindow = (window) => window.focus(),
   releaseResources,
   waitForStartup,
+  waitForPages = async () => {},
   startupDrainTimeoutMs = 30_000,
   resourceCleanupTimeoutMs = 20_000,
   process: shellProcess = process,
@@ -101,6 +104,7 @@ export function installQuillsteadAppLifecycle({
     logger.info('[shutdown] Quillstead cleanup started', current)
     app.refuseLaunches()
     await drainStartup()
+    await waitForPages()
     const outcome = await withDeadline(releaseResources(current.reason, current), resourceCleanupTimeoutMs)
     if (outcome === TIMED_OUT) {
       current.cleanupTimedOut = true

@@ -4,6 +4,7 @@ import { DeviceProductControlPlane } from '@quillstead/native-device-host/contro
 import { diagnosticError } from '@quillstead/native-device-host/diagnostics/diagnostic-error'
 import { PERFORMANCE_PROBE_PROGRESS_CHANNEL, PERFORMANCE_PROBE_RESULT_CHANNEL } from '../bridge/channels.ts'
 import pageObject from '../bridge/page-object.ts?script'
+import { createQuitQuestion } from '../bridge/quit-question.ts'
 import { nowIso } from '../environment/shared-helpers.ts'
 import { builtFileHeaders, createApplicationScheme } from '../protocols/application-scheme.ts'
 import { createAvatarScheme } from '../protocols/avatar-scheme.ts'
@@ -201,6 +202,10 @@ export function startShellOwners(shell: ShellStart): void {
       focusWindow: focusQuillsteadWindow,
       getWindows: windowManager.list,
       waitForStartup: () => startup,
+      waitForPages: createQuitQuestion({
+        messages: host.messages,
+        pages: () => windowManager.list().map(({ page }) => page),
+      }),
       releaseResources: createResourceRelease({
         owners: () => ({
           agentRuntimeCommands: slots.domains?.agentRuntimeCommands,

@@ -1,4 +1,4 @@
-import { appendFile, mkdir, readFile, writeFile } from 'node:fs/promises'
+import { appendFile, mkdir, readFile, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import type {
   WorkspaceFileContent,
@@ -52,4 +52,24 @@ it('works with the files of a folder, also after a restart', async () => {
   expect(workspaces.map((workspace) => workspace.path)).toContain(project)
   expect((await second.call<WorkspaceFileContent>('workspace_read_local_file', file)).textContent).toBe('new')
   await second.quit()
+})
+
+it('keeps a large text whose save began just before the end', async () => {
+  const folder = await temporaryFolder()
+  const file = path.join(folder, 'default/notes.md')
+  const application = await startApplication(folder)
+  const { id } = await application.call<WorkspaceRecord>('quillstead_workspace_default', {})
+  await writeFile(file, '')
+  const target = { workspace_id: id, path: 'notes.md' }
+  const read = await application.call<WorkspaceFileContent>('workspace_read_local_file', target)
+  const edited = {
+    ...target,
+    expected_file_identity: read.fileIdentity,
+    expected_content_sha256: read.contentSha256,
+  }
+  await vi.waitFor(async () => expect(await application.page.evaluate('document.forms.length')).toBe(1))
+  await application.page.evaluate(`void __QUILLSTEAD_DESKTOP__.invoke('workspace_write_local_text_file',
+    { ...${JSON.stringify(edited)}, text: 'word '.repeat(400_000) })`)
+  await application.quit()
+  expect((await stat(file)).size).toBe(2_000_000)
 })

@@ -17,6 +17,7 @@ export function connectHost(receive: (message: FromHost) => void): HostConnectio
   const incoming = new Map<number, string>()
   const outgoing = new Map<number, string>()
   let lastId = 0
+  let isLeaving = false
 
   global.fromHost = (text) => receive(codec.parse(text) as FromHost)
   global.fromHostSlice = (id, slice, isLast) => {
@@ -35,10 +36,17 @@ export function connectHost(receive: (message: FromHost) => void): HostConnectio
     return text.slice(index * SLICE_LENGTH, end)
   }
 
+  // Before the page's own listeners, which may still have something to save.
+  window.addEventListener('pagehide', () => {
+    isLeaving = true
+    for (const [id, text] of outgoing) toHost(codec.stringify(['whole', id, text] satisfies ToHost))
+  })
+  window.addEventListener('pageshow', () => void (isLeaving = false))
+
   return {
     tell(message) {
       const text = codec.stringify(message)
-      if (text.length <= SLICE_LENGTH) return toHost(text)
+      if (text.length <= SLICE_LENGTH || isLeaving) return toHost(text)
       const id = ++lastId
       outgoing.set(id, text)
       toHost(codec.stringify(['long', id, Math.ceil(text.length / SLICE_LENGTH)] satisfies ToHost))

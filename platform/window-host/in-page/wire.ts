@@ -15,6 +15,8 @@ export type DocumentMessage =
   | [kind: 'panel', id: number, answer: PanelAnswer]
   /** The text with this number waits to be fetched in so many slices. */
   | [kind: 'long', id: number, slices: number]
+  /** The whole of such a text, from a document that may be gone before it is fetched. */
+  | [kind: 'whole', id: number, text: string]
 
 /** What the user did in any frame. */
 export type FrameMessage =

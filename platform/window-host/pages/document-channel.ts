@@ -30,6 +30,8 @@ export function openDocumentChannel({
 }: DocumentChannelDependencies): DocumentChannel {
   const sending = createLane(complain)
   const receiving = createLane(complain)
+  /** Of a document that has gone, or is about to. */
+  const wholeTexts = new Map<number, string>()
   let lastId = 0
 
   /**
@@ -58,7 +60,12 @@ export function openDocumentChannel({
 
   async function fetchSlices(id: number, count: number): Promise<void> {
     let text = ''
-    for (let index = 0; index < count; index += 1) text += String(await call('fetchSlice', id, index))
+    try {
+      for (let index = 0; index < count; index += 1) text += String(await call('fetchSlice', id, index))
+    } catch (error) {
+      text = wholeTexts.get(id) ?? ''
+      if (!text) throw error
+    }
     receive(codec.parse(text) as ToHost)
   }
 
@@ -72,7 +79,8 @@ export function openDocumentChannel({
     },
     take(payload) {
       const message = codec.parse(payload) as ToHost
-      if (message[0] === 'long') receiving.run(() => fetchSlices(message[1], message[2]))
+      if (message[0] === 'whole') wholeTexts.set(message[1], message[2])
+      else if (message[0] === 'long') receiving.run(() => fetchSlices(message[1], message[2]))
       else receiving.run(() => receive(message))
     },
   }
