@@ -8,6 +8,7 @@ import { DeviceProductControlPlane } from '../../platform/device-host/control-pl
 import type { StoredConnection } from '../../platform/device-host/control-plane/stored-connection.ts'
 import { BackgroundDeviceRuntime } from '../../platform/device-host/runtime/background-device-runtime.ts'
 import type { ProcessBootstrapBindings } from '../../platform/device-host/runtime/process-bootstrap.ts'
+import type { DeviceWorkspaceRoot } from '../../platform/device-host/runtime/workspace-roots.ts'
 import { RuntimeProductPort } from '../../shell/agent-runtime-device/product-port/runtime-product-port.ts'
 import { ROOT } from '../setup/own-node.mjs'
 import { signIn } from './sign-in.ts'
@@ -20,6 +21,8 @@ export interface Assistant {
   controlPlane: DeviceProductControlPlane
   port(): RuntimeProductPort
   notes: Notes
+  /** Where the agent may work. A running device hears of a change by `runtime.renewBootstrap`. */
+  workspaceRoots: DeviceWorkspaceRoot[]
   deviceId: string
   runtimeRoot: string
   /** The device runs on for a while, as it does behind a closed window. */
@@ -69,11 +72,12 @@ export async function startAssistant(folder: string): Promise<Assistant> {
     storedConnection: async () => storedConnection(notes.model),
   })
   controlPlane.configureSession(session)
+  const workspaceRoots = [{ runtimeScopeId: deviceId, path: workspace }]
   const resolveLocalBindings = async (): Promise<ProcessBootstrapBindings> => ({
     localResourceScope: 'trusted_host',
     terminalHost: null,
     desktopBridge: { endpoint: null },
-    workspaceRoots: [{ runtimeScopeId: deviceId, path: workspace }],
+    workspaceRoots,
     deviceProviders: [],
     channelConnectors: [],
     componentReleases: [],
@@ -94,6 +98,7 @@ export async function startAssistant(folder: string): Promise<Assistant> {
     runtime,
     controlPlane,
     notes,
+    workspaceRoots,
     port: () =>
       new RuntimeProductPort({
         runtimeClient: runtime.runtimeServiceClient(),

@@ -13,10 +13,7 @@ export const QUILLSTEAD_WORKSPACE_CATALOG_CHANGED_EVENT = 'workspace-catalog-cha
 
 export interface WorkspaceCatalogCoordinatorDependencies {
   workspaceDomain: Pick<QuillsteadWorkspaceDomain, 'handleCommand' | 'listWorkspaces'>
-  /**
-   * Runs the mutation while the agent device takes no work, then starts the device anew, which makes it read the
-   * catalog again. Fails without running the mutation while the agent is busy.
-   */
+  /** Runs the mutation, then has the running agent device read the catalog again. */
   mutateDeviceProcessBootstrap?: MutateDeviceProcessBootstrap | undefined
   emit(event: string, payload: WorkspaceCatalogChange): unknown
 }

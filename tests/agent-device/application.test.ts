@@ -99,10 +99,9 @@ it('serves its pages over reloads, new folders and killed devices, and leaves no
   await mkdir(path.join(folder, 'project'))
   await application.call('quillstead_workspace_register', { path: path.join(folder, 'project') })
   const second = await agent<DeviceRuntimeStatus>('device_status')
-  expect(second.process.runtimeInstanceId).not.toBe(first.process.runtimeInstanceId)
-  expect(await kinds()).toEqual(['connected', 'record', 'closed'])
+  expect(second.process.runtimeInstanceId).toBe(first.process.runtimeInstanceId)
+  expect(await kinds()).toEqual(['connected', 'record'])
 
-  await follow(conversationId)
   process.kill(second.process.pid!, 'SIGKILL')
   await vi.waitFor(async () =>
     expect(await page.evaluate('events.at(-1)')).toMatchObject({

@@ -1,9 +1,11 @@
-import { mkdtemp, rm } from 'node:fs/promises'
+import { randomUUID } from 'node:crypto'
+import { mkdir, mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { createTestModelProvider, TEST_MODEL } from '@quillstead/test-model-provider/server'
 import { call, hold } from '@quillstead/test-model-provider/turns'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { projectionOf, startConversation } from '../../platform/agent-device/src/conversations.fixture.ts'
 import { type Assistant, startAssistant } from '../../scripts/talk/assistant.ts'
 import { createConversation, say } from '../../scripts/talk/conversation.ts'
 import { connectModel } from '../../scripts/talk/model.ts'
@@ -43,6 +45,43 @@ test('from a fresh folder to a conversation that outlives a killed device, with 
   const written = await everythingWritten(folder)
   expect(written.some((content) => content.includes(conversationId))).toBe(true)
   for (const content of written) expect(content).not.toContain('marked-key')
+})
+
+test('a folder that is added while the agent works can be used at once', async () => {
+  const write = call('write_file', { path: 'made.txt', content: 'Hello' })
+  const provider = await createTestModelProvider({
+    format: 'openai',
+    turns: ({ body: { messages } }) => {
+      if (messages.at(-1)!.role === 'tool') return ['Done.']
+      return JSON.stringify(messages).includes('Wait') ? ['I wait ', hold(), 'no more.'] : [write]
+    },
+  })
+  onTestFinished(() => provider.close())
+  const folder = await ownFolder()
+  const assistant = await start(folder)
+  const { runtime, port, notes, workspaceRoots } = assistant
+  const model = { model_id: TEST_MODEL, provider: { base_url: provider.baseUrl, api_format: 'openai' } }
+  await connectModel(assistant, model, 'key')
+  const part = { model_selection: notes.model }
+  const working = await startConversation(port())
+  const run = await working.say('Wait', undefined, part)
+  await vi.waitFor(() => expect(provider.requests).toHaveLength(1))
+  const { process: before } = runtime.status()
+
+  const added = { runtimeScopeId: randomUUID(), path: path.join(folder, 'added') }
+  await mkdir(added.path)
+  workspaceRoots.push(added)
+  expect(await runtime.renewBootstrap()).toBe(true)
+  const inside = await startConversation(port(), { workspace_id: added.runtimeScopeId })
+  await inside.say('Make it', undefined, part)
+  await vi.waitFor(async () => expect(await readFile(path.join(added.path, 'made.txt'), 'utf8')).toBe('Hello'))
+
+  provider.release()
+  await vi.waitFor(async () => {
+    const { runs } = await projectionOf(port(), working.id)
+    expect(runs).toMatchObject([{ run_id: run, status: 'completed' }])
+  })
+  expect(runtime.status().process).toEqual(before)
 })
 
 test('somebody at a terminal sees what the agent asks, answers it, and stops the agent', async () => {

@@ -1,4 +1,4 @@
-/** Who and what the device works for. The application brings it at each of its starts. */
+/** Who and what the device works for. The application brings it at each of its starts, and when some of it changes. */
 export interface DeviceBootstrap {
   actor: { tenantId: string; principalId: string; principalKind: 'USER' | 'SERVICE' | 'SYSTEM' }
   /** Public keys of the control plane, by key id. They verify the grants of commands. */
@@ -6,6 +6,10 @@ export interface DeviceBootstrap {
   workspaceRoots: readonly { runtimeScopeId: string; path: string }[]
   /** Where commands find programs: the PATH of the user's login shell. */
   commandPath: string
+  /** Tools of this machine that the application has made ready, such as one that uses the browser. */
+  deviceProviders: readonly { id: string; [member: string]: unknown }[]
+  /** Where the device reaches the application; without an endpoint it can't. */
+  desktopBridge: { endpoint: string | null }
 }
 
 /** The vault, as model calls use it. */

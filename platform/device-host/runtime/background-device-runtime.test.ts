@@ -91,6 +91,40 @@ test('the core starts without an account, and the product in the same process', 
   expect(ready).toHaveBeenCalledOnce()
 })
 
+test('a running process is told what has changed, one thing after the other, and works on', async () => {
+  const keyring = { keyringId: 'first', keys: {} }
+  let asked = 0
+  const processBootstrapProvider = vi.fn(async ({ deviceId }: { deviceId: string }) => {
+    expect(++asked).toBe(1)
+    await delay(5)
+    asked -= 1
+    return { ...bootstrap, deviceId, keyring: { ...keyring } }
+  })
+  const { runtime } = createRuntime({ processBootstrapProvider })
+  expect(await runtime.renewBootstrap()).toBe(false)
+  const { process: device } = await runtime.start()
+  const client = runtime.runtimeServiceClient()
+  keyring.keyringId = 'second'
+  const tools = [{ id: 'browser_use' }]
+  await Promise.all([
+    runtime.renewBootstrap(),
+    runtime.activateDeviceProviderGeneration(tools),
+    runtime.renewBootstrap(),
+  ])
+  expect(runtime.productContext()).toMatchObject({ executionGrantTrustRoot: { keyringId: 'second' } })
+  expect(runtime.status().process).toEqual(device)
+  expect(runtime.runtimeServiceClient()).toBe(client)
+  expect(await client.terminalList({})).toEqual({ sessions: [] })
+
+  processBootstrapProvider.mockRejectedValueOnce(new Error('no bootstrap'))
+  asked = 0
+  await expect(runtime.renewBootstrap()).rejects.toThrow('no bootstrap')
+  const overtaken = runtime.renewBootstrap().catch(() => false)
+  await runtime.stop()
+  expect(await overtaken).toBe(false)
+  expect(runtime.status().ready).toBe(false)
+})
+
 test('a detached process is found again, also by another application process; a stopped one is gone', async () => {
   const earlier = createRuntime()
   const { process: first } = await earlier.runtime.start()

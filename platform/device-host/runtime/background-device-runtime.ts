@@ -1,5 +1,5 @@
 import type { DeviceToolDescriptor } from '../device-tools/provider-runtime.ts'
-import { capabilityUnavailable, DeviceHostError, deviceUnavailable } from '../errors.ts'
+import { DeviceHostError, deviceUnavailable } from '../errors.ts'
 import type { DesktopBridgeBinding } from '../surfaces/backend-bridge.ts'
 import { type DeviceProcess, reachDeviceProcess } from './device-process.ts'
 import {
@@ -10,7 +10,12 @@ import {
   productContextOf,
 } from './device-status.ts'
 import type { OfficeRuntime, PresentationPreviewRequest } from './office-runtime.ts'
-import { PROCESS_BOOTSTRAP_SCHEMA, type ProcessBootstrapProvider } from './process-bootstrap.ts'
+import {
+  PROCESS_BOOTSTRAP_SCHEMA,
+  type ProcessBootstrap,
+  type ProcessBootstrapProvider,
+  type ProcessBootstrapRequest,
+} from './process-bootstrap.ts'
 import type { RuntimeServiceClient } from './runtime-service-client.ts'
 
 export type { DeviceRuntimeStatus, DeviceStartupFailure, ProductContext } from './device-status.ts'
@@ -155,8 +160,17 @@ export class BackgroundDeviceRuntime {
     return { cancelled: false }
   }
 
-  async activateDeviceProviderGeneration(descriptors: readonly DeviceToolDescriptor[]): Promise<void> {
-    if (descriptors.length > 0) throw capabilityUnavailable('Switching device tools')
+  /**
+   * Tells the running process anew who and what it works for, such as a folder that was just added. Whatever it does
+   * goes on. Answers whether there is one.
+   */
+  renewBootstrap(): Promise<boolean> {
+    return this.#renew({})
+  }
+
+  /** Exchanges the device tools in what the running process has been told. */
+  async activateDeviceProviderGeneration(deviceProviders: readonly DeviceToolDescriptor[]): Promise<void> {
+    await this.#renew({ deviceProviders })
   }
 
   previewPresentation(request: PresentationPreviewRequest): Promise<object> {
@@ -186,10 +200,7 @@ export class BackgroundDeviceRuntime {
     await deviceSlots.adopted({ ...account, deviceId: slot.deviceId })
 
     this.#stages.enter('restoring')
-    const bootstrap = await processBootstrapProvider({
-      deviceId: wireId(slot),
-      acceptedProcessBootstrapSchema: PROCESS_BOOTSTRAP_SCHEMA,
-    })
+    const bootstrap = await processBootstrapProvider(bootstrapRequest(slot))
     const [client, { vaultFingerprint }] = await Promise.all([
       process.openClient(),
       process.activate(bootstrap, signal),
@@ -199,6 +210,23 @@ export class BackgroundDeviceRuntime {
     this.#product = { account, context: productContextOf(bootstrap, vaultFingerprint), client }
     this.#stages.finish()
     for (const listener of this.#listeners) listener(this.status())
+  }
+
+  async #renew(change: Partial<ProcessBootstrap>): Promise<boolean> {
+    const { signal } = this.#starts
+    let isRenewed = false
+    await this.#inOrder(async () => {
+      const [process, product] = [this.#process, this.#product]
+      if (!process || !product) return
+      const latest = await this.#options.processBootstrapProvider(bootstrapRequest(this.#slot))
+      const bootstrap = { ...latest, ...change }
+      const { vaultFingerprint } = await process.activate(bootstrap, signal)
+      if (this.#product !== product) return
+      // The keys that vouch for commands may be others.
+      this.#product = { ...product, context: productContextOf(bootstrap, vaultFingerprint) }
+      isRenewed = true
+    })
+    return isRenewed
   }
 
   /** A device that works goes on while the cloud can't be asked. */
@@ -274,6 +302,10 @@ export class BackgroundDeviceRuntime {
     this.#lastChange = changed.catch(() => {})
     return changed.then(() => this.status())
   }
+}
+
+function bootstrapRequest(slot: DeviceSlot): ProcessBootstrapRequest {
+  return { deviceId: wireId(slot), acceptedProcessBootstrapSchema: PROCESS_BOOTSTRAP_SCHEMA }
 }
 
 /** Stored device ids may be written in capitals. */

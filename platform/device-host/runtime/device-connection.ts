@@ -53,8 +53,10 @@ export async function connectToDevice(
     async activate(bootstrap, signal) {
       const impatience = setTimeout(() => socket.destroy(), ACTIVATION_MS)
       const { promise: aborted, resolve: abort } = Promise.withResolvers<void>()
-      signal.addEventListener('abort', () => abort())
+      const giveUp = () => abort()
+      signal.addEventListener('abort', giveUp)
       const receipt = (await Promise.race([ask(bootstrap), aborted])) as BootstrapReceipt | undefined
+      signal.removeEventListener('abort', giveUp)
       clearTimeout(impatience)
       signal.throwIfAborted()
       if (!receipt) throw deviceUnavailable('The agent runtime did not take up its work')

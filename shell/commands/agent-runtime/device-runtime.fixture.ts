@@ -8,7 +8,7 @@ import type { DeviceRuntime } from './handler-state.ts'
 /** A device process that starts at once, unless a test replaces the step. */
 export function createTestRuntime(handlers: DeviceHandlers) {
   const client = inMemoryClient(handlers, () => {})
-  const process = { isRunning: false, starts: 0, stops: 0, wait: async () => {} }
+  const process = { isRunning: false, starts: 0, stops: 0, renewals: 0, wait: async () => {} }
   const notReady = (code: string) => new DeviceHostError(code, 'The agent runtime is not running', { retryable: true })
 
   const status = (): DeviceRuntimeStatus => ({
@@ -72,6 +72,10 @@ export function createTestRuntime(handlers: DeviceHandlers) {
     authorizeVaultAccess: async () => ({ authorized: true }),
     cancelVaultAccess: async () => ({ cancelled: true }),
     activateDeviceProviderGeneration: async () => {},
+    async renewBootstrap() {
+      if (process.isRunning) process.renewals += 1
+      return process.isRunning
+    },
     previewPresentation: async () => ({}),
   }
   return { runtime, process }

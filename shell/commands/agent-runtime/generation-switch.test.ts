@@ -12,7 +12,7 @@ async function startDevice(options?: Parameters<typeof createTestHandler>[0]) {
   return { ...room, gate }
 }
 
-test('a change of the workspaces reaches a new process, and no other command comes in between', async () => {
+test('a new capability reaches a new process, and no other command comes in between', async () => {
   const { handler, call, process, events, device, gate } = await startDevice()
   const { id: conversationId } = await startConversation(device.port)
   const { latest_cursor: cursor } = await device.port.getConversation(conversationId)
@@ -34,6 +34,30 @@ test('a change of the workspaces reaches a new process, and no other command com
   expect(await changed).toEqual({ value: undefined, runtimeReloaded: true })
   expect([process.starts, process.stops]).toEqual([2, 1])
   await call('product_get_conversation', { ...page, conversationId })
+})
+
+test('a new folder reaches the running process, whatever that and its pages are doing', async () => {
+  const { handler, call, process, events, device, runtime, logger } = await startDevice()
+  const conversation = await startConversation(device.port)
+  await conversation.say('Hello')
+  const { latest_cursor: cursor } = await device.port.getConversation(conversation.id)
+  const page = { senderWebContentsId: 1, conversationId: conversation.id }
+  const subscription = (await call('product_subscribe_records', { ...page, cursor })) as object
+  await call('product_activate_records_subscription', { ...page, ...subscription })
+
+  const reason = 'workspace_catalog_changed'
+  const folder = async () => 'folder'
+  const taken = { value: 'folder', runtimeReloaded: true }
+  expect(await handler.mutateDeviceProcessBootstrap(folder, { reason })).toEqual(taken)
+  expect(process).toMatchObject({ starts: 1, stops: 0, renewals: 1 })
+  expect(events.some(({ payload }) => payload.kind === 'closed')).toBe(false)
+
+  vi.spyOn(runtime, 'renewBootstrap').mockRejectedValueOnce(new Error('busy'))
+  expect(await handler.mutateDeviceProcessBootstrap(folder, { reason })).toEqual({ ...taken, runtimeReloaded: false })
+  expect(logger.error).toHaveBeenCalledOnce()
+  const failed = handler.mutateDeviceProcessBootstrap(() => Promise.reject(new Error('no folder')), { reason })
+  await expect(failed).rejects.toThrow('no folder')
+  expect(process.renewals).toBe(1)
 })
 
 test('reloads come one after the other, and share no change', async () => {

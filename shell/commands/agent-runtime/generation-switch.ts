@@ -21,7 +21,7 @@ export interface GenerationSwitchDependencies {
 
 export interface BootstrapMutationResult<Value> {
   value: Value
-  /** False when no device was running: the next start takes the change up. */
+  /** False when no running device has taken the change up: the next one will. */
   runtimeReloaded: boolean
 }
 
@@ -30,7 +30,10 @@ export interface GenerationSwitch {
   admit<Value>(command: string, run: () => Promise<Value>): Promise<Value>
   /** Fails while any run is active: it would die with the process. */
   assertDeviceProcessReloadable(): Promise<void>
-  /** Runs a change of what device processes are told at their start, and replaces the running process by a new one. */
+  /**
+   * Runs a change of what device processes are told at their start, and replaces the running process by a new one. One
+   * that concerns the workspaces is told to the running process, which goes on with all that it does.
+   */
   mutateDeviceProcessBootstrap<Value>(
     mutation: () => Promise<Value> | Value,
     options?: { reason?: string },
@@ -104,11 +107,24 @@ export function createGenerationSwitch(dependencies: GenerationSwitchDependencie
       // A device has started meanwhile, perhaps too early for the change.
       return mutateDeviceProcessBootstrap(() => value, { reason })
     }
+    if (reason === 'workspace_catalog_changed') return tellRunningProcess(await mutation())
     const switched = switchProcess(mutation, reason).finally(() => {
       processSwitch = null
     })
     processSwitch = switched
     return switched
+  }
+
+  function tellRunningProcess<Value>(value: Value): Promise<BootstrapMutationResult<Value>> {
+    return changes.inOrder(async () => {
+      try {
+        return { value, runtimeReloaded: await runtime.renewBootstrap() }
+      } catch (error) {
+        // The change stands, and counts from the next start.
+        logger.error('The running agent device did not take up a change', error)
+        return { value, runtimeReloaded: false }
+      }
+    })
   }
 
   function switchProcess<Value>(
