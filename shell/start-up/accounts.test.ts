@@ -30,7 +30,8 @@ async function createAccountRoom({ platform = 'linux', arch = 'x64', appRoot = '
   const folder = await mkdtemp(path.join(tmpdir(), 'accounts-'))
   onTestFinished(async () => {
     await neighbours.closeAllStateDbs()
-    await rm(folder, { recursive: true })
+    // The recovery of interrupted changes may still be looking for some.
+    await rm(folder, { recursive: true, maxRetries: 20, retryDelay: 20 })
   })
   vi.mocked(neighbours.createNativeModelCredentialStore).mockImplementation(() => vaultThat(async () => {}))
   const shell = {

@@ -70,8 +70,9 @@ export function createDomains(shell: ShellStart, dependencies: DomainDependencie
 
   return {
     async initializeDomainsForStartup() {
-      // Models are usable without a device. A failure is logged there, and the next caller tries again.
-      await dependencies.ensureDesktopModelConnectionService().catch(() => {})
+      // Nobody waits for it: the vault is a process of its own. A failure is logged there, and the next caller tries
+      // again.
+      dependencies.ensureDesktopModelConnectionService().catch(() => {})
       slots.domains ??= await buildOrTakeDown()
       const { workspaceDomain, agentRuntimeDevice } = slots.domains
       return { quillsteadWorkspaceDomain: workspaceDomain, agentRuntimeDevice }
