@@ -4,6 +4,15 @@ import { scriptText } from './scripts/build/script-text.ts'
 
 const everywhere = ['**/node_modules/**', '**/dist/**', '**/gen/**']
 
+/** For what hangs. All else may take as long as it needs: other processes may keep the machine busy. */
+const MAX_MS = 120_000
+const patience = {
+  testTimeout: MAX_MS,
+  hookTimeout: MAX_MS,
+  // Tells what it waited for, so it comes first.
+  expect: { poll: { timeout: MAX_MS - 10_000 } },
+}
+
 // Agent devices would outlive the tests that start them.
 const env = { QUILLSTEAD_AGENT_DEVICE_LINGER_MS: '0' }
 
@@ -18,10 +27,9 @@ export default defineConfig({
           env,
           include: ['{shell,platform,packages,scripts}/**/*.test.ts'],
           exclude: [...everywhere, 'platform/window-host/in-page/**'],
-          // The first test to load much of the shell waits for all of it, on a busy machine for seconds.
-          testTimeout: 20_000,
+          ...patience,
           isolate: false,
-          setupFiles: 'scripts/test/fresh-start.ts',
+          setupFiles: ['scripts/test/fresh-start.ts', 'scripts/test/patience.ts'],
         },
       },
       {
@@ -30,8 +38,9 @@ export default defineConfig({
           name: 'page',
           include: ['renderer/**/*.test.ts', 'platform/window-host/in-page/**/*.test.ts'],
           exclude: everywhere,
+          ...patience,
           environment: 'happy-dom',
-          setupFiles: 'scripts/test/end-of-page.ts',
+          setupFiles: ['scripts/test/end-of-page.ts', 'scripts/test/patience.ts'],
         },
       },
       {
@@ -41,8 +50,8 @@ export default defineConfig({
           env,
           include: ['tests/**/*.test.ts'],
           exclude: everywhere,
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          ...patience,
+          setupFiles: 'scripts/test/patience.ts',
           fileParallelism: false,
         },
       },

@@ -26,7 +26,7 @@ test('a process killed while it replaces a file leaves one whole version', async
     seen.add(body)
   }
   expect(seen.size).toBeGreaterThan(1)
-}, 30_000)
+})
 
 test('a replacement that fails leaves the old file and nothing else', async () => {
   await writeFile(at('text'), 'old')

@@ -119,7 +119,7 @@ test('a process killed while it stores leaves whole attachments only', async () 
   expect(items.map(({ id }) => id).toSorted()).toEqual(ids.toSorted())
   for (const { id, localPath } of items) expect(digest(await readFile(localPath))).toBe(id)
   expect(items.length).toBeGreaterThan(11)
-}, 30_000)
+})
 
 test.each([
   ['quillstead://app', 'quillstead://app'],

@@ -61,7 +61,7 @@ test('a process killed while it moves many files loses none', async () => {
     expect(await moveFiles(target, source, readdirSync(target), createMovingThreads())).toEqual([])
     expect([contentOf(source), contentOf(target)]).toEqual([MANY, {}])
   }
-}, 60_000)
+})
 
 function threadsWith(beforeJob: (name: string) => void): MovingThreads {
   const threads = createMovingThreads()

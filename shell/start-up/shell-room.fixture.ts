@@ -9,9 +9,9 @@ import type { MemoryWindow } from '../../platform/memory-host/memory-windows.ts'
 import { QUILLSTEAD_STARTUP_PHASE_DEFINITIONS } from './phase-table.ts'
 import { type ShellProcess, startShell } from './start-shell.ts'
 
-/** Checks again until it holds, with patience for a busy machine. */
+/** Checks again until it holds. */
 export function eventually<T>(check: () => T): Promise<T> {
-  return vi.waitFor(check, { timeout: 4000, interval: 10 })
+  return vi.waitFor(check, { interval: 10 })
 }
 
 export type ShellRoom = Awaited<ReturnType<typeof createShellRoom>>

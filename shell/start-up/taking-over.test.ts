@@ -51,7 +51,7 @@ test('a start that is killed while it takes over the data of an earlier release 
     expect(await readdir(oldWorkspace).catch(() => [])).toEqual([])
   }
   expect(killed).toBeGreaterThan(2)
-}, 60_000)
+})
 
 /** The database stays open, so that a part of its rows is in its log only. */
 async function createEarlierData(folder: string): Promise<DatabaseSync> {

@@ -193,4 +193,4 @@ test('a process killed at any moment leaves whole values, and no document is los
   const state = start()
   expect(await state.readLegacyDocument('app-update')).toBe('file')
   expect(await state.readLegacyDocument('document-299')).toBe(299)
-}, 30_000)
+})

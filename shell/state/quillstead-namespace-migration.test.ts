@@ -79,7 +79,7 @@ describe.each(volumes)('a migration from %s', (volume) => {
     }
     database.close()
     expect(killed).toBeGreaterThan(0)
-  }, 60_000)
+  })
 })
 
 async function migrate(...legacyRoots: string[]) {

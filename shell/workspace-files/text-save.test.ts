@@ -89,7 +89,7 @@ test('a process killed while it saves leaves one whole version, and every replac
     const isCurrent = (await versionOf(at('a.md'))).expected_content_sha256 === digest
     expect(isCurrent || copies.some((name) => name.includes(digest))).toBe(true)
   }
-}, 30_000)
+})
 
 test.each([
   ['text with a NUL', { text: 'a\0' }, 'text cannot contain NUL bytes'],

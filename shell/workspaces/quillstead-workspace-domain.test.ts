@@ -243,5 +243,5 @@ describe('the move of the default workspace', () => {
     expect(await readdir(at('old'))).toEqual([])
     expect(await domain.listWorkspaces()).toMatchObject([{ path: at('new') }])
     expect(await storedPaths()).toBe(at('new/1/1.md'))
-  }, 30_000)
+  })
 })

@@ -69,7 +69,7 @@ test('a device that is killed at any moment loses nothing and repeats nothing', 
   async function readText(content: object): Promise<string> {
     return Buffer.from(await port().readContent(content)).toString()
   }
-}, 120_000)
+})
 
 /** Of a run, its command, and how often that has run. */
 const POSSIBLE_STATES = [
@@ -119,16 +119,13 @@ async function approve({ port }: Assistant, id: string): Promise<void> {
 
 /** Waits until the run has ended, and approves what it asks. */
 function settle(assistant: Assistant, id: string, run: string): Promise<string> {
-  return vi.waitFor(
-    async () => {
-      await approve(assistant, id)
-      const { runs } = await projectionOf(assistant.port(), id)
-      const { status, finished_at } = runs.find(({ run_id }) => run_id === run)!
-      expect(finished_at).toBeDefined()
-      return status
-    },
-    { timeout: 10_000 },
-  )
+  return vi.waitFor(async () => {
+    await approve(assistant, id)
+    const { runs } = await projectionOf(assistant.port(), id)
+    const { status, finished_at } = runs.find(({ run_id }) => run_id === run)!
+    expect(finished_at).toBeDefined()
+    return status
+  })
 }
 
 async function allRecords({ port }: Assistant, id: string): Promise<ProductLedgerRecord[]> {

@@ -171,7 +171,7 @@ test('a dialog that a menu opens gives the focus back to the trigger of the menu
   page = await gallery.open('', calm)
   await pressKeys(page.locator('#layers-menu'), 'Enter', 'Enter', 'Enter')
   // Both may still be fading.
-  await expect.poll(() => openSurface().count(), { timeout: 10_000 }).toBe(0)
+  await expect.poll(() => openSurface().count()).toBe(0)
   expect(await hasFocus(page.locator('#layers-menu'))).toBe(true)
 })
 

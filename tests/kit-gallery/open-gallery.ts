@@ -27,6 +27,7 @@ export async function startGallery(folder = path.join(import.meta.dirname, 'page
   return {
     async open(query = '', options = {}) {
       const context = await browser.newContext({ viewport: { width: 1440, height: 960 }, ...options })
+      context.setDefaultTimeout(120_000)
       const page = await context.newPage()
       await page.goto(address + query)
       await page.locator('#app > *').first().waitFor({ state: 'attached' })

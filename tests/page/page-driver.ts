@@ -11,8 +11,6 @@ export interface PageDriver {
   press(name: string): Promise<void>
 }
 
-const PATIENCE = { timeout: 20_000, interval: 50 }
-
 export function drive(page: HostPage): PageDriver {
   /** `find` is the body of a function that answers an element, or something false. */
   const act = (what: string, find: string, action: string) =>
@@ -24,7 +22,7 @@ export function drive(page: HostPage): PageDriver {
         return true
       })()`)
       if (!isDone) throw new Error(`${what} is missing in: ${await page.evaluate<string>('document.body.innerText')}`)
-    }, PATIENCE)
+    })
 
   return {
     sees: (text) => act(text, `return document.body.innerText.includes(${JSON.stringify(text)}) && document.body`, ''),

@@ -17,7 +17,7 @@ it('begins with the sign-in, comes back where it was, and keeps its windows toge
 
   await first.page.evaluate(`location.assign('/workbench/new?workspace_id=w1')`)
   // Until the address changes, the old document shows the same.
-  await vi.waitFor(async () => expect(await address()).toBe('/workbench/new?workspace_id=w1'), { timeout: 10_000 })
+  await vi.waitFor(async () => expect(await address()).toBe('/workbench/new?workspace_id=w1'))
   await first.sees('New task')
   expect(await address()).toBe('/workbench/new?workspace_id=w1')
   expect(await first.page.evaluate(DROP_A_FILE)).toBe('refused')

@@ -57,14 +57,11 @@ export async function startApplication(
   await startShell(launch, async () => host, startServices, { process: shellProcess, logger: log })
 
   const pageOf = (window: number) =>
-    vi.waitFor(
-      async () => {
-        const shown = host.windows.pageById(window) as HostPage
-        expect(await shown.evaluate('typeof __QUILLSTEAD_DESKTOP__')).toBe('object')
-        return shown
-      },
-      { timeout: 20_000, interval: 50 },
-    )
+    vi.waitFor(async () => {
+      const shown = host.windows.pageById(window) as HostPage
+      expect(await shown.evaluate('typeof __QUILLSTEAD_DESKTOP__')).toBe('object')
+      return shown
+    })
   const page = await pageOf(1)
   return {
     page,

@@ -26,7 +26,7 @@ it('goes on when nobody reads its log any more', async () => {
   child.stdout?.destroy()
   child.stderr?.destroy()
   const page = path.join(folder, 'page-engine/Default/Local Storage')
-  await vi.waitFor(() => access(page), { timeout: 20_000 })
+  await vi.waitFor(() => access(page))
   child.kill('SIGTERM')
   expect(await ended).toBe(143)
 })

@@ -16,11 +16,16 @@ const SPY = `
 const SPYING_PAGE = `<title>preview</title><script>${SPY}</script>`
 
 /** Puts foreign content into the page in every way that needs no slip of the page's own code. */
-const INJECT = `(previewUrl) => {
+const INJECT = `async (previewUrl) => {
   const heard = []
   addEventListener('message', ({ data }) => heard.push(data))
   const script = ${JSON.stringify(`<script>${SPY}</script><img src="x" onerror="${SPY.replaceAll('"', "'")}">`)}
-  const frame = (members) => document.body.appendChild(Object.assign(document.createElement('iframe'), members))
+  const loaded = []
+  const frame = (members) => {
+    const element = Object.assign(document.createElement('iframe'), members)
+    loaded.push(new Promise((resolve) => element.addEventListener('load', resolve)))
+    return document.body.appendChild(element)
+  }
   const link = (content, type) => URL.createObjectURL(new Blob([content], { type }))
   frame({ srcdoc: '<title>srcdoc</title>' + script })
   frame({ src: link('<title>blob</title>' + script, 'text/html') })
@@ -28,8 +33,13 @@ const INJECT = `(previewUrl) => {
   frame({ srcdoc: '<title>script</title><script src="' + link(${JSON.stringify(SPY)}, 'text/javascript') + '"></' + 'script>' })
   frame({}).contentDocument.write('<title>blank</title>' + script)
   document.body.append(document.createRange().createContextualFragment('<script>postMessage("inline")</' + 'script>'))
+  // By then every script has run that ever will.
+  await Promise.all(loaded)
   frame({ src: previewUrl })
-  return new Promise((resolve) => setTimeout(resolve, 1000, heard))
+  while (!heard.some((text) => text.startsWith('preview'))) {
+    await new Promise((resolve) => addEventListener('message', resolve, { once: true }))
+  }
+  return heard
 }`
 
 /** Answers how long the sound at each address lasts. */

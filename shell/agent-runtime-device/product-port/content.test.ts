@@ -14,11 +14,13 @@ function createStore(change: object = {}) {
   let mediaType = ''
   const handlers: DeviceHandlers = {
     async putContent(requests) {
+      const pieces: Uint8Array[] = []
       for await (const request of requests) {
         mediaType = request.mediaType
-        stored = Buffer.concat([stored, request.data])
+        pieces.push(request.data)
         chunks.push({ start: request.byteOffsetStart, length: request.data.length, final: request.finalChunk })
       }
+      stored = Buffer.concat(pieces)
       const sha256 = { value: digestOf(stored) }
       return { contentId: id(1), mediaType, byteLength: BigInt(stored.length), sha256, ...change }
     },

@@ -22,7 +22,7 @@ const DEVICE = path.join(import.meta.dirname, 'killed-device.fixture.ts')
 async function liveShortly(folder: string, conversationId: string, ms: number): Promise<Done[]> {
   const device = spawn(process.execPath, [DEVICE, folder, conversationId], {
     stdio: ['ignore', 'pipe', 'inherit'],
-    timeout: 30_000,
+    timeout: 120_000,
   })
   const ended = once(device, 'exit')
   const done: Done[] = []
@@ -78,4 +78,4 @@ test('killed at any moment, a device loses nothing that it has acknowledged, and
   const waiting = projection.active_runs.filter(({ status }) => status === 'waiting')
   for (const { run_id } of waiting) expect(helped).toContain(run_id)
   device.close()
-}, 60_000)
+})

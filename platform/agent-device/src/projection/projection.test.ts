@@ -39,7 +39,7 @@ test('a page that opens a conversation at any moment sees what one sees that wat
     }),
     { numRuns: 6, endOnFailure: true },
   )
-}, 60_000)
+})
 
 function rememberTexts(read: ReadText): ReadText {
   const texts = new Map<string, Promise<string>>()

@@ -57,7 +57,7 @@ test('a command ends with the device, however that ends', async () => {
     await runCommand({ command: ${JSON.stringify(command)}, ...options })`
   const device = spawn(process.execPath, ['--input-type=module', '-e', program], { cwd: work.folder, stdio: 'inherit' })
   const beats = () => statSync(path.join(work.folder, 'beats')).size
-  await vi.waitFor(() => expect(beats()).toBeGreaterThan(3), { timeout: 10_000 })
+  await vi.waitFor(() => expect(beats()).toBeGreaterThan(3))
   device.kill('SIGKILL')
   await once(device, 'exit')
   await delay(100)
