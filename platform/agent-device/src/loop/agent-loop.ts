@@ -8,6 +8,7 @@ import { createModelCalls } from './model-calls.ts'
 import { createModelRound } from './model-round.ts'
 import { createOfferedTools } from './offered-tools.ts'
 import { foreseen, runErrorOf } from './run-errors.ts'
+import { createToolPictures } from './tool-pictures.ts'
 import { createToolWork } from './tool-work.ts'
 import { createWorkplaces } from './workplaces.ts'
 
@@ -42,6 +43,7 @@ export function createAgentLoop(dependencies: AgentLoopDependencies): AgentLoop 
     models: createModelCalls(credentials, log),
     transcript,
     tools,
+    showPictures: createToolPictures(journal, tools.known),
     workplaces,
   })
   const working = new Map<string, { stop: AbortController; done: Promise<void> }>()

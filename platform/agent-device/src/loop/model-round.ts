@@ -10,6 +10,7 @@ import type { ModelReply, ModelRequest, ModelUsage, ToolRequest } from './provid
 import { QUESTION_TOOL } from './questions.ts'
 import { runErrorOf } from './run-errors.ts'
 import { createSpeech, type Speech } from './speech.ts'
+import type { ShowPictures } from './tool-pictures.ts'
 import type { Workplaces } from './workplaces.ts'
 
 export interface ModelRoundDependencies {
@@ -17,6 +18,7 @@ export interface ModelRoundDependencies {
   models: ModelCalls
   transcript: Transcript
   tools: OfferedTools
+  showPictures: ShowPictures
   workplaces: Workplaces
 }
 
@@ -30,7 +32,7 @@ export type ModelRound = (sheet: RunSheet, signal: AbortSignal) => Promise<boole
 const MAX_TOOL_CALLS = 500
 
 export function createModelRound(dependencies: ModelRoundDependencies): ModelRound {
-  const { journal, models, transcript, tools, workplaces } = dependencies
+  const { journal, models, transcript, tools, showPictures, workplaces } = dependencies
   /** How much context a model takes, where its provider has refused more and taken that. */
   const contextLimits = new Map<string, number>()
 
@@ -47,7 +49,11 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
       try {
         const reply = await models.ask({
           route,
-          request: { ...offer, exchanges, reasoningEffort: sheet.features.reasoningEffort },
+          request: {
+            ...offer,
+            exchanges: await showPictures(sheet, exchanges),
+            reasoningEffort: sheet.features.reasoningEffort,
+          },
           usedCallIds: new Set(sheet.toolCalls.map(({ toolCallId }) => toolCallId)),
           signal,
           onPart: speech.say,

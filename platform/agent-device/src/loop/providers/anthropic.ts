@@ -69,10 +69,10 @@ function messagesOf({ message, rounds }: Exchange): Message[] {
   for (const round of rounds) {
     const content = assistantBlocks(round)
     if (content.length > 0) messages.push({ role: 'assistant', content })
-    const results = round.calls.map(({ callId, result }) => ({
+    const results = round.calls.map(({ callId, result, pictures = [] }) => ({
       type: 'tool_result',
       tool_use_id: callId,
-      content: result,
+      content: pictures.length > 0 ? [{ text: result }, ...pictures].map(userBlock) : result,
     }))
     if (results.length > 0) messages.push({ role: 'user', content: results })
   }

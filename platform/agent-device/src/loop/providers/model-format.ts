@@ -29,12 +29,17 @@ export interface Exchange {
   rounds: readonly Round[]
 }
 
-export type MessagePart = { text: string } | { image: Uint8Array; mediaType: string }
+export type MessagePart = { text: string } | Picture
+
+export interface Picture {
+  image: Uint8Array
+  mediaType: string
+}
 
 /** One answer of the model with the results of all the tools that it called. */
 export interface Round {
   text: string
-  calls: readonly (ToolRequest & { result: string })[]
+  calls: readonly (ToolRequest & { result: string; pictures?: readonly Picture[] })[]
   /** The answer in this very format, if it came from this very model: providers want it back as they sent it. */
   original?: object
 }

@@ -59,8 +59,16 @@ function messagesOf({ message, rounds }: Exchange, withReasoning: boolean): obje
     ...rounds.flatMap((round) => [
       assistantMessage(round, withReasoning),
       ...round.calls.map(({ callId, result }) => ({ role: 'tool', tool_call_id: callId, content: result })),
+      ...picturesOf(round),
     ]),
   ]
+}
+
+/** Results are texts here, and all of them must come before anything else. */
+function picturesOf({ calls }: Round): object[] {
+  const pictures = calls.flatMap((call) => call.pictures ?? [])
+  if (pictures.length === 0) return []
+  return [{ role: 'user', content: userContent([{ text: 'These pictures came with the results.' }, ...pictures]) }]
 }
 
 function userContent(parts: readonly MessagePart[]): string | object[] {

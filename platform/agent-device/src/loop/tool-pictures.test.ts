@@ -1,0 +1,47 @@
+import { writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { call } from '@quillstead/test-model-provider/turns'
+import { afterEach, expect, test } from 'vitest'
+import { openTestAgent, routeTo, type TestAgent } from './agent-loop.fixture.ts'
+
+let agent: TestAgent
+afterEach(() => agent.close())
+
+const png = (number: number) => Buffer.concat([Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'), Buffer.from([number])])
+const look = (number: number) => call('read_file', { path: `${number}.png` })
+
+/** Which pictures the model has been told, and with how many results the words that stand for one. */
+function told({ provider }: TestAgent): [pictures: number[], words: number] {
+  const text = JSON.stringify(provider.requests.at(-1)!.body.messages)
+  const pictures = [1, 2, 3, 4, 5].filter((number) => text.includes(png(number).toString('base64')))
+  return [pictures, text.split('not shown any more').length - 1]
+}
+
+test.each(['openai', 'anthropic'] as const)('%s: a model sees the latest pictures of its tools', async (format) => {
+  agent = await openTestAgent({ format, turns: [[look(1), look(2)], [look(3)], [look(4)]] })
+  const { provider, workspace } = agent
+  for (const number of [1, 2, 3, 4]) await writeFile(path.join(workspace, `${number}.png`), png(number))
+  const model_selection = routeTo(provider, format, { vision: true })
+  await agent.ask('Look', { model_selection })
+  expect(told(agent)).toEqual([[2, 3, 4], 1])
+
+  // Tools and results stay together, whatever shows the pictures.
+  const roles = provider.requests.at(-1)!.body.messages.map(({ role }) => role)
+  const round = format === 'openai' ? ['assistant', 'tool', 'user'] : ['assistant', 'user']
+  expect(roles.slice(-round.length)).toEqual(round)
+
+  await agent.ask('And now?', { model_selection })
+  expect(told(agent)).toEqual([[], 0])
+})
+
+test('only the picture that was looked at is shown, and only to a model that sees', async () => {
+  agent = await openTestAgent({ turns: [[look(1)], [call('write_file', { path: '1.png', content: 'x' })], ['A dot.']] })
+  const { provider, workspace } = agent
+  await writeFile(path.join(workspace, '1.png'), png(1))
+  await agent.ask('Look', { model_selection: routeTo(provider, 'openai', { vision: true }) })
+  expect(told(agent)).toEqual([[], 1])
+  provider.play([look(2)])
+  await writeFile(path.join(workspace, '2.png'), png(2))
+  await agent.ask('Look')
+  expect(told(agent)).toEqual([[], 0])
+})

@@ -1,0 +1,43 @@
+import { createHash } from 'node:crypto'
+import { ToolFailure } from '../tool-failure.ts'
+import type { ToolPicture } from '../tool.ts'
+import type { Place } from '../workplace.ts'
+import { isText, readWholeFile } from './text-file.ts'
+
+/** What models that see take at once. */
+const MAX_PICTURE = 5 * 1024 * 1024
+
+/** What a tool says of a picture that it has found. */
+export interface FoundPicture {
+  path: string
+  media_type: string
+  byte_length: number
+  sha256: string
+  /** Where it lies, without links. */
+  file: string
+}
+
+/** Nothing for any other file. The name doesn't count: providers refuse a picture that isn't what it is said to be. */
+export function findPicture(bytes: Buffer, { real, shown }: Place): FoundPicture | null {
+  const signature = SIGNATURES.find(({ at, says }) => bytes.toString('latin1', at, at + says.length) === says)
+  if (!signature || isText(bytes)) return null
+  if (bytes.length > MAX_PICTURE) throw new ToolFailure(`${shown} is too large to look at (${bytes.length} bytes)`)
+  return { path: shown, media_type: signature.type, byte_length: bytes.length, sha256: digest(bytes), file: real }
+}
+
+/** Only the very picture that was found: another file may have taken its place since. */
+export async function readPicture({ file, path, media_type: mediaType, sha256 }: FoundPicture): Promise<ToolPicture[]> {
+  const { bytes } = await readWholeFile({ real: file, shown: path })
+  return digest(bytes) === sha256 ? [{ mediaType, bytes }] : []
+}
+
+const SIGNATURES = [
+  { type: 'image/png', at: 0, says: '\x89PNG\r\n\x1a\n' },
+  { type: 'image/jpeg', at: 0, says: '\xff\xd8\xff' },
+  { type: 'image/gif', at: 0, says: 'GIF8' },
+  { type: 'image/webp', at: 8, says: 'WEBP' },
+]
+
+function digest(bytes: Uint8Array): string {
+  return createHash('sha256').update(bytes).digest('hex')
+}
