@@ -179,6 +179,19 @@ test('a run is called off while it answers, works and waits', async () => {
   expect(await readdir(agent.workspace)).toEqual([])
 })
 
+test('a run whose folder has gone goes on without it, and nothing happens anywhere else instead', async () => {
+  const commands = [call('run_terminal_command', { command: 'touch made', description: '' }), call('list_directory')]
+  agent = await openTestAgent({ mode: 'full_access', turns: [[hold(), ...commands]] })
+  const { provider, workspace } = agent
+  const run = await agent.say('Go')
+  await vi.waitFor(() => expect(provider.requests).toHaveLength(1))
+  await rm(workspace, { recursive: true })
+  provider.release()
+  await agent.reaches(run, 'completed')
+  const error = expect.stringContaining('is gone')
+  expect((await agent.outcome(run)).calls.map(({ result }) => result)).toEqual([{ error }, { error }])
+})
+
 test('a second message waits for its turn', async () => {
   agent = await openTestAgent({ turns: [['One', hold()], ['Two']] })
   const first = await agent.say('First')

@@ -3,7 +3,7 @@ import type { DeviceBootstrap } from '../surroundings.ts'
 import type { Workplace } from '../tools/workplace.ts'
 
 export interface Workplaces {
-  /** The user's folders change with each start of the application. */
+  /** The user adds folders at any time. */
   update(bootstrap: Pick<DeviceBootstrap, 'workspaceRoots' | 'commandPath'>): void
   find(workspaceId: string | null): Promise<Workplace>
 }
@@ -20,7 +20,8 @@ export function createWorkplaces(ownFolder: string): Workplaces {
       const folder = folders.get(workspaceId)
       // It may lie on a disk that is not there now.
       const real = folder === undefined ? null : await realpath(folder).catch(() => null)
-      return { folder: real, commandPath, ownFolder: await realpath(ownFolder) }
+      const isFolderGone = workspaceId !== null && real === null
+      return { folder: real, isFolderGone, commandPath, ownFolder: await realpath(ownFolder) }
     },
   }
 }

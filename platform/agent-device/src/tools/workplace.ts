@@ -7,6 +7,8 @@ import { ToolFailure } from './tool-failure.ts'
 export interface Workplace {
   /** The conversation's folder, without links on the way to it; null when it has none, or that is gone. */
   folder: string | null
+  /** Whether it had one. */
+  isFolderGone?: boolean
   /** Where commands find programs. */
   commandPath: string
   /** What the device itself keeps, keys among it, without links too. No file tool goes there, whatever is allowed. */
@@ -32,11 +34,19 @@ export interface Place {
   isInside: boolean
 }
 
+/** Where commands begin. What was meant for a folder that has gone could do harm elsewhere. */
+export function folderForCommands({ folder, isFolderGone }: Workplace): string {
+  if (isFolderGone) throw new ToolFailure(FOLDER_IS_GONE)
+  return folder ?? homedir()
+}
+
+const FOLDER_IS_GONE = 'The folder of this conversation is gone'
+
 /** Links may lead anywhere, so only the real path tells where something lies. */
-export async function locate(name: string, { folder, ownFolder }: Workplace): Promise<Place> {
+export async function locate(name: string, { folder, isFolderGone, ownFolder }: Workplace): Promise<Place> {
   const fromHome = name.replace(/^~(?=$|[\\/])/, homedir)
   if (folder === null && !path.isAbsolute(fromHome)) {
-    throw new ToolFailure('This conversation has no folder. Give the whole path.')
+    throw new ToolFailure(`${isFolderGone ? FOLDER_IS_GONE : 'This conversation has no folder'}. Give the whole path.`)
   }
   const real = await realPath(path.resolve(folder ?? '', fromHome))
   if (isWithin(ownFolder, real)) throw new ToolFailure(`${name} belongs to the agent itself`)

@@ -1,6 +1,6 @@
-import { homedir } from 'node:os'
 import { Type } from '@sinclair/typebox'
 import { defineTool } from '../tool.ts'
+import { folderForCommands } from '../workplace.ts'
 import { runCommand } from './run-command.ts'
 
 const DEFAULT_SECONDS = 120
@@ -27,11 +27,11 @@ export const terminalTool = defineTool({
     isLasting: true,
   }),
 
-  run: ({ command, timeout_seconds = DEFAULT_SECONDS }, { folder, commandPath }, { signal }) =>
+  run: ({ command, timeout_seconds = DEFAULT_SECONDS }, workplace, { signal }) =>
     runCommand({
       command,
-      folder: folder ?? homedir(),
-      searchPath: commandPath,
+      folder: folderForCommands(workplace),
+      searchPath: workplace.commandPath,
       timeoutMs: timeout_seconds * 1000,
       signal,
     }),
