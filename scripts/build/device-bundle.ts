@@ -3,6 +3,7 @@ import path from 'node:path'
 import { rolldown, type RolldownOutput } from 'rolldown'
 import { ROOT } from '../setup/own-node.mjs'
 import { builtinModules } from './builtin-modules.ts'
+import { wasmFiles } from './wasm-files.ts'
 
 /** The application takes no other name for the program of its agent device. */
 export const DEVICE_PROGRAM = 'quillstead-agent-device'
@@ -16,7 +17,7 @@ export async function bundleDevice(outputFolder: string): Promise<RolldownOutput
   const bundle = await rolldown({
     input: { [DEVICE_PROGRAM]: path.join(ROOT, 'platform/agent-device/src/main.ts') },
     platform: 'node',
-    plugins: [builtinModules()],
+    plugins: [wasmFiles(), builtinModules()],
     logLevel: 'warn',
   })
   try {

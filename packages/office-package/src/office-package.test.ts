@@ -41,7 +41,7 @@ test('elements are found by their names, whatever their prefix', () => {
   const root = parseXml(xml)
   expect([...descendants(root, 'p')].map(textOf)).toEqual(['One & two', '<3>'])
   const seen: string[] = []
-  eachElement(strToU8(xml), 'p', ({ attributes }) => void seen.push(attributes['r:id'] ?? ''))
+  eachElement(strToU8(xml), ['p'], ({ attributes }) => void seen.push(attributes['r:id'] ?? ''))
   expect(seen).toEqual(['1', ''])
 })
 

@@ -9,6 +9,8 @@ export interface XmlElement {
   children: (XmlElement | string)[]
 }
 
+/** Decoded at a time. */
+const PORTION = 64 * 1024
 /** Documents that people write never get so deep. */
 const MAX_DEPTH = 200
 
@@ -24,9 +26,13 @@ export function parseXml(xml: string | Uint8Array): XmlElement {
   throw new PackageError('unreadable', 'The document is empty')
 }
 
-/** Elements of this name, whole, one after the other: so a long document never stands in memory. */
-export function eachElement(xml: string | Uint8Array, name: string, visit: (element: XmlElement) => void): void {
-  read(xml, (element) => element.name === name, visit)
+/** Elements of these names, whole, one after the other: so a long document never stands in memory. */
+export function eachElement(
+  xml: string | Uint8Array,
+  names: readonly string[],
+  visit: (element: XmlElement) => void,
+): void {
+  read(xml, (element) => names.includes(element.name), visit)
 }
 
 /** Calls `visit` with each element that is chosen and within no other such element. */
@@ -56,7 +62,8 @@ function read(
   }
   parser.ontext = parser.oncdata = (text) => void open.at(-1)?.children.push(text)
   try {
-    parser.write(xml).close()
+    for (let start = 0; start < xml.length; start += PORTION) parser.write(xml.slice(start, start + PORTION))
+    parser.close()
   } catch (error) {
     if (error instanceof PackageError) throw error
     throw new PackageError('unreadable', 'The document is no XML')

@@ -4,7 +4,8 @@ import { ROOT_IS_TAKEN, type StartMessage } from '../wire/endpoint.ts'
 
 /**
  * The program that is the agent's device. `serve` is the device itself. The others do something for the application,
- * which talks to them by their standard streams; so nothing secret stands among the arguments.
+ * which talks to them by their standard streams; so nothing secret stands among the arguments. The device has attachments
+ * read that way too.
  */
 const COMMANDS: Record<string, (...args: string[]) => Promise<void>> = {
   serve,
@@ -12,6 +13,11 @@ const COMMANDS: Record<string, (...args: string[]) => Promise<void>> = {
   async vault(runtimeRoot = '') {
     const { serveVault } = await import('./vault/vault-command.ts')
     await serveVault(path.join(runtimeRoot, 'state'), process.stdin, process.stdout)
+  },
+
+  async 'read-attachment'() {
+    const { readAttachment } = await import('./attachments/read-attachment.ts')
+    await readAttachment(process.stdin, process.stdout)
   },
 
   async 'workspace-file-removal'() {

@@ -1,0 +1,29 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { buffer } from 'node:stream/consumers'
+import type { AttachmentReply, AttachmentRequest } from './read-attachment.ts'
+
+export interface ReadContent {
+  reply: AttachmentReply
+  content: Buffer
+}
+
+/** Has a file read by the sub-command of that name of the device's own program. */
+export async function readInProcess(
+  program: string,
+  request: AttachmentRequest,
+  bytes: Uint8Array,
+): Promise<ReadContent> {
+  const args = [`--max-old-space-size=${HEAP_MB}`, program, 'read-attachment']
+  const child = spawn(process.execPath, args, { stdio: ['pipe', 'pipe', 'ignore'] })
+  // It may end without having read everything.
+  child.stdin.on('error', () => {})
+  child.stdin.write(`${JSON.stringify(request)}\n`)
+  child.stdin.end(bytes)
+  const [output] = await Promise.all([buffer(child.stdout), once(child, 'close')])
+  const end = output.indexOf('\n')
+  if (end === -1) return { reply: { error: 'Reading this file takes too long, or too much memory.' }, content: output }
+  return { reply: JSON.parse(output.subarray(0, end).toString()) as AttachmentReply, content: output.subarray(end + 1) }
+}
+
+const HEAP_MB = 512

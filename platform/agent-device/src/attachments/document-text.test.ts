@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest'
+import { documentText } from './document-text.ts'
+import { documentKindOf } from './document.ts'
+import { pdf, presentation, wordDocument, workbook } from './documents.fixture.ts'
+
+test('a Word document gives its headings, texts and tables, and what stands at its foot', async () => {
+  const document = wordDocument('#The trip', 'We leave  &amp; come back.', '|Rome|3 days', '')
+  const { text } = await documentText(document, 'word')
+  expect(text.split('\n\n')).toEqual([
+    '# The trip',
+    'We leave  & come back.',
+    'Rome | 3 days',
+    '--- Footnotes ---',
+    'A footnote',
+  ])
+})
+
+test('a sheet gives its rows with their numbers, and dates as dates', async () => {
+  const cells = [
+    '<row r="1"><c r="A1" t="s"><v>0</v></c><c r="C1" t="inlineStr"><is><t>Paid</t></is></c></row>',
+    '<row r="2"/>',
+    '<row r="512"><c r="A512" s="1"><v>46387.5</v></c><c r="B512"><v>12.5</v></c><c r="C512" t="b"><v>1</v></c></row>',
+  ]
+  const { text, extent } = await documentText(workbook('Bills', cells.join(''), ['When']), 'sheet')
+  expect(text).toBe('--- Sheet “Bills” ---\n1\tWhen\t\tPaid\n512\t2026-12-31 12:00\t12.5\tTRUE\n')
+  expect(extent).toBe('1 sheet')
+})
+
+test('slides come in the order in which they are shown', async () => {
+  const { text } = await documentText(presentation('Welcome', 'Smile', 'Thanks'), 'slides')
+  expect(text).toBe('--- Slide 1 ---\nWelcome\n[Notes]\nSmile\n\n--- Slide 2 ---\nThanks\n')
+})
+
+test('a PDF gives its text page by page', async () => {
+  const pages = Array.from({ length: 200 }, (_, index) => `This is sentence ${index + 1}`)
+  const { text, extent } = await documentText(pdf(...pages), 'pdf')
+  expect(text).toContain('--- Page 117 ---\nThis is sentence 117\n')
+  expect(extent).toBe('200 pages')
+})
+
+test.each(['pdf', 'word', 'sheet', 'slides'] as const)(
+  'a damaged document (%s) is refused in a sentence',
+  async (kind) => {
+    await expect(documentText(new Uint8Array(1000), kind)).rejects.toThrow('The document is damaged or locked.')
+  },
+)
+
+test.each([
+  ['a.PDF', '', 'pdf'],
+  ['a', 'application/pdf', 'pdf'],
+  ['report.docx', 'application/octet-stream', 'word'],
+  ['a.txt', 'text/plain', null],
+])('%s of type %j is read as %s', (name, type, kind) => expect(documentKindOf(name, type)).toBe(kind))

@@ -1,0 +1,27 @@
+import { PackageError } from '@quillstead/office-package/package-error'
+import type { DocumentKind, DocumentText } from './document.ts'
+import { pdfText } from './pdf-text.ts'
+import { sheetText } from './sheet-text.ts'
+import { slideText } from './slide-text.ts'
+import { wordText } from './word-text.ts'
+
+const READERS: Record<DocumentKind, (bytes: Uint8Array) => Promise<DocumentText> | DocumentText> = {
+  pdf: pdfText,
+  word: wordText,
+  sheet: sheetText,
+  slides: slideText,
+}
+
+/** More than people write in a lifetime. */
+const MAX_TEXT = 16 * 1024 * 1024
+
+/** Fails with a sentence that the user and the model may read. */
+export async function documentText(bytes: Uint8Array, kind: DocumentKind): Promise<DocumentText> {
+  try {
+    const { text, extent } = await READERS[kind](bytes)
+    return { text: text.length > MAX_TEXT ? `${text.slice(0, MAX_TEXT)}\n[The rest is left out]` : text, extent }
+  } catch (error) {
+    const isTooLarge = error instanceof PackageError && error.code === 'too_large'
+    throw new Error(isTooLarge ? 'The document is too large.' : 'The document is damaged or locked.', { cause: error })
+  }
+}

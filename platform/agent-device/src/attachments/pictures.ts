@@ -1,0 +1,89 @@
+import { readFile } from 'node:fs/promises'
+import { fileURLToPath } from 'node:url'
+import { initWasm, Resvg } from '@resvg/resvg-wasm'
+import { imageSize } from 'image-size'
+import { encode } from 'jpeg-js'
+
+export interface Picture {
+  mediaType: string
+  width: number
+  height: number
+  /** Nothing when the picture can stay as it is. */
+  bytes?: Uint8Array
+}
+
+const MAX_BYTES = 5 * 1024 * 1024
+const MAX_SIDE = 2000
+/** Providers scale down whatever is larger. */
+const SCALED_SIDE = 1568
+/** Drawing takes some 14 bytes for each. */
+const MAX_PIXELS = 64_000_000
+const QUALITY = 85
+
+/** As models take it: large ones are drawn smaller. Fails with a sentence that the user and the model may read. */
+export async function modelPicture(bytes: Uint8Array, mediaType: string): Promise<Picture> {
+  const { width, height, turned } = shapeOf(bytes)
+  if (bytes.length <= MAX_BYTES && Math.max(width, height) <= MAX_SIDE) return { mediaType, width, height }
+  if (width * height > MAX_PIXELS) throw new Error(`The picture is too large (${width} × ${height} pixels).`)
+  return drawSmaller(bytes, mediaType, { width, height, turned })
+}
+
+interface Shape {
+  /** As people see it. */
+  width: number
+  height: number
+  /** How the camera was held, from 1 to 8. */
+  turned: number
+}
+
+function shapeOf(bytes: Uint8Array): Shape {
+  try {
+    const { width, height, orientation: turned = 1 } = imageSize(bytes)
+    return turned < 5 ? { width, height, turned } : { width: height, height: width, turned }
+  } catch {
+    throw new Error('The picture is damaged.')
+  }
+}
+
+async function drawSmaller(bytes: Uint8Array, mediaType: string, { width, height, turned }: Shape): Promise<Picture> {
+  await initWasm(await readFile(fileURLToPath(import.meta.resolve('@resvg/resvg-wasm/index_bg.wasm'))))
+  const scale = Math.min(1, SCALED_SIDE / Math.max(width, height))
+  const [drawnWidth, drawnHeight] = turned < 5 ? [width, height] : [height, width]
+  const source = `data:${mediaType};base64,${Buffer.from(bytes).toString('base64')}`
+  const image = `<image width="${drawnWidth}" height="${drawnHeight}" href="${source}" ${turn(turned, width, height)}/>`
+  const drawing = new Resvg(
+    `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">${image}</svg>`,
+    { fitTo: { mode: 'zoom', value: scale }, font: { loadSystemFonts: false } },
+  ).render()
+  const pixels = onWhite(drawing.pixels)
+  const { data } = encode({ data: pixels, width: drawing.width, height: drawing.height }, QUALITY)
+  return { mediaType: 'image/jpeg', width: drawing.width, height: drawing.height, bytes: data }
+}
+
+/** Puts the picture upright, as its camera says. */
+function turn(turned: number, width: number, height: number): string {
+  const matrix = [
+    [1, 0, 0, 1, 0, 0],
+    [-1, 0, 0, 1, width, 0],
+    [-1, 0, 0, -1, width, height],
+    [1, 0, 0, -1, 0, height],
+    [0, 1, 1, 0, 0, 0],
+    [0, 1, -1, 0, width, 0],
+    [0, -1, -1, 0, width, height],
+    [0, -1, 1, 0, 0, height],
+  ][turned - 1]
+  return matrix ? `transform="matrix(${matrix.join(' ')})"` : ''
+}
+
+/** Colours come with their transparency counted in. What can't be drawn leaves nothing at all. */
+function onWhite(pixels: Uint8Array): Uint8Array {
+  let isEmpty = true
+  for (let pixel = 0; pixel < pixels.length; pixel += 4) {
+    const alpha = pixels[pixel + 3]!
+    if (alpha > 0) isEmpty = false
+    if (alpha === 255) continue
+    for (let colour = pixel; colour < pixel + 3; colour += 1) pixels[colour] = pixels[colour]! + 255 - alpha
+  }
+  if (isEmpty) throw new Error('The picture can’t be made smaller.')
+  return pixels
+}

@@ -1,0 +1,56 @@
+import type { Readable, Writable } from 'node:stream'
+import { buffer } from 'node:stream/consumers'
+import { Worker } from 'node:worker_threads'
+import { documentText } from './document-text.ts'
+import type { DocumentKind } from './document.ts'
+import { modelPicture } from './pictures.ts'
+
+/** What the device asks of a process of its own: a line of JSON, and then the attachment. */
+export type AttachmentRequest = { document: DocumentKind } | { picture: string }
+
+/** A line of JSON again, and then what was read. */
+export interface AttachmentReply {
+  /** Why it can't be read, in a sentence for the user and the model. */
+  error?: string
+  extent?: string
+  picture?: { mediaType: string; width: number; height: number }
+}
+
+const MAX_MS = 30_000
+const MAX_BYTES = 1024 * 1024 * 1024
+
+/** Whoever has made the file may want to stop the device, so it is read apart from it, and not for long. */
+export async function readAttachment(input: Readable, output: Writable): Promise<void> {
+  watchOverProcess()
+  const all = await buffer(input)
+  const end = all.indexOf('\n')
+  const request = JSON.parse(all.subarray(0, end).toString()) as AttachmentRequest
+  const { reply, content = '' } = await read(request, new Uint8Array(all.subarray(end + 1))).catch((error: Error) => ({
+    reply: { error: error.message },
+    content: undefined,
+  }))
+  output.write(`${JSON.stringify(reply satisfies AttachmentReply)}\n`)
+  output.end(content)
+}
+
+async function read(
+  request: AttachmentRequest,
+  bytes: Uint8Array,
+): Promise<{ reply: AttachmentReply; content?: string | Uint8Array }> {
+  if ('document' in request) {
+    const { text, extent } = await documentText(bytes, request.document)
+    return { reply: { extent }, content: text }
+  }
+  const { bytes: content, ...picture } = await modelPicture(bytes, request.picture)
+  return { reply: { picture }, content }
+}
+
+/** From a thread of its own, since the file may keep this one busy for ever. Limits of the heap don't count buffers. */
+function watchOverProcess(): void {
+  const watch = `
+    const parent = process.ppid
+    const end = () => process.kill(process.pid, 'SIGKILL')
+    setTimeout(end, ${MAX_MS})
+    setInterval(() => (process.memoryUsage.rss() > ${MAX_BYTES} || process.ppid !== parent) && end(), 50)`
+  new Worker(watch, { eval: true, execArgv: [] }).unref()
+}
