@@ -64,10 +64,13 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
 
   function messageOf(run: RunRow): RunSheet['message'] {
     if (run.objective !== null) {
-      return { messageId: run.message, content: contents.byId(run.objective), attachments: [], skillRefs: [] }
+      const content = contents.byId(run.objective)
+      return { seq: run.first_seq, messageId: run.message, content, attachments: [], skillRefs: [] }
     }
-    const { messageId, contentRef, attachmentRefs, requestedSkillRefs } = reader.userMessage(run).message
+    const { seq, message } = reader.userMessage(run)
+    const { messageId, contentRef, attachmentRefs, requestedSkillRefs } = message
     return {
+      seq: Number(seq),
       messageId: messageId!.value,
       content: contentRef!,
       attachments: attachmentRefs,
@@ -97,6 +100,7 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
         const answer = answers.get(invocationId)
         const isAnswered = call.status === ToolInvocationStatus.WAITING && answer !== undefined
         return {
+          seq: Number(call.requestedConversationSeq),
           invocationId,
           toolCallId: call.toolCallId,
           toolKey: call.toolRef,
@@ -110,20 +114,35 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
     }
   }
 
+  function* earlierRuns(run: RunRow): Generator<RunRow> {
+    if (run.kind === 'delegation') return
+    const messages = new Set([run.message])
+    for (const earlier of reader.newestFirst(run.conversation, run.first_seq)) {
+      if (!TOLD.has(earlier.kind) || messages.has(earlier.message)) continue
+      messages.add(earlier.message)
+      yield earlier
+    }
+  }
+
   return {
     assign: schedule.assign,
 
     read: (runId) => sheetOf(ledger.run(runId)!),
 
     *earlier(runId) {
+      for (const run of earlierRuns(ledger.run(runId)!)) yield sheetOf(run)
+    },
+
+    runAt(runId, seq) {
       const run = ledger.run(runId)!
-      if (run.kind === 'delegation') return
-      const messages = new Set([run.message])
-      for (const earlier of reader.newestFirst(run.conversation, run.first_seq)) {
-        if (!TOLD.has(earlier.kind) || messages.has(earlier.message)) continue
-        messages.add(earlier.message)
-        yield sheetOf(earlier)
-      }
+      const record = store.first<{ run: string | null }>(
+        'SELECT run FROM record WHERE conversation = ? AND seq = ?',
+        run.conversation,
+        seq,
+      )
+      if (record?.run === runId) return sheetOf(run)
+      const found = record && earlierRuns(run).find(({ id }) => id === record.run)
+      return found && sheetOf(found)
     },
 
     admit: runs.admitOwn,

@@ -13,6 +13,7 @@ import {
   MessageStatus,
   type ProjectedActivity,
   ProjectedActivitySchema,
+  type ProjectedContextCompaction,
   type ProjectedInteraction,
   ProjectedInteractionSchema,
   type ProjectedMessage,
@@ -27,6 +28,7 @@ import {
   ToolInvocationStatus,
 } from '@quillstead/agent-protocol/runtime'
 import type { ApprovalDecision } from '@quillstead/agent-protocol/tool_records'
+import { foldCompactions } from './compactions.ts'
 
 /**
  * What the events of a run come to. Pages come to the same when they watch the run from its start. Never changed, since
@@ -38,6 +40,8 @@ export interface RunHistory {
   /** The user's, unless the run repeats an earlier one, then the agent's. */
   readonly messages: readonly PlacedMessage[]
   readonly toolCalls: readonly ProjectedToolInvocation[]
+  /** How often the conversation had to be condensed meanwhile. */
+  readonly compactions: readonly ProjectedContextCompaction[]
   /** Questions without an answer. */
   readonly pending: readonly ProjectedInteraction[]
   /** By call. */
@@ -54,6 +58,7 @@ export const NO_HISTORY: RunHistory = {
   activity: create(ProjectedActivitySchema),
   messages: [],
   toolCalls: [],
+  compactions: [],
   pending: [],
   answers: new Map(),
 }
@@ -67,6 +72,10 @@ export function isOpenCall(status: ToolInvocationStatus): boolean {
 }
 
 export function fold(history: RunHistory, record: LedgerRecord): RunHistory {
+  return foldEvent({ ...history, compactions: foldCompactions(history.compactions, record) }, record)
+}
+
+function foldEvent(history: RunHistory, record: LedgerRecord): RunHistory {
   const { run, activity, toolCalls } = history
   const at = record.occurredAt
   if (record.payload.case !== 'domainEvent') return history

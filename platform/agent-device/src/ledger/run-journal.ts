@@ -20,6 +20,8 @@ export interface RunJournal {
    * newest first. Of those that repeat one another only the last. Sub-agents know nothing but their objective.
    */
   earlier(runId: string): Iterable<RunSheet>
+  /** The run that a record belongs to, if it is this one or among the earlier. */
+  runAt(runId: string, seq: number): RunSheet | undefined
   /** Lets the agent work on something that no message asks for. Answers the run's id. */
   admit(run: NewRun): string
 
@@ -90,6 +92,8 @@ export interface RunSheet {
   attempt: number
   /** What the user said. The content is the objective where no message has begun the run. */
   message: {
+    /** Where it stands in the conversation. */
+    seq: number
     messageId: string
     content: ContentRef
     attachments: readonly AttachmentRef[]
@@ -116,6 +120,8 @@ export type RunState =
   | 'interrupted'
 
 export interface ToolCallSheet {
+  /** Where it stands in the conversation. */
+  seq: number
   invocationId: string
   toolCallId: string
   /** With its version, such as `device.terminal.exec@2`. */
@@ -141,6 +147,9 @@ export type RunEvent = Extract<
     case:
       | 'modelInvocationStarted'
       | 'usageRecorded'
+      | 'contextCompactionStarted'
+      | 'contextCompactionFailed'
+      | 'contextCompactionResolved'
       | 'toolInvocationRequested'
       | 'toolInvocationStarted'
       | 'toolInvocationSucceeded'

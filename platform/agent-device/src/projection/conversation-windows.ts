@@ -129,6 +129,7 @@ export function createWindowReader(ledger: Ledger, reader: RunReader, outputs: O
           throughConversationSeq: BigInt(conversation.head),
           messages: inLedgerOrder(parts.flatMap(({ messages }) => messages)),
           toolTimeline: parts.flatMap(({ history }) => history.toolCalls),
+          contextCompactions: parts.flatMap(({ history }) => [...history.compactions]),
           pendingInteractions: parts.flatMap(({ history }) => history.pending),
           activities: parts.map(({ history }) => history.activity),
           runs,

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { setTimeout } from 'node:timers/promises'
 import { ErrorCategory, ErrorCode } from '@quillstead/agent-protocol/common'
 import { OutputChannel } from '@quillstead/agent-protocol/records'
+import { ContextCompactionOutcome } from '@quillstead/agent-protocol/run_records'
 import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
 import {
   openTestDevice,
@@ -33,6 +34,7 @@ export async function startRandomLife() {
   let messages = 0
   /** Of the runs that speak. */
   const rounds = new Map<string, { messageId: string; outputs: OutputWriter[] }>()
+  const condensing = new Map<string, string>()
 
   function speak(run: string): void {
     let round = rounds.get(run)
@@ -53,6 +55,21 @@ export async function startRandomLife() {
     for (const output of round.outputs) output.end()
     device.journal.commitMessage(run, round.messageId)
     rounds.delete(run)
+  }
+
+  /** Begins to condense the conversation, or comes to the end of it. */
+  function condense(run: string): void {
+    const invocationId = { value: condensing.get(run) ?? randomUUID() }
+    const common = { invocationId, loopIteration: 1, inputTokensBefore: 100n }
+    if (condensing.delete(run)) {
+      const counts = { inputTokensAfter: 50n, summarizedRecordCount: 2n, retainedRecordCount: 1n }
+      const value = { ...common, ...counts, outcome: ContextCompactionOutcome.SUCCEEDED }
+      device.journal.append(run, { case: 'contextCompactionResolved', value })
+    } else {
+      condensing.set(run, invocationId.value)
+      const value = { ...common, modelRouteRef: { routeKey: 'a/b' } }
+      device.journal.append(run, { case: 'contextCompactionStarted', value })
+    }
   }
 
   function delegate(run: string, names: string[]): void {
@@ -86,6 +103,7 @@ export async function startRandomLife() {
         () => speak(run),
         () => setTimeout(FRAME_MS),
         () => endRound(run),
+        () => condense(run),
         () =>
           journal.together(() => {
             endRound(run)

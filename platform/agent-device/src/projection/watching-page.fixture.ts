@@ -14,6 +14,7 @@ export class WatchingPage {
   readonly #runs = new Map<string, Record<string, unknown>>()
   readonly #activities = new Map<string, { status: string; finished_at?: string; origin?: string }>()
   readonly #calls = new Map<string, { run: string; status: string; result?: string }>()
+  readonly #compactions = new Map<string, { run: string; status: string }>()
   readonly #questions = new Map<string, string>()
   readonly #outputs = new Map<string, Output>()
   readonly #userTexts = new Map<string, { run: string; text: string }>()
@@ -32,6 +33,9 @@ export class WatchingPage {
     }
     for (const { invocation_id, run_id: run, status, result_ref } of projection.tool_timeline) {
       this.#calls.set(invocation_id, { run, status, result: result_ref?.sha256 })
+    }
+    for (const { invocation_id, run_id: run, status } of projection.context_compactions) {
+      this.#compactions.set(invocation_id, { run, status })
     }
     for (const { interaction_id, run_id } of projection.pending_interactions) {
       this.#questions.set(interaction_id, run_id)
@@ -72,6 +76,7 @@ export class WatchingPage {
       runs: Object.fromEntries(this.#runs),
       activities: Object.fromEntries(this.#activities),
       calls: Object.fromEntries(this.#calls),
+      compactions: Object.fromEntries(this.#compactions),
       questions: Object.fromEntries(this.#questions),
       outputs: Object.fromEntries(outputs),
       userTexts: Object.fromEntries(this.#userTexts),
@@ -214,11 +219,24 @@ export class WatchingPage {
       case 'run_cancelled':
       case 'run_interrupted':
         if ([...this.#questions.values()].includes(run_id)) throw new Error('A run has ended with an open question')
+        for (const compaction of this.#compactions.values()) {
+          if (compaction.run === run_id && compaction.status === 'running') compaction.status = 'interrupted'
+        }
         progress({
           status: event_type.slice('run_'.length),
           finished_at: occurred_at,
           ...(event_type === 'run_failed' && { terminal_failure: failure() }),
         })
+        break
+
+      case 'context_compaction_started':
+        this.#compactions.set(id(data.invocation_id), { run: run_id, status: 'running' })
+        break
+      case 'context_compaction_resolved':
+        this.#compactions.get(id(data.invocation_id))!.status = word(
+          data.outcome,
+          'CONTEXT_COMPACTION_OUTCOME_',
+        ).replace('failed_continued_uncompressed', 'failed_continued')
         break
 
       case 'tool_invocation_requested':
