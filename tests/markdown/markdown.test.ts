@@ -235,6 +235,28 @@ test('a link that names another place than its own says where it leads', async (
   expect(labels).toEqual(['evil.example', undefined])
 })
 
+test('the label behind a link never begins a line without it', async () => {
+  await show({ content: 'See https://slate.example and then /Users/mara/quotes.xlsx for more.' })
+  for (let width = 260; width < 520; width += 9) {
+    await page.setViewportSize({ width, height: 400 })
+    const isTogether = await page.locator('.md-content a').evaluateAll((links) =>
+      links.map((link) => {
+        const [whole, text] = [link, link.firstElementChild!].map((part) => [...part.getClientRects()].at(-1)!)
+        return whole!.top < text!.bottom
+      }),
+    )
+    expect(isTogether, `${width} px`).toEqual([true, true])
+  }
+})
+
+test('a picture that isn’t there gives its place to its description', async () => {
+  await show({ content: '![A chart](chart.png) ![](plans/roof.png) ![Gone](data:image/png;base64,AAAA)' })
+  const pictures = page.locator('.md-content img')
+  const described = () =>
+    pictures.evaluateAll((images) => images.map((image) => !image.hasAttribute('src') && image.getAttribute('alt')))
+  await expect.poll(described).toEqual(['A chart', 'roof.png', 'Gone'])
+})
+
 test('a press on an image tells which, and still follows the link around it', async () => {
   const source = 'data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAA='
   await show({ content: `[![Roof](${source} "Slate")](https://a.example) ![Local](chart.png)` })
@@ -291,6 +313,38 @@ test('the visual editor reports nothing until the user changes something, and th
   await expect.poll(() => takeEvents()).toEqual([['change', original.replace('End', 'End of it\n')]])
 })
 
+test('a text looks the same whether it is read or edited', async () => {
+  const texts = ['Heading', 'Paragraph', 'link', 'code', 'bullet', 'deeper', 'done', 'number', 'cell', 'quote', 'key()']
+  const content =
+    '# Heading\n\nParagraph [link](https://a.example) `code`\n\n- bullet\n  - deeper\n\n- [x] done\n\n1. number\n\n' +
+    '| cell |\n|---|\n| a |\n\n> quote\n\n~~~\nkey()\n~~~\n'
+  const looks = async () => {
+    await settled()
+    return page.evaluate((words) => {
+      const nodes = document.createTreeWalker(document.querySelector('.md-content')!, NodeFilter.SHOW_TEXT)
+      const found: Record<string, unknown> = {}
+      while (nodes.nextNode()) {
+        const node = nodes.currentNode as Text
+        const word = words.find((wanted) => node.data.startsWith(wanted))
+        if (!word || word in found) continue
+        const range = document.createRange()
+        range.selectNode(node)
+        const { fontSize, fontWeight, fontFamily, color } = getComputedStyle(node.parentElement!)
+        found[word] = [Math.round(range.getBoundingClientRect().left), fontSize, fontWeight, fontFamily, color]
+      }
+      return found
+    }, texts)
+  }
+  await show({ content })
+  const read = await looks()
+  expect(Object.keys(read)).toEqual(texts)
+
+  await page.context().close()
+  page = await gallery.open('?editor&empty', { reducedMotion: 'reduce' })
+  await show({ content })
+  await expect.poll(looks).toEqual(read)
+})
+
 test('an image that is pasted into the visual editor is stored, and keeps its name as description', async () => {
   await page.context().close()
   page = await gallery.open('?editor&empty')
@@ -329,7 +383,9 @@ async function show(props: Props) {
 
 /** Until the text is drawn, with what is loaded for it. */
 async function settled() {
-  await page.waitForFunction(() => !/正在渲染图表…|图表生成中…/.test(document.body.textContent))
+  await page.waitForFunction(
+    () => !/Drawing the diagram…|The diagram is being written…/.test(document.body.textContent),
+  )
   await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))))
 }
 

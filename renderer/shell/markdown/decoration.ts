@@ -110,7 +110,8 @@ function labelOf(link: HTMLAnchorElement, context: DecorationContext): string | 
 
 function createLink({ kind, text, value }: InteractiveTarget, context: DecorationContext): HTMLAnchorElement {
   const link = document.createElement('a')
-  link.textContent = text
+  // As in the other links, the text has an element of its own: the label behind it stays on its last line.
+  link.append(Object.assign(document.createElement('span'), { textContent: text }))
   link.className = kind === 'localPath' ? 'local-path-link' : 'external-url-link'
   const newWindow = kind === 'externalUrl' && context.externalUrlOpenMode === 'system'
   setAttributes(link, {

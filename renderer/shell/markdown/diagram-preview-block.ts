@@ -1,5 +1,6 @@
 import { nextTick } from 'vue'
-import { DIAGRAM_FAILURE, isDiagramLanguage, renderMermaidDiagram } from './diagram-renderer.ts'
+import { translate } from '../text/translate.ts'
+import { isDiagramLanguage, renderMermaidDiagram } from './diagram-renderer.ts'
 
 /**
  * What the editor shows below a code block that describes a diagram: a placeholder at once, and the diagram through
@@ -14,8 +15,8 @@ export function createDiagramPreviewBlock(
   const placeholder = document.createElement('div')
   placeholder.id = `document-preview-${crypto.randomUUID()}`
   placeholder.contentEditable = 'false'
-  placeholder.ariaLabel = 'Mermaid 图表预览'
-  placeholder.textContent = '正在渲染图表…'
+  placeholder.ariaLabel = translate('desktop.shared.markdown.diagram.preview')
+  placeholder.textContent = translate('desktop.shared.markdown.diagram.rendering')
   setTimeout(() => void showDiagram(placeholder.id, source, apply), DELAY_MS)
   return placeholder
 }
@@ -25,7 +26,7 @@ const DELAY_MS = 180
 /** The editor may show a copy of the placeholder, so only its id tells whether it is still there. */
 async function showDiagram(id: string, source: string, apply: (markup: string) => void): Promise<void> {
   if (!document.getElementById(id)) return
-  const markup = await renderMermaidDiagram(source).catch(() => DIAGRAM_FAILURE)
+  const markup = await renderMermaidDiagram(source).catch(() => translate('desktop.shared.markdown.diagram.failed'))
   await nextTick()
   if (document.getElementById(id)) apply(markup)
 }

@@ -1,7 +1,5 @@
 import type { Mermaid } from 'mermaid'
 
-export const DIAGRAM_FAILURE = '图表暂时无法渲染，请展开源码检查图表语法。'
-
 /** Whether the language of a code block says that it describes a diagram. */
 export function isDiagramLanguage(language: string): boolean {
   return ['mermaid', 'mmd'].includes(language.trim().toLowerCase())

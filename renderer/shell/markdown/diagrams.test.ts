@@ -1,14 +1,18 @@
 import { mount } from '@vue/test-utils'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { setInterfaceLocale } from '../text/i18n.ts'
 import { createDiagramPreviewBlock } from './diagram-preview-block.ts'
-import { DIAGRAM_FAILURE, renderMermaidDiagram } from './diagram-renderer.ts'
+import { renderMermaidDiagram } from './diagram-renderer.ts'
 import QuillsteadMermaid from './QuillsteadMermaid.vue'
 
 vi.mock(import('./diagram-renderer.ts'), async (original) => ({ ...(await original()), renderMermaidDiagram: vi.fn() }))
 
+const DIAGRAM_FAILURE = '图表暂时无法渲染，请展开源码检查图表语法。'
+
 /** One for each diagram that is being drawn, oldest first. */
 let drawings: (PromiseWithResolvers<string> & { source: string })[]
 
+beforeAll(() => setInterfaceLocale('zh-CN'))
 beforeEach(() => {
   vi.useFakeTimers()
   drawings = []

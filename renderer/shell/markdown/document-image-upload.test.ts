@@ -1,10 +1,12 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { setClientFeedbackAdapter } from '../feedback/client-feedback.ts'
+import { setInterfaceLocale } from '../text/i18n.ts'
 import { uploadDocumentImage } from './document-image-upload.ts'
 
 const MIB = 1024 * 1024
 const toasts: string[] = []
 
+beforeAll(() => setInterfaceLocale('zh-CN'))
 beforeEach(() => {
   toasts.length = 0
   vi.useFakeTimers({ now: Date.now() + 60_000 })

@@ -1,6 +1,7 @@
 import { inject, type InjectionKey } from 'vue'
 import { getLogger } from '../diagnostics/logger.ts'
 import { clientFeedback } from '../feedback/client-feedback.ts'
+import { translate } from '../text/translate.ts'
 
 /** Stores an image and answers the address under which the document will find it again. */
 export type ImageUploader = (file: File) => Promise<string>
@@ -16,19 +17,21 @@ export function useDocumentImageUpload(): ImageUploader {
 
 /** Tells the user how it goes, and rejects when it fails. */
 export async function uploadDocumentImage(file: File, uploader?: ImageUploader): Promise<string> {
-  if (!uploader) throw new Error('当前宿主不支持文档图片上传')
-  if (!ACCEPTED_TYPES.includes(file.type)) refuse(`不支持的图片格式: ${file.type || 'unknown'}`)
-  if (file.size > MAX_MIB * 1024 * 1024) refuse(`图片不能超过 ${MAX_MIB} MB`)
+  if (!uploader) throw new Error(translate('desktop.shared.markdown.image.unsupported'))
+  if (!ACCEPTED_TYPES.includes(file.type)) {
+    refuse(translate('desktop.shared.markdown.image.format', { type: file.type || 'unknown' }))
+  }
+  if (file.size > MAX_MIB * 1024 * 1024) refuse(translate('desktop.shared.markdown.image.tooLarge', { size: MAX_MIB }))
 
-  const closeLoading = clientFeedback.loading('图片上传中...', { source: SOURCE })
+  const closeLoading = clientFeedback.loading(translate('desktop.shared.markdown.image.uploading'), { source: SOURCE })
   try {
     const url = await uploader(file)
-    if (!url) throw new Error('图片服务未返回持久 URL')
-    clientFeedback.success('图片上传成功', { source: SOURCE })
+    if (!url) throw new Error(translate('desktop.shared.markdown.image.noAddress'))
+    clientFeedback.success(translate('desktop.shared.markdown.image.uploaded'), { source: SOURCE })
     return url
   } catch (error) {
     getLogger(SOURCE).error('上传文档图片失败', error)
-    clientFeedback.error('图片上传失败，请重试', { source: SOURCE })
+    clientFeedback.error(translate('desktop.shared.markdown.image.failed'), { source: SOURCE })
     throw error
   } finally {
     closeLoading()

@@ -86,21 +86,34 @@ function drawLink({ href = '', loading, children }: MarkdownNode): VNode {
   return h('a', { href: isUsable ? href : undefined }, drawAll(children))
 }
 
-/** Addresses that the page may load images from. Where there is no image, its description stands. */
+/** Addresses that the page may load images from. */
 const LOADABLE = /^(?:https?:|blob:|data:image\/|(?:quillstead|tavel)-(?:attachment|avatar|preview):)/i
 
 function drawImage({ src = '', alt = '', title, loading }: MarkdownNode): VNode {
   const source = src.trim()
+  // A half written address would ask for something else.
+  const isLoadable = !loading && LOADABLE.test(source)
   return h('img', {
-    // A half written address would ask for something else.
-    src: !loading && LOADABLE.test(source) ? source : undefined,
+    src: isLoadable ? source : undefined,
     'data-source': source,
-    alt,
+    alt: alt || (isLoadable ? '' : fileNameOf(source)),
     title: title || undefined,
     loading: 'lazy',
     decoding: 'async',
     referrerpolicy: 'no-referrer',
+    onError: showDescription,
   })
+}
+
+/** Where there is no image, the styles draw its description. */
+function showDescription({ currentTarget: image }: Event) {
+  if (!(image instanceof HTMLImageElement)) return
+  image.alt ||= fileNameOf(image.src)
+  image.removeAttribute('src')
+}
+
+function fileNameOf(source: string): string {
+  return /[^/\\]+\.\w+$/.exec(source)?.[0] ?? ''
 }
 
 /** Other texts on the page may have footnotes of the same name, so an address won't do. */

@@ -10,13 +10,14 @@ import { listItem } from '@milkdown/crepe/feature/list-item'
 import { placeholder } from '@milkdown/crepe/feature/placeholder'
 import { table } from '@milkdown/crepe/feature/table'
 import { toolbar } from '@milkdown/crepe/feature/toolbar'
-import { editorViewCtx, remarkStringifyOptionsCtx } from '@milkdown/kit/core'
+import { editorViewCtx, editorViewOptionsCtx, remarkStringifyOptionsCtx } from '@milkdown/kit/core'
 import { uploadConfig } from '@milkdown/kit/plugin/upload'
 import { replaceAll } from '@milkdown/kit/utils'
 import { createDiagramPreviewBlock } from './diagram-preview-block.ts'
 import type { ImageUploader } from './document-image-upload.ts'
-import '@milkdown/crepe/theme/common/style.css'
+import { describeControls } from './visual-editor-controls.ts'
 import './code.css'
+import './markdown.css'
 import './visual-editor.css'
 
 export interface VisualEditor {
@@ -39,32 +40,26 @@ export interface VisualEditorOptions {
 
 export async function createVisualEditor(options: VisualEditorOptions): Promise<VisualEditor> {
   const builder = new CrepeBuilder({ root: options.root, defaultValue: options.markdown })
+  const controls = describeControls()
   builder
     .addFeature(cursor)
-    .addFeature(listItem)
-    .addFeature(linkTooltip, { inputPlaceholder: '粘贴链接…' })
-    .addFeature(table)
+    .addFeature(listItem, controls.listItem)
+    .addFeature(linkTooltip, controls.link)
+    .addFeature(table, controls.table)
     .addFeature(placeholder, { text: options.placeholder, mode: 'doc' })
-    .addFeature(toolbar, {
-      boldLabel: '加粗',
-      italicLabel: '斜体',
-      strikethroughLabel: '删除线',
-      codeLabel: '行内代码',
-      linkLabel: '链接',
-      latexLabel: '公式',
-    })
+    .addFeature(toolbar, controls.toolbar)
     .addFeature(codeMirror, {
+      ...controls.code,
       languages: [...languages, describeDiagrams()],
       theme: syntaxHighlighting(classHighlighter),
-      searchPlaceholder: '搜索语言',
-      noResultText: '没有结果',
-      copyText: '复制',
-      previewLabel: '预览',
-      previewToggleText: (previewOnly) => (previewOnly ? '编辑' : '收起'),
+      // The styles open the source while somebody writes in it.
+      previewOnlyByDefault: true,
       renderPreview: (language, source, apply) => createDiagramPreviewBlock(language, source, apply) ?? null,
     })
-    .addFeature(latex, { katexOptions: { trust: false, maxSize: 20 } })
+    .addFeature(latex, { ...controls.formula, katexOptions: { trust: false, maxSize: 20 } })
   builder.editor.config((ctx) => {
+    // It looks like a text for reading.
+    ctx.update(editorViewOptionsCtx, (current) => ({ ...current, attributes: { class: 'md-content' } }))
     ctx.update(remarkStringifyOptionsCtx, (current) => ({ ...current, bullet: '-', rule: '-' }) as const)
     ctx.update(uploadConfig.key, (current) => ({
       ...current,
