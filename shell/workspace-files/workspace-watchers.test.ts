@@ -110,7 +110,7 @@ test('a folder that changes before it gets its own watch is reported', async () 
   }
   const listener = { onChange: (name: string) => names.push(name), onError: vi.fn<() => void>() }
   const watch = watchDirectoryTree(at(), listener, { platform: 'linux', watchFolder })
-  await sleep(50)
+  await watch.ready
   watch.close()
   expect(names).toEqual(['docs'])
 })
