@@ -1,6 +1,5 @@
-import { setTimeout as sleep } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
-import { expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import type { ListingWork } from '../workspace-files/disk-work/disk-work.ts'
 import { BROKE_OFF, DISK_THREADS, createDiskThreads } from './disk-threads.ts'
 
@@ -11,6 +10,8 @@ const script = `
   const exported = { serve: () => parentPort.on('message', answer) }`
 const loadScript = async () => ({ default: script })
 
+afterEach(() => void vi.useRealTimers())
+
 test('a thread that ends takes only its own work along', async () => {
   const onDiskThread = createDiskThreads<ListingWork>({ loadScript, idleMs: 50 })
   const ending = Array.from({ length: DISK_THREADS }, () => onDiskThread('names', 'end', false))
@@ -19,11 +20,13 @@ test('a thread that ends takes only its own work along', async () => {
 })
 
 test('one thread serves one question after the other, until it has long been idle', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const onDiskThread = createDiskThreads<ListingWork>({ loadScript, idleMs: 50 })
   const first = await onDiskThread('names', '', false)
   expect(await onDiskThread('names', '', false)).toBe(first)
-  await sleep(100)
+  vi.advanceTimersByTime(50)
   expect(await onDiskThread('names', '', false)).not.toBe(first)
+  vi.runAllTimers()
 })
 
 test('work makes do with the threads that the system grants, and fails only without any', async () => {
