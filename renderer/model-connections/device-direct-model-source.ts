@@ -92,6 +92,13 @@ function convert(value: unknown): unknown {
   return Object.fromEntries(Object.entries(value).map(([name, member]) => [camelCaseName(name), convert(member)]))
 }
 
+/** Thousands of models share a few names. */
+const camelCaseNames = new Map<string, string>()
+
 function camelCaseName(name: string): string {
-  return name.replaceAll(/_([a-z])/g, (_, letter: string) => letter.toUpperCase())
+  const known = camelCaseNames.get(name)
+  if (known) return known
+  const converted = name.replaceAll(/_([a-z])/g, (_, letter: string) => letter.toUpperCase())
+  camelCaseNames.set(name, converted)
+  return converted
 }

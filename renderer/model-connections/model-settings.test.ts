@@ -26,24 +26,25 @@ test('a catalog that fails is asked three times more, and again after it has ans
       return () => h(ModelSettingsPopover, { model: 'h' })
     }),
   )
+  const label = () => popover.get('.model-settings-trigger__label').text()
   const asked: number[] = []
   for (const delay of [0, 500, 1500, 4000, 60_000]) {
     await vi.advanceTimersByTimeAsync(delay)
     asked.push(load.mock.calls.length)
   }
   expect(asked).toEqual([1, 2, 3, 4, 4])
-  expect(popover.text()).toBe('desktop.chat.model.settings.unavailable')
+  expect(label()).toBe('desktop.chat.model.settings.unavailable')
 
   script.rows = [providerRow('halden', [{ id: 'h' }])]
   await catalog.refresh()
-  expect(popover.text()).toBe('halden · h')
+  expect(label()).toBe('halden · h')
   script.rows = new Error('gone')
   script.cloud = new Error('gone')
   await expect(catalog.refresh()).rejects.toThrow()
   load.mockClear()
   await vi.advanceTimersByTimeAsync(500)
   expect(load).toHaveBeenCalledTimes(1)
-  expect(popover.text()).toBe('halden · h')
+  expect(label()).toBe('halden · h')
 
   popover.unmount()
   expect(vi.getTimerCount()).toBe(0)

@@ -2,10 +2,16 @@ import path from 'node:path'
 import { THEMES } from '../../renderer/shell/kit/themes.ts'
 import { startGallery } from './open-gallery.ts'
 
-// `node tests/kit-gallery/pictures.ts FOLDER` draws the kit and a markdown text in every theme, in English and Chinese.
+// `node tests/kit-gallery/pictures.ts FOLDER` draws the kit, a markdown text and the model picker, in every theme, in
+// English and Chinese.
 const folder = path.resolve(process.argv[2] ?? '.')
 await draw('kit', path.join(import.meta.dirname, 'page'), '#select')
 await draw('markdown', path.join(import.meta.dirname, '../markdown/page'), '.quillstead-diagram svg')
+await draw(
+  'model-picker',
+  path.join(import.meta.dirname, '../model-connections/page'),
+  'main:has([role="menuitemradio"])',
+)
 
 /** The picture is taken when that element has been there and pressed. */
 async function draw(name: string, pageFolder: string, lastElement: string): Promise<void> {

@@ -18,5 +18,7 @@ if (query.has('still')) {
   createApp(PickerStates).mount('#app')
 } else {
   const catalog = scriptedCatalog({ cloud: [], rows: query.has('many') ? manyRows(20, 400) : sampleRows() })
+  // For measurements.
+  Object.assign(window, { catalog })
   createApp(PickerInUse, { catalog }).mount('#app')
 }
