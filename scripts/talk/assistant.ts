@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
+import type { DesktopAgentRuntimeSession } from '@quillstead/types/agent-runtime-device'
 import { CLOUD_ORIGIN, routeToCloud } from '../../platform/cloud/origin.ts'
 import { createCloud } from '../../platform/cloud/server.ts'
-import type { AgentRuntimeSession } from '../../platform/device-host/control-plane/cloud-client.ts'
 import { DeviceProductControlPlane } from '../../platform/device-host/control-plane/product-control-plane.ts'
 import type { StoredConnection } from '../../platform/device-host/control-plane/stored-connection.ts'
 import { BackgroundDeviceRuntime } from '../../platform/device-host/runtime/background-device-runtime.ts'
@@ -32,7 +32,7 @@ export interface Assistant {
 /** What is remembered from one call of the program to the next. */
 export interface Notes {
   deviceId?: string
-  session?: AgentRuntimeSession
+  session?: DesktopAgentRuntimeSession
   /** How to reach the model, as messages name it. */
   model?: ModelRoute
   conversationId?: string

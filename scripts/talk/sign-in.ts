@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto'
-import type { AgentRuntimeSession } from '../../platform/device-host/control-plane/cloud-client.ts'
+import type { DesktopAgentRuntimeSession } from '@quillstead/types/agent-runtime-device'
 
 /** Signs in as a page does, with a code; an account is made on the way. */
 export async function signIn(
   fetchImpl: typeof fetch,
   apiOrigin: string,
   lastCode: () => string,
-): Promise<AgentRuntimeSession> {
+): Promise<DesktopAgentRuntimeSession> {
   const flow = randomUUID()
   const headers = { 'content-type': 'application/json', 'x-auth-flow-secret': randomUUID() }
 

@@ -1,11 +1,9 @@
-import type {
-  AgentRuntimeSession,
-  DeviceProductControlPlane,
-} from '@quillstead/native-device-host/control-plane/product-control-plane'
+import type { DeviceProductControlPlane } from '@quillstead/native-device-host/control-plane/product-control-plane'
 import type {
   DiagnosticReportRequest,
   DiagnosticService,
 } from '@quillstead/native-device-host/diagnostics/report-service'
+import type { DesktopAgentRuntimeSession } from '@quillstead/types/agent-runtime-device'
 import type { CommandRegistration } from '../registry/command-registry.ts'
 
 export interface DiagnosticsCommandDependencies {
@@ -23,7 +21,9 @@ export function registerDiagnosticsCommands(
   registry: CommandRegistration,
   { diagnosticService, controlPlane, productApiOrigin, isDev }: DiagnosticsCommandDependencies,
 ): void {
-  async function bind(session: Partial<AgentRuntimeSession> | null | undefined): Promise<{ accountId: string | null }> {
+  async function bind(
+    session: Partial<DesktopAgentRuntimeSession> | null | undefined,
+  ): Promise<{ accountId: string | null }> {
     if (session === null) {
       await diagnosticService.close()
       controlPlane.clearSession()
@@ -34,13 +34,13 @@ export function registerDiagnosticsCommands(
     if (!url || !(url.origin === productApiOrigin || (isDev && isLoopback(url)))) {
       throw Object.assign(new Error('INVALID_DIAGNOSTIC_ORIGIN'), { code: 'INVALID_DIAGNOSTIC_ORIGIN' })
     }
-    controlPlane.configureSession(session as AgentRuntimeSession)
+    controlPlane.configureSession(session as DesktopAgentRuntimeSession)
     return controlPlane.establishDiagnosticAccount()
   }
 
   registry.register('desktop_diagnostic_report', (payload) =>
     payload.op === 'bind'
-      ? bind(payload.session as Partial<AgentRuntimeSession> | null | undefined)
+      ? bind(payload.session as Partial<DesktopAgentRuntimeSession> | null | undefined)
       : diagnosticService.call(payload as DiagnosticReportRequest),
   )
 }

@@ -1,15 +1,8 @@
+import type { DesktopAgentRuntimeSession } from '@quillstead/types/agent-runtime-device'
 import { DeviceHostError } from '../errors.ts'
 
-/** A signed-in page's session as it crosses the bridge. */
-export interface AgentRuntimeSession {
-  schemaVersion: 'quillstead.desktop.agent-runtime-session.v1'
-  apiOrigin: string
-  accessToken: string
-  refreshToken: string
-}
-
 export interface CloudClient {
-  configure(session: AgentRuntimeSession): void
+  configure(session: DesktopAgentRuntimeSession): void
   clear(): void
   /** Where the session belongs. Fails without one. */
   apiOrigin(): string
@@ -32,10 +25,10 @@ const PATIENCE_MS = 30_000
 
 /** Speaks for the signed-in user. Keeps the session in memory only. */
 export function createCloudClient(fetchImpl: typeof fetch): CloudClient {
-  let session: AgentRuntimeSession | null = null
+  let session: DesktopAgentRuntimeSession | null = null
   let renewal: { refreshToken: string; accessToken: Promise<string> } | null = null
 
-  function current(): AgentRuntimeSession {
+  function current(): DesktopAgentRuntimeSession {
     if (!session) throw new DeviceHostError('AUTH_SESSION_MISSING', 'Nobody is signed in')
     return session
   }
@@ -55,7 +48,7 @@ export function createCloudClient(fetchImpl: typeof fetch): CloudClient {
   }
 
   /** The access token lasts an hour, the application much longer. */
-  function renewed({ apiOrigin, refreshToken }: AgentRuntimeSession): Promise<string> {
+  function renewed({ apiOrigin, refreshToken }: DesktopAgentRuntimeSession): Promise<string> {
     if (renewal?.refreshToken !== refreshToken) {
       const accessToken = renew(apiOrigin, refreshToken).finally(() => (renewal = null))
       renewal = { refreshToken, accessToken }

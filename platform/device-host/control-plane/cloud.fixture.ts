@@ -1,5 +1,5 @@
 import type { TestService } from '@quillstead/cloud/service.fixture'
-import type { AgentRuntimeSession } from './cloud-client.ts'
+import type { DesktopAgentRuntimeSession } from '@quillstead/types/agent-runtime-device'
 
 export const API_ORIGIN = 'http://127.0.0.1:8011'
 
@@ -16,7 +16,7 @@ export function fetchFrom({ app }: TestService): typeof fetch {
   }
 }
 
-export function sessionOf(accessToken: string, refreshToken = ''): AgentRuntimeSession {
+export function sessionOf(accessToken: string, refreshToken = ''): DesktopAgentRuntimeSession {
   const schemaVersion = 'quillstead.desktop.agent-runtime-session.v1'
   return { schemaVersion, apiOrigin: API_ORIGIN, accessToken, refreshToken }
 }

@@ -1,3 +1,4 @@
+import type { DesktopAgentRuntimeSession } from '@quillstead/types/agent-runtime-device'
 import { capabilityUnavailable, DeviceHostError, unavailable } from '../errors.ts'
 import type { DeviceAccount } from '../runtime/background-device-runtime.ts'
 import {
@@ -9,11 +10,10 @@ import {
   PROCESS_BOOTSTRAP_SCHEMA,
 } from '../runtime/process-bootstrap.ts'
 import type { RuntimeServiceClient } from '../runtime/runtime-service-client.ts'
-import { type AgentRuntimeSession, CloudRefusal, createCloudClient } from './cloud-client.ts'
+import { CloudRefusal, createCloudClient } from './cloud-client.ts'
 import type { PreparedCommand } from './prepare-command.ts'
 import { requireStoredRoute, type StoredConnection } from './stored-connection.ts'
 
-export type { AgentRuntimeSession } from './cloud-client.ts'
 export type { PreparedCommand } from './prepare-command.ts'
 
 export interface DeviceProductControlPlaneOptions {
@@ -61,7 +61,7 @@ export class DeviceProductControlPlane {
     this.#cloud = createCloudClient(options.fetchImpl)
   }
 
-  configureSession(session: AgentRuntimeSession): void {
+  configureSession(session: DesktopAgentRuntimeSession): void {
     this.#cloud.configure(session)
   }
 

@@ -1,22 +1,16 @@
 import type { PrincipalKind } from '@quillstead/agent-protocol/common'
+import type { AgentRuntimeDeviceStatus } from '@quillstead/types/agent-runtime-device'
 import type { ProcessBootstrap } from './process-bootstrap.ts'
 
 /** `ready` speaks of the product; once only the local core runs, `process.ready` alone is true. */
-export interface DeviceRuntimeStatus {
+export interface DeviceRuntimeStatus extends AgentRuntimeDeviceStatus {
   phase: 'ready' | 'stopped' | 'detached'
-  ready: boolean
   /** How long each stage of the last start took. */
   startupTimingsMs: Record<string, number>
-  startupProgress: { phase: string } | null
-  lastFailure: DeviceStartupFailure | null
-  vaultAuthorization: object | null
-  process: {
-    ready: boolean
-    pid: number | null
+  process: AgentRuntimeDeviceStatus['process'] & {
     restartCount: number
     localCoreDurationMs: number | null
     productBootstrapSchema: string | null
-    runtimeInstanceId: string | null
     channelConfigurationApplied: boolean
     channelRuntimeState: string
   }

@@ -1,6 +1,6 @@
-import type { AgentRuntimeSession } from '@quillstead/native-device-host/control-plane/product-control-plane'
 import { deviceUnavailable } from '@quillstead/native-device-host/errors'
 import type { DeviceRuntimeStatus } from '@quillstead/native-device-host/runtime/background-device-runtime'
+import type { DesktopAgentRuntimeSession } from '@quillstead/types/agent-runtime-device'
 import { inspectRuntimeProductReadiness } from '../../agent-runtime-device/product-port/runtime-product-port.ts'
 import type { BackgroundOwners } from './background-owners.ts'
 import { safeErrorCode } from './command-error.ts'
@@ -29,7 +29,7 @@ export function deviceLifecycleRoutes(dependencies: DeviceLifecycleDependencies)
       assertWanted()
       const before = runtime.status()
       if (!before.ready) releaseAll('runtime_start')
-      controlPlane.configureSession(session as unknown as AgentRuntimeSession)
+      controlPlane.configureSession(session as unknown as DesktopAgentRuntimeSession)
       try {
         const status = await startWithLatestBootstrap(assertWanted)
         await controlPlane.configureHostedAccount(runtime.runtimeServiceClient())

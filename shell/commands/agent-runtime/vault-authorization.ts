@@ -1,8 +1,6 @@
-import type {
-  AgentRuntimeSession,
-  DeviceProductControlPlane,
-} from '@quillstead/native-device-host/control-plane/product-control-plane'
+import type { DeviceProductControlPlane } from '@quillstead/native-device-host/control-plane/product-control-plane'
 import type { BackgroundDeviceRuntime } from '@quillstead/native-device-host/runtime/background-device-runtime'
+import type { DesktopAgentRuntimeSession } from '@quillstead/types/agent-runtime-device'
 import { AgentRuntimeDeviceCommandError } from './command-error.ts'
 import { COMMANDS } from './command-names.ts'
 import type { Payload, Routes } from './handler-state.ts'
@@ -37,7 +35,7 @@ export function createVaultAuthorization({
 
     async function ask(): Promise<object> {
       try {
-        controlPlane.configureSession(payload as unknown as AgentRuntimeSession)
+        controlPlane.configureSession(payload as unknown as DesktopAgentRuntimeSession)
         const result = await runtime.authorizeVaultAccess()
         if (request.isRetired) throw new AgentRuntimeDeviceCommandError('DEVICE_IDENTITY_HELPER_CANCELLED')
         return result
