@@ -83,7 +83,10 @@ export function createMemoryHost(options: MemoryHostOptions = {}): MemoryHost {
       launchScript: options.launchScript ?? null,
       setName: (name) => void (record.name = name),
       getPath: (kind) => join(folder, kind === 'home' ? 'home' : 'app-data'),
-      setUserDataPath: (path) => void (record.userDataPath = path),
+      setUserDataPath(path) {
+        beforeReady('The user data path')
+        record.userDataPath = path
+      },
       setEngineSwitch(name, value) {
         beforeReady('Engine switches')
         record.engineSwitches[name] = value

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import type { DesktopHost, HostDialogs, MenuItem } from '../../shell/host/desktop-host.ts'
+import type { DesktopHost, HostDialogs, HostWindow, MenuItem } from '../../shell/host/desktop-host.ts'
 
 export interface MemoryAnswers {
   /** The network. Unreachable until a test answers. */
@@ -81,8 +81,8 @@ export function createOutside(): Pick<DesktopHost, 'dialogs' | 'system' | 'power
       return Promise.race([aborted, (async () => answers.fetch(request))()])
     },
     dialogs: {
-      save: async (owner, options) => answers.save(owner, options),
-      open: async (owner, options) => answers.open(owner, options),
+      save: (owner, options) => untilClosed(owner, null, () => answers.save(owner, options)),
+      open: (owner, options) => untilClosed(owner, [], () => answers.open(owner, options)),
       notice: (_owner, { title, text }) => void record.notices.push({ title, text }),
     },
     system: {
@@ -107,4 +107,16 @@ export function createOutside(): Pick<DesktopHost, 'dialogs' | 'system' | 'power
       spawn: (...call) => answers.spawn(...call),
     },
   }
+}
+
+/** A dialog counts as cancelled once its window has gone. */
+async function untilClosed<Answer>(
+  owner: HostWindow | null,
+  cancelled: Answer,
+  ask: () => Answer | Promise<Answer>,
+): Promise<Answer> {
+  if (owner?.isDestroyed()) return cancelled
+  const { promise: closed, resolve } = Promise.withResolvers<Answer>()
+  const off = owner?.on('closed', () => resolve(cancelled))
+  return Promise.race([closed, ask()]).finally(off)
 }

@@ -1,8 +1,8 @@
 import { createValueCodec } from '@quillstead/window-host/in-page/value-codec'
 
 /** A value as it arrives on the other side of the bridge. Throws for what can't cross, functions for example. */
-export function crossBridge(value: unknown): unknown {
-  return codec.parse(codec.stringify(value))
+export function crossBridge<Value>(value: Value): Value {
+  return codec.parse(codec.stringify(value)) as Value
 }
 
 const codec = createValueCodec({

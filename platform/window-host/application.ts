@@ -23,6 +23,8 @@ export interface Application {
   name(): string
   userDataPath(): string
   engineSwitches: ReadonlyMap<string, string>
+  /** Fails once the page engine has been started. */
+  requireEarly(what: string): void
   raise(event: 'second-instance', commandLine: string[]): void
   allWindowsClosed(): void
 }
@@ -86,6 +88,7 @@ export function createApplication(dependencies: ApplicationDependencies): Applic
     name: () => name,
     userDataPath: () => userDataPath ?? join(host.getPath('appData'), name),
     engineSwitches,
+    requireEarly,
     raise: (event, commandLine) => notices.raise(event, commandLine),
     allWindowsClosed() {
       if (watchesWindows) notices.raise('all-windows-closed')

@@ -110,6 +110,7 @@ export function launchWindowHost(options: WindowHostOptions): WindowHostLaunch {
     app: application.host,
     schemes: {
       grantPrivileges(granted) {
+        application.requireEarly('Scheme privileges')
         for (const { scheme } of granted) grantedSchemes.add(scheme)
       },
     },

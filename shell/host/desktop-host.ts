@@ -129,6 +129,7 @@ export interface HostWindow {
   show(): void
   focus(): void
   destroy(): void
+  /** Ends when the page has loaded, or has given way to another load. Fails when it can't be loaded. */
   load(url: string): Promise<void>
   on(event: 'closed', listener: () => void): Off
 }
@@ -137,6 +138,7 @@ export interface HostPage {
   /** Counts from 1 up; an id is never used again. */
   id: number
   isDestroyed(): boolean
+  /** From the order on, and no more once 'load-finished' is raised. */
   isLoading(): boolean
   send(channel: string, payload: unknown): void
   evaluate<T>(script: string): Promise<T>

@@ -14,7 +14,10 @@ export interface TestHost extends WindowHost {
   userDataPath: string
 }
 
+/** With these the engine hears of the keys that the page leaves to it. */
+const KEY_CODES: Record<string, number> = { Enter: 13, Escape: 27, F7: 118 }
 const CONTROL = 2
+const SHIFT = 8
 
 /** What a page can't tell from the user's own doing. */
 export async function playUser(window: HostWindow) {
@@ -22,11 +25,13 @@ export async function playUser(window: HostWindow) {
   const { session } = await window.page.evaluateAside('0')
   return {
     session,
-    async press(key: string, { control = false } = {}) {
-      const typed = key === 'Enter' ? { text: '\r', windowsVirtualKeyCode: 13 } : {}
-      const modifiers = control ? CONTROL : 0
-      await session.send('Input.dispatchKeyEvent', { type: 'keyDown', key, modifiers, ...typed })
-      await session.send('Input.dispatchKeyEvent', { type: 'keyUp', key, modifiers })
+    async press(key: string, { control = false, shift = false } = {}) {
+      const modifiers = (control ? CONTROL : 0) + (shift ? SHIFT : 0)
+      const code = KEY_CODES[key]
+      const pressed = { key, modifiers, windowsVirtualKeyCode: code, nativeVirtualKeyCode: code }
+      const down = key === 'Enter' ? ({ type: 'keyDown', text: '\r' } as const) : ({ type: 'rawKeyDown' } as const)
+      await session.send('Input.dispatchKeyEvent', { ...down, ...pressed })
+      await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...pressed })
     },
     async click(x: number, y: number) {
       const at = { x, y, button: 'left', clickCount: 1 } as const

@@ -10,5 +10,6 @@ export function complainUnlessGone(log: Pick<Console, 'warn'>): (error: unknown)
 /** The frame, document or window that was meant is no longer there. */
 function isTooLate(error: unknown): boolean {
   if (!(error instanceof DevtoolsError)) return false
-  return error.code === 'CLOSED' || error.code === -32000 || error.message.endsWith('uniqueContextId not found')
+  if (error.code === 'CLOSED' || error.code === -32000) return true
+  return /uniqueContextId not found$|No target with given id found$/.test(error.message)
 }

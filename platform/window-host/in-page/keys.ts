@@ -54,7 +54,10 @@ export function watchKeys(
 }
 
 function isEngineKey(event: KeyboardEvent, command: boolean): boolean {
-  if (event.key === 'F1') return true
+  // Help, a question about browsing by caret, and the task manager.
+  if (event.key === 'F1' || event.key === 'F7' || (event.key === 'Escape' && event.shiftKey)) return true
+  // "Stop loading": the page would stay as far as it has come.
+  if (event.key === 'Escape') return document.readyState !== 'complete'
   // Clears the browser's data; without Shift it deletes a word.
   if (event.key === 'Delete') return command && event.shiftKey
   return command && ENGINE_KEYS.some((key) => isKey(event, key))

@@ -8,7 +8,7 @@ import { forwardConsole } from './console.ts'
 import { createPageCommands, type PageCommands, type PageTarget } from './page-commands.ts'
 import { reviveCrashedPage } from './page-crashes.ts'
 import { linkPage, type PageDocument, type PageLink } from './page-link.ts'
-import { followLoading, type PageLoading } from './page-loading.ts'
+import { createPageLoading, type PageLoading } from './page-loading.ts'
 import { createPanels, type OpenPanel } from './panels.ts'
 
 /** What `schemes/` gives: outside the engine everybody knows pages by the shell's own addresses. */
@@ -72,17 +72,23 @@ export class Page implements HostPage {
   #document: PageDocument | null = null
   /** It is one of the application's own. */
   #maySpeak = false
-  #loading: PageLoading | null = null
-  #orderedLoads = 0
+  readonly #loading: PageLoading
   /** The address that the shell itself has asked for: it needs no permission. */
   #orderedUrl: string | null = null
   #captures: KeyCapture[] = []
+  #isAttached = false
   #destroyed = false
 
   constructor(id: number, dependencies: PageDependencies) {
     this.id = id
     this.#dependencies = dependencies
     this.#target.promise.catch(() => {})
+    this.#loading = createPageLoading({
+      target: this.#target.promise,
+      finished: () => this.#notices.raise('load-finished'),
+      isApplication: (url) => this.#isApplication(url),
+      complain: dependencies.complain,
+    })
     this.commands = createPageCommands(this.#target.promise, (error) => {
       if (!this.#destroyed) dependencies.complain(error)
     })
@@ -100,7 +106,7 @@ export class Page implements HostPage {
   }
 
   isLoading(): boolean {
-    return !this.#destroyed && (this.#orderedLoads > 0 || this.#loading?.isLoading() === true)
+    return !this.#destroyed && this.#loading.isLoading()
   }
 
   send(channel: string, payload: unknown): void {
@@ -142,17 +148,12 @@ export class Page implements HostPage {
   async load(url: string): Promise<void> {
     const { addresses } = this.#dependencies
     const engineUrl = new URL(addresses.toEngineUrl(url)).href
-    if (!this.#loading) addresses.expect(engineUrl)
-    this.#orderedLoads += 1
+    if (!this.#isAttached) addresses.expect(engineUrl)
     try {
-      await this.#target.promise
-      this.#orderedUrl = addresses.toCanonicalUrl(engineUrl)
-      await this.#loading!.load(engineUrl)
+      await this.#loading.load(engineUrl, () => void (this.#orderedUrl = addresses.toCanonicalUrl(engineUrl)))
     } catch (error) {
       const reason = error instanceof Error ? error.message : String(error)
       throw new Error(`${url} cannot be loaded: ${reason}`, { cause: error })
-    } finally {
-      this.#orderedLoads -= 1
     }
   }
 
@@ -188,6 +189,7 @@ export class Page implements HostPage {
   attach({ engine, session: openSession }: DevtoolsConnection, attached: Protocol.Target.AttachedToTargetEvent): void {
     const { addresses, pageScript, userAgent, complain } = this.#dependencies
     const session = openSession(attached.sessionId)
+    this.#isAttached = true
     const { targetId } = attached.targetInfo
     const allows = (url: string) => this.#allowsNavigation(url)
     session.send('Page.enable').catch(complain)
@@ -201,7 +203,7 @@ export class Page implements HostPage {
     session.send('Emulation.setUserAgentOverride', { userAgent: userAgent() }).catch(complain)
     session.send('Page.addScriptToEvaluateOnNewDocument', { source: pageScript }).catch(complain)
     this.#attachFrames(openSession, session, targetId, targetId)
-    this.#loading = followLoading(session, targetId, { finished: () => this.#notices.raise('load-finished'), complain })
+    this.#loading.follow(session, targetId)
     forwardConsole(session, (level, text) => this.#notices.raise('console', level, text), complain)
     reviveCrashedPage(session, complain)
     if (this.#dependencies.headless) {

@@ -7,7 +7,7 @@ import type { Page } from '../pages/page.ts'
 import { createNotices } from '../services/notices.ts'
 
 export interface WindowDependencies {
-  /** Called once the window has gone, whoever closed it. */
+  /** Called once the window has gone, whoever closed it, and before others hear of it. */
   gone(): void
   complain(error: unknown): void
 }
@@ -84,13 +84,13 @@ export class Window implements HostWindow {
   }
 
   focus(): void {
-    if (!this.#target) return
+    if (!this.#target || this.#isDestroyed) return
     const { engine, targetId } = this.#target
     engine.send('Target.activateTarget', { targetId }).catch(this.#dependencies.complain)
   }
 
   destroy(): void {
-    if (this.#target) {
+    if (this.#target && !this.#isDestroyed) {
       const { engine, targetId } = this.#target
       engine.send('Target.closeTarget', { targetId }).catch(this.#dependencies.complain)
     }
@@ -131,9 +131,9 @@ export class Window implements HostWindow {
     if (this.#isDestroyed) return
     this.#isDestroyed = true
     clearTimeout(this.#resizeRest)
+    this.#dependencies.gone()
     this.page.destroyed()
     this.#notices.raise('closed')
-    this.#dependencies.gone()
   }
 
   #setBounds(bounds: Protocol.Browser.Bounds): void {

@@ -1,0 +1,37 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { playUser, startTestHost } from './test-host.ts'
+
+/** The engine takes Escape for "stop loading", and would leave the window with what it has by then. */
+test.each(['/document', '/style.css'])(
+  'a page loads although Escape is pressed while it waits for %s',
+  async (path) => {
+    const host = await startTestHost({})
+    onTestFinished(host.close)
+    const asked = vi.fn()
+    const pressed = Promise.withResolvers<void>()
+    host.schemes.handle('quillstead', async ({ url }) => {
+      const { pathname } = new URL(url)
+      if (pathname === path) {
+        asked()
+        await pressed.promise
+      }
+      const headers = { 'content-type': pathname.endsWith('.css') ? 'text/css' : 'text/html' }
+      return new Response(pathname === '/document' ? PAGE : '', { headers })
+    })
+    const window = await host.open('quillstead://app/start')
+    const { press } = await playUser(window)
+
+    const loaded = window.load('quillstead://app/document')
+    await vi.waitFor(() => expect(asked).toHaveBeenCalled())
+    await press('Escape')
+    pressed.resolve()
+    await loaded
+    await vi.waitFor(async () => expect(await window.page.evaluate('document.title')).toBe('Loaded'))
+    expect(window.page.isLoading()).toBe(false)
+  },
+)
+
+const PAGE = `<!doctype html>
+<title>Begun</title>
+<link rel="stylesheet" href="/style.css">
+<body><script>addEventListener('load', () => { document.title = 'Loaded' })</script>`
