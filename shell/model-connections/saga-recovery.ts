@@ -17,7 +17,6 @@ import { errorCodeOf } from './recoverable-steps.ts'
 import { runningOperation, runOperation } from './running-operations.ts'
 import {
   commitDraft,
-  type CommittedConnection,
   discardStagedKey,
   restoreReplaced,
   revokeReplacedKey,
@@ -78,111 +77,138 @@ async function recoverUpsertOperation(
   dependencies: SagaDependencies,
   operation: ModelConnectionOperation,
 ): Promise<ModelConnectionOperation> {
-  const { credentialStore, connectionStore, attempt } = dependencies
-  const { localOwnerId, operationId, connectionId } = operation
-  const record = recorderOf(dependencies, operation)
-  const { draft, previous, timeoutSeconds, stagedRef, hasNewKey } = interruptedSave(operation)
-  let written: CommittedConnection | undefined
-  let writtenRevision = (operation.result?.connection as ModelConnectionRecord | undefined)?.revision
-  // From then on the old key may be gone, so there is no way back.
-  let isPromoted = operation.state === 'credential_promoted'
-
+  const save = interruptedSave(dependencies, operation)
   try {
-    if (hasNewKey && !stagedRef) {
-      const message = 'credential staging did not complete before restart'
-      throw new ModelConnectionError('MODEL_CREDENTIAL_STAGE_INCOMPLETE', message)
-    }
-    const stored = stagedRef ? await credentialStore.status({ localOwnerId, credentialRef: stagedRef }) : null
-    const live = await connectionStore.get({ localOwnerId, connectionId })
-    if (live && (stagedRef ? live.credential_ref === stagedRef : saysTheSame(live, draft))) {
-      written = { replaced: previous, committed: live }
-      isPromoted ||= stored?.status === 'active'
-    }
-
-    let credential = stored
-    let validation: ValidationOutcome
-    if (isPromoted) {
-      // The user may have entered yet another key since.
-      written ??= { replaced: previous, committed: operation.result?.connection as ModelConnectionRecord }
-      validation = storedOutcome(written.committed)
-    } else {
-      if (stored && stored.status !== 'staged' && stored.status !== 'active') {
-        throw new ModelConnectionError('MODEL_CREDENTIAL_RECOVERY_FAILED', 'staged credential cannot be recovered')
-      }
-      if (!written) {
-        const expectedRevision = operation.expectedConnectionRevision ?? previous?.revision ?? 0
-        written = await commitDraft(dependencies, { localOwnerId, draft, expectedRevision, hasNewKey })
-        writtenRevision = written.committed.revision
-      }
-      const { committed } = written
-      if (stored) {
-        // Grants ended with the process that had made them.
-        const { credentialRef, generation } = stored
-        await dependencies.authorizeCredentialRef?.({ localOwnerId, credentialRef, connectionId, generation })
-      }
-      await record('validation_started', { result: { connection: committed } })
-      const preset = presetFor(await dependencies.loadPresetCatalog(), committed)
-      const outcome = await validateRecord(dependencies, { localOwnerId, record: committed, preset, timeoutSeconds })
-      await attempt('persist recovered validation outcome', () =>
-        persistValidationOutcome(dependencies, { localOwnerId, probed: committed, outcome }),
-      )
-      validation = outcome
-      if (stored?.status === 'staged') {
-        const { credentialRef, generation } = stored
-        credential = await credentialStore.activate({ localOwnerId, credentialRef, generation })
-      }
-      isPromoted = hasNewKey
-    }
-
-    if (hasNewKey) {
-      await record('credential_promoted')
-      await revokeReplacedKey(dependencies, { localOwnerId, ...written })
-    }
-    const connection = (await connectionStore.get({ localOwnerId, connectionId })) ?? written.committed
-    return await record('completed', { result: { connection, validation, credential, recovered: true } })
+    return await finishSave(dependencies, save)
   } catch (error) {
     const lastErrorCode = errorCodeOf(error)
-    if (isPromoted) return record('credential_promoted', { lastErrorCode })
-
-    await attempt('recovery transition to compensating', () => record('compensating', { lastErrorCode }))
-    const replaced = written ? written.replaced : previous
-    const isTakenBack = await attempt('restore previous connection after recovery failure', () =>
-      restoreReplaced(dependencies, { localOwnerId, connectionId, replaced, stagedRef, writtenRevision }),
-    )
-    // The next start tries again.
-    if (!isTakenBack) return record('compensating', { lastErrorCode })
-    if (hasNewKey) {
-      // The vault may have the key although the application ended before it heard so.
-      const credentialRef = stagedRef ?? deterministicCredentialRef(localOwnerId, operationId)
-      await discardStagedKey(dependencies, { localOwnerId, credentialRef }, 'incomplete')
-    }
-    return record('failed_terminal', { lastErrorCode })
+    return save.isPromoted
+      ? save.record('credential_promoted', { lastErrorCode })
+      : takeBack(dependencies, save, lastErrorCode)
   }
 }
 
-interface InterruptedSave {
+/** How far a save has come, before the interruption and since. */
+interface InterruptedSave extends Pick<ModelConnectionOperation, 'localOwnerId' | 'operationId' | 'connectionId'> {
   draft: UnsavedConnection
-  previous: ModelConnectionRecord | null
+  expectedRevision: number
   timeoutSeconds: unknown
   hasNewKey: boolean
   /** Absent when the application ended before the vault had answered. */
   stagedRef: string | undefined
+  replaced: ModelConnectionRecord | null
+  /** As the save has written it. */
+  committed: ModelConnectionRecord | undefined
+  /** The new key is in use and the old one may be gone: there is no way back. */
+  isPromoted: boolean
+  record: Recorder
 }
 
-function interruptedSave({ request, compensation, credentialRef }: ModelConnectionOperation): InterruptedSave {
-  const previous = (compensation?.previousConnection ?? null) as ModelConnectionRecord | null
+function interruptedSave(dependencies: SagaDependencies, operation: ModelConnectionOperation): InterruptedSave {
+  const { localOwnerId, operationId, connectionId, request, result, state } = operation
+  const replaced = (operation.compensation?.previousConnection ?? null) as ModelConnectionRecord | null
   const connection = request.connection as UnsavedConnection
   const hasNewKey = request.credentialChanged === true
-  const stagedRef = (hasNewKey && credentialRef) || undefined
-  const keptRef = connection.credential_ref ?? previous?.credential_ref
-  const credential_ref = hasNewKey ? stagedRef : keptRef
+  const stagedRef = (hasNewKey && operation.credentialRef) || undefined
+  const credential_ref = hasNewKey ? stagedRef : (connection.credential_ref ?? replaced?.credential_ref)
   return {
+    localOwnerId,
+    operationId,
+    connectionId,
     draft: { ...connection, ...(credential_ref && { credential_ref }) },
-    previous,
+    expectedRevision: operation.expectedConnectionRevision ?? replaced?.revision ?? 0,
     timeoutSeconds: request.timeoutSeconds,
     hasNewKey,
     stagedRef,
+    replaced,
+    committed: result?.connection as ModelConnectionRecord | undefined,
+    isPromoted: state === 'credential_promoted',
+    record: recorderOf(dependencies, operation),
   }
+}
+
+async function finishSave(dependencies: SagaDependencies, save: InterruptedSave): Promise<ModelConnectionOperation> {
+  const { credentialStore, connectionStore } = dependencies
+  const { localOwnerId, connectionId, draft, stagedRef, record } = save
+  if (save.hasNewKey && !stagedRef) {
+    const message = 'credential staging did not complete before restart'
+    throw new ModelConnectionError('MODEL_CREDENTIAL_STAGE_INCOMPLETE', message)
+  }
+  const stored = stagedRef ? await credentialStore.status({ localOwnerId, credentialRef: stagedRef }) : null
+  const live = await connectionStore.get({ localOwnerId, connectionId })
+  const isCommitted = live !== null && (stagedRef ? live.credential_ref === stagedRef : saysTheSame(live, draft))
+  if (isCommitted && stored?.status === 'active') save.isPromoted = true
+
+  let credential = stored
+  let validation: ValidationOutcome
+  if (save.isPromoted) {
+    // Its provider has taken the key before. The user may even have entered another one since.
+    validation = storedOutcome(live ?? draft)
+  } else {
+    if (stored && stored.status !== 'staged' && stored.status !== 'active') {
+      throw new ModelConnectionError('MODEL_CREDENTIAL_RECOVERY_FAILED', 'staged credential cannot be recovered')
+    }
+    const connection = isCommitted ? live : await commitAgain(dependencies, save)
+    if (stored) {
+      // Grants ended with the process that had made them.
+      const { credentialRef, generation } = stored
+      await dependencies.authorizeCredentialRef?.({ localOwnerId, credentialRef, connectionId, generation })
+    }
+    validation = await validateAgain(dependencies, save, connection)
+    if (stored?.status === 'staged') {
+      const { credentialRef, generation } = stored
+      credential = await credentialStore.activate({ localOwnerId, credentialRef, generation })
+    }
+    save.isPromoted = save.hasNewKey
+  }
+
+  if (save.hasNewKey) {
+    await record('credential_promoted')
+    await revokeReplacedKey(dependencies, { localOwnerId, replaced: save.replaced, committed: draft })
+  }
+  const connection = (await connectionStore.get({ localOwnerId, connectionId })) ?? save.committed
+  return record('completed', { result: { connection, validation, credential, recovered: true } })
+}
+
+async function commitAgain(dependencies: SagaDependencies, save: InterruptedSave): Promise<ModelConnectionRecord> {
+  const { replaced, committed } = await commitDraft(dependencies, save)
+  Object.assign(save, { replaced, committed })
+  return committed
+}
+
+async function validateAgain(
+  dependencies: SagaDependencies,
+  { localOwnerId, timeoutSeconds, record }: InterruptedSave,
+  connection: ModelConnectionRecord,
+): Promise<ValidationOutcome> {
+  await record('validation_started', { result: { connection } })
+  const preset = presetFor(await dependencies.loadPresetCatalog(), connection)
+  const outcome = await validateRecord(dependencies, { localOwnerId, record: connection, preset, timeoutSeconds })
+  await dependencies.attempt('persist recovered validation outcome', () =>
+    persistValidationOutcome(dependencies, { localOwnerId, probed: connection, outcome }),
+  )
+  return outcome
+}
+
+async function takeBack(
+  dependencies: SagaDependencies,
+  save: InterruptedSave,
+  lastErrorCode: string,
+): Promise<ModelConnectionOperation> {
+  const { localOwnerId, operationId, stagedRef, hasNewKey, committed, record } = save
+  const { attempt } = dependencies
+  await attempt('recovery transition to compensating', () => record('compensating', { lastErrorCode }))
+  const isTakenBack = await attempt('restore previous connection after recovery failure', () =>
+    restoreReplaced(dependencies, { ...save, writtenRevision: committed?.revision }),
+  )
+  // The next start tries again.
+  if (!isTakenBack) return record('compensating', { lastErrorCode })
+  if (hasNewKey) {
+    // The vault may have the key although the application ended before it heard so.
+    const credentialRef = stagedRef ?? deterministicCredentialRef(localOwnerId, operationId)
+    await discardStagedKey(dependencies, { localOwnerId, credentialRef }, 'incomplete')
+  }
+  return record('failed_terminal', { lastErrorCode })
 }
 
 function saysTheSame(live: ModelConnectionRecord, draft: UnsavedConnection): boolean {
@@ -220,7 +246,7 @@ async function recoverDisconnectOperation(
   }
 }
 
-function storedOutcome({ validation, discovered_models }: ModelConnectionRecord): ValidationOutcome {
+function storedOutcome({ validation, discovered_models }: UnsavedConnection): ValidationOutcome {
   return {
     status: validation?.status === 'ready' ? 'ready' : 'limited',
     reachable: validation?.reachable === true,
@@ -230,8 +256,10 @@ function storedOutcome({ validation, discovered_models }: ModelConnectionRecord)
   }
 }
 
-function recorderOf({ operationStore }: SagaDependencies, operation: ModelConnectionOperation) {
+type Recorder = (state: OperationStep['state'], fields?: Partial<OperationStep>) => Promise<ModelConnectionOperation>
+
+function recorderOf({ operationStore }: SagaDependencies, operation: ModelConnectionOperation): Recorder {
   const { localOwnerId, operationId } = operation
-  return (state: OperationStep['state'], fields: Partial<OperationStep> = {}) =>
+  return (state, fields) =>
     (operationStore as ModelConnectionOperationStore).transition({ ...fields, localOwnerId, operationId, state })
 }

@@ -78,7 +78,11 @@ export async function restoreReplaced(
 /** Who still names the old key, such as an answer that is tried again, gets the new one, but never at another address. */
 export async function revokeReplacedKey(
   { credentialStore, attempt, deauthorizeCredentialRef }: SagaDependencies,
-  { localOwnerId, replaced, committed }: { localOwnerId: string } & CommittedConnection,
+  {
+    localOwnerId,
+    replaced,
+    committed,
+  }: { localOwnerId: string; replaced: ModelConnectionRecord | null; committed: UnsavedConnection },
 ): Promise<void> {
   const credentialRef = replaced?.credential_ref
   if (!credentialRef || credentialRef === committed.credential_ref) return
