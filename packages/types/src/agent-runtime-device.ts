@@ -30,3 +30,31 @@ export interface VaultAuthorizationProgress {
   /** The key that it asks for. */
   entry: string | null
 }
+
+/** Tells a page whether it can work with conversations now, and what is missing. */
+export interface ProductReadiness {
+  readonly schemaVersion: 'quillstead.desktop.agent-runtime-product-readiness.v1'
+  readonly ready: boolean
+  readonly transport: {
+    readonly owner: 'RuntimeProductPort'
+    readonly service: 'RuntimeServiceClient'
+    readonly ready: boolean
+  }
+  readonly authority: {
+    readonly authenticatedActor: boolean
+    readonly deviceIdentity: boolean
+    readonly executionGrantTrustRoot: boolean
+    readonly osVaultModelCredentialBinding: boolean
+  }
+  readonly identity: { readonly tenantId: string; readonly principalId: string; readonly deviceId: string } | null
+  readonly blockers: readonly ReadinessBlocker[]
+}
+
+/** What keeps the product from working on a device, in the order in which it is reported. */
+export type ReadinessBlocker =
+  | 'RUNTIME_SERVICE_CLIENT_UNAVAILABLE'
+  | 'BACKEND_DEVICE_COMMAND_CONTROL_PLANE_UNAVAILABLE'
+  | 'DEVICE_IDENTITY_UNAVAILABLE'
+  | 'AUTHENTICATED_ACTOR_UNAVAILABLE'
+  | 'EXECUTION_GRANT_TRUST_ROOT_UNAVAILABLE'
+  | 'OS_VAULT_MODEL_CREDENTIAL_BINDING_UNAVAILABLE'

@@ -1,3 +1,5 @@
+import type { ReadinessBlocker } from '@quillstead/types/agent-runtime-device'
+
 /**
  * A refusal of the product port: of a request before anything was sent, or of a reply that belongs to somebody or
  * something else. Failures of the device and of the control plane pass the port as they are.
@@ -25,15 +27,6 @@ export type RuntimeProductPortErrorCode =
   | 'INVALID_DEVICE_ID'
   | 'INVALID_ACTOR'
   | 'INVALID_PRODUCT_PROTOCOL'
-
-/** What keeps the product from working on a device, in the order in which it is reported. */
-export type ReadinessBlocker =
-  | 'RUNTIME_SERVICE_CLIENT_UNAVAILABLE'
-  | 'BACKEND_DEVICE_COMMAND_CONTROL_PLANE_UNAVAILABLE'
-  | 'DEVICE_IDENTITY_UNAVAILABLE'
-  | 'AUTHENTICATED_ACTOR_UNAVAILABLE'
-  | 'EXECUTION_GRANT_TRUST_ROOT_UNAVAILABLE'
-  | 'OS_VAULT_MODEL_CREDENTIAL_BINDING_UNAVAILABLE'
 
 type IdentifierErrorCode =
   | 'INVALID_IDENTIFIER'

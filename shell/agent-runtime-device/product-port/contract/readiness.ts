@@ -1,5 +1,5 @@
 import type { RuntimeServiceClient } from '@quillstead/native-device-host/runtime/runtime-service-client'
-import type { ReadinessBlocker } from '../port-error.ts'
+import type { ProductReadiness, ReadinessBlocker } from '@quillstead/types/agent-runtime-device'
 import {
   offersAll,
   validActor,
@@ -12,25 +12,6 @@ import { isRecord, refuse } from './primitives.ts'
 
 /** Makes product records of the device's replies. */
 export type ProductMapping = typeof import('@quillstead/agent-runtime-product-client/shell')
-
-/** Tells a page whether it can work with conversations now, and what is missing. */
-export interface ProductReadiness {
-  readonly schemaVersion: 'quillstead.desktop.agent-runtime-product-readiness.v1'
-  readonly ready: boolean
-  readonly transport: {
-    readonly owner: 'RuntimeProductPort'
-    readonly service: 'RuntimeServiceClient'
-    readonly ready: boolean
-  }
-  readonly authority: {
-    readonly authenticatedActor: boolean
-    readonly deviceIdentity: boolean
-    readonly executionGrantTrustRoot: boolean
-    readonly osVaultModelCredentialBinding: boolean
-  }
-  readonly identity: { readonly tenantId: string; readonly principalId: string; readonly deviceId: string } | null
-  readonly blockers: readonly ReadinessBlocker[]
-}
 
 /** Whatever is missing or malformed is a blocker, never a failure. */
 export interface ReadinessInputs {
