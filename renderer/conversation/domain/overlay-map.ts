@@ -28,6 +28,14 @@ export class PersistentOverlayMap<Key, Value> implements ReadonlyMap<Key, Value>
     return new PersistentOverlayMap(base, new Map(overlay).set(key, value), size)
   }
 
+  /** Names what has another value than in an earlier version, or is new. Costs little while both share their base. */
+  static changedKeys<Key, Value>(map: ReadonlyMap<Key, Value>, earlier: ReadonlyMap<Key, Value>): Key[] {
+    if (map === earlier) return []
+    const [now, before] = [layersOf(map), layersOf(earlier)]
+    const keys = now.base === before.base ? new Set([...now.overlay.keys(), ...before.overlay.keys()]) : map.keys()
+    return [...keys].filter((key) => map.has(key) && (map.get(key) !== earlier.get(key) || !earlier.has(key)))
+  }
+
   get(key: Key): Value | undefined {
     return this.overlay.has(key) ? this.overlay.get(key) : this.base.get(key)
   }
@@ -59,4 +67,10 @@ export class PersistentOverlayMap<Key, Value> implements ReadonlyMap<Key, Value>
   [Symbol.iterator](): MapIterator<[Key, Value]> {
     return this.entries()
   }
+}
+
+function layersOf<Key, Value>(
+  map: ReadonlyMap<Key, Value>,
+): Pick<PersistentOverlayMap<Key, Value>, 'base' | 'overlay'> {
+  return map instanceof PersistentOverlayMap ? map : { base: map, overlay: new Map() }
 }

@@ -1,3 +1,4 @@
+import { PersistentOverlayMap } from './overlay-map.ts'
 import type { ConversationSnapshot, ConversationTimelineItem } from './snapshot.ts'
 
 export interface SnapshotInvariantIssue {
@@ -6,18 +7,29 @@ export interface SnapshotInvariantIssue {
   message: string
 }
 
-/** Tells everything in which a snapshot contradicts itself. */
-export function validateConversationSnapshot(snapshot: ConversationSnapshot): SnapshotInvariantIssue[] {
+/**
+ * Tells everything in which a snapshot contradicts itself. Given an earlier one without a fault, it looks only at rows
+ * that differ from it: one word more in a long conversation must cost nothing.
+ */
+export function validateConversationSnapshot(
+  snapshot: ConversationSnapshot,
+  faultless?: ConversationSnapshot,
+): SnapshotInvariantIssue[] {
   const { participants, activities, runs, approvals, artifacts, timeline, timelineOrder } = snapshot
   const issues: SnapshotInvariantIssue[] = []
   const report = (code: string, path: string, message: string) => void issues.push({ code, path, message })
   const refers = (id: string | undefined, map: ReadonlyMap<string, unknown>) => id === undefined || map.has(id)
 
-  const ordered = new Set(timelineOrder)
-  if (ordered.size !== timelineOrder.length) {
+  const known: ConversationSnapshot['timeline'] =
+    faultless && keepsWhatRowsName(snapshot, faultless) ? faultless.timeline : new Map()
+  const changed = PersistentOverlayMap.changedKeys(timeline, known)
+  const isKnownOrder =
+    timelineOrder === faultless?.timelineOrder && timeline.size === known.size && changed.every((id) => known.has(id))
+  const ordered = isKnownOrder ? undefined : new Set(timelineOrder)
+  if (ordered && ordered.size !== timelineOrder.length) {
     report('duplicate_timeline_order', 'timelineOrder', 'Timeline order contains duplicate ids')
   }
-  for (const id of ordered) {
+  for (const id of ordered ?? []) {
     if (!timeline.has(id)) {
       report('missing_timeline_item', `timeline.${id}`, 'Timeline order references a missing item')
     }
@@ -55,9 +67,11 @@ export function validateConversationSnapshot(snapshot: ConversationSnapshot): Sn
     if (!refers(runId, runs)) report('missing_artifact_run', path, 'Artifact run is missing')
     if (!refers(activityId, activities)) report('missing_artifact_activity', path, 'Artifact activity is missing')
   }
-  for (const item of timeline.values()) {
-    const path = `timeline.${item.id}`
-    if (!ordered.has(item.id)) report('unordered_timeline_item', path, 'Timeline item is not ordered')
+  for (const id of ordered ? timeline.keys() : changed) {
+    const item = timeline.get(id)!
+    const path = `timeline.${id}`
+    if (ordered && !ordered.has(id)) report('unordered_timeline_item', path, 'Timeline item is not ordered')
+    if (item === known.get(id)) continue
     for (const [code, message] of faultsOf(item, snapshot)) report(code, path, message)
   }
   return issues
@@ -66,6 +80,15 @@ export function validateConversationSnapshot(snapshot: ConversationSnapshot): Sn
 export function assertValidConversationSnapshot(snapshot: ConversationSnapshot): void {
   const issues = validateConversationSnapshot(snapshot)
   if (issues.length > 0) throw new Error(issues.map(({ path, message }) => `${path}: ${message}`).join('; '))
+}
+
+/** Whether everything is still there that rows of an earlier snapshot may name. */
+function keepsWhatRowsName(snapshot: ConversationSnapshot, earlier: ConversationSnapshot): boolean {
+  const maps = ['participants', 'activities', 'runs', 'approvals', 'artifacts'] as const
+  return maps.every((name) => {
+    const now: ReadonlyMap<string, unknown> = snapshot[name]
+    return now === earlier[name] || earlier[name].keys().every((id) => now.has(id))
+  })
 }
 
 /** What an item says that the rest of its snapshot doesn't know, or that its kind can't say. */
