@@ -1,3 +1,5 @@
+import { codeOf } from '../../shell/diagnostics/thrown-values.ts'
+
 /** Why a stream of the agent runtime ended where it can go on: `resume_cursor` says from where. */
 export interface ProductStreamErrorDetails {
   schema_version: 'quillstead.product.agent.v1'
@@ -49,4 +51,10 @@ export class AgentRuntimeProductOperationUnavailableError extends Error {
     super(`当前版本暂不支持此操作：${operation}`)
     this.operation = operation
   }
+}
+
+/** The code of any failure; empty when it has none that is fit for logs and decisions. */
+export function failureCodeOf(error: unknown): string {
+  const code = codeOf(error)
+  return code && /^[A-Z][A-Z0-9_]{1,95}$/.test(code) ? code : ''
 }

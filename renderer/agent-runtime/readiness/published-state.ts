@@ -1,0 +1,127 @@
+import type { VaultAuthorizationProgress } from '@quillstead/types/agent-runtime-device'
+import { computed, shallowReadonly, shallowRef, type Ref } from 'vue'
+
+/**
+ * What the page shows of its agent's readiness. It is part of the page's first script, so it brings in nothing else of
+ * ours.
+ */
+
+export type DesktopSessionReadinessState =
+  | 'signed_out'
+  /** The sign-in is being verified. */
+  | 'auth_validating'
+  /** The device is starting for it. */
+  | 'runtime_starting'
+  | 'ready'
+  /** Failed, but the next request may succeed. */
+  | 'degraded'
+  /** Failed for good, as long as neither the user nor somebody else signs in anew or tries again on purpose. */
+  | 'fatal'
+  /** The sign-in is over. */
+  | 'expired'
+
+export interface DesktopRuntimeReadiness {
+  state: DesktopSessionReadinessState
+  /** What led to the state, with the code of a failure at its end. */
+  reason: string
+  /** Counts how often it has become busy. */
+  generation: number
+  /** Since when it has been busy, in milliseconds since the epoch. Absent when it isn't. */
+  startedAt?: number
+  /** When it was last heard of as not busy. Absent while it is. */
+  settledAt?: number
+  /** What the starting device is at. */
+  startupStage?: StartupStage
+}
+
+export type StartupStage = keyof typeof AGENT_RUNTIME_STARTUP_STAGE_LABELS
+
+/** For readers of Chinese, where no catalog has a text. Other stages aren't shown. */
+export const AGENT_RUNTIME_STARTUP_STAGE_LABELS = {
+  authorizing: '正在验证运行权限',
+  preparing_service: '正在准备后台服务',
+  connecting: '正在连接后台服务',
+  opening_persistence: '正在打开本地数据',
+  migrating_persistence: '正在升级本地数据',
+  checking_integrity: '正在检查数据完整性',
+  checking_relations: '正在检查数据关联',
+  checking_authority: '正在检查运行记录',
+  persistence_ready: '正在准备运行环境',
+  restoring: '正在恢复运行环境',
+  starting: '正在启动运行环境',
+} as const
+
+/** Failures that pass by themselves. */
+export const TRANSIENT_READINESS_CODES: ReadonlySet<string> = new Set([
+  'AUTH_SESSION_NETWORK_UNAVAILABLE',
+  'DEVICE_CONTROL_PLANE_TIMEOUT',
+  'DEVICE_CONTROL_PLANE_UNAVAILABLE',
+  'DEVICE_EXECUTION_GRANT_UNAVAILABLE',
+  'DEVICE_HOST_RESTORING',
+  'DEVICE_HOST_UNAVAILABLE',
+  'DEVICE_HOST_SERVICE_UNAVAILABLE',
+  'DEVICE_IDENTITY_VAULT_UNAVAILABLE',
+  'DEVICE_IDENTITY_LOCK_UNAVAILABLE',
+  'DEVICE_IDENTITY_LOCK_TIMEOUT',
+  'DEVICE_IDENTITY_HELPER_TIMEOUT',
+  'UNAVAILABLE',
+  'DEADLINE_EXCEEDED',
+])
+
+export interface PublishedState {
+  readiness: Readonly<Ref<DesktopRuntimeReadiness>>
+  /** The device can't open its vault before the user allows it. */
+  needsVaultAuthorization: Readonly<Ref<boolean>>
+  readinessNeedsAttention: Readonly<Ref<boolean>>
+  /** Null when nobody is being asked. */
+  vaultAuthorizationProgress: Readonly<Ref<VaultAuthorizationProgress | null>>
+
+  changeState(state: DesktopSessionReadinessState, reason: string): void
+  /** Counts only while the device is starting. */
+  enterStage(stage: string): void
+  showVaultAuthorization(progress: VaultAuthorizationProgress | null): void
+}
+
+export function createPublishedState(): PublishedState {
+  const readiness = shallowRef<DesktopRuntimeReadiness>({ state: 'signed_out', reason: 'initial', generation: 0 })
+  const vaultAuthorization = shallowRef<VaultAuthorizationProgress | null>(null)
+  return {
+    readiness: shallowReadonly(readiness),
+    needsVaultAuthorization: computed(() => VAULT_IS_CLOSED.test(readiness.value.reason)),
+    readinessNeedsAttention: computed(() => ['degraded', 'fatal', 'expired'].includes(readiness.value.state)),
+    vaultAuthorizationProgress: shallowReadonly(vaultAuthorization),
+
+    changeState(state, reason) {
+      const { generation, startedAt } = readiness.value
+      const now = Date.now()
+      readiness.value = isBusy(state)
+        ? { state, reason, generation: startedAt ? generation : generation + 1, startedAt: startedAt ?? now }
+        : { state, reason, generation, settledAt: now }
+    },
+    enterStage(stage) {
+      if (readiness.value.state !== 'runtime_starting' || !isShown(stage)) return
+      readiness.value = { ...readiness.value, startupStage: stage }
+    },
+    showVaultAuthorization: (progress) => void (vaultAuthorization.value = progress),
+  }
+}
+
+/** Written by the one owner of the agent's readiness. */
+export const publishedState = createPublishedState()
+
+export const {
+  readiness: desktopRuntimeReadiness,
+  needsVaultAuthorization,
+  readinessNeedsAttention,
+  vaultAuthorizationProgress,
+} = publishedState
+
+const VAULT_IS_CLOSED = /(?:^|:)DEVICE_IDENTITY_VAULT_(?:AUTHORIZATION_REQUIRED|AUTHORIZATION_NOT_RETAINED)$/
+
+function isBusy(state: DesktopSessionReadinessState): boolean {
+  return state === 'auth_validating' || state === 'runtime_starting'
+}
+
+function isShown(stage: string): stage is StartupStage {
+  return Object.hasOwn(AGENT_RUNTIME_STARTUP_STAGE_LABELS, stage)
+}

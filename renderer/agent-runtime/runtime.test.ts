@@ -1,0 +1,32 @@
+import { DESKTOP_IPC_FAILURE_VERSION } from '@quillstead/types/desktop-bridge'
+import { createPinia, setActivePinia } from 'pinia'
+import { afterEach, expect, test, vi } from 'vitest'
+import { installDesktopBridge } from '../shell/bridge/desktop-bridge.fixture.ts'
+import { useAuthStore } from '../shell/session/auth-store.ts'
+import { desktopRuntimeReadiness } from './readiness/published-state.ts'
+import { desktopSessionRuntime } from './runtime.ts'
+
+afterEach(() => {
+  vi.restoreAllMocks()
+  vi.unstubAllEnvs()
+})
+
+test('the device works for who is signed in, and starts again after a command has found none', async () => {
+  for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+  vi.stubEnv('QUILLSTEAD_API_ORIGIN', 'https://api.test')
+  setActivePinia(createPinia())
+  useAuthStore().setAuth('access', { id: 'ann' }, 'refresh')
+  const { calls } = installDesktopBridge(({ command }) =>
+    command === 'agent_runtime_device_start'
+      ? { ready: true, process: { ready: true, pid: 1, runtimeInstanceId: 'one' } }
+      : { schemaVersion: DESKTOP_IPC_FAILURE_VERSION, ok: false, error: { code: 'RUNTIME_NOT_READY' } },
+  )
+  await expect(desktopSessionRuntime.assertReadyForSend()).rejects.toMatchObject({ code: 'RUNTIME_NOT_READY' })
+  expect(desktopRuntimeReadiness.value).toMatchObject({ state: 'degraded', reason: 'runtime_lost' })
+  await desktopSessionRuntime.ensureControlPlaneReadyForRead()
+  const start = {
+    command: 'agent_runtime_device_start',
+    payload: expect.objectContaining({ accessToken: 'access', refreshToken: 'refresh' }),
+  }
+  expect(calls).toEqual([start, { command: 'agent_runtime_product_readiness', payload: {} }, start])
+})

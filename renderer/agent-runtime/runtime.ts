@@ -1,0 +1,31 @@
+import { invokeDesktopCommand, isDesktopClient } from '../shell/bridge/desktop-bridge.ts'
+import { getLocalServiceApiOrigin } from '../shell/http/api-origin.ts'
+import { handleAuthExpiry } from '../shell/session/auth-expiry.ts'
+import { useAuthStore } from '../shell/session/auth-store.ts'
+import { createDeviceCommands, type InvokeCommand } from './port/device-commands.ts'
+import { failureCodeOf } from './port/errors.ts'
+import { publishedState } from './readiness/published-state.ts'
+import { createDesktopSessionRuntime } from './readiness/session-runtime.ts'
+
+/** What the page has of its agent, each once. It is loaded when somebody first needs the agent. */
+
+/** All commands to the agent go this way: they are the first to notice that it has died. */
+const invoke: InvokeCommand = async (command, payload) => {
+  try {
+    return await invokeDesktopCommand(command, payload)
+  } catch (error) {
+    if (NO_RUNTIME.has(failureCodeOf(error))) desktopSessionRuntime.markRuntimeLost()
+    throw error
+  }
+}
+
+const NO_RUNTIME: ReadonlySet<string> = new Set(['RUNTIME_NOT_READY', 'PRODUCT_AUTHORITY_NOT_READY'])
+
+export const desktopSessionRuntime = createDesktopSessionRuntime({
+  isDesktopClient,
+  signIn: useAuthStore,
+  apiOrigin: getLocalServiceApiOrigin,
+  device: createDeviceCommands(invoke),
+  published: publishedState,
+  expireSignIn: handleAuthExpiry,
+})
