@@ -37,6 +37,8 @@ export function useFlyout<Name extends string>({ panel, list, floats, acquireSpa
   function open(name: Name, row: EventTarget | null) {
     keepOpen()
     if (isReturningFocus || !(row instanceof HTMLElement)) return
+    // The focus would go with the list that had it.
+    if (opened.value?.name !== name) close()
     opened.value = { name, row }
     place()
   }

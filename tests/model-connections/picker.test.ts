@@ -91,6 +91,8 @@ test('a list stays while the pointer crosses to it, and closes when it goes else
   const list = page.getByRole('menu', { name: 'Model', exact: true })
   await list.getByRole('menuitemradio', { name: 'Gable 12B' }).click()
   expect(await pickedModel()).toBe('Studio computer · Gable 12B')
+  await page.getByRole('menuitem', { name: /^Show/ }).hover()
+  expect(await list.isVisible()).toBe(true)
   await page.getByRole('heading').hover({ position: { x: 900, y: 10 } })
   await list.waitFor({ state: 'detached' })
 })
