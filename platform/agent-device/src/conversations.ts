@@ -7,7 +7,7 @@ import { questionCommands } from './commands/question-commands.ts'
 import { runCommands } from './commands/run-commands.ts'
 import { createRunStopper } from './commands/run-stopper.ts'
 import { contentHandlers } from './content/content-handlers.ts'
-import { createContentStore } from './content/content-store.ts'
+import { type ContentStore, createContentStore } from './content/content-store.ts'
 import type { DeviceHandlers } from './handlers.ts'
 import { createRunJournal } from './ledger/create-run-journal.ts'
 import { createLedger } from './ledger/ledger.ts'
@@ -39,6 +39,7 @@ export interface ConversationsOptions {
 export interface Conversations {
   handlers: DeviceHandlers
   journal: RunJournal
+  contents: ContentStore
   /** Whether a run goes on without the user. */
   isBusy(): boolean
   /** For when the agent has stopped: what it was at is marked as interrupted. */
@@ -65,6 +66,7 @@ export function openConversations(options: ConversationsOptions): Conversations 
   const stopper = createRunStopper(ledger, runs, schedule)
   return {
     journal,
+    contents,
     handlers: {
       ...contentHandlers(contents),
       ...conversationCommands(ledger, executor, stopper),

@@ -39,6 +39,7 @@ async function serve(runtimeRoot = '', deviceId = '', build = ''): Promise<void>
   const tell = (message: StartMessage) => process.send?.(message, undefined, undefined, () => {})
   try {
     const device = await serveDevice({
+      program: import.meta.filename,
       runtimeRoot,
       deviceId,
       build,

@@ -1,13 +1,17 @@
 import type { DatabaseSync } from 'node:sqlite'
+import { createKeptTexts } from './attachments/kept-texts.ts'
 import { openConversations } from './conversations.ts'
 import { EMPTY_CAPABILITIES } from './empty-capabilities.ts'
 import { errorTrace } from './error-trace.ts'
 import type { DeviceHandlers } from './handlers.ts'
 import { createAgentLoop } from './loop/agent-loop.ts'
 import type { DeviceBootstrap, DeviceLog, ModelCredentials } from './surroundings.ts'
+import { createAttachmentTools } from './tools/attachments/attachment-tools.ts'
 import { createToolbox } from './tools/toolbox.ts'
 
 export interface ProductDependencies {
+  /** The device's own, for what is better done in another process. */
+  program: string
   deviceId: string
   /** `ledger.db`: locked for this process, flushed at every commit. All reads and writes go over this connection. */
   database: DatabaseSync
@@ -32,17 +36,20 @@ export interface DeviceProduct {
 
 /** Runs once, before anybody can call: what the last process left unfinished is settled here. */
 export function createDeviceProduct(dependencies: ProductDependencies): DeviceProduct {
-  const { deviceId, database, ownFolder, contentFolder, credentials, log } = dependencies
+  const { program, deviceId, database, ownFolder, contentFolder, credentials, log } = dependencies
   const conversations = openConversations({
     deviceId,
     database,
     contentFolder,
     onUnobserved: (error) => log.warn('unobserved_failure', errorTrace(error)),
   })
+  const { journal, contents } = conversations
+  const texts = createKeptTexts(contents, journal, program)
   const agent = createAgentLoop({
-    journal: conversations.journal,
+    journal,
     credentials,
-    toolSources: [createToolbox()],
+    toolSources: [createToolbox(texts), createAttachmentTools(journal, texts)],
+    texts,
     ownFolder,
     log,
   })
@@ -52,7 +59,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
     handlers: { ...EMPTY_CAPABILITIES, ...conversations.handlers },
     activate(bootstrap) {
       agent.update(bootstrap)
-      if (!isActive) conversations.journal.assign(agent)
+      if (!isActive) journal.assign(agent)
       isActive = true
     },
     isBusy: conversations.isBusy,

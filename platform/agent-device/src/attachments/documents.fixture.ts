@@ -65,14 +65,15 @@ export function presentation(first: string, notes: string, second: string): Uint
   })
 }
 
-/** A line of text on each page. */
+/** Of short lines. */
 export function pdf(...pages: string[]): Uint8Array {
   const objects = [
     '<</Type/Catalog/Pages 2 0 R>>',
     `<</Type/Pages/Count ${pages.length}/Kids[${pages.map((_, index) => `${4 + index * 2} 0 R`).join(' ')}]>>`,
     '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>',
     ...pages.flatMap((text, index) => {
-      const content = `BT /F1 12 Tf 72 720 Td (${text}) Tj ET`
+      const lines = text.split('\n').map((line) => `(${line}) Tj T*`)
+      const content = `BT /F1 12 Tf 14 TL 72 720 Td ${lines.join(' ')} ET`
       return [
         `<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Resources<</Font<</F1 3 0 R>>>>/Contents ${5 + index * 2} 0 R>>`,
         `<</Length ${content.length}>>stream\n${content}\nendstream`,
@@ -97,4 +98,12 @@ export function turnedPhoto(width: number, height: number): Uint8Array {
   const { data: photo } = encode({ data, width, height }, 90)
   const orientation = Buffer.from('ffe100224578696600004d4d002a00000008000101120003000000010006000000000000', 'hex')
   return Buffer.concat([photo.subarray(0, 2), orientation, photo.subarray(2)])
+}
+
+/** A PNG that says how large it is, and holds nothing else. */
+export function emptyPicture(width: number, height: number): Buffer {
+  const png = Buffer.from('89504e470d0a1a0a0000000d494844520000000000000000080600000000000000', 'hex')
+  png.writeUInt32BE(width, 16)
+  png.writeUInt32BE(height, 20)
+  return png
 }

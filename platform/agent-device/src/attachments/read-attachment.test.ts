@@ -3,7 +3,7 @@ import { zipSync } from 'fflate'
 import { decode } from 'jpeg-js'
 import { expect, test } from 'vitest'
 import { readInProcess } from './attachment-process.ts'
-import { pdf, turnedPhoto } from './documents.fixture.ts'
+import { emptyPicture, pdf, turnedPhoto } from './documents.fixture.ts'
 import type { AttachmentRequest } from './read-attachment.ts'
 
 const PROGRAM = path.join(import.meta.dirname, '../main.ts')
@@ -21,14 +21,6 @@ test('a picture that models take stays as it is', async () => {
   expect(content).toHaveLength(0)
 })
 
-/** A PNG that says so, and nothing behind it. */
-function hugePicture(): Uint8Array {
-  const png = Buffer.from('89504e470d0a1a0a0000000d494844520000000000000000080600000000000000', 'hex')
-  png.writeUInt32BE(50_000, 16)
-  png.writeUInt32BE(50_000, 20)
-  return png
-}
-
 const endless = (text: string) =>
   Buffer.from(
     Buffer.from(pdf('a'))
@@ -40,7 +32,12 @@ const endless = (text: string) =>
 test.each<[string, AttachmentRequest, () => Uint8Array, string]>([
   ['a bomb', { document: 'word' }, () => zipSync({ 'word/document.xml': new Uint8Array(129 << 20) }), 'too large'],
   ['a PDF whose pages hold themselves', { document: 'pdf' }, () => endless('Kids[2 0 R]'), ''],
-  ['a picture of 50,000 × 50,000 pixels', { picture: 'image/png' }, hugePicture, '50000 × 50000'],
+  [
+    'a picture of 50,000 × 50,000 pixels',
+    { picture: 'image/png' },
+    () => emptyPicture(50_000, 50_000),
+    '50000 × 50000',
+  ],
 ])('%s costs nobody anything', async (_, request, make, error) => {
   const { reply, content } = await readInProcess(PROGRAM, request, make())
   expect(reply.error).toContain(error)

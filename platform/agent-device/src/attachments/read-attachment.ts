@@ -1,9 +1,7 @@
 import type { Readable, Writable } from 'node:stream'
 import { buffer } from 'node:stream/consumers'
 import { Worker } from 'node:worker_threads'
-import { documentText } from './document-text.ts'
 import type { DocumentKind } from './document.ts'
-import { modelPicture } from './pictures.ts'
 
 /** What the device asks of a process of its own: a line of JSON, and then the attachment. */
 export type AttachmentRequest = { document: DocumentKind } | { picture: string }
@@ -38,9 +36,11 @@ async function read(
   bytes: Uint8Array,
 ): Promise<{ reply: AttachmentReply; content?: string | Uint8Array }> {
   if ('document' in request) {
+    const { documentText } = await import('./document-text.ts')
     const { text, extent } = await documentText(bytes, request.document)
     return { reply: { extent }, content: text }
   }
+  const { modelPicture } = await import('./pictures.ts')
   const { bytes: content, ...picture } = await modelPicture(bytes, request.picture)
   return { reply: { picture }, content }
 }

@@ -12,6 +12,7 @@ import {
 } from '@quillstead/test-model-provider/server'
 import type { RuntimeFailureInfo } from '@quillstead/types/run-records'
 import { type Mock, vi } from 'vitest'
+import { createKeptTexts } from '../attachments/kept-texts.ts'
 import {
   openTestDevice,
   projectionOf,
@@ -22,6 +23,7 @@ import {
 import type { RunState } from '../ledger/run-journal.ts'
 import type { ModelCredentials } from '../surroundings.ts'
 import type { ToolSource } from '../tools/tool.ts'
+import { createAttachmentTools } from '../tools/attachments/attachment-tools.ts'
 import { createToolbox } from '../tools/toolbox.ts'
 import { createAgentLoop } from './agent-loop.ts'
 
@@ -64,14 +66,7 @@ export async function openTestAgent(
     key?: string
   } = {},
 ): Promise<TestAgent> {
-  const {
-    format = 'openai',
-    turns,
-    wantsKey,
-    toolSources = [createToolbox()],
-    mode = 'trusted',
-    key = MARKED_KEY,
-  } = options
+  const { format = 'openai', turns, wantsKey, toolSources, mode = 'trusted', key = MARKED_KEY } = options
   const folder = await realpath(await mkdtemp(path.join(tmpdir(), 'agent-')))
   const workspace = path.join(folder, 'workspace')
   const ownFolder = path.join(folder, 'state')
@@ -82,10 +77,13 @@ export async function openTestAgent(
     reportResult: vi.fn<ModelCredentials['reportResult']>(async () => {}),
   }
   const device = openTestDevice()
+  const { journal, contents } = device
+  const texts = createKeptTexts(contents, journal, path.join(import.meta.dirname, '../main.ts'))
   const loop = createAgentLoop({
-    journal: device.journal,
+    journal,
     credentials,
-    toolSources,
+    toolSources: toolSources ?? [createToolbox(texts), createAttachmentTools(journal, texts)],
+    texts,
     ownFolder,
     log: { info() {}, warn: (event, fields) => console.warn(event, fields) },
   })

@@ -2,6 +2,7 @@ import { mkdir, readdir, readFile, rm, symlink } from 'node:fs/promises'
 import path from 'node:path'
 import { breakOff, call, hold, refuse, runOut, think, type Turn } from '@quillstead/test-model-provider/turns'
 import { afterEach, expect, test, vi } from 'vitest'
+import { emptyPicture } from '../attachments/documents.fixture.ts'
 import { projectionOf } from '../conversations.fixture.ts'
 import { MARKED_KEY, openTestAgent, routeTo, type TestAgent } from './agent-loop.fixture.ts'
 
@@ -296,18 +297,19 @@ test.each(FORMATS)('%s: a busy provider is asked again, and one that knows less 
 test.each(FORMATS)('%s: attachments are read as far as the model can', async (format) => {
   agent = await openTestAgent({ format })
   const { device, provider } = agent
+  const photo = emptyPicture(40, 30).toString('base64')
   const attach = async (display_name: string, media_type: string, content: object) => {
     const { content_ref } = await device.port.putContent({ ...SCHEMA, media_type, ...content }, display_name)
     return { content_ref, display_name }
   }
   const attachment_refs = [
     await attach('notes.txt', 'text/plain', { utf8: 'Buy milk' }),
-    await attach('photo.png', 'image/png', { base64: 'iVBORw0KGgo=' }),
+    await attach('photo.png', 'image/png', { base64: photo }),
   ]
   await agent.ask('Look', { attachment_refs, model_selection: routeTo(provider, format, { vision: true }) })
   await agent.ask('Look', { attachment_refs })
   const [seen, unseen] = provider.requests.map(({ body }) => JSON.stringify(body.messages.at(-1)))
   expect(seen).toContain('Buy milk')
-  expect(seen).toContain('iVBORw0KGgo=')
+  expect(seen).toContain(photo)
   expect(unseen).toContain('can’t see')
 })

@@ -1,8 +1,10 @@
 import { setTimeout as delay } from 'node:timers/promises'
+import type { KeptTexts } from '../attachments/kept-texts.ts'
 import type { RunEnd, RunJournal, RunWorker } from '../ledger/run-journal.ts'
 import { diskFailure } from '../storage/storage-errors.ts'
 import type { DeviceBootstrap, DeviceLog, ModelCredentials } from '../surroundings.ts'
 import type { ToolSource } from '../tools/tool.ts'
+import { createMessageTeller } from './context/told-message.ts'
 import { createTranscript } from './context/transcript.ts'
 import { createModelCalls } from './model-calls.ts'
 import { createModelRound } from './model-round.ts'
@@ -17,6 +19,7 @@ export interface AgentLoopDependencies {
   credentials: ModelCredentials
   /** Of two tools of the same name the first one counts. */
   toolSources: readonly ToolSource[]
+  texts: KeptTexts
   /** Where the device keeps its own things. */
   ownFolder: string
   log: DeviceLog
@@ -33,10 +36,10 @@ const PAUSE_MS = 5000
 
 /** Works on runs: asks the model, does what it wants, and tells it what came of that, until it wants nothing more. */
 export function createAgentLoop(dependencies: AgentLoopDependencies): AgentLoop {
-  const { journal, credentials, toolSources, ownFolder, log } = dependencies
+  const { journal, credentials, toolSources, texts, ownFolder, log } = dependencies
   const tools = createOfferedTools(toolSources, log)
   const workplaces = createWorkplaces(ownFolder)
-  const transcript = createTranscript(journal, tools.known)
+  const transcript = createTranscript(journal, tools.known, createMessageTeller(journal, texts))
   const doToolWork = createToolWork({ journal, tools, workplaces })
   const askModel = createModelRound({
     journal,

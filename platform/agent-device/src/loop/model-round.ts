@@ -6,9 +6,11 @@ import type { Transcript } from './context/transcript.ts'
 import { instructionsFor } from './instructions.ts'
 import type { ModelCalls } from './model-calls.ts'
 import type { OfferedTools } from './offered-tools.ts'
-import type { ModelReply, ModelRequest, ModelUsage, ToolRequest } from './providers/model-format.ts'
+import { describePictures } from './picture-descriptions.ts'
+import type { ModelReply, OfferedTool, ToolRequest } from './providers/model-format.ts'
 import { QUESTION_TOOL } from './questions.ts'
 import { runErrorOf } from './run-errors.ts'
+import { createSideCalls, invocationOf, usageOf } from './side-calls.ts'
 import { createSpeech, type Speech } from './speech.ts'
 import type { ShowPictures } from './tool-pictures.ts'
 import type { Workplaces } from './workplaces.ts'
@@ -33,24 +35,29 @@ const MAX_TOOL_CALLS = 500
 
 export function createModelRound(dependencies: ModelRoundDependencies): ModelRound {
   const { journal, models, transcript, tools, showPictures, workplaces } = dependencies
+  const askAside = createSideCalls(journal, models)
   /** How much context a model takes, where its provider has refused more and taken that. */
   const contextLimits = new Map<string, number>()
 
   async function ask(
     sheet: RunSheet,
     route: DeviceDirectModelRoute,
-    offer: Pick<ModelRequest, 'instructions' | 'tools'>,
     speech: Speech,
     signal: AbortSignal,
-  ): Promise<ModelReply> {
+  ): Promise<{ reply: ModelReply; offered: readonly (OfferedTool & { key: string })[] }> {
     const model = modelOf(route)
+    const workplace = await workplaces.find(sheet.workspaceId)
+    const listener = { model, ...describePictures(journal, askAside, sheet, route, signal) }
     for (let limit = contextLimits.get(model) ?? MAX_CONTEXT_BYTES; ;) {
-      const { exchanges, bytes } = transcript.tell(sheet, model, limit)
+      const { exchanges, bytes } = await transcript.tell(sheet, listener, limit)
+      // Some tools are there for what has just been told.
+      const offered = [...tools.for(sheet, workplace), QUESTION_TOOL]
       try {
         const reply = await models.ask({
           route,
           request: {
-            ...offer,
+            instructions: instructionsFor(workplace),
+            tools: offered,
             exchanges: await showPictures(sheet, exchanges),
             reasoningEffort: sheet.features.reasoningEffort,
           },
@@ -59,7 +66,7 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
           onPart: speech.say,
         })
         if (limit < MAX_CONTEXT_BYTES) contextLimits.set(model, limit)
-        return reply
+        return { reply, offered }
       } catch (error) {
         if (!(error instanceof DeviceFailure) || error.code !== 'MODEL_CONTEXT_EXCEEDED') throw error
         limit = Math.floor(bytes * SHARE_OF_REFUSED_CONTEXT)
@@ -102,32 +109,27 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
     if (toolCalls.length >= MAX_TOOL_CALLS) {
       throw new DeviceFailure('QUOTA_EXCEEDED', 'The agent has done very much by now. Tell it whether to go on.')
     }
-    const workplace = await workplaces.find(sheet.workspaceId)
-    const offered = [...tools.for(sheet, workplace), QUESTION_TOOL]
-    const keysByName = new Map(offered.map(({ name, key }) => [name, key]))
     const speech = createSpeech(journal, sheet)
-    const invocation = {
-      invocationId: { value: randomUUID() },
-      modelRouteRef: { routeKey: `${route.connectionId}/${route.modelId}` },
-    }
+    const invocation = invocationOf(route)
     journal.append(runId, { case: 'modelInvocationStarted', value: invocation })
-    let reply: ModelReply
+    let answer: Awaited<ReturnType<typeof ask>>
     try {
-      reply = await ask(sheet, route, { instructions: instructionsFor(workplace), tools: offered }, speech, signal)
+      answer = await ask(sheet, route, speech, signal)
     } catch (error) {
       if (!signal.aborted && retryLater(sheet, speech, error)) return false
       throw error
     }
     signal.throwIfAborted()
 
-    const { text, calls, original, isCutOff, model, usage } = reply
+    const { reply, offered } = answer
+    const { text, calls, original, isCutOff } = reply
+    const keysByName = new Map(offered.map(({ name, key }) => [name, key]))
     const wantsTools = calls.length > 0
     // After its tools have worked, a model may have nothing to add.
     const isAnswer = !isCutOff && (text.trim() !== '' || toolCalls.length > 0)
     journal.together(() => {
       speech.end()
-      const counts = { ...invocation, requestedModelKey: route.modelId, responseModelKey: model, ...countsOf(usage) }
-      journal.append(runId, { case: 'usageRecorded', value: counts })
+      journal.append(runId, usageOf(invocation, route, reply))
       transcript.addRound(runId, { messageId: speech.messageId, model: modelOf(route), text, calls, original })
       if (wantsTools) {
         journal.commitMessage(runId, speech.messageId)
@@ -163,19 +165,4 @@ function requireRoute({ route }: RunSheet): DeviceDirectModelRoute {
 
 function modelOf({ provider, modelId }: DeviceDirectModelRoute): string {
   return `${provider?.apiFormat} ${provider?.baseUrl} ${modelId}`
-}
-
-function countsOf({ input, output, reasoning, cacheRead, cacheWrite }: ModelUsage) {
-  return {
-    inputTokens: wholeNumber(input),
-    outputTokens: wholeNumber(output),
-    reasoningTokens: wholeNumber(reasoning),
-    providerCacheReadTokens: wholeNumber(cacheRead),
-    providerCacheWriteTokens: wholeNumber(cacheWrite),
-  }
-}
-
-/** Whatever a provider has counted. */
-function wholeNumber(count: number): bigint {
-  return BigInt(Math.min(Math.max(Math.round(count), 0), Number.MAX_SAFE_INTEGER))
 }

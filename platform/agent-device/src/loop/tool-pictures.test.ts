@@ -2,12 +2,13 @@ import { writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { call } from '@quillstead/test-model-provider/turns'
 import { afterEach, expect, test } from 'vitest'
+import { emptyPicture } from '../attachments/documents.fixture.ts'
 import { openTestAgent, routeTo, type TestAgent } from './agent-loop.fixture.ts'
 
 let agent: TestAgent
 afterEach(() => agent.close())
 
-const png = (number: number) => Buffer.concat([Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'), Buffer.from([number])])
+const png = (number: number) => emptyPicture(10, number)
 const look = (number: number) => call('read_file', { path: `${number}.png` })
 
 /** Which pictures the model has been told, and with how many results the words that stand for one. */

@@ -22,6 +22,8 @@ import { createLifetime } from './lifetime.ts'
 import { serveProcess } from './process-server.ts'
 
 export interface ServeOptions {
+  /** That this process runs. */
+  program: string
   runtimeRoot: string
   deviceId: string
   build: string
@@ -57,7 +59,7 @@ export async function serveDevice(options: ServeOptions): Promise<RunningDevice>
 }
 
 async function serveLedger(ledgerFile: string, log: DeviceLogFile, options: ServeOptions): Promise<RunningDevice> {
-  const { runtimeRoot, deviceId, build, lingerMs, onStage, end } = options
+  const { program, runtimeRoot, deviceId, build, lingerMs, onStage, end } = options
   const stateFolder = path.dirname(ledgerFile)
   await using unfinished = new AsyncDisposableStack()
   unfinished.defer(log.flush)
@@ -71,6 +73,7 @@ async function serveLedger(ledgerFile: string, log: DeviceLogFile, options: Serv
   const vault = createDeviceVault(stateFolder, log)
   unfinished.defer(vault.close)
   const product = createDeviceProduct({
+    program,
     deviceId,
     database,
     ownFolder: runtimeRoot,

@@ -1,10 +1,11 @@
+import type { KeptTexts } from '../attachments/kept-texts.ts'
 import { currentTimeTool } from './current-time.ts'
 import { applyPatchTool } from './files/apply-patch.ts'
 import { diffFilesTool } from './files/diff-files.ts'
 import { editFileTool } from './files/edit-file.ts'
 import { findFilesTool } from './files/find-files.ts'
 import { listDirectoryTool } from './files/list-directory.ts'
-import { readFileTool } from './files/read-file.ts'
+import { createReadFileTool } from './files/read-file.ts'
 import { searchFilesTool } from './files/search-files.ts'
 import { writeFileTool } from './files/write-file.ts'
 import { terminalTool } from './terminal/terminal-tool.ts'
@@ -12,9 +13,9 @@ import type { ToolSource } from './tool.ts'
 import { createWebFetchTool } from './web/web-fetch-tool.ts'
 
 /** What the agent can do by itself on this machine. */
-export function createToolbox(): ToolSource {
+export function createToolbox(texts: KeptTexts): ToolSource {
   const tools = [
-    readFileTool,
+    createReadFileTool(texts),
     listDirectoryTool,
     findFilesTool,
     searchFilesTool,

@@ -1,18 +1,5 @@
-import type { MessagePart, Round } from '../providers/model-format.ts'
 import { shortened } from './shortened.ts'
-
-/** What a model is told of one message and of the work on it. */
-export interface ToldRun {
-  runId: string
-  messageId: string
-  message: MessagePart[]
-  rounds: Round[]
-  /** Older things are left out before it, or right after its message. */
-  hasGap: boolean
-  /** What is known of the run, told or left out. */
-  knownRounds: number
-  knownReplies: Set<string>
-}
+import { add, sizeOf, sizeOfMessage, sizeOfRound, type ToldRun } from './told-run.ts'
 
 /** What is left when something has to go. The next rounds have room then, and providers know the beginning already. */
 const SHARE_LEFT = 0.7
@@ -53,14 +40,17 @@ function shortenNews(run: ToldRun, maxBytes: number): void {
 /** Answers how many bytes have gone. */
 function shortenMessage(run: ToldRun, maxBytes: number): number {
   const before = sizeOfMessage(run)
-  run.message = run.message.map((part) => ('text' in part ? { text: shortened(part.text, maxBytes) } : part))
+  run.message = run.message.map((part) => ('text' in part ? { ...part, text: shortened(part, maxBytes) } : part))
   return before - sizeOfMessage(run)
 }
 
 function shortenResults(run: ToldRun, index: number, maxBytes: number): number {
   const round = run.rounds[index]!
   if (round.calls.every(({ result }) => Buffer.byteLength(result) <= maxBytes)) return 0
-  const calls = round.calls.map((call) => ({ ...call, result: shortened(call.result, maxBytes) }))
+  const calls = round.calls.map((call) => ({
+    ...call,
+    result: shortened({ text: call.result, rest: call.rest }, maxBytes),
+  }))
   const shorter = (run.rounds[index] = { ...round, calls })
   return sizeOfRound(round) - sizeOfRound(shorter)
 }
@@ -82,37 +72,4 @@ function leaveOut(runs: readonly ToldRun[], surplus: number): ToldRun[] {
 
 function textsOf({ message }: ToldRun): string[] {
   return message.flatMap((part) => ('text' in part ? part.text : []))
-}
-
-/** About as much as a picture takes at least. Large files count for more: requests have their limits too. */
-const IMAGE_BYTES = 5000
-const SHARE_OF_IMAGE = 1 / 40
-
-/** In bytes, as far as providers count them. */
-export function sizeOf(run: ToldRun): number {
-  return run.rounds.map(sizeOfRound).reduce(add, sizeOfMessage(run))
-}
-
-function sizeOfMessage({ message }: ToldRun): number {
-  const sizeOfPart = (part: MessagePart): number =>
-    'text' in part ? Buffer.byteLength(part.text) : Math.max(IMAGE_BYTES, part.image.length * SHARE_OF_IMAGE)
-  return message.map(sizeOfPart).reduce(add, 0)
-}
-
-/** Rounds never change, and counting one means writing it out. */
-const roundSizes = new WeakMap<Round, number>()
-
-function sizeOfRound(round: Round): number {
-  let size = roundSizes.get(round)
-  if (size === undefined) {
-    const { text, calls, original } = round
-    const said = original ?? [text, ...calls.map((call) => call.arguments)]
-    size = calls.map(({ result }) => Buffer.byteLength(result)).reduce(add, Buffer.byteLength(JSON.stringify(said)))
-    roundSizes.set(round, size)
-  }
-  return size
-}
-
-function add(one: number, other: number): number {
-  return one + other
 }

@@ -1,10 +1,12 @@
-const GAP = '\n[… The middle is left out here …]\n'
+import type { ToldText } from './told-run.ts'
 
 /** A text that is longer than so many bytes gives its beginning and its end, in whole lines where it has some. */
-export function shortened(text: string, maxBytes: number): string {
+export function shortened({ text, rest }: ToldText, maxBytes: number): string {
   const bytes = Buffer.byteLength(text)
   if (bytes <= maxBytes) return text
-  const half = Math.floor(((maxBytes - Buffer.byteLength(GAP)) / 2) * (text.length / bytes))
+  const gap = `\n[… The middle is left out here. ${rest} …]\n`
+  const half = Math.floor(((maxBytes - Buffer.byteLength(gap)) / 2) * (text.length / bytes))
+  if (half <= 0) return gap.trim()
   const beginning = text.slice(0, half)
   const end = text.slice(-half)
   const lastLine = beginning.lastIndexOf('\n')
@@ -14,5 +16,5 @@ export function shortened(text: string, maxBytes: number): string {
     firstLine !== -1 && firstLine < half / 2 ? end.slice(firstLine + 1) : end,
   ]
     .map((part) => part.toWellFormed())
-    .join(GAP)
+    .join(gap)
 }

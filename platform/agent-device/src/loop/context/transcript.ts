@@ -2,10 +2,11 @@ import { createHash } from 'node:crypto'
 import { DeviceFailure } from '../../failure.ts'
 import type { RunJournal, RunSheet } from '../../ledger/run-journal.ts'
 import type { Tool } from '../../tools/tool.ts'
-import { messageParts } from '../message-parts.ts'
-import type { Exchange, ModelReply, Round } from '../providers/model-format.ts'
+import type { Exchange, MessagePart, ModelReply } from '../providers/model-format.ts'
 import { tellResult } from '../tool-results.ts'
-import { makeRoom, sizeOf, type ToldRun } from './making-room.ts'
+import { makeRoom } from './making-room.ts'
+import { type Eyes, restIn, type TellMessage } from './told-message.ts'
+import { add, sizeOf, type ToldPart, type ToldRound, type ToldRun } from './told-run.ts'
 
 /** What has been said and done in a conversation, as models are told of it. */
 export interface Transcript {
@@ -15,7 +16,11 @@ export interface Transcript {
    * What the run is about, and all before it. Where that takes more than so many bytes, the old and the long give way,
    * for this model alone. Fails with MODEL_CONTEXT_EXCEEDED when nothing is left to be spared.
    */
-  tell(sheet: RunSheet, model: string, maxBytes: number): { exchanges: Exchange[]; bytes: number }
+  tell(sheet: RunSheet, listener: Listener, maxBytes: number): Promise<{ exchanges: Exchange[]; bytes: number }>
+}
+
+export interface Listener extends Eyes {
+  model: string
 }
 
 export interface KeptRound extends Pick<ModelReply, 'text' | 'calls' | 'original'> {
@@ -28,7 +33,11 @@ const ROUNDS = 'rounds:'
 /** Of so many models and conversations it is known what they have been told. */
 const MAX_REMEMBERED = 16
 
-export function createTranscript(journal: RunJournal, tools: ReadonlyMap<string, Tool>): Transcript {
+export function createTranscript(
+  journal: RunJournal,
+  tools: ReadonlyMap<string, Tool>,
+  tellMessage: TellMessage,
+): Transcript {
   /** By model and conversation. What was told once stays as it is: providers need not read it anew. */
   const remembered = new Map<string, ToldRun[]>()
 
@@ -40,7 +49,7 @@ export function createTranscript(journal: RunJournal, tools: ReadonlyMap<string,
       .map(([, round]) => round)
   }
 
-  function toldRound({ text, calls, original, model: from }: KeptRound, sheet: RunSheet, model: string): Round {
+  function toldRound({ text, calls, original, model: from }: KeptRound, sheet: RunSheet, model: string): ToldRound {
     const callsById = new Map(sheet.toolCalls.map((call) => [call.toolCallId, call]))
     const isOwn = from === model
     return {
@@ -51,6 +60,7 @@ export function createTranscript(journal: RunJournal, tools: ReadonlyMap<string,
           ...request,
           callId: isOwn ? request.callId : foreignCallId(request.callId),
           result: tellResult(journal, tools.get(call?.toolKey ?? ''), call),
+          rest: call ? restIn(call.seq) : '',
         }
       }),
       ...(isOwn && { original }),
@@ -79,7 +89,7 @@ export function createTranscript(journal: RunJournal, tools: ReadonlyMap<string,
   }
 
   /** Goes back no further than to what has been told already. */
-  function toldRuns(sheet: RunSheet, model: string, known: readonly ToldRun[]): ToldRun[] {
+  async function toldRuns(sheet: RunSheet, listener: Listener, known: readonly ToldRun[]): Promise<ToldRun[]> {
     const news: RunSheet[] = []
     let runs: ToldRun[] = []
     for (const earlier of runsBackwards(sheet)) {
@@ -89,7 +99,7 @@ export function createTranscript(journal: RunJournal, tools: ReadonlyMap<string,
         continue
       }
       runs = known.slice(0, index + 1)
-      addNews(runs[index]!, earlier, model)
+      addNews(runs[index]!, earlier, listener.model)
       break
     }
     for (const one of news) {
@@ -97,13 +107,13 @@ export function createTranscript(journal: RunJournal, tools: ReadonlyMap<string,
       const run: ToldRun = {
         runId: one.runId,
         messageId,
-        message: messageParts(journal, one),
+        message: await tellMessage(one, listener),
         rounds: [],
         hasGap: false,
         knownRounds: 0,
         knownReplies: new Set(),
       }
-      addNews(run, one, model)
+      addNews(run, one, listener.model)
       // A run that is repeated gives its place to the new one.
       runs = [...runs.filter((other) => other.messageId !== messageId), run]
     }
@@ -116,9 +126,11 @@ export function createTranscript(journal: RunJournal, tools: ReadonlyMap<string,
       journal.keep(runId, ROUNDS + place, JSON.stringify(round))
     },
 
-    tell(sheet, model, maxBytes) {
-      const key = `${sheet.conversationId} ${model}`
-      let runs = toldRuns(sheet, model, remembered.get(key) ?? [])
+    async tell(sheet, listener, maxBytes) {
+      // Sub-agents hear nothing of the conversation.
+      const subject = sheet.kind === 'delegation' ? sheet.runId : sheet.conversationId
+      const key = `${subject} ${listener.canSee} ${listener.model}`
+      let runs = await toldRuns(sheet, listener, remembered.get(key) ?? [])
       remembered.delete(key)
       if (runs.map(sizeOf).reduce(add) > maxBytes) runs = makeRoom(runs, maxBytes)
       const bytes = runs.map(sizeOf).reduce(add)
@@ -126,22 +138,23 @@ export function createTranscript(journal: RunJournal, tools: ReadonlyMap<string,
       if (bytes > maxBytes) throw new DeviceFailure('MODEL_CONTEXT_EXCEEDED', 'This message is too long for the model.')
       remembered.set(key, runs)
       if (remembered.size > MAX_REMEMBERED) remembered.delete(remembered.keys().next().value!)
-      return { exchanges: runs.map(exchangeOf), bytes }
+      return { exchanges: await Promise.all(runs.map(exchangeOf)), bytes }
     },
   }
 }
 
 const GAP = { text: '[Older parts of this conversation are left out here: they don’t fit any more.]' }
 
-function exchangeOf({ message, rounds, hasGap }: ToldRun): Exchange {
-  return { message: hasGap ? [GAP, ...message] : message, rounds }
+async function exchangeOf({ message, rounds, hasGap }: ToldRun): Promise<Exchange> {
+  const parts = await Promise.all(message.map(messagePart))
+  return { message: hasGap ? [GAP, ...parts] : parts, rounds: [...rounds] }
+}
+
+async function messagePart(part: ToldPart): Promise<MessagePart> {
+  return 'text' in part ? { text: part.text } : { image: await part.read(), mediaType: part.mediaType }
 }
 
 /** Some providers refuse ids that don't look like theirs. All of them take nine letters and digits. */
 function foreignCallId(callId: string): string {
   return createHash('sha256').update(callId).digest('hex').slice(0, 9)
-}
-
-function add(one: number, other: number): number {
-  return one + other
 }

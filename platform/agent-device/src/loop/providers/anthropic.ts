@@ -25,7 +25,7 @@ export const anthropicFormat: ModelFormat = {
     const system = { type: 'text', text: instructions }
     const messages = exchanges.flatMap(messagesOf)
     const offered = tools.map(({ name, description, parameters }) => ({ name, description, input_schema: parameters }))
-    const common = { model, stream: true, tools: offered }
+    const common = { model, stream: true, ...(offered.length > 0 && { tools: offered }) }
     if (isPlain) return { ...common, max_tokens: MIN_ANSWER_TOKENS, system: [system], messages }
 
     const budget = THINKING_BUDGETS[reasoningEffort]

@@ -29,10 +29,13 @@ export const openAiFormat: ModelFormat = {
         messagesOf(exchange, !isPlain && index === all.length - 1),
       ),
     ],
-    tools: tools.map(({ name, description, parameters }) => ({
-      type: 'function',
-      function: { name, description, parameters },
-    })),
+    // Some refuse an empty list.
+    ...(tools.length > 0 && {
+      tools: tools.map(({ name, description, parameters }) => ({
+        type: 'function',
+        function: { name, description, parameters },
+      })),
+    }),
     ...(!isPlain && {
       stream_options: { include_usage: true },
       ...(/^(|enabled)$/.test(reasoningEffort) ? {} : { reasoning_effort: reasoningEffort }),

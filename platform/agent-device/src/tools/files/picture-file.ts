@@ -1,11 +1,8 @@
 import { createHash } from 'node:crypto'
-import { ToolFailure } from '../tool-failure.ts'
+import type { KeptTexts } from '../../attachments/kept-texts.ts'
 import type { ToolPicture } from '../tool.ts'
 import type { Place } from '../workplace.ts'
 import { isText, readWholeFile } from './text-file.ts'
-
-/** What models that see take at once. */
-const MAX_PICTURE = 5 * 1024 * 1024
 
 /** What a tool says of a picture that it has found. */
 export interface FoundPicture {
@@ -21,14 +18,18 @@ export interface FoundPicture {
 export function findPicture(bytes: Buffer, { real, shown }: Place): FoundPicture | null {
   const signature = SIGNATURES.find(({ at, says }) => bytes.toString('latin1', at, at + says.length) === says)
   if (!signature || isText(bytes)) return null
-  if (bytes.length > MAX_PICTURE) throw new ToolFailure(`${shown} is too large to look at (${bytes.length} bytes)`)
   return { path: shown, media_type: signature.type, byte_length: bytes.length, sha256: digest(bytes), file: real }
 }
 
 /** Only the very picture that was found: another file may have taken its place since. */
-export async function readPicture({ file, path, media_type: mediaType, sha256 }: FoundPicture): Promise<ToolPicture[]> {
+export async function readPicture(found: FoundPicture, texts: KeptTexts): Promise<ToolPicture[]> {
+  const { file, path, media_type: mediaType, sha256 } = found
   const { bytes } = await readWholeFile({ real: file, shown: path })
-  return digest(bytes) === sha256 ? [{ mediaType, bytes }] : []
+  if (digest(bytes) !== sha256) return []
+  const picture = await texts.picture(bytes, mediaType)
+  if ('error' in picture) return []
+  const { smaller } = picture
+  return [smaller ? { mediaType: smaller.mediaType, bytes: await smaller.read() } : { mediaType, bytes }]
 }
 
 const SIGNATURES = [

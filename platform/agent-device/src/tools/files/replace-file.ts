@@ -21,7 +21,7 @@ export interface WrittenFile {
  */
 export async function replaceFile(
   place: Place,
-  content: string,
+  content: string | Uint8Array,
   workplace: Workplace,
   asRead?: BigIntStats,
 ): Promise<WrittenFile> {

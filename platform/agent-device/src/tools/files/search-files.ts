@@ -1,16 +1,14 @@
 import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { Type } from '@sinclair/typebox'
-import { ToolFailure } from '../tool-failure.ts'
 import { defineTool } from '../tool.ts'
 import { leaveToRead, locate, placeToRead, type Workplace } from '../workplace.ts'
-import { createMatcher, filesNamed } from './patterns.ts'
+import { createLineSearch, SEARCH_PARAMETERS, type SearchedText, tellMatches } from './line-search.ts'
+import { filesNamed } from './patterns.ts'
 import { isText, linesOf } from './text-file.ts'
 import { walk, type WalkedFile } from './walk.ts'
 
-const MAX_MATCHES = 100
 const MAX_FILE = 2 * 1024 * 1024
-const MAX_LINE = 400
 /** So many characters are searched at a time, before others have their turn. */
 const PORTION = 1024 * 1024
 const MAX_SEARCH_MS = 30_000
@@ -20,37 +18,31 @@ export const searchFilesTool = defineTool({
   name: 'search_files',
   description: 'Searches text files line by line. Leaves out what Git ignores.',
   parameters: Type.Object({
-    pattern: Type.String({ minLength: 1, description: 'A JavaScript regular expression' }),
+    ...SEARCH_PARAMETERS,
     path: Type.Optional(Type.String({ description: 'A folder or a file. Default: the workspace folder.' })),
     glob: Type.Optional(Type.String({ description: 'Only files with such names, like *.ts' })),
-    ignore_case: Type.Optional(Type.Boolean()),
-    context_lines: Type.Optional(Type.Integer({ minimum: 0, maximum: 5, description: 'Before and after each match' })),
   }),
 
   leave: async ({ path: name = '.' }, workplace) => leaveToRead(await locate(name, workplace)),
 
-  async run({ pattern, path: name = '.', glob, ignore_case, context_lines = 0 }, workplace, call) {
+  async run({ pattern, path: name = '.', glob, ignore_case, context_lines }, workplace, call) {
     const place = await placeToRead(name, workplace, call.isAllowed)
-    const search = createMatcher(compile(pattern, ignore_case ? 'i' : ''))
-    const matches: Match[] = []
+    const lineSearch = createLineSearch(pattern, ignore_case, context_lines)
     const giveUpAt = performance.now() + MAX_SEARCH_MS
     let isWhole = true
     let skippedFiles = 0
-    let portion: SearchedFile[] = []
+    let portion: SearchedText[] = []
     let size = 0
 
     function searchPortion(): void {
-      search(portion.map(({ lines }) => lines)).forEach((found, index) => {
-        const { shown, lines } = portion[index]!
-        for (const line of found.slice(0, MAX_MATCHES)) matches.push(matchAt(shown, lines, line, context_lines))
-      })
+      lineSearch.search(portion)
       portion = []
       size = 0
     }
 
     for await (const file of await filesOf(place.real, workplace, glob)) {
       call.signal.throwIfAborted()
-      isWhole = matches.length < MAX_MATCHES && performance.now() < giveUpAt
+      isWhole = !lineSearch.isFull() && performance.now() < giveUpAt
       if (!isWhole) break
       const text = await readSmallText(file.real)
       if (text === null) {
@@ -62,64 +54,12 @@ export const searchFilesTool = defineTool({
       if (size >= PORTION) searchPortion()
     }
     searchPortion()
-    return {
-      matches: matches.slice(0, MAX_MATCHES),
-      scan_truncated: !isWhole || matches.length > MAX_MATCHES,
-      skipped_files: skippedFiles,
-    }
+    const { matches, scan_truncated } = lineSearch.found()
+    return { matches, scan_truncated: scan_truncated || !isWhole, skipped_files: skippedFiles }
   },
 
-  tell: ({ matches, scan_truncated }) =>
-    [
-      ...matches.map(({ path: file, line_number, text, before, after }) =>
-        [
-          ...before.map((line) => `${file}-${line.line_number}- ${line.text}`),
-          `${file}:${line_number}: ${text}`,
-          ...after.map((line) => `${file}-${line.line_number}- ${line.text}`),
-        ].join('\n'),
-      ),
-      ...(matches.length === 0 ? ['Nothing matches.'] : []),
-      ...(scan_truncated ? ['[There may be more]'] : []),
-    ].join('\n'),
+  tell: tellMatches,
 })
-
-interface SearchedFile {
-  shown: string
-  lines: string[]
-}
-
-interface Line {
-  line_number: number
-  text: string
-}
-
-interface Match extends Line {
-  path: string
-  text_truncated: boolean
-  before: Line[]
-  after: Line[]
-}
-
-function matchAt(file: string, lines: readonly string[], index: number, context: number): Match {
-  const line = (at: number): Line => ({ line_number: at + 1, text: lines[at]!.slice(0, MAX_LINE) })
-  const range = (from: number, to: number): Line[] =>
-    Array.from({ length: Math.max(0, to - from) }, (_, offset) => line(from + offset))
-  return {
-    path: file,
-    ...line(index),
-    text_truncated: lines[index]!.length > MAX_LINE,
-    before: range(Math.max(0, index - context), index),
-    after: range(index + 1, Math.min(lines.length, index + context + 1)),
-  }
-}
-
-function compile(pattern: string, flags: string): RegExp {
-  try {
-    return new RegExp(pattern, flags)
-  } catch (error) {
-    throw new ToolFailure((error as Error).message)
-  }
-}
 
 /** A single file is searched whatever its name. */
 async function filesOf(

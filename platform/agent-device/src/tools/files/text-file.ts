@@ -50,7 +50,44 @@ export function linesOf(text: string): string[] {
 const MAX_LINE = 2000
 
 /** A single line may be a whole file. */
-export function shortLine(line: string): string {
+function shortLine(line: string): string {
   if (line.length <= MAX_LINE) return line
   return `${line.slice(0, MAX_LINE)}… [${line.length - MAX_LINE} characters more]`
+}
+
+const MAX_PART = 48 * 1024
+
+export interface TextPart {
+  content: string
+  line_start: number
+  line_end: number
+  total_lines: number
+}
+
+/** As many of the lines as fit into a result. */
+export function partOf(name: string, text: string, start = 1, end = Infinity): TextPart {
+  const lines = linesOf(text)
+  if (start > 1 && start > lines.length) throw new ToolFailure(`${name} has only ${lines.length} lines`)
+  const shown: string[] = []
+  let room = MAX_PART
+  for (const line of lines.slice(start - 1, end)) {
+    const short = shortLine(line)
+    // As it goes into the result.
+    room -= Buffer.byteLength(JSON.stringify(short))
+    if (room < 0) break
+    shown.push(short)
+  }
+  return {
+    content: shown.join('\n'),
+    line_start: start,
+    line_end: start + shown.length - 1,
+    total_lines: lines.length,
+  }
+}
+
+export function tellPart(name: string, { content, line_start, line_end, total_lines }: TextPart): string {
+  if (total_lines === 0) return `${name} is empty.`
+  const numbered = content.split('\n').map((line, index) => `${line_start + index}\t${line}`)
+  const part = line_end < total_lines ? `\n[Lines ${line_start} to ${line_end} of ${total_lines}]` : ''
+  return numbered.join('\n') + part
 }

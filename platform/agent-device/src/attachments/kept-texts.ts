@@ -1,0 +1,85 @@
+import { createHash } from 'node:crypto'
+import { createTurns } from '@quillstead/desktop-host-storage/turns'
+import type { ContentStore } from '../content/content-store.ts'
+import type { RunJournal } from '../ledger/run-journal.ts'
+import { readInProcess } from './attachment-process.ts'
+import type { DocumentKind, DocumentText } from './document.ts'
+import type { AttachmentRequest } from './read-attachment.ts'
+
+/** What is in documents and pictures. Each file is read once, wherever it comes from: the outcome is kept. */
+export interface KeptTexts {
+  document(bytes: Uint8Array, kind: DocumentKind): Promise<DocumentText | Unreadable>
+  picture(bytes: Uint8Array, mediaType: string): Promise<PictureForModels | Unreadable>
+}
+
+export interface PictureForModels {
+  width: number
+  height: number
+  /** In place of a picture that is too large for them. */
+  smaller?: { mediaType: string; read(): Promise<Uint8Array> }
+}
+
+export interface Unreadable {
+  /** Why, in a sentence for the user and the model. */
+  error: string
+}
+
+export function createKeptTexts(
+  contents: ContentStore,
+  notes: Pick<RunJournal, 'keep' | 'kept'>,
+  program: string,
+): KeptTexts {
+  /** One process at a time: each may take much memory. */
+  const takeTurn = createTurns()
+
+  async function readOnce(bytes: Uint8Array, name: string, request: AttachmentRequest): Promise<Outcome> {
+    const file = `file:${createHash('sha256').update(bytes).digest('hex')}`
+    const known = (): Outcome | undefined => {
+      const outcome = notes.kept(file).get(name)
+      return outcome === undefined ? undefined : (JSON.parse(outcome) as Outcome)
+    }
+    const outcome = known()
+    if (outcome) return outcome
+    return takeTurn(async () => {
+      const kept = known()
+      if (kept) return kept
+      const { reply, content } = await readInProcess(program, request, bytes)
+      const type = reply.picture?.mediaType ?? 'text/plain'
+      const stored = content.length > 0 ? await contents.receive(content, type) : undefined
+      const found = { ...reply, content: stored?.contentId!.value }
+      notes.keep(file, name, JSON.stringify(found))
+      return found
+    })
+  }
+
+  return {
+    async document(bytes, kind) {
+      const { error, content, extent = '' } = await readOnce(bytes, 'text', { document: kind })
+      if (error !== undefined) return { error }
+      return { text: content ? Buffer.from(await contents.read(contents.byId(content))).toString() : '', extent }
+    },
+
+    async picture(bytes, mediaType) {
+      const {
+        error = 'The picture is damaged.',
+        content,
+        picture,
+      } = await readOnce(bytes, 'picture', {
+        picture: mediaType,
+      })
+      if (!picture) return { error }
+      const { width, height } = picture
+      if (!content) return { width, height }
+      const smaller = contents.byId(content)
+      return { width, height, smaller: { mediaType: smaller.mediaType, read: () => contents.read(smaller) } }
+    },
+  }
+}
+
+interface Outcome {
+  error?: string
+  extent?: string
+  picture?: { width: number; height: number }
+  /** The id of what was read. Nothing where there is no text, or the picture can stay as it is. */
+  content?: string
+}

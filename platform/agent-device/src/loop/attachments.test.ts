@@ -1,0 +1,106 @@
+import { randomUUID } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
+import path from 'node:path'
+import { call, type ReceivedRequest, refuse, type Turn } from '@quillstead/test-model-provider/turns'
+import { afterEach, expect, test } from 'vitest'
+import { pdf, turnedPhoto, wordDocument } from '../attachments/documents.fixture.ts'
+import { startConversation } from '../conversations.fixture.ts'
+import { openTestAgent, routeTo, type TestAgent } from './agent-loop.fixture.ts'
+
+let agent: TestAgent
+afterEach(() => agent.close())
+
+async function attach(display_name: string, media_type: string, bytes: Uint8Array | string): Promise<object> {
+  const base64 = Buffer.from(bytes).toString('base64')
+  const content = { schema_version: 'quillstead.product.agent.v1', media_type, base64 }
+  const { content_ref } = await agent.device.port.putContent(content, randomUUID())
+  return { attachment_refs: [{ content_ref, display_name }] }
+}
+
+const told = ({ body }: ReceivedRequest): string =>
+  body.messages.map(({ content }) => JSON.stringify(content)).join('\n')
+
+/** Looks for a word in what is attached, reads the lines around it, and tells them. */
+function lookUp(word: string): (request: ReceivedRequest) => Turn {
+  return (request) => {
+    const { body } = request
+    const attachment_id = /conversation_attachment_search, id ([\w-]+)/.exec(told(request))![1]!
+    const results = body.messages.filter(({ role }) => role === 'tool').map(({ content }) => String(content))
+    const line = Number(/:(\d+):/.exec(results[0] ?? '')?.[1])
+    if (results.length === 0) return [call('conversation_attachment_search', { attachment_id, pattern: word })]
+    if (results.length > 1) return [results[1]!]
+    return [call('conversation_attachment_read', { attachment_id, line_start: line - 1, line_end: line + 1 })]
+  }
+}
+
+const filler = (count: number): string[] =>
+  Array.from({ length: count }, (_, index) => `Sentence ${index} says little.`)
+const around = (lines: string[]): string[] => [...lines, 'The code is heron.', ...lines]
+
+test.each<[string, string, () => string | Uint8Array, string]>([
+  ['a table of 5 MB', 'text/csv', () => around(filler(90_000)).join('\n'), '180001 lines'],
+  [
+    'a PDF of 200 pages',
+    'application/pdf',
+    () => pdf(...around(filler(100).map((text) => `${text}\n`.repeat(20)))),
+    '201 pages',
+  ],
+  ['a Word document', 'application/octet-stream', () => wordDocument(...around(filler(2000))), 'lines'],
+])('the agent finds what stands in the middle of %s', async (_, type, make, extent) => {
+  agent = await openTestAgent({ turns: lookUp('heron') })
+  const name = type.endsWith('stream') ? 'report.docx' : 'report'
+  const run = await agent.ask('What is the code?', await attach(name, type, make()))
+  const { said, calls } = await agent.outcome(run)
+  expect(said.at(-1)).toContain('The code is heron.')
+  expect(calls.map(({ status }) => status)).toEqual(['completed', 'completed'])
+  const [first] = agent.provider.requests
+  expect(told(first!)).toContain(extent)
+  expect(told(first!).length).toBeLessThan(20_000)
+})
+
+test('a large photo is seen, and other models hear what it shows', async () => {
+  const photo = turnedPhoto(3000, 2000)
+  const descriptions: Turn[] = [[refuse(404)], ['A heron.']]
+  agent = await openTestAgent({ turns: ({ body }) => (body.model === 'seer' ? descriptions.shift()! : ['I see.']) })
+  const { provider } = agent
+  const route = routeTo(provider, 'openai')
+  const attachment = await attach('photo.jpg', 'image/jpeg', photo)
+  await agent.ask('Look', { ...attachment, model_selection: { ...route, vision: true } })
+  const [seen] = provider.requests
+  expect(told(seen!)).toMatch(/data:image\/jpeg;base64,/)
+  expect(told(seen!).length).toBeLessThan(photo.length)
+
+  const model_selection = { ...route, vision_aux: { ...route, model_id: 'seer', vision: undefined } }
+  // The photo of the first message can't be described now, and is not asked about again once it has been.
+  await agent.ask('One', { ...attachment, model_selection })
+  const [first, ...others] = provider.requests.at(-1)!.body.messages.filter(({ role }) => role === 'user')
+  expect(first!.content).toContain('You can’t see it: say so')
+  expect(others.at(-1)!.content).toContain('A heron.')
+  await agent.ask('Two', { ...attachment, model_selection })
+  expect(provider.requests.at(-1)!.body.messages.at(-1)!.content).toContain('A heron.')
+  expect(descriptions).toEqual([])
+})
+
+test('whatever else is attached can become a file, but only in its own conversation', async () => {
+  const bytes = Buffer.from([0, 1, 2, 3])
+  let attachment_id = ''
+  agent = await openTestAgent({
+    turns(request) {
+      attachment_id ||= /import_workspace_file, id ([\w-]+)/.exec(told(request))![1]!
+      const isDone = request.body.messages.some(({ role }) => role === 'tool')
+      return isDone ? ['Done.'] : [call('import_workspace_file', { attachment_id, path: 'a/data.bin' })]
+    },
+  })
+  const run = await agent.ask('Keep it', await attach('data.bin', 'application/octet-stream', bytes))
+  expect((await agent.outcome(run)).calls).toMatchObject([{ status: 'completed', result: { path: 'a/data.bin' } }])
+  expect(await readFile(path.join(agent.workspace, 'a/data.bin'))).toEqual(bytes)
+
+  const { device, provider } = agent
+  const { workspace_id } = await device.port.getConversation(agent.chat.id)
+  const other = await startConversation(device.port, { workspace_id })
+  const own = await attach('other.bin', 'application/octet-stream', Buffer.from([0]))
+  const theirs = await other.say('Keep it', undefined, { model_selection: routeTo(provider, 'openai'), ...own })
+  await agent.reaches(theirs, 'completed')
+  const [imported] = device.journal.read(theirs).toolCalls
+  expect(Buffer.from(device.journal.load(imported!.result!)).toString()).toContain('Nothing with this id')
+})

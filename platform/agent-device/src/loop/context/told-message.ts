@@ -1,0 +1,95 @@
+import type { AttachmentRef } from '@quillstead/agent-protocol/conversation_records'
+import { documentKindOf } from '../../attachments/document.ts'
+import type { KeptTexts } from '../../attachments/kept-texts.ts'
+import type { RunJournal, RunSheet } from '../../ledger/run-journal.ts'
+import { noteAttachments } from '../../tools/attachments/attachment-tools.ts'
+import { isText } from '../../tools/files/text-file.ts'
+import type { ToldPart, ToldPicture } from './told-run.ts'
+
+/** What the user has sent, with as much of the attachments as the model can take in. */
+export type TellMessage = (sheet: RunSheet, eyes: Eyes) => Promise<ToldPart[]>
+
+/** How a model gets to know pictures. */
+export interface Eyes {
+  canSee: boolean
+  /** What somebody else says that a picture shows; null when nobody can be asked. */
+  describe(picture: ToldPicture, name: string): Promise<string | null>
+}
+
+/** Whatever is longer is told by its beginning. */
+const MAX_TEXT = 64 * 1024
+const BEGINNING = 4 * 1024
+/** What models that see take. */
+const PICTURES = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/webp'])
+
+export function createMessageTeller(journal: RunJournal, texts: KeptTexts): TellMessage {
+  async function pictureOf({ contentRef }: AttachmentRef): Promise<ToldPicture | { error: string }> {
+    const { contentId, mediaType } = contentRef!
+    const read = async () => journal.load(contentRef!)
+    const picture = await texts.picture(await read(), mediaType)
+    if ('error' in picture) return picture
+    const { width, height, smaller } = picture
+    return { id: contentId!.value, width, height, ...(smaller ?? { mediaType, read }) }
+  }
+
+  async function tellPicture(attachment: AttachmentRef, name: string, eyes: Eyes): Promise<ToldPart> {
+    const picture = await pictureOf(attachment)
+    if ('error' in picture) return words(`${name}. ${picture.error}`)
+    if (eyes.canSee) return picture
+    const description = await eyes.describe(picture, attachment.displayName)
+    return description === null
+      ? words(`${name}. You can’t see it: say so if it matters.`)
+      : words(`${name}. You can’t see it. Another model says that it shows this:\n${description}`)
+  }
+
+  async function tellAttachment(attachment: AttachmentRef, eyes: Eyes, hasFolder: boolean): Promise<ToldPart> {
+    const { contentRef, displayName } = attachment
+    const { mediaType, byteLength, contentId } = contentRef!
+    const size = `${mediaType}, ${byteLength} bytes`
+    const name = (more = ''): string => `The user has attached “${displayName}” (${size}${more})`
+    if (PICTURES.has(mediaType)) return tellPicture(attachment, name(), eyes)
+
+    const id = contentId!.value
+    const bytes = Buffer.from(journal.load(contentRef!))
+    const kind = documentKindOf(displayName, mediaType)
+    const document = kind ? await texts.document(bytes, kind) : isText(bytes) ? { text: bytes.toString() } : null
+    if (!document || 'error' in document) {
+      const reason = document?.error ?? 'You can’t see what is in it: say so if it matters.'
+      const way = hasFolder ? ` It becomes a file of the workspace folder by import_workspace_file, id ${id}.` : ''
+      return words(`${name()}. ${reason}${way}`)
+    }
+    const { text } = document
+    const extent = 'extent' in document ? `, ${document.extent}` : ''
+    const rest = `The whole is read by conversation_attachment_read, and searched by conversation_attachment_search, id ${id}.`
+    if (Buffer.byteLength(text) <= MAX_TEXT) return { text: `${name(extent)}:\n${text}`, rest }
+    const lines = text.split('\n').length
+    return words(`${name(`${extent}, ${lines} lines`)}. It begins like this:\n${beginningOf(text)}\n[… ${rest}]`)
+  }
+
+  return async (sheet, eyes) => {
+    const { conversationId, workspaceId, message } = sheet
+    const { seq, attachments } = message
+    const ids = attachments.map(({ contentRef }) => contentRef!.contentId!.value)
+    if (ids.length > 0) noteAttachments(journal, conversationId, seq, ids)
+    const parts: ToldPart[] = []
+    for (const attachment of attachments) parts.push(await tellAttachment(attachment, eyes, workspaceId !== null))
+    const text = Buffer.from(journal.load(message.content)).toString()
+    // Providers refuse empty texts.
+    if (text.trim() === '') return parts.length > 0 ? parts : [words('…')]
+    return [{ text, rest: restIn(seq) }, ...parts]
+  }
+}
+
+/** What is told whole however little room there is. */
+function words(text: string): ToldPart {
+  return { text, rest: '' }
+}
+
+export function restIn(seq: number): string {
+  return `The whole is read by context_read, id ${seq}.`
+}
+
+function beginningOf(text: string): string {
+  const beginning = text.slice(0, BEGINNING)
+  return beginning.slice(0, beginning.lastIndexOf('\n') + 1 || undefined).toWellFormed()
+}

@@ -1,0 +1,60 @@
+import { randomUUID } from 'node:crypto'
+import type { DeviceDirectModelRoute } from '@quillstead/agent-protocol/runtime'
+import type { RunEvent, RunJournal } from '../ledger/run-journal.ts'
+import type { ModelCalls } from './model-calls.ts'
+import type { MessagePart, ModelReply, ModelUsage } from './providers/model-format.ts'
+
+/** Asks a model something that the user doesn't hear of. It costs like any other call, and counts for the run. */
+export type AskAside = (runId: string, question: SideQuestion, signal: AbortSignal) => Promise<ModelReply>
+
+export interface SideQuestion {
+  route: DeviceDirectModelRoute
+  instructions: string
+  message: readonly MessagePart[]
+}
+
+export function createSideCalls(journal: RunJournal, models: ModelCalls): AskAside {
+  return async (runId, { route, instructions, message }, signal) => {
+    const invocation = invocationOf(route)
+    journal.append(runId, { case: 'modelInvocationStarted', value: invocation })
+    const exchanges = [{ message, rounds: [] }]
+    const reply = await models.ask({
+      route,
+      request: { instructions, exchanges, tools: [], reasoningEffort: '' },
+      usedCallIds: new Set(),
+      signal,
+      onPart() {},
+    })
+    journal.append(runId, usageOf(invocation, route, reply))
+    return reply
+  }
+}
+
+type Invocation = ReturnType<typeof invocationOf>
+
+export function invocationOf({ connectionId, modelId }: DeviceDirectModelRoute) {
+  return {
+    invocationId: { value: randomUUID() },
+    modelRouteRef: { routeKey: `${connectionId}/${modelId}` },
+  }
+}
+
+export function usageOf(invocation: Invocation, { modelId }: DeviceDirectModelRoute, reply: ModelReply): RunEvent {
+  const counts = { requestedModelKey: modelId, responseModelKey: reply.model, ...countsOf(reply.usage) }
+  return { case: 'usageRecorded', value: { ...invocation, ...counts } }
+}
+
+function countsOf({ input, output, reasoning, cacheRead, cacheWrite }: ModelUsage) {
+  return {
+    inputTokens: wholeNumber(input),
+    outputTokens: wholeNumber(output),
+    reasoningTokens: wholeNumber(reasoning),
+    providerCacheReadTokens: wholeNumber(cacheRead),
+    providerCacheWriteTokens: wholeNumber(cacheWrite),
+  }
+}
+
+/** Whatever a provider has counted. */
+function wholeNumber(count: number): bigint {
+  return BigInt(Math.min(Math.max(Math.round(count), 0), Number.MAX_SAFE_INTEGER))
+}

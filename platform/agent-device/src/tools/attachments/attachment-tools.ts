@@ -1,0 +1,104 @@
+import type { AttachmentRef } from '@quillstead/agent-protocol/conversation_records'
+import { Type } from '@sinclair/typebox'
+import { documentKindOf } from '../../attachments/document.ts'
+import type { KeptTexts } from '../../attachments/kept-texts.ts'
+import type { RunJournal } from '../../ledger/run-journal.ts'
+import { createLineSearch, SEARCH_PARAMETERS, tellMatches } from '../files/line-search.ts'
+import { replaceFile } from '../files/replace-file.ts'
+import { isText, linesOf, partOf, tellPart } from '../files/text-file.ts'
+import { ToolFailure } from '../tool-failure.ts'
+import { defineTool, type ToolCall, type ToolSource } from '../tool.ts'
+import { leaveToWrite, locate, placeToWrite } from '../workplace.ts'
+
+const ATTACHMENT = 'attachment:'
+
+/** Lets the agent look into what was attached with this message. */
+export function noteAttachments(
+  journal: RunJournal,
+  conversationId: string,
+  seq: number,
+  ids: readonly string[],
+): void {
+  const known = journal.kept(conversationId)
+  for (const id of ids) {
+    if (!known.has(ATTACHMENT + id)) journal.keep(conversationId, ATTACHMENT + id, String(seq))
+  }
+}
+
+/** For what people attach and a message can't hold. Only what belongs to the conversation is found. */
+export function createAttachmentTools(journal: RunJournal, texts: KeptTexts): ToolSource {
+  function find(id: string, { conversationId, runId }: ToolCall): AttachmentRef {
+    const seq = Number(journal.kept(conversationId).get(ATTACHMENT + id))
+    const attachments = journal.runAt(runId, seq)?.message.attachments ?? []
+    const found = attachments.find(({ contentRef }) => contentRef?.contentId?.value === id)
+    if (found) return found
+    throw new ToolFailure('Nothing with this id is attached to the conversation')
+  }
+
+  async function textOf({ contentRef, displayName }: AttachmentRef): Promise<string> {
+    const bytes = Buffer.from(journal.load(contentRef!))
+    const kind = documentKindOf(displayName, contentRef!.mediaType)
+    const document = kind ? await texts.document(bytes, kind) : { text: isText(bytes) ? bytes.toString() : null }
+    if ('error' in document) throw new ToolFailure(`${displayName}: ${document.error}`)
+    if (document.text === null) throw new ToolFailure(`${displayName} is no text`)
+    return document.text
+  }
+
+  const attachment_id = Type.String({ minLength: 1 })
+
+  const readTool = defineTool({
+    key: 'conversation.attachment.read@1',
+    name: 'conversation_attachment_read',
+    description: 'Reads something that the user has attached, in parts. It tells line numbers as read_file does.',
+    parameters: Type.Object({
+      attachment_id,
+      line_start: Type.Optional(Type.Integer({ minimum: 1 })),
+      line_end: Type.Optional(Type.Integer({ minimum: 1 })),
+    }),
+    async run({ attachment_id: id, line_start, line_end }, _, call) {
+      const attachment = find(id, call)
+      const name = attachment.displayName
+      return { name, ...partOf(name, await textOf(attachment), line_start, line_end) }
+    },
+    tell: ({ name, ...part }) => tellPart(name, part),
+  })
+
+  const searchTool = defineTool({
+    key: 'conversation.attachment.search@1',
+    name: 'conversation_attachment_search',
+    description: 'Searches something that the user has attached, line by line.',
+    parameters: Type.Object({ attachment_id, ...SEARCH_PARAMETERS }),
+    async run({ attachment_id: id, pattern, ignore_case, context_lines }, _, call) {
+      const attachment = find(id, call)
+      const lineSearch = createLineSearch(pattern, ignore_case, context_lines)
+      const text = { shown: attachment.displayName, lines: linesOf(await textOf(attachment)) }
+      lineSearch.search([text])
+      return lineSearch.found()
+    },
+    tell: tellMatches,
+  })
+
+  const importTool = defineTool({
+    key: 'device.workspace.file.import@1',
+    name: 'import_workspace_file',
+    description: 'Makes a file of the workspace folder of something that the user has attached.',
+    parameters: Type.Object({ attachment_id, path: Type.String({ minLength: 1 }) }),
+    leave: async ({ path }, workplace) => leaveToWrite(await locate(path, workplace)),
+    async run({ attachment_id: id, path }, workplace, call) {
+      const { contentRef } = find(id, call)
+      const place = await placeToWrite(path, workplace, call.isAllowed)
+      return replaceFile(place, journal.load(contentRef!), workplace)
+    },
+  })
+
+  return {
+    tools({ conversationId, folder, isSubAgent }) {
+      const hasAttachments = journal
+        .kept(conversationId)
+        .keys()
+        .some((name) => name.startsWith(ATTACHMENT))
+      if (!hasAttachments || isSubAgent) return []
+      return folder === null ? [readTool, searchTool] : [readTool, searchTool, importTool]
+    },
+  }
+}
