@@ -10,7 +10,10 @@ function create(options: Partial<LocalServicesOptions> = {}) {
     apiOrigin: CLOUD_ORIGIN,
     cloudPort: null,
     developmentServerUrl: null,
-    notice: (_owner, notice) => void notices.push(notice),
+    notice(_owner, notice) {
+      notices.push(notice)
+      return () => void notices.splice(notices.indexOf(notice), 1)
+    },
     ...options,
   })
   onTestFinished(services.close)
@@ -24,15 +27,21 @@ it('starts the cloud service on a port of its own, which the shell finds under t
 
   const { resolverRules, publicEndpoints } = await services.start(temporaryFolder())
   expect(resolverRules).toEqual([`MAP 127.0.0.1:8011 ${publicEndpoints[0]}`])
-  const request = new Request(`${CLOUD_ORIGIN}/api/v1/auth/email/send-code`, {
-    method: 'POST',
-    headers: { 'content-type': 'application/json' },
-    body: JSON.stringify({ email: 'ada@example.com', scene: 'register' }),
-  })
-  expect(await (await services.fetch(request)).json()).toMatchObject({ success: true })
+  const ask = async (name: string, body: object) => {
+    const headers = { 'content-type': 'application/json' }
+    const url = `${CLOUD_ORIGIN}/api/v1/auth/email/${name}`
+    const request = new Request(url, { method: 'POST', headers, body: JSON.stringify(body) })
+    return (await services.fetch(request)).json()
+  }
+  expect(await ask('send-code', { email: 'ada@example.com', scene: 'register' })).toMatchObject({ success: true })
   expect(services.notices).toEqual([
-    { title: 'Registration code for ada@example.com', text: expect.stringMatching(/^\d{6}$/) },
+    { title: 'Registration code for ada@example.com', text: expect.stringMatching(/^\d{6}$/), isCode: true },
   ])
+
+  const password = { password: 'abc123', password_confirm: 'abc123' }
+  const code = services.notices[0]?.text
+  expect(await ask('register', { email: 'ada@example.com', code, ...password })).toMatchObject({ success: true })
+  expect(services.notices).toEqual([])
 })
 
 it('leads to a service that runs already, or to none when the cloud is elsewhere', async () => {

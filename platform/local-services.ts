@@ -1,7 +1,7 @@
 import path from 'node:path'
-import type { HostDialogs } from '../shell/host/desktop-host.ts'
 import { CLOUD_ORIGIN, cloudResolverRule, routeToCloud } from './cloud/origin.ts'
 import { createCloud, type Cloud } from './cloud/server.ts'
+import { createCodeNotices, type ShowNotice } from './code-notices.ts'
 import { PAGE_ORIGIN } from './window-host/page-origin.ts'
 import { fetchWithKnownFailures } from './window-host/services/network.ts'
 
@@ -32,7 +32,7 @@ export interface LocalServicesOptions {
   cloudPort: number | null
   /** Where pages come from besides the application's own origin. */
   developmentServerUrl: string | null
-  notice: HostDialogs['notice']
+  notice: ShowNotice
   log?: Pick<Console, 'error'>
 }
 
@@ -43,14 +43,15 @@ export function createLocalServices(options: LocalServicesOptions): LocalService
   let cloud: Cloud | null = null
 
   async function startCloud(dir: string): Promise<number | null> {
+    const notices = createCodeNotices(notice)
     const pageOrigins = [PAGE_ORIGIN, ...(developmentServerUrl ? [new URL(developmentServerUrl).origin] : [])]
     try {
       cloud = await createCloud({
         dir,
         pageOrigins,
         version,
-        // Nothing but the code, so that it can be copied.
-        deliver: ({ subject, code }) => notice(null, { title: subject, text: code }),
+        deliver: notices.show,
+        withdraw: notices.withdraw,
         log,
       })
       return cloud.port

@@ -1,7 +1,7 @@
 import cors from '@fastify/cors'
 import { createAccounts } from './accounts/accounts.ts'
 import { createLogins } from './accounts/logins.ts'
-import { createMailCodes, type Mail } from './accounts/mail-codes.ts'
+import { createMailCodes, type Mail, type MailPurpose } from './accounts/mail-codes.ts'
 import { createPasswords } from './accounts/passwords.ts'
 import { createApp, type CloudApp } from './app.ts'
 import { serveAccounts } from './families/accounts.ts'
@@ -25,6 +25,8 @@ export interface ServiceOptions {
   version: string
   /** Shows a code to the person at this computer, out of reach of pages, logs and other programs. */
   deliver(mail: Mail): void
+  /** The code that was last shown for this is of no use any more. */
+  withdraw?(to: string, purpose: MailPurpose): void
   now?(): number
   log: Pick<Console, 'error'>
 }
@@ -38,11 +40,11 @@ export interface Service {
 
 /** Everything behind the listener. It takes its time to load, so it is asked for late. */
 export async function startService(options: ServiceOptions): Promise<Service> {
-  const { dir, pageOrigins, version, deliver, now = Date.now, log } = options
+  const { dir, pageOrigins, version, deliver, withdraw, now = Date.now, log } = options
   const store = openStore(dir)
   const accounts = createAccounts(store)
   const logins = createLogins(store, now)
-  const mailCodes = createMailCodes({ store, now, deliver })
+  const mailCodes = createMailCodes({ store, now, deliver, withdraw })
 
   const app = createApp()
   answerFailures(app, log)

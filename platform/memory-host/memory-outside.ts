@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import type { DesktopHost, HostDialogs, HostWindow, MenuItem } from '../../shell/host/desktop-host.ts'
+import type { DesktopHost, HostDialogs, HostNotice, HostWindow, MenuItem } from '../../shell/host/desktop-host.ts'
 
 export interface MemoryAnswers {
   /** The network. Unreachable until a test answers. */
@@ -29,7 +29,8 @@ export interface MemoryRecord {
   openedPaths: string[]
   shownPaths: string[]
   clipboard: string
-  notices: { title: string; text: string }[]
+  /** Those that nobody has taken away. */
+  notices: HostNotice[]
 }
 
 /** Everything of the host that would reach beyond the process. */
@@ -83,7 +84,10 @@ export function createOutside(): Pick<DesktopHost, 'dialogs' | 'system' | 'power
     dialogs: {
       save: (owner, options) => untilClosed(owner, null, () => answers.save(owner, options)),
       open: (owner, options) => untilClosed(owner, [], () => answers.open(owner, options)),
-      notice: (_owner, { title, text }) => void record.notices.push({ title, text }),
+      notice(_owner, notice) {
+        record.notices.push(notice)
+        return () => void (record.notices = record.notices.filter((other) => other !== notice))
+      },
     },
     system: {
       openExternal: async (url) => void record.openedUrls.push(url),

@@ -182,8 +182,18 @@ export interface HostDialogs {
     owner: HostWindow | null,
     options: { folders?: boolean; many?: boolean; filters?: FileFilter[] },
   ): Promise<string[]>
-  /** Drawn over the page and out of its reach. Without an owner: over the window in front. */
-  notice(owner: HostWindow | null, options: { title: string; text: string }): void
+  /**
+   * Drawn over the page and out of its reach, without taking the keyboard from whoever is typing. Without an owner: over
+   * the window in front. Answers how to take it away.
+   */
+  notice(owner: HostWindow | null, notice: HostNotice): Off
+}
+
+export interface HostNotice {
+  title: string
+  text: string
+  /** The text is to be typed somewhere. It can be had again after it was closed, until it's taken away. */
+  isCode?: boolean
 }
 
 export interface HostSystem {

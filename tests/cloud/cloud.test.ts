@@ -21,7 +21,7 @@ async function openWindow(cloudPort: number, pages: Record<string, string> = {})
       apiOrigin: CLOUD_ORIGIN,
       cloudPort,
       developmentServerUrl: null,
-      notice() {},
+      notice: () => undefined,
     })
     const { resolverRules, publicEndpoints } = await services.start('')
     for (const rule of resolverRules) app.setEngineSwitch('host-resolver-rules', rule)
@@ -44,7 +44,7 @@ it('signs a user in whose page stays open while the service is away', async () =
       version: '1.2.3',
       deliver: (mail) => {
         code = mail.code
-        host.dialogs.notice(null, { title: mail.subject, text: mail.code })
+        host.dialogs.notice(null, { title: mail.subject, text: mail.code, isCode: true })
       },
       log: console,
     })
@@ -72,14 +72,18 @@ it('signs a user in whose page stays open while the service is away', async () =
 })
 
 it('is all that pages reach on this machine, and foreign frames can read nothing at all', async () => {
+  let finish = () => {}
   const cloud = await listen((request, response) => {
     response.setHeader('access-control-allow-origin', PAGE_ORIGIN)
     if (request.url === '/picture') {
       response.setHeader('content-type', 'image/svg+xml')
       response.end('<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>')
+    } else if (request.url === '/first-piece-read') {
+      response.end()
+      finish()
     } else {
+      finish = () => void response.end('two')
       response.write('one')
-      setTimeout(() => response.end('two'), 100)
     }
   })
   const asked: unknown[] = []
@@ -93,7 +97,9 @@ it('is all that pages reach on this machine, and foreign frames can read nothing
     const reach = (origin) => Promise.all([
       attempt(async () => {
         const pieces = []
-        for await (const piece of (await fetch(origin)).body) pieces.push(new TextDecoder().decode(piece))
+        for await (const piece of (await fetch(origin)).body) {
+          if (pieces.push(new TextDecoder().decode(piece)) === 1) void fetch(origin + '/first-piece-read')
+        }
         return pieces.join(' ')
       }),
       attempt(async () => {

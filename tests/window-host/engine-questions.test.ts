@@ -20,7 +20,7 @@ test('a window never asks the user whether a page may do something', async ({ sk
         apiOrigin: CLOUD_ORIGIN,
         cloudPort,
         developmentServerUrl: null,
-        notice() {},
+        notice: () => undefined,
       })
       const { resolverRules, publicEndpoints } = await services.start('')
       for (const rule of resolverRules) app.setEngineSwitch('host-resolver-rules', rule)

@@ -31,6 +31,38 @@ const seenByPage = () =>
 })()`)
 const shown = (count: number) => vi.waitFor(async () => expect(await seenByPage()).toEqual([count, '']))
 
+/** What the user sees of the panel; `look` is a function whose `this` is the panel's root. */
+async function lookAtPanel<T>(look: string, label = ''): Promise<T> {
+  const { session } = user
+  const { root } = await session.send('DOM.getDocument', { depth: -1, pierce: true })
+  const nodes: (typeof root)[] = [root]
+  for (const { children = [], shadowRoots = [] } of nodes) nodes.push(...children, ...shadowRoots)
+  const backendNodeId = nodes.find(({ shadowRootType }) => shadowRootType === 'closed')?.backendNodeId
+  const { object } = await session.send('DOM.resolveNode', { backendNodeId })
+  const { result } = await session.send('Runtime.callFunctionOn', {
+    functionDeclaration: look,
+    objectId: object.objectId,
+    arguments: [{ value: label }],
+    returnByValue: true,
+  })
+  return result.value as T
+}
+const panelTexts = () =>
+  lookAtPanel<string[]>(`function () {
+    return [...this.querySelectorAll('h1, p, span, button')].map((element) => element.textContent).filter(Boolean)
+  }`)
+async function clickInPanel(label: string): Promise<void> {
+  const [x, y] = await lookAtPanel<[number, number]>(
+    `function (label) {
+      const button = [...this.querySelectorAll('button')].find((button) => button.textContent === label)
+      const { x, y, width, height } = button.getBoundingClientRect()
+      return [x + width / 2, y + height / 2]
+    }`,
+    label,
+  )
+  await user.click(x, y)
+}
+
 test('the menu works by keyboard, and its editing items reach what had the keyboard', async () => {
   const chosen = vi.fn()
   host.app.setMenu([
@@ -53,20 +85,40 @@ test('the menu works by keyboard, and its editing items reach what had the keybo
 })
 
 test("a notice survives a reload and stays out of the page's reach", async () => {
-  host.dialogs.notice(null, { title: 'Sign in', text: 'Code 123' })
+  const takeAway = host.dialogs.notice(null, { title: 'Sign in', text: 'Code 123' })
   await shown(1)
   await window.load('quillstead://app/')
   await shown(1)
-  await press('Escape')
+  takeAway()
   await shown(0)
 })
 
-test('a notice keeps the keyboard until it is read; then it goes where the page wants it', async () => {
+test('a code never disturbs who is typing, says that it was copied, and can be had again', async () => {
+  await window.page.evaluate(`document.documentElement.lang = 'zh-CN', draft.focus(), draft.value = ''`)
+  const takeAway = host.dialogs.notice(null, { title: 'Sign in', text: '123456', isCode: true })
+  await shown(1)
+  for (const letter of 'a b') await user.session.send('Input.insertText', { text: letter })
+  await press('Enter', 'Escape')
+  expect(await window.page.evaluate('draft.value')).toBe('a b\n')
+  expect(await panelTexts()).toEqual(['Sign in', '123456', '复制', '关闭'])
+
+  await clickInPanel('复制')
+  await vi.waitFor(async () => expect(await panelTexts()).toContain('已复制'))
+  await vi.waitFor(async () => expect(await panelTexts()).toEqual(['Sign in · 再次显示']))
+  expect(await window.page.evaluate('document.activeElement.id')).toBe('draft')
+  await clickInPanel('Sign in · 再次显示')
+  await vi.waitFor(async () => expect(await panelTexts()).toContain('123456'))
+  takeAway()
+  await shown(0)
+})
+
+test('a question keeps the keyboard until it is answered; then it goes where the page wants it', async () => {
   await window.page.evaluate(`document.body.append(document.createElement('input'))`)
-  host.dialogs.notice(null, { title: 'Sign in', text: '123456' })
+  const answer = askForPath(window, { kind: 'folders', many: false })
   await shown(1)
   await window.page.evaluate(`document.querySelector('input').focus()`)
   await press('Tab', 'Tab', 'Escape')
+  expect(await answer).toEqual([])
   await shown(0)
   expect(await window.page.evaluate('document.activeElement.tagName')).toBe('INPUT')
 })

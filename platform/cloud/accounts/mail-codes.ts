@@ -10,6 +10,8 @@ export interface Mail {
   purpose: MailPurpose
   code: string
   subject: string
+  /** How long the code holds. */
+  lifetimeMs: number
 }
 
 export type MailPurpose = 'sign_in' | 'register' | 'reset_password'
@@ -25,6 +27,8 @@ export interface MailCodesDependencies {
   store: Store
   now(): number
   deliver(mail: Mail): void
+  /** The code has been used. */
+  withdraw?(to: string, purpose: MailPurpose): void
 }
 
 const MINUTE = 60_000
@@ -33,7 +37,7 @@ const TRIES = 5
 /** For all addresses together: a stranger must not bury the application in notices. */
 const MAILS_A_MINUTE = 5
 
-export function createMailCodes({ store, now, deliver }: MailCodesDependencies): MailCodes {
+export function createMailCodes({ store, now, deliver, withdraw }: MailCodesDependencies): MailCodes {
   function isYounger(sentAt: number, span: number): boolean {
     // A clock that was set back must not hold anybody up.
     return sentAt <= now() && now() < sentAt + span
@@ -62,7 +66,8 @@ export function createMailCodes({ store, now, deliver }: MailCodesDependencies):
       const code = String(randomInt(1_000_000)).padStart(6, '0')
       store.run('DELETE FROM mail_codes WHERE sent_at < ?', now() - CODE_LIFETIME)
       store.run('REPLACE INTO mail_codes VALUES (?, ?, ?, ?, ?)', to, purpose, digest(code), TRIES, now())
-      deliver({ to, purpose, code, subject: SUBJECTS[purpose][language].replace('{to}', () => to) })
+      const subject = SUBJECTS[purpose][language].replace('{to}', () => to)
+      deliver({ to, purpose, code, subject, lifetimeMs: CODE_LIFETIME })
       return 'sent'
     },
     check(email, purpose, code) {
@@ -70,6 +75,7 @@ export function createMailCodes({ store, now, deliver }: MailCodesDependencies):
       if (!sent || sent.triesLeft === 0 || !isYounger(sent.sentAt, CODE_LIFETIME)) return 'over'
       if (timingSafeEqual(sent.digest, digest(code.trim()))) {
         store.run('DELETE FROM mail_codes WHERE email = ? AND purpose = ?', email, purpose)
+        withdraw?.(email, purpose)
         return 'right'
       }
       store.run('UPDATE mail_codes SET tries_left = tries_left - 1 WHERE email = ? AND purpose = ?', email, purpose)

@@ -17,6 +17,7 @@ it('registers an account with the code that only the person at this computer see
       purpose: 'register',
       code: expect.stringMatching(/^\d{6}$/),
       subject: 'Registration code for ada@example.com',
+      lifetimeMs: 10 * MINUTE,
     },
   ])
   expect(JSON.stringify(asked)).not.toContain(service.code())

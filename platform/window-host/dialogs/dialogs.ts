@@ -2,6 +2,7 @@ import type { HostDialogs, HostWindow } from '../../../shell/host/desktop-host.t
 import type { NativeDialogs } from '../services/native-dialogs.ts'
 import type { Window } from '../windows/window.ts'
 import { chooseFiles } from './file-questions.ts'
+import { showNotice } from './notice.ts'
 
 export interface DialogsDependencies {
   native: NativeDialogs
@@ -23,11 +24,9 @@ export function createDialogs(dependencies: DialogsDependencies): HostDialogs {
       const window = windowFor(owner)
       return window && hasDisplay ? chooseFiles(window, options) : []
     },
-    notice(owner, { title, text }) {
-      const panel = windowFor(owner)?.page.openPanel({ kind: 'notice', title, text }, (answer) => {
-        if (!('copy' in answer)) return panel?.close()
-        writeClipboardText(text).catch((error: unknown) => log(`The text cannot be copied: ${String(error)}`))
-      })
+    notice(owner, notice) {
+      const window = windowFor(owner)
+      return window ? showNotice(window.page, notice, { writeClipboardText, log }) : () => {}
     },
   }
 }

@@ -47,15 +47,15 @@ function showQuestion(
 
   async function enter(typed: string): Promise<void> {
     const folder = resolve(current.folder, typed.replace(/^~(?=$|[/\\])/, homedir()))
-    show(await readFolder(folder).catch(() => ({ problem: 'This folder cannot be opened' })))
+    show(await readFolder(folder).catch(() => ({ problem: 'closed-folder' as const })))
   }
 
   async function save(typed: string): Promise<void> {
     const path = withExtension(resolve(current.folder, typed.trim()), question)
-    if (!typed.trim() || (await isFolder(path))) return show({ problem: 'Type a name for the file' })
+    if (!typed.trim() || (await isFolder(path))) return show({ problem: 'no-name' })
     if (path === replaced || !(await exists(path))) return finish([path])
     replaced = path
-    show({ fileName: basename(path), problem: `${basename(path)} exists already. Save again to replace it.` })
+    show({ fileName: basename(path), problem: 'existing-file' })
   }
 
   async function take(given: PanelAnswer): Promise<void> {

@@ -52,6 +52,9 @@ export interface NoticePanel {
   kind: 'notice'
   title: string
   text: string
+  isCode: boolean
+  /** 'folded': only a mark is left, which has it again. */
+  state: 'open' | 'copied' | 'not-copied' | 'folded'
 }
 
 /** A question for folders or for a path to save to, where the system has no dialog for it. */
@@ -66,13 +69,14 @@ export interface PathPanel {
   /** Suggested for the file. */
   fileName: string
   /** Why the last answer could not be used. */
-  problem?: string
+  problem?: 'closed-folder' | 'no-name' | 'existing-file'
 }
 
 export type PanelAnswer =
   | { dismissed: true }
   | { action: number }
   | { copy: true }
+  | { unfold: true }
   | { enter: string }
   | { choose: string[] }
   | { save: string }

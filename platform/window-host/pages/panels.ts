@@ -2,7 +2,7 @@ import type { Panel, PanelAnswer } from '../in-page/wire.ts'
 import type { PageDocument } from './page-link.ts'
 
 export interface OpenPanel {
-  /** Draws it anew. */
+  /** Draws it anew, unless it has been closed. */
   show(panel: Panel): void
   close(): void
 }
@@ -21,13 +21,15 @@ export function createPanels(currentDocument: () => PageDocument | null): Panels
   return {
     open(panel, answered) {
       const id = ++lastId
-      const show = (next: Panel) => {
+      const draw = (next: Panel) => {
         open.set(id, { panel: next, answered })
         currentDocument()?.post(['panel', id, next])
       }
-      show(panel)
+      draw(panel)
       return {
-        show,
+        show(next) {
+          if (open.has(id)) draw(next)
+        },
         close() {
           if (open.delete(id)) currentDocument()?.post(['panel', id, null])
         },

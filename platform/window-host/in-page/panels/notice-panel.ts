@@ -1,31 +1,52 @@
 import type { NoticePanel, PanelAnswer } from '../wire.ts'
 import { create, type Layer } from './panel-layer.ts'
+import { panelTexts } from './panel-texts.ts'
 
-export function drawNotice(layer: Layer, { title, text }: NoticePanel, tell: (answer: PanelAnswer) => void): void {
-  const close = create('button', { className: 'primary', textContent: 'OK', onclick: () => tell({ dismissed: true }) })
-  const copy = create('button', { textContent: 'Copy', onclick: () => tell({ copy: true }) })
+/** A card in the upper middle, where it covers neither a form at the end side nor what is being written. */
+export function drawNotice(layer: Layer, panel: NoticePanel, tell: (answer: PanelAnswer) => void): void {
+  const { title, text, isCode, state } = panel
+  const texts = panelTexts()
+  const button = (label: string, answer: PanelAnswer) =>
+    create('button', { textContent: label, onclick: () => tell(answer) })
+
+  if (state === 'folded') {
+    const mark = button(`${title} · ${texts.showAgain}`, { unfold: true })
+    mark.className = 'surface card'
+    return layer.show(STYLE, mark)
+  }
+  const outcome = { open: '', copied: texts.copied, 'not-copied': texts.notCopied }[state]
   const notice = create(
     'section',
-    { className: 'surface', role: 'alertdialog', ariaLabel: title },
+    { className: `surface card ${isCode ? 'code' : ''}`, role: 'status' },
     create('h1', { textContent: title }),
-    create('p', { textContent: text, className: text.length <= MAX_CODE ? 'code' : '' }),
-    create('footer', {}, copy, close),
+    create('p', { textContent: text }),
+    create(
+      'footer',
+      {},
+      create('span', { textContent: outcome }),
+      button(texts.copy, { copy: true }),
+      button(texts.close, { dismissed: true }),
+    ),
   )
   notice.onkeydown = ({ key }) => {
     if (key === 'Escape') tell({ dismissed: true })
   }
-  layer.show(STYLE, create('div', { className: 'veil' }, notice))
-  close.focus()
+  layer.show(STYLE, notice)
 }
-
-/** So short a text is to be typed somewhere. */
-const MAX_CODE = 12
 
 // The page could read a selection, so there is none: the text is copied by the shell.
 const STYLE = `
-section { width: min(420px, 90vw); padding: 20px 22px 16px; user-select: none; }
-h1 { margin: 0 0 8px; font-size: 15px; font-weight: 600; }
-p { margin: 0 0 18px; white-space: pre-wrap; overflow-wrap: anywhere; max-height: 50vh; overflow: auto; }
-p.code { font-size: 30px; font-weight: 600; line-height: 1.3; letter-spacing: 0.14em; }
-footer { display: flex; justify-content: flex-end; gap: 8px; }
+:host { pointer-events: none !important; }
+.card {
+  position: absolute; top: 16px; inset-inline-end: 50%; max-width: min(400px, 50vw - 16px); pointer-events: auto;
+  user-select: none;
+}
+section { width: 400px; padding: 14px 16px; display: grid; gap: 6px 12px; }
+h1 { margin: 0; font-size: 13px; font-weight: 600; overflow-wrap: anywhere; }
+p { margin: 0; white-space: pre-wrap; overflow-wrap: anywhere; max-height: 50vh; overflow: auto; }
+footer { display: flex; justify-content: flex-end; align-items: center; gap: 8px; }
+span { color: var(--muted); }
+.code { grid-template-columns: 1fr auto; align-items: center; }
+.code h1 { grid-column: 1 / -1; }
+.code p { font-size: 26px; font-weight: 600; line-height: 1.2; letter-spacing: 0.12em; font-variant-numeric: tabular-nums; }
 `

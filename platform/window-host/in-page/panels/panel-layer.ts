@@ -7,9 +7,10 @@ export interface Layer {
 
 /**
  * A layer above everything in the page, the page's own dialogs included. The page sees an empty element there: neither
- * its scripts nor its styles reach inside.
+ * its scripts nor its styles reach inside. A modal one keeps the keyboard until it closes, any other leaves it where it
+ * is.
  */
-export function openLayer(): Layer {
+export function openLayer({ isModal }: { isModal: boolean }): Layer {
   const element = document.createElement('div')
   const root = element.attachShadow({ mode: 'closed' })
   element.popover = 'manual'
@@ -21,16 +22,18 @@ export function openLayer(): Layer {
   const keepFocus = ({ target }: FocusEvent) => {
     if (!(target instanceof HTMLElement) || isLayer(target)) return
     returnTo = target
-    inside?.focus()
+    if (isModal) inside?.focus()
   }
   document.addEventListener('focusin', keepFocus, { capture: true })
   element.addEventListener('keydown', (event) => {
-    if (event.key !== 'Tab') return
+    if (!isModal || event.key !== 'Tab') return
     event.preventDefault()
     const stops = [...root.querySelectorAll<HTMLElement>('button:enabled, input:enabled')]
     const place = stops.findIndex((stop) => stop === root.activeElement)
     stops.at((place + (event.shiftKey ? -1 : 1)) % stops.length)?.focus()
   })
+  // A click on a button of this layer would take the keyboard from the page.
+  if (!isModal) element.addEventListener('mousedown', (event) => event.preventDefault())
   // What happens in here is none of the page's business.
   for (const event of ['pointerdown', 'mousedown', 'click', 'keydown', 'keyup', 'wheel', 'contextmenu']) {
     element.addEventListener(event, (happened) => happened.stopPropagation())
@@ -47,9 +50,10 @@ export function openLayer(): Layer {
       root.replaceChildren(...content)
     },
     close() {
+      const hadFocus = isModal || root.activeElement !== null
       document.removeEventListener('focusin', keepFocus, { capture: true })
       element.remove()
-      if (returnTo instanceof HTMLElement) returnTo.focus({ preventScroll: true })
+      if (hadFocus && returnTo instanceof HTMLElement) returnTo.focus({ preventScroll: true })
     },
   }
 }

@@ -17,7 +17,7 @@ export function createPanels(answer: (id: number, answer: PanelAnswer) => void):
 
   return (id, panel) => {
     if (!panel) return close(id)
-    const layer = open.get(id) ?? openLayer()
+    const layer = open.get(id) ?? openLayer({ isModal: panel.kind !== 'notice' })
     open.set(id, layer)
     const tell = (text: PanelAnswer) => answer(id, text)
     if (panel.kind === 'menu') {

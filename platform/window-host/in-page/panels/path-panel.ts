@@ -1,18 +1,24 @@
 import type { PanelAnswer, PathPanel } from '../wire.ts'
 import { create, type Layer } from './panel-layer.ts'
+import { panelTexts } from './panel-texts.ts'
 
 export function drawPathQuestion(layer: Layer, panel: PathPanel, tell: (answer: PanelAnswer) => void): void {
   const { purpose, folder, entries, parent, many, problem } = panel
   const isSaving = purpose === 'save'
+  const texts = panelTexts()
   const chosen = new Set<string>()
 
-  const place = create('input', { value: folder, spellcheck: false, ariaLabel: 'Folder' })
-  const up = create('button', { type: 'button', textContent: '↑', ariaLabel: 'Parent folder' })
+  const place = create('input', { value: folder, spellcheck: false, ariaLabel: texts.folder })
+  const up = create('button', { type: 'button', textContent: '↑', ariaLabel: texts.parentFolder })
   up.disabled = parent === null
   up.onclick = () => parent !== null && tell({ enter: parent })
-  const fileName = create('input', { value: panel.fileName, spellcheck: false, ariaLabel: 'File name' })
-  const confirm = create('button', { className: 'primary', textContent: isSaving ? 'Save' : 'Choose' })
-  const cancel = create('button', { type: 'button', textContent: 'Cancel', onclick: () => tell({ dismissed: true }) })
+  const fileName = create('input', { value: panel.fileName, spellcheck: false, ariaLabel: texts.fileName })
+  const confirm = create('button', { className: 'primary', textContent: isSaving ? texts.save : texts.choose })
+  const cancel = create('button', {
+    type: 'button',
+    textContent: texts.cancel,
+    onclick: () => tell({ dismissed: true }),
+  })
 
   function drawRow({ name, path, isFolder }: PathPanel['entries'][number]): HTMLElement {
     const row = create('button', { type: 'button', disabled: !isFolder && !isSaving, role: 'option' })
@@ -32,16 +38,22 @@ export function drawPathQuestion(layer: Layer, panel: PathPanel, tell: (answer: 
     return row
   }
   const list = create('div', { className: 'list', role: 'listbox' }, ...entries.map(drawRow))
-  if (entries.length === 0) list.append(create('p', { textContent: 'Empty folder' }))
+  if (entries.length === 0) list.append(create('p', { textContent: texts.emptyFolder }))
 
   const form = create(
     'form',
     { className: 'surface' },
-    create('h1', { textContent: isSaving ? 'Save as' : many ? 'Choose folders' : 'Choose a folder' }),
+    create('h1', { textContent: isSaving ? texts.saveAs : many ? texts.chooseFolders : texts.chooseFolder }),
     create('div', { className: 'line' }, up, place),
     list,
-    ...(isSaving ? [create('label', { className: 'line' }, 'Name', fileName)] : []),
-    create('footer', {}, create('p', { className: 'problem', textContent: problem ?? '' }), cancel, confirm),
+    ...(isSaving ? [create('label', { className: 'line' }, texts.name, fileName)] : []),
+    create(
+      'footer',
+      {},
+      create('p', { className: 'problem', textContent: problem ? texts[problem] : '' }),
+      cancel,
+      confirm,
+    ),
   )
   form.onsubmit = (event) => {
     event.preventDefault()
