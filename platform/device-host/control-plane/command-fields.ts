@@ -105,12 +105,20 @@ export function projectTaskTarget(value: unknown) {
   }
 }
 
+const MAX_UINT32 = 2 ** 32 - 1
+
 /** The model that the device is to call itself. */
 export function modelRoute(value: unknown) {
   if (value === undefined) return undefined
   const route: Untested<DeviceModelRoute> = fieldsOf(value)
   const aux = route.vision_aux === undefined ? undefined : fieldsOf(route.vision_aux)
-  return { ...modelAddress(route), vision: route.vision === true, visionAux: aux && modelAddress(aux) }
+  const window = Number(fieldsOf(value).context_window)
+  return {
+    ...modelAddress(route),
+    vision: route.vision === true,
+    visionAux: aux && modelAddress(aux),
+    contextWindow: window > 0 && window <= MAX_UINT32 ? Math.floor(window) : undefined,
+  }
 }
 
 function modelAddress({ connection_id, model_id, provider, credential_ref }: Untested<DeviceModelAddress>) {

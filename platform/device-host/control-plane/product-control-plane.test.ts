@@ -30,7 +30,7 @@ const cursor = { conversation_id: conversationId, home_epoch: '1', after_convers
 const content_ref = { content_id: id(3), media_type: 'text/plain', byte_length: '5', sha256: 'ab'.repeat(32) }
 
 const STORED: Readonly<Record<string, StoredConnection>> = {
-  mine: { baseUrl: 'https://models.test/v1', credentialRef: 'ref' },
+  mine: { baseUrl: 'https://models.test/v1', credentialRef: 'ref', contextWindows: { m: 32_000 } },
   open: { baseUrl: 'http://localhost:1234/v1', credentialRef: '' },
 }
 
@@ -253,6 +253,18 @@ test('a key only goes where the user has it stored for', async () => {
   }
   for (const credential_ref of ['', undefined]) {
     await prepare('submitMessage', {}, { ...message, model_selection: { ...open, credential_ref } })
+  }
+})
+
+test('the device learns how much the model takes, and not from the page', async () => {
+  for (const [model_id, contextWindow] of [
+    ['m', 32_000],
+    ['constructor', 0],
+  ] as const) {
+    const model_selection = { ...route, model_id, context_window: 7 }
+    const { message: schema } = PREPARED_WRITES.submitMessage
+    const prepared = await prepare('submitMessage', {}, { ...message, model_selection })
+    expect(decodePreparedCommand(prepared, 'submitMessage', schema).modelSelection).toMatchObject({ contextWindow })
   }
 })
 

@@ -178,14 +178,14 @@ export class DeviceProductControlPlane {
   #prepare(operation: string) {
     return async ({ deviceId, request, idempotencyKey, ...names }: PrepareRequest): Promise<PreparedCommand> => {
       const { actor } = this.#enrolled(deviceId)
-      await requireStoredRoute(request, this.#options.storedConnection)
+      const checked = await requireStoredRoute(request, this.#options.storedConnection)
       // All schemas of the protocol come with it.
       const { prepareCommand } = await import('./prepare-command.ts')
       return prepareCommand({
         operation,
         deviceId,
         actor,
-        request,
+        request: checked,
         idempotencyKey,
         names,
         sign: async ({ method, commandId, commandSha256 }) => {
