@@ -172,6 +172,18 @@ test('another mail begins a new flow to the same address', async () => {
   expect(second!.flow_id).not.toBe(first!.flow_id)
 })
 
+test('a code that no longer holds is replaced by a new one for the same address', async () => {
+  const page = openPage({ start: [{ status: 'pending' }], verify: [{ status: 'failed' }] })
+  await page.start('email', 'ann@mail.test', true)
+  await page.startAgain()
+  await page.verify('111111')
+  await page.startAgain()
+  expect(page.names()).toEqual(['start', 'verify', 'start'])
+  const [first, second] = page.named('start').map(([, request]) => request as AuthFlowRequest)
+  expect(second).toEqual({ ...first, flow_id: expect.any(String) as string })
+  expect([second!.flow_id !== first!.flow_id, page.flow.value?.status]).toEqual([true, 'pending'])
+})
+
 test('what comes after the page has gone changes nothing', async () => {
   const page = openPage({ start: [{ status: 'ready' }], claim: [TOKENS] })
   const starting = page.start('email', 'ann@mail.test')

@@ -59,6 +59,8 @@ export interface AuthFlowController {
   reopenGoogle(): Promise<void>
   /** Replaces a flow that waits for its code by a new one to the same address. */
   resendEmail(): Promise<void>
+  /** Begins a flow that has ended once more, to the same address. */
+  startAgain(): Promise<void>
   dispose(): void
 }
 
@@ -80,6 +82,7 @@ export function createAuthFlowController(
   const linkPending = createCell(false)
 
   let record: AuthFlowRecord | null = null
+  let lastRequest: AuthFlowRequest | undefined
   let magicToken = ''
   let isClaimed = false
   let isDisposed = false
@@ -114,6 +117,7 @@ export function createAuthFlowController(
   }
 
   function show(shown: AuthFlowRecord | null) {
+    lastRequest = shown?.request
     method.value = shown?.method ?? null
     email.value = shown?.request?.email ?? ''
   }
@@ -270,6 +274,13 @@ export function createAuthFlowController(
         return report(failure)
       }
       if (record && !linkPending.value) await refresh()
+    },
+
+    async startAgain() {
+      const request = lastRequest
+      if (busy.value || record || !request) return
+      await cancel()
+      await start(request.method, request.email, request.marketing_email_consent)
     },
 
     async reopenGoogle() {

@@ -9,7 +9,7 @@ export type AuthFlowView =
   | { kind: 'message'; text: string; next?: { label: string; go(): Promise<void> } }
 
 export function describeFlow(controller: AuthFlowController): AuthFlowView {
-  const { flow, method, email, error, linkPending, verify, refresh, reopenGoogle } = controller
+  const { flow, method, email, error, linkPending, verify, refresh, reopenGoogle, startAgain } = controller
   const hasFailed = error.value !== ''
   const message = (text: string, label?: string, go: () => Promise<void> = refresh): AuthFlowView => ({
     kind: 'message',
@@ -21,11 +21,14 @@ export function describeFlow(controller: AuthFlowController): AuthFlowView {
   if (linkPending.value) {
     return message(translate('authFlow.linkHint'), translate('authFlow.linkConfirm'), () => verify())
   }
+  const codeIsOver = () =>
+    message(translate('authFlow.codeOver', { email: email.value }), translate('authFlow.newCode'), startAgain)
   const { status, continuation, notice, auth_url: googlePage } = flow.value ?? {}
   if (status === 'pending' && method.value === 'email') return { kind: 'code', email: email.value, notice }
   if (status === 'verified' && continuation === 'originating_client') {
     return message(translate('authFlow.returnToOriginatingClient'))
   }
+  if (email.value && (status === 'failed' || status === 'expired')) return codeIsOver()
   if (status === 'failed') return message(translate('authFlow.failed'))
   if (status === 'expired' || status === 'cancelled' || status === 'completed') {
     return message(translate('authFlow.expired'))
