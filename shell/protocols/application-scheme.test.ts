@@ -34,14 +34,12 @@ test.each([
   ['quillstead://app/%00', 200, 'the page'],
   ['quillstead://app/..%2f..%2fetc%2fpasswd', 403, 'Forbidden'],
   ['quillstead://app/..%2fpage-secrets%2fkey.txt', 403, 'Forbidden'],
+  ['quillstead://app/%', 404, 'Not found'],
+  ['quillstead://app/%E0%A4%A', 404, 'Not found'],
 ])('%s', async (url, status, body) => {
   const response = await scheme().handleQuillsteadProtocolRequest({ url })
   expect(response.status).toBe(status)
   expect(await response.text()).toBe(body)
-})
-
-test('an address that does not decode fails the request', async () => {
-  await expect(scheme().handleQuillsteadProtocolRequest({ url: 'quillstead://app/%E0%A4%A' })).rejects.toThrow()
 })
 
 test('headers go by the file that is served, not by the route', async () => {

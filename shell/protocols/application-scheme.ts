@@ -24,7 +24,9 @@ export function createApplicationScheme({
 
   return {
     async handleQuillsteadProtocolRequest({ url }) {
-      const requested = path.join(root, decodeURIComponent(new URL(url).pathname))
+      const asked = decodePath(new URL(url).pathname)
+      if (asked === null) return new Response('Not found', { status: 404 })
+      const requested = path.join(root, asked)
       if (requested !== root && !requested.startsWith(root + path.sep)) {
         return new Response('Forbidden', { status: 403 })
       }
@@ -40,6 +42,15 @@ export function createApplicationScheme({
 /** The build names these files by their content, so none of them ever changes. */
 export function builtFileHeaders(builtPath: string): Record<string, string> {
   return builtPath.startsWith('/assets/') ? { 'Cache-Control': 'public, max-age=31536000, immutable' } : {}
+}
+
+/** Null for what is no path, as "%". */
+function decodePath(path: string): string | null {
+  try {
+    return decodeURIComponent(path)
+  } catch {
+    return null
+  }
 }
 
 async function isFile(filePath: string): Promise<boolean> {

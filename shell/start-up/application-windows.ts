@@ -17,7 +17,8 @@ export interface ApplicationWindowDependencies {
   baseline: BaselineMode
   conversationProbe: ConversationRendererProbe
   bindHostWindow(window: HostWindow): void
-  exportDiagnostics(): void
+  /** Stands in the menu when it's given. */
+  exportDiagnostics?(): void
   /** Null until the phase that installs it. */
   lifecycle(): AppLifecycle | null
 }

@@ -15,7 +15,7 @@ import type { ShellStart } from './start-shell.ts'
 export interface Diagnostics {
   recorder: DiagnosticRecorder
   service: DiagnosticService
-  /** The menu's way to save a report. */
+  /** For the menu, which gets it once reports can be collected. */
   exportReport(): void
 }
 

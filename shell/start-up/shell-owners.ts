@@ -95,7 +95,6 @@ export function startShellOwners(shell: ShellStart): void {
     baseline,
     conversationProbe,
     bindHostWindow: tools.browserUse.bindHostWindow,
-    exportDiagnostics: diagnostics.exportReport,
     lifecycle: () => lifecycle,
   })
   const integrations = createDesktopIntegrations({ ...windows, isDev, env: shellProcess.env, logger })

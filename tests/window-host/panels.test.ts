@@ -49,7 +49,7 @@ async function lookAtPanel<T>(look: string, label = ''): Promise<T> {
 }
 const panelTexts = () =>
   lookAtPanel<string[]>(`function () {
-    return [...this.querySelectorAll('h1, p, span, button')].map((element) => element.textContent).filter(Boolean)
+    return [...this.querySelectorAll('h1, p, button')].map((element) => element.textContent).filter(Boolean)
   }`)
 async function clickInPanel(label: string): Promise<void> {
   const [x, y] = await lookAtPanel<[number, number]>(

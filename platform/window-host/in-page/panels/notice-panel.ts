@@ -14,19 +14,13 @@ export function drawNotice(layer: Layer, panel: NoticePanel, tell: (answer: Pane
     mark.className = 'surface card'
     return layer.show(STYLE, mark)
   }
-  const outcome = { open: '', copied: texts.copied, 'not-copied': texts.notCopied }[state]
+  const copy = { open: texts.copy, copied: texts.copied, 'not-copied': texts.notCopied }[state]
   const notice = create(
     'section',
     { className: `surface card ${isCode ? 'code' : ''}`, role: 'status' },
     create('h1', { textContent: title }),
     create('p', { textContent: text }),
-    create(
-      'footer',
-      {},
-      create('span', { textContent: outcome }),
-      button(texts.copy, { copy: true }),
-      button(texts.close, { dismissed: true }),
-    ),
+    create('footer', {}, button(copy, { copy: true }), button(texts.close, { dismissed: true })),
   )
   notice.onkeydown = ({ key }) => {
     if (key === 'Escape') tell({ dismissed: true })
@@ -44,9 +38,9 @@ const STYLE = `
 section { width: 400px; padding: 14px 16px; display: grid; gap: 6px 12px; }
 h1 { margin: 0; font-size: 13px; font-weight: 600; overflow-wrap: anywhere; }
 p { margin: 0; white-space: pre-wrap; overflow-wrap: anywhere; max-height: 50vh; overflow: auto; }
-footer { display: flex; justify-content: flex-end; align-items: center; gap: 8px; }
-span { color: var(--muted); }
-.code { grid-template-columns: 1fr auto; align-items: center; }
+footer { display: flex; justify-content: flex-end; gap: 8px; }
+footer button { min-width: 70px; }
+.code { width: auto; min-width: 300px; grid-template-columns: 1fr auto; align-items: center; }
 .code h1 { grid-column: 1 / -1; }
 .code p { font-size: 26px; font-weight: 600; line-height: 1.2; letter-spacing: 0.12em; font-variant-numeric: tabular-nums; }
 `
