@@ -1,6 +1,7 @@
 import type { ServerResponse } from 'node:http'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { type Connections, draftFor, openConnections, OWNER } from './connections.fixture.ts'
+import { createDesktopModelConnectionService } from './desktop-model-connections.ts'
 
 const one = { connectionId: 'custom:one' }
 
@@ -207,4 +208,24 @@ test('a vault that fails to revoke leaves the connection as it is, until the nex
   await room.service.validate(one)
   expect(await room.service.recoverPendingOperations()).toMatchObject({ failed: [] })
   expect(await room.connected()).toEqual({ connection: null, key: null })
+})
+
+test('a key is granted to the connection that has it, for as long as it does', async () => {
+  const grants: string[] = []
+  const service = createDesktopModelConnectionService({
+    ...room.options,
+    async authorizeCredentialRef({ credentialRef, generation }) {
+      expect((await room.connected()).connection).toHaveProperty('credential_ref', credentialRef)
+      grants.push(`${credentialRef} at ${generation}`)
+    },
+    deauthorizeCredentialRef: ({ credentialRef }) => void grants.push(`not ${credentialRef}`),
+  })
+  const refs: string[] = []
+  for (const secret of ['good-1', 'good-2']) {
+    const { connection } = await service.upsert({ connection: draftFor(room.provider.baseUrl), secret })
+    refs.push(connection.credential_ref ?? '')
+  }
+  await service.remove(one)
+  const [first, second] = refs
+  expect(grants).toEqual([`${first} at 1`, `${second} at 1`, `not ${first}`, `not ${second}`])
 })
