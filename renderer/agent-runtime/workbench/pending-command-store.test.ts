@@ -1,0 +1,72 @@
+import 'fake-indexeddb/auto'
+import { IDBFactory } from 'fake-indexeddb'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { createPendingCommandStore, PendingCommandStorageError } from './pending-command-store.ts'
+
+let account: string | undefined
+
+const storeOf = (namespace: string) => createPendingCommandStore<unknown>({ identity: () => account, namespace })!
+
+beforeEach(() => {
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  account = 'ada'
+})
+
+test('keeps the last value of each command, by account and namespace', async () => {
+  const store = storeOf('a')
+  expect(await store.load()).toEqual([])
+  await store.save('2', 'second')
+  await store.save('1', 'first')
+  await store.save('2', { text: 'changed' })
+  await storeOf('b').save('1', 'other')
+  account = 'bob'
+  await storeOf('a').save('3', 'foreign')
+  account = 'ada'
+  expect(await storeOf('a').load()).toEqual(['first', { text: 'changed' }])
+  await store.remove('1')
+  await store.remove('1')
+  expect(await store.load()).toEqual([{ text: 'changed' }])
+  expect(await storeOf('b').load()).toEqual(['other'])
+})
+
+test('serves nobody but the account that it was made for', async () => {
+  const store = storeOf('a')
+  await store.save('1', 'mine')
+  const loading = store.load()
+  account = 'bob'
+  const message = expect.stringContaining('登录账号已变化')
+  await expect(loading).rejects.toMatchObject({ name: 'Error', message })
+  await expect(store.save('2', 'his')).rejects.toMatchObject({ name: 'Error', message })
+  expect(await storeOf('a').load()).toEqual([])
+  account = ''
+  expect(storeOf('a')).toBeUndefined()
+})
+
+test('tells why something could not be stored, and goes on', async () => {
+  const store = storeOf('a')
+  const failure = await store.save('1', () => {}).catch((error: unknown) => error)
+  expect(failure).toBeInstanceOf(PendingCommandStorageError)
+  expect(failure).toMatchObject({ cause: { name: 'DataCloneError' } })
+  await store.save('1', 'value')
+  expect(await store.load()).toEqual(['value'])
+  vi.stubGlobal('indexedDB', undefined)
+  await expect(store.load()).rejects.toMatchObject({ cause: { message: '本地存储不可用。' } })
+})
+
+test('neither waits for a page that holds an older database, nor holds it itself', async () => {
+  const name = 'quillstead-pending-commands'
+  const opened = (request: IDBOpenDBRequest) => new Promise((resolve) => (request.onsuccess = resolve))
+  const older = indexedDB.open(name, 1)
+  await opened(older)
+  const open = indexedDB.open.bind(indexedDB)
+  vi.spyOn(indexedDB, 'open').mockImplementationOnce(() => open(name, 2))
+  await expect(storeOf('a').load()).rejects.toMatchObject({ cause: { message: expect.stringContaining('正在升级') } })
+
+  older.result.close()
+  const newer = indexedDB.open(name, 3)
+  const blocked = vi.fn<() => void>()
+  newer.onblocked = blocked
+  await opened(newer)
+  expect(blocked).not.toHaveBeenCalled()
+  newer.result.close()
+})

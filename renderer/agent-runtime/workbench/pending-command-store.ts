@@ -1,0 +1,108 @@
+import { type DBSchema, type IDBPDatabase, type IDBPObjectStore, openDB } from 'idb'
+import { translate } from '../../shell/text/translate.ts'
+
+const DATABASE = 'quillstead-pending-commands'
+const VERSION = 1
+const STORE = 'commands'
+
+/**
+ * Keeps what the user has sent until the agent has confirmed it, over a reload too. Values are stored as they are;
+ * whoever takes them back knows what they are.
+ */
+export interface PendingCommandStore<Value> {
+  /** In the order of their commands' ids. */
+  load(): Promise<Value[]>
+  save(commandId: string, value: Value): Promise<void>
+  remove(commandId: string): Promise<void>
+}
+
+export interface PendingCommandStoreOptions {
+  /** Names the account that is signed in, if any. */
+  identity: () => string | undefined
+  namespace: string
+}
+
+/** Without an account there is no store. A store never reads or writes for another account than its first. */
+export function createPendingCommandStore<Value>({
+  identity,
+  namespace,
+}: PendingCommandStoreOptions): PendingCommandStore<Value> | undefined {
+  const owner = identity()
+  if (!owner) return undefined
+  const requireSameAccount = () => {
+    if (identity() === owner) return
+    const text = '登录账号已变化，请在当前会话重新确认操作。'
+    throw new Error(translate('desktop.vnext.conversation.failures.accountChanged', {}, text))
+  }
+
+  async function run<Mode extends IDBTransactionMode, Result>(
+    mode: Mode,
+    request: (store: CommandStore<Mode>) => Promise<Result>,
+  ): Promise<Result> {
+    requireSameAccount()
+    try {
+      const database = await openDatabase()
+      try {
+        requireSameAccount()
+        const transaction = database.transaction(STORE, mode, {
+          durability: mode === 'readonly' ? 'default' : 'strict',
+        })
+        const [result] = await Promise.all([request(transaction.store), transaction.done])
+        requireSameAccount()
+        return result
+      } finally {
+        database.close()
+      }
+    } catch (error) {
+      requireSameAccount()
+      throw new PendingCommandStorageError(error)
+    }
+  }
+
+  return {
+    async load() {
+      const range = IDBKeyRange.bound([owner, namespace, ''], [owner, namespace, '\uffff'])
+      return (await run('readonly', (store) => store.getAll(range))) as Value[]
+    },
+    async save(commandId, value) {
+      await run('readwrite', (store) => store.put(value, [owner, namespace, commandId]))
+    },
+    async remove(commandId) {
+      await run('readwrite', (store) => store.delete([owner, namespace, commandId]))
+    },
+  }
+}
+
+export class PendingCommandStorageError extends Error {
+  override readonly name = 'PendingCommandStorageError'
+
+  constructor(cause: unknown) {
+    const text = '暂时无法保存或读取待发送消息，请检查设备存储空间和浏览器存储权限后重试。'
+    super(translate('desktop.vnext.conversation.failures.outboxUnavailable', {}, text), { cause })
+  }
+}
+
+interface CommandSchema extends DBSchema {
+  [STORE]: { key: [identity: string, namespace: string, commandId: string]; value: unknown }
+}
+
+type CommandStore<Mode extends IDBTransactionMode> = IDBPObjectStore<CommandSchema, [typeof STORE], typeof STORE, Mode>
+
+function openDatabase(): Promise<IDBPDatabase<CommandSchema>> {
+  const { promise, resolve, reject } = Promise.withResolvers<IDBPDatabase<CommandSchema>>()
+  if (typeof indexedDB === 'undefined') throw new Error('本地存储不可用。')
+  let isTooLate = false
+  const opening = openDB<CommandSchema>(DATABASE, VERSION, {
+    upgrade: (database) => void database.createObjectStore(STORE),
+    blocked() {
+      isTooLate = true
+      reject(new Error('本地消息存储正在升级，请关闭旧页面后重试。'))
+    },
+    blocking(_current, _blocked, { target }) {
+      // Another page wants a newer version.
+      if (target instanceof IDBDatabase) target.close()
+    },
+  })
+  opening.then((database) => (isTooLate ? database.close() : resolve(database)), reject)
+  return promise
+}
