@@ -1,4 +1,4 @@
-import { getOverflowAncestors } from '@floating-ui/dom'
+import { autoUpdate } from '@floating-ui/dom'
 import {
   nextTick,
   onScopeDispose,
@@ -16,7 +16,7 @@ export type FloatingPlacement = 'bottom' | 'bottom-start' | 'bottom-end' | 'top'
 export interface FloatingPlacementOptions {
   open: MaybeRefOrGetter<boolean>
   trigger: MaybeRefOrGetter<Element | null | undefined>
-  surface: MaybeRefOrGetter<Element | null | undefined>
+  surface: MaybeRefOrGetter<HTMLElement | null | undefined>
   placement: MaybeRefOrGetter<FloatingPlacement>
   /** The gap between trigger and surface, 8 pixels unless given. */
   offset?: MaybeRefOrGetter<number | undefined>
@@ -111,11 +111,10 @@ export function useFloatingPlacement(options: FloatingPlacementOptions): {
     { immediate: true },
   )
   watch(
-    () => [toValue(options.trigger), toValue(options.surface)],
+    () => [toValue(options.trigger), toValue(options.surface)] as const,
     ([trigger, surface]) => {
       unbind?.()
-      unbind = trigger && surface ? followMovements(trigger, surface, scheduleUpdate) : undefined
-      scheduleUpdate()
+      unbind = trigger && surface ? autoUpdate(trigger, surface, scheduleUpdate) : undefined
     },
     { immediate: true, flush: 'post' },
   )
@@ -161,24 +160,4 @@ function goesAbove({ surface, placement, offset, fitAvailableHeight }: Placement
   const fitsAbove = above >= surface.height + offset
   const fitsBelow = below >= surface.height + offset
   return prefersTop ? fitsAbove || (!fitsBelow && above >= below) : !fitsBelow && (fitsAbove || above > below)
-}
-
-/** Calls `onMove` when either element may have moved or changed its size. */
-function followMovements(trigger: Element, surface: Element, onMove: () => void): () => void {
-  const stop = new AbortController()
-  const listener = { passive: true, signal: stop.signal }
-  for (const ancestor of new Set([window, ...getOverflowAncestors(trigger)])) {
-    ancestor.addEventListener('scroll', onMove, listener)
-  }
-  window.addEventListener('resize', onMove, listener)
-  window.visualViewport?.addEventListener('resize', onMove, listener)
-  window.visualViewport?.addEventListener('scroll', onMove, listener)
-
-  const sizes = 'ResizeObserver' in window ? new ResizeObserver(onMove) : undefined
-  sizes?.observe(trigger)
-  sizes?.observe(surface)
-  return () => {
-    stop.abort()
-    sizes?.disconnect()
-  }
 }
