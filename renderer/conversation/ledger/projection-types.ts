@@ -1,25 +1,25 @@
-/** What the parts of the ledger's projection share. Texts that have no value are absent; numbers are decimal texts. */
-import type { OutputChannel, ProductLedgerRecord } from '@quillstead/types/ledger-records'
+/** What the parts of the ledger's projection share. Texts that have no value are absent. */
+import type { RuntimeFailureDisplay } from '@quillstead/agent-runtime-product-client/page'
+import type { JsonObject } from '@quillstead/types/json-object'
+import type { ProductLedgerRecord } from '@quillstead/types/ledger-records'
 import type { PresentationTemplateRef } from '@quillstead/types/presentation-template-ref'
 import type { ContentRef } from '@quillstead/types/product-record'
-import type { ContentAuthority } from '@quillstead/types/product-requests'
 import type { ProjectTaskTarget } from '@quillstead/types/project-task-target'
 import type { AttachmentRef } from '@quillstead/types/projection'
-import type { ProjectedActivity, ProjectedRun, RunFailure } from '@quillstead/types/run-records'
-import type {
-  ChatMessage,
-  ChatMessageStatus,
-  ChatToolCall,
-  StreamItem,
-} from '../../agent-runtime/messages/chat-message.ts'
-import type { AgentRuntimeProductPort } from '../../agent-runtime/port/product-port.ts'
+import type { ProjectedActivity as StoredActivity, ProjectedRun } from '@quillstead/types/run-records'
+import type { ChatMessageStatus } from '../../agent-runtime/messages/chat-message.ts'
+import type { ChatArtifactEntry, LedgerMessage, NoteArtifactPresentation, ProjectedToolCall } from './ledger-message.ts'
 
-export type { OutputChannel, ProjectedActivity, ProjectedRun, RunFailure }
+export type { ProjectedRun }
 
 /** What applying one record has changed. Nothing in it: nothing visible. */
 export interface LedgerProjectionChange {
   messageIndex?: number
-  runActive?: true
+  /** Messages have been taken away, the first of them here. */
+  messagesChangedFrom?: number
+  runActive?: boolean
+  /** The run that has ended. */
+  terminalRunId?: string
   /** The agent has said something. */
   responseText?: true
   /** The agent has called a tool. */
@@ -37,153 +37,51 @@ export interface OutputFrameState {
   final: boolean
 }
 
-export type EventData = Readonly<Record<string, unknown>>
+export type EventData = JsonObject
 
-/** A question as messages of the projection hold it. */
-export interface ChatInteraction {
-  interaction_id: string
-  interaction_type: 'approval' | 'authorize' | 'confirm' | 'single_select' | 'multi_select' | 'text_input'
-  title: string
-  description?: string
-  approval_operation?: { tool?: string; detail: string; detail_mode: 'code' | 'text' }
-  approval_session_reusable?: boolean
-  options: { id: string; value: string; label: string; description?: string }[]
-  timeout: number
-  remaining_time: number
-  allow_skip: boolean
-  allow_cancel: boolean
-  allow_other: boolean
-  min_selections?: number
-  max_selections?: number
-  status: 'pending' | 'submitted' | 'timeout' | 'cancelled'
-  selectedOptions: string[]
-  userInput?: string
-  text_input_config?: {
-    placeholder?: string
-    max_length: number
-    min_length: number
-    multiline: boolean
-    rows: number
-    required: boolean
-  }
-  context: { prompt_ref: ContentRef; response_schema?: string; expires_at?: string; runtime_owner: string }
+export interface ProjectedActivity extends StoredActivity {
+  delegation_origin?: DelegationOrigin
 }
 
-/** A part of the agent's message. */
-export type ChatStreamItem = StreamItem
-
-export interface NoteArtifactPresentation {
-  kind: 'note'
-  phase: 'started' | 'generating' | 'committed' | 'failed' | 'reverted'
-  artifactId: string
-  title: string
-  content?: string
-  agentPreview?: { kind: 'patch'; content: string }
-  category?: string
-  tags?: string[]
-  revision?: number
-  occurredAt: string
-  error?: string
-}
-
-/** A tool call of the agent runtime. The same object stands in the message's calls and in its parts. */
-export interface ProjectedToolCall extends ChatToolCall {
-  invocation_id: string
-  output_artifact_ids: string[]
-  status: 'pending' | 'executing' | 'completed' | 'failed' | 'cancelled'
-  runtime_status?: 'awaiting' | 'reconciling' | 'result_unknown'
-  error_code?: string
-}
-
-/** What an answer has produced, as its message holds it. */
-export interface ChatArtifactEntry extends Record<string, unknown> {
-  artifact_id: string
-  kind: string
-  title: string
-  status: string
-  version?: string
-  content_ref?: ContentRef
-  dependency_refs?: ContentRef[]
-  content?: unknown
-  /** Read once somebody wants to see it. */
-  lazy_content_ref?: ContentRef
-  source_run_id?: string
-  source_invocation_id?: string
-  committed_at?: string
-  updated_at?: string
-  failed_at?: string
-  error?: string
-  authoring?: NoteAuthoringState
-  /** Made by a preview, before the runtime has told of the artifact. */
-  preview_placeholder?: boolean
-  runtime_owner: string
-}
-
-export interface NoteAuthoringState extends Record<string, unknown> {
-  session_id: string
-  status: 'generating' | 'ready' | 'failed' | 'cancelled' | 'recoverable'
-  base_revision?: string
-  segment_count: number
-  character_count: number
-  utf8_byte_count: number
-  content: string
-  last_segment_ref?: ContentRef
-  revision?: string
-  updated_at: string
-}
-
-export interface DelegationOrigin {
-  delegation_id: string
-  parent_invocation_id: string
-  objective_ref?: ContentRef
+export type DelegationOrigin = NonNullable<StoredActivity['delegation_origin']> & {
+  /** The text behind `objective_ref`. */
   objective?: string
 }
 
-export interface CoordinationOrigin {
-  mailbox_message_id: string
-  source_conversation_id: string
-  payload_ref?: ContentRef
-  occurred_at?: string
+export type CoordinationOrigin = NonNullable<StoredActivity['coordination_origin']>
+
+/** Where an artifact stands: in which message, and its entry there. */
+export interface ArtifactPlace {
+  messageIndex: number
+  entry: ChatArtifactEntry
 }
 
-export type EnsureAssistantMessage = (
-  messageId: string | undefined,
-  runId: string | undefined,
-  occurredAt: string,
-) => number
-
-export interface UserMessageUpdate {
-  messageId: string
-  text: string
-  attachmentRefs: readonly AttachmentRef[]
-  record: ProductLedgerRecord
-  channelProvider?: string
-  /** Of these three, what is absent stays as it was, and null takes it away. */
-  requestedSkillRefs?: readonly string[] | null
-  presentationTemplate?: PresentationTemplateRef | null
-  projectTaskTarget?: ProjectTaskTarget | null
-}
-
-/** What happens to messages because a run has ended. */
-export interface RunEndDisplay {
-  status: ChatMessageStatus
-  failure?: { message: string; code?: string; terminalFailure?: RunFailure } & Record<string, unknown>
-}
-
-/** The projector, as those see it who apply single records to it. They change its lists and maps in place. */
-export interface LedgerProjectionHost {
-  readonly conversationId: string
-  readonly client: Pick<AgentRuntimeProductPort, 'readContent'>
-  readonly messages: ChatMessage[]
+/** What the projector holds. All parts of the projection share these lists and maps, and change them in place. */
+export interface LedgerProjectionState {
+  readonly messages: LedgerMessage[]
+  readonly activities: Map<string, ProjectedActivity>
+  /** Runs are replaced, never changed in place. */
   readonly runs: Map<string, ProjectedRun>
   readonly activeRunIds: Set<string>
   readonly outputStates: Map<string, OutputFrameState>
-  contentAuthority(): ContentAuthority | undefined
+  readonly invocationToolCalls: Map<string, ProjectedToolCall>
+  readonly invocationRunIds: Map<string, string>
+  readonly invocationReconciliationRefs: Map<string, string>
+  readonly artifactMessages: Map<string, ArtifactPlace>
+}
+
+/** The projector, as those see it who apply single records to it. */
+export interface LedgerProjectionHost extends LedgerProjectionState {
+  readonly contentReader: ContentReading
+  readonly interactions: InteractionProjection
+  readonly contextCompactions: ContextCompactionProjection
+  readonly notePreviews: NotePreviewProjection
+
   /** Evaluations are the runtime's own business: nothing of them shows. */
   isPrivateModelRun(runId: string | undefined): boolean
   ensureAssistantMessage: EnsureAssistantMessage
   upsertUserMessage(update: UserMessageUpdate): number
-  readTextContent(reference: ContentRef, signal: AbortSignal, knownText?: string): Promise<string>
+  runMessageIndex(runId: string | undefined): number | undefined
   removeRetractedTurn(messageId: string, runId: string | undefined): LedgerProjectionChange
   projectCoordinationOrigin(
     record: ProductLedgerRecord,
@@ -195,40 +93,42 @@ export interface LedgerProjectionHost {
   finishActivity(record: ProductLedgerRecord, status: 'completed' | 'failed' | 'cancelled'): void
   admitRun(record: ProductLedgerRecord, data: EventData): void
   updateRun(runId: string, fields: Partial<ProjectedRun>): void
-  terminalizeOwnedNoteAuthoring(record: ProductLedgerRecord, outcome: 'failed' | 'cancelled' | 'recoverable'): void
-  finishRun(record: ProductLedgerRecord, end: RunEndDisplay): LedgerProjectionChange
-  runMessageIndex(runId: string | undefined): number | undefined
-
-  requestTool: ApplyEvent
-  waitTool: ApplyEvent
-  continueTool: ApplyEvent
-  completeTool: ApplyEvent
-  failTool: ApplyEvent
-  reconcileTool: ApplyEvent
-  cancelTool: ApplyEvent
-  createArtifact: ApplyEvent
-  commitArtifactVersion: ApplyEvent
-  startNoteAuthoring: ApplyEvent
-  advanceNoteAuthoring: ApplyEvent
-  finalizeNoteAuthoring: ApplyEvent
-  failArtifact: ApplyEvent
-
-  readonly interactions: InteractionProjection
-  readonly contextCompactions: ContextCompactionProjection
-  readonly notePreviews: NotePreviewProjection
+  finishRun(
+    record: ProductLedgerRecord,
+    messageStatus: ChatMessageStatus,
+    failure?: RuntimeFailureDisplay,
+  ): LedgerProjectionChange
 }
 
-export type ApplyEvent = (
-  record: ProductLedgerRecord,
-  data: EventData,
-  signal: AbortSignal,
-) => LedgerProjectionChange | Promise<LedgerProjectionChange>
+/** Answers the index of the agent's message with that identifier or of that run, which it makes when there is none. */
+export type EnsureAssistantMessage = (
+  messageId: string | undefined,
+  runId: string | undefined,
+  occurredAt: string,
+) => number
 
-/** These three answer the index of the message that they have changed. */
+export interface UserMessageUpdate {
+  messageId: string
+  text: string
+  attachmentRefs: AttachmentRef[]
+  record: ProductLedgerRecord
+  channelProvider?: string
+  /** Of these three, what is absent stays as it was, and null takes it away. */
+  requestedSkillRefs?: string[]
+  presentationTemplate?: PresentationTemplateRef | null
+  projectTaskTarget?: ProjectTaskTarget | null
+}
+
+export interface ContentReading {
+  /** Reads nothing when the known text is the very content. */
+  readTextContent(reference: ContentRef, signal: AbortSignal, knownText?: string): Promise<string>
+  readJsonContent(reference: ContentRef, signal: AbortSignal): Promise<unknown>
+}
+
+/** These two answer the index of the message that they have changed. */
 export interface InteractionProjection {
   request(record: ProductLedgerRecord, data: EventData, signal: AbortSignal): Promise<number | undefined>
   close(
-    record: ProductLedgerRecord,
     data: EventData,
     status: 'submitted' | 'timeout' | 'cancelled',
     signal: AbortSignal,
@@ -239,11 +139,21 @@ export interface ContextCompactionProjection {
   start(record: ProductLedgerRecord, data: EventData): number | undefined
   noteFailure(data: EventData): number | undefined
   resolve(record: ProductLedgerRecord, data: EventData): number | undefined
+  finishRun(runId: string, time: string): void
 }
 
+/** Shows notes while a tool writes them. Clearing restores the note as it was before, unless told otherwise. */
 export interface NotePreviewProjection {
   /** Answers nothing when the output isn't a note's. */
-  consume(frame: NotePreviewFrame): { messageIndex: number; artifactId: string; content: string } | undefined
+  consume(frame: NotePreviewFrame): (ArtifactPlace & { content: string }) | undefined
+  contentForArtifact(artifactId: string): string | undefined
+  artifactIdForInvocation(invocationId: string): string | undefined
+  adoptArtifact(artifactId: string): void
+  clearArtifact(artifactId: string, restore?: boolean): void
+  clearInvocation(invocationId: string, restore?: boolean): void
+  clearRun(runId: string, restore?: boolean): void
+  /** Keeps what a failed call has shown for its next attempt. False when there is nothing. */
+  retainInvocation(invocationId: string): boolean
 }
 
 export interface NotePreviewFrame {
