@@ -1,6 +1,7 @@
 import type { PresentationTemplateRef } from '@quillstead/types/presentation-template-ref'
 import type { ContentRef } from '@quillstead/types/product-record'
 import type { ProjectTaskTarget } from '@quillstead/types/project-task-target'
+import type { AttachmentRef } from '@quillstead/types/projection'
 import type { ConversationApplicationError } from '../../conversation/domain/errors.ts'
 import type { ConversationDomainEvent } from '../../conversation/domain/events.ts'
 import type {
@@ -121,6 +122,16 @@ export interface TurnAttachment {
   readonly mediaType?: string
   readonly size?: number
   readonly kind: string
+}
+
+/** Makes content of attachments, which the agent can read. Answers one reference for each, in their order. */
+export interface AttachmentImporter {
+  import(
+    conversationId: string,
+    attachments: readonly TurnAttachment[],
+    idempotencyKey: string,
+    cancellation: Cancellation,
+  ): Promise<AttachmentRef[]>
 }
 
 export type InteractionResponse =
