@@ -1,0 +1,98 @@
+import { isJsonObject } from '@quillstead/types/json-object'
+import type { ContextCompactionStatus } from '@quillstead/types/projection'
+import type { ContextCompactionData } from './ledger-message.ts'
+import { enumWordOf, textOf } from './wire-readers.ts'
+
+/** How the attempt to sum up older context has ended. */
+export function decodeCompactionOutcome(outcome: unknown): CompactionOutcome {
+  const name = enumWordOf(outcome)
+  const known = COMPACTION_OUTCOMES.find(([ending]) => name.endsWith(ending))
+  if (!known) throw new Error('ContextCompactionResolved has an unknown outcome')
+  return known[1]
+}
+
+export type CompactionOutcome = Exclude<ContextCompactionStatus, 'running' | 'interrupted'>
+
+export function compactionItemStatus(outcome: ContextCompactionStatus): ContextCompactionData['status'] {
+  return COMPACTION_STATES[outcome]
+}
+
+const COMPACTION_OUTCOMES: readonly [string, CompactionOutcome][] = [
+  ['_RETRY_SCHEDULED', 'retry_scheduled'],
+  ['_SUCCEEDED', 'succeeded'],
+  ['_FAILED_CONTINUED_UNCOMPRESSED', 'failed_continued'],
+  ['_FAILED_STOPPED', 'failed_stopped'],
+  ['_INDETERMINATE_STOPPED', 'indeterminate'],
+]
+
+const COMPACTION_STATES = {
+  running: 'streaming',
+  succeeded: 'completed',
+  failed_continued: 'skipped',
+  retry_scheduled: 'interrupted',
+  interrupted: 'interrupted',
+  failed_stopped: 'error',
+  indeterminate: 'error',
+} as const
+
+export interface NotePreviewHeader {
+  artifactId: string
+  toolInvocationId: string
+  modelInvocationId: string
+  operation: NoteOperation
+  title?: string
+}
+
+export type NoteOperation = 'create' | 'append' | 'replace' | 'patch'
+
+/** A note that a tool streams: one line of JSON says which, the text follows. Other outputs of tools give nothing. */
+export function decodeNotePreviewHeader(
+  outputId: string,
+  text: string,
+): { metadata: NotePreviewHeader; content: string } | undefined {
+  const end = text.indexOf('\n')
+  const header = end === -1 ? undefined : parseJson(text.slice(0, end))
+  if (!isJsonObject(header)) return undefined
+  const operations = NOTE_OPERATIONS.get(textOf(header.schema))
+  const operation = operations?.find((known) => known === header.operation)
+  const artifactId = textOf(header.artifact_id)
+  const toolInvocationId = textOf(header.tool_invocation_id)
+  const modelInvocationId = textOf(header.model_invocation_id)
+  if (!operation || !artifactId || !modelInvocationId || !toolInvocationId || toolInvocationId !== outputId) {
+    return undefined
+  }
+  const title = textOf(header.title).trim()
+  return {
+    metadata: { artifactId, toolInvocationId, modelInvocationId, operation, ...(title && { title }) },
+    content: text.slice(end + 1),
+  }
+}
+
+const WITHOUT_PATCH: readonly NoteOperation[] = ['create', 'append', 'replace']
+const NOTE_OPERATIONS = new Map<string, readonly NoteOperation[]>([
+  ['quillstead.note-preview.v3', [...WITHOUT_PATCH, 'patch']],
+  ['tavel.note-preview.v2', [...WITHOUT_PATCH, 'patch']],
+  ['tavel.note-preview.v1', WITHOUT_PATCH],
+])
+
+/** A message that the user has written in a messenger. Any other text gives nothing, and stands for itself. */
+export function decodeChannelIngressText(
+  mediaType: string,
+  text: string,
+): { text: string; channelProvider: string } | undefined {
+  const channel = CHANNEL_MEDIA_TYPE.exec(mediaType.toLowerCase())?.[1]
+  const message = channel === undefined ? undefined : parseJson(text)
+  if (!isJsonObject(message) || textOf(message.text).trim() === '') return undefined
+  const provider = textOf(message.provider)
+  return { text: textOf(message.text), channelProvider: provider.trim() ? provider : `channel.${channel}` }
+}
+
+const CHANNEL_MEDIA_TYPE = /^application\/vnd\.(?:quillstead|tavel)\.channel\.([a-z0-9._-]+)-ingress\+json$/
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,85 @@
+/**
+ * How the fields of events are read. They come in the JSON form of the protocol, in which zeros, empty texts and false
+ * are left out, identifiers may be wrapped, and enumerations are names such as "MESSAGE_ROLE_USER". No reader fails: what
+ * doesn't fit gives nothing, and whoever needs the field decides what follows.
+ */
+import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
+import type { ProductParticipant } from '@quillstead/types/conversations'
+import type { ContentRef } from '@quillstead/types/product-record'
+
+/** Whatever is no text counts as an empty one. */
+export function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : ''
+}
+
+export function trimmedTextOf(value: unknown): string {
+  return textOf(value).trim()
+}
+
+/** For fields that are left out when they are empty. */
+export function someTextOf(value: unknown): string | undefined {
+  return textOf(value) || undefined
+}
+
+export function identifierOf(value: unknown): string | undefined {
+  return trimmedTextOf(isJsonObject(value) ? value.value : value) || undefined
+}
+
+export function recordOf(value: unknown): JsonObject | undefined {
+  return isJsonObject(value) ? value : undefined
+}
+
+export function listOf(value: unknown): readonly unknown[] {
+  return Array.isArray(value) ? value : []
+}
+
+/** A number that may be too large for a number. */
+export function decimalOf(value: unknown): string | undefined {
+  const text = typeof value === 'number' && Number.isSafeInteger(value) ? String(value) : trimmedTextOf(value)
+  return /^\d+$/.test(text) ? text : undefined
+}
+
+/** Attempts count from 1. */
+export function attemptNumberOf(value: unknown): number | undefined {
+  const number = Number(decimalOf(value))
+  return Number.isSafeInteger(number) && number > 0 ? number : undefined
+}
+
+export function timestampOf(value: unknown): string | undefined {
+  return Number.isNaN(Date.parse(textOf(value))) ? undefined : textOf(value)
+}
+
+/** The name of an enumeration's value. Names are told by their endings. */
+export function enumWordOf(value: unknown): string {
+  return trimmedTextOf(value)
+}
+
+export function contentRefOf(value: unknown): ContentRef | undefined {
+  if (!isJsonObject(value)) return undefined
+  const content_id = identifierOf(value.content_id)
+  const media_type = trimmedTextOf(value.media_type)
+  // The length of an empty content is left out.
+  const byte_length = value.byte_length === undefined ? '0' : decimalOf(value.byte_length)
+  const sha256 = digestOf(value.sha256)
+  return content_id && media_type && byte_length && sha256 ? { content_id, media_type, byte_length, sha256 } : undefined
+}
+
+export function participantKindOf(value: unknown): ProductParticipant['kind'] | undefined {
+  const name = String(value).trim().toUpperCase()
+  const kind = PARTICIPANT_KINDS.find(([number, word]) => name === number || name === word || name.endsWith(`_${word}`))
+  return kind?.[2]
+}
+
+const PARTICIPANT_KINDS = [
+  ['1', 'USER', 'user'],
+  ['2', 'AGENT', 'agent'],
+  ['3', 'SERVICE', 'service'],
+] as const
+
+/** 32 bytes, in hexadecimal digits or in base64. */
+function digestOf(value: unknown): string | undefined {
+  const text = identifierOf(value) ?? ''
+  if (/^[0-9a-f]{64}$/i.test(text)) return text.toLowerCase()
+  if (!/^[A-Za-z0-9+/]{43}=?$/.test(text)) return undefined
+  return Array.from(atob(text), (character) => character.charCodeAt(0).toString(16).padStart(2, '0')).join('')
+}
