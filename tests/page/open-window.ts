@@ -6,7 +6,7 @@ import { PAGE_ORIGIN } from '../../platform/window-host/page-origin.ts'
 import { startApplication } from '../shell/application-window.ts'
 import { drive, type PageDriver } from './page-driver.ts'
 
-/** The button of the account that `signInByCode` makes. */
+/** The button of the account that `signInByCode` makes by default. */
 export const ACCOUNT = "Open ann's user profile"
 
 /** The last one that the service has sent. */
@@ -45,10 +45,10 @@ export async function startCloud(dir: string, port = 0): Promise<Cloud> {
   return cloud
 }
 
-export async function signInByCode(user: PageDriver) {
-  await user.fill('Email', 'ann@mail.test')
+export async function signInByCode(user: PageDriver, email = 'ann@mail.test') {
+  await user.fill('Email', email)
   await user.press('Send sign-in code')
-  await user.sees('Enter the verification code for ann@mail.test.')
+  await user.sees(`Enter the verification code for ${email}.`)
   expect(code).toMatch(/^\d{6}$/)
   await user.fill('Sign-in code', code)
   await user.press('Continue')

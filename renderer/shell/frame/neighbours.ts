@@ -1,4 +1,7 @@
-import { ref, type Component, type Ref } from 'vue'
+import type { Component, Ref } from 'vue'
+import { desktopRuntimeReadiness, type DesktopRuntimeReadiness } from '../../agent-runtime/readiness/published-state.ts'
+import type { DesktopSessionRuntime } from '../../agent-runtime/readiness/session-runtime.ts'
+import { getLogger } from '../diagnostics/logger.ts'
 
 /**
  * What the frame takes from the rest of the page, each by a lazy import of its own. What isn't built yet is null, and
@@ -18,11 +21,9 @@ export { emptyModelCatalogWithUser, modelCatalog } from '../../model-connections
 export { createModelConnectionPort } from '../../model-connections/model-connection-port.ts'
 export { readRememberedWorkspace } from '../../workspace-files/remembered-workspace.ts'
 
-export interface AgentRuntimeReadiness {
-  state: 'signed_out' | 'auth_validating' | 'runtime_starting' | 'ready' | 'degraded' | 'fatal' | 'expired'
-  /** Since when it has been busy getting ready, in milliseconds. */
-  startedAt?: number
-}
+export { TRANSIENT_READINESS_CODES } from '../../agent-runtime/readiness/published-state.ts'
+
+export type AgentRuntimeReadiness = Pick<DesktopRuntimeReadiness, 'state' | 'startedAt'>
 
 /** Keeps the agent's process in step with the sign-in. Its failures carry codes. */
 export interface AgentRuntimeOwner {
@@ -35,15 +36,26 @@ export interface AgentRuntimeOwner {
   detachForAuthExpiry(): Promise<void>
 }
 
-const ready = async () => ({ state: 'ready', status: null })
-
-/** As long as no screen speaks with the agent, nobody has to wait for it. */
+/** Its operations begin in the order of their calls, and none waits for another. */
 export const agentRuntime: AgentRuntimeOwner = {
-  readiness: ref({ state: 'ready' }),
-  ensureReadyForColdBoot: ready,
-  ensureReadyForRouteAccess: ready,
-  retryReadiness: ready,
-  markSignedOut() {},
-  async stopForSignOut() {},
-  async detachForAuthExpiry() {},
+  readiness: desktopRuntimeReadiness,
+  ensureReadyForColdBoot: (trigger) => withRuntime((runtime) => runtime.ensureReadyForColdBoot(trigger)),
+  ensureReadyForRouteAccess: (trigger) => withRuntime((runtime) => runtime.ensureReadyForRouteAccess(trigger)),
+  retryReadiness: () => withRuntime((runtime) => runtime.retryReadiness()),
+  markSignedOut(reason) {
+    withRuntime((runtime) => runtime.markSignedOut(reason)).catch((error: unknown) =>
+      getLogger('AgentRuntime').error('The agent has not heard of the end of the sign-in', error),
+    )
+  },
+  stopForSignOut: () => withRuntime((runtime) => runtime.stopForSignOut()),
+  detachForAuthExpiry: () => withRuntime((runtime) => runtime.detachForAuthExpiry()),
+}
+
+let opening: Promise<DesktopSessionRuntime> | undefined
+
+function withRuntime<Result>(operate: (runtime: DesktopSessionRuntime) => Result): Promise<Awaited<Result>> {
+  opening ??= import('../../agent-runtime/runtime.ts').then((module) => module.desktopSessionRuntime)
+  // The next operation tries again.
+  opening.catch(() => (opening = undefined))
+  return opening.then(operate) as Promise<Awaited<Result>>
 }

@@ -60,6 +60,8 @@ test('the agent starts with every sign-in that the service has confirmed, and he
   expect(await seen()).toEqual(['signed out auth_token_cleared'])
   Object.assign(auth, { token: 'three', user: { id: 'bo' } })
   expect(await seen()).toEqual(['cold startup:startup'])
+  Object.assign(auth, { token: 'four', user: { id: 'cy' }, isSessionVerified: false })
+  expect(await seen()).toEqual(['signed out auth_user_changed'])
 })
 
 test('a start that can’t succeed yet is tried again ever later, until the sign-in changes', async () => {

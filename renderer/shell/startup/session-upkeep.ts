@@ -2,7 +2,7 @@ import { watch } from 'vue'
 import { getLogger } from '../diagnostics/logger.ts'
 import { codeOf } from '../diagnostics/thrown-values.ts'
 import { createFailureRetry } from '../feedback/failure-retry.ts'
-import type { AgentRuntimeOwner } from '../frame/neighbours.ts'
+import { TRANSIENT_READINESS_CODES, type AgentRuntimeOwner } from '../frame/neighbours.ts'
 import { getApiOrigin } from '../http/api-origin.ts'
 import { networkStatusMonitor } from '../http/network-status.ts'
 
@@ -39,23 +39,6 @@ const REFRESH_RETRY_MS = 30 * 1000
 const FIRST_START_RETRY_MS = 2000
 const MAX_START_RETRY_MS = 60 * 1000
 
-/** Failures of the agent's process that pass by themselves. */
-const PASSING_FAILURES = [
-  'AUTH_SESSION_NETWORK_UNAVAILABLE',
-  'DEVICE_CONTROL_PLANE_TIMEOUT',
-  'DEVICE_CONTROL_PLANE_UNAVAILABLE',
-  'DEVICE_EXECUTION_GRANT_UNAVAILABLE',
-  'DEVICE_HOST_RESTORING',
-  'DEVICE_HOST_UNAVAILABLE',
-  'DEVICE_HOST_SERVICE_UNAVAILABLE',
-  'DEVICE_IDENTITY_VAULT_UNAVAILABLE',
-  'DEVICE_IDENTITY_LOCK_UNAVAILABLE',
-  'DEVICE_IDENTITY_LOCK_TIMEOUT',
-  'DEVICE_IDENTITY_HELPER_TIMEOUT',
-  'UNAVAILABLE',
-  'DEADLINE_EXCEEDED',
-]
-
 export function createSessionUpkeep({ auth, runtime, startup, expire }: SessionUpkeepDependencies): SessionUpkeep {
   let isWatching = false
   /** A new one begins with every change of the sign-in: what an older start has to say doesn't count any more. */
@@ -75,9 +58,11 @@ export function createSessionUpkeep({ auth, runtime, startup, expire }: SessionU
     isWatching = true
     watch(
       [() => auth.token, () => auth.user?.id, () => auth.isSessionVerified],
-      ([token, userId, isVerified], [previousToken]) => {
+      ([token, userId, isVerified], [previousToken, previousUserId]) => {
         generation++
         forgetStarts()
+        // In another window. Until the agent works for the new one, it must not count as ready.
+        if (token && previousUserId && userId !== previousUserId) runtime.markSignedOut('auth_user_changed')
         if (!token) {
           clearTimeout(refreshTimer)
           if (previousToken) runtime.markSignedOut('auth_token_cleared')
@@ -108,7 +93,7 @@ export function createSessionUpkeep({ auth, runtime, startup, expire }: SessionU
   }
 
   function startLater(code: string, trigger: string, mode: AutoStartMode) {
-    if (!PASSING_FAILURES.includes(code)) {
+    if (!TRANSIENT_READINESS_CODES.has(code)) {
       logger().warn("The agent's process doesn't start", { trigger, code })
       return
     }
