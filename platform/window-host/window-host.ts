@@ -40,7 +40,8 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
   /** Known before the engine tells of its first window. */
   let userAgent = ''
 
-  const schemes = createSchemeInterception({ schemes: launch.grantedSchemes, log })
+  const isApplication = (url: string) => applicationUrls.some((start) => url.startsWith(start))
+  const schemes = createSchemeInterception({ schemes: launch.grantedSchemes, isApplication, log })
   const messages = createPageMessages(log)
   const scripts = createPageScripts({
     applicationRoots: () => applicationUrls.map(schemes.toEngineUrl),
@@ -49,7 +50,7 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
   const windows = createWindowCollection({
     pageDependencies: ({ pageScript }) => ({
       addresses: schemes,
-      applicationUrls,
+      isApplication,
       pageScript: scripts.forPage(pageScript),
       isolatedScript: scripts.isolated(),
       headless,

@@ -141,3 +141,13 @@ test('a preview in a window of its own leads out of it only with the user', asyn
   await (await playUser(preview)).click(20, 15)
   await vi.waitFor(() => expect(asked).toEqual(['https://example.com/link']))
 })
+
+test('a preview can have the engine ask the user for nothing but a file', async () => {
+  const preview = await host.open('quillstead-preview://local/preview')
+  const askFor = (features: string[]) =>
+    `[${JSON.stringify(features)}.filter((name) => document.featurePolicy.allowsFeature(name)), typeof showDirectoryPicker]`
+  const features = ['display-capture', 'usb', 'serial', 'hid', 'publickey-credentials-get']
+  expect(await window.page.evaluate(askFor(features))).toEqual([features, 'undefined'])
+  expect(await preview.page.evaluate(askFor(features))).toEqual([[], 'undefined'])
+  expect(await preview.page.evaluate(askFor(['fullscreen']))).toEqual([['fullscreen'], 'undefined'])
+})

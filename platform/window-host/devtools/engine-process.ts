@@ -66,7 +66,8 @@ function engineArguments({ profilePath, headless, isDark, switches, firstWindow 
     '--disable-sync',
     // Those of the user's browser have no business here, and the engine starts sooner. Its PDF viewer stays.
     '--disable-extensions',
-    '--disable-blink-features=AutomationControlled',
+    // The last two have questions of their own, which no policy keeps from foreign documents.
+    '--disable-blink-features=AutomationControlled,EyeDropperAPI,FileSystemAccessLocal',
     // Errors only, which are told when it ends badly: that the display is out of reach, for example.
     '--log-level=2',
     // A page that came back from this cache would not begin a new document.

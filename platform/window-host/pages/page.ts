@@ -24,8 +24,8 @@ export interface PageDependencies {
   /** Scripts for the page's own world and for the isolated one. */
   pageScript: string
   isolatedScript: string
-  /** Canonical URLs that begin like one of these are the application's own pages; only they may speak. */
-  applicationUrls: readonly string[]
+  /** Whether a page at this address is one of the application's own: only they may speak. */
+  isApplication(canonicalUrl: string): boolean
   userAgent(): string
   /** There is nobody to answer what `alert`, `confirm` and `prompt` ask. */
   headless: boolean
@@ -290,9 +290,8 @@ export class Page implements HostPage {
   }
 
   #isApplication(engineUrl: string): boolean {
-    const { addresses, applicationUrls } = this.#dependencies
-    const url = addresses.toCanonicalUrl(engineUrl)
-    return applicationUrls.some((start) => url.startsWith(start))
+    const { addresses, isApplication } = this.#dependencies
+    return isApplication(addresses.toCanonicalUrl(engineUrl))
   }
 
   #nextDocument(): Promise<PageDocument> {

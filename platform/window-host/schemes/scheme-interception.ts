@@ -11,6 +11,7 @@ import { saveDownloads } from './downloads.ts'
 import { createEarlyAnswers } from './early-answers.ts'
 import { createEngineUrls, type EngineUrls } from './engine-urls.ts'
 import { loadFile } from './file-answers.ts'
+import { FOREIGN_DOCUMENT_POLICY } from './foreign-documents.ts'
 import { createRequestAnswers, type SchemeHandler } from './request-answers.ts'
 
 /** Answers what the page engine asks of the shell's own schemes, under the addresses that the engine accepts. */
@@ -32,12 +33,14 @@ export interface InterceptedPage {
 export interface SchemeInterceptionOptions {
   /** Complete before the engine is attached. */
   schemes: ReadonlySet<string>
+  /** Whether a document at this address is one of the application's own. */
+  isApplication(canonicalUrl: string): boolean
   log: Pick<Console, 'warn'>
   downloadsFolder?: string
 }
 
 export function createSchemeInterception(options: SchemeInterceptionOptions): SchemeInterception {
-  const { schemes, log, downloadsFolder = userDownloadsFolder() } = options
+  const { schemes, isApplication, log, downloadsFolder = userDownloadsFolder() } = options
   const handlers = new Map<string, SchemeHandler>()
   const urls = createEngineUrls(schemes)
   const answerRequest = createRequestAnswers({ handlers, urls })
@@ -66,7 +69,9 @@ export function createSchemeInterception(options: SchemeInterceptionOptions): Sc
       await session.send('Fetch.continueRequest', { requestId, interceptResponse: fileName !== null })
     } else {
       const given = await (earlyAnswers.take(request) ?? answerRequest(request, resourceType))
-      const headers = fileName === null ? given.headers : downloadHeaders(given, fileName)
+      const headers = fileName === null ? [...given.headers] : downloadHeaders(given, fileName)
+      const isForeign = resourceType === 'Document' && !isApplication(urls.toCanonicalUrl(request.url))
+      if (isForeign) headers.push(FOREIGN_DOCUMENT_POLICY)
       await deliverAnswer(session, paused, { ...given, headers }, bodyServer)
     }
   }
