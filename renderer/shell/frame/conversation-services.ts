@@ -6,19 +6,28 @@ import { acquireNativeSurfaceHold } from '../state/native-surface-holds.ts'
 import { openSettingsSection } from '../state/settings-navigation.ts'
 import { openExternalUrl } from '../support/external-link.ts'
 import { createAttachmentPreviews, type AttachmentPreviews } from './attachment-previews.ts'
+import {
+  measureFirstTexts,
+  recordMarkdownCommit,
+  recordTimelineCommit,
+  type MarkdownCommit,
+  type TimelineCommitSample,
+} from './conversation-measurements.ts'
 import { modelCatalog } from './neighbours.ts'
 import { createReasoningDisplayPreference } from './reasoning-display.ts'
 
 declare module '../state/conversation-ui-context.ts' {
   interface ConversationUiContext {
     attachmentPreviews?: AttachmentPreviews
-    markdown?: { platformActions: MarkdownPlatformActions }
+    markdown?: { platformActions: MarkdownPlatformActions; recordCommit(commit: MarkdownCommit): void }
+    diagnostics?: { recordTimelineCommit(sample: TimelineCommitSample): void }
     modelCatalog?: typeof modelCatalog
   }
 }
 
 /** Gives the conversation screens what they take from the application. Call it while the root component is set up. */
 export function installConversationUiServices(): void {
+  measureFirstTexts()
   provideConversationUiContext({
     attachmentPreviews: createAttachmentPreviews((reference, conversationId) =>
       invokeDesktopCommand('agent_runtime_product_read_content', { reference, conversationId }),
@@ -26,7 +35,11 @@ export function installConversationUiServices(): void {
     clipboard: { writeText },
     reasoningDisplay: createReasoningDisplayPreference(localStorage),
     overlay: { acquire: acquireNativeSurfaceHold },
-    markdown: { platformActions: { openLocalPathInSystem, revealLocalFileInManager, openExternalUrl } },
+    markdown: {
+      platformActions: { openLocalPathInSystem, revealLocalFileInManager, openExternalUrl },
+      recordCommit: recordMarkdownCommit,
+    },
+    diagnostics: { recordTimelineCommit },
     modelCatalog,
     openModelProviderSettings: () => void openSettingsSection('models'),
   })
