@@ -3,7 +3,8 @@ import { randomUUID } from 'node:crypto'
 /** How one family of providers writes an answer as a stream of events. */
 export interface StreamFormat {
   path: string
-  begin(model: string): string
+  /** Of so many tokens that were asked. */
+  begin(model: string, input?: number): string
   text(text: string): string
   think(text: string): string
   call(id: string, tool: string, args: string): string
@@ -20,14 +21,16 @@ const USAGE = { input: 20, output: 10, cached: 5 }
 
 function openai(): StreamFormat {
   let model = ''
+  let tokens = USAGE.input
   let calls = 0
   const chunk = (delta: object, more: object = {}): string =>
     event({ id: 'answer', model, choices: [{ index: 0, delta, finish_reason: null, ...more }] })
 
   return {
     path: '/chat/completions',
-    begin(name) {
+    begin(name, input = USAGE.input) {
       model = name
+      tokens = input
       return chunk({ role: 'assistant', content: '' })
     },
     text: (text) => chunk({ content: text }),
@@ -46,7 +49,7 @@ function openai(): StreamFormat {
     end(reason) {
       const finish_reason = { done: 'stop', calls: 'tool_calls', length: 'length' }[reason]
       const usage = {
-        prompt_tokens: USAGE.input,
+        prompt_tokens: tokens,
         completion_tokens: USAGE.output,
         prompt_tokens_details: { cached_tokens: USAGE.cached },
       }
@@ -70,11 +73,11 @@ function anthropic(): StreamFormat {
 
   return {
     path: '/v1/messages',
-    begin: (model) =>
+    begin: (model, input = USAGE.input) =>
       named('message_start', {
         message: {
           model,
-          usage: { input_tokens: USAGE.input - USAGE.cached, cache_read_input_tokens: USAGE.cached, output_tokens: 1 },
+          usage: { input_tokens: input - USAGE.cached, cache_read_input_tokens: USAGE.cached, output_tokens: 1 },
         },
       }) + named('ping', {}),
     text: (text) => block({ type: 'text', text: '' }, { type: 'text_delta', text }),

@@ -6,11 +6,14 @@ import { json } from 'node:stream/consumers'
 import { setTimeout as delay } from 'node:timers/promises'
 import { type ApiFormat, FORMATS } from './formats.ts'
 import type { ReceivedRequest, RequestBody, Turn } from './turns.ts'
+import { countTokens, seenThrough, type TestWindow, windowRefusal } from './window.ts'
 
 export interface TestModelProviderOptions {
   format: ApiFormat
   /** One turn for each request, or whatever the request calls for. Without any left it answers "Done.". */
   turns?: readonly Turn[] | ((request: ReceivedRequest) => Turn)
+  /** By the model's name. With it tokens are counted, about 4 characters for each. */
+  window?: (model: string) => TestWindow
   /** Any key will do. Without this it wants none, and refuses requests that come with one. */
   wantsKey?: boolean
 }
@@ -33,6 +36,7 @@ export const TEST_MODEL = 'test-model'
 export async function createTestModelProvider({
   format,
   turns = [],
+  window,
   wantsKey = true,
 }: TestModelProviderOptions): Promise<TestModelProvider> {
   const requests: ReceivedRequest[] = []
@@ -51,6 +55,16 @@ export async function createTestModelProvider({
 
     const request = { path, headers, body: (await json(incoming)) as RequestBody }
     requests.push(request)
+    const own = window?.(request.body.model)
+    let tokens: number | undefined
+    if (own) {
+      const asked = countTokens(request.body)
+      if (asked > own.tokens && !own.isSilent) {
+        return reply(response, 400, writer.refusal(windowRefusal(format, asked, own)))
+      }
+      request.body = seenThrough(own, request.body)
+      tokens = countTokens(request.body)
+    }
     const turn = typeof turns === 'function' ? turns(request) : (script.shift() ?? ['Done.'])
     let end: 'done' | 'calls' | 'length' = 'done'
     for (const step of turn) {
@@ -58,7 +72,7 @@ export async function createTestModelProvider({
       const isRefused = typeof step === 'object' && step.do === 'refuse'
       if (!response.headersSent && !isRefused) {
         response.writeHead(200, { 'content-type': 'text/event-stream' })
-        response.write(writer.begin(request.body.model))
+        response.write(writer.begin(request.body.model, tokens))
       }
       if (typeof step === 'string') {
         response.write(writer.text(step))

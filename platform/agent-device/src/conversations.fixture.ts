@@ -16,7 +16,7 @@ import type { RunJournal, RunWorker } from './ledger/run-journal.ts'
 import { openDatabase } from './storage/database.ts'
 
 /** Conversations in a folder of their own, as the application and the agent see them. */
-export interface TestDevice extends Pick<Conversations, 'journal' | 'contents' | 'handlers' | 'isBusy'> {
+export interface TestDevice extends Pick<Conversations, 'journal' | 'contents' | 'store' | 'handlers' | 'isBusy'> {
   /** The application's port, which refuses whatever the mapping library refuses. */
   port: RuntimeProductPort
   /** Runs that the agent has been given and has not let go of yet, oldest first. */

@@ -24,7 +24,7 @@ import { createCatalogRows } from './projection/catalog-rows.ts'
 import { conversationReads } from './projection/conversation-reads.ts'
 import { createWindowReader } from './projection/conversation-windows.ts'
 import { recordReads } from './projection/record-reads.ts'
-import { createStore } from './storage/store.ts'
+import { createStore, type Store } from './storage/store.ts'
 
 export interface ConversationsOptions {
   deviceId: string
@@ -40,6 +40,8 @@ export interface Conversations {
   handlers: DeviceHandlers
   journal: RunJournal
   contents: ContentStore
+  /** For what is kept beside the records. */
+  store: Store
   /** Whether a run goes on without the user. */
   isBusy(): boolean
   /** For when the agent has stopped: what it was at is marked as interrupted. */
@@ -67,6 +69,7 @@ export function openConversations(options: ConversationsOptions): Conversations 
   return {
     journal,
     contents,
+    store,
     handlers: {
       ...contentHandlers(contents),
       ...conversationCommands(ledger, executor, stopper),

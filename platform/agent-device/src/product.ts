@@ -5,6 +5,7 @@ import { EMPTY_CAPABILITIES } from './empty-capabilities.ts'
 import { errorTrace } from './error-trace.ts'
 import type { DeviceHandlers } from './handlers.ts'
 import { createAgentLoop } from './loop/agent-loop.ts'
+import { createModelWindows } from './loop/context/model-windows.ts'
 import type { DeviceBootstrap, DeviceLog, ModelCredentials } from './surroundings.ts'
 import { createAttachmentTools } from './tools/attachments/attachment-tools.ts'
 import { createToolbox } from './tools/toolbox.ts'
@@ -43,13 +44,14 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
     contentFolder,
     onUnobserved: (error) => log.warn('unobserved_failure', errorTrace(error)),
   })
-  const { journal, contents } = conversations
+  const { journal, contents, store } = conversations
   const texts = createKeptTexts(contents, journal, program)
   const agent = createAgentLoop({
     journal,
     credentials,
     toolSources: [createToolbox(texts), createAttachmentTools(journal, texts)],
     texts,
+    windows: createModelWindows(store),
     ownFolder,
     log,
   })

@@ -25,7 +25,8 @@ import type { ModelCredentials } from '../surroundings.ts'
 import type { ToolSource } from '../tools/tool.ts'
 import { createAttachmentTools } from '../tools/attachments/attachment-tools.ts'
 import { createToolbox } from '../tools/toolbox.ts'
-import { createAgentLoop } from './agent-loop.ts'
+import { type AgentLoop, createAgentLoop } from './agent-loop.ts'
+import { createModelWindows } from './context/model-windows.ts'
 
 /** Nothing that is ever written down may hold it. */
 export const MARKED_KEY = 'sk-marked-0123456789abcdef'
@@ -48,6 +49,8 @@ export interface TestAgent {
   /** Waits for a question of the agent. Answers its id, and what it says. */
   question(): Promise<{ id: string; prompt: unknown }>
   decide(decision: 'approve' | 'approve_session' | 'deny'): Promise<void>
+  /** Has another loop go on, which knows only what this one has written down. */
+  restart(): Promise<void>
   close(): Promise<void>
 }
 
@@ -66,32 +69,39 @@ export async function openTestAgent(
     key?: string
   } = {},
 ): Promise<TestAgent> {
-  const { format = 'openai', turns, wantsKey, toolSources, mode = 'trusted', key = MARKED_KEY } = options
+  const { format = 'openai', turns, window, wantsKey, toolSources, mode = 'trusted', key = MARKED_KEY } = options
   const folder = await realpath(await mkdtemp(path.join(tmpdir(), 'agent-')))
   const workspace = path.join(folder, 'workspace')
   const ownFolder = path.join(folder, 'state')
   await Promise.all([workspace, ownFolder].map((each) => mkdir(each)))
-  const provider = await createTestModelProvider({ format, turns, wantsKey })
+  const provider = await createTestModelProvider({ format, turns, window, wantsKey })
   const credentials = {
     resolve: vi.fn<ModelCredentials['resolve']>(async () => ({ value: key, leaseId: 'lease' })),
     reportResult: vi.fn<ModelCredentials['reportResult']>(async () => {}),
   }
   const device = openTestDevice()
-  const { journal, contents } = device
+  const { journal, contents, store } = device
   const texts = createKeptTexts(contents, journal, path.join(import.meta.dirname, '../main.ts'))
-  const loop = createAgentLoop({
-    journal,
-    credentials,
-    toolSources: toolSources ?? [createToolbox(texts), createAttachmentTools(journal, texts)],
-    texts,
-    ownFolder,
-    log: { info() {}, warn: (event, fields) => console.warn(event, fields) },
-  })
   const workspaceId = randomUUID()
-  loop.update({ workspaceRoots: [{ runtimeScopeId: workspaceId, path: workspace }], commandPath: process.env.PATH! })
-  device.journal.assign(loop)
+  let loop = startLoop()
   const chat = await startConversation(device.port, { workspace_id: workspaceId })
   const route = { model_selection: routeTo(provider, format), permission_mode: mode }
+
+  function startLoop(): AgentLoop {
+    const started = createAgentLoop({
+      journal,
+      credentials,
+      toolSources: toolSources ?? [createToolbox(texts), createAttachmentTools(journal, texts)],
+      texts,
+      windows: createModelWindows(store),
+      ownFolder,
+      log: { info() {}, warn: (event, fields) => console.warn(event, fields) },
+    })
+    const workspaceRoots = [{ runtimeScopeId: workspaceId, path: workspace }]
+    started.update({ workspaceRoots, commandPath: process.env.PATH! })
+    journal.assign(started)
+    return started
+  }
 
   const agent: TestAgent = {
     device,
@@ -135,6 +145,10 @@ export async function openTestAgent(
         return { id: question!.interaction_id, prompt: JSON.parse(Buffer.from(prompt).toString()) as unknown }
       }),
     decide: async (decision) => chat.decide((await agent.question()).id, decision),
+    async restart() {
+      await loop.close()
+      loop = startLoop()
+    },
     async close() {
       await loop.close()
       device.close()

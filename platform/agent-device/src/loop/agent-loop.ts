@@ -3,13 +3,16 @@ import type { KeptTexts } from '../attachments/kept-texts.ts'
 import type { RunEnd, RunJournal, RunWorker } from '../ledger/run-journal.ts'
 import { diskFailure } from '../storage/storage-errors.ts'
 import type { DeviceBootstrap, DeviceLog, ModelCredentials } from '../surroundings.ts'
+import { createContextTool } from '../tools/context-read.ts'
 import type { ToolSource } from '../tools/tool.ts'
+import type { ModelWindows } from './context/model-windows.ts'
 import { createMessageTeller } from './context/told-message.ts'
 import { createTranscript } from './context/transcript.ts'
 import { createModelCalls } from './model-calls.ts'
 import { createModelRound } from './model-round.ts'
-import { createOfferedTools } from './offered-tools.ts'
+import { createOfferedTools, type OfferedTools } from './offered-tools.ts'
 import { foreseen, runErrorOf } from './run-errors.ts'
+import { tellResult } from './tool-results.ts'
 import { createToolPictures } from './tool-pictures.ts'
 import { createToolWork } from './tool-work.ts'
 import { createWorkplaces } from './workplaces.ts'
@@ -20,6 +23,7 @@ export interface AgentLoopDependencies {
   /** Of two tools of the same name the first one counts. */
   toolSources: readonly ToolSource[]
   texts: KeptTexts
+  windows: ModelWindows
   /** Where the device keeps its own things. */
   ownFolder: string
   log: DeviceLog
@@ -36,8 +40,9 @@ const PAUSE_MS = 5000
 
 /** Works on runs: asks the model, does what it wants, and tells it what came of that, until it wants nothing more. */
 export function createAgentLoop(dependencies: AgentLoopDependencies): AgentLoop {
-  const { journal, credentials, toolSources, texts, ownFolder, log } = dependencies
-  const tools = createOfferedTools(toolSources, log)
+  const { journal, credentials, toolSources, texts, windows, ownFolder, log } = dependencies
+  const contextTool = createContextTool(journal, (call) => tellResult(journal, tools.known.get(call.toolKey), call))
+  const tools: OfferedTools = createOfferedTools([...toolSources, contextTool], log)
   const workplaces = createWorkplaces(ownFolder)
   const transcript = createTranscript(journal, tools.known, createMessageTeller(journal, texts))
   const doToolWork = createToolWork({ journal, tools, workplaces })
@@ -45,6 +50,7 @@ export function createAgentLoop(dependencies: AgentLoopDependencies): AgentLoop 
     journal,
     models: createModelCalls(credentials, log),
     transcript,
+    windows,
     tools,
     showPictures: createToolPictures(journal, tools.known),
     workplaces,

@@ -71,11 +71,11 @@ test('a large photo is seen, and other models hear what it shows', async () => {
   expect(told(seen!).length).toBeLessThan(photo.length)
 
   const model_selection = { ...route, vision_aux: { ...route, model_id: 'seer', vision: undefined } }
-  // The photo of the first message can't be described now, and is not asked about again once it has been.
+  // The latest photo can't be described now. Once it has been, nobody is asked about it again.
   await agent.ask('One', { ...attachment, model_selection })
   const [first, ...others] = provider.requests.at(-1)!.body.messages.filter(({ role }) => role === 'user')
-  expect(first!.content).toContain('You can’t see it: say so')
-  expect(others.at(-1)!.content).toContain('A heron.')
+  expect(first!.content).toContain('A heron.')
+  expect(others.at(-1)!.content).toContain('You can’t see it: say so')
   await agent.ask('Two', { ...attachment, model_selection })
   expect(provider.requests.at(-1)!.body.messages.at(-1)!.content).toContain('A heron.')
   expect(descriptions).toEqual([])

@@ -2,6 +2,10 @@ import { randomUUID } from 'node:crypto'
 import type { DeviceDirectModelRoute } from '@quillstead/agent-protocol/runtime'
 import { DeviceFailure } from '../failure.ts'
 import { MAX_PAUSE_MS, type RunEvent, type RunJournal, type RunSheet } from '../ledger/run-journal.ts'
+import { createCondensing } from './context/condensing.ts'
+import { exchangesOf } from './context/exchanges.ts'
+import { modelOf, type ModelWindows } from './context/model-windows.ts'
+import { sizeOfTelling, type Telling } from './context/told-run.ts'
 import type { Transcript } from './context/transcript.ts'
 import { instructionsFor } from './instructions.ts'
 import type { ModelCalls } from './model-calls.ts'
@@ -19,6 +23,7 @@ export interface ModelRoundDependencies {
   journal: RunJournal
   models: ModelCalls
   transcript: Transcript
+  windows: ModelWindows
   tools: OfferedTools
   showPictures: ShowPictures
   workplaces: Workplaces
@@ -34,10 +39,9 @@ export type ModelRound = (sheet: RunSheet, signal: AbortSignal) => Promise<boole
 const MAX_TOOL_CALLS = 500
 
 export function createModelRound(dependencies: ModelRoundDependencies): ModelRound {
-  const { journal, models, transcript, tools, showPictures, workplaces } = dependencies
+  const { journal, models, transcript, windows, tools, showPictures, workplaces } = dependencies
   const askAside = createSideCalls(journal, models)
-  /** How much context a model takes, where its provider has refused more and taken that. */
-  const contextLimits = new Map<string, number>()
+  const condense = createCondensing(journal, askAside)
 
   async function ask(
     sheet: RunSheet,
@@ -45,46 +49,63 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
     speech: Speech,
     signal: AbortSignal,
   ): Promise<{ reply: ModelReply; offered: readonly (OfferedTool & { key: string })[] }> {
-    const model = modelOf(route)
     const workplace = await workplaces.find(sheet.workspaceId)
-    const listener = { model, ...describePictures(journal, askAside, sheet, route, signal) }
-    for (let limit = contextLimits.get(model) ?? MAX_CONTEXT_BYTES; ;) {
-      const { exchanges, bytes } = await transcript.tell(sheet, listener, limit)
-      // Some tools are there for what has just been told.
-      const offered = [...tools.for(sheet, workplace), QUESTION_TOOL]
-      try {
-        const reply = await models.ask({
-          route,
-          request: {
-            instructions: instructionsFor(workplace),
-            tools: offered,
-            exchanges: await showPictures(sheet, exchanges),
-            reasoningEffort: sheet.features.reasoningEffort,
-          },
-          usedCallIds: new Set(sheet.toolCalls.map(({ toolCallId }) => toolCallId)),
-          signal,
-          onPart: speech.say,
-        })
-        if (limit < MAX_CONTEXT_BYTES) contextLimits.set(model, limit)
-        return { reply, offered }
-      } catch (error) {
-        if (!(error instanceof DeviceFailure) || error.code !== 'MODEL_CONTEXT_EXCEEDED') throw error
-        limit = Math.floor(bytes * SHARE_OF_REFUSED_CONTEXT)
+    const eyes = describePictures(journal, askAside, sheet, route, signal)
+    const room = windows.roomOf(route)
+    let telling: Telling | undefined
+    try {
+      for (;;) {
+        telling = await transcript.tell(sheet, { model: modelOf(route), maxBytes: room.maxBytes, ...eyes })
+        // Some tools are there for what has just been told.
+        const offered = [...tools.for(sheet, workplace), QUESTION_TOOL]
+        const offer = { instructions: instructionsFor(workplace), tools: offered }
+        const fixedBytes = Buffer.byteLength(JSON.stringify(offer))
+        const canRepeat = (failure: DeviceFailure): boolean => pauseBeforeRepeat(sheet, speech, failure) !== null
+        await condense({ sheet, route, telling, room, fixedBytes, canRepeat }, signal)
+        const bytes = fixedBytes + sizeOfTelling(telling)
+        const exchanges = await showPictures(sheet, await exchangesOf(telling))
+        try {
+          const reply = await models.ask({
+            route,
+            request: { ...offer, exchanges, reasoningEffort: sheet.features.reasoningEffort },
+            usedCallIds: new Set(sheet.toolCalls.map(({ toolCallId }) => toolCallId)),
+            signal,
+            onPart: speech.say,
+          })
+          telling.counted = room.taken({ bytes, tokens: reply.usage.input }, telling.counted)
+          return { reply, offered }
+        } catch (error) {
+          if (!isTooLong(error)) throw error
+          room.refused(bytes, error)
+          // With less room the telling begins later, at notes that may be there already.
+          transcript.forget(telling)
+        }
       }
+    } catch (error) {
+      // What had to go for this message alone may come back for the next one.
+      if (telling && isTooLong(error)) transcript.forget(telling)
+      throw error
     }
+  }
+
+  /** Null when nothing speaks for another try. */
+  function pauseBeforeRepeat({ runId, toolCalls }: RunSheet, speech: Speech, failure: unknown): Pause | null {
+    if (!(failure instanceof DeviceFailure) || !failure.retryable || speech.hasText()) return null
+    const note = `repeats:${toolCalls.length}`
+    const repeats = Number(journal.kept(runId).get(note) ?? 0)
+    const ms = failure.retryAfterMs ?? FIRST_PAUSE_MS * 2 ** repeats
+    if (failure.code === 'DEPENDENCY_TIMEOUT' || repeats === MAX_REPEATS || ms > MAX_PAUSE_MS) return null
+    return { ms, note, repeats: repeats + 1 }
   }
 
   /** Answers whether the run waits for another try. */
   function retryLater(sheet: RunSheet, speech: Speech, failure: unknown): boolean {
-    if (!(failure instanceof DeviceFailure) || !failure.retryable || speech.hasText()) return false
-    const { runId, toolCalls } = sheet
-    const name = `repeats:${toolCalls.length}`
-    const repeats = Number(journal.kept(runId).get(name) ?? 0)
-    const pauseMs = failure.retryAfterMs ?? FIRST_PAUSE_MS * 2 ** repeats
-    if (failure.code === 'DEPENDENCY_TIMEOUT' || repeats === MAX_REPEATS || pauseMs > MAX_PAUSE_MS) return false
+    const pause = pauseBeforeRepeat(sheet, speech, failure)
+    if (!pause) return false
+    const { runId } = sheet
     journal.together(() => {
-      journal.keep(runId, name, String(repeats + 1))
-      journal.retryLater(runId, runErrorOf(failure), new Date(Date.now() + pauseMs))
+      journal.keep(runId, pause.note, String(pause.repeats))
+      journal.retryLater(runId, runErrorOf(failure as DeviceFailure), new Date(Date.now() + pause.ms))
     })
     return true
   }
@@ -145,8 +166,16 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
   }
 }
 
-const MAX_CONTEXT_BYTES = 400_000
-const SHARE_OF_REFUSED_CONTEXT = 0.6
+interface Pause {
+  ms: number
+  /** Where it is noted how often the request has been repeated. */
+  note: string
+  repeats: number
+}
+
+function isTooLong(error: unknown): error is DeviceFailure {
+  return error instanceof DeviceFailure && error.code === 'MODEL_CONTEXT_EXCEEDED'
+}
 
 const MAX_REPEATS = 3
 const FIRST_PAUSE_MS = 1000
@@ -161,8 +190,4 @@ function requireRoute({ route }: RunSheet): DeviceDirectModelRoute {
     'MODEL_ROUTE_UNAVAILABLE',
     'No model is connected yet. Connect a model provider in the settings, choose a model, and send the message again.',
   )
-}
-
-function modelOf({ provider, modelId }: DeviceDirectModelRoute): string {
-  return `${provider?.apiFormat} ${provider?.baseUrl} ${modelId}`
 }

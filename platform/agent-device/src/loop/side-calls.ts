@@ -32,11 +32,12 @@ export function createSideCalls(journal: RunJournal, models: ModelCalls): AskAsi
 
 type Invocation = ReturnType<typeof invocationOf>
 
-export function invocationOf({ connectionId, modelId }: DeviceDirectModelRoute) {
-  return {
-    invocationId: { value: randomUUID() },
-    modelRouteRef: { routeKey: `${connectionId}/${modelId}` },
-  }
+export function invocationOf(route: DeviceDirectModelRoute) {
+  return { invocationId: { value: randomUUID() }, modelRouteRef: routeRefOf(route) }
+}
+
+export function routeRefOf({ connectionId, modelId }: DeviceDirectModelRoute) {
+  return { routeKey: `${connectionId}/${modelId}` }
 }
 
 export function usageOf(invocation: Invocation, { modelId }: DeviceDirectModelRoute, reply: ModelReply): RunEvent {

@@ -1,36 +1,28 @@
 import { shortened } from './shortened.ts'
-import { add, sizeOf, sizeOfMessage, sizeOfRound, type ToldRun } from './told-run.ts'
+import { restIn } from './told-message.ts'
+import { add, sizeOfMessage, sizeOfRound, type ToldRun } from './told-run.ts'
 
-/** What is left when something has to go. The next rounds have room then, and providers know the beginning already. */
-const SHARE_LEFT = 0.7
-/** What has just been said, and what the last calls brought, takes no more. */
-const SHARE_OF_NEWS = 0.5
 /** So much tells what an earlier text or result was about. */
 const SHORT_BYTES = 2000
 const MIN_BYTES = 500
 
-/**
- * Long texts and results give their middles, the newest only where they leave no room for anything else. What has been
- * said longest ago goes last of all, and the model reads that it has gone. Answers stay as their provider sent them.
- */
-export function makeRoom(runs: readonly ToldRun[], maxBytes: number): ToldRun[] {
-  shortenNews(runs.at(-1)!, maxBytes * SHARE_OF_NEWS)
-  let surplus = runs.map(sizeOf).reduce(add) - maxBytes * SHARE_LEFT
+/** Old results give their middles, and then old texts, until so much has gone. Answers stay as they were sent. */
+export function shortenOld(runs: readonly ToldRun[], surplus: number): void {
+  let rest = surplus
+  const last = runs.at(-1)
   for (const run of runs) {
-    const isLast = run === runs.at(-1)
-    if (surplus > 0 && !isLast) surplus -= shortenMessage(run, SHORT_BYTES)
-    const settledRounds = run.rounds.length - Number(isLast)
-    for (let round = 0; round < settledRounds && surplus > 0; round += 1) {
-      surplus -= shortenResults(run, round, SHORT_BYTES)
-    }
+    const settled = run.rounds.length - Number(run === last)
+    for (let round = 0; round < settled && rest > 0; round += 1) rest -= shortenResults(run, round, SHORT_BYTES)
   }
-  return leaveOut(runs, surplus)
+  for (const run of runs) if (run !== last && rest > 0) rest -= shortenMessage(run, SHORT_BYTES)
 }
 
-function shortenNews(run: ToldRun, maxBytes: number): void {
+/** What has just been said, and what the last calls brought, takes no more than this. */
+export function shortenNews(run: ToldRun, maxBytes: number): void {
   const round = run.rounds.length - 1
-  const texts = [...textsOf(run), ...(run.rounds.at(-1)?.calls ?? []).map(({ result }) => result)]
-  const sizes = texts.map((text) => Buffer.byteLength(text))
+  const texts = run.message.flatMap((part) => ('text' in part ? part.text : []))
+  const results = run.rounds.at(-1)?.calls.map(({ result }) => result) ?? []
+  const sizes = [...texts, ...results].map((text) => Buffer.byteLength(text))
   let most = maxBytes
   while (most > MIN_BYTES && sizes.map((size) => Math.min(size, most)).reduce(add, 0) > maxBytes) most /= 2
   shortenMessage(run, most)
@@ -49,27 +41,38 @@ function shortenResults(run: ToldRun, index: number, maxBytes: number): number {
   if (round.calls.every(({ result }) => Buffer.byteLength(result) <= maxBytes)) return 0
   const calls = round.calls.map((call) => ({
     ...call,
-    result: shortened({ text: call.result, rest: call.rest }, maxBytes),
+    result: shortened({ text: call.result, rest: restIn(call.seq) }, maxBytes),
   }))
   const shorter = (run.rounds[index] = { ...round, calls })
   return sizeOfRound(round) - sizeOfRound(shorter)
 }
 
-/** The message that is being worked on stays, with the last round about it. */
-function leaveOut(runs: readonly ToldRun[], surplus: number): ToldRun[] {
-  if (surplus <= 0) return [...runs]
-  const left = [...runs]
-  for (let rest = surplus; rest > 0;) {
-    const oldest = left[0]!
-    const isLast = left.length === 1
-    if (oldest.rounds.length > Number(isLast)) rest -= sizeOfRound(oldest.rounds.shift()!)
-    else if (isLast) break
-    else rest -= sizeOfMessage(left.shift()!)
-  }
-  left[0]!.hasGap = true
-  return left
+export interface Division {
+  /** What goes first. The last of these runs may be there only in part. */
+  old: ToldRun[]
+  /** Whether the last of them goes with all its rounds and its message. */
+  isWhole: boolean
+  rest: ToldRun[]
 }
 
-function textsOf({ message }: ToldRun): string[] {
-  return message.flatMap((part) => ('text' in part ? part.text : []))
+/** The rest are the newest rounds that fit. The message that is being worked on always belongs to it. */
+export function divide(runs: readonly ToldRun[], maxBytes: number): Division {
+  let room = maxBytes
+  for (const [index, run] of [...runs.entries()].reverse()) {
+    const isLast = index === runs.length - 1
+    room -= sizeOfMessage(run)
+    if (room < 0 && !isLast) return { old: runs.slice(0, index + 1), isWhole: true, rest: runs.slice(index + 1) }
+    for (let round = run.rounds.length - 1; round >= 0; round -= 1) {
+      room -= sizeOfRound(run.rounds[round]!)
+      if (room >= 0) continue
+      const count = round + 1
+      if (count === run.rounds.length && !isLast) {
+        return { old: runs.slice(0, index + 1), isWhole: true, rest: runs.slice(index + 1) }
+      }
+      const left = { ...run, rounds: run.rounds.slice(count), leftOutRounds: run.leftOutRounds + count }
+      const gone = { ...run, rounds: run.rounds.slice(0, count) }
+      return { old: [...runs.slice(0, index), gone], isWhole: false, rest: [left, ...runs.slice(index + 1)] }
+    }
+  }
+  return { old: [], isWhole: true, rest: [...runs] }
 }

@@ -1,4 +1,8 @@
-import type { ToldText } from './told-run.ts'
+export interface ToldText {
+  text: string
+  /** How the model gets at the whole, should the text have to be shortened. */
+  rest: string
+}
 
 /** A text that is longer than so many bytes gives its beginning and its end, in whole lines where it has some. */
 export function shortened({ text, rest }: ToldText, maxBytes: number): string {

@@ -1,25 +1,42 @@
 import type { Round } from '../providers/model-format.ts'
+import type { ToldText } from './shortened.ts'
+import type { Summary } from './summary.ts'
 
-/** What a model is told of one message and of the work on it. */
+/** What a model has been told of a conversation. It only grows until it has to be condensed: that is read quickly. */
+export interface Telling {
+  /** In place of all that came before the runs. */
+  summary: Summary | null
+  /** The summary in the words of this model; empty without one. */
+  notes: string
+  /** Oldest first. The last one is being worked on. */
+  runs: ToldRun[]
+  /** Older things had to go without notes on them. From this time on somebody may try again to take some. */
+  cutUntil: number | null
+  /** How its provider has counted it, when it was told last. */
+  counted: CountedRequest | null
+}
+
+export interface CountedRequest {
+  bytes: number
+  tokens: number
+}
+
+/** One message, and the work on it. */
 export interface ToldRun {
   runId: string
   messageId: string
+  /** Where the message stands in the conversation. */
+  seq: number
   message: ToldPart[]
   rounds: ToldRound[]
-  /** Older things are left out before it, or right after its message. */
-  hasGap: boolean
+  /** The first ones, which are not told any more. */
+  leftOutRounds: number
   /** What is known of the run, told or left out. */
   knownRounds: number
   knownReplies: Set<string>
 }
 
 export type ToldPart = ToldText | ToldPicture
-
-export interface ToldText {
-  text: string
-  /** How the model gets at the whole, should the text have to be shortened. */
-  rest: string
-}
 
 export interface ToldPicture {
   /** Of its content. */
@@ -32,11 +49,20 @@ export interface ToldPicture {
 }
 
 export interface ToldRound extends Round {
-  calls: readonly (Round['calls'][number] & Pick<ToldText, 'rest'>)[]
+  calls: readonly ToldCall[]
+}
+
+export type ToldCall = Round['calls'][number] & {
+  /** Where the call stands in the conversation. */
+  seq: number
+}
+
+export function sizeOfTelling({ notes, runs }: Telling): number {
+  return runs.map(sizeOfRun).reduce(add, Buffer.byteLength(notes))
 }
 
 /** In bytes, as far as providers count them. */
-export function sizeOf(run: ToldRun): number {
+export function sizeOfRun(run: ToldRun): number {
   return run.rounds.map(sizeOfRound).reduce(add, sizeOfMessage(run))
 }
 

@@ -9,14 +9,6 @@ afterEach(() => agent.close())
 
 const told = ({ body }: ReceivedRequest): string => JSON.stringify(body.messages)
 
-/** Refuses what doesn't fit into such a window. */
-const small =
-  (maxBytes: number) =>
-  (request: ReceivedRequest): Turn =>
-    request.body.model === 'small' && told(request).length > maxBytes
-      ? [refuse(400, 'This model has a maximum context length of 8192 tokens')]
-      : ['Noted.']
-
 test('whoever pastes far too much has lost nothing that was said before', async () => {
   agent = await openTestAgent()
   await agent.ask('My dog is called Bella')
@@ -27,22 +19,39 @@ test('whoever pastes far too much has lost nothing that was said before', async 
   }
 })
 
+test('what is in the middle of a pasted text can be read, piece by piece', async () => {
+  const filler = 'Nothing to see. '.repeat(15_000)
+  agent = await openTestAgent({
+    turns(request) {
+      const results = request.body.messages.filter(({ role }) => role === 'tool').map(({ content }) => String(content))
+      const found = results.find((text) => text.includes('heron'))
+      const id = /context_read, id (\d+)/.exec(told(request))![1]!
+      const from = Number(/Go on from (\d+)/.exec(results.at(-1) ?? '')?.[1] ?? 0)
+      return found ? ['It is heron.'] : [call('context_read', { id, from })]
+    },
+  })
+  const run = await agent.ask(`${filler}The code is heron.${filler}`)
+  expect(await agent.outcome(run)).toMatchObject({ said: ['It is heron.'] })
+})
+
 test('what a small model can’t take in is only missing there', async () => {
-  agent = await openTestAgent({ turns: small(20_000) })
+  const window = (model: string) => ({ tokens: model === 'small' ? 8000 : 100_000 })
+  agent = await openTestAgent({ window, turns: () => ['Noted.'] })
   const { provider } = agent
   const ask = (text: string, model_id: string) =>
     agent.ask(text, { model_selection: routeTo(provider, 'openai', { model_id }) })
-  for (const name of ['one', 'two', 'three']) await ask(`${name} begins\n${name.repeat(10_000)}\n${name} ends`, 'large')
+  const names = ['one', 'two', 'three']
+  for (const name of names) await ask(`${name} begins\n${name.repeat(10_000)}\n${name} ends`, 'large')
 
   for (const question of ['first', 'second']) {
     expect(await agent.outcome(await ask(question, 'small'))).toMatchObject({ status: 'completed' })
-    for (const name of ['one', 'two', 'three']) {
+    for (const name of names) {
       expect(told(provider.requests.at(-1)!)).toMatch(`${name} begins`)
       expect(told(provider.requests.at(-1)!)).toMatch(`${name} ends`)
     }
   }
   await ask('And now?', 'large')
-  for (const name of ['one', 'two', 'three']) expect(told(provider.requests.at(-1)!)).toContain(name.repeat(10_000))
+  for (const name of names) expect(told(provider.requests.at(-1)!)).toContain(name.repeat(10_000))
 })
 
 test('results of tools give way within one answer, and its own message stays', async () => {
@@ -57,23 +66,13 @@ test('results of tools give way within one answer, and its own message stays', a
   expect(last.body.messages.filter(({ role }) => role === 'tool')).toHaveLength(20)
 })
 
-test('when even short words are too many, the oldest go, and the model reads that something is missing', async () => {
-  agent = await openTestAgent({ turns: small(4000) })
-  const model_selection = routeTo(agent.provider, 'openai', { model_id: 'small' })
-  for (let number = 1; number <= 60; number += 1) {
-    const run = await agent.ask(`Number ${number}: ${'la '.repeat(20)}`, { model_selection })
-    expect(await agent.outcome(run)).toMatchObject({ failure: undefined, status: 'completed' })
-  }
-  const last = told(agent.provider.requests.at(-1)!)
-  expect(last).toContain('left out here')
-  expect(last.match(/Number \d+/g)!.length).toBeGreaterThan(10)
-})
-
 test('a message that is refused however short it gets takes nothing from the next one', async () => {
   let isRefused = true
   agent = await openTestAgent({ turns: () => [isRefused ? refuse(400, 'The prompt is too long') : 'Noted.'] })
   const run = await agent.ask('Remember this. '.repeat(2000))
-  expect(await agent.outcome(run)).toMatchObject({ failure: { code: 'model_context_exceeded' } })
+  expect(await agent.outcome(run)).toMatchObject({
+    failure: { code: 'model_context_exceeded', safe_message: expect.stringMatching(/[\d,]+ tokens/) },
+  })
   isRefused = false
   await agent.ask('What was it?')
   expect(told(agent.provider.requests.at(-1)!)).toContain('Remember this. '.repeat(2000).trim())

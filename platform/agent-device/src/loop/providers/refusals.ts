@@ -24,7 +24,9 @@ export async function refusalOf(response: Response, key: string | null): Promise
     return new DeviceFailure('MODEL_ROUTE_UNAVAILABLE', message)
   }
   return TOO_LONG.test(text)
-    ? new DeviceFailure('MODEL_CONTEXT_EXCEEDED', 'This conversation is too long for the model.')
+    ? new DeviceFailure('MODEL_CONTEXT_EXCEEDED', 'This conversation is too long for the model.', {
+        details: { maxTokens: statedWindow(messageIn(text)) },
+      })
     : new DeviceFailure('MODEL_REQUEST_REJECTED', `The model provider refuses this request.${quote}`)
 }
 
@@ -34,6 +36,15 @@ const WANTED_KEY = 'The model provider wants a key. Enter one in the settings.'
 /** There is no common code for it. */
 const TOO_LONG =
   /context.{0,20}(length|window|size|limit)|(prompt|input|request|messages).{0,40}too (long|large)|too many .{0,9}tokens/is
+
+/** Most say how many tokens were asked and how many the model takes: the smaller number is its window. */
+function statedWindow(message: string): number | undefined {
+  const numbers = (message.match(/\d[\d,]*/g) ?? []).map((number) => Number(number.replaceAll(',', '')))
+  const windows = numbers.filter((number) => number >= MIN_WINDOW)
+  return windows.length > 0 ? Math.min(...windows) : undefined
+}
+
+const MIN_WINDOW = 1000
 
 const MAX_READ = 64 * 1024
 

@@ -1,0 +1,122 @@
+import { call, type ReceivedRequest, refuse, type Turn } from '@quillstead/test-model-provider/turns'
+import type { TestWindow } from '@quillstead/test-model-provider/window'
+import { afterEach, expect, test } from 'vitest'
+import { projectionOf } from '../../conversations.fixture.ts'
+import { openTestAgent, routeTo, type TestAgent } from '../agent-loop.fixture.ts'
+
+let agent: TestAgent
+afterEach(() => agent.close())
+
+function told({ body }: ReceivedRequest): string {
+  const messages = body.messages.filter(({ role }) => role !== 'system')
+  return messages.map(({ content }) => String(content)).join('\n')
+}
+
+const isSummary = (request: ReceivedRequest): boolean => told(request).includes('Now write the notes.')
+const codesIn = (text: string): string[] => [...new Set(text.match(/code \w+ is \d+/g))]
+
+/** Knows nothing but what stands in the request, whether it answers or takes notes, and tells it only when asked. */
+function remembering(request: ReceivedRequest): Turn {
+  const text = told(request)
+  if (isSummary(request)) {
+    const known = text.split('# The story so far')[0]!
+    const news = codesIn(text).filter((code) => !known.includes(code))
+    return [
+      `## New facts\n${news.map((code) => `- The ${code}`).join('\n')}\n\n## Outdated facts\n\n## Story\nWe talk.`,
+    ]
+  }
+  const isAsked = String(request.body.messages.at(-1)!.content).includes('Which codes')
+  return [isAsked ? `I know: ${codesIn(text).join(', ')}` : 'Noted.']
+}
+
+/** With instructions and tools it holds some 30 messages, half of them as long as those below. */
+const SMALL = 12_000
+
+async function talk(messages: number, part?: object): Promise<void> {
+  for (let number = 0; number < messages; number += 1) {
+    await agent.reaches(await agent.say('Some words about nothing. '.repeat(105), part), 'completed')
+  }
+}
+
+async function knownCodes(part?: object): Promise<string> {
+  return (await agent.outcome(await agent.ask('Which codes do you know?', part))).said.at(-1)!
+}
+
+test('after 300 messages the second is still known, also after a restart and with a smaller model', async () => {
+  const window = (model: string) => ({ tokens: model === 'smaller' ? SMALL / 4 : SMALL })
+  agent = await openTestAgent({ window, turns: remembering })
+  await talk(1)
+  await agent.ask('The code alpha is 1234')
+  await talk(90)
+  await agent.restart()
+  await talk(58)
+  expect(await knownCodes()).toBe('I know: code alpha is 1234')
+  const smaller = { model_selection: routeTo(agent.provider, 'openai', { model_id: 'smaller' }) }
+  expect(await knownCodes(smaller)).toBe('I know: code alpha is 1234')
+
+  const { context_compactions, through_conversation_seq } = await projectionOf(agent.device.port, agent.chat.id)
+  expect(context_compactions.length).toBeGreaterThan(3)
+  for (const compaction of context_compactions) {
+    expect(compaction).toMatchObject({ status: 'succeeded', source_seq_from: '1' })
+    const { input_tokens_before, input_tokens_after, source_seq_to } = compaction
+    expect(Number(input_tokens_after)).toBeLessThan(Number(input_tokens_before))
+    expect(Number(source_seq_to)).toBeLessThan(Number(through_conversation_seq))
+  }
+  // Most of the time the beginning of a request is one that its provider knows.
+  const summaries = agent.provider.requests.filter(isSummary).length
+  expect(summaries).toBeLessThan(agent.provider.requests.length / 6)
+}, 120_000)
+
+test('a server that forgets the beginning in silence is found out', async () => {
+  const window: TestWindow = { tokens: SMALL, isSilent: true }
+  agent = await openTestAgent({ window: () => window, turns: remembering })
+  await agent.ask('The code alpha is 1234')
+  await talk(60)
+  expect(await knownCodes()).toBe('I know: code alpha is 1234')
+}, 60_000)
+
+test('when nobody can take notes, the run waits a while, and then goes on without them', async () => {
+  const busy: Turn = [refuse(503, 'Busy', { 'retry-after': '0' })]
+  agent = await openTestAgent({
+    window: () => ({ tokens: SMALL }),
+    turns: (request) => (isSummary(request) ? busy : ['Noted.']),
+  })
+  await agent.ask('The code alpha is 1234')
+  await talk(40)
+  const { context_compactions: compactions } = await projectionOf(agent.device.port, agent.chat.id)
+  const outcomes = compactions.map(({ status }) => status)
+  expect(outcomes.pop()).toBe('failed_continued')
+  expect(new Set(outcomes)).toEqual(new Set(['retry_scheduled']))
+  const last = told(agent.provider.requests.at(-1)!)
+  expect(last).toContain('left out here')
+  expect(last).not.toContain('alpha')
+}, 60_000)
+
+test('a model with a larger window gets the originals again', async () => {
+  const window = (model: string) => ({ tokens: model === 'large' ? 100_000 : SMALL })
+  agent = await openTestAgent({ window, turns: remembering })
+  await agent.ask('Once upon a time')
+  await talk(60)
+  expect(told(agent.provider.requests.at(-1)!)).not.toContain('Once upon a time')
+  await agent.ask('And now?', { model_selection: routeTo(agent.provider, 'openai', { model_id: 'large' }) })
+  expect(told(agent.provider.requests.at(-1)!)).toContain('Once upon a time')
+}, 60_000)
+
+test('one long answer is condensed while it goes on', async () => {
+  let steps = 0
+  agent = await openTestAgent({
+    window: () => ({ tokens: SMALL }),
+    turns(request) {
+      if (isSummary(request)) return remembering(request)
+      steps += 1
+      return steps > 80
+        ? [`I know: ${codesIn(told(request)).join()}`]
+        : [call('read_file', { path: `${'a'.repeat(150)}${steps}` })]
+    },
+  })
+  const run = await agent.ask('The code alpha is 1234. Look everywhere.')
+  expect(await agent.outcome(run)).toMatchObject({ status: 'completed', said: ['I know: code alpha is 1234'] })
+  const last = agent.provider.requests.at(-1)!
+  expect(told(last)).toContain('Look everywhere.')
+  expect(last.body.messages.length).toBeLessThan(80)
+}, 60_000)

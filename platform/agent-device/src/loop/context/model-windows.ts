@@ -1,0 +1,117 @@
+import type { DeviceDirectModelRoute } from '@quillstead/agent-protocol/runtime'
+import type { DeviceFailure } from '../../failure.ts'
+import type { ModelWindowRow } from '../../ledger/tables.ts'
+import type { Store } from '../../storage/store.ts'
+import type { CountedRequest } from './told-run.ts'
+
+/** How much each model can be told at once. Most of it is learned from what providers refuse and count. */
+export interface ModelWindows {
+  /** For one answer: what it teaches counts for others once the model has answered. */
+  roomOf(route: DeviceDirectModelRoute): ModelRoom
+}
+
+export interface ModelRoom {
+  /** Of a request with everything in it. */
+  readonly maxBytes: number
+  tokensOf(bytes: number): number
+  /** The provider doesn't take a request of this length. */
+  refused(bytes: number, failure: DeviceFailure): void
+  /** It has. Answers what to compare the next count with. */
+  taken(request: CountedRequest, before: CountedRequest | null): CountedRequest | null
+}
+
+const DEFAULT_BYTES = 400_000
+/** Few texts have less. */
+const DEFAULT_BYTES_PER_TOKEN = 3
+/** What a provider counts outside of it is no count of this request. */
+const PLAUSIBLE = { min: 1, max: 10 }
+const MIN_TOKENS = 500
+/** Shorter steps from one request to the next teach nothing. */
+const MIN_GROWTH_BYTES = 1000
+/** Of a refused request, where the provider doesn't say how much it takes. */
+const SHARE_OF_REFUSED = 0.6
+/** Servers get larger windows now and then. */
+const MAX_AGE_MS = 14 * 24 * 60 * 60 * 1000
+
+export function createModelWindows(store: Store, now: () => number = Date.now): ModelWindows {
+  /** Their providers count only what they haven't read before. */
+  const oddlyCounted = new Set<string>()
+
+  function read(model: string): Learned {
+    const row = store.first<ModelWindowRow>('SELECT * FROM model_window WHERE model = ?', model)
+    if (!row) return { maxTokens: null, bytesPerToken: null }
+    const isOld = now() - row.learned_at > MAX_AGE_MS
+    return { maxTokens: isOld ? null : row.max_tokens, bytesPerToken: row.bytes_per_token }
+  }
+
+  return {
+    roomOf(route) {
+      const model = modelOf(route)
+      let learned = read(model)
+      const ratio = learned.bytesPerToken ?? DEFAULT_BYTES_PER_TOKEN
+      const maxTokens = learned.maxTokens ?? (route.contextWindow || null)
+      let maxBytes = maxTokens === null ? DEFAULT_BYTES : maxTokens * ratio
+      let isRefused = false
+
+      function learn(news: Partial<Learned>): void {
+        learned = { ...learned, ...news }
+        store.run(
+          'INSERT OR REPLACE INTO model_window (model, max_tokens, bytes_per_token, learned_at) VALUES (?, ?, ?, ?)',
+          model,
+          learned.maxTokens === null ? null : Math.round(learned.maxTokens),
+          learned.bytesPerToken,
+          now(),
+        )
+      }
+
+      return {
+        get maxBytes() {
+          return maxBytes
+        },
+
+        tokensOf: (bytes) => Math.max(1, Math.round(bytes / ratio)),
+
+        refused(bytes, { details }) {
+          isRefused = true
+          const { maxTokens: stated = 0 } = (details ?? {}) as { maxTokens?: number }
+          // The number may mean something else, and what was refused must never be sent again.
+          const isUsable = stated * ratio > bytes / 100 && stated * ratio < bytes * 1.5
+          maxBytes = isUsable ? Math.min(stated * ratio, bytes * 0.95) : bytes * SHARE_OF_REFUSED
+        },
+
+        taken(request, before) {
+          if (isRefused) learn({ maxTokens: maxBytes / ratio })
+          isRefused = false
+
+          const { bytes, tokens } = request
+          const grown = before ? bytes - before.bytes : Infinity
+          if (before && grown < MIN_GROWTH_BYTES) return before
+          if (before && tokens < before.tokens * 0.9) oddlyCounted.add(model)
+          if (tokens < MIN_TOKENS || oddlyCounted.has(model)) return null
+
+          const bytesPerToken = bytes / tokens
+          // Some servers don't refuse what is too long but drop its beginning: the request grows, its tokens don't.
+          if (before && tokens < before.tokens + grown / 20) {
+            if (bytesPerToken < ratio * 1.2) return before
+            learn({ maxTokens: tokens, bytesPerToken: Math.min(ratio, DEFAULT_BYTES_PER_TOKEN) })
+            return null
+          }
+          // Somebody has enlarged it.
+          if (learned.maxTokens !== null && tokens > learned.maxTokens) learn({ maxTokens: null })
+          const isPlausible = bytesPerToken >= PLAUSIBLE.min && bytesPerToken <= PLAUSIBLE.max
+          if (isPlausible && Math.abs(bytesPerToken / ratio - 1) > 0.1) learn({ bytesPerToken })
+          return request
+        },
+      }
+    },
+  }
+}
+
+interface Learned {
+  maxTokens: number | null
+  bytesPerToken: number | null
+}
+
+export function modelOf({ provider, modelId }: DeviceDirectModelRoute): string {
+  return `${provider?.apiFormat} ${provider?.baseUrl} ${modelId}`
+}

@@ -1,0 +1,47 @@
+import { Type } from '@sinclair/typebox'
+import type { RunJournal, ToolCallSheet } from '../ledger/run-journal.ts'
+import { ToolFailure } from './tool-failure.ts'
+import { defineTool, type ToolSource } from './tool.ts'
+
+const SHORTENED = 'shortened'
+/** Characters at a time. */
+const MAX_PART = 24_000
+
+/** From now on the model needs a way to what it isn't told whole any more. */
+export function noteShortened(journal: RunJournal, conversationId: string): void {
+  if (!journal.kept(conversationId).has(SHORTENED)) journal.keep(conversationId, SHORTENED, '')
+}
+
+/** For conversations that have become too long to be told whole. */
+export function createContextTool(journal: RunJournal, tellCall: (call: ToolCallSheet) => string): ToolSource {
+  const tool = defineTool({
+    key: 'context.read@1',
+    name: 'context_read',
+    description: 'Reads an earlier message or result of this conversation that isn’t told whole any more, in parts.',
+    parameters: Type.Object({
+      id: Type.Union([Type.Integer(), Type.String()]),
+      from: Type.Optional(Type.Integer({ minimum: 0, description: 'Where to go on, as the last part says' })),
+    }),
+    run({ id, from = 0 }, _, { runId }) {
+      const seq = Number(id)
+      const run = Number.isSafeInteger(seq) ? journal.runAt(runId, seq) : undefined
+      const call = run?.toolCalls.find((one) => one.seq === seq)
+      const isMessage = run?.message.seq === seq
+      if (!run || !(call || isMessage)) throw new ToolFailure('Nothing in this conversation has this id')
+      const whole = call ? tellCall(call) : Buffer.from(journal.load(run.message.content)).toString()
+      const end = from + MAX_PART
+      return {
+        title: call ? call.toolKey : 'What the user said',
+        content: whole.slice(from, end).toWellFormed(),
+        ...(end < whole.length && { next: end }),
+      }
+    },
+    tell: ({ title, content, next }) =>
+      `${title}:\n${content}${next === undefined ? '' : `\n[There is more. Go on from ${next}.]`}`,
+  })
+
+  return {
+    tools: ({ conversationId, isSubAgent }) =>
+      !isSubAgent && journal.kept(conversationId).has(SHORTENED) ? [tool] : [],
+  }
+}
