@@ -70,6 +70,8 @@ export interface ModelOAuthOperation {
     flow?: string
     auth_url?: string
     verification_url?: string
+    /** The user enters it there. */
+    user_code?: string
   }
   connection?: ModelConnectionRecord
 }

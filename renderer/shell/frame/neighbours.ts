@@ -1,4 +1,4 @@
-import type { Component, Ref } from 'vue'
+import { defineAsyncComponent, type Component, type Ref } from 'vue'
 import { desktopRuntimeReadiness, type DesktopRuntimeReadiness } from '../../agent-runtime/readiness/published-state.ts'
 import type { DesktopSessionRuntime } from '../../agent-runtime/readiness/session-runtime.ts'
 import { getLogger } from '../diagnostics/logger.ts'
@@ -12,7 +12,9 @@ import { getLogger } from '../diagnostics/logger.ts'
 export const ConversationCatalogNavigation: Component | null = null
 
 /** With `dialog` it lies over the current screen, while the query has a value for "settings". */
-export const SettingsPage: Component | null = null
+export const SettingsPage: Component | null = defineAsyncComponent(
+  async () => (await import('../../features/settings/index.ts')).SettingsPage,
+)
 
 /** Asks whoever follows an invitation to a shared project. */
 export const ProjectJoinDialogHost: Component | null = null

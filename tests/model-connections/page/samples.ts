@@ -33,3 +33,60 @@ export function manyRows(providers: number, models: number): ModelProviderRow[] 
     return providerRow(`provider-${provider}`, entries, { name: `Provider ${provider}` })
   })
 }
+
+/** Connections in every state that the settings know, and three providers without one. */
+export function settingsRows(): ModelProviderRow[] {
+  const validation = { status: 'ready', validated_at: `${new Date().toISOString().slice(0, 11)}14:20:00` }
+  const key = { configured: false, status: 'missing', generation: 0, secret_kind: 'api_key' } as const
+  const refused = { ...key, status: 'invalid', generation: 1 } as const
+  const unconnected = { connection_revision: 0, availability: 'credential_required', credential_status: key } as const
+  return [
+    providerRow(
+      'halden',
+      [
+        sampleModel('Halden 2 Large', { context_window: 200_000, vision_enabled: true, reasoning_enabled: true }),
+        sampleModel('Halden 2 Small', { context_window: 128_000, vision_enabled: true }),
+        sampleModel('Halden Code', { context_window: 64_000, picker_visible: false }),
+        sampleModel('Halden Draft', { context_window: 32_768, origin: 'manual' }),
+      ],
+      { name: 'Halden AI', validation },
+    ),
+    endpointRow('studio', [sampleModel('Gable 12B')], {
+      name: 'Studio computer',
+      base_url: 'http://127.0.0.1:8080/v1',
+    }),
+    endpointRow('walk', [sampleModel('Rope 7B')], { name: 'Rope Walk server', notice_code: 'validation_limited' }),
+    providerRow('tern', [sampleModel('Tern 3'), sampleModel('Tern 3 Mini')], {
+      name: 'Tern Labs',
+      availability: 'credential_invalid',
+      credential_status: refused,
+      validation,
+    }),
+    endpointRow('attic', [], { name: 'Attic server', credential_status: refused }),
+    endpointRow('cellar', [sampleModel('Gable 4B')], { name: 'Cellar server', availability: 'unreachable' }),
+    endpointRow('shed', [], { name: 'Shed server', availability: 'disabled', enabled: false }),
+    providerRow('birch', [], { name: 'Birch', availability: 'credential_required', credential_status: key }),
+    providerRow('elm', [], {
+      name: 'Elm & Sons',
+      availability: 'credential_invalid',
+      credential_status: { ...refused, status: 'unreadable' },
+      notice_code: 'credential_unreadable',
+    }),
+    providerRow('alder', manySampleModels(4), { name: 'Alder Compute', ...unconnected }),
+    providerRow('larkspur', manySampleModels(5), { name: 'Larkspur', ...unconnected }),
+    providerRow('morrow', manySampleModels(2), {
+      name: 'Morrow',
+      help_url: 'https://morrow.test/keys',
+      ...unconnected,
+    }),
+    endpointTemplateRow(),
+  ]
+}
+
+function manySampleModels(count: number) {
+  return Array.from({ length: count }, (_, index) => sampleModel(`Model ${index + 1}`))
+}
+
+function sampleModel(name: string, more: Partial<ConnectionModelDescriptor> = {}) {
+  return { id: name.toLowerCase().replaceAll(' ', '-'), display_name: name, api_format: 'openai', ...more }
+}

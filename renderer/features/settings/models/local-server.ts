@@ -1,0 +1,5 @@
+/** Whether the address is that of a server on this computer, the only kind that may do without encryption. */
+export function isLocalHttp(address: string | undefined): boolean {
+  const url = URL.parse((address ?? '').trim())
+  return url?.protocol === 'http:' && /^(localhost|127(\.\d+){3}|\[::1\])$/.test(url.hostname)
+}

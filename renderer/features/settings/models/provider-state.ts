@@ -1,0 +1,116 @@
+import type { ModelCredentialStatus, ModelProviderAvailability } from '@quillstead/types/model-connections'
+import type { ModelProviderDescriptor } from '../../../model-connections/model-records.ts'
+import type { StateMark } from '../../../shell/kit/state-marks.ts'
+import { interfaceLocale } from '../../../shell/text/i18n.ts'
+import { translate } from '../../../shell/text/translate.ts'
+
+export interface ProviderState {
+  status: ModelProviderAvailability
+  mark: StateMark
+  /** What would mend it. */
+  repair?: ProviderAction
+}
+
+/** What the user can do with a provider. "manage" opens whatever connects it. */
+export type ProviderAction = 'manage' | 'connectKey' | 'connectOauth' | 'enable' | 'test' | 'addModel' | 'disconnect'
+
+export function providerState(provider: ModelProviderDescriptor): ProviderState {
+  const { availability, credentialStatus } = provider
+  if (!isStored(provider)) return { status: availability, mark: 'open', repair: 'manage' }
+  // Where the key is optional, the list calls the provider ready whatever became of its key.
+  const status = (availability === 'ready' && KEY_FAULTS[credentialStatus.status]) || availability
+  return { status, ...STATES[status] }
+}
+
+/** Whether the user has connected it, however that went. */
+export function isStored({ connectionRevision }: ModelProviderDescriptor): boolean {
+  return connectionRevision > 0
+}
+
+export function providerMenu(provider: ModelProviderDescriptor) {
+  const { authMethods, credentialStatus, enabled } = provider
+  const isOffered = {
+    test: enabled,
+    manage: true,
+    addModel: true,
+    connectOauth: authMethods.includes('oauth'),
+    // Without a key, to disconnect is only to disable.
+    disconnect: enabled || credentialStatus.configured,
+  }
+  return (['test', 'manage', 'addModel', 'connectOauth', 'disconnect'] as const)
+    .filter((id) => isOffered[id])
+    .map((id) => ({
+      id,
+      label: nameAction(id, provider),
+      tone: id === 'disconnect' ? ('danger' as const) : undefined,
+    }))
+}
+
+export function nameAction(action: ProviderAction, provider: ModelProviderDescriptor): string {
+  const { status, secretKind } = provider.credentialStatus
+  const hasKey = status !== 'missing' && status !== 'revoked'
+  const names = {
+    manage: isStored(provider) ? 'manage' : 'connect',
+    connectKey: hasKey ? 'replaceKey' : 'connect',
+    connectOauth: secretKind === 'oauth_bundle' ? 'updateOAuth' : 'connectOAuth',
+    enable: 'enable',
+    test: 'test',
+    addModel: 'addModel',
+    disconnect: 'disconnect',
+  } as const
+  return translate(`desktop.settings.models.actions.${names[action]}`)
+}
+
+/** How it is reached, its models and its last check, in one line. */
+export function providerDetails(provider: ModelProviderDescriptor, modelCount: number): string {
+  const { baseUrl, kind, validation } = provider
+  const checked =
+    validation && `${translate('desktop.settings.models.card.lastValidated')} ${describeTime(validation.validatedAt)}`
+  return [kind === 'custom_endpoint' ? baseUrl : describeKey(provider), countModels(modelCount), checked]
+    .filter(Boolean)
+    .join(' · ')
+}
+
+export function countModels(count: number): string {
+  return count === 1
+    ? translate('desktop.settings.models.card.oneModel')
+    : translate('desktop.settings.models.card.modelCount', { count })
+}
+
+const KEY_FAULTS: Partial<Record<ModelCredentialStatus, ModelProviderAvailability>> = {
+  invalid: 'credential_invalid',
+  staged: 'credential_pending',
+  revoked: 'credential_required',
+}
+
+const STATES: Record<ModelProviderAvailability, Omit<ProviderState, 'status'>> = {
+  ready: { mark: 'reached' },
+  disabled: { mark: 'off', repair: 'enable' },
+  credential_required: { mark: 'attention', repair: 'connectKey' },
+  credential_pending: { mark: 'attention', repair: 'connectKey' },
+  credential_invalid: { mark: 'failed', repair: 'connectKey' },
+  unreachable: { mark: 'failed', repair: 'test' },
+}
+
+function describeKey(provider: ModelProviderDescriptor): string {
+  const { authMethods, configuration, credentialStatus } = provider
+  if (configuration.credential.mode === 'none') return translate('desktop.settings.models.card.noCredential')
+  if (!isStored(provider)) {
+    return authMethods.map((method) => translate(`desktop.settings.models.authMethods.${method}`)).join(' / ')
+  }
+  if (credentialStatus.status === 'unreadable') return translate('desktop.settings.models.card.credentialUnreadable')
+  if (credentialStatus.status === 'missing') return translate('desktop.settings.models.card.credentialMissing')
+  return credentialStatus.secretKind === 'oauth_bundle'
+    ? translate('desktop.settings.models.card.oauthConfigured')
+    : translate('desktop.settings.models.card.keyConfigured')
+}
+
+/** The time of day, or for another day its date. */
+function describeTime(time: string): string {
+  const date = new Date(time)
+  const isToday = date.toDateString() === new Date().toDateString()
+  return date.toLocaleString(
+    interfaceLocale.value === 'zh-CN' ? 'zh-CN' : 'en-US',
+    isToday ? { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } : { month: 'short', day: 'numeric' },
+  )
+}

@@ -1,0 +1,44 @@
+import { computed, ref, watch } from 'vue'
+import { useRoute, useRouter } from 'vue-router'
+import { useLocalizedText } from '../../shell/text/translate.ts'
+import { SECTION_CONTENTS } from './section-contents.ts'
+import {
+  buildSettingsSections,
+  parseSettingsSection,
+  sanitizeSettingsReturnRoute,
+  type SettingsSectionKey,
+} from './settings-sections.ts'
+
+/** Keeps the open section in the address: in "section" on the page, in "settings" while the dialog is open. */
+export function useSettingsRouting(isDialog: () => boolean = () => false) {
+  const route = useRoute()
+  const router = useRouter()
+  const { t } = useLocalizedText()
+  const queryKey = () => (isDialog() ? 'settings' : 'section')
+
+  const activeSection = ref<SettingsSectionKey>('account')
+  watch(
+    () => route.query[queryKey()],
+    (value) => (activeSection.value = parseSettingsSection(value) ?? 'account'),
+    { immediate: true },
+  )
+  const sections = computed(() => buildSettingsSections(t).filter(({ key }) => SECTION_CONTENTS[key].component))
+  const currentSection = computed(
+    () => sections.value.find(({ key }) => key === activeSection.value) ?? sections.value[0]!,
+  )
+
+  async function setActiveSection(key: SettingsSectionKey) {
+    activeSection.value = key
+    const { path, query, hash } = route
+    await router.replace({ path, query: { ...query, [queryKey()]: key }, hash })
+  }
+
+  async function goBack() {
+    const { path, query, hash } = route
+    if (!isDialog()) return router.push(sanitizeSettingsReturnRoute(query['returnTo']))
+    const { settings: _, ...others } = query
+    return router.replace({ path, query: others, hash })
+  }
+
+  return { activeSection, currentSection, sections, setActiveSection, goBack, t }
+}
