@@ -214,6 +214,28 @@ test('signing out waits for no start, and the start that it ends counts as no fa
   expect(state()).toBe('signed_out signed_out')
 })
 
+test('who misses the device of a leaving user can’t start it again, unless the user stays after all', async () => {
+  const { runtime, answers, signInAs, sent, state } = openPage()
+  await runtime.ensureReadyForRouteAccess()
+  const stop = Promise.withResolvers<unknown>()
+  answers[STOP] = () => stop.promise
+  const stopping = runtime.stopForSignOut()
+  runtime.markRuntimeLost()
+  expect(state()).toBe('ready route:route')
+  const missing = { code: 'AUTH_SESSION_MISSING' }
+  await expect(runtime.ensureControlPlaneReadyForRead()).rejects.toMatchObject(missing)
+  stop.resolve(null)
+  await stopping
+  await expect(runtime.ensureControlPlaneReadyForRead()).rejects.toMatchObject(missing)
+  expect([sent(), state()]).toEqual([[START, STOP], 'signed_out signed_out'])
+
+  await runtime.retryReadiness()
+  await runtime.stopForSignOut()
+  signInAs('bea')
+  await runtime.ensureReadyForRouteAccess()
+  expect(sent()).toEqual([START, STOP, START])
+})
+
 test('a device that can’t be left stays ready, and the next user isn’t signed out by a late answer', async () => {
   const { runtime, answers, signIn, signInAs, state } = openPage()
   await runtime.ensureReadyForRouteAccess()

@@ -9,7 +9,12 @@ import {
   type ReadinessTransaction,
 } from './readiness-transaction.ts'
 import { createVaultAuthorization } from './vault-authorization.ts'
-import { createVerifiedSession, isSameSession, type VerifiedSessionDependencies } from './verified-session.ts'
+import {
+  createVerifiedSession,
+  isSameSession,
+  sessionNotReady,
+  type VerifiedSessionDependencies,
+} from './verified-session.ts'
 
 export type { ReadinessResult } from './readiness-transaction.ts'
 
@@ -28,7 +33,7 @@ export interface DesktopSessionRuntime {
   assertReadyForSend(trigger?: string): Promise<ReadinessResult>
   /** Somebody may need the device soon. Costs nothing shortly after another such call. */
   prewarmForInteraction(trigger?: string, options?: { minIntervalMs?: number }): Promise<ReadinessResult>
-  /** Tries even after a failure that stood for good. */
+  /** Tries even after a failure that stood for good, and for a user who stays after all. */
   retryReadiness(): Promise<ReadinessResult>
   recoverRuntimeCredential(): Promise<ReadinessResult>
 
@@ -41,7 +46,7 @@ export interface DesktopSessionRuntime {
   /** The agent says that the sign-in is over. */
   handleRuntimeAuthExpired(source: string, error?: unknown): Promise<void>
   markSignedOut(reason?: string): void
-  /** Ends the device before the user signs out. Its failure leaves all as it is. */
+  /** Ends the device before the user signs out, for whom it then doesn't start again. Its failure changes nothing. */
   stopForSignOut(reason?: string): Promise<void>
   /** Lets go of the device, which goes on with what it does. */
   detachForAuthExpiry(reason?: string): Promise<void>
@@ -72,6 +77,8 @@ export function createDesktopSessionRuntime(dependencies: SessionRuntimeDependen
   const transactionDependencies = { record, verifiedSession, device, published, expireSignIn, untilLeft }
   const vault = createVaultAuthorization({ record, verifiedSession, device, published, ensureProcessReady })
   let readinessInFlight: { transaction: ReadinessTransaction; result: Promise<ReadinessResult> } | null = null
+  /** The sign-in that the user is ending. Whoever misses the device meanwhile must not start it again. */
+  let endingSignIn: string | null = null
   /** The latest time that somebody has left the device. */
   let leaving: Promise<void> = Promise.resolve()
   /** On the monotonic clock. */
@@ -83,6 +90,7 @@ export function createDesktopSessionRuntime(dependencies: SessionRuntimeDependen
       return { state: 'ready', status: null }
     }
     for (;;) {
+      if (endingSignIn === signInKey()) throw sessionNotReady('AUTH_SESSION_MISSING')
       const session = currentVerifiedSession()
       if (record.fatal && isSameSession(record.fatal.session, session)) throw record.fatal.error
       record.fatal = null
@@ -166,6 +174,7 @@ export function createDesktopSessionRuntime(dependencies: SessionRuntimeDependen
     },
 
     retryReadiness() {
+      endingSignIn = null
       record.fatal = null
       return ensureProcessReady('readiness_status_retry')
     },
@@ -179,7 +188,7 @@ export function createDesktopSessionRuntime(dependencies: SessionRuntimeDependen
     cancelVaultAccess: () => vault.retire({ markFatal: true }),
 
     markRuntimeLost() {
-      if (record.state === 'ready') record.setState('degraded', 'runtime_lost')
+      if (record.state === 'ready' && endingSignIn !== signInKey()) record.setState('degraded', 'runtime_lost')
     },
 
     async handleRuntimeAuthExpired(source, error) {
@@ -190,7 +199,15 @@ export function createDesktopSessionRuntime(dependencies: SessionRuntimeDependen
     },
 
     markSignedOut,
-    stopForSignOut: (reason = 'signed_out') => leaveDevice(device.stop, reason),
+    async stopForSignOut(reason = 'signed_out') {
+      endingSignIn = signInKey()
+      try {
+        await leaveDevice(device.stop, reason)
+      } catch (error) {
+        endingSignIn = null
+        throw error
+      }
+    },
     detachForAuthExpiry: (reason = 'auth_expired') => leaveDevice(device.detach, reason),
   }
 }

@@ -23,6 +23,7 @@ let path = '/workbench/new'
 const alert = vi.spyOn(clientFeedback, 'alert').mockImplementation(() => {})
 const stopRuntime = vi.fn(async () => {})
 const detachRuntime = vi.fn(async () => {})
+const resumeRuntime = vi.fn()
 
 /** Answers by the last part of the path; whatever isn't named can't be reached. */
 function installService(answers: Record<string, (request: SeenRequest) => Response | Promise<Response>>) {
@@ -54,7 +55,12 @@ beforeEach(() => {
   setActivePinia((pinia = createPinia()))
   path = '/workbench/new'
   const replace = async (next: string) => void (path = next)
-  configureSessionHooks({ navigation: { getCurrentPath: () => path, replace }, stopRuntime, detachRuntime })
+  configureSessionHooks({
+    navigation: { getCurrentPath: () => path, replace },
+    stopRuntime,
+    resumeRuntime,
+    detachRuntime,
+  })
 })
 
 afterEach(() => {
@@ -150,8 +156,9 @@ test('signing out needs the runtime stopped and the service’s word, or an expi
   stopRuntime.mockRejectedValueOnce(new Error('busy'))
   await expect(store.logout()).rejects.toThrow('busy')
   installService({ logout: () => refuse(500) })
+  expect(resumeRuntime).not.toHaveBeenCalled()
   await expect(store.logout()).rejects.toMatchObject({ status: 500 })
-  expect(store.isAuthenticated).toBe(true)
+  expect([store.isAuthenticated, resumeRuntime.mock.calls.length]).toEqual([true, 1])
 
   const seen = installService({ logout: () => refuse() })
   expect(await store.logout()).toBe(true)

@@ -49,8 +49,13 @@ export const useAuthStore = defineStore('auth', () => {
     refresh: renewAccessToken,
     async revoke(credentialKey) {
       await sessionHooks().stopRuntime()
-      const isCurrent = credentialKey === (refreshToken.value || token.value)
-      if (isCurrent) await revokeAccessToken(token.value)
+      try {
+        const isCurrent = credentialKey === (refreshToken.value || token.value)
+        if (isCurrent) await revokeAccessToken(token.value)
+      } catch (error) {
+        sessionHooks().resumeRuntime()
+        throw error
+      }
     },
 
     onFailure(kind, error) {

@@ -12,6 +12,8 @@ export interface SessionHooks {
   resetChat(): void
   /** Before the user signs out. Its failure keeps the user signed in. */
   stopRuntime(): Promise<void>
+  /** The user stays signed in after all. */
+  resumeRuntime(): void
   /** After a sign-in has expired; what the agent is doing goes on. */
   detachRuntime(): Promise<void>
 }
@@ -19,6 +21,7 @@ export interface SessionHooks {
 let hooks: SessionHooks = {
   resetChat() {},
   async stopRuntime() {},
+  resumeRuntime() {},
   async detachRuntime() {},
 }
 

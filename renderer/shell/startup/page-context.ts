@@ -91,6 +91,8 @@ export function createPageStartupContext(): PageStartupContext<Component, Applic
             replace: () => router.replace(signInFor(router.options.history.location)),
           },
           stopRuntime: () => agentRuntime.stopForSignOut(),
+          // Its state tells how it went.
+          resumeRuntime: () => void agentRuntime.retryReadiness().catch(() => {}),
           detachRuntime: () => agentRuntime.detachForAuthExpiry(),
         }),
       initialize: () => useAuthStore().initAuth(),
