@@ -10,7 +10,10 @@ test('the first window waits without the proxy, which pages still use as the use
   const display = await openVirtualDisplay(onTestFinished)
   if (display === null) return skip('this machine has no Xvfb')
   const asked: string[] = []
-  const proxy = createServer((_request, response) => response.writeHead(502).end())
+  const proxy = createServer(({ url = '' }, response) => {
+    asked.push(url)
+    response.writeHead(502).end()
+  })
   proxy.on('connect', ({ url = '' }, socket) => {
     asked.push(url)
     socket.destroy()
@@ -19,7 +22,8 @@ test('the first window waits without the proxy, which pages still use as the use
     proxy.close()
     vi.unstubAllEnvs()
   })
-  vi.stubEnv('https_proxy', `http://127.0.0.1:${await listenOnLoopback(proxy, 0)}`)
+  const address = `http://127.0.0.1:${await listenOnLoopback(proxy, 0)}`
+  for (const name of ['http_proxy', 'https_proxy']) vi.stubEnv(name, address)
   vi.stubEnv('no_proxy', undefined)
   vi.stubEnv('NO_PROXY', 'direct.invalid')
 
@@ -31,4 +35,5 @@ test('the first window waits without the proxy, which pages still use as the use
   const { page } = await open('quillstead://app/')
   for (const host of ['direct', 'far']) await page.evaluate(`fetch('https://${host}.invalid/').catch(() => {})`)
   expect(new Set(asked.filter((url) => url.includes('.invalid')))).toEqual(new Set(['far.invalid:443']))
+  expect(asked.filter((url) => url.includes('/time/'))).toEqual([])
 })

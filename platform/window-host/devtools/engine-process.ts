@@ -92,6 +92,8 @@ const UNWANTED_FEATURES = [
   'BackgroundResourceFetch',
   // A process in reserve, made just while the first page needs the machine and then idle all day.
   'SpareRendererForSitePerProcess',
+  // Asks an outside service for the time at every start.
+  'NetworkTimeServiceQuerying',
   // Services of a browser, which look at every page that is opened.
   'AutofillServerCommunication',
   'HistoryEmbeddings',
