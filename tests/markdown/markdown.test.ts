@@ -345,6 +345,18 @@ test('a text looks the same whether it is read or edited', async () => {
   await expect.poll(looks).toEqual(read)
 })
 
+test.each(['', 'editor'])('an English page has no Chinese word: %s', async (mode) => {
+  await page.context().close()
+  page = await gallery.open(`?${mode}`, { reducedMotion: 'reduce', viewport: { width: 1000, height: 2400 } })
+  await page
+    .locator(mode ? '.preview svg' : '.quillstead-diagram svg')
+    .first()
+    .waitFor()
+  await page.locator('.md-content p').first().selectText()
+  await expect.poll(() => page.locator('#app').innerHTML()).toMatch(mode ? /toolbar-item/ : /Full screen/)
+  expect((await page.locator('#app').innerHTML()).match(/[\u4e00-\u9fff]+/g)).toBeNull()
+})
+
 test('an image that is pasted into the visual editor is stored, and keeps its name as description', async () => {
   await page.context().close()
   page = await gallery.open('?editor&empty')

@@ -76,6 +76,13 @@ function focusedLabel(): Promise<string> {
   })
 }
 
+/** Where these elements begin, each place once. */
+function leftEdges(selector: string): Promise<number[]> {
+  return page
+    .locator(selector)
+    .evaluateAll((elements) => [...new Set(elements.map((element) => element.getBoundingClientRect().left))])
+}
+
 async function faults(): Promise<string[]> {
   await page.evaluate(axe.source)
   await page.evaluate(() => Promise.allSettled(document.getAnimations().map((animation) => animation.finished)))
@@ -128,6 +135,7 @@ test('a code makes an account, which then gets a password, all by keyboard', asy
   const card = page.getByRole('dialog', { name: 'User profile' })
   await card.waitFor()
   expect(await faults()).toEqual([])
+  expect(await leftEdges('.account__trigger .account__name, .account-card strong')).toHaveLength(1)
   await page.keyboard.press('Escape')
   await card.waitFor({ state: 'detached' })
   expect(await focusedLabel()).toContain('ann')
@@ -200,6 +208,7 @@ test('registration and reset say what is missing, and do their work', async () =
     await toast(fault)
   }
   await page.getByLabel('确认密码').fill('abcdef1')
+  await page.getByText('两次输入的密码不一致').waitFor({ state: 'detached' })
   await submit.click()
   await page.getByRole('heading', { name: 'Home' }).waitFor()
   expect(page.url()).toMatch(/\/\?after$/)
@@ -218,6 +227,35 @@ test('registration and reset say what is missing, and do their work', async () =
   await page.getByRole('button', { name: 'Reset password' }).click()
   await page.getByText('Your password has been changed.').first().waitFor()
   await page.getByRole('heading', { name: 'Reset your password' }).waitFor()
+})
+
+test('a wrong code moves nothing, is forgiven at the next key, and after several the user gets a new one', async () => {
+  await open('/auth')
+  await expect.poll(focusedLabel).toBe('Email')
+  await type('eve@mail.test', 'Enter')
+  await expect.poll(focusedLabel).toBe('Sign-in code')
+  const input = page.locator('[autocomplete="one-time-code"]')
+  const place = () => input.boundingBox()
+  const calmPlace = await place()
+  const complaint = page.getByText('This code is wrong.')
+  const wrongCode = (step: number) => String((Number(code) + step) % 1_000_000).padStart(6, '0')
+  for (let tries = 1; tries < 5; tries++) {
+    await input.fill(wrongCode(tries))
+    await complaint.waitFor({ state: 'detached' })
+    await page.keyboard.press('Enter')
+    await complaint.waitFor()
+    expect(await place()).toEqual(calmPlace)
+  }
+  await input.fill(wrongCode(5))
+  await page.keyboard.press('Enter')
+  await page.getByText('The code for eve@mail.test no longer holds.').waitFor()
+  expect(await faults()).toEqual([])
+
+  minutesPassed++
+  await page.keyboard.press('Enter')
+  await expect.poll(focusedLabel).toBe('Sign-in code')
+  await type(code, 'Enter')
+  await page.getByRole('heading', { name: 'Home' }).waitFor()
 })
 
 test('a service that is away can be asked again, or left', async () => {
