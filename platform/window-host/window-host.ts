@@ -60,6 +60,7 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
       complain,
     }),
     pageDrawn: shade.pageDrawn,
+    pageLoaded: () => void updates?.confirmVersion().catch(complain),
     allClosed: () => {
       if (!isClosing) application.allWindowsClosed()
     },

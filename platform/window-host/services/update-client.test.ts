@@ -85,7 +85,22 @@ describe.skipIf(process.platform === 'win32')('with a packaged application', () 
     await vi.waitFor(async () => expect(await readFile(join(root, 'relaunched'), 'utf8')).toBe('1.10.0'), 3000)
     expect(quit).toHaveBeenCalledOnce()
     expect(await readdir(join(root, 'app'))).toEqual(['new.txt'])
+    expect(await readdir(join(root, 'app.update/old'))).toEqual(['old.txt'])
+    await createClient().client.confirmVersion()
     expect(await readdir(root)).not.toContain('app.update')
+  })
+
+  test('a version that fails before its first window gives way to the old one', async () => {
+    await publish('2.0.0')
+    const start = `cat "${root}"/app/*.txt >> "${root}/starts"; [ -e "${root}/app/old.txt" ]`
+    const relaunch = { file: '/bin/sh', args: ['-c', start], env: process.env }
+    // No process has this number.
+    const { client } = createClient({ relaunch, processId: 2 ** 30 })
+    await client.check()
+    await client.download()
+    client.quitAndInstall({ silent: false, relaunch: true })
+    await vi.waitFor(async () => expect(await readFile(join(root, 'starts'), 'utf8')).toBe('2.0.0old'))
+    expect(await readdir(join(root, 'app'))).toEqual(['old.txt'])
   })
 
   test.each([

@@ -26,12 +26,17 @@ export interface UpdateClientDependencies {
   processId?: number
 }
 
+export interface InstallingClient extends UpdateClient {
+  /** Removes the version before this one. For when a window stands: until then the user may need it again. */
+  confirmVersion(): Promise<void>
+}
+
 /**
  * Null where nothing can be replaced: unpackaged, and on Windows, where nobody has made an installer yet.
  *
  * A failed `check` or `download` rejects; 'error' tells only of what fails outside of them.
  */
-export function createUpdateClient(dependencies: UpdateClientDependencies): UpdateClient | null {
+export function createUpdateClient(dependencies: UpdateClientDependencies): InstallingClient | null {
   const { isPackaged, version, applicationFolder, publicKey, relaunch, fetch, run, quit } = dependencies
   const { platform = process.platform, processId = process.pid } = dependencies
   if (!isPackaged || platform === 'win32') return null
@@ -52,6 +57,7 @@ export function createUpdateClient(dependencies: UpdateClientDependencies): Upda
   let found: Update | null = null
   let staged: Update | null = null
   let downloading: Promise<string[]> | null = null
+  let confirmed: Promise<void> | null = null
 
   async function stage(update: Update): Promise<string[]> {
     staged = null
@@ -102,6 +108,7 @@ export function createUpdateClient(dependencies: UpdateClientDependencies): Upda
         .on('spawn', quit)
         .unref()
     },
+    confirmVersion: () => (confirmed ??= rm(stagingFolder, { recursive: true, force: true })),
   }
 }
 
@@ -112,7 +119,8 @@ interface Update {
 
 /**
  * Arguments: process to wait for, application folder, staging folder, command that starts the application again.
- * A quit takes a minute at most; a process that is still there after two goes on with the old version.
+ * A quit takes a minute at most; a process that is still there after two goes on with the old version. So does the user
+ * when the new one fails before it has removed the old one.
  */
 const INSTALL = `
   process=$1 application=$2 staging=$3
@@ -126,5 +134,10 @@ const INSTALL = `
   if mv "$application" "$staging/old"; then
     mv "$staging/content" "$application" || mv "$staging/old" "$application"
   fi
-  [ -e "$application" ] && rm -rf "$staging"
-  [ "$#" -gt 0 ] && exec "$@"`
+  [ "$#" -gt 0 ] || exit 0
+  "$@" &
+  new=$!
+  while [ -e "$staging/old" ] && kill -0 "$new" 2>/dev/null; do sleep 0.5; done
+  [ -e "$staging/old" ] || exit 0
+  wait "$new" && exit 0
+  mv "$application" "$staging/failed" && mv "$staging/old" "$application" && exec "$@"`

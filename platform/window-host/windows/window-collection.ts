@@ -16,6 +16,8 @@ export interface WindowCollection {
 export interface WindowCollectionDependencies {
   pageDependencies(options: WindowOptions): Omit<PageDependencies, 'engineOpened'>
   pageDrawn(isDark: boolean): void
+  /** Whenever one has loaded. */
+  pageLoaded(): void
   /** Once, also when the engine ends before there was a window. */
   allClosed(): void
   /** The engine has ended under its windows. */
@@ -41,6 +43,7 @@ export function createWindowCollection(dependencies: WindowCollectionDependencie
     page.watchState(({ dark }) => {
       if (dark !== null) dependencies.pageDrawn(dark)
     })
+    page.on('load-finished', dependencies.pageLoaded)
     if (hasEnded) setImmediate(() => window.closed())
     else targets.findTargetFor(window)
     return window
