@@ -61,6 +61,9 @@ export function createConnection(signal: AbortSignal): Connection {
 
 /** Providers refuse halves of characters, and would refuse all that follows in the conversation. */
 function wellFormed(body: object): string {
+  const json = JSON.stringify(body)
+  // They are written as escapes, and looking at each value by itself takes much longer.
+  if (!/\\ud[89a-f]/.test(json)) return json
   return JSON.stringify(body, (_name, value: unknown) => (typeof value === 'string' ? value.toWellFormed() : value))
 }
 
