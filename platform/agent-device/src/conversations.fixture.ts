@@ -6,7 +6,7 @@ import {
   decodeAgentLedgerCursor,
   encodeAgentLedgerCursor,
 } from '@quillstead/agent-runtime-product-client/ledger-cursor'
-import type { ProductRecordPage } from '@quillstead/types/ledger-records'
+import type { ProductLedgerRecord, ProductRecordPage } from '@quillstead/types/ledger-records'
 import type { ProductProjection } from '@quillstead/types/projection'
 import { privateConversationKey } from '../../../shell/agent-runtime-device/product-port/contract/private-conversation.ts'
 import { createTestPort, DEVICE } from '../../../shell/agent-runtime-device/product-port/port.fixture.ts'
@@ -106,6 +106,27 @@ export function userOf(port: RuntimeProductPort, id: string) {
     async dismiss(interactionId: string): Promise<void> {
       await port.cancelInteraction(interactionId, { ...(await head()), reason: 'user_requested' }, randomUUID())
     },
+    async takeBack(messageId: string): Promise<void> {
+      await port.retractMessage(id, messageId, { ...(await head()), reason: 'user_requested_edit' }, randomUUID())
+    },
+    /** Goes on from what the agent did about a message. Answers the branch that was left. */
+    async branchAt(messageId: string): Promise<string> {
+      const { active_context_branch_id: left } = await port.getConversation(id)
+      const message = (await allRecords(port, id)).find(
+        ({ payload }) =>
+          payload.kind === 'domain_event' &&
+          payload.event_type === 'message_accepted' &&
+          (payload.data.message_id as { value: string }).value === messageId,
+      )
+      const branch_id = randomUUID()
+      const fork = { branch_id, parent_branch_id: left, fork_from_record_id: message!.record_id }
+      await port.forkConversationContext(id, { ...(await head()), ...fork }, branch_id)
+      await this.goTo(branch_id)
+      return left!
+    },
+    async goTo(branchId: string): Promise<void> {
+      await port.activateContextBranch(id, branchId, await head(), randomUUID())
+    },
   }
 }
 
@@ -116,6 +137,16 @@ export async function projectionOf(port: RuntimeProductPort, id: string): Promis
 export async function recordsAfter(port: RuntimeProductPort, id: string, seq: number): Promise<ProductRecordPage> {
   const position = { conversation_id: id, home_epoch: '1', after_conversation_seq: String(seq) }
   return (await port.listRecords(id, encodeAgentLedgerCursor(position), undefined)) as ProductRecordPage
+}
+
+export async function allRecords(port: RuntimeProductPort, id: string): Promise<ProductLedgerRecord[]> {
+  const found: ProductLedgerRecord[] = []
+  for (let hasMore = true; hasMore;) {
+    const page = await recordsAfter(port, id, found.length)
+    found.push(...page.records)
+    hasMore = page.has_more
+  }
+  return found
 }
 
 /** Writes down that the agent wants to call a tool, and answers the id of the call. */

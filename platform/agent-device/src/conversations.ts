@@ -1,9 +1,11 @@
 import type { DatabaseSync } from 'node:sqlite'
 import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
 import { RunStatus } from '@quillstead/agent-protocol/runtime'
+import { branchCommands } from './commands/branches.ts'
 import { createCommandExecutor } from './commands/command-executor.ts'
 import { conversationCommands } from './commands/conversation-commands.ts'
 import { questionCommands } from './commands/question-commands.ts'
+import { retractionCommands } from './commands/retraction.ts'
 import { runCommands } from './commands/run-commands.ts'
 import { createRunStopper } from './commands/run-stopper.ts'
 import { contentHandlers } from './content/content-handlers.ts'
@@ -74,8 +76,10 @@ export function openConversations(options: ConversationsOptions): Conversations 
       ...contentHandlers(contents),
       ...conversationCommands(ledger, executor, stopper),
       ...runCommands({ ledger, executor, contents, routes, runs, stopper }),
+      ...retractionCommands(ledger, executor),
+      ...branchCommands({ ledger, executor, contents, reader }),
       ...questionCommands(ledger, executor, contents, runs),
-      ...conversationReads(ledger, reader, createWindowReader(ledger, reader, outputs)),
+      ...conversationReads({ ledger, contents, reader, windows: createWindowReader(ledger, reader, outputs) }),
       ...recordReads(ledger),
       ...catalogReads(ledger, createCatalogRows(store, deviceId)),
     },

@@ -15,8 +15,10 @@ import type { DeviceHandlers } from '../handlers.ts'
 import type { Ledger } from '../ledger/ledger.ts'
 import type { ModelRoutes } from '../ledger/model-routes.ts'
 import type { Runs } from '../ledger/runs.ts'
+import { SHOWN_RUNS } from '../ledger/shown-runs.ts'
 import type { ConversationRow, RunRow } from '../ledger/tables.ts'
 import type { CommandExecutor } from './command-executor.ts'
+import { requireActive } from './conversation-state.ts'
 import { titleFrom } from './conversation-title.ts'
 import { messageText } from './message-text.ts'
 import type { RunStopper } from './run-stopper.ts'
@@ -36,10 +38,8 @@ export function runCommands(dependencies: RunCommandDependencies): DeviceHandler
   const { store } = ledger
 
   function runOf(conversation: ConversationRow, id: { value: string } | undefined): RunRow {
-    const run = ledger.run(id?.value ?? '')
-    if (run?.conversation !== conversation.id) {
-      throw new DeviceFailure('RUN_NOT_FOUND', 'This work does not belong to the conversation')
-    }
+    const run = store.first<RunRow>(`${SHOWN_RUNS} AND id = ?2`, conversation.id, id?.value ?? '')
+    if (!run) throw new DeviceFailure('RUN_NOT_FOUND', 'This work does not belong to the conversation')
     return run
   }
 
@@ -156,16 +156,14 @@ export function runCommands(dependencies: RunCommandDependencies): DeviceHandler
         { operation: 'cancelRun', schema: CancelRunCommandSchema, command },
         (conversation, origin) => {
           const run = runOf(conversation, command.runId)
-          if (run.ended_revision !== null) throw new DeviceFailure('RUN_TERMINAL', 'This work has ended already')
+          // Whoever stops a run and then its sub-agents comes too late for some of them.
+          const hasEnded = run.ended_revision !== null && run.status !== RunStatus.CANCELLED
+          if (hasEnded) throw new DeviceFailure('RUN_TERMINAL', 'This work has ended already')
           stopper.stop(run, origin)
           return [{ case: 'runId', value: { value: run.id } }]
         },
       ),
   }
-}
-
-function requireActive({ archived_at }: ConversationRow): void {
-  if (archived_at !== null) throw new DeviceFailure('CONVERSATION_ARCHIVED', 'This conversation has been archived')
 }
 
 type Wishes = Pick<SubmitMessageCommand, 'admissionSelection' | 'presentationTemplate' | 'projectTaskTarget'>

@@ -81,11 +81,13 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
   function sheetOf(run: RunRow): RunSheet {
     const { messages, toolCalls, answers } = reader.history(run)
     const request = fromBinary(SubmitMessageCommandSchema, run.request)
+    const { workspace, binding_seq } = ledger.conversation(run.conversation)!
     return {
       runId: run.id,
       kind: run.kind,
       conversationId: run.conversation,
-      workspaceId: ledger.conversation(run.conversation)!.workspace,
+      workspaceId: workspace,
+      bindingSeq: binding_seq,
       status: RUN_STATES[run.status as keyof typeof RUN_STATES],
       attempt: run.attempt,
       message: messageOf(run),

@@ -6,20 +6,15 @@ import path from 'node:path'
 import { createInterface } from 'node:readline'
 import { setTimeout } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import {
-  openTestDevice,
-  projectionOf,
-  recordsAfter,
-  startConversation,
-  type TestDevice,
-  userOf,
-} from '../conversations.fixture.ts'
+import { allRecords, openTestDevice, projectionOf, startConversation, userOf } from '../conversations.fixture.ts'
 import type { Done } from './killed-device.fixture.ts'
 
 const KILLS = 5
+const MAX_DELAY_MS = 60
 const DEVICE = path.join(import.meta.dirname, 'killed-device.fixture.ts')
 
-async function liveShortly(folder: string, conversationId: string, ms: number): Promise<Done[]> {
+/** Until the user has done so many things, and a little longer. */
+async function live(folder: string, conversationId: string, things: number): Promise<Done[]> {
   const device = spawn(process.execPath, [DEVICE, folder, conversationId], {
     stdio: ['ignore', 'pipe', 'inherit'],
     timeout: 120_000,
@@ -28,21 +23,13 @@ async function liveShortly(folder: string, conversationId: string, ms: number): 
   const done: Done[] = []
   const lines = createInterface(device.stdout)
   lines.on('line', (line) => done.push(JSON.parse(line) as Done))
-  await once(lines, 'line')
-  await setTimeout(ms)
+  while (done.filter((one) => !('ran' in one)).length < things && device.exitCode === null) {
+    await Promise.race([once(lines, 'line'), ended])
+  }
+  await setTimeout(Math.random() * MAX_DELAY_MS)
   device.kill('SIGKILL')
   expect(await ended).toEqual([null, 'SIGKILL'])
   return done
-}
-
-async function sequences({ port }: TestDevice, conversationId: string): Promise<number[]> {
-  const found: number[] = []
-  for (let hasMore = true; hasMore;) {
-    const page = await recordsAfter(port, conversationId, found.length)
-    found.push(...page.records.map(({ conversation_seq }) => Number(conversation_seq)))
-    hasMore = page.has_more
-  }
-  return found
 }
 
 test('killed at any moment, a device loses nothing that it has acknowledged, and does nothing twice', async () => {
@@ -52,17 +39,22 @@ test('killed at any moment, a device loses nothing that it has acknowledged, and
   first.leave()
 
   const done: Done[] = []
-  for (let kill = 0; kill < KILLS; kill++) done.push(...(await liveShortly(folder, id, 20 + 60 * kill)))
+  for (let kill = 0; kill < KILLS; kill++) done.push(...(await live(folder, id, 1 + 2 * kill)))
 
   const device = openTestDevice({ folder })
-  const found = await sequences(device, id)
+  const found = (await allRecords(device.port, id)).map(({ conversation_seq }) => Number(conversation_seq))
   expect(found).toEqual(found.map((_, index) => index + 1))
 
   const projection = await projectionOf(device.port, id)
   const messages = new Map(projection.messages.map(({ message_id, source_run_id }) => [message_id, source_run_id]))
   const sent = done.flatMap((one) => ('message' in one ? [one] : []))
   expect(sent.length).toBeGreaterThan(KILLS)
-  for (const { message, run } of sent) expect(messages.get(message)).toBe(run)
+  const takenBack = done.flatMap((one) => ('takenBack' in one ? [one.takenBack] : []))
+  expect(takenBack.length).toBeGreaterThan(0)
+  for (const message of takenBack) expect(messages.has(message)).toBe(false)
+  // Nobody knows whether one that was to go when the device was killed has gone.
+  const mayBeGone = new Set(done.flatMap((one) => ('takingBack' in one ? [one.takingBack] : [])))
+  for (const { message, run } of sent) if (!mayBeGone.has(message)) expect(messages.get(message)).toBe(run)
   // Sent again, each is the command that it was.
   const { message, run } = sent.at(-1)!
   expect(await userOf(device.port, id).say('Go on', message)).toBe(run)

@@ -8,7 +8,7 @@ import { setImmediate } from 'node:timers/promises'
 import { OutputChannel } from '@quillstead/agent-protocol/records'
 import { openTestDevice, requestTool, userOf } from '../conversations.fixture.ts'
 
-export type Done = { message: string; run: string } | { ran: string }
+export type Done = { message: string; run: string } | { ran: string } | { takingBack: string } | { takenBack: string }
 
 const [folder = '', conversationId = ''] = process.argv.slice(2)
 
@@ -16,7 +16,9 @@ function tell(done: Done): void {
   writeSync(1, `${JSON.stringify(done)}\n`)
 }
 
-const device = openTestDevice({ folder, worker: { work: (runId) => void work(runId), cancel() {} } })
+// Runs that wait already are handed out before the device is open.
+const worker = { work: (runId: string) => queueMicrotask(() => void work(runId)), cancel() {} }
+const device = openTestDevice({ folder, worker })
 const { journal, port } = device
 
 /** Each answer begins with the work of two others. */
@@ -58,6 +60,13 @@ async function work(runId: string): Promise<void> {
 
 const user = userOf(port, conversationId)
 for (;;) {
-  const message = randomUUID()
+  const [kept, message] = [randomUUID(), randomUUID()]
+  tell({ message: kept, run: await user.say('Go on', kept) })
   tell({ message, run: await user.say('Go on', message) })
+  const { active_run_ids: runs } = await port.getConversation(conversationId)
+  for (const run of runs) if (journal.read(run).status !== 'completed') await user.cancel(run)
+  tell({ takingBack: message })
+  await user.takeBack(message)
+  tell({ takenBack: message })
+  await user.branchAt(kept)
 }

@@ -24,6 +24,21 @@ export function keepRowsInStep(store: Store, { event }: DomainEvent, place: Plac
     case 'conversationArchived':
       store.run('UPDATE conversation SET archived_at = ?, binding_seq = ? WHERE id = ?', at, seq, conversationId)
       break
+    case 'messageRetracted':
+      store.run('UPDATE run SET retracted_seq = ? WHERE id = ?', seq, event.value.sourceRunId!.value)
+      store.run('UPDATE conversation SET binding_seq = ? WHERE id = ?', seq, conversationId)
+      break
+    case 'contextBranchCreated':
+      store.run('UPDATE conversation SET binding_seq = ? WHERE id = ?', seq, conversationId)
+      break
+    case 'contextBranchActivated':
+      store.run(
+        'UPDATE conversation SET branch = ?, binding_seq = ? WHERE id = ?',
+        event.value.branchId!.value,
+        seq,
+        conversationId,
+      )
+      break
 
     case 'runAdmitted':
     case 'runRecoveryRequested':
@@ -131,6 +146,7 @@ const CATALOG_EFFECTS: { [Name in EventName]?: CatalogEffect } = {
   conversationTitleChanged: 'described',
   conversationArchived: 'described',
   messageAccepted: 'active',
+  messageRetracted: 'state',
   runAdmitted: 'state',
   runStarted: 'state',
   runResumed: 'state',

@@ -7,7 +7,8 @@ import { DEFAULT_AGENT_ID } from '@quillstead/types/default-agent'
 import type { Ledger, NewEvent } from './ledger.ts'
 import type { ModelRoutes } from './model-routes.ts'
 import type { NewRun } from './run-journal.ts'
-import type { BranchRow, ConversationRow, RunRow } from './tables.ts'
+import { SHOWN_RUNS } from './shown-runs.ts'
+import type { ConversationRow, RunRow } from './tables.ts'
 
 /** Lets the agent begin with something as soon as its time has come. */
 export interface RunAdmission {
@@ -61,13 +62,9 @@ export function createRunAdmission(ledger: Ledger, routes: ModelRoutes): RunAdmi
   }
 
   /** Of the latest message, however many steps the agent has made since. */
-  function latestMessageSeq({ id, branch }: ConversationRow): number | undefined {
-    const latest = store.first<{ seq: number | null }>(
-      'SELECT max(message_seq) AS seq FROM run WHERE conversation = ? AND branch = ? AND retracted_seq IS NULL',
-      id,
-      branch,
-    )
-    return latest?.seq ?? store.first<BranchRow>('SELECT * FROM branch WHERE id = ?', branch)?.fork_seq
+  function latestMessageSeq({ id }: ConversationRow): number | undefined {
+    const latest = `SELECT max(message_seq) AS seq FROM (${SHOWN_RUNS})`
+    return store.first<{ seq: number | null }>(latest, id)?.seq ?? undefined
   }
 
   /** With the model and the leave that the user has chosen last. Its connection may have got another address since. */

@@ -57,6 +57,9 @@ export interface RunJournal {
   kept(ownerId: string): ReadonlyMap<string, string>
 }
 
+/** A note of this name tells of earlier runs too. It goes when one of them is taken back. */
+export const SUMMARY_NOTE = 'summary'
+
 /** No run waits any longer for another try. */
 export const MAX_PAUSE_MS = 10 * 60 * 1000
 
@@ -88,6 +91,8 @@ export interface RunSheet {
   conversationId: string
   /** Whose folder the agent works in. */
   workspaceId: string | null
+  /** The last record that changed what earlier ones mean, such as one that has taken a message back. */
+  bindingSeq: number
   status: RunState
   attempt: number
   /** What the user said. The content is the objective where no message has begun the run. */

@@ -2,13 +2,14 @@ import { fromBinary } from '@bufbuild/protobuf'
 import { type LedgerRecord, LedgerRecordSchema } from '@quillstead/agent-protocol/records'
 import type { Ledger } from './ledger.ts'
 import { fold, NO_HISTORY, type PlacedMessage, type RunHistory } from './run-history.ts'
+import { SHOWN_RUNS } from './shown-runs.ts'
 import type { RunRow } from './tables.ts'
 
 export interface RunReader {
   history(run: RunRow): RunHistory
   /** What the user said that the run is about, also when it repeats an earlier one. */
   userMessage(run: RunRow): PlacedMessage
-  /** Runs that began before a record of their conversation. */
+  /** Runs that began before a record of their conversation, as far as they count. */
   newestFirst(conversationId: string, beforeSeq: number): Iterable<RunRow>
   /** The events of a conversation that belong to no run. */
   conversationEvents(conversationId: string): LedgerRecord[]
@@ -48,11 +49,7 @@ export function createRunReader({ store }: Ledger): RunReader {
 
     *newestFirst(conversationId, beforeSeq) {
       const previous = (seq: number): RunRow | undefined =>
-        store.first<RunRow>(
-          'SELECT * FROM run WHERE conversation = ? AND first_seq < ? ORDER BY first_seq DESC LIMIT 1',
-          conversationId,
-          seq,
-        )
+        store.first<RunRow>(`${SHOWN_RUNS} AND first_seq < ?2 ORDER BY first_seq DESC LIMIT 1`, conversationId, seq)
       for (let run = previous(beforeSeq); run; run = previous(run.first_seq)) yield run
     },
 

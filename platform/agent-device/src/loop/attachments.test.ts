@@ -4,7 +4,7 @@ import path from 'node:path'
 import { call, type ReceivedRequest, refuse, type Turn } from '@quillstead/test-model-provider/turns'
 import { afterEach, expect, test } from 'vitest'
 import { pdf, turnedPhoto, wordDocument } from '../attachments/documents.fixture.ts'
-import { startConversation } from '../conversations.fixture.ts'
+import { projectionOf, startConversation } from '../conversations.fixture.ts'
 import { openTestAgent, routeTo, type TestAgent } from './agent-loop.fixture.ts'
 
 let agent: TestAgent
@@ -56,6 +56,16 @@ test.each<[string, string, () => string | Uint8Array, string]>([
   const [first] = agent.provider.requests
   expect(told(first!)).toContain(extent)
   expect(told(first!).length).toBeLessThan(20_000)
+})
+
+test('what was taken back with its message and is sent again can be read', async () => {
+  agent = await openTestAgent({ turns: lookUp('heron') })
+  const attachment = await attach('notes.txt', 'text/plain', around(filler(4000)).join('\n'))
+  await agent.ask('What is the code?', attachment)
+  const [message] = (await projectionOf(agent.device.port, agent.chat.id)).messages
+  await agent.chat.takeBack(message!.message_id)
+  const run = await agent.ask('Please find the code', attachment)
+  expect((await agent.outcome(run)).said.at(-1)).toContain('The code is heron.')
 })
 
 test('a large photo is seen, and other models hear what it shows', async () => {

@@ -37,7 +37,7 @@ export function createCatalogRows(store: Store, deviceId: string): CatalogRows {
   const lastRun = (id: string, isNews: boolean): EndedRun | undefined =>
     store.first<EndedRun>(
       `SELECT status, error_code, error_passes, ended_revision FROM run
-        WHERE conversation = ? AND ended_revision IS NOT NULL AND status <> ? AND ${IS_VISIBLE}
+        WHERE conversation = ? AND ended_revision IS NOT NULL AND status <> ? AND ${IS_NEWS}
         ORDER BY ended_revision DESC LIMIT 1`,
       id,
       isNews ? RunStatus.CANCELLED : 0,
@@ -49,7 +49,7 @@ export function createCatalogRows(store: Store, deviceId: string): CatalogRows {
     const ended = lastRun(id, true)
     const { count } = store.first<{ count: number }>(
       `SELECT count(*) AS count FROM run
-        WHERE conversation = ? AND ended_revision > ? AND status <> ? AND ${IS_VISIBLE}`,
+        WHERE conversation = ? AND ended_revision > ? AND status <> ? AND ${IS_NEWS}`,
       id,
       seen,
       RunStatus.CANCELLED,
@@ -125,7 +125,7 @@ export function createCatalogRows(store: Store, deviceId: string): CatalogRows {
 }
 
 /** Only the end of such a run is news: sub-agents and evaluations are steps on the way to it. */
-export const IS_VISIBLE = "kind IN ('answer', 'pursuit')"
+export const IS_NEWS = "run.kind IN ('answer', 'pursuit') AND run.retracted_seq IS NULL"
 
 type EndedRun = Pick<RunRow, 'status' | 'error_code' | 'error_passes' | 'ended_revision'>
 

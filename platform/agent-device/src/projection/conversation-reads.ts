@@ -6,18 +6,22 @@ import type {
 import { InteractionStatus } from '@quillstead/agent-protocol/tool_records'
 import { DeviceFailure } from '../failure.ts'
 import type { DeviceHandlers } from '../handlers.ts'
-import type { Ledger } from '../ledger/ledger.ts'
 import { ownConversation } from '../ledger/own-conversation.ts'
-import type { RunReader } from '../ledger/run-reader.ts'
 import type { ConversationRow, InteractionRow } from '../ledger/tables.ts'
-import { conversationView, cursorAt } from './conversation-view.ts'
+import { conversationView, type ConversationViewDependencies, cursorAt } from './conversation-view.ts'
 import type { WindowReader } from './conversation-windows.ts'
 
 const DEFAULT_WINDOW = 40
 const MAX_WINDOW = 100
 
+export interface ConversationReadDependencies extends ConversationViewDependencies {
+  windows: WindowReader
+}
+
 /** How pages see a conversation. All parts of a reply show it at the same moment. */
-export function conversationReads(ledger: Ledger, reader: RunReader, windows: WindowReader): DeviceHandlers {
+export function conversationReads(dependencies: ConversationReadDependencies): DeviceHandlers {
+  const { ledger, reader, windows } = dependencies
+
   function readWindow(
     conversation: ConversationRow,
     limit: number,
@@ -41,7 +45,7 @@ export function conversationReads(ledger: Ledger, reader: RunReader, windows: Wi
 
   return {
     getConversation: ({ actor, conversationId }) =>
-      conversationView(ledger, reader, ownConversation(ledger, actor, conversationId)),
+      conversationView(dependencies, ownConversation(ledger, actor, conversationId)),
 
     getConversationProjection({ actor, conversationId }) {
       const conversation = ownConversation(ledger, actor, conversationId)
@@ -55,7 +59,7 @@ export function conversationReads(ledger: Ledger, reader: RunReader, windows: Wi
     getConversationReadBootstrap({ actor, conversationId, limit }) {
       const conversation = ownConversation(ledger, actor, conversationId)
       return {
-        conversation: conversationView(ledger, reader, conversation),
+        conversation: conversationView(dependencies, conversation),
         window: readWindow(conversation, limit),
       }
     },

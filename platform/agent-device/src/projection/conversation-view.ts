@@ -2,15 +2,22 @@ import type { MessageInitShape } from '@bufbuild/protobuf'
 import { timestampFromMs } from '@bufbuild/protobuf/wkt'
 import { ConversationLifecycle } from '@quillstead/agent-protocol/conversation_records'
 import type { LedgerRecord } from '@quillstead/agent-protocol/records'
+import { ContextBranchOrigin } from '@quillstead/agent-protocol/resource_records'
 import type { GetConversationResponseSchema, ParticipantSchema } from '@quillstead/agent-protocol/runtime'
+import type { ContentStore } from '../content/content-store.ts'
 import { HOME_EPOCH, type Ledger } from '../ledger/ledger.ts'
 import type { RunReader } from '../ledger/run-reader.ts'
-import type { ConversationRow } from '../ledger/tables.ts'
+import type { BranchRow, ConversationRow } from '../ledger/tables.ts'
+
+export interface ConversationViewDependencies {
+  ledger: Ledger
+  contents: ContentStore
+  reader: RunReader
+}
 
 /** A conversation without its messages. */
 export function conversationView(
-  { store }: Ledger,
-  reader: RunReader,
+  { ledger: { store }, contents, reader }: ConversationViewDependencies,
   conversation: ConversationRow,
 ): MessageInitShape<typeof GetConversationResponseSchema> {
   const { id, agent_participant, created_at, head_at, archived_at } = conversation
@@ -18,6 +25,7 @@ export function conversationView(
     'SELECT id, activity FROM run WHERE conversation = ? AND ended_revision IS NULL ORDER BY first_seq',
     id,
   )
+  const hasBegun = store.first('SELECT 1 FROM run WHERE conversation = ?', id) !== undefined
   return {
     conversation: {
       ...describe(conversation),
@@ -31,6 +39,21 @@ export function conversationView(
     latestCursor: cursorAt(conversation, conversation.head),
     activeActivityIds: open.map(({ activity }) => ({ value: activity })),
     activeRunIds: open.map((run) => ({ value: run.id })),
+    // The first branch begins with the first message. It was never forked, so only its id is known.
+    activeContextBranchId: hasBegun ? { value: conversation.branch } : undefined,
+    contextBranches: store
+      .all<BranchRow>('SELECT * FROM branch WHERE conversation = ? ORDER BY created_seq', id)
+      .map((branch) => ({
+        branchId: { value: branch.id },
+        parentBranchId: { value: branch.parent },
+        forkFromRecordId: { value: branch.fork_record },
+        forkFromSequence: BigInt(branch.fork_seq),
+        branchSummaryRef: branch.summary === null ? undefined : contents.byId(branch.summary),
+        origin: ContextBranchOrigin.FORK,
+        createdBy: { value: branch.created_by },
+        createdSequence: BigInt(branch.created_seq),
+        createdAt: timestampFromMs(branch.created_at),
+      })),
   }
 }
 

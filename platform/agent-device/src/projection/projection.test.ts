@@ -1,3 +1,4 @@
+import type { ProductLedgerRecord } from '@quillstead/types/ledger-records'
 import * as fc from 'fast-check'
 import { expect, test } from 'vitest'
 import { projectionOf, recordsAfter } from '../conversations.fixture.ts'
@@ -14,21 +15,26 @@ test('a page that opens a conversation at any moment sees what one sees that wat
         const bytes = await life.device().port.readContent(content, undefined, undefined)
         return Buffer.from(bytes).toString()
       })
-      const watcher = new WatchingPage(readText)
-      const lateComers: WatchingPage[] = []
+      let watcher = new WatchingPage(readText)
+      let lateComers: WatchingPage[] = []
       let seen = 0
       for (const [who, what] of rolls) {
         await life.step(who, what)
         const { port } = life.device()
         const projection = await projectionOf(port, life.conversationId)
         const { records } = await recordsAfter(port, life.conversationId, seen)
+        const newcomer = new WatchingPage(readText)
+        await newcomer.install(projection)
         // Text may have gone on to stream in between.
         for (const record of records.slice(0, Number(projection.through_conversation_seq) - seen)) {
           expect(record.conversation_seq).toBe(String(++seen))
           for (const each of [watcher, ...lateComers]) await each.apply(record)
+          if (!isBranchReset(record)) continue
+          // Pages read everything anew then.
+          watcher = new WatchingPage(readText)
+          await watcher.install(projection)
+          lateComers = []
         }
-        const newcomer = new WatchingPage(readText)
-        await newcomer.install(projection)
         expect(newcomer.view()).toEqual(watcher.view())
         const messages = projection.messages.map(({ message_id, status }) => [message_id, status === 'streaming'])
         expect(messages).toEqual(watcher.messages())
@@ -40,6 +46,10 @@ test('a page that opens a conversation at any moment sees what one sees that wat
     { numRuns: 6, endOnFailure: true },
   )
 })
+
+function isBranchReset({ payload }: ProductLedgerRecord): boolean {
+  return payload.kind === 'domain_event' && payload.event_type === 'context_branch_activated'
+}
 
 function rememberTexts(read: ReadText): ReadText {
   const texts = new Map<string, Promise<string>>()

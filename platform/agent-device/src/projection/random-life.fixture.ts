@@ -35,6 +35,8 @@ export async function startRandomLife() {
   /** Of the runs that speak. */
   const rounds = new Map<string, { messageId: string; outputs: OutputWriter[] }>()
   const condensing = new Map<string, string>()
+  /** A branch that can be returned to. */
+  let left: string | undefined
 
   function speak(run: string): void {
     let round = rounds.get(run)
@@ -155,7 +157,11 @@ export async function startRandomLife() {
       const message = failed.retry_source_message_id ?? said!.message_id
       actions.push(() => user.retry(failed.run_id, failed.attempt_number!, message))
     }
-    return actions
+    const said = projection.messages.filter(({ role }) => role === 'user')
+    if (projection.active_runs.length > 0 || said.length === 0) return actions
+    const { message_id: message } = said[said.length >> 1]!
+    if (left) actions.push(() => user.goTo(left!))
+    return [...actions, () => user.takeBack(message), async () => (left = await user.branchAt(message))]
   }
 
   function killDevice(): void {

@@ -53,7 +53,9 @@ export class WatchingPage {
         isDone: completed,
       })
     }
-    for (const message of projection.messages) {
+    for (const [index, message] of projection.messages.entries()) {
+      // In front of all that comes later.
+      this.#places.set(message.message_id, index - projection.messages.length)
       const text = await this.#readText(message.content_ref)
       if (message.role === 'user') this.#userTexts.set(message.message_id, { run: message.source_run_id!, text })
       else if (text !== this.#spokenText(message.message_id)) throw new Error('A message differs from its outputs')
@@ -91,6 +93,23 @@ export class WatchingPage {
         const output = [...this.#outputs.values()].find(({ message }) => message === id)
         return [id, output !== undefined && !this.#runs.get(output.run)?.finished_at]
       })
+  }
+
+  /** With everything that it has brought. */
+  #remove(run: string): void {
+    this.#activities.delete(String(this.#runs.get(run)?.activity_id))
+    this.#runs.delete(run)
+    for (const [message, { run: of }] of this.#userTexts) {
+      if (of === run) [this.#userTexts, this.#places].forEach((each) => each.delete(message))
+    }
+    for (const [output, { run: of, message }] of this.#outputs) {
+      if (of !== run) continue
+      this.#outputs.delete(output)
+      this.#places.delete(message)
+    }
+    for (const each of [this.#calls, this.#compactions]) {
+      for (const [invocation, { run: of }] of each) if (of === run) each.delete(invocation)
+    }
   }
 
   #spokenText(messageId: string): string {
@@ -156,6 +175,9 @@ export class WatchingPage {
         this.#places.set(id(data.message_id), Number(record.conversation_seq))
         break
       }
+      case 'message_retracted':
+        this.#remove(id(data.source_run_id))
+        break
       case 'activity_started':
         this.#activities.set(activity_id, { status: 'active' })
         break

@@ -1,7 +1,7 @@
 import type { MessageInitShape } from '@bufbuild/protobuf'
 import { RunStatus, type WorkspaceCatalogActivitySchema } from '@quillstead/agent-protocol/runtime'
 import type { Store } from '../storage/store.ts'
-import { IS_VISIBLE, outcomeKind } from './catalog-rows.ts'
+import { IS_NEWS, outcomeKind } from './catalog-rows.ts'
 
 /** Sums up what the catalog says of the conversations in one workspace. */
 export function workspaceActivity(
@@ -23,7 +23,7 @@ export function workspaceActivity(
     `SELECT count(*) AS unseen, max(ended_revision) AS last, status
       ${CONVERSATIONS} JOIN run ON run.conversation = conversation.id AND ended_revision > coalesce(seen.revision, 0)
       WHERE workspace = ? AND conversation.principal = ? AND archived_at IS NULL AND status <> ${RunStatus.CANCELLED}
-        AND run.${IS_VISIBLE}`,
+        AND ${IS_NEWS}`,
     workspace,
     principal,
   )!

@@ -42,6 +42,18 @@ async function knownCodes(part?: object): Promise<string> {
   return (await agent.outcome(await agent.ask('Which codes do you know?', part))).said.at(-1)!
 }
 
+test('what is taken back is in no summary either, not even on another branch', async () => {
+  agent = await openTestAgent({ window: () => ({ tokens: SMALL }), turns: remembering })
+  const { chat, device } = agent
+  await agent.ask('The code alpha is 1234')
+  await talk(40)
+  const [first] = (await projectionOf(device.port, chat.id)).messages
+  const left = await chat.branchAt(first!.message_id)
+  await chat.takeBack(first!.message_id)
+  await chat.goTo(left)
+  expect(await knownCodes()).toBe('I know: ')
+})
+
 test('after 300 messages the second is still known, also after a restart and with a smaller model', async () => {
   const window = (model: string) => ({ tokens: model === 'smaller' ? SMALL / 4 : SMALL })
   agent = await openTestAgent({ window, turns: remembering })

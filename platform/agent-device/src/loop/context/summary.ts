@@ -1,4 +1,4 @@
-import type { RunJournal } from '../../ledger/run-journal.ts'
+import { type RunJournal, SUMMARY_NOTE } from '../../ledger/run-journal.ts'
 import { shortened } from './shortened.ts'
 
 /** What stands for the beginning of a conversation that has become too long. */
@@ -18,14 +18,12 @@ export interface KeptSummary extends Summary {
 /** Of what a model takes. */
 export const SHARE_OF_NOTES = 1 / 8
 
-const SUMMARY = 'summary'
-
 export function keepSummary(journal: RunJournal, runId: string, summary: KeptSummary): void {
-  journal.keep(runId, SUMMARY, JSON.stringify(summary))
+  journal.keep(runId, SUMMARY_NOTE, JSON.stringify(summary))
 }
 
 export function keptSummary(journal: RunJournal, runId: string): KeptSummary | null {
-  const kept = journal.kept(runId).get(SUMMARY)
+  const kept = journal.kept(runId).get(SUMMARY_NOTE)
   return kept === undefined ? null : (JSON.parse(kept) as KeptSummary)
 }
 

@@ -162,7 +162,7 @@ export function createTranscript(
     async tell(sheet, listener) {
       // Sub-agents hear nothing of the conversation.
       const subject = sheet.kind === 'delegation' ? sheet.runId : sheet.conversationId
-      const key = `${subject} ${listener.canSee} ${listener.model}`
+      const key = `${subject} ${sheet.bindingSeq} ${listener.canSee} ${listener.model}`
       const known = remembered.get(key)
       remembered.delete(key)
       const isUsable = known !== undefined && (known.cutUntil === null || Date.now() < known.cutUntil)

@@ -20,17 +20,19 @@ export function noteAttachments(
   ids: readonly string[],
 ): void {
   const known = journal.kept(conversationId)
-  for (const id of ids) {
-    if (!known.has(ATTACHMENT + id)) journal.keep(conversationId, ATTACHMENT + id, String(seq))
+  // Each place where it was attached, since the message there may be taken back.
+  for (const name of ids.map((id) => `${ATTACHMENT}${id}:${seq}`)) {
+    if (!known.has(name)) journal.keep(conversationId, name, '')
   }
 }
 
 /** For what people attach and a message can't hold. Only what belongs to the conversation is found. */
 export function createAttachmentTools(journal: RunJournal, texts: KeptTexts): ToolSource {
   function find(id: string, { conversationId, runId }: ToolCall): AttachmentRef {
-    const seq = Number(journal.kept(conversationId).get(ATTACHMENT + id))
-    const attachments = journal.runAt(runId, seq)?.message.attachments ?? []
-    const found = attachments.find(({ contentRef }) => contentRef?.contentId?.value === id)
+    const places = [...journal.kept(conversationId).keys()].filter((name) => name.startsWith(`${ATTACHMENT}${id}:`))
+    const found = places
+      .flatMap((name) => journal.runAt(runId, Number(name.split(':').at(-1)))?.message.attachments ?? [])
+      .find(({ contentRef }) => contentRef?.contentId?.value === id)
     if (found) return found
     throw new ToolFailure('Nothing with this id is attached to the conversation')
   }
