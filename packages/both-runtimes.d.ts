@@ -22,3 +22,10 @@ interface AbortSignal {
   readonly reason: unknown
   throwIfAborted(): void
 }
+
+declare const AbortSignal: { any(signals: AbortSignal[]): AbortSignal }
+
+declare class AbortController {
+  readonly signal: AbortSignal
+  abort(reason?: unknown): void
+}
