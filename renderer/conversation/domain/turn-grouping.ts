@@ -19,12 +19,12 @@ export function groupEntriesByTurn<Item>(
   const answers = new Map<Item | undefined, Item[]>()
   let latest: Item | undefined
   let isMoved = false
-  for (const item of items) {
+  for (const [index, item] of items.entries()) {
     if (isUser(item)) {
       latest = item
       continue
     }
-    const question = questions(item) ?? latest
+    const question = questions[index] ?? latest
     if (question !== latest) isMoved = true
     if (answers.has(question)) answers.get(question)!.push(item)
     else answers.set(question, [item])
@@ -60,61 +60,62 @@ function isSameName(left: string | undefined, right: string | undefined): boolea
   return left !== undefined && left === right && left.trim() !== ''
 }
 
-/** Answers a function that tells an item's one question. Items belong together that share a name, also by way of others. */
+/** The one question that each item names. Items that share a name belong together, also by way of others. */
 function findQuestions<Item>(
   items: readonly Item[],
   identify: (item: Item) => TurnIdentity,
   isUser: (item: Item) => boolean,
-): (item: Item) => Item | undefined {
-  const groups = new KeyGroups()
-  for (const item of items) groups.join(turnGroupingKeys(identify(item)))
-  const questions = new Map<string, Item | undefined>()
-  for (const item of items) {
-    const group = isUser(item) && groups.of(turnGroupingKeys(identify(item)))
+): (Item | undefined)[] {
+  const names = new NameGroups()
+  const members = items.map((item) => names.join(identify(item)))
+  const questions = new Map<number, Item | undefined>()
+  for (const [index, item] of items.entries()) {
+    const member = members[index]
+    if (member === undefined || !isUser(item)) continue
+    const group = names.groupOf(member)
     // Of several questions with the same name none owns it.
-    if (group) questions.set(group, questions.has(group) ? undefined : item)
+    questions.set(group, questions.has(group) ? undefined : item)
   }
-  return (item) => {
-    const group = groups.of(turnGroupingKeys(identify(item)))
-    return group === undefined ? undefined : questions.get(group)
-  }
+  return members.map((member) => (member === undefined ? undefined : questions.get(names.groupOf(member))))
 }
 
-function turnGroupingKeys({ turnId, runId, clientMessageId }: TurnIdentity): string[] {
-  const keys: string[] = []
-  if (turnId?.trim()) keys.push(`turn:${turnId.trim()}`)
-  if (runId?.trim()) keys.push(`run:${runId.trim()}`)
-  if (clientMessageId?.trim()) keys.push(`client:${clientMessageId.trim()}`)
-  return keys
-}
+/** Names that stand on one item are in one group. They and their groups are numbers here. */
+class NameGroups {
+  readonly #numbers = { turnId: new Map<string, number>(), runId: new Map(), clientMessageId: new Map() }
+  /** Each name's way to that which stands for its group, and for itself. */
+  readonly #parents: number[] = []
 
-/** Keys that stand on one item are in one group. Each group is named by one of its keys. */
-class KeyGroups {
-  readonly #parents = new Map<string, string>()
-
-  join([first, ...others]: readonly string[]): void {
-    if (first === undefined) return
-    const group = this.#groupOf(first)
-    for (const key of others) {
-      const other = this.#groupOf(key)
-      if (other !== group) this.#parents.set(other, group)
+  /** Answers one of the names. */
+  join(identity: TurnIdentity): number | undefined {
+    let first: number | undefined
+    for (const kind of KINDS) {
+      const name = identity[kind]?.trim()
+      if (!name) continue
+      const number = this.#numberOf(this.#numbers[kind], name)
+      if (first === undefined) first = number
+      else this.#parents[this.groupOf(number)] = this.groupOf(first)
     }
+    return first
   }
 
-  /** The group of an item, whose keys are all in one. */
-  of([first]: readonly string[]): string | undefined {
-    return first === undefined ? undefined : this.#groupOf(first)
-  }
-
-  #groupOf(key: string): string {
-    let group = key
-    for (;;) {
-      const parent = this.#parents.get(group)
-      if (parent === undefined) return group
-      const grandparent = this.#parents.get(parent)
+  groupOf(number: number): number {
+    let group = number
+    while (this.#parents[group] !== group) {
       // Halves the way for the next one.
-      if (grandparent !== undefined) this.#parents.set(group, grandparent)
-      group = grandparent ?? parent
+      group = this.#parents[group] = this.#parents[this.#parents[group]!]!
     }
+    return group
+  }
+
+  #numberOf(numbers: Map<string, number>, name: string): number {
+    let number = numbers.get(name)
+    if (number === undefined) {
+      number = this.#parents.length
+      this.#parents.push(number)
+      numbers.set(name, number)
+    }
+    return number
   }
 }
+
+const KINDS = ['turnId', 'runId', 'clientMessageId'] as const
