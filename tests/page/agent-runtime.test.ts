@@ -6,7 +6,7 @@ import { ACCOUNT, openWindow, signInByCode } from './open-window.ts'
 
 beforeAll(prepareBuild)
 
-it('starts the device of whoever signs in, and ends it when they sign out', async () => {
+it('starts the device of whoever signs in, also after its death, and ends it when they sign out', async () => {
   const user = await openWindow(await temporaryFolder())
   const status = () => user.call<AgentRuntimeDeviceStatus>('agent_runtime_device_status', {})
   /** Who works on which device, once there is somebody. */
@@ -26,6 +26,14 @@ it('starts the device of whoever signs in, and ends it when they sign out', asyn
 
   await signInByCode(user)
   const ann = await identity()
+  process.kill((await status()).process.pid!, 'SIGKILL')
+  await vi.waitFor(async () => expect(await status()).toMatchObject({ ready: false }))
+  // The settings ask for the connected models.
+  await user.press(ACCOUNT)
+  await user.press('Account settings')
+  expect(await identity()).toEqual(ann)
+  await user.press('Back to app')
+
   const { pid } = (await status()).process
   await signOut(ACCOUNT)
   expect(await status()).toMatchObject({ ready: false, process: { ready: false } })
