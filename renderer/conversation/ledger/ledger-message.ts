@@ -11,10 +11,12 @@ import type {
   StreamItem,
 } from '../../agent-runtime/messages/chat-message.ts'
 
+/**
+ * Its artifacts are entries of the two forms below. Only messages of the time before the ledger may hold others, and tool
+ * calls without an invocation.
+ */
 export interface LedgerMessage extends ChatMessage {
-  tool_calls?: ProjectedToolCall[]
   streamItems?: ChatStreamItem[]
-  artifacts?: (ChatArtifactEntry | ArtifactOutput)[]
   extra_data?: LedgerMessageData
 }
 
@@ -163,7 +165,6 @@ export interface ChatArtifactEntry extends Record<string, unknown> {
 
 /** What a tool streams into an artifact, when nobody knows more of it. */
 export interface ArtifactOutput extends Record<string, unknown> {
-  artifact_id?: undefined
   output_id: string
   content: string
   final: boolean

@@ -148,6 +148,7 @@ export interface NotePreviewProjection {
   consume(frame: NotePreviewFrame): (ArtifactPlace & { content: string }) | undefined
   contentForArtifact(artifactId: string): string | undefined
   artifactIdForInvocation(invocationId: string): string | undefined
+  /** The runtime has told of the artifact: what it is now is what clearing restores. */
   adoptArtifact(artifactId: string): void
   clearArtifact(artifactId: string, restore?: boolean): void
   clearInvocation(invocationId: string, restore?: boolean): void

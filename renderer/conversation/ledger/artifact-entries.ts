@@ -1,0 +1,149 @@
+import { CHUNKED_NOTE_SCHEMA_VERSIONS, hydrateChunkedNoteDocument } from '@quillstead/artifact-contract/note-document'
+import type { ProductLedgerRecord } from '@quillstead/types/ledger-records'
+import type { ContentRef } from '@quillstead/types/product-record'
+import { contentRefsOf, failureTextOf } from './event-data.ts'
+import type { ChatArtifactEntry, NoteArtifactPresentation } from './ledger-message.ts'
+import { ledgerText } from './ledger-texts.ts'
+import { committedNotePresentation, generatingNotePresentation } from './note-presentations.ts'
+import type { ArtifactPlace, EventData, LedgerProjectionChange, LedgerProjectionHost } from './projection-types.ts'
+import { changeAt, messageAt } from './stream-items.ts'
+import { linkToolOutputArtifact } from './tool-calls.ts'
+import { contentRefOf, decimalOf, enumWordOf, identifierOf, recordOf, someTextOf, textOf } from './wire-readers.ts'
+
+/** What the agent produces: each result has an entry in the message that brought it. */
+
+/** Puts the entry last, in place of one for the same artifact. */
+export function placeArtifact(
+  { messages, artifactMessages }: Pick<LedgerProjectionHost, 'messages' | 'artifactMessages'>,
+  messageIndex: number,
+  entry: ChatArtifactEntry,
+): ArtifactPlace {
+  const message = messageAt(messages, messageIndex)
+  const others = message.artifacts?.filter(({ artifact_id }) => artifact_id !== entry.artifact_id) ?? []
+  message.artifacts = [...others, entry]
+  const place = { messageIndex, entry }
+  artifactMessages.set(entry.artifact_id, place)
+  return place
+}
+
+/** An artifact that the runtime itself speaks of. It stays, whatever becomes of its preview. */
+export function knownArtifact(projector: LedgerProjectionHost, data: EventData): ArtifactPlace | undefined {
+  const artifactId = identifierOf(data.artifact_id)
+  if (!artifactId) return undefined
+  projector.notePreviews.adoptArtifact(artifactId)
+  return projector.artifactMessages.get(artifactId)
+}
+
+export function createArtifact(
+  projector: LedgerProjectionHost,
+  record: ProductLedgerRecord,
+  data: EventData,
+): LedgerProjectionChange {
+  const artifact_id = identifierOf(data.artifact_id)
+  if (!artifact_id) return {}
+  const source_invocation_id = identifierOf(data.source_invocation_id)
+  const fields: ChatArtifactEntry = {
+    artifact_id,
+    kind: kindWord(data.kind),
+    title: someTextOf(data.title) ?? ledgerText('results.title'),
+    status: 'created',
+    source_run_id: record.run_id,
+    source_invocation_id,
+    runtime_owner: 'rust_agent_v1',
+  }
+  let place = projector.artifactMessages.get(artifact_id)
+  if (place) Object.assign(place.entry, fields)
+  else place = placeArtifact(projector, messageOfRun(projector, record), fields)
+  projector.notePreviews.adoptArtifact(artifact_id)
+  linkToolOutputArtifact(projector, source_invocation_id, artifact_id)
+  return changeAt(place.messageIndex)
+}
+
+export async function commitArtifactVersion(
+  projector: LedgerProjectionHost,
+  record: ProductLedgerRecord,
+  data: EventData,
+  signal: AbortSignal,
+): Promise<LedgerProjectionChange> {
+  const artifactId = identifierOf(data.artifact_id)
+  const content_ref = contentRefOf(data.content_ref)
+  if (!artifactId || !content_ref) return {}
+  const dependency_refs = contentRefsOf(data.dependency_refs)
+  const { contentReader, notePreviews } = projector
+  let document = await contentReader.readJsonContent(content_ref, signal)
+  if (projector.artifactMessages.get(artifactId)?.entry.kind === 'note') {
+    const readBlock = (block: ContentRef, end: AbortSignal) => contentReader.readTextContent(block, end)
+    document = await hydrateChunkedNoteDocument(document, dependency_refs, readBlock, signal)
+  }
+
+  linkToolOutputArtifact(projector, identifierOf(data.source_invocation_id), artifactId)
+  const { messageIndex, entry } = placeOfCommitted(projector, record, artifactId)
+  const preview = isStillWritten(document) ? notePreviews.contentForArtifact(artifactId) : undefined
+  if (preview === undefined) notePreviews.clearArtifact(artifactId)
+  Object.assign(entry, {
+    version: decimalOf(data.version),
+    status: 'committed',
+    content_ref,
+    dependency_refs,
+    content: document,
+    committed_at: record.occurred_at,
+  })
+  return changeAt(
+    messageIndex,
+    preview === undefined
+      ? committedNotePresentation(entry, document, record.occurred_at)
+      : generatingNotePresentation(entry, preview, record.occurred_at),
+  )
+}
+
+export function failArtifact(
+  projector: LedgerProjectionHost,
+  record: ProductLedgerRecord,
+  data: EventData,
+): LedgerProjectionChange {
+  const place = knownArtifact(projector, data)
+  if (!place) return {}
+  const { messageIndex, entry } = place
+  projector.notePreviews.clearArtifact(entry.artifact_id)
+  const error = failureTextOf(data) ?? ledgerText('results.failed')
+  Object.assign(entry, { status: 'failed', error, failed_at: record.occurred_at })
+  const presentation: NoteArtifactPresentation = {
+    kind: 'note',
+    phase: 'failed',
+    artifactId: entry.artifact_id,
+    title: entry.title || ledgerText('results.note.untitled'),
+    occurredAt: record.occurred_at,
+    error,
+  }
+  return changeAt(messageIndex, entry.kind === 'note' ? presentation : undefined)
+}
+
+function messageOfRun(projector: LedgerProjectionHost, { run_id, occurred_at }: ProductLedgerRecord): number {
+  return projector.ensureAssistantMessage(undefined, run_id, occurred_at)
+}
+
+/** In the message of the run that has changed it. Where it was before, it stays as it was. */
+function placeOfCommitted(
+  projector: LedgerProjectionHost,
+  record: ProductLedgerRecord,
+  artifact_id: string,
+): ArtifactPlace {
+  const place = knownArtifact(projector, { artifact_id })
+  if (!place) {
+    const title = ledgerText('results.title')
+    const entry = { artifact_id, kind: 'other', title, runtime_owner: 'rust_agent_v1' }
+    return placeArtifact(projector, messageOfRun(projector, record), entry)
+  }
+  const messageIndex = projector.runMessageIndex(record.run_id) ?? place.messageIndex
+  return messageIndex === place.messageIndex ? place : placeArtifact(projector, messageIndex, { ...place.entry })
+}
+
+/** A note in blocks of which none is committed yet. */
+function isStillWritten(document: unknown): boolean {
+  const note = recordOf(document)
+  return CHUNKED_NOTE_SCHEMA_VERSIONS.has(note?.schema_version) && textOf(note?.content) === ''
+}
+
+function kindWord(kind: unknown): string {
+  return enumWordOf(kind).replace('ARTIFACT_KIND_', '').toLowerCase() || 'other'
+}
