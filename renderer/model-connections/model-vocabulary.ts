@@ -6,10 +6,10 @@ import type { ChatModel, ModelCatalogSnapshot, ModelDescriptor } from './model-r
 export const DEFAULT_MODEL_ID = 'chat.balanced'
 
 /**
- * Whether the agent's device describes images for models that can't see. As long as it doesn't, such models take no
- * images, and nobody is asked which model should describe them.
+ * Whether the agent's device has images described for models that can't see. If it didn't, such models would take no
+ * images, and nobody would be asked which model should describe them.
  */
-export const DEVICE_DESCRIBES_IMAGES: boolean = false
+export const DEVICE_DESCRIBES_IMAGES: boolean = true
 
 /** Every effort that the agent takes, in the order in which lists show them. */
 export const REASONING_EFFORTS = [
