@@ -142,8 +142,10 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
         run.conversation,
         seq,
       )
-      if (record?.run === runId) return sheetOf(run)
-      const found = record && earlierRuns(run).find(({ id }) => id === record.run)
+      // A message belongs to the first run about it, and those that repeat that one know it too.
+      const isThere = ({ id, objective, message_seq }: RunRow): boolean =>
+        id === record?.run || (objective === null && message_seq === seq)
+      const found = isThere(run) ? run : earlierRuns(run).find(isThere)
       return found && sheetOf(found)
     },
 

@@ -68,6 +68,19 @@ test('what was taken back with its message and is sent again can be read', async
   expect((await agent.outcome(run)).said.at(-1)).toContain('The code is heron.')
 })
 
+test('an answer that is repeated can look into what was attached too', async () => {
+  const table = around(filler(5000)).join('\n')
+  let isBroken = true
+  agent = await openTestAgent({ turns: (request) => (isBroken ? [refuse(404)] : lookUp('heron')(request)) })
+  const { chat, device } = agent
+  const failed = await agent.ask('What is the code?', await attach('table.csv', 'text/csv', table))
+  isBroken = false
+  const { attempt, message } = device.journal.read(failed)
+  const repeated = await chat.retry(failed, attempt, message.messageId)
+  await agent.reaches(repeated, 'completed')
+  expect((await agent.outcome(repeated)).said.at(-1)).toContain('The code is heron.')
+})
+
 test('a large photo is seen, and other models hear what it shows', async () => {
   const photo = turnedPhoto(3000, 2000)
   const descriptions: Turn[] = [[refuse(404)], ['A heron.']]

@@ -61,9 +61,7 @@ export function createCondensing(journal: RunJournal, askAside: AskAside): Conde
     }
     journal.append(runId, { case: 'contextCompactionStarted', value: { ...common, modelRouteRef: routeRefOf(route) } })
     try {
-      const summary = await summaryOf(order, division, signal)
-      const notes = tellSummary(summary, room.maxBytes * SHARE_OF_NOTES)
-      Object.assign(telling, { summary, notes, runs: division.rest } satisfies Partial<Telling>)
+      await takeNotes(order, division, signal)
       journal.append(runId, {
         case: 'contextCompactionResolved',
         value: {
@@ -88,8 +86,8 @@ export function createCondensing(journal: RunJournal, askAside: AskAside): Conde
     }
   }
 
-  /** In parts that the model takes, each with the notes on those before. */
-  async function summaryOf(order: CondenseOrder, { old, isWhole }: Division, signal: AbortSignal): Promise<Summary> {
+  /** In parts that the model takes, each with the notes on those before. What has been noted stays, whatever follows. */
+  async function takeNotes(order: CondenseOrder, { old, isWhole, rest }: Division, signal: AbortSignal): Promise<void> {
     const { telling, room } = order
     const record = recordOf(old, isWhole)
     let summary = telling.summary
@@ -106,12 +104,16 @@ export function createCondensing(journal: RunJournal, askAside: AskAside): Conde
         record.unshift(...part)
         continue
       }
-      // What has been noted stays, should the next part fail.
-      const endOf = part.at(-1)!.endOf
-      if (endOf !== null) keepSummary(journal, endOf, { ...summary, rounds: null })
+      const { endOf } = part.at(-1)!
+      if (endOf === null) continue
+      const place = telling.runs.findIndex(({ runId }) => runId === endOf)
+      replaceBeginning(telling, summary, telling.runs.slice(place + 1), room)
+      keepSummary(journal, endOf, { ...summary, rounds: null })
     }
-    if (!isWhole) keepInRun(old.at(-1)!, summary!)
-    return summary!
+    if (isWhole) return
+    const { runId, leftOutRounds, rounds } = old.at(-1)!
+    replaceBeginning(telling, summary!, rest, room)
+    keepSummary(journal, runId, { ...summary!, rounds: leftOutRounds + rounds.length })
   }
 
   async function ask(
@@ -124,10 +126,6 @@ export function createCondensing(journal: RunJournal, askAside: AskAside): Conde
     const summary = readSummary((await askAside(sheet.runId, question, signal)).text, before)
     if (summary) return summary
     throw new DeviceFailure('MODEL_RESPONSE_INVALID', 'The model has taken no notes.', { retryable: true })
-  }
-
-  function keepInRun({ runId, leftOutRounds, rounds }: ToldRun, summary: Summary): void {
-    keepSummary(journal, runId, { ...summary, rounds: leftOutRounds + rounds.length })
   }
 
   return async (order, signal) => {
@@ -148,6 +146,10 @@ export function createCondensing(journal: RunJournal, askAside: AskAside): Conde
     }
     if (size() > free()) throw tooLong(room)
   }
+}
+
+function replaceBeginning(telling: Telling, summary: Summary, runs: ToldRun[], room: ModelRoom): void {
+  Object.assign(telling, { summary, notes: tellSummary(summary, room.maxBytes * SHARE_OF_NOTES), runs })
 }
 
 /** All that stands before the first thing that is left counts as summed up. */

@@ -55,7 +55,7 @@ export interface Division {
   rest: ToldRun[]
 }
 
-/** The rest are the newest rounds that fit. The message that is being worked on always belongs to it. */
+/** The rest are the newest rounds that fit. The message that is being worked on stays, with the last round about it. */
 export function divide(runs: readonly ToldRun[], maxBytes: number): Division {
   let room = maxBytes
   for (const [index, run] of [...runs.entries()].reverse()) {
@@ -64,9 +64,9 @@ export function divide(runs: readonly ToldRun[], maxBytes: number): Division {
     if (room < 0 && !isLast) return { old: runs.slice(0, index + 1), isWhole: true, rest: runs.slice(index + 1) }
     for (let round = run.rounds.length - 1; round >= 0; round -= 1) {
       room -= sizeOfRound(run.rounds[round]!)
-      if (room >= 0) continue
+      if (room >= 0 || (isLast && round === run.rounds.length - 1)) continue
       const count = round + 1
-      if (count === run.rounds.length && !isLast) {
+      if (count === run.rounds.length) {
         return { old: runs.slice(0, index + 1), isWhole: true, rest: runs.slice(index + 1) }
       }
       const left = { ...run, rounds: run.rounds.slice(count), leftOutRounds: run.leftOutRounds + count }

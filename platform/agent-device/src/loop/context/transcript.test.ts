@@ -19,6 +19,14 @@ test('whoever pastes far too much has lost nothing that was said before', async 
   }
 })
 
+test('beside a very long message the latest result is still told', async () => {
+  agent = await openTestAgent({ turns: [['Hello.'], [call('read_file', { path: 'code.txt' })]] })
+  await writeFile(path.join(agent.workspace, 'code.txt'), 'The code is heron.')
+  await agent.ask('Hello')
+  await agent.ask('Compare the code with this: '.padEnd(350_000, 'x y '))
+  expect(told(agent.provider.requests.at(-1)!)).toContain('The code is heron.')
+})
+
 test('what is in the middle of a pasted text can be read, piece by piece', async () => {
   const filler = 'Nothing to see. '.repeat(15_000)
   agent = await openTestAgent({

@@ -37,10 +37,15 @@ const WANTED_KEY = 'The model provider wants a key. Enter one in the settings.'
 const TOO_LONG =
   /context.{0,20}(length|window|size|limit)|(prompt|input|request|messages).{0,40}too (long|large)|too many .{0,9}tokens/is
 
-/** Most say how many tokens were asked and how many the model takes: the smaller number is its window. */
+/**
+ * Most say how many tokens were asked and how many the model takes: the smaller number is its window. Some add the
+ * length of the answer to what was asked, as in "150000 + 64000 > 200000".
+ */
 function statedWindow(message: string): number | undefined {
-  const numbers = (message.match(/\d[\d,]*/g) ?? []).map((number) => Number(number.replaceAll(',', '')))
-  const windows = numbers.filter((number) => number >= MIN_WINDOW)
+  const text = message.replace(/(?<=\d),(?=\d{3})/g, '')
+  const [, answer, all] = /\d+ *\+ *(\d+) *> *(\d+)/.exec(text) ?? []
+  if (all !== undefined) return Number(all) - Number(answer)
+  const windows = (text.match(/\d+/g) ?? []).map(Number).filter((number) => number >= MIN_WINDOW)
   return windows.length > 0 ? Math.min(...windows) : undefined
 }
 
