@@ -62,6 +62,8 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
         const fixedBytes = Buffer.byteLength(JSON.stringify(offer))
         const canRepeat = (failure: DeviceFailure): boolean => pauseBeforeRepeat(sheet, speech, failure) !== null
         await condense({ sheet, route, telling, room, fixedBytes, canRepeat }, signal)
+        const isBeginningGone = telling.notes !== '' || telling.cutUntil !== null
+        if (isBeginningGone) telling.reminders ??= tools.reminders(sheet, workplace)
         const bytes = fixedBytes + sizeOfTelling(telling)
         const exchanges = await showPictures(sheet, await exchangesOf(telling))
         try {

@@ -8,6 +8,7 @@ import { QUESTION_TOOL } from './questions.ts'
 /** What all sources have for a run. It may be something else at the next moment. */
 export interface OfferedTools {
   for(sheet: RunSheet, workplace: Workplace): readonly Tool[]
+  reminders(sheet: RunSheet, workplace: Workplace): string[]
   /** Everything that has been offered so far, by key: results are told in the words of their tool. */
   readonly known: ReadonlyMap<string, Tool>
 }
@@ -15,22 +16,24 @@ export interface OfferedTools {
 export function createOfferedTools(sources: readonly ToolSource[], log: DeviceLog): OfferedTools {
   const known = new Map<string, Tool>()
 
-  function toolsOf(source: ToolSource, round: ToolRound): readonly Tool[] {
-    try {
-      return source.tools(round)
-    } catch (error) {
-      log.warn('tool_source_failed', errorTrace(error))
-      return []
-    }
+  function askAll<Answer>(ask: (source: ToolSource) => readonly Answer[]): Answer[] {
+    return sources.flatMap((source) => {
+      try {
+        return ask(source)
+      } catch (error) {
+        log.warn('tool_source_failed', errorTrace(error))
+        return []
+      }
+    })
   }
 
   return {
     known,
-    for({ conversationId, runId, kind, route }, { folder }) {
-      const isSubAgent = kind === 'delegation'
-      const round = { conversationId, runId, folder, canSee: route?.vision ?? false, isSubAgent }
+
+    for(sheet, workplace) {
+      const round = roundOf(sheet, workplace)
       const byName = new Map<string, Tool>()
-      for (const tool of sources.flatMap((source) => toolsOf(source, round))) {
+      for (const tool of askAll((source) => source.tools(round))) {
         // Providers refuse a request with two alike, or with a name of another kind.
         const isUsable = NAME.test(tool.name) && tool.name !== QUESTION_TOOL.name && !byName.has(tool.name)
         if (!isUsable) continue
@@ -39,7 +42,16 @@ export function createOfferedTools(sources: readonly ToolSource[], log: DeviceLo
       }
       return [...byName.values()]
     },
+
+    reminders(sheet, workplace) {
+      const round = roundOf(sheet, workplace)
+      return askAll((source) => [source.reminder?.(round) ?? '']).filter((reminder) => reminder !== '')
+    },
   }
+}
+
+function roundOf({ conversationId, runId, kind, route }: RunSheet, { folder }: Workplace): ToolRound {
+  return { conversationId, runId, folder, canSee: route?.vision ?? false, isSubAgent: kind === 'delegation' }
 }
 
 const NAME = /^[\w-]{1,64}$/

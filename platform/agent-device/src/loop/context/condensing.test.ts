@@ -104,6 +104,15 @@ test('when nobody can take notes, the run waits a while, and then goes on withou
   expect(last).not.toContain('alpha')
 }, 60_000)
 
+test('what tools remind of is told afresh after the notes, and only then', async () => {
+  const toolSources = [{ tools: () => [], reminder: () => 'The plan: paint it red' }]
+  agent = await openTestAgent({ toolSources, window: () => ({ tokens: SMALL }), turns: remembering })
+  await talk(1)
+  expect(told(agent.provider.requests.at(-1)!)).not.toContain('The plan')
+  await talk(40)
+  expect(told(agent.provider.requests.at(-1)!).match(/The plan: paint it red/g)).toHaveLength(1)
+}, 60_000)
+
 test('a model with a larger window gets the originals again', async () => {
   const window = (model: string) => ({ tokens: model === 'large' ? 100_000 : SMALL })
   agent = await openTestAgent({ window, turns: remembering })

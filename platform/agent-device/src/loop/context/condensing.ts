@@ -149,7 +149,8 @@ export function createCondensing(journal: RunJournal, askAside: AskAside): Conde
 }
 
 function replaceBeginning(telling: Telling, summary: Summary, runs: ToldRun[], room: ModelRoom): void {
-  Object.assign(telling, { summary, notes: tellSummary(summary, room.maxBytes * SHARE_OF_NOTES), runs })
+  const notes = tellSummary(summary, room.maxBytes * SHARE_OF_NOTES)
+  Object.assign(telling, { summary, notes, runs, reminders: null } satisfies Partial<Telling>)
 }
 
 /** All that stands before the first thing that is left counts as summed up. */

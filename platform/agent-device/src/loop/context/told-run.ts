@@ -8,6 +8,8 @@ export interface Telling {
   summary: Summary | null
   /** The summary in the words of this model; empty without one. */
   notes: string
+  /** What is told afresh behind the notes. Null until somebody has been asked for it. */
+  reminders: readonly string[] | null
   /** Oldest first. The last one is being worked on. */
   runs: ToldRun[]
   /** Older things had to go without notes on them. From this time on somebody may try again to take some. */
@@ -57,8 +59,8 @@ export type ToldCall = Round['calls'][number] & {
   seq: number
 }
 
-export function sizeOfTelling({ notes, runs }: Telling): number {
-  return runs.map(sizeOfRun).reduce(add, Buffer.byteLength(notes))
+export function sizeOfTelling({ notes, reminders, runs }: Telling): number {
+  return runs.map(sizeOfRun).reduce(add, Buffer.byteLength([notes, ...(reminders ?? [])].join('')))
 }
 
 /** In bytes, as far as providers count them. */

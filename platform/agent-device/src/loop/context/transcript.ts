@@ -129,7 +129,7 @@ export function createTranscript(
     }
     const { summary, runs: told } = beginning && bytes > room ? beginning : { summary: null, runs }
     const notes = summary ? tellSummary(summary, listener.maxBytes * SHARE_OF_NOTES) : ''
-    return { summary, notes, runs: told, cutUntil: null, counted: null }
+    return { summary, notes, reminders: null, runs: told, cutUntil: null, counted: null }
   }
 
   /** Adds what has been said and done since. Answers null when the conversation has taken another way. */
