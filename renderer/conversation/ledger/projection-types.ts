@@ -5,7 +5,7 @@ import type { ProductLedgerRecord } from '@quillstead/types/ledger-records'
 import type { PresentationTemplateRef } from '@quillstead/types/presentation-template-ref'
 import type { ContentRef } from '@quillstead/types/product-record'
 import type { ProjectTaskTarget } from '@quillstead/types/project-task-target'
-import type { AttachmentRef } from '@quillstead/types/projection'
+import type { AttachmentRef, ProductProjection } from '@quillstead/types/projection'
 import type { ProjectedActivity as StoredActivity, ProjectedRun } from '@quillstead/types/run-records'
 import type { ChatMessageStatus } from '../../agent-runtime/messages/chat-message.ts'
 import type { ChatArtifactEntry, LedgerMessage, NoteArtifactPresentation, ProjectedToolCall } from './ledger-message.ts'
@@ -55,6 +55,26 @@ export interface ArtifactPlace {
   messageIndex: number
   entry: ChatArtifactEntry
 }
+
+export type ProjectionConnectivity = 'closed' | 'opening' | 'live' | 'offline' | 'recovering' | 'failed'
+
+/** A projector, as those see it who keep it current. */
+export interface DurableProjector {
+  readonly activeRunIds: Set<string>
+  readonly runs: ReadonlyMap<string, ProjectedRun>
+  installSnapshot(snapshot: ProductProjection, signal: AbortSignal): Promise<void>
+  apply(record: ProductLedgerRecord, signal: AbortSignal): Promise<LedgerProjectionChange>
+  /** Reads what these records refer to before they are applied. The function that comes back ends it. */
+  readAhead?(records: readonly ProductLedgerRecord[], signal: AbortSignal): () => void
+  /** Adds older messages, unless the history has changed by then. */
+  mergeHistoricalSnapshot?(
+    snapshot: ProductProjection,
+    signal: AbortSignal,
+    isCurrent?: () => boolean,
+  ): Promise<HistoryMerge>
+}
+
+export type HistoryMerge = 'merged' | 'nothing_new' | 'superseded'
 
 /** What the projector holds. All parts of the projection share these lists and maps, and change them in place. */
 export interface LedgerProjectionState {
