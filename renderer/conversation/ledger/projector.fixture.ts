@@ -8,6 +8,7 @@ import { NotePreviewProjector } from './note-previews.ts'
 import type { LedgerProjectionChange, LedgerProjectionHost, UserMessageUpdate } from './projection-types.ts'
 import { type Contents, CONVERSATION_ID, digestOf, SIGNAL } from './records.fixture.ts'
 import { reconcileRunToolCalls } from './run-lifecycle.ts'
+import { finalizeReconcilingTools } from './tool-calls.ts'
 
 /** Keeps messages and runs in the simplest way, for tests of those that apply records to them. */
 export function aProjector(contents: Contents) {
@@ -60,8 +61,10 @@ export function aProjector(contents: Contents) {
       projector.runs.set(runId, run)
       reconcileRunToolCalls(projector.invocationToolCalls, projector.invocationRunIds, run)
     },
-    finishRun: ({ run_id }: ProductLedgerRecord, status: string): LedgerProjectionChange => {
-      projector.activeRunIds.delete(run_id!)
+    finishRun: ({ run_id = '', occurred_at }: ProductLedgerRecord, status: string): LedgerProjectionChange => {
+      finalizeReconcilingTools(projector, run_id, occurred_at)
+      projector.contextCompactions.finishRun(run_id, occurred_at)
+      projector.activeRunIds.delete(run_id)
       const messageIndex = projector.runMessageIndex(run_id)
       if (messageIndex !== undefined) Object.assign(projector.messages[messageIndex]!, { status })
       return { messageIndex }

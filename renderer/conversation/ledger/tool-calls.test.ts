@@ -93,11 +93,15 @@ test('a stored call looks as if it had been watched', async () => {
     result_ref: result,
     requested_conversation_seq: '2',
     requested_at: timeAt(2),
+    started_at: timeAt(3),
     finished_at: timeAt(4),
     output_artifact_ids: [],
   }
   await installProjectedTool(page.projector, item, SIGNAL)
   expect(page.projector.messages).toEqual(watched)
+  const result_ref = contents.refer({ error: 'Full' })
+  await installProjectedTool(page.projector, { ...item, status: 'failed', result_ref }, SIGNAL)
+  expect(call()).toMatchObject({ status: 'failed', error: 'Full' })
   await installProjectedTool(page.projector, { ...item, status: 'result_unknown' }, SIGNAL)
   expect(call()).toMatchObject({ status: 'cancelled', runtime_status: 'result_unknown' })
 })

@@ -60,7 +60,9 @@ export function continueTool(
   record: ProductLedgerRecord,
   data: EventData,
 ): LedgerProjectionChange {
-  const isVerified = knownCall(projector, data)?.runtime_status === 'reconciling'
+  const call = knownCall(projector, data)
+  const isVerified = call?.runtime_status === 'reconciling'
+  if (call) call.start_time = record.occurred_at
   return updateTool(projector, record, data, isVerified ? verifyingResult() : { status: 'executing' })
 }
 
@@ -132,6 +134,8 @@ export async function installProjectedTool(
   const result = result_ref && (await readResult(projector, result_ref, signal))
 
   const state = installedState(projector, item)
+  // Only the result still says what went wrong.
+  if (state.status === 'failed') state.error = someTextOf(result?.result?.error)
   const call: ProjectedToolCall = {
     invocation_id,
     output_artifact_ids: [...item.output_artifact_ids],

@@ -45,8 +45,10 @@ export function attemptNumberOf(value: unknown): number | undefined {
   return Number.isSafeInteger(number) && number > 0 ? number : undefined
 }
 
+/** In the form that all other times have. */
 export function timestampOf(value: unknown): string | undefined {
-  return Number.isNaN(Date.parse(textOf(value))) ? undefined : textOf(value)
+  const time = Date.parse(textOf(value))
+  return Number.isNaN(time) ? undefined : new Date(time).toISOString()
 }
 
 /** The name of an enumeration's value. Names are told by their endings. */
