@@ -146,6 +146,17 @@ test('a dialog keeps the focus inside and gives it back', async () => {
   expect(await hasFocus(page.locator('#dialog'))).toBe(true)
 })
 
+test('a dialog that opens again before it has gone stays', async () => {
+  page = await gallery.open()
+  const dialog = page.getByRole('dialog', { name: 'Edit the task' })
+  await page.locator('#dialog').press('Enter')
+  const first = await dialog.elementHandle()
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Enter')
+  await page.waitForFunction((element) => !element?.isConnected, first)
+  expect(await dialog.count()).toBe(1)
+})
+
 test('a typed confirmation lies on top and wants the exact text', async () => {
   page = await gallery.open('', calm)
   await page.locator('#dialog').press('Enter')
