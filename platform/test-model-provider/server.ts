@@ -14,8 +14,11 @@ export interface TestModelProviderOptions {
   turns?: readonly Turn[] | ((request: ReceivedRequest) => Turn)
   /** By the model's name. With it tokens are counted, about 4 characters for each. */
   window?: (model: string) => TestWindow
-  /** Any key will do. Without this it wants none, and refuses requests that come with one. */
-  wantsKey?: boolean
+  /**
+   * Any key will do unless a text names the right one. With false it wants none, and refuses requests that come with
+   * one.
+   */
+  wantsKey?: boolean | string
 }
 
 /** A provider of models that plays a script. */
@@ -45,9 +48,9 @@ export async function createTestModelProvider({
 
   async function answer(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
     const { url: path = '', headers } = incoming
-    const hasKey = Boolean(headers.authorization?.startsWith('Bearer ') || headers['x-api-key'])
-    if (hasKey !== wantsKey) {
-      return reply(response, 401, { error: { message: wantsKey ? 'A key is needed' : 'No key is wanted' } })
+    const key = headers['x-api-key'] ?? headers.authorization?.replace(/^Bearer /, '')
+    if (typeof wantsKey === 'string' ? key !== wantsKey : Boolean(key) !== wantsKey) {
+      return reply(response, 401, { error: { message: wantsKey ? 'The right key is needed' : 'No key is wanted' } })
     }
     if (path.endsWith('/models')) return reply(response, 200, { data: [{ id: TEST_MODEL }] })
     const writer = FORMATS[format]()

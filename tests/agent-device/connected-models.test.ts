@@ -4,10 +4,10 @@ import type { ModelConnectionRecord, ModelProviderRow } from '@quillstead/types/
 import { beforeAll, expect, it, vi } from 'vitest'
 import { projectionOf, startConversation } from '../../platform/agent-device/src/conversations.fixture.ts'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
-import type { RuntimeProductPort } from '../../shell/agent-runtime-device/product-port/runtime-product-port.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
 import { everythingWritten } from './everything-written.ts'
-import { type Application, openApplication } from './signed-in-application.ts'
+import { portOver, routeOf } from './product-port.ts'
+import { openApplication } from './signed-in-application.ts'
 
 beforeAll(prepareBuild)
 
@@ -70,30 +70,4 @@ it('answers with connected models, and retries with a better key', async () => {
 
 interface Saved {
   connection: ModelConnectionRecord
-}
-
-/** As a page names the model of a message. */
-function routeOf({ connection_id, credential_ref, base_url, api_mode }: ModelConnectionRecord) {
-  return {
-    route_kind: 'device_direct',
-    connection_id,
-    model_id: TEST_MODEL,
-    credential_ref,
-    vision: false,
-    provider: { base_url, api_format: api_mode },
-  }
-}
-
-/** What users do in a conversation, by way of the window's bridge. */
-function portOver({ agent }: Application): RuntimeProductPort {
-  const port: Partial<RuntimeProductPort> = {
-    createConversation: (request, idempotencyKey) => agent('product_create_conversation', { request, idempotencyKey }),
-    getConversation: (conversationId) => agent('product_get_conversation', { conversationId }),
-    getConversationProjection: (conversationId) => agent('product_get_projection', { conversationId }),
-    submitMessage: (conversationId, request, idempotencyKey) =>
-      agent('product_submit_message', { conversationId, request, idempotencyKey }),
-    retryRun: (conversationId, sourceRunId, request, idempotencyKey) =>
-      agent('product_retry_run', { conversationId, sourceRunId, request, idempotencyKey }),
-  }
-  return port as RuntimeProductPort
 }
