@@ -4,7 +4,7 @@ import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
 import type { ProjectedToolInvocation } from '@quillstead/types/projection'
 import { legacyToolFunctionName } from './chat-message-helpers.ts'
 import { failureCodeOf, failureTextOf, keyOf } from './event-data.ts'
-import type { LedgerMessage, NoteArtifactPresentation, ProjectedToolCall } from './ledger-message.ts'
+import type { ChatArtifactEntry, LedgerMessage, NoteArtifactPresentation, ProjectedToolCall } from './ledger-message.ts'
 import { ledgerText } from './ledger-texts.ts'
 import {
   failedNotePresentation,
@@ -210,15 +210,32 @@ function updateTool(
     if (hasFailed || status === 'completed' || status === 'cancelled') call.end_time = record.occurred_at
   }
 
-  let presentation: NoteArtifactPresentation | undefined
-  if (!isRetried && (hasFailed || (status === 'cancelled' && runtime_status !== 'result_unknown'))) {
-    const created = ledgerText(hasFailed ? 'results.note.creationFailed' : 'results.note.creationCancelled')
-    const changed = ledgerText(hasFailed ? 'results.note.changeFailed' : 'results.note.changeCancelled')
-    presentation =
-      (call && failedNotePresentation(call, invocationId, record.occurred_at, error ?? created)) ??
-      (note && revertedNotePresentation(note, record.occurred_at, error ?? changed))
-  }
+  const isGivenUp = (hasFailed && !isRetried) || (status === 'cancelled' && runtime_status !== 'result_unknown')
+  const presentation = isGivenUp
+    ? unwrittenNote({ call, note, hasFailed, error }, invocationId, record.occurred_at)
+    : undefined
   return changeAt(projector.runMessageIndex(record.run_id), presentation)
+}
+
+/** What has become of the note that the call was writing, if it was. */
+function unwrittenNote(
+  { call, note, hasFailed, error }: EndedWriting,
+  invocationId: string,
+  occurredAt: string,
+): NoteArtifactPresentation | undefined {
+  const created = ledgerText(hasFailed ? 'results.note.creationFailed' : 'results.note.creationCancelled')
+  const changed = ledgerText(hasFailed ? 'results.note.changeFailed' : 'results.note.changeCancelled')
+  return (
+    (call && failedNotePresentation(call, invocationId, occurredAt, error ?? created)) ??
+    (note && revertedNotePresentation(note, occurredAt, error ?? changed))
+  )
+}
+
+interface EndedWriting {
+  call: ProjectedToolCall | undefined
+  note: ChatArtifactEntry | undefined
+  hasFailed: boolean
+  error: string | undefined
 }
 
 function willBeRetried(data: EventData): boolean {
