@@ -6,6 +6,8 @@ import type { AttachmentReply, AttachmentRequest } from './read-attachment.ts'
 export interface ReadContent {
   reply: AttachmentReply
   content: Buffer
+  /** Whether reading has come to its end. On another day it might. */
+  isDone: boolean
 }
 
 /** Has a file read by the sub-command of that name of the device's own program. */
@@ -22,8 +24,10 @@ export async function readInProcess(
   child.stdin.end(bytes)
   const [output] = await Promise.all([buffer(child.stdout), once(child, 'close')])
   const end = output.indexOf('\n')
-  if (end === -1) return { reply: { error: 'Reading this file takes too long, or too much memory.' }, content: output }
-  return { reply: JSON.parse(output.subarray(0, end).toString()) as AttachmentReply, content: output.subarray(end + 1) }
+  if (end === -1) return { reply: { error: GIVEN_UP }, content: output, isDone: false }
+  const reply = JSON.parse(output.subarray(0, end).toString()) as AttachmentReply
+  return { reply, content: output.subarray(end + 1), isDone: true }
 }
 
 const HEAP_MB = 512
+const GIVEN_UP = 'Reading this file takes too long, or too much memory.'

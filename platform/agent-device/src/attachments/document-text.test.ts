@@ -36,6 +36,8 @@ test('a PDF gives its text page by page', async () => {
   const { text, extent } = await documentText(pdf(...pages), 'pdf')
   expect(text).toContain('--- Page 117 ---\nThis is sentence 117\n')
   expect(extent).toBe('200 pages')
+  // As scanners make them.
+  await expect(documentText(pdf('', ''), 'pdf')).rejects.toThrow('no text')
 })
 
 test.each(['pdf', 'word', 'sheet', 'slides'] as const)(

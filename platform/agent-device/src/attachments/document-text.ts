@@ -1,5 +1,5 @@
 import { PackageError } from '@quillstead/office-package/package-error'
-import type { DocumentKind, DocumentText } from './document.ts'
+import { type DocumentKind, type DocumentText, NoText } from './document.ts'
 import { pdfText } from './pdf-text.ts'
 import { sheetText } from './sheet-text.ts'
 import { slideText } from './slide-text.ts'
@@ -21,6 +21,7 @@ export async function documentText(bytes: Uint8Array, kind: DocumentKind): Promi
     const { text, extent } = await READERS[kind](bytes)
     return { text: text.length > MAX_TEXT ? `${text.slice(0, MAX_TEXT)}\n[The rest is left out]` : text, extent }
   } catch (error) {
+    if (error instanceof NoText) throw error
     const isTooLarge = error instanceof PackageError && error.code === 'too_large'
     throw new Error(isTooLarge ? 'The document is too large.' : 'The document is damaged or locked.', { cause: error })
   }

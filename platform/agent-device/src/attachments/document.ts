@@ -7,6 +7,13 @@ export interface DocumentText {
   extent: string
 }
 
+/** Nothing is wrong with such a document. */
+export class NoText extends Error {
+  constructor() {
+    super('There is no text in it: its pages seem to be pictures.')
+  }
+}
+
 /** Of documents that consist of more than text. A file of the folder has only its name to go by. */
 export function documentKindOf(name: string, mediaType = ''): DocumentKind | null {
   const extension = /\.(\w+)$/.exec(name)?.[1]?.toLowerCase() ?? ''

@@ -31,23 +31,26 @@ export function createKeptTexts(
 ): KeptTexts {
   /** One process at a time: each may take much memory. */
   const takeTurn = createTurns()
+  /** Files that couldn't be read to their end. Another process of the device may try again. */
+  const givenUp = new Map<string, Outcome>()
 
   async function readOnce(bytes: Uint8Array, name: string, request: AttachmentRequest): Promise<Outcome> {
     const file = `file:${createHash('sha256').update(bytes).digest('hex')}`
     const known = (): Outcome | undefined => {
       const outcome = notes.kept(file).get(name)
-      return outcome === undefined ? undefined : (JSON.parse(outcome) as Outcome)
+      return outcome === undefined ? givenUp.get(file) : (JSON.parse(outcome) as Outcome)
     }
     const outcome = known()
     if (outcome) return outcome
     return takeTurn(async () => {
       const kept = known()
       if (kept) return kept
-      const { reply, content } = await readInProcess(program, request, bytes)
+      const { reply, content, isDone } = await readInProcess(program, request, bytes)
       const type = reply.picture?.mediaType ?? 'text/plain'
       const stored = content.length > 0 ? await contents.receive(content, type) : undefined
       const found = { ...reply, content: stored?.contentId!.value }
-      notes.keep(file, name, JSON.stringify(found))
+      if (isDone) notes.keep(file, name, JSON.stringify(found))
+      else givenUp.set(file, found)
       return found
     })
   }

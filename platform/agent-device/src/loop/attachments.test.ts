@@ -24,7 +24,7 @@ const told = ({ body }: ReceivedRequest): string =>
 function lookUp(word: string): (request: ReceivedRequest) => Turn {
   return (request) => {
     const { body } = request
-    const attachment_id = /conversation_attachment_search, id ([\w-]+)/.exec(told(request))![1]!
+    const attachment_id = /attachment_id ([\w-]+)/.exec(told(request))![1]!
     const results = body.messages.filter(({ role }) => role === 'tool').map(({ content }) => String(content))
     const line = Number(/:(\d+):/.exec(results[0] ?? '')?.[1])
     if (results.length === 0) return [call('conversation_attachment_search', { attachment_id, pattern: word })]
@@ -109,7 +109,7 @@ test('whatever else is attached can become a file, but only in its own conversat
   let attachment_id = ''
   agent = await openTestAgent({
     turns(request) {
-      attachment_id ||= /import_workspace_file, id ([\w-]+)/.exec(told(request))![1]!
+      attachment_id ||= /attachment_id ([\w-]+)/.exec(told(request))![1]!
       const isDone = request.body.messages.some(({ role }) => role === 'tool')
       return isDone ? ['Done.'] : [call('import_workspace_file', { attachment_id, path: 'a/data.bin' })]
     },

@@ -32,47 +32,44 @@ export function createMessageTeller(journal: RunJournal, texts: KeptTexts): Tell
     return { id: contentId!.value, width, height, ...(smaller ?? { mediaType, read }) }
   }
 
-  async function tellPicture(attachment: AttachmentRef, name: string, eyes: Eyes): Promise<ToldPart> {
+  async function tellPicture(attachment: AttachmentRef, name: string, eyes: Eyes): Promise<ToldPart[]> {
     const picture = await pictureOf(attachment)
-    if ('error' in picture) return words(`${name}. ${picture.error}`)
-    if (eyes.canSee) return picture
+    if ('error' in picture) return [words(`${name}. ${picture.error}`)]
+    if (eyes.canSee) return [words(`${name}:`), picture]
     const description = await eyes.describe(picture, attachment.displayName)
     return description === null
-      ? words(`${name}. You can’t see it: say so if it matters.`)
-      : words(`${name}. You can’t see it. Another model says that it shows this:\n${description}`)
+      ? [words(`${name}. You can’t see it: say so if it matters.`)]
+      : [words(`${name}. You can’t see it. Another model says that it shows this:\n${description}`)]
   }
 
-  async function tellAttachment(attachment: AttachmentRef, eyes: Eyes, hasFolder: boolean): Promise<ToldPart> {
+  async function tellAttachment(attachment: AttachmentRef, eyes: Eyes): Promise<ToldPart[]> {
     const { contentRef, displayName } = attachment
     const { mediaType, byteLength, contentId } = contentRef!
-    const size = `${mediaType}, ${byteLength} bytes`
-    const name = (more = ''): string => `The user has attached “${displayName}” (${size}${more})`
+    const name = (...extent: string[]): string => {
+      const facts = [mediaType, `${byteLength} bytes`, ...extent, `attachment_id ${contentId!.value}`]
+      return `The user has attached “${displayName}” (${facts.join(', ')})`
+    }
     if (PICTURES.has(mediaType)) return tellPicture(attachment, name(), eyes)
 
-    const id = contentId!.value
     const bytes = Buffer.from(journal.load(contentRef!))
     const kind = documentKindOf(displayName, mediaType)
     const document = kind ? await texts.document(bytes, kind) : isText(bytes) ? { text: bytes.toString() } : null
-    if (!document || 'error' in document) {
-      const reason = document?.error ?? 'You can’t see what is in it: say so if it matters.'
-      const way = hasFolder ? ` It becomes a file of the workspace folder by import_workspace_file, id ${id}.` : ''
-      return words(`${name()}. ${reason}${way}`)
-    }
+    if (!document) return [words(`${name()}. You can’t see what is in it: say so if it matters.`)]
+    if ('error' in document) return [words(`${name()}. ${document.error}`)]
     const { text } = document
-    const extent = 'extent' in document ? `, ${document.extent}` : ''
-    const rest = `The whole is read by conversation_attachment_read, and searched by conversation_attachment_search, id ${id}.`
-    if (Buffer.byteLength(text) <= MAX_TEXT) return { text: `${name(extent)}:\n${text}`, rest }
-    const lines = text.split('\n').length
-    return words(`${name(`${extent}, ${lines} lines`)}. It begins like this:\n${beginningOf(text)}\n[… ${rest}]`)
+    const extent = 'extent' in document ? [document.extent] : []
+    if (Buffer.byteLength(text) <= MAX_TEXT) return [{ text: `${name(...extent)}:\n${text}`, rest: REST }]
+    const lines = `${text.split('\n').length} lines`
+    return [words(`${name(...extent, lines)}. It begins like this:\n${beginningOf(text)}\n[… ${REST}]`)]
   }
 
   return async (sheet, eyes) => {
-    const { conversationId, workspaceId, message } = sheet
+    const { conversationId, message } = sheet
     const { seq, attachments } = message
     const ids = attachments.map(({ contentRef }) => contentRef!.contentId!.value)
     if (ids.length > 0) noteAttachments(journal, conversationId, seq, ids)
     const parts: ToldPart[] = []
-    for (const attachment of attachments) parts.push(await tellAttachment(attachment, eyes, workspaceId !== null))
+    for (const attachment of attachments) parts.push(...(await tellAttachment(attachment, eyes)))
     const text = Buffer.from(journal.load(message.content)).toString()
     // Providers refuse empty texts.
     if (text.trim() === '') return parts.length > 0 ? parts : [words('…')]
@@ -80,7 +77,10 @@ export function createMessageTeller(journal: RunJournal, texts: KeptTexts): Tell
   }
 }
 
-/** What is told whole however little room there is. */
+const REST =
+  'All of it is read by conversation_attachment_read, and conversation_attachment_search finds what stands in it.'
+
+/** Never long. */
 function words(text: string): ToldPart {
   return { text, rest: '' }
 }

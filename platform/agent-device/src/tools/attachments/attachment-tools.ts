@@ -83,7 +83,7 @@ export function createAttachmentTools(journal: RunJournal, texts: KeptTexts): To
   const importTool = defineTool({
     key: 'device.workspace.file.import@1',
     name: 'import_workspace_file',
-    description: 'Makes a file of the workspace folder of something that the user has attached.',
+    description: 'Puts something that the user has attached into the workspace folder, as a file.',
     parameters: Type.Object({ attachment_id, path: Type.String({ minLength: 1 }) }),
     leave: async ({ path }, workplace) => leaveToWrite(await locate(path, workplace)),
     async run({ attachment_id: id, path }, workplace, call) {

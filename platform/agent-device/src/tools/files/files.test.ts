@@ -11,6 +11,7 @@ import {
 } from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { pdf } from '../../attachments/documents.fixture.ts'
 import { createWorkplace, type TestWorkplace } from '../tools.fixture.ts'
 
 let work: TestWorkplace
@@ -49,6 +50,14 @@ test('a long file is read in parts', async () => {
     total_lines: 9000,
   })
   expect(await work.use('read_file', { path: 'empty.txt' })).toMatchObject({ content: '', total_lines: 0 })
+})
+
+test('documents of the folder are read as texts', async () => {
+  write({ 'report.pdf': Buffer.from(pdf('First', 'Second')) })
+  expect(await work.use('read_file', { path: 'report.pdf', line_start: 4 })).toMatchObject({
+    content: '--- Page 2 ---\nSecond',
+    total_lines: 5,
+  })
 })
 
 test.each([
