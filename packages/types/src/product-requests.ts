@@ -54,10 +54,15 @@ export interface ModelDemands {
   reasoning_effort?: string
   permission_mode: PermissionModeWord
   model_selection?: DeviceModelRoute
+  /** The device works on its own files, whatever it says. */
+  execution_scope: ExecutionScope
 }
+
+export type ExecutionScope = { kind: 'workspace'; workspace_id: string } | { kind: 'tenant' }
 
 /** The model that the device is to call itself. Without a key, `credential_ref` is empty. */
 export interface DeviceModelRoute extends DeviceModelAddress {
+  route_kind: 'device_direct'
   vision: boolean
   /** Describes images for a model that can't see. */
   vision_aux?: DeviceModelAddress
@@ -115,6 +120,12 @@ export interface RespondInteractionRequest extends GuardedRequest {
   response:
     | { kind: 'approval'; decision: 'approve' | 'approve_session' | 'deny' }
     | { kind: 'content'; content_ref: ContentRef }
+}
+
+/** How somebody answers who doesn't sit at the device. */
+export interface RespondWebInteractionRequest extends GuardedRequest {
+  conversation_id: string
+  response: { kind: 'confirmation'; confirmed: boolean } | { kind: 'content'; content_ref: ContentRef }
 }
 
 /** For runs and for interactions. */

@@ -24,6 +24,7 @@ import type {
   GuardedRequest,
   ReadReceiptRequest,
   RespondInteractionRequest,
+  RespondWebInteractionRequest,
   ResumeRunRequest,
   RetractMessageRequest,
   RetryRunRequest,
@@ -144,6 +145,12 @@ export interface RunPort {
     idempotencyKey: string,
   ): Promise<ProductCommandAck>
   cancelInteraction(interactionId: string, request: CancelRequest, idempotencyKey: string): Promise<ProductCommandAck>
+  /** The device on this computer doesn't take these. */
+  respondWebInteraction?(
+    interactionId: string,
+    request: RespondWebInteractionRequest,
+    idempotencyKey: string,
+  ): Promise<ProductCommandAck>
 }
 
 export interface ArtifactPort {
