@@ -3,3 +3,6 @@
  * "goal.manage", "task.discover", "device.browser.observe", "device.browser.act", "device.terminal.session.open".
  */
 export const DIRECT_CONVERSATION_CAPABILITIES: readonly string[] = []
+
+/** What every agent can do. */
+export const AGENT_CAPABILITIES: readonly string[] = ['message.send', 'chat', ...DIRECT_CONVERSATION_CAPABILITIES]

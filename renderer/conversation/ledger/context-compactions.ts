@@ -7,17 +7,14 @@ import type { ContextCompactionProjection, EventData, LedgerProjectionHost } fro
 import { addStreamItem, messageAt } from './stream-items.ts'
 import { decimalOf, identifierOf } from './wire-readers.ts'
 
-interface Compaction {
-  messageIndex: number
-  data: ContextCompactionData
-}
+type Host = Pick<LedgerProjectionHost, 'messages' | 'ensureAssistantMessage' | 'runMessageIndex'>
 
 /** Shows in answers how the runtime sums up what has been said, to make room. */
 export class ContextCompactionProjector implements ContextCompactionProjection {
-  readonly #host: Pick<LedgerProjectionHost, 'messages' | 'ensureAssistantMessage'>
-  readonly #compactions = new Map<string, Compaction>()
+  readonly #host: Host
+  readonly #compactions = new Map<string, ContextCompactionData>()
 
-  constructor(host: Pick<LedgerProjectionHost, 'messages' | 'ensureAssistantMessage'>) {
+  constructor(host: Host) {
     this.#host = host
   }
 
@@ -79,21 +76,10 @@ export class ContextCompactionProjector implements ContextCompactionProjection {
 
   /** Nobody will tell how it ended. */
   finishRun(runId: string, time: string): void {
-    for (const { data } of this.#compactions.values()) {
+    for (const data of this.#compactions.values()) {
       if (data.run_id === runId && data.outcome === 'running') {
         Object.assign(data, outcomeFields('interrupted'), { end_time: time })
       }
-    }
-  }
-
-  removeRun(runId: string): void {
-    for (const [id, { data }] of this.#compactions) if (data.run_id === runId) this.#compactions.delete(id)
-  }
-
-  removeMessageAt(index: number): void {
-    for (const [id, compaction] of this.#compactions) {
-      if (compaction.messageIndex === index) this.#compactions.delete(id)
-      else if (compaction.messageIndex > index) compaction.messageIndex -= 1
     }
   }
 
@@ -103,12 +89,12 @@ export class ContextCompactionProjector implements ContextCompactionProjection {
 
   #upsert(data: ContextCompactionData, order: number): number {
     const { compression_id, run_id, start_time } = data
+    const messageIndex = this.#host.ensureAssistantMessage(undefined, run_id, start_time)
     const known = this.#compactions.get(compression_id)
     if (known) {
-      Object.assign(known.data, data)
-      return known.messageIndex
+      Object.assign(known, data)
+      return messageIndex
     }
-    const messageIndex = this.#host.ensureAssistantMessage(undefined, run_id, start_time)
     const segmentId = `context-compaction:${compression_id}`
     addStreamItem(messageAt(this.#host.messages, messageIndex), {
       type: 'compression',
@@ -117,14 +103,15 @@ export class ContextCompactionProjector implements ContextCompactionProjection {
       segmentId,
       compressionData: data,
     })
-    this.#compactions.set(compression_id, { messageIndex, data })
+    this.#compactions.set(compression_id, data)
     return messageIndex
   }
 
   #update(data: EventData, change: (old: ContextCompactionData) => Partial<ContextCompactionData>): number | undefined {
     const known = this.#compactions.get(identifierOf(data.invocation_id) ?? '')
-    if (known) Object.assign(known.data, change(known.data))
-    return known?.messageIndex
+    if (!known) return undefined
+    Object.assign(known, change(known))
+    return this.#host.runMessageIndex(known.run_id)
   }
 }
 

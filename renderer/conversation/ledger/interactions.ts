@@ -28,12 +28,12 @@ export interface InteractionRequest {
   order?: number
 }
 
-type Host = Pick<LedgerProjectionHost, 'messages' | 'ensureAssistantMessage' | 'contentReader'>
+type Host = Pick<LedgerProjectionHost, 'messages' | 'ensureAssistantMessage' | 'runMessageIndex' | 'contentReader'>
 
 /** Shows in answers what the agent asks, and what became of it. */
 export class InteractionProjector implements InteractionProjection {
   readonly #host: Host
-  readonly #interactions = new Map<string, { messageIndex: number; interaction: ChatInteraction }>()
+  readonly #interactions = new Map<string, { runId: string; interaction: ChatInteraction }>()
 
   constructor(host: Host) {
     this.#host = host
@@ -82,7 +82,7 @@ export class InteractionProjector implements InteractionProjection {
     const message = messageAt(this.#host.messages, messageIndex)
     const order = request.order ?? orderBehind(message, request.requestedAt)
     addStreamItem(message, { type: 'interaction', timestamp: request.requestedAt, order, interaction })
-    this.#interactions.set(request.interactionId, { messageIndex, interaction })
+    this.#interactions.set(request.interactionId, { runId: request.runId, interaction })
     return messageIndex
   }
 
@@ -92,17 +92,11 @@ export class InteractionProjector implements InteractionProjection {
     signal: AbortSignal,
   ): Promise<number | undefined> {
     const known = this.#interactions.get(identifierOf(data.interaction_id) ?? '')
-    if (!known) return undefined
+    const messageIndex = this.#host.runMessageIndex(known?.runId)
+    if (!known || messageIndex === undefined) return undefined
     if (status === 'submitted') await this.#takeAnswer(known.interaction, recordOf(data.response) ?? {}, signal)
     known.interaction.status = status
-    return known.messageIndex
-  }
-
-  removeMessageAt(index: number): void {
-    for (const [id, known] of this.#interactions) {
-      if (known.messageIndex === index) this.#interactions.delete(id)
-      else if (known.messageIndex > index) known.messageIndex -= 1
-    }
+    return messageIndex
   }
 
   reset(): void {

@@ -28,11 +28,15 @@ export async function commitMessage(
 ): Promise<LedgerProjectionChange> {
   const role = enumWordOf(data.role)
   if (role.endsWith('_USER')) return showUserMessage(projector, record, data, signal, false)
-  // Notices stand by themselves, where only a new reading puts them.
-  if (role.endsWith('_SYSTEM_NOTICE')) return { projectionResetRequired: true }
   const messageId = identifierOf(data.message_id)
   const reference = contentRefOf(data.content_ref)
   if (!messageId || !reference) return {}
+  if (role.endsWith('_SYSTEM_NOTICE')) {
+    const notice = await projector.contentReader.readTextContent(reference, signal)
+    const noticeIndex = projector.ensureSystemMessage(messageId, record.occurred_at)
+    messageAt(projector.messages, noticeIndex).content = notice
+    return { messageIndex: noticeIndex }
+  }
 
   const shown = textOf(projector.messages[projector.runMessageIndex(record.run_id) ?? -1]?.content)
   const text = await projector.contentReader.readTextContent(reference, signal, endOf(shown, reference))

@@ -101,6 +101,8 @@ export interface LedgerProjectionHost extends LedgerProjectionState {
   isPrivateModelRun(runId: string | undefined): boolean
   ensureAssistantMessage: EnsureAssistantMessage
   upsertUserMessage(update: UserMessageUpdate): number
+  /** Of a notice, or of what came from elsewhere. */
+  ensureSystemMessage(id: string, occurredAt: string): number
   runMessageIndex(runId: string | undefined): number | undefined
   removeRetractedTurn(messageId: string, runId: string | undefined): LedgerProjectionChange
   projectCoordinationOrigin(

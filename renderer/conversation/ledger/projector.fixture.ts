@@ -53,6 +53,8 @@ export function aProjector(contents: Contents) {
     notePreviews: new NotePreviewProjector(base),
     isPrivateModelRun: (runId: string | undefined) => projector.runs.get(runId ?? '')?.activity_id === 'private',
     upsertUserMessage: (update: UserMessageUpdate) => userMessages.push(update) - 1,
+    ensureSystemMessage: (id: string) =>
+      base.messages.push({ id, type: 'system', content: '', status: 'completed', timestamp: 0 }) - 1,
     admitRun({ run_id = '', activity_id = '', occurred_at }: ProductLedgerRecord) {
       projector.runs.set(run_id, { run_id, activity_id, status: 'queued', admitted_at: occurred_at })
     },

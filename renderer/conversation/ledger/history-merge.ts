@@ -1,0 +1,108 @@
+import type { ProductProjection } from '@quillstead/types/projection'
+import type { ChatStreamItem, LedgerMessage } from './ledger-message.ts'
+import { arrangeMessages, type IndexedMessages, namesOf } from './message-index.ts'
+import type { ArtifactPlace, LedgerProjectionState } from './projection-types.ts'
+import { messageAt } from './stream-items.ts'
+import { textOf } from './wire-readers.ts'
+
+type HistoryState = IndexedMessages & LedgerProjectionState
+
+/** Whether anything in the window isn't known yet. */
+export function bringsNews(state: HistoryState, { messages, runs }: ProductProjection): boolean {
+  const isKnown = messages.every(({ message_id }) => state.messageIndexes.has(message_id))
+  return !isKnown || !runs.every(({ run_id }) => state.runs.has(run_id))
+}
+
+/**
+ * Takes over older messages. What is there stays as it is, and where it is: the new ones stand in front, or behind the
+ * message that they follow in their own window.
+ */
+export function mergeOlderState(state: HistoryState, older: HistoryState): void {
+  const { messages } = state
+  const front: LedgerMessage[] = []
+  const followers = new Map<LedgerMessage, LedgerMessage[]>()
+  /** Where the messages of the window have gone. */
+  const shownAs = new Map<LedgerMessage, LedgerMessage>()
+  let group = front
+  for (const message of older.messages) {
+    const known = findKnown(state, message)
+    if (known) {
+      addMissing(known, message)
+      group = followers.get(known) ?? []
+      followers.set(known, group)
+    } else {
+      group.push(message)
+    }
+    shownAs.set(message, known ?? message)
+  }
+  const places = [...older.artifactMessages].filter(([id]) => !state.artifactMessages.has(id))
+  arrangeMessages(state, [...front, ...messages.flatMap((message) => [message, ...(followers.get(message) ?? [])])])
+
+  const indexes = new Map(messages.map((message, index) => [message, index]))
+  for (const [id, { messageIndex, entry }] of places) {
+    const index = indexes.get(shownAs.get(messageAt(older.messages, messageIndex))!)!
+    state.artifactMessages.set(id, { messageIndex: index, entry } satisfies ArtifactPlace)
+  }
+  putInFront(state.activities, older.activities)
+  putInFront(state.runs, older.runs)
+  putInFront(state.outputStates, older.outputStates)
+  putInFront(state.invocationToolCalls, older.invocationToolCalls)
+  putInFront(state.invocationRunIds, older.invocationRunIds)
+}
+
+function findKnown(state: HistoryState, message: LedgerMessage): LedgerMessage | undefined {
+  const index =
+    namesOf(message)
+      .map((name) => state.messageIndexes.get(name))
+      .find((known) => known !== undefined) ??
+    (message.type === 'ai' ? state.runMessageIndexes.get(message.extra_data?.run_id ?? '') : undefined)
+  return index === undefined ? undefined : messageAt(state.messages, index)
+}
+
+/** An answer that reaches over the edge of a window: the other part of it comes now. */
+function addMissing(known: LedgerMessage, older: LedgerMessage): void {
+  if (known.type !== 'ai') return
+  const keys = new Set(known.streamItems?.map(keyOf))
+  const items = older.streamItems?.filter((item) => !keys.has(keyOf(item))) ?? []
+  if (items.length > 0) {
+    known.streamItems = [...items, ...(known.streamItems ?? [])].sort((one, other) => one.order - other.order)
+    const joined = (type: 'text' | 'reasoning') =>
+      known.streamItems!.map((item) => (item.type === type ? textOf(item.content ?? item.reasoning) : '')).join('')
+    if (items.some(({ type }) => type === 'text')) known.content = joined('text')
+    if (items.some(({ type }) => type === 'reasoning')) known.reasoning = joined('reasoning')
+  }
+  const calls = new Set(known.tool_calls?.map(({ tool_call_id }) => tool_call_id))
+  known.tool_calls = withMissing(known.tool_calls, older.tool_calls, ({ tool_call_id }) => !calls.has(tool_call_id))
+  const nameOf = (artifact: Record<string, unknown>) => artifact.artifact_id ?? artifact.output_id
+  const artifacts = new Set(known.artifacts?.map(nameOf))
+  known.artifacts = withMissing(known.artifacts, older.artifacts, (artifact) => !artifacts.has(nameOf(artifact)))
+  if (older.tool_results) known.tool_results = { ...older.tool_results, ...known.tool_results }
+  const names = new Set(namesOf(known))
+  const aliases = namesOf(older).filter((name) => !names.has(name))
+  if (aliases.length > 0) {
+    const message_aliases = [...(known.extra_data?.message_aliases ?? []), ...aliases]
+    known.extra_data = { ...known.extra_data, message_aliases }
+  }
+}
+
+/** By output, call or question. */
+function keyOf({ type, segmentId, tool_call, interaction }: ChatStreamItem): string {
+  return `${type}:${tool_call?.tool_call_id ?? interaction?.interaction_id ?? segmentId}`
+}
+
+function withMissing<Element>(
+  known: Element[] | undefined,
+  older: Element[] | undefined,
+  isMissing: (element: Element) => boolean,
+): Element[] | undefined {
+  const missing = older?.filter(isMissing) ?? []
+  return missing.length > 0 ? [...missing, ...(known ?? [])] : known
+}
+
+/** Known entries stay as they are. */
+function putInFront<Key, Value>(map: Map<Key, Value>, older: ReadonlyMap<Key, Value>): void {
+  const current = [...map]
+  map.clear()
+  for (const [key, value] of older) map.set(key, value)
+  for (const [key, value] of current) map.set(key, value)
+}

@@ -1,0 +1,171 @@
+import { withoutAbsent } from '@quillstead/agent-runtime-product-client/product-record'
+import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
+import { fileNameOfPath, normalizePathSlashes } from '../../artifacts/model/artifact-paths.ts'
+import { type ActivityId, ArtifactId, type RunId } from '../domain/identifiers.ts'
+import type { ConversationArtifact } from '../domain/snapshot.ts'
+import type { ChatStreamItem, LedgerMessage } from './ledger-message.ts'
+import { ledgerText } from './ledger-texts.ts'
+import type { ArtifactMap } from './message-cache.ts'
+import { listOf, recordOf, someTextOf, textOf } from './wire-readers.ts'
+
+/** Who has produced something, and when. */
+export interface ArtifactOrigin {
+  messageId: string
+  runId?: RunId
+  activityId?: ActivityId
+  time: number
+}
+
+/** Everything that the message has brought, besides files of the workspace. */
+export function projectMessageArtifacts(
+  { artifacts: entries = [] }: LedgerMessage,
+  { runId, activityId, time }: ArtifactOrigin,
+  artifacts: ArtifactMap,
+): ArtifactId[] {
+  return entries.flatMap((entry) => {
+    const name = someTextOf(entry.artifact_id) ?? someTextOf(entry.output_id)
+    if (!name) return []
+    const id = ArtifactId(name)
+    const links = recordOf(entry.links) ?? recordOf(recordOf(entry.content)?.links)
+    const source = links && remoteSourceOf(links)
+    const preview = recordOf(entry.preview_descriptor)
+    artifacts.set(
+      id,
+      withoutAbsent<ConversationArtifact>({
+        id,
+        name: textOf(entry.title).trim() || ledgerText('results.title'),
+        semanticKind: someTextOf(entry.kind),
+        source,
+        links: links && shownLinks(links),
+        canonicalIdentity: `agent-runtime:${name}`,
+        previewDescriptor: preview,
+        mediaType:
+          someTextOf(preview?.media_type) ?? MEDIA_TYPES_OF_KINDS.get(textOf(entry.kind)) ?? UNKNOWN_MEDIA_TYPE,
+        availability: entry.status === 'failed' ? 'missing' : 'available',
+        runId,
+        activityId,
+        provenance: source
+          ? { sourceKind: 'materialized_remote_media', sourceUrl: source }
+          : { sourceKind: 'rust_agent_v1' },
+        updatedAt: timeOf(entry.updated_at ?? entry.committed_at, time),
+      }),
+    )
+    return [id]
+  })
+}
+
+/** The files that tools have written into the workspace. What they have deleted or moved away isn't there any more. */
+export function projectToolFileArtifacts(
+  { tool_results = {} }: LedgerMessage,
+  streamItems: readonly ChatStreamItem[],
+  { messageId, runId, activityId, time }: ArtifactOrigin,
+  artifacts: ArtifactMap,
+): ArtifactId[] {
+  const written = new Set<ArtifactId>()
+  for (const { type, tool_call: call, timestamp } of streamItems) {
+    const tool = textOf(call?.function_name)
+    if (type !== 'tool_call' || !call || !FILE_WRITING_TOOLS.has(tool)) continue
+    const result = tool_results[call.tool_call_id]?.result
+    if (call.status !== 'completed' || call.error || !isJsonObject(result)) continue
+    const updatedAt = timeOf(call.end_time ?? timestamp, time)
+    for (const { path, removed } of listPatchedFiles(tool, result)) {
+      const canonicalIdentity = `workspace-file:${path}`
+      if (removed) {
+        for (const [id, artifact] of artifacts) {
+          if (artifact.canonicalIdentity !== canonicalIdentity) continue
+          artifacts.set(id, { ...artifact, availability: 'missing', updatedAt })
+        }
+        continue
+      }
+      // Half of a character can't be encoded.
+      const id = ArtifactId(`rust-workspace-file:${runId ?? messageId}:${encodeURIComponent(path.toWellFormed())}`)
+      written.add(id)
+      artifacts.set(
+        id,
+        withoutAbsent<ConversationArtifact>({
+          id,
+          canonicalIdentity,
+          name: fileNameOfPath(path),
+          source: path,
+          mediaType: mediaTypeFromExtension(path),
+          availability: 'available',
+          runId,
+          activityId,
+          provenance: { sourceKind: 'rust_tool_result', toolName: tool },
+          updatedAt,
+        }),
+      )
+    }
+  }
+  return [...written]
+}
+
+export interface PatchedFile {
+  path: string
+  removed?: boolean
+}
+
+export function listPatchedFiles(toolName: string, result: JsonObject): PatchedFile[] {
+  if (toolName !== 'apply_file_patch') return patched(result.path)
+  return listOf(result.files).flatMap((file) => {
+    const { operation, path, to_path } = recordOf(file) ?? {}
+    if (operation === 'delete') return patched(path, true)
+    return operation === 'rename' ? [...patched(path, true), ...patched(to_path)] : patched(path)
+  })
+}
+
+export function mediaTypeFromExtension(path: string): string {
+  const extension = path.slice(path.lastIndexOf('.') + 1).toLowerCase()
+  return MEDIA_TYPES.get(extension) ?? UNKNOWN_MEDIA_TYPE
+}
+
+export function timeOf(time: unknown, fallback: number): number {
+  const milliseconds = Date.parse(textOf(time))
+  return Number.isNaN(milliseconds) ? fallback : milliseconds
+}
+
+const FILE_WRITING_TOOLS: ReadonlySet<string> = new Set(['write_file', 'edit_file', 'apply_file_patch'])
+const UNKNOWN_MEDIA_TYPE = 'application/octet-stream'
+
+const MEDIA_TYPES_OF_KINDS = new Map([
+  ['note', 'text/markdown'],
+  ['presentation', 'application/vnd.openxmlformats-officedocument.presentationml.presentation'],
+  ['image', 'image/png'],
+  ['video', 'video/mp4'],
+  ['application', 'text/html'],
+])
+
+const MEDIA_TYPES = new Map(
+  Object.entries({
+    'md markdown': 'text/markdown',
+    'txt log csv': 'text/plain',
+    json: 'application/json',
+    'html htm': 'text/html',
+    css: 'text/css',
+    'js mjs cjs': 'text/javascript',
+    'ts tsx': 'text/typescript',
+    png: 'image/png',
+    'jpg jpeg': 'image/jpeg',
+    gif: 'image/gif',
+    svg: 'image/svg+xml',
+    pdf: 'application/pdf',
+    docx: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
+    xlsx: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
+    pptx: 'application/vnd.openxmlformats-officedocument.presentationml.presentation',
+  }).flatMap(([extensions, mediaType]) => extensions.split(' ').map((extension) => [extension, mediaType] as const)),
+)
+
+function patched(path: unknown, removed?: true): PatchedFile[] {
+  const normalized = normalizePathSlashes(textOf(path))
+  return normalized ? [withoutAbsent<PatchedFile>({ path: normalized, removed })] : []
+}
+
+function shownLinks(links: JsonObject): ConversationArtifact['links'] {
+  const assets = listOf(links.assets).filter((asset) => typeof asset === 'string')
+  const thumbnail = someTextOf(links.thumbnail)
+  return assets.length > 0 || thumbnail ? { assets, ...(thumbnail && { thumbnail }) } : undefined
+}
+
+function remoteSourceOf(links: JsonObject): string | undefined {
+  return [links.source, links.url, ...listOf(links.assets)].map(textOf).find((link) => /^https?:\/\//i.test(link))
+}

@@ -1,0 +1,287 @@
+import { projectionHydrationContentRefs } from '@quillstead/agent-runtime-product-client/projection-content-refs'
+import { isSupportedProjectionSnapshotSchema } from '@quillstead/agent-runtime-product-client/projection-schema'
+import type { ContentRef } from '@quillstead/types/product-record'
+import type {
+  OutputCheckpoint,
+  ProductProjection,
+  ProjectedArtifact,
+  ProjectedMessage,
+  ProjectedStreamOutput,
+} from '@quillstead/types/projection'
+import { endAnswerOfRun, upsertCoordinationIngress, type WorkState } from './activity-lifecycle.ts'
+import { placeArtifact } from './artifact-entries.ts'
+import { mergeRunAssistantMessage } from './chat-message-helpers.ts'
+import type { ContextCompactionProjector } from './context-compactions.ts'
+import { decodeChannelIngressText } from './document-decoders.ts'
+import { applyImportedProjection, filesOfAttachments } from './event-data.ts'
+import type { InteractionProjector } from './interactions.ts'
+import type { LedgerMessage } from './ledger-message.ts'
+import {
+  addMessage,
+  applyRunParticipant,
+  arrangeMessages,
+  ensureAssistantMessage,
+  ensureSystemMessage,
+  newMessage,
+} from './message-index.ts'
+import type { ProjectedRun } from './projection-types.ts'
+import { appendOutputReasoning, appendOutputText, messageAt, outputItem, placeArtifactOutput } from './stream-items.ts'
+import { installProjectedTool } from './tool-calls.ts'
+
+export interface InstallationState extends WorkState {
+  readonly contextCompactions: ContextCompactionProjector
+  readonly interactions: InteractionProjector
+  readonly options: { logger?: { error?(message: string, error: unknown, data: unknown): void } }
+}
+
+export function assertOwnSnapshot(conversationId: string, snapshot: ProductProjection): void {
+  const isOwn = snapshot.conversation_id === conversationId
+  if (isOwn && isSupportedProjectionSnapshotSchema(snapshot.projection_schema_version)) return
+  throw new Error('Agent Runtime Projection Snapshot violates Conversation ownership')
+}
+
+/** Everything that an installation reads. */
+export function contentsOfSnapshot(snapshot: ProductProjection): ContentRef[] {
+  return projectionHydrationContentRefs(snapshot)
+}
+
+/**
+ * Fills an empty projector with what is stored of a conversation. It then holds the same as one that has applied all the
+ * records: whoever watches sees nothing else than whoever comes later.
+ */
+export async function installSnapshotContent(
+  state: InstallationState,
+  snapshot: ProductProjection,
+  signal: AbortSignal,
+): Promise<void> {
+  for (const run of snapshot.runs) state.runs.set(run.run_id, run)
+  for (const activity of snapshot.activities) {
+    const { delegation_origin: origin } = activity
+    const objective = origin?.objective_ref && (await readText(state, origin.objective_ref, signal))
+    state.activities.set(activity.activity_id, {
+      ...activity,
+      ...(origin && { delegation_origin: { ...origin, ...(objective !== undefined && { objective }) } }),
+    })
+  }
+  const isShown = (runId: string | undefined) => !state.isPrivateModelRun(runId)
+  const outputs = snapshot.stream_outputs
+    .filter(({ run_id }) => isShown(run_id))
+    .sort((one, other) => Number(one.first_conversation_seq) - Number(other.first_conversation_seq))
+
+  for (const message of snapshot.messages.filter(({ source_run_id }) => isShown(source_run_id))) {
+    await installMessage(state, message, outputs, signal)
+  }
+  for (const { activity_id, coordination_origin: origin, started_at } of snapshot.activities) {
+    if (origin) await upsertCoordinationIngress(state, activity_id, origin, origin.occurred_at ?? started_at, signal)
+  }
+  const runs = snapshot.runs.filter(({ run_id }) => isShown(run_id))
+  for (const run of runs) ensureAssistantMessage(state, undefined, run.run_id, run.admitted_at)
+  arrangeMessages(state, inOrderOfRuns(state.messages, runs))
+  for (const { run_id } of snapshot.active_runs) if (isShown(run_id)) state.activeRunIds.add(run_id)
+
+  for (const compaction of snapshot.context_compactions ?? []) {
+    if (isShown(compaction.run_id)) state.contextCompactions.install(compaction)
+  }
+  for (const item of snapshot.tool_timeline) {
+    if (!isShown(item.run_id)) continue
+    await installProjectedTool(state, item, signal).catch((error: unknown) => {
+      const { invocation_id: itemId, run_id: runId, tool_ref: toolRef, status } = item
+      const data = { snapshotId: snapshot.snapshot_id, section: 'tool_timeline', itemId, runId, toolRef, status }
+      state.options.logger?.error?.('Agent Runtime snapshot item projection failed', error, data)
+      throw error
+    })
+  }
+  for (const output of outputs) await installOutput(state, output, signal)
+  for (const artifact of snapshot.artifacts) {
+    const { created_by_run_id, updated_by_run_id, presentation_run_id } = artifact
+    if ([created_by_run_id, updated_by_run_id, presentation_run_id].every(isShown)) installArtifact(state, artifact)
+  }
+  for (const run of runs) {
+    const message = messageAt(state.messages, ensureAssistantMessage(state, undefined, run.run_id, run.admitted_at))
+    applyRunParticipant(state, message, run.run_id)
+    endAnswerOfRun(message, run)
+  }
+  // These find their place among everything else.
+  for (const question of snapshot.pending_interactions) {
+    if (!isShown(question.run_id)) continue
+    await state.interactions.install(
+      {
+        interactionId: question.interaction_id,
+        runId: question.run_id,
+        kind: question.kind,
+        promptRef: question.prompt_ref,
+        responseSchema: question.response_schema_ref,
+        requestedAt: question.requested_at,
+        expiresAt: question.expires_at,
+      },
+      signal,
+    )
+  }
+  for (const { streamItems } of state.messages) {
+    streamItems?.sort(
+      (one, other) => one.order - other.order || Date.parse(one.timestamp) - Date.parse(other.timestamp),
+    )
+  }
+}
+
+async function installMessage(
+  state: InstallationState,
+  stored: ProjectedMessage,
+  outputs: readonly ProjectedStreamOutput[],
+  signal: AbortSignal,
+): Promise<void> {
+  const { message_id, role, content_ref, source_run_id, committed_at, attachment_refs, assistant_output } = stored
+  const raw = await readText(state, content_ref, signal)
+  const { text, channelProvider } = decodeChannelIngressText(content_ref.media_type, raw) ?? { text: raw }
+  const message = newMessage(MESSAGE_TYPES[role], message_id, committed_at, {
+    message_id,
+    participant_id: stored.participant_id,
+    conversation_id: state.conversationId,
+    run_id: source_run_id,
+    attachment_refs,
+    requested_skill_refs: stored.requested_skill_refs,
+    project_task_target: stored.project_task_target,
+    presentation_template: stored.presentation_template,
+    ...(channelProvider && { channel_provider: channelProvider }),
+    ...(stored.partial_reason && { partial_reason: stored.partial_reason }),
+  })
+  message.content = text
+  message.files = filesOfAttachments(attachment_refs)
+
+  if (role === 'assistant') {
+    const place = { occurredAt: committed_at, order: 0 }
+    const isStreamed = outputs.some(({ run_id, channel }) => run_id === source_run_id && SPOKEN.has(channel))
+    for (const { checkpoint, content_ref: summary } of stored.reasoning_summaries) {
+      installOutputCheckpoint(state, checkpoint, summary)
+      const reasoning = await readText(state, summary, signal)
+      if (!reasoning.trim()) continue
+      message.reasoning = (message.reasoning ?? '') + reasoning
+      appendOutputReasoning(message, { ...place, outputId: checkpoint.output_id }, reasoning, checkpoint.completed)
+    }
+    if (assistant_output) {
+      installOutputCheckpoint(state, assistant_output, content_ref)
+      if (text && !isStreamed) appendOutputText(message, { ...place, outputId: assistant_output.output_id }, text)
+    }
+  }
+  if (stored.imported_projection_ref) {
+    applyImportedProjection(message, await state.contentReader.readJsonContent(stored.imported_projection_ref, signal))
+  }
+
+  const answer = role === 'assistant' ? state.runMessageIndexes.get(source_run_id ?? '') : undefined
+  if (answer !== undefined) {
+    mergeRunAssistantMessage(messageAt(state.messages, answer), message)
+    state.messageIndexes.set(message_id, answer)
+    return
+  }
+  // Whatever is told first of an answer gives it its name, also a thought before the first word.
+  const [first] = outputs.filter(({ run_id, message_id: name }) => name && run_id === source_run_id)
+  if (role === 'assistant' && first?.message_id && first.message_id !== message_id) {
+    message.extra_data = { ...message.extra_data, message_id: first.message_id, message_aliases: [message_id] }
+  }
+  if (role === 'assistant' && !isRunOpen(state, source_run_id)) {
+    message.streaming = stored.status === 'streaming'
+    if (!message.streaming) message.status = 'completed'
+  }
+  addMessage(state, message)
+}
+
+const MESSAGE_TYPES = { user: 'user', assistant: 'ai', system_notice: 'system' } as const
+const SPOKEN: ReadonlySet<string> = new Set(['assistant_text', 'reasoning_summary'])
+
+/** The run goes on, so its answer may, too. */
+function isRunOpen({ runs }: InstallationState, runId: string | undefined): boolean {
+  const run = runs.get(runId ?? '')
+  return run !== undefined && !run.finished_at
+}
+
+async function installOutput(
+  state: InstallationState,
+  output: ProjectedStreamOutput,
+  signal: AbortSignal,
+): Promise<void> {
+  const { checkpoint, message_id, run_id: runId, channel, content_ref, occurred_at: occurredAt } = output
+  const { output_id: outputId, completed } = checkpoint
+  const text = await readText(state, content_ref, signal)
+  installOutputCheckpoint(state, checkpoint, content_ref)
+  if (!text) return
+  const message = messageAt(state.messages, ensureAssistantMessage(state, message_id, runId, occurredAt))
+  const place = { outputId, order: Number(output.first_conversation_seq), occurredAt }
+  switch (channel) {
+    case 'assistant_text':
+      return appendOutputText(message, place, text)
+    case 'reasoning_summary':
+      if (!text.trim()) return
+      message.reasoning = (message.reasoning ?? '') + text
+      return appendOutputReasoning(message, place, text, completed)
+    case 'artifact_content':
+      if (state.notePreviews.consume({ outputId, text, runId, occurredAt, isFinal: completed })) return
+      return placeArtifactOutput(message, { output_id: outputId, content: text, final: completed })
+    case 'tool_arguments':
+    case 'tool_progress':
+      outputItem(message, 'tool_call', place).content = text
+  }
+}
+
+/** From here on the output's frames come live. */
+function installOutputCheckpoint(
+  { outputStates }: InstallationState,
+  { output_id, next_frame_index, next_byte_offset, completed }: OutputCheckpoint,
+  { byte_length }: ContentRef,
+): void {
+  const nextFrameIndex = BigInt(next_frame_index)
+  if (nextFrameIndex < 1n || next_byte_offset !== byte_length || outputStates.has(output_id)) {
+    throw new Error('Agent Runtime Snapshot Output checkpoint is inconsistent')
+  }
+  outputStates.set(output_id, { nextFrameIndex, nextByteOffset: BigInt(next_byte_offset), final: completed })
+}
+
+function installArtifact(state: InstallationState, artifact: ProjectedArtifact): void {
+  const { artifact_id, updated_at, current_content_ref, current_dependency_refs } = artifact
+  const ownerRun = artifact.presentation_run_id ?? artifact.updated_by_run_id ?? artifact.created_by_run_id
+  const images = current_dependency_refs.filter(({ media_type }) => /^image\//i.test(media_type))
+  const index = ownerRun
+    ? ensureAssistantMessage(state, undefined, ownerRun, updated_at)
+    : ensureSystemMessage(state, `artifact_${artifact_id}`, updated_at)
+  placeArtifact(state, index, {
+    artifact_id,
+    kind: artifact.kind,
+    title: artifact.title,
+    status: artifact.lifecycle,
+    version: artifact.current_version,
+    content_ref: current_content_ref,
+    dependency_refs: current_dependency_refs,
+    ...(ownerRun && { source_run_id: ownerRun }),
+    ...(images.length > 0 && { content: { links: { content_refs: images } } }),
+    lazy_content_ref: current_content_ref,
+    updated_at,
+    runtime_owner: 'rust_agent_v1',
+  })
+}
+
+function readText({ contentReader }: InstallationState, reference: ContentRef, signal: AbortSignal): Promise<string> {
+  return contentReader.readTextContent(reference, signal)
+}
+
+/**
+ * An answer stands where its run began, behind the question, however late it speaks. What belongs to no run finds its place
+ * by its time.
+ */
+function inOrderOfRuns(messages: readonly LedgerMessage[], runs: readonly ProjectedRun[]): LedgerMessage[] {
+  const places = new Map(runs.map((run, index) => [run.run_id, { index, time: Date.parse(run.admitted_at) }]))
+  const ofRuns: LedgerMessage[][] = runs.map(() => [])
+  const others: LedgerMessage[] = []
+  for (const message of messages) {
+    const place = places.get(message.extra_data?.run_id ?? '')
+    if (!place) others.push(message)
+    else if (message.type === 'ai') ofRuns[place.index]!.push(message)
+    else ofRuns[place.index]!.unshift(message)
+  }
+  others.sort((one, other) => one.timestamp - other.timestamp)
+  const ordered: LedgerMessage[] = []
+  for (const { run_id } of runs) {
+    const { index, time } = places.get(run_id)!
+    while (others[0] && others[0].timestamp <= time) ordered.push(others.shift()!)
+    ordered.push(...ofRuns[index]!)
+  }
+  return [...ordered, ...others]
+}
