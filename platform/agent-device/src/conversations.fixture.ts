@@ -96,6 +96,10 @@ export function userOf(port: RuntimeProductPort, id: string) {
       const source = { source_message_id: messageId, expected_attempt_number: attempt, ...part }
       return runOf(await port.retryRun(id, runId, { ...(await head()), ...features, ...source }, randomUUID()))
     },
+    async resume(runId: string, attempt: number): Promise<void> {
+      const request = { ...(await head()), expected_attempt_number: attempt, action: 'retry_dependency' }
+      await port.resumeRun(runId, request, randomUUID())
+    },
     async cancel(runId: string): Promise<void> {
       await port.cancelRun(runId, { ...(await head()), reason: 'user_requested' }, randomUUID())
     },

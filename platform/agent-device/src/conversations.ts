@@ -10,6 +10,9 @@ import { runCommands } from './commands/run-commands.ts'
 import { createRunStopper } from './commands/run-stopper.ts'
 import { contentHandlers } from './content/content-handlers.ts'
 import { type ContentStore, createContentStore } from './content/content-store.ts'
+import { goalHandlers } from './goals/goal-handlers.ts'
+import { createGoalStore } from './goals/goal-store.ts'
+import { createPursuits } from './goals/pursuit.ts'
 import type { DeviceHandlers } from './handlers.ts'
 import { createRunJournal } from './ledger/create-run-journal.ts'
 import { createLedger } from './ledger/ledger.ts'
@@ -68,6 +71,9 @@ export function openConversations(options: ConversationsOptions): Conversations 
   const journal = createRunJournal({ ledger, contents, outputs, reader, runs, schedule })
   const executor = createCommandExecutor(ledger)
   const stopper = createRunStopper(ledger, runs, schedule)
+  const goals = createGoalStore(ledger)
+  const pursuits = createPursuits({ ledger, goals, journal, reader, contents, stopper, onUnobserved })
+  pursuits.begin()
   return {
     journal,
     contents,
@@ -81,15 +87,19 @@ export function openConversations(options: ConversationsOptions): Conversations 
       ...questionCommands(ledger, executor, contents, runs),
       ...conversationReads({ ledger, contents, reader, windows: createWindowReader(ledger, reader, outputs) }),
       ...recordReads(ledger),
-      ...catalogReads(ledger, createCatalogRows(store, deviceId)),
+      ...catalogReads(ledger, createCatalogRows(store, goals, deviceId)),
+      ...goalHandlers(ledger, goals, pursuits),
     },
 
     isBusy() {
       const working = `SELECT 1 FROM run WHERE ended_revision IS NULL AND (status <> ? OR wait_reason = ?) LIMIT 1`
-      return store.first(working, RunStatus.WAITING, RunWaitReason.RETRY_BACKOFF) !== undefined
+      return (
+        goals.nextWake() !== null || store.first(working, RunStatus.WAITING, RunWaitReason.RETRY_BACKOFF) !== undefined
+      )
     },
 
     close() {
+      pursuits.close()
       schedule.close()
       runs.endAbandoned()
     },

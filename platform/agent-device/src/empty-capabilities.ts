@@ -26,7 +26,6 @@ export const EMPTY_CAPABILITIES: DeviceHandlers = {
   skillList: () => ({}),
   skillListPreviews: () => ({}),
   mcpList: () => ({}),
-  standingGoalList: () => ({}),
   evolutionListAgentMemoryDraftBatches: () => ({}),
   evolutionListAgentInstincts: () => ({}),
   hostedStatus: () => ({}),

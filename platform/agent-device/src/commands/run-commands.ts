@@ -142,7 +142,7 @@ export function runCommands(dependencies: RunCommandDependencies): DeviceHandler
         { operation: 'resumeRun', schema: ResumeRunCommandSchema, command },
         (conversation, origin) => {
           const run = runOf(conversation, command.runId)
-          const isPaused = run.status === RunStatus.WAITING && run.wait_reason === RunWaitReason.RETRY_BACKOFF
+          const isPaused = run.status === RunStatus.WAITING && REPEATABLE.has(run.wait_reason)
           if (!isPaused || run.attempt !== command.expectedAttemptNumber) {
             throw new DeviceFailure('RUN_TRANSITION_INVALID', 'This work is not waiting for a repetition')
           }
@@ -165,6 +165,8 @@ export function runCommands(dependencies: RunCommandDependencies): DeviceHandler
       ),
   }
 }
+
+const REPEATABLE: ReadonlySet<RunWaitReason> = new Set([RunWaitReason.RETRY_BACKOFF, RunWaitReason.RECOVERY_REQUIRED])
 
 type Wishes = Pick<SubmitMessageCommand, 'admissionSelection' | 'presentationTemplate' | 'projectTaskTarget'>
 

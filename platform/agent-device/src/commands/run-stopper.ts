@@ -1,14 +1,14 @@
 import { RunStatus } from '@quillstead/agent-protocol/runtime'
+import type { EntryOrigin } from '../ledger/entry-place.ts'
 import type { Ledger } from '../ledger/ledger.ts'
 import type { RunSchedule } from '../ledger/run-schedule.ts'
 import { openChildren } from '../ledger/run-trees.ts'
 import type { Runs } from '../ledger/runs.ts'
 import type { RunRow } from '../ledger/tables.ts'
-import type { CommandOrigin } from './command-executor.ts'
 
 export interface RunStopper {
   /** With all its sub-agents. */
-  stop(run: RunRow, origin: CommandOrigin): void
+  stop(run: RunRow, origin: EntryOrigin): void
 }
 
 /** Ends a run at once if nobody works on it. Otherwise the agent stops first, and says what became of its calls. */

@@ -117,7 +117,7 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
   }
 
   function* earlierRuns(run: RunRow): Generator<RunRow> {
-    if (run.kind === 'delegation') return
+    if (!TOLD.has(run.kind)) return
     const messages = new Set([run.message])
     for (const earlier of reader.newestFirst(run.conversation, run.first_seq)) {
       if (!TOLD.has(earlier.kind) || messages.has(earlier.message)) continue
@@ -222,6 +222,12 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
           case: 'runRetryScheduled',
           value: { nextAttemptNumber: run.attempt + 1, notBefore: timestampFromMs(notBefore.getTime()), error },
         })
+      }),
+
+    waitForRecovery: (runId, recoveryErrorCode) =>
+      pause(runId, (run) => {
+        const value = { waitReason: RunWaitReason.RECOVERY_REQUIRED, recoveryErrorCode }
+        ledger.append(originOf(run), { case: 'runWaiting', value })
       }),
 
     end: (runId, end) => letGo(runId, (run) => runs.end(run, end)),

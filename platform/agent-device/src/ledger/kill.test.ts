@@ -5,8 +5,10 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { createInterface } from 'node:readline'
 import { setTimeout } from 'node:timers/promises'
+import { StandingGoalPursuitStatus } from '@quillstead/agent-protocol/standing_goal'
 import { expect, test } from 'vitest'
 import { allRecords, openTestDevice, projectionOf, startConversation, userOf } from '../conversations.fixture.ts'
+import { goalsOf } from '../goals/goals.fixture.ts'
 import type { Done } from './killed-device.fixture.ts'
 
 const KILLS = 5
@@ -69,5 +71,11 @@ test('killed at any moment, a device loses nothing that it has acknowledged, and
   const helped = new Set([...projection.active_runs.map(({ parent_run_id }) => parent_run_id), ...device.given])
   const waiting = projection.active_runs.filter(({ status }) => status === 'waiting')
   for (const { run_id } of waiting) expect(helped).toContain(run_id)
+
+  // One step at a time, and never none while the agent works towards the goal.
+  const { pursuit } = await goalsOf(device, id).current()
+  const steps = projection.active_runs.filter(({ run_id }) => device.journal.read(run_id).kind !== 'delegation')
+  if (pursuit!.status === StandingGoalPursuitStatus.RUNNING) expect(steps.length).toBeGreaterThan(0)
+  expect(steps.filter(({ run_id }) => device.journal.read(run_id).kind !== 'answer').length).toBeLessThan(2)
   device.close()
 })

@@ -6,7 +6,9 @@ import { randomUUID } from 'node:crypto'
 import { writeSync } from 'node:fs'
 import { setImmediate } from 'node:timers/promises'
 import { OutputChannel } from '@quillstead/agent-protocol/records'
+import { StandingGoalStatus } from '@quillstead/agent-protocol/standing_goal'
 import { openTestDevice, requestTool, userOf } from '../conversations.fixture.ts'
+import { decide, goalsOf } from '../goals/goals.fixture.ts'
 
 export type Done = { message: string; run: string } | { ran: string } | { takingBack: string } | { takenBack: string }
 
@@ -37,6 +39,7 @@ function delegate(runId: string): void {
 async function work(runId: string): Promise<void> {
   journal.begin(runId)
   const { kind, toolCalls } = journal.read(runId)
+  if (kind === 'evaluation') return decide(journal, runId, 'continue')
   if (kind === 'answer' && toolCalls.length === 0) return delegate(runId)
   for (let round = 1; round <= 3; round++) {
     const messageId = randomUUID()
@@ -59,9 +62,11 @@ async function work(runId: string): Promise<void> {
 }
 
 const user = userOf(port, conversationId)
+const goals = goalsOf(device, conversationId)
 for (;;) {
   const [kept, message] = [randomUUID(), randomUUID()]
-  tell({ message: kept, run: await user.say('Go on', kept) })
+  const keptRun = await user.say('Go on', kept)
+  tell({ message: kept, run: keptRun })
   tell({ message, run: await user.say('Go on', message) })
   const { active_run_ids: runs } = await port.getConversation(conversationId)
   for (const run of runs) if (journal.read(run).status !== 'completed') await user.cancel(run)
@@ -69,4 +74,8 @@ for (;;) {
   await user.takeBack(message)
   tell({ takenBack: message })
   await user.branchAt(kept)
+  // It rests since its step was called off.
+  const goal = await goals.current()
+  if (goal) await goals.change(StandingGoalStatus.ACTIVE)
+  else await goals.start(keptRun)
 }

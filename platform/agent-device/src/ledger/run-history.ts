@@ -1,5 +1,11 @@
 import { create } from '@bufbuild/protobuf'
-import type { ContentRef, ErrorInfo, InteractionId, InvocationId } from '@quillstead/agent-protocol/common'
+import {
+  type ContentRef,
+  ErrorCode,
+  type ErrorInfo,
+  type InteractionId,
+  type InvocationId,
+} from '@quillstead/agent-protocol/common'
 import type {
   MessageAccepted,
   MessageCommitted,
@@ -46,6 +52,8 @@ export interface RunHistory {
   readonly pending: readonly ProjectedInteraction[]
   /** By call. */
   readonly answers: ReadonlyMap<string, ApprovalDecision | ContentRef>
+  /** What its models have read and written. */
+  readonly tokens: number
 }
 
 export interface PlacedMessage {
@@ -61,6 +69,7 @@ export const NO_HISTORY: RunHistory = {
   compactions: [],
   pending: [],
   answers: new Map(),
+  tokens: 0,
 }
 
 export function isOpenRun(status: RunStatus): boolean {
@@ -151,10 +160,10 @@ function foldEvent(history: RunHistory, record: LedgerRecord): RunHistory {
       return progress({ status: RunStatus.RUNNING, attemptNumber, startedAt: run.startedAt ?? at })
     }
     case 'runWaiting': {
-      const { waitReason, waitInteractionId, waitInvocationId, waitChildActivityId, waitDelegationGroupId } =
-        event.value
-      const wait = { waitReason, waitInteractionId, waitInvocationId, waitChildActivityId, waitDelegationGroupId }
-      return progress({ status: RunStatus.WAITING, ...wait })
+      const { waitReason, recoveryErrorCode, waitInteractionId, waitInvocationId } = event.value
+      const { waitChildActivityId, waitDelegationGroupId } = event.value
+      const whatFor = { waitInteractionId, waitInvocationId, waitChildActivityId, waitDelegationGroupId }
+      return progress({ status: RunStatus.WAITING, waitReason, recoveryErrorCode, ...whatFor })
     }
     case 'runRetryScheduled':
       return progress({
@@ -180,6 +189,11 @@ function foldEvent(history: RunHistory, record: LedgerRecord): RunHistory {
       return endRun(RunStatus.CANCELLED)
     case 'runInterrupted':
       return endRun(RunStatus.INTERRUPTED)
+
+    case 'usageRecorded': {
+      const { inputTokens, outputTokens } = event.value
+      return { ...history, tokens: history.tokens + Number(inputTokens + outputTokens) }
+    }
 
     case 'toolInvocationRequested': {
       const call = create(ProjectedToolInvocationSchema, {
@@ -240,6 +254,7 @@ function foldEvent(history: RunHistory, record: LedgerRecord): RunHistory {
 /** What a run that goes on, or ends, no longer has. */
 const NO_WAIT = {
   waitReason: RunWaitReason.UNSPECIFIED,
+  recoveryErrorCode: ErrorCode.UNSPECIFIED,
   waitInteractionId: undefined,
   waitInvocationId: undefined,
   waitChildActivityId: undefined,

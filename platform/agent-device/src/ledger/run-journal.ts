@@ -17,7 +17,8 @@ export interface RunJournal {
   read(runId: string): RunSheet
   /**
    * What a run of the conversation has to know of: the runs before it that answered the user or went on with a goal,
-   * newest first. Of those that repeat one another only the last. Sub-agents know nothing but their objective.
+   * newest first. Of those that repeat one another only the last. Sub-agents and whoever judges a goal know nothing but
+   * their objective.
    */
   earlier(runId: string): Iterable<RunSheet>
   /** The run that a record belongs to, if it is this one or among the earlier. */
@@ -33,8 +34,8 @@ export interface RunJournal {
   commitMessage(runId: string, messageId: string): void
 
   /**
-   * Four ways to let go of a run. Nothing of it may work any more; what it left open is settled here. Once the first
-   * three are over, `work` is called again, perhaps by another process.
+   * Five ways to let go of a run. Nothing of it may work any more; what it left open is settled here. Once the first
+   * four are over, `work` is called again, perhaps by another process.
    */
   ask(runId: string, question: Question): void
   /**
@@ -43,6 +44,8 @@ export interface RunJournal {
    */
   waitForChildren(runId: string): void
   retryLater(runId: string, failure: RunError, notBefore: Date): void
+  /** Until the user has mended what keeps it from going on, and says so. */
+  waitForRecovery(runId: string, code: ErrorCode): void
   end(runId: string, end: RunEnd): void
 
   /** Everything that the action writes is written together or not at all. The action can't wait for anything. */

@@ -1,5 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import type { KeptTexts } from '../attachments/kept-texts.ts'
+import { createEvaluation } from '../goals/evaluation.ts'
 import type { RunEnd, RunJournal, RunWorker } from '../ledger/run-journal.ts'
 import { diskFailure } from '../storage/storage-errors.ts'
 import type { DeviceBootstrap, DeviceLog, ModelCredentials } from '../surroundings.ts'
@@ -12,6 +13,7 @@ import { createModelCalls } from './model-calls.ts'
 import { createModelRound } from './model-round.ts'
 import { createOfferedTools, type OfferedTools } from './offered-tools.ts'
 import { foreseen, runErrorOf } from './run-errors.ts'
+import { createSideCalls } from './side-calls.ts'
 import { tellResult } from './tool-results.ts'
 import { createToolPictures } from './tool-pictures.ts'
 import { createToolWork } from './tool-work.ts'
@@ -46,9 +48,11 @@ export function createAgentLoop(dependencies: AgentLoopDependencies): AgentLoop 
   const workplaces = createWorkplaces(ownFolder)
   const transcript = createTranscript(journal, tools.known, createMessageTeller(journal, texts))
   const doToolWork = createToolWork({ journal, tools, workplaces })
+  const models = createModelCalls(credentials, log)
+  const evaluate = createEvaluation(journal, createSideCalls(journal, models), log)
   const askModel = createModelRound({
     journal,
-    models: createModelCalls(credentials, log),
+    models,
     transcript,
     windows,
     tools,
@@ -73,7 +77,7 @@ export function createAgentLoop(dependencies: AgentLoopDependencies): AgentLoop 
 
   async function work(runId: string, signal: AbortSignal): Promise<void> {
     try {
-      await goOn(runId, signal)
+      await (journal.read(runId).kind === 'evaluation' ? evaluate : goOn)(runId, signal)
     } catch (error) {
       if (closing.signal.aborted) return
       if (signal.aborted) return end(runId, { outcome: 'cancelled' })

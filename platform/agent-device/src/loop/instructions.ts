@@ -4,7 +4,7 @@ import type { Workplace } from '../tools/workplace.ts'
 const SYSTEMS: Readonly<Record<string, string>> = { Darwin: 'macOS', Windows_NT: 'Windows' }
 
 /** Stays the same for a day, so that providers need not read it anew. */
-export function instructionsFor({ folder, isFolderGone }: Workplace): string {
+export function instructionsFor({ folder, isFolderGone }: Workplace, goal?: string): string {
   const today = new Date().toLocaleDateString('en-GB', { dateStyle: 'full' })
   return [
     'You are Quillstead, the personal agent of the user, and work on their own computer.',
@@ -17,5 +17,6 @@ export function instructionsFor({ folder, isFolderGone }: Workplace): string {
       ? `This conversation has no folder of its own${isFolderGone ? ' any more' : ''}.`
       : `The workspace folder is ${folder}. Paths are seen from there.`,
     `The system is ${SYSTEMS[type()] ?? type()}. Today is ${today}.`,
+    ...(goal === undefined ? [] : [goal]),
   ].join('\n\n')
 }

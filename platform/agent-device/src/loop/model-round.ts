@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { DeviceDirectModelRoute } from '@quillstead/agent-protocol/runtime'
 import { DeviceFailure } from '../failure.ts'
+import { GOAL_NOTE } from '../goals/goal-store.ts'
 import { MAX_PAUSE_MS, type RunEvent, type RunJournal, type RunSheet } from '../ledger/run-journal.ts'
 import { createCondensing } from './context/condensing.ts'
 import { exchangesOf } from './context/exchanges.ts'
@@ -50,6 +51,7 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
     signal: AbortSignal,
   ): Promise<{ reply: ModelReply; offered: readonly (OfferedTool & { key: string })[] }> {
     const workplace = await workplaces.find(sheet.workspaceId)
+    const goal = sheet.kind === 'delegation' ? undefined : journal.kept(sheet.conversationId).get(GOAL_NOTE)
     const eyes = describePictures(journal, askAside, sheet, route, signal)
     const room = windows.roomOf(route)
     let telling: Telling | undefined
@@ -58,7 +60,7 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
         telling = await transcript.tell(sheet, { model: modelOf(route), maxBytes: room.maxBytes, ...eyes })
         // Some tools are there for what has just been told.
         const offered = [...tools.for(sheet, workplace), QUESTION_TOOL]
-        const offer = { instructions: instructionsFor(workplace), tools: offered }
+        const offer = { instructions: instructionsFor(workplace, goal), tools: offered }
         const fixedBytes = Buffer.byteLength(JSON.stringify(offer))
         const canRepeat = (failure: DeviceFailure): boolean => pauseBeforeRepeat(sheet, speech, failure) !== null
         await condense({ sheet, route, telling, room, fixedBytes, canRepeat }, signal)

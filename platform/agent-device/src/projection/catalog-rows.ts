@@ -14,6 +14,7 @@ import {
   RunStatus,
 } from '@quillstead/agent-protocol/runtime'
 import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
+import type { GoalStore } from '../goals/goal-store.ts'
 import { HOME_EPOCH } from '../ledger/ledger.ts'
 import type { ConversationRow, InteractionRow, RunRow } from '../ledger/tables.ts'
 import type { Store } from '../storage/store.ts'
@@ -26,7 +27,7 @@ export interface CatalogRows {
   summary(conversation: ConversationRow): MessageInitShape<typeof ConversationSummarySchema>
 }
 
-export function createCatalogRows(store: Store, deviceId: string): CatalogRows {
+export function createCatalogRows(store: Store, goals: GoalStore, deviceId: string): CatalogRows {
   const openRuns = (id: string): RunRow[] =>
     store.all<RunRow>('SELECT * FROM run WHERE conversation = ? AND ended_revision IS NULL ORDER BY first_seq', id)
 
@@ -78,6 +79,7 @@ export function createCatalogRows(store: Store, deviceId: string): CatalogRows {
       const wanted = questions.map((question) => WANTED[question.kind as InteractionKind])
       const kinds = [...new Set(wanted.map(({ action }) => action))].sort((one, other) => one - other)
       const ended = lastRun(id, false)
+      const [goal] = goals.ofConversation(id)
       return {
         ...describe(conversation),
         controlHome: { home: { case: 'device', value: { deviceId: { value: deviceId } } } },
@@ -93,6 +95,9 @@ export function createCatalogRows(store: Store, deviceId: string): CatalogRows {
           waitReasons: [...wanted.map(({ wait }) => wait), ...new Set(runs.flatMap(waitForOthers))],
         },
         actionRequired: { count: questions.length, highestPriority: kinds[0], kinds },
+        // Their states have the same numbers here.
+        standingGoalStatus: goal && Number(goal.status),
+        pursuitStatus: goal?.pursuit && Number(goal.pursuit.status),
         latestOutcome: ended && outcomeOf(ended),
         unread: unread(conversation, questions),
       }

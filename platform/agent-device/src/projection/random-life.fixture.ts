@@ -115,6 +115,7 @@ export async function startRandomLife() {
           (names) => () => letGo(() => delegate(run, names)),
         ),
         () => letGo(() => journal.retryLater(run, BUSY, new Date(0))),
+        () => letGo(() => journal.waitForRecovery(run, ErrorCode.UNAUTHENTICATED)),
         () => letGo(() => journal.end(run, { outcome: 'failed', error: BUSY })),
         end,
       ]
@@ -137,11 +138,14 @@ export async function startRandomLife() {
     ]
   }
 
-  async function userActions({ port }: TestDevice): Promise<Action[]> {
+  async function userActions({ port, journal }: TestDevice): Promise<Action[]> {
     const user = userOf(port, conversationId)
     const actions: Action[] = messages < MAX_MESSAGES ? [() => user.say(`Message ${(messages += 1)}`)] : []
     const projection = await projectionOf(port, conversationId)
-    for (const { run_id } of projection.active_runs) actions.push(() => user.cancel(run_id))
+    for (const { run_id, wait_reason, attempt_number } of projection.active_runs) {
+      actions.push(() => user.cancel(run_id))
+      if (wait_reason === 'recovery_required') actions.push(() => user.resume(run_id, attempt_number!))
+    }
     for (const { interaction_id: question } of projection.pending_interactions) {
       actions.push(
         () => user.decide(question, 'approve'),
@@ -149,16 +153,17 @@ export async function startRandomLife() {
         () => user.dismiss(question),
       )
     }
-    const failed = projection.runs.findLast(
-      ({ status, parent_run_id: parent }) => !parent && (status === 'failed' || status === 'interrupted'),
-    )
-    if (failed) {
-      const said = projection.messages.find(({ role, source_run_id: run }) => role === 'user' && run === failed.run_id)
-      const message = failed.retry_source_message_id ?? said!.message_id
-      actions.push(() => user.retry(failed.run_id, failed.attempt_number!, message))
-    }
     const said = projection.messages.filter(({ role }) => role === 'user')
+    const messageOf = ({ run_id, retry_source_message_id: repeated }: (typeof projection.runs)[number]) =>
+      repeated ?? said.find(({ source_run_id: run }) => run === run_id)?.message_id
+    const failed = projection.runs.findLast(
+      (run) => messageOf(run) && (run.status === 'failed' || run.status === 'interrupted'),
+    )
+    if (failed) actions.push(() => user.retry(failed.run_id, failed.attempt_number!, messageOf(failed)!))
     if (projection.active_runs.length > 0 || said.length === 0) return actions
+    for (const kind of ['pursuit', 'evaluation'] as const) {
+      actions.push(() => journal.admit({ kind, conversationId, objective: journal.store('Go on', 'text/plain') }))
+    }
     const { message_id: message } = said[said.length >> 1]!
     if (left) actions.push(() => user.goTo(left!))
     return [...actions, () => user.takeBack(message), async () => (left = await user.branchAt(message))]

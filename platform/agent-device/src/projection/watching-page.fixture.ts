@@ -215,6 +215,9 @@ export class WatchingPage {
         progress({
           status: 'waiting',
           wait_reason: word(data.wait_reason, 'RUN_WAIT_REASON_'),
+          ...(data.recovery_error_code !== undefined && {
+            recovery_error_code: word(data.recovery_error_code, 'ERROR_CODE_'),
+          }),
           wait_interaction_id: idIfAny(data.wait_interaction_id),
           wait_invocation_id: idIfAny(data.wait_invocation_id),
           wait_child_activity_id: idIfAny(data.wait_child_activity_id),
@@ -306,6 +309,7 @@ const CALL_STATES: Record<string, string | undefined> = {
 }
 const WAIT_FIELDS = [
   'wait_reason',
+  'recovery_error_code',
   'wait_interaction_id',
   'wait_invocation_id',
   'wait_child_activity_id',
