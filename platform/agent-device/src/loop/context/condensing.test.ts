@@ -1,5 +1,6 @@
+import { TEST_MODEL } from '@quillstead/test-model-provider/server'
 import { call, type ReceivedRequest, refuse, type Turn } from '@quillstead/test-model-provider/turns'
-import type { TestWindow } from '@quillstead/test-model-provider/window'
+import { countTokens, type TestWindow } from '@quillstead/test-model-provider/window'
 import { afterEach, expect, test } from 'vitest'
 import { projectionOf } from '../../conversations.fixture.ts'
 import { openTestAgent, routeTo, type TestAgent } from '../agent-loop.fixture.ts'
@@ -31,6 +32,10 @@ function remembering(request: ReceivedRequest): Turn {
 
 /** With instructions and tools it holds some 30 messages, half of them as long as those below. */
 const SMALL = 12_000
+
+function refusedRequests(window: number, model: string): number {
+  return agent.provider.requests.filter(({ body }) => body.model === model && countTokens(body) > window).length
+}
 
 async function talk(messages: number, part?: object): Promise<void> {
   for (let number = 0; number < messages; number += 1) {
@@ -74,10 +79,21 @@ test('after 300 messages the second is still known, also after a restart and wit
     expect(Number(input_tokens_after)).toBeLessThan(Number(input_tokens_before))
     expect(Number(source_seq_to)).toBeLessThan(Number(through_conversation_seq))
   }
+  // What one refusal has taught is known after the restart.
+  expect(refusedRequests(SMALL, TEST_MODEL)).toBe(1)
   // Most of the time the beginning of a request is one that its provider knows.
   const summaries = agent.provider.requests.filter(isSummary).length
   expect(summaries).toBeLessThan(agent.provider.requests.length / 6)
 }, 120_000)
+
+test('a model whose window is known is never asked too much', async () => {
+  agent = await openTestAgent({ window: () => ({ tokens: SMALL }), turns: remembering })
+  const known = { context_window: SMALL }
+  await agent.ask('The code alpha is 1234')
+  await talk(40, { model_selection: routeTo(agent.provider, 'openai', known) })
+  expect(refusedRequests(SMALL, TEST_MODEL)).toBe(0)
+  expect(await knownCodes()).toBe('I know: code alpha is 1234')
+}, 60_000)
 
 test('a server that forgets the beginning in silence is found out', async () => {
   const window: TestWindow = { tokens: SMALL, isSilent: true }

@@ -68,23 +68,21 @@ function factsWithin(summary: Summary | null, maxBytes: number): [number: number
   return facts.filter((_, index) => chosen.has(index))
 }
 
-/** Answers null for an answer without any notes. Without headings all of it is the story. */
+/** Small models keep to the form more or less. Answers null for an answer without any notes. */
 export function readSummary(answer: string, before: Summary | null): Summary | null {
-  const [preface = '', ...sections] = answer.split(/^#+\s*(?=new facts|outdated facts|story)/im)
-  const section = (name: string): string | undefined =>
-    sections
-      .find((text) => text.toLowerCase().startsWith(name))
-      ?.slice(name.length)
-      .replace(/^[:*\s]+/, '')
-      .trim()
-  const story = section('story') ?? (sections.length === 0 ? preface.trim() : '')
-  const news = itemsOf(section('new facts'))
+  const [preface = '', ...parts] = answer.split(HEADING)
+  const sections = new Map<string, string>()
+  for (let part = 0; part < parts.length; part += 2) sections.set(parts[part]!.toLowerCase(), parts[part + 1]!.trim())
+  const story = sections.size === 0 ? preface.trim() : (sections.get('story') ?? '')
+  const news = itemsOf(sections.get('new facts'))
   if (story === '' && news.length === 0) return null
 
-  const outdated = new Set(itemsOf(section('outdated facts')).map((item) => Number(/\d+/.exec(item)?.[0])))
+  const outdated = new Set(itemsOf(sections.get('outdated facts')).map((item) => Number(/\d+/.exec(item)?.[0])))
   const facts = (before?.facts ?? []).filter((_, index) => !outdated.has(index + 1))
   return { facts: [...new Set([...facts, ...news])], story: story || (before?.story ?? '') }
 }
+
+const HEADING = /^[#*]*\s*(new facts|outdated facts|story)\s*(?:[:*]+|$)/im
 
 function itemsOf(list = ''): string[] {
   return list
