@@ -3,7 +3,6 @@ import type { HostLaunch } from '../../shell/host/desktop-host.ts'
 import { createApplication, joinSwitch, type Application, type ProcessEnd } from './application.ts'
 import { startEngine, type EngineProcess } from './devtools/engine-process.ts'
 import { findEngine } from './engine-location.mjs'
-import { WAITING_ORIGIN } from './page-origin.ts'
 import { openBodyServer, type BodyServer } from './schemes/body-server.ts'
 import { acquireInstanceLock, type InstanceLock } from './services/instance-lock.ts'
 import { createWindowShade, type WindowShade } from './windows/window-shade.ts'
@@ -90,8 +89,8 @@ export function launchWindowHost(options: WindowHostOptions): WindowHostLaunch {
       headless,
       isDark: shade.wasDark(),
       switches,
-      firstWindow: { ...FIRST_WINDOW, title: application.name(), url: bodyServer?.waitingUrl },
-      env: pastProxy(env),
+      firstWindow: { ...FIRST_WINDOW, title: application.name() },
+      env,
       log,
     })
     if (headless) log.info('[window-host] there is no display: the windows are not shown')
@@ -124,17 +123,7 @@ export function launchWindowHost(options: WindowHostOptions): WindowHostLaunch {
   }
 }
 
-const FIRST_WINDOW = { width: 1440, height: 960, backgroundColor: '#ffffff' }
-
-/**
- * A proxy would get the first window's request in place of our own server, and its refusal would show as an error page.
- * The engine has no switch that adds to the exceptions of a proxy that it finds by itself.
- */
-function pastProxy(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  if (!(env.https_proxy || env.HTTPS_PROXY || env.all_proxy || env.ALL_PROXY || env.SOCKS_SERVER)) return env
-  const exceptions = [env.no_proxy ?? env.NO_PROXY, new URL(WAITING_ORIGIN).host]
-  return { ...env, no_proxy: exceptions.filter(Boolean).join(',') }
-}
+const FIRST_WINDOW = { width: 1440, height: 960 }
 
 function hasDisplay(env: NodeJS.ProcessEnv): boolean {
   return process.platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY)

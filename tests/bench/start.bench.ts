@@ -61,7 +61,7 @@ async function openBlankPage(profilePath: string, env: NodeJS.ProcessEnv): Promi
     headless: !env.DISPLAY,
     env,
     switches: new Map(),
-    firstWindow: { title: 'Blank', width: 1440, height: 960, backgroundColor: '#ffffff' },
+    firstWindow: { title: 'Blank', width: 1440, height: 960 },
     log: { info() {}, error: console.error },
   })
   const opened = new Promise<string>((resolve) => {

@@ -40,7 +40,7 @@ async function openPipe(): Promise<{ timeCalls: () => Promise<number>; close: ()
     profilePath,
     headless: true,
     switches: new Map(),
-    firstWindow: { title: 'Pipe', width: 800, height: 600, backgroundColor: '#ffffff' },
+    firstWindow: { title: 'Pipe', width: 800, height: 600 },
     log: { info() {}, error: console.error },
   })
   const sessionId = new Promise<string>((resolve) => {

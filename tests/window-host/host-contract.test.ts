@@ -153,6 +153,7 @@ describe.each([
     })
     page.on('window-wanted', (url) => asked.push(`window ${url}`))
     await room.follow(page, 'https://example.com/')
+    await vi.waitFor(() => expect(asked).toHaveLength(1))
     await room.wantWindow(page, 'https://example.com/window')
     await vi.waitFor(() => expect(asked).toHaveLength(2))
     const finished = vi.fn()

@@ -30,6 +30,8 @@ test('several windows live side by side and close one by one', async () => {
   ])
   expect([first.page.id, second.page.id]).toEqual([1, 2])
   expect(await second.page.evaluate('document.title')).toBe('Other')
+  // With anything behind its first page "Back" would empty the window.
+  await vi.waitFor(async () => expect(await second.page.evaluate('history.length')).toBe(1))
   await vi.waitFor(() => {
     expect(first.bounds()).toEqual({ x: 20, y: 30, width: 900, height: 640 })
     expect(second.bounds()).toEqual({ x: 52, y: 62, width: 700, height: 500 })

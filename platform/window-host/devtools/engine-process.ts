@@ -12,8 +12,8 @@ export interface EngineOptions {
   isDark?: boolean
   /** Repeated names are joined by commas where the engine knows lists, else the last value holds. */
   switches: ReadonlyMap<string, string>
-  /** Shown by the first window until its page loads: what it finds at `url`, else a blank page. */
-  firstWindow: { title: string; width: number; height: number; backgroundColor: string; url?: string }
+  /** Blank until its page loads, under this title. */
+  firstWindow: { title: string; width: number; height: number }
   env?: NodeJS.ProcessEnv
   log: Pick<Console, 'info' | 'error'>
 }
@@ -73,6 +73,8 @@ function engineArguments({ profilePath, headless, isDark, switches, firstWindow 
     // A page that came back from this cache would not begin a new document.
     '--disable-back-forward-cache',
     `--disable-features=${UNWANTED_FEATURES.join(',')}`,
+    // Else a bar over the page warns of some of these switches.
+    '--test-type',
     // Whatever a page would have to ask the user for is refused at once: the engine's own questions never appear.
     '--deny-permission-prompts',
     // Hidden and covered windows keep their timers.
@@ -82,9 +84,9 @@ function engineArguments({ profilePath, headless, isDark, switches, firstWindow 
   ]
   if (headless) flags.push('--headless')
   if (isDark) flags.push('--force-dark-mode')
-  if (isRoot()) flags.push('--no-sandbox', '--test-type')
+  if (isRoot()) flags.push('--no-sandbox')
   for (const [name, value] of switches) flags.push(value ? `--${name}=${value}` : `--${name}`)
-  return [...flags, `--app=${firstWindow.url ?? blankPage(firstWindow)}`]
+  return [...flags, `--app=${blankPage(firstWindow.title)}`]
 }
 
 const UNWANTED_FEATURES = [
@@ -108,8 +110,9 @@ function isRoot(): boolean {
   return process.getuid?.() === 0
 }
 
-function blankPage({ title, backgroundColor }: EngineOptions['firstWindow']): string {
-  const page = `<title>${title.replace(/[<&]/g, '')}</title><body style="background:${backgroundColor}">`
+/** As dark as the engine has been told to be. */
+function blankPage(title: string): string {
+  const page = `<title>${title.replace(/[<&]/g, '')}</title><meta name="color-scheme" content="light dark">`
   return `data:text/html,${encodeURIComponent(page)}`
 }
 

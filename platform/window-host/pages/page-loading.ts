@@ -32,6 +32,7 @@ export function createPageLoading(dependencies: PageLoadingDependencies): PageLo
   let isLoading = false
   let current = { loaderId: '', url: '' }
   let latestLoaderId = ''
+  let hasPage = false
   /** Since a document has loaded. */
   let stops = 0
 
@@ -103,6 +104,10 @@ export function createPageLoading(dependencies: PageLoadingDependencies): PageLo
         settled = new Set()
         settle(current.loaderId)
         current = frame
+        if (hasPage || isBlank(frame.url)) return
+        hasPage = true
+        // What the window has shown before is no place to go back to.
+        session.send('Page.resetNavigationHistory').catch(complain)
       })
       session.on('Page.lifecycleEvent', ({ frameId, loaderId, name }) => {
         if (name !== 'load' || frameId !== mainFrameId || loaderId !== current.loaderId) return

@@ -1,10 +1,7 @@
-import { once } from 'node:events'
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { createConnection } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
-import { connect } from 'node:tls'
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { openBodyServer, type BodyServer } from './body-server.ts'
 
@@ -60,11 +57,4 @@ it('turns away whoever would hold connections until the process has no files lef
   const sockets = Array.from({ length: 150 }, () => createConnection(port, '127.0.0.1').on('error', () => {}))
   onTestFinished(() => sockets.forEach((socket) => socket.destroy()))
   await vi.waitFor(() => expect(sockets.some((socket) => socket.closed)).toBe(true), 5000)
-})
-
-it('leaves the first window waiting', async () => {
-  const socket = connect({ host: '127.0.0.1', port: portOf(await open()) })
-  onTestFinished(() => void socket.destroy())
-  const ended = once(socket, 'close').catch(() => 'refused')
-  expect(await Promise.race([ended, sleep(200, 'waiting')])).toBe('waiting')
 })

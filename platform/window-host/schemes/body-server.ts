@@ -1,7 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import type { IncomingMessage, Server, ServerResponse } from 'node:http'
 import { listenOnLoopback } from '../../loopback.ts'
-import { WAITING_ORIGIN } from '../page-origin.ts'
 
 /**
  * Hands large answers to the engine over a connection of their own. On the debugging pipe a MiB takes 25 ms, during
@@ -10,11 +9,6 @@ import { WAITING_ORIGIN } from '../page-origin.ts'
 export interface BodyServer {
   /** What the engine has to know from its start. */
   readonly engineSwitches: ReadonlyMap<string, string>
-  /**
-   * An address of the pages' own site at which a window waits in vain. The engine sets out for it before the shell can
-   * step in, and so has the right process at hand for the first page: 20 ms sooner than after any other.
-   */
-  readonly waitingUrl: string
   /** Answers the address, which ends in the name. Nobody must be able to guess that. */
   offer(name: string, offer: Offer): string
   /** Gives back what is offered at this address. That ends the offer, unless it is one to be kept. */
@@ -46,8 +40,6 @@ export async function openBodyServer({ portFile, warn }: BodyServerOptions): Pro
   server.timeout = OFFER_LIFETIME_MS
   // Whoever opens more must not use up the files of the whole process. Turned away, the engine gets it by the pipe.
   server.maxConnections = 100
-  // Whoever comes for `waitingUrl` speaks TLS. A refusal would bring up the engine's error page.
-  server.on('clientError', () => {})
   server.unref()
   let endpoint: string
   try {
@@ -67,9 +59,7 @@ export async function openBodyServer({ portFile, warn }: BodyServerOptions): Pro
     engineSwitches: new Map([
       // The engine would keep pages from this server as from any other on this machine.
       ['ip-address-space-overrides', `${endpoint}=public`],
-      ['host-resolver-rules', `MAP ${new URL(WAITING_ORIGIN).host} ${endpoint}`],
     ]),
-    waitingUrl: `${WAITING_ORIGIN}/`,
     offer(name, offer) {
       withdraw(name)
       offers.set(name, { offer, expiry: setTimeout(withdraw, OFFER_LIFETIME_MS, name).unref() })

@@ -117,6 +117,11 @@ export class Window implements HostWindow {
     const { engine } = connection
     const { targetId } = attached.targetInfo
     this.#target = { engine, targetId }
+    // Until its page stands. It waits for nothing, since the window itself is still waiting.
+    if (attached.waitingForDebugger) {
+      const expression = `document.title = ${JSON.stringify(this.#options.title)}`
+      connection.session(attached.sessionId).send('Runtime.evaluate', { expression }).catch(this.#dependencies.complain)
+    }
     this.page.attach(connection, attached)
     void connection.session(attached.sessionId).closed.then(() => this.closed())
     const { windowId, bounds } = await engine.send('Browser.getWindowForTarget', { targetId })
