@@ -325,12 +325,20 @@ export function createPursuits(dependencies: PursuitDependencies): Pursuits {
   }
 
   function wakeUp(): void {
-    try {
+    attempt(() => {
       for (const { conversationId } of goals.active()) followAll(conversationId)
       sleep()
+    })
+  }
+
+  /** A goal shall not rest for good because nothing could be written for a while. */
+  function attempt(action: () => void): void {
+    try {
+      action()
     } catch (error) {
-      onUnobserved(error)
+      clearTimeout(timer)
       timer = setTimeout(wakeUp, PAUSE_AFTER_FAILURE_MS)
+      onUnobserved(error)
     }
   }
 
@@ -342,7 +350,7 @@ export function createPursuits(dependencies: PursuitDependencies): Pursuits {
   }
 
   ledger.onEvent((conversationId) => {
-    if (!isClosed) followAll(conversationId)
+    if (!isClosed) attempt(() => followAll(conversationId))
   })
 
   return {
