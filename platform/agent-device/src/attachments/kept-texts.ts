@@ -8,8 +8,9 @@ import type { AttachmentRequest } from './read-attachment.ts'
 
 /** What is in documents and pictures. Each file is read once, wherever it comes from: the outcome is kept. */
 export interface KeptTexts {
-  document(bytes: Uint8Array, kind: DocumentKind): Promise<DocumentText | Unreadable>
-  picture(bytes: Uint8Array, mediaType: string): Promise<PictureForModels | Unreadable>
+  /** An aborted signal ends the waiting. The reading goes on, for the next who asks. */
+  document(bytes: Uint8Array, kind: DocumentKind, signal?: AbortSignal): Promise<DocumentText | Unreadable>
+  picture(bytes: Uint8Array, mediaType: string, signal?: AbortSignal): Promise<PictureForModels | Unreadable>
 }
 
 export interface PictureForModels {
@@ -56,20 +57,16 @@ export function createKeptTexts(
   }
 
   return {
-    async document(bytes, kind) {
-      const { error, content, extent = '' } = await readOnce(bytes, 'text', { document: kind })
+    async document(bytes, kind, signal) {
+      const reading = readOnce(bytes, 'text', { document: kind })
+      const { error, content, extent = '' } = await unlessAborted(signal, reading)
       if (error !== undefined) return { error }
       return { text: content ? Buffer.from(await contents.read(contents.byId(content))).toString() : '', extent }
     },
 
-    async picture(bytes, mediaType) {
-      const {
-        error = 'The picture is damaged.',
-        content,
-        picture,
-      } = await readOnce(bytes, 'picture', {
-        picture: mediaType,
-      })
+    async picture(bytes, mediaType, signal) {
+      const reading = readOnce(bytes, 'picture', { picture: mediaType })
+      const { error = 'The picture is damaged.', content, picture } = await unlessAborted(signal, reading)
       if (!picture) return { error }
       const { width, height } = picture
       if (!content) return { width, height }
@@ -85,4 +82,14 @@ interface Outcome {
   picture?: { width: number; height: number }
   /** The id of what was read. Nothing where there is no text, or the picture can stay as it is. */
   content?: string
+}
+
+function unlessAborted<Result>(signal: AbortSignal | undefined, work: Promise<Result>): Promise<Result> {
+  if (!signal) return work
+  return new Promise((resolve, reject) => {
+    const stop = (): void => reject(signal.reason as Error)
+    signal.addEventListener('abort', stop, { once: true })
+    void work.then(resolve, reject).finally(() => signal.removeEventListener('abort', stop))
+    if (signal.aborted) stop()
+  })
 }

@@ -1,9 +1,11 @@
 import path from 'node:path'
 import { zipSync } from 'fflate'
 import { decode } from 'jpeg-js'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
+import { openTestDevice } from '../conversations.fixture.ts'
 import { readInProcess } from './attachment-process.ts'
 import { emptyPicture, pdf, turnedPhoto } from './documents.fixture.ts'
+import { createKeptTexts } from './kept-texts.ts'
 import type { AttachmentRequest } from './read-attachment.ts'
 
 const PROGRAM = path.join(import.meta.dirname, '../main.ts')
@@ -42,4 +44,18 @@ test.each<[string, AttachmentRequest, () => Uint8Array, string]>([
   const { reply, content } = await readInProcess(PROGRAM, request, make())
   expect(reply.error).toContain(error)
   expect(content).toHaveLength(0)
+})
+
+test('whoever stops waiting for a file gets it at once the next time', async () => {
+  const device = openTestDevice()
+  onTestFinished(device.close)
+  const texts = createKeptTexts(device.contents, device.journal, PROGRAM)
+  const stop = new AbortController()
+  const document = pdf('One', 'Two')
+  const reading = texts.document(document, 'pdf', stop.signal)
+  stop.abort(new Error('Never mind'))
+  await expect(reading).rejects.toThrow('Never mind')
+  expect(await texts.document(document, 'pdf')).toMatchObject({ extent: '2 pages' })
+  const withoutProgram = createKeptTexts(device.contents, device.journal, 'nothing')
+  expect(await withoutProgram.document(document, 'pdf')).toMatchObject({ text: expect.stringContaining('Two') })
 })

@@ -21,6 +21,7 @@ export function describePictures(
 ): Eyes {
   return {
     canSee: vision,
+    signal,
     async describe(picture, name) {
       if (!visionAux) return null
       const owner = `picture:${picture.id}`

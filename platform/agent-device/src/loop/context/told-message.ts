@@ -12,6 +12,8 @@ export type TellMessage = (sheet: RunSheet, eyes: Eyes) => Promise<ToldPart[]>
 /** How a model gets to know pictures. */
 export interface Eyes {
   canSee: boolean
+  /** Nobody waits for the model any more. */
+  signal: AbortSignal
   /** What somebody else says that a picture shows; null when nobody can be asked. */
   describe(picture: ToldPicture, name: string): Promise<string | null>
 }
@@ -23,17 +25,20 @@ const BEGINNING = 4 * 1024
 const PICTURES = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/webp'])
 
 export function createMessageTeller(journal: RunJournal, texts: KeptTexts): TellMessage {
-  async function pictureOf({ contentRef }: AttachmentRef): Promise<ToldPicture | { error: string }> {
+  async function pictureOf(
+    { contentRef }: AttachmentRef,
+    signal: AbortSignal,
+  ): Promise<ToldPicture | { error: string }> {
     const { contentId, mediaType } = contentRef!
     const read = async () => journal.load(contentRef!)
-    const picture = await texts.picture(await read(), mediaType)
+    const picture = await texts.picture(await read(), mediaType, signal)
     if ('error' in picture) return picture
     const { width, height, smaller } = picture
     return { id: contentId!.value, width, height, ...(smaller ?? { mediaType, read }) }
   }
 
   async function tellPicture(attachment: AttachmentRef, name: string, eyes: Eyes): Promise<ToldPart[]> {
-    const picture = await pictureOf(attachment)
+    const picture = await pictureOf(attachment, eyes.signal)
     if ('error' in picture) return [words(`${name}. ${picture.error}`)]
     if (eyes.canSee) return [words(`${name}:`), picture]
     const description = await eyes.describe(picture, attachment.displayName)
@@ -53,7 +58,11 @@ export function createMessageTeller(journal: RunJournal, texts: KeptTexts): Tell
 
     const bytes = Buffer.from(journal.load(contentRef!))
     const kind = documentKindOf(displayName, mediaType)
-    const document = kind ? await texts.document(bytes, kind) : isText(bytes) ? { text: bytes.toString() } : null
+    const document = kind
+      ? await texts.document(bytes, kind, eyes.signal)
+      : isText(bytes)
+        ? { text: bytes.toString() }
+        : null
     if (!document) return [words(`${name()}. You can’t see what is in it: say so if it matters.`)]
     if ('error' in document) return [words(`${name()}. ${document.error}`)]
     const { text } = document

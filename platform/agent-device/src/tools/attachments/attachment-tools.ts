@@ -37,10 +37,12 @@ export function createAttachmentTools(journal: RunJournal, texts: KeptTexts): To
     throw new ToolFailure('Nothing with this id is attached to the conversation')
   }
 
-  async function textOf({ contentRef, displayName }: AttachmentRef): Promise<string> {
+  async function textOf({ contentRef, displayName }: AttachmentRef, signal: AbortSignal): Promise<string> {
     const bytes = Buffer.from(journal.load(contentRef!))
     const kind = documentKindOf(displayName, contentRef!.mediaType)
-    const document = kind ? await texts.document(bytes, kind) : { text: isText(bytes) ? bytes.toString() : null }
+    const document = kind
+      ? await texts.document(bytes, kind, signal)
+      : { text: isText(bytes) ? bytes.toString() : null }
     if ('error' in document) throw new ToolFailure(`${displayName}: ${document.error}`)
     if (document.text === null) throw new ToolFailure(`${displayName} is no text`)
     return document.text
@@ -60,7 +62,7 @@ export function createAttachmentTools(journal: RunJournal, texts: KeptTexts): To
     async run({ attachment_id: id, line_start, line_end }, _, call) {
       const attachment = find(id, call)
       const name = attachment.displayName
-      return { name, ...partOf(name, await textOf(attachment), line_start, line_end) }
+      return { name, ...partOf(name, await textOf(attachment, call.signal), line_start, line_end) }
     },
     tell: ({ name, ...part }) => tellPart(name, part),
   })
@@ -73,7 +75,7 @@ export function createAttachmentTools(journal: RunJournal, texts: KeptTexts): To
     async run({ attachment_id: id, pattern, ignore_case, context_lines }, _, call) {
       const attachment = find(id, call)
       const lineSearch = createLineSearch(pattern, ignore_case, context_lines)
-      const text = { shown: attachment.displayName, lines: linesOf(await textOf(attachment)) }
+      const text = { shown: attachment.displayName, lines: linesOf(await textOf(attachment, call.signal)) }
       lineSearch.search([text])
       return lineSearch.found()
     },

@@ -8,10 +8,10 @@ import { findPicture, readPicture } from './picture-file.ts'
 import { partOf, readWholeFile, tellPart, textIn } from './text-file.ts'
 
 export function createReadFileTool(texts: KeptTexts): Tool {
-  async function textOf(bytes: Buffer, place: Place): Promise<string> {
+  async function textOf(bytes: Buffer, place: Place, signal: AbortSignal): Promise<string> {
     const kind = documentKindOf(place.real)
     if (!kind) return textIn(bytes, place)
-    const document = await texts.document(bytes, kind)
+    const document = await texts.document(bytes, kind, signal)
     if ('error' in document) throw new ToolFailure(`${place.shown}: ${document.error}`)
     return document.text
   }
@@ -30,12 +30,12 @@ export function createReadFileTool(texts: KeptTexts): Tool {
 
     leave: async ({ path }, workplace) => leaveToRead(await locate(path, workplace)),
 
-    async run({ path, line_start, line_end }, workplace, { isAllowed }) {
+    async run({ path, line_start, line_end }, workplace, { isAllowed, signal }) {
       const place = await placeToRead(path, workplace, isAllowed)
       const { bytes } = await readWholeFile(place)
       const picture = findPicture(bytes, place)
       if (picture) return picture
-      return { path: place.shown, ...partOf(place.shown, await textOf(bytes, place), line_start, line_end) }
+      return { path: place.shown, ...partOf(place.shown, await textOf(bytes, place, signal), line_start, line_end) }
     },
 
     tell(result) {
