@@ -1,7 +1,10 @@
-import { invokeDesktopCommand, isDesktopClient } from '../shell/bridge/desktop-bridge.ts'
+import { invokeDesktopCommand, isDesktopClient, listenDesktopEvent } from '../shell/bridge/desktop-bridge.ts'
 import { getLocalServiceApiOrigin } from '../shell/http/api-origin.ts'
 import { handleAuthExpiry } from '../shell/session/auth-expiry.ts'
 import { useAuthStore } from '../shell/session/auth-store.ts'
+import { createStandingGoalPort } from './goals/product-standing-goal.ts'
+import { createStandingGoalOperations } from './goals/standing-goal-client.ts'
+import { createDesktopAgentRuntimeClient } from './port/desktop-client.ts'
 import { createDeviceCommands, type InvokeCommand } from './port/device-commands.ts'
 import { failureCodeOf } from './port/errors.ts'
 import { publishedState } from './readiness/published-state.ts'
@@ -28,4 +31,23 @@ export const desktopSessionRuntime = createDesktopSessionRuntime({
   device: createDeviceCommands(invoke),
   published: publishedState,
   expireSignIn: handleAuthExpiry,
+})
+
+const standingGoals = createStandingGoalOperations({ invoke, runtime: desktopSessionRuntime })
+
+export const {
+  standingGoalList,
+  standingGoalGet,
+  standingGoalEnsureDraft,
+  standingGoalChangeStatus,
+  standingGoalBindRun,
+  standingGoalConfirmCompletion,
+  standingGoalReplace,
+  standingGoalDelete,
+} = standingGoals
+
+export const desktopAgentRuntimeClient = createDesktopAgentRuntimeClient({
+  invoke,
+  listen: listenDesktopEvent,
+  standingGoals: createStandingGoalPort(standingGoals),
 })

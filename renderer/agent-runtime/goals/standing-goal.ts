@@ -12,7 +12,7 @@ export interface StandingGoal {
   conversationId: string
   title: string
   objective: string
-  constraints: string[]
+  constraints: readonly string[]
   completion: StandingGoalCompletion
   budget: StandingGoalBudget
   status: StandingGoalStatus
@@ -28,9 +28,9 @@ export interface StandingGoal {
 /** When the goal is reached. The user confirms the completion of a goal of high risk. */
 export interface StandingGoalCompletion {
   riskClass: StandingGoalRiskClass
-  successCriteria: string[]
-  evidenceRequirements: string[]
-  failureConditions: string[]
+  successCriteria: readonly string[]
+  evidenceRequirements: readonly string[]
+  failureConditions: readonly string[]
   minimumEvidenceItems: number
 }
 

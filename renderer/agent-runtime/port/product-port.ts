@@ -40,13 +40,32 @@ import type {
   ProductResourceMutationReceipt,
   ProductResourcePage,
 } from '@quillstead/types/resources'
+import type {
+  ChangeStandingGoalStatusRequest,
+  ConfirmStandingGoalCompletionRequest,
+  CreateStandingGoalRequest,
+  DeleteStandingGoalRequest,
+  ProductStandingGoal,
+  ProductStandingGoalList,
+  ReplaceStandingGoalRequest,
+  ResumeStandingGoalWaitRequest,
+} from '@quillstead/types/standing-goals'
 
 /**
  * What the page reads of the agent runtime and asks of it. Aborted reads reject with the signal's reason. Writes carry
  * a key: the same key again never does the same thing twice.
  */
 export interface AgentRuntimeProductPort
-  extends ConversationPort, MessagePort, RunPort, ArtifactPort, ResourcePort, ContentPort, RecordPort, CatalogPort {
+  extends
+    ConversationPort,
+    MessagePort,
+    RunPort,
+    ArtifactPort,
+    ResourcePort,
+    ContentPort,
+    RecordPort,
+    CatalogPort,
+    StandingGoalPort {
   readonly files: ProductFilePort
 }
 
@@ -226,3 +245,28 @@ export interface CatalogPort {
     signal: AbortSignal,
   ): AsyncIterable<ProductConversationCatalogChangeV2>
 }
+
+/** Answers each time how the goal is now. */
+export interface StandingGoalPort {
+  listStandingGoals(conversationId: string): Promise<ProductStandingGoalList>
+  getStandingGoal(conversationId: string, goalId: string): Promise<ProductStandingGoal>
+  /** Only as a draft. A conversation has one unfinished goal at most. */
+  createStandingGoal(
+    conversationId: string,
+    request: CreateStandingGoalRequest,
+    idempotencyKey: string,
+  ): Promise<ProductStandingGoal>
+  replaceStandingGoal: GoalWrite<ReplaceStandingGoalRequest>
+  changeStandingGoalStatus: GoalWrite<ChangeStandingGoalStatusRequest>
+  confirmStandingGoalCompletion: GoalWrite<ConfirmStandingGoalCompletionRequest>
+  /** What the agent has waited for is there. */
+  resumeStandingGoalWait: GoalWrite<ResumeStandingGoalWaitRequest>
+  deleteStandingGoal: GoalWrite<DeleteStandingGoalRequest, void>
+}
+
+type GoalWrite<Request, Answer = ProductStandingGoal> = (
+  conversationId: string,
+  goalId: string,
+  request: Request,
+  idempotencyKey: string,
+) => Promise<Answer>

@@ -1,0 +1,69 @@
+import type { InvokeCommand } from './device-commands.ts'
+
+/** Artifacts as files on this computer, to be opened by the user or uploaded by the page. */
+export interface ArtifactFileCommands {
+  materializeArtifact(conversationId: string, artifactId: string): Promise<object>
+  /** The applications that can open it. */
+  listArtifactOpenMethods(conversationId: string, artifactId: string): Promise<object[]>
+  openArtifact(conversationId: string, artifactId: string, method?: object): Promise<object>
+  /** Shows the file in its folder. */
+  revealArtifact(conversationId: string, artifactId: string): Promise<object>
+  exportArtifact(
+    conversationId: string,
+    artifactId: string,
+    destinationDir: string,
+  ): Promise<object & { exportedPath: string }>
+
+  getArtifactPublicationSource(conversationId: string, artifactId: string): Promise<object>
+  /** Its handle stands for the prepared files until it is released. */
+  prepareArtifactPublication(
+    conversationId: string,
+    artifactId: string,
+    expectedVersionId: string,
+  ): Promise<object & { handle: string }>
+  readArtifactPublicationPart(
+    handle: string,
+    offset: number,
+    length: number,
+  ): Promise<{ bytes: Uint8Array; sha256: string }>
+  releaseArtifactPublication(handle: string): Promise<void>
+}
+
+export function createArtifactFileCommands(invoke: InvokeCommand): ArtifactFileCommands {
+  return {
+    materializeArtifact: (conversationId, artifactId) =>
+      invoke('agent_runtime_product_materialize_artifact', { conversationId, artifactId }),
+    listArtifactOpenMethods: (conversationId, artifactId) =>
+      invoke('agent_runtime_product_list_artifact_open_methods', { conversationId, artifactId }),
+    openArtifact: (conversationId, artifactId, method) =>
+      invoke('agent_runtime_product_open_artifact', { conversationId, artifactId, method }),
+    revealArtifact: (conversationId, artifactId) =>
+      invoke('agent_runtime_product_reveal_artifact', { conversationId, artifactId }),
+    exportArtifact: (conversationId, artifactId, destinationDir) =>
+      invoke('agent_runtime_product_export_artifact', { conversationId, artifactId, destinationDir }),
+
+    getArtifactPublicationSource: (conversationId, artifactId) =>
+      invoke('agent_runtime_product_get_artifact_publication_source', { conversationId, artifactId }),
+    prepareArtifactPublication: (conversationId, artifactId, expectedVersionId) =>
+      invoke('agent_runtime_product_prepare_artifact_publication', { conversationId, artifactId, expectedVersionId }),
+    async readArtifactPublicationPart(handle, offset, length) {
+      const part = await invoke<{ bytes: unknown; sha256: string }>(
+        'agent_runtime_product_read_artifact_publication_part',
+        { handle, offset, length },
+      )
+      return { bytes: requireBytes(part.bytes), sha256: part.sha256 }
+    },
+    async releaseArtifactPublication(handle) {
+      await invoke('agent_runtime_product_release_artifact_publication', { handle })
+    },
+  }
+}
+
+function requireBytes(value: unknown): Uint8Array {
+  if (value instanceof Uint8Array) return value
+  if (value instanceof ArrayBuffer) return new Uint8Array(value)
+  if (Array.isArray(value) && value.every((byte) => Number.isInteger(byte) && byte >= 0 && byte <= 255)) {
+    return Uint8Array.from(value as number[])
+  }
+  throw new Error('Artifact publication part bytes are invalid')
+}
