@@ -23,6 +23,7 @@ export { emptyModelCatalogWithUser, modelCatalog } from '../../model-connections
 export { createModelConnectionPort } from '../../model-connections/model-connection-port.ts'
 export { readRememberedWorkspace } from '../../workspace-files/remembered-workspace.ts'
 
+export { resetChatStateForAuthExpiry } from '../../agent-runtime/cloud-chat/chat-reset.ts'
 export { TRANSIENT_READINESS_CODES } from '../../agent-runtime/readiness/published-state.ts'
 
 export type AgentRuntimeReadiness = Pick<DesktopRuntimeReadiness, 'state' | 'startedAt'>

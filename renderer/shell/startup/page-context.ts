@@ -5,7 +5,12 @@ import { installDesktopClientPorts } from '../bridge/desktop-client-ports.ts'
 import { getLogger } from '../diagnostics/logger.ts'
 import { installFailureTexts } from '../feedback/failure-texts.ts'
 import App from '../frame/App.vue'
-import { agentRuntime, createModelConnectionPort, emptyModelCatalogWithUser } from '../frame/neighbours.ts'
+import {
+  agentRuntime,
+  createModelConnectionPort,
+  emptyModelCatalogWithUser,
+  resetChatStateForAuthExpiry,
+} from '../frame/neighbours.ts'
 import { handleAuthExpiry } from '../session/auth-expiry.ts'
 import { useAuthStore } from '../session/auth-store.ts'
 import { installHttpAuthentication } from '../session/http-authentication.ts'
@@ -90,6 +95,7 @@ export function createPageStartupContext(): PageStartupContext<Component, Applic
             getCurrentPath: () => router.currentRoute.value.path,
             replace: () => router.replace(signInFor(router.options.history.location)),
           },
+          resetChat: resetChatStateForAuthExpiry,
           stopRuntime: () => agentRuntime.stopForSignOut(),
           // Its state tells how it went.
           resumeRuntime: () => void agentRuntime.retryReadiness().catch(() => {}),
