@@ -4,7 +4,7 @@ import { createApp, defineComponent } from 'vue'
 import { useAuthStore } from '../../../shell/session/auth-store.ts'
 import { createFileQueryContext, useFileQueryContext } from '../../../workspace-files/file-query-context.ts'
 import { CONVERSATION, outputFile, scriptFilePort } from '../../../workspace-files/file-port.fixture.ts'
-import { DesktopFileQueries, installFileQueryAuthority } from './desktop-file-queries.ts'
+import { DesktopFileQueries, installDesktopFileQueryAuthority } from './desktop-file-queries.ts'
 
 test('waits for the agent, unless the reader has given up', async () => {
   const { port: files } = scriptFilePort([outputFile('a')])
@@ -37,7 +37,7 @@ test('forgets the files of an account when another one comes', () => {
   const Reader = defineComponent({ setup: () => ((provided = useFileQueryContext()), () => null) })
   const Owner = defineComponent({
     components: { Reader },
-    setup: () => installFileQueryAuthority(context),
+    setup: () => installDesktopFileQueryAuthority(context),
     template: '<Reader />',
   })
   const app = createApp(Owner).use(pinia)

@@ -4,7 +4,7 @@ import { getLogger } from '../../../shell/diagnostics/logger.ts'
 import { networkStatusMonitor } from '../../../shell/http/network-status.ts'
 import { useAuthStore } from '../../../shell/session/auth-store.ts'
 import { abortableRead } from '../../../shell/support/abortable-read.ts'
-import { type FileQueryContext, provideFileQueryContext } from '../../../workspace-files/file-query-context.ts'
+import { createFileQueryContext, provideFileQueryContext } from '../../../workspace-files/file-query-context.ts'
 
 /** What reads of files need of the page's agent. */
 export interface FileRuntime {
@@ -48,11 +48,20 @@ export class DesktopFileQueries implements ProductFilePort {
   }
 }
 
+/** What the page knows of the agent's files. The agent's client is loaded with the first read. */
+export const desktopFileQueryContext = createFileQueryContext(
+  new DesktopFileQueries(async () => {
+    const { desktopAgentRuntimeClient, desktopSessionRuntime } = await import('../../../agent-runtime/runtime.ts')
+    const { ensureControlPlaneReadyForRead: ensureReady } = desktopSessionRuntime
+    return { files: desktopAgentRuntimeClient.files, ensureReady }
+  }),
+)
+
 /**
  * Binds the files that the page knows to whoever is signed in, for as long as the calling component stands, and hands
  * them to the components below it.
  */
-export function installFileQueryAuthority(context: FileQueryContext): void {
+export function installDesktopFileQueryAuthority(context = desktopFileQueryContext): void {
   const signIn = useAuthStore()
   provideFileQueryContext(context)
   const stopWatching = watch(
