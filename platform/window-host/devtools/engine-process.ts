@@ -75,6 +75,8 @@ function engineArguments({ profilePath, headless, isDark, switches, firstWindow 
     `--disable-features=${UNWANTED_FEATURES.join(',')}`,
     // Else a bar over the page warns of some of these switches.
     '--test-type',
+    // About damage in its own folder, which it then makes good.
+    '--noerrdialogs',
     // Whatever a page would have to ask the user for is refused at once: the engine's own questions never appear.
     '--deny-permission-prompts',
     // Hidden and covered windows keep their timers.

@@ -17,3 +17,21 @@ test('the engine may start without the preferences that cannot be written', asyn
   expect(JSON.parse(await readFile(join(folder, 'Default/Preferences'), 'utf8'))).toHaveProperty('translate')
   expect(log.error).toHaveBeenCalledOnce()
 })
+
+test('damaged preferences are made anew, and what the engine has added stays', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'engine-profile-'))
+  onTestFinished(() => rm(folder, { recursive: true }))
+  const file = join(folder, 'Default/Preferences')
+  const read = async () => JSON.parse(await readFile(file, 'utf8')) as Record<string, unknown>
+  const log = { error: vi.fn() }
+  await prepareProfile(folder, log)
+  const wanted = await read()
+
+  await writeFile(file, '{"translate":')
+  await prepareProfile(folder, log)
+  expect(await read()).toEqual(wanted)
+
+  await writeFile(file, JSON.stringify({ browser: { window: 1 }, translate: { enabled: true, asked: 2 } }))
+  await prepareProfile(folder, log)
+  expect(await read()).toEqual({ ...wanted, browser: { window: 1 }, translate: { enabled: false, asked: 2 } })
+})

@@ -1,7 +1,8 @@
-import { existsSync, mkdirSync, readlinkSync, rmSync } from 'node:fs'
+import { mkdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import { isDeepStrictEqual } from 'node:util'
 import { replaceFile } from '@quillstead/desktop-host-storage/durable-files'
 
 const MAX_FAREWELL_MS = 3000
@@ -17,7 +18,7 @@ export async function prepareProfile(profilePath: string, log: Pick<Console, 'er
     rmSync(join(profilePath, mark), { force: true })
   }
   try {
-    await writeFirstPreferences(join(profilePath, 'Default', 'Preferences'))
+    await writePreferences(join(profilePath, 'Default', 'Preferences'))
   } catch (error) {
     // On a full disk the user needs a window all the more.
     log.error('[window-host] the page engine starts with preferences of its own', error)
@@ -34,22 +35,34 @@ function isInUse(profilePath: string): boolean {
   }
 }
 
-/** What no switch reaches. */
-async function writeFirstPreferences(path: string): Promise<void> {
-  if (existsSync(path)) return
+/** Adds what no switch reaches. An unreadable file the engine would replace by one with its own habits. */
+async function writePreferences(path: string): Promise<void> {
+  const stored = readObject(path)
+  const preferences = { ...stored }
+  for (const [group, wanted] of Object.entries(WANTED_PREFERENCES)) {
+    preferences[group] = typeof wanted === 'object' ? { ...(stored?.[group] as object), ...wanted } : wanted
+  }
+  if (isDeepStrictEqual(preferences, stored)) return
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
-  await replaceFile(
-    path,
-    JSON.stringify({
-      translate: { enabled: false },
-      credentials_enable_service: false,
-      profile: { password_manager_enabled: false },
-      // No connection in advance: its search for a server would tell the network the names of pages that never leave
-      // this machine.
-      net: { network_prediction_options: 2 },
-      // It would cover a corner of the page, since these windows have no button for it to hang from.
-      download_bubble: { partial_view_enabled: false },
-    }),
-    { mode: 0o600 },
-  )
+  await replaceFile(path, JSON.stringify(preferences), { mode: 0o600 })
+}
+
+const WANTED_PREFERENCES = {
+  translate: { enabled: false },
+  credentials_enable_service: false,
+  profile: { password_manager_enabled: false },
+  // No connection in advance: its search for a server would tell the network the names of pages that never leave this
+  // machine.
+  net: { network_prediction_options: 2 },
+  // It would cover a corner of the page, since these windows have no button for it to hang from.
+  download_bubble: { partial_view_enabled: false },
+}
+
+function readObject(path: string): Record<string, unknown> | null {
+  try {
+    const value: unknown = JSON.parse(readFileSync(path, 'utf8'))
+    return typeof value === 'object' ? (value as Record<string, unknown>) : null
+  } catch {
+    return null
+  }
 }
