@@ -1,6 +1,6 @@
 import { ownMember } from '@quillstead/types/json-object'
 import type { ModelConnectionRecord } from '@quillstead/types/model-connections'
-import type { ChatModel, ModelCatalogSnapshot, ModelDescriptor } from './model-records.ts'
+import { type ChatModel, type ModelCatalogSnapshot, type ModelDescriptor, QUILLSTEAD_CLOUD } from './model-records.ts'
 
 /** The cloud's class of models that stands for "whichever is the default". */
 export const DEFAULT_MODEL_ID = 'chat.balanced'
@@ -55,4 +55,9 @@ export function seesImages(
 /** The model of new conversations as long as the user hasn't chosen one. */
 export function firstUsableModel(snapshot: ModelCatalogSnapshot): ModelDescriptor | undefined {
   return snapshot.models.find((model) => model.selectable && model.pickerVisible)
+}
+
+/** Whether the cloud also knows the model by that id. */
+export function isCloudAlias({ catalogSource, compatibilityModel }: ModelDescriptor, id: string): boolean {
+  return catalogSource === QUILLSTEAD_CLOUD && (compatibilityModel.aliases ?? []).some((alias) => alias.trim() === id)
 }

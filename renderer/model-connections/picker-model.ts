@@ -8,7 +8,7 @@ import {
   type ModelSelection,
 } from './model-records.ts'
 import { equalSelections, isSameModel } from './model-selection.ts'
-import { DEFAULT_MODEL_ID, offeredReasoningEfforts, type ReasoningEffort } from './model-vocabulary.ts'
+import { DEFAULT_MODEL_ID, isCloudAlias, offeredReasoningEfforts, type ReasoningEffort } from './model-vocabulary.ts'
 
 /** What the conversation uses now, or the settings hold. */
 export interface PickedModel {
@@ -125,8 +125,4 @@ function isPicked(one: ModelSelection, other: ModelSelection): boolean {
 
 function isEnabledDefault({ compatibilityModel }: ModelDescriptor): boolean {
   return compatibilityModel.enabled === true && compatibilityModel.is_default === true
-}
-
-function isCloudAlias({ catalogSource, compatibilityModel }: ModelDescriptor, id: string): boolean {
-  return catalogSource === QUILLSTEAD_CLOUD && (compatibilityModel.aliases ?? []).some((alias) => alias.trim() === id)
 }
