@@ -7,6 +7,7 @@ import type { Measure } from '../../scripts/bench/harness.ts'
 import { openTestDevice, startConversation } from './src/conversations.fixture.ts'
 import { createAgentLoop } from './src/loop/agent-loop.ts'
 import { createModelWindows } from './src/loop/context/model-windows.ts'
+import { createWorkplaces } from './src/loop/workplaces.ts'
 
 /** How soon the model is asked must not depend on how much has been said before. */
 export default async function (measure: Measure) {
@@ -28,10 +29,9 @@ export default async function (measure: Measure) {
     toolSources: [],
     texts: { document: unread, picture: unread },
     windows: createModelWindows(store),
-    ownFolder,
+    workplaces: createWorkplaces(ownFolder),
     log: { info() {}, warn: console.warn },
   })
-  loop.update({ workspaceRoots: [], commandPath: '' })
   journal.assign(loop)
   const model_selection = {
     route_kind: 'device_direct',

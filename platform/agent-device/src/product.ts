@@ -6,6 +6,7 @@ import { errorTrace } from './error-trace.ts'
 import type { DeviceHandlers } from './handlers.ts'
 import { createAgentLoop } from './loop/agent-loop.ts'
 import { createModelWindows } from './loop/context/model-windows.ts'
+import { createWorkplaces } from './loop/workplaces.ts'
 import type { DeviceBootstrap, DeviceLog, ModelCredentials } from './surroundings.ts'
 import { createAttachmentTools } from './tools/attachments/attachment-tools.ts'
 import { createToolbox } from './tools/toolbox.ts'
@@ -45,6 +46,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
     onUnobserved: (error) => log.warn('unobserved_failure', errorTrace(error)),
   })
   const { journal, contents, store } = conversations
+  const workplaces = createWorkplaces(ownFolder)
   const texts = createKeptTexts(contents, journal, program)
   const agent = createAgentLoop({
     journal,
@@ -52,7 +54,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
     toolSources: [createToolbox(texts), createAttachmentTools(journal, texts)],
     texts,
     windows: createModelWindows(store),
-    ownFolder,
+    workplaces,
     log,
   })
   let isActive = false
@@ -60,7 +62,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
   return {
     handlers: { ...EMPTY_CAPABILITIES, ...conversations.handlers },
     activate(bootstrap) {
-      agent.update(bootstrap)
+      workplaces.update(bootstrap)
       if (!isActive) journal.assign(agent)
       isActive = true
     },

@@ -27,6 +27,7 @@ import { createAttachmentTools } from '../tools/attachments/attachment-tools.ts'
 import { createToolbox } from '../tools/toolbox.ts'
 import { type AgentLoop, createAgentLoop } from './agent-loop.ts'
 import { createModelWindows } from './context/model-windows.ts'
+import { createWorkplaces } from './workplaces.ts'
 
 /** Nothing that is ever written down may hold it. */
 export const MARKED_KEY = 'sk-marked-0123456789abcdef'
@@ -83,6 +84,9 @@ export async function openTestAgent(
   const { journal, contents, store } = device
   const texts = createKeptTexts(contents, journal, path.join(import.meta.dirname, '../main.ts'))
   const workspaceId = randomUUID()
+  const workplaces = createWorkplaces(ownFolder)
+  const workspaceRoots = [{ runtimeScopeId: workspaceId, path: workspace }]
+  workplaces.update({ workspaceRoots, commandPath: process.env.PATH! })
   let loop = startLoop()
   const chat = await startConversation(device.port, { workspace_id: workspaceId })
   const route = { model_selection: routeTo(provider, format), permission_mode: mode }
@@ -94,11 +98,9 @@ export async function openTestAgent(
       toolSources: toolSources ?? [createToolbox(texts), createAttachmentTools(journal, texts)],
       texts,
       windows: createModelWindows(store),
-      ownFolder,
+      workplaces,
       log: { info() {}, warn: (event, fields) => console.warn(event, fields) },
     })
-    const workspaceRoots = [{ runtimeScopeId: workspaceId, path: workspace }]
-    started.update({ workspaceRoots, commandPath: process.env.PATH! })
     journal.assign(started)
     return started
   }

@@ -3,7 +3,7 @@ import type { KeptTexts } from '../attachments/kept-texts.ts'
 import { createEvaluation } from '../goals/evaluation.ts'
 import type { RunEnd, RunJournal, RunWorker } from '../ledger/run-journal.ts'
 import { diskFailure } from '../storage/storage-errors.ts'
-import type { DeviceBootstrap, DeviceLog, ModelCredentials } from '../surroundings.ts'
+import type { DeviceLog, ModelCredentials } from '../surroundings.ts'
 import { createContextTool } from '../tools/context-read.ts'
 import type { ToolSource } from '../tools/tool.ts'
 import type { ModelWindows } from './context/model-windows.ts'
@@ -17,7 +17,7 @@ import { createSideCalls } from './side-calls.ts'
 import { tellResult } from './tool-results.ts'
 import { createToolPictures } from './tool-pictures.ts'
 import { createToolWork } from './tool-work.ts'
-import { createWorkplaces } from './workplaces.ts'
+import type { Workplaces } from './workplaces.ts'
 
 export interface AgentLoopDependencies {
   journal: RunJournal
@@ -26,14 +26,11 @@ export interface AgentLoopDependencies {
   toolSources: readonly ToolSource[]
   texts: KeptTexts
   windows: ModelWindows
-  /** Where the device keeps its own things. */
-  ownFolder: string
+  workplaces: Workplaces
   log: DeviceLog
 }
 
 export interface AgentLoop extends RunWorker {
-  /** Must come before any work. */
-  update(bootstrap: Pick<DeviceBootstrap, 'workspaceRoots' | 'commandPath'>): void
   /** Stops everything, and leaves the runs as they are. */
   close(): Promise<void>
 }
@@ -42,10 +39,9 @@ const PAUSE_MS = 5000
 
 /** Works on runs: asks the model, does what it wants, and tells it what came of that, until it wants nothing more. */
 export function createAgentLoop(dependencies: AgentLoopDependencies): AgentLoop {
-  const { journal, credentials, toolSources, texts, windows, ownFolder, log } = dependencies
+  const { journal, credentials, toolSources, texts, windows, workplaces, log } = dependencies
   const contextTool = createContextTool(journal, (call) => tellResult(journal, tools.known.get(call.toolKey), call))
   const tools: OfferedTools = createOfferedTools([...toolSources, contextTool], log)
-  const workplaces = createWorkplaces(ownFolder)
   const transcript = createTranscript(journal, tools.known, createMessageTeller(journal, texts))
   const doToolWork = createToolWork({ journal, tools, workplaces })
   const models = createModelCalls(credentials, log)
@@ -101,8 +97,6 @@ export function createAgentLoop(dependencies: AgentLoopDependencies): AgentLoop 
   }
 
   return {
-    update: workplaces.update,
-
     work(runId) {
       const stop = new AbortController()
       const done = work(runId, stop.signal)

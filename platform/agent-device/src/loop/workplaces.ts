@@ -2,8 +2,9 @@ import { realpath } from 'node:fs/promises'
 import type { DeviceBootstrap } from '../surroundings.ts'
 import type { Workplace } from '../tools/workplace.ts'
 
+/** Knows where each conversation works. */
 export interface Workplaces {
-  /** The user adds folders at any time. */
+  /** Must come before any work, and again whenever the user adds folders. */
   update(bootstrap: Pick<DeviceBootstrap, 'workspaceRoots' | 'commandPath'>): void
   find(workspaceId: string | null): Promise<Workplace>
 }
