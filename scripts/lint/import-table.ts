@@ -33,7 +33,6 @@ export const CAPABILITIES = {
   visitors: ['shell/start-up/neighbours.ts', 'shell/commands/'],
   mayImport: [
     'shell/registry/',
-    'shell/protocols/media-types.ts',
     'shell/environment/',
     'shell/quit/',
     'shell/tracing/',

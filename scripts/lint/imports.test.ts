@@ -51,7 +51,6 @@ test('lets imports go down the table and refuses all others', () => {
     ['shell/start-up/neighbours.ts', 'shell/workspaces/catalog.ts'],
     ['shell/commands/workspaces.ts', 'shell/workspaces/catalog.ts'],
     ['shell/workspaces/catalog.ts', 'shell/state/database.ts'],
-    ['shell/workspaces/catalog.ts', 'shell/protocols/media-types.ts'],
     ['shell/bridge/scope.ts', 'shell/windows/window-manager.ts'],
     ['platform/device-host/errors.ts', 'shell/host/desktop-host.ts'],
     ['shell/bridge/scope.test.ts', 'platform/memory-host/memory-host.ts'],

@@ -2,8 +2,8 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { guessMime } from '@quillstead/desktop-host-storage/media-types'
 import { createQuillsteadLocalPreviewProtocol } from './local-preview.ts'
-import { guessMime } from './media-types.ts'
 
 const MINUTE = 60_000
 let folder = ''

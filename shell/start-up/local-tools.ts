@@ -1,3 +1,4 @@
+import { guessMime } from '@quillstead/desktop-host-storage/media-types'
 import {
   type BrowserSessionStore,
   createBrowserSessionStore,
@@ -10,7 +11,6 @@ import type { InteractionStopStore } from '@quillstead/native-device-host/device
 import type { LocalAttachmentFunctions, MainCommandDependencies } from '../commands/main-command-dependencies.ts'
 import { nowIso } from '../environment/shared-helpers.ts'
 import { WINDOW_HOST_NAME } from '../host/host-name.ts'
-import { guessMime } from '../protocols/media-types.ts'
 import type { QuillsteadWindowManager } from '../windows/window-manager.ts'
 import {
   clearLocalAttachments,

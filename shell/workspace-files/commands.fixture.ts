@@ -1,6 +1,6 @@
 import path from 'node:path'
+import { guessMime } from '@quillstead/desktop-host-storage/media-types'
 import { type WorkspaceFileCommandDependencies, registerWorkspaceFileCommands } from '../commands/workspace-files.ts'
-import { guessMime } from '../protocols/media-types.ts'
 import { createCommandRegistry } from '../registry/command-registry.ts'
 import { createQuillsteadWorkspaceFileCommandHelpers } from './quillstead-workspace-file-commands.ts'
 
