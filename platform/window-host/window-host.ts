@@ -59,6 +59,7 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
       menuWanted: (page) => menu.toggle(windows.byPage(page.id)!),
       complain,
     }),
+    isOnScreen: !headless,
     pageDrawn: shade.pageDrawn,
     pageLoaded: () => void updates?.confirmVersion().catch(complain),
     allClosed: () => {

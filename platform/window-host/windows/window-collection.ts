@@ -15,6 +15,7 @@ export interface WindowCollection {
 
 export interface WindowCollectionDependencies {
   pageDependencies(options: WindowOptions): Omit<PageDependencies, 'engineOpened'>
+  isOnScreen: boolean
   pageDrawn(isDark: boolean): void
   /** Whenever one has loaded. */
   pageLoaded(): void
@@ -38,7 +39,11 @@ export function createWindowCollection(dependencies: WindowCollectionDependencie
   function create(options: WindowOptions): Window {
     const { engineOpened } = targets
     const page = new Page(++lastId, { ...dependencies.pageDependencies(options), engineOpened })
-    const window = new Window(page, options, { gone: () => gone(window), complain })
+    const window = new Window(page, options, {
+      gone: () => gone(window),
+      isOnScreen: dependencies.isOnScreen,
+      complain,
+    })
     windows.set(page.id, window)
     page.watchState(({ dark }) => {
       if (dark !== null) dependencies.pageDrawn(dark)

@@ -9,6 +9,8 @@ import { createNotices } from '../services/notices.ts'
 export interface WindowDependencies {
   /** Called once the window has gone, whoever closed it, and before others hear of it. */
   gone(): void
+  /** Without a display there is a screen of no meaning. */
+  isOnScreen: boolean
   complain(error: unknown): void
 }
 
@@ -116,20 +118,26 @@ export class Window implements HostWindow {
   async adopt(connection: DevtoolsConnection, attached: Protocol.Target.AttachedToTargetEvent): Promise<void> {
     const { engine } = connection
     const { targetId } = attached.targetInfo
+    const session = connection.session(attached.sessionId)
     this.#target = { engine, targetId }
     // Until its page stands. It waits for nothing, since the window itself is still waiting.
     if (attached.waitingForDebugger) {
       const expression = `document.title = ${JSON.stringify(this.#options.title)}`
-      connection.session(attached.sessionId).send('Runtime.evaluate', { expression }).catch(this.#dependencies.complain)
+      session.send('Runtime.evaluate', { expression }).catch(this.#dependencies.complain)
     }
     this.page.attach(connection, attached)
-    void connection.session(attached.sessionId).closed.then(() => this.closed())
-    const { windowId, bounds } = await engine.send('Browser.getWindowForTarget', { targetId })
+    void session.closed.then(() => this.closed())
+    const [{ windowId, bounds }, screen] = await Promise.all([
+      engine.send('Browser.getWindowForTarget', { targetId }),
+      this.#dependencies.isOnScreen ? readScreen(session) : null,
+    ])
     this.#windowId = windowId
-    const { x: left = bounds.left, y: top = bounds.top, width, height } = this.#options
+    const wanted = screen ? keepWithin(screen, this.#options) : this.#options
+    const { x: left = bounds.left, y: top = bounds.top, width, height } = wanted
     if (left !== bounds.left || top !== bounds.top || width !== bounds.width || height !== bounds.height) {
       this.#setBounds({ left, top, width, height })
     }
+    if (screen && (width > screen.width || height > screen.height)) this.#setBounds({ windowState: 'maximized' })
   }
 
   closed(): void {
@@ -174,4 +182,24 @@ export class Window implements HostWindow {
     if (this.#isMinimized || (width >= minWidth && height >= minHeight)) return
     this.#setBounds({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) })
   }
+}
+
+/** What the system's own bars leave of the screen. */
+async function readScreen(session: DevtoolsSession): Promise<Rect> {
+  const { result } = await session.send('Runtime.evaluate', {
+    expression: '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]',
+    returnByValue: true,
+  })
+  const [x, y, width, height] = result.value as [number, number, number, number]
+  return { x, y, width, height }
+}
+
+/** Moves a window that would reach beyond the screen, perhaps with the buttons of its title bar. */
+function keepWithin(
+  screen: Rect,
+  { x, y, width, height }: WindowOptions,
+): Partial<Rect> & Pick<Rect, 'width' | 'height'> {
+  const latestX = Math.max(screen.x, screen.x + screen.width - width)
+  const latestY = Math.max(screen.y, screen.y + screen.height - height)
+  return { x: x && Math.min(x, latestX), y: y && Math.min(y, latestY), width, height }
 }

@@ -1,12 +1,12 @@
-import { once } from 'node:events'
 import { createServer } from 'node:http'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { listenOnLoopback } from '../../platform/loopback.ts'
 import { startTestHost } from './test-host.ts'
 import { openVirtualDisplay } from './virtual-display.ts'
 
-test('the first window waits without the proxy, which pages still use as the user has set it', async ({ skip }) => {
+test("the network is reached through the user's proxy, and the engine asks nobody there for the time", async ({
+  skip,
+}) => {
   const display = await openVirtualDisplay(onTestFinished)
   if (display === null) return skip('this machine has no Xvfb')
   const asked: string[] = []
@@ -29,11 +29,19 @@ test('the first window waits without the proxy, which pages still use as the use
 
   const { close, open } = await startTestHost({ '/': '<title>Home</title>' }, undefined, display)
   onTestFinished(close)
-  // As with a slow shell. What the engine asks for itself tells that it has reached the network.
-  await Promise.race([once(proxy, 'request'), sleep(3000)])
-  await sleep(500)
   const { page } = await open('quillstead://app/')
   for (const host of ['direct', 'far']) await page.evaluate(`fetch('https://${host}.invalid/').catch(() => {})`)
   expect(new Set(asked.filter((url) => url.includes('.invalid')))).toEqual(new Set(['far.invalid:443']))
+  // What the engine does ask by itself comes after that.
+  await vi.waitFor(() => expect(asked.some((url) => url.includes('/update'))).toBe(true))
   expect(asked.filter((url) => url.includes('/time/'))).toEqual([])
+})
+
+test('a window opens within the screen, whatever place is wished for', async ({ skip }) => {
+  const display = await openVirtualDisplay(onTestFinished)
+  if (display === null) return skip('this machine has no Xvfb')
+  const { close, open } = await startTestHost({ '/': '<title>Home</title>' }, undefined, display)
+  onTestFinished(close)
+  const window = await open('quillstead://app/', { x: 1200, y: 30, width: 600, height: 500 })
+  await vi.waitFor(() => expect(window.bounds()).toEqual({ x: 680, y: 30, width: 600, height: 500 }))
 })
