@@ -1,6 +1,8 @@
 import type { DatabaseSync } from 'node:sqlite'
 import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
 import { RunStatus } from '@quillstead/agent-protocol/runtime'
+import { artifactReads } from './artifacts/artifact-reads.ts'
+import { type ArtifactStore, createArtifactStore } from './artifacts/artifact-store.ts'
 import { branchCommands } from './commands/branches.ts'
 import { createCommandExecutor } from './commands/command-executor.ts'
 import { conversationCommands } from './commands/conversation-commands.ts'
@@ -15,12 +17,12 @@ import { createGoalStore } from './goals/goal-store.ts'
 import { createPursuits } from './goals/pursuit.ts'
 import type { DeviceHandlers } from './handlers.ts'
 import { createRunJournal } from './ledger/create-run-journal.ts'
-import { createLedger } from './ledger/ledger.ts'
+import { createLedger, type Ledger } from './ledger/ledger.ts'
 import { createModelRoutes } from './ledger/model-routes.ts'
 import { createOutputs } from './ledger/outputs.ts'
 import { createRunAdmission } from './ledger/run-admission.ts'
 import type { RunJournal } from './ledger/run-journal.ts'
-import { createRunReader } from './ledger/run-reader.ts'
+import { createRunReader, type RunReader } from './ledger/run-reader.ts'
 import { createRunSchedule } from './ledger/run-schedule.ts'
 import { createRuns } from './ledger/runs.ts'
 import { migrate } from './ledger/tables.ts'
@@ -45,6 +47,9 @@ export interface Conversations {
   handlers: DeviceHandlers
   journal: RunJournal
   contents: ContentStore
+  artifacts: ArtifactStore
+  ledger: Ledger
+  reader: RunReader
   /** For what is kept beside the records. */
   store: Store
   /** Whether a run goes on without the user. */
@@ -62,6 +67,7 @@ export function openConversations(options: ConversationsOptions): Conversations 
   const contents = createContentStore(store, contentFolder)
   const reader = createRunReader(ledger)
   const outputs = createOutputs(ledger, contents)
+  const artifacts = createArtifactStore(ledger)
   const routes = createModelRoutes(ledger)
   const admission = createRunAdmission(ledger, routes)
   const runs = createRuns({ ledger, contents, outputs, reader, admission })
@@ -77,6 +83,9 @@ export function openConversations(options: ConversationsOptions): Conversations 
   return {
     journal,
     contents,
+    artifacts,
+    ledger,
+    reader,
     store,
     handlers: {
       ...contentHandlers(contents),
@@ -85,7 +94,13 @@ export function openConversations(options: ConversationsOptions): Conversations 
       ...retractionCommands(ledger, executor),
       ...branchCommands({ ledger, executor, contents, reader }),
       ...questionCommands(ledger, executor, contents, runs),
-      ...conversationReads({ ledger, contents, reader, windows: createWindowReader(ledger, reader, outputs) }),
+      ...conversationReads({
+        ledger,
+        contents,
+        reader,
+        windows: createWindowReader({ ledger, contents, reader, outputs, artifacts }),
+      }),
+      ...artifactReads(ledger, contents, artifacts),
       ...recordReads(ledger),
       ...catalogReads(ledger, createCatalogRows(store, goals, deviceId)),
       ...goalHandlers(ledger, goals, pursuits),

@@ -1,9 +1,9 @@
 import { DeviceFailure } from '../failure.ts'
 import type { DeviceHandlers } from '../handlers.ts'
+import { contentChunks } from './content-chunks.ts'
 import type { ContentStore } from './content-store.ts'
 
 const MAX_CONTENT = 16 * 1024 * 1024
-const CHUNK_BYTES = 64 * 1024
 
 export function contentHandlers(contents: ContentStore): DeviceHandlers {
   return {
@@ -25,23 +25,9 @@ export function contentHandlers(contents: ContentStore): DeviceHandlers {
       return contents.receive(Buffer.concat(chunks), mediaType)
     },
 
-    async *readContent({ contentRef }) {
+    readContent({ contentRef }) {
       const reference = contents.require(contentRef)
-      const bytes = await contents.read(reference)
-      // An empty content has one chunk too.
-      let start = 0
-      do {
-        const data = bytes.subarray(start, start + CHUNK_BYTES)
-        const end = start + data.length
-        yield {
-          contentRef: reference,
-          data,
-          byteOffsetStart: BigInt(start),
-          byteOffsetEnd: BigInt(end),
-          finalChunk: end === bytes.length,
-        }
-        start = end
-      } while (start < bytes.length)
+      return contentChunks(reference, contents.stream(reference))
     },
   }
 }

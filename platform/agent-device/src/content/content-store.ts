@@ -1,10 +1,17 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { mkdirSync, readFileSync } from 'node:fs'
-import { readFile } from 'node:fs/promises'
+import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { readFile, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { create } from '@bufbuild/protobuf'
 import { type ContentRef, ContentRefSchema } from '@quillstead/agent-protocol/common'
-import { replaceFile } from '@quillstead/desktop-host-storage/durable-files'
+import {
+  contentOf,
+  isTemporaryName,
+  replaceFile,
+  syncDirectory,
+  temporarySibling,
+  writeNewFile,
+} from '@quillstead/desktop-host-storage/durable-files'
 import { DeviceFailure } from '../failure.ts'
 import type { Store } from '../storage/store.ts'
 
@@ -14,17 +21,23 @@ export interface ContentStore {
   store(content: string | Uint8Array, mediaType: string): ContentRef
   /** For what comes from outside and may be large: that lies in files beside the database. */
   receive(content: Uint8Array, mediaType: string): Promise<ContentRef>
+  /** The same for what is too large to be held as a whole. */
+  receiveStream(content: AsyncIterable<Uint8Array>, mediaType: string): Promise<ContentRef>
   byId(contentId: string): ContentRef
   /** The reference, if it names a content that is here exactly so. */
   require(reference: ContentRef | undefined): ContentRef
   load(reference: ContentRef): Uint8Array
   read(reference: ContentRef): Promise<Uint8Array>
+  /** Piece by piece. */
+  stream(reference: ContentRef): AsyncIterable<Uint8Array>
 }
 
 const MAX_ROW = 64 * 1024
 
 export function createContentStore(store: Store, folder: string): ContentStore {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
+  // What a killed process was writing may be large.
+  for (const name of readdirSync(folder).filter(isTemporaryName)) rmSync(path.join(folder, name), { force: true })
 
   function find(sha256: Uint8Array, mediaType: string): ContentRef | undefined {
     const row = store.first<ContentRow>('SELECT * FROM content WHERE sha256 = ? AND media_type = ?', sha256, mediaType)
@@ -69,6 +82,25 @@ export function createContentStore(store: Store, folder: string): ContentStore {
       return find(sha256, mediaType) ?? insert(sha256, mediaType, bytes.length, null)
     },
 
+    async receiveStream(content, mediaType) {
+      const hash = createHash('sha256')
+      let length = 0
+      async function* counted(): AsyncIterable<Uint8Array> {
+        for await (const piece of content) {
+          hash.update(piece)
+          length += piece.length
+          yield piece
+        }
+      }
+      const temporary = temporarySibling(path.join(folder, 'stream'))
+      await writeNewFile(temporary, counted(), { mode: 0o600 })
+      const sha256 = hash.digest()
+      if (find(sha256, mediaType)) await rm(temporary)
+      else await rename(temporary, fileOf(sha256))
+      await syncDirectory(folder)
+      return find(sha256, mediaType) ?? insert(sha256, mediaType, length, null)
+    },
+
     byId(contentId) {
       const row = store.first<ContentRow>('SELECT * FROM content WHERE id = ?', contentId)
       if (!row) throw new DeviceFailure('CONTENT_UNAVAILABLE', 'This content does not exist on this device')
@@ -94,6 +126,12 @@ export function createContentStore(store: Store, folder: string): ContentStore {
     async read(reference) {
       const place = locate(reference)
       return 'bytes' in place ? place.bytes : readFile(place.file)
+    },
+
+    async *stream(reference) {
+      const place = locate(reference)
+      if ('bytes' in place) yield place.bytes
+      else yield* contentOf(place.file)
     },
   }
   return contents

@@ -30,7 +30,8 @@ export interface RunJournalDependencies {
 export function createRunJournal(dependencies: RunJournalDependencies): RunJournal {
   const { ledger, contents, outputs, reader, runs, schedule } = dependencies
   const { store } = ledger
-  const writers = new Map<string, Set<OutputWriter>>()
+  /** By run, and then by call. */
+  const writers = new Map<string, { writer: OutputWriter; invocationId: string | undefined }[]>()
 
   function originOf(run: RunRow): { conversationId: string; runId: string } {
     return { conversationId: run.conversation, runId: run.id }
@@ -46,7 +47,7 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
   function letGo(runId: string, write: (run: RunRow) => void): void {
     store.transaction(() => {
       const run = openRun(runId)
-      writers.get(runId)?.forEach((writer) => writer.end())
+      writers.get(runId)?.forEach(({ writer }) => writer.end())
       writers.delete(runId)
       // Before anybody hears of the commit, since the run may be due again at once.
       store.afterCommit(() => schedule.release(runId))
@@ -168,10 +169,15 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
     openOutput(runId, output) {
       const run = openRun(runId)
       const writer = createOutputWriter((text, isFinal) => outputs.appendFrame(run, output, text, isFinal))
-      const ofRun = writers.get(runId) ?? new Set()
-      writers.set(runId, ofRun.add(writer))
+      writers.set(runId, [...(writers.get(runId) ?? []), { writer, invocationId: output.invocationId }])
       return writer
     },
+
+    endOutputs: (runId, invocationId) =>
+      store.transaction(() => {
+        for (const open of writers.get(runId) ?? []) if (open.invocationId === invocationId) open.writer.end()
+        outputs.close(openRun(runId), invocationId)
+      }),
 
     commitMessage: (runId, messageId) => store.transaction(() => runs.commitMessage(openRun(runId), messageId)),
 
@@ -242,6 +248,17 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
     kept(ownerId) {
       const notes = store.all<{ name: string; value: string }>('SELECT name, value FROM note WHERE owner = ?', ownerId)
       return new Map(notes.map(({ name, value }) => [name, value]))
+    },
+    latestKept(runId, name) {
+      const run = ledger.run(runId)!
+      const noteOf = ({ id }: RunRow): string | undefined =>
+        store.first<{ value: string }>('SELECT value FROM note WHERE owner = ? AND name = ?', id, name)?.value
+      return (
+        noteOf(run) ??
+        earlierRuns(run)
+          .map(noteOf)
+          .find((value) => value !== undefined)
+      )
     },
   }
 }

@@ -12,8 +12,8 @@ export interface Outputs {
   appendFrame(run: RunRow, output: NewOutput, text: string, isFinal: boolean): void
   /** In the order in which they began. */
   ofRun(runId: string): OutputRow[]
-  /** Writes that nothing more comes, where that is missing. */
-  close(run: RunRow): void
+  /** Writes that nothing more comes, where that is missing: of the run, or of one of its calls alone. */
+  close(run: RunRow, invocationId?: string): void
   /** Of the whole text so far. */
   contentOf(output: OutputRow): ContentRef
   /** What the agent has said under the name of one message; nothing without any text. */
@@ -97,9 +97,10 @@ export function createOutputs(ledger: Ledger, contents: ContentStore): Outputs {
 
     ofRun: (runId) => store.all<OutputRow>('SELECT * FROM output WHERE run = ? ORDER BY first_seq', runId),
 
-    close(run) {
-      for (const { id, message, channel, done } of outputs.ofRun(run.id)) {
-        if (!done) outputs.appendFrame(run, { outputId: id, messageId: message, channel }, '', true)
+    close(run, invocationId) {
+      for (const { id, message, channel, invocation, done } of outputs.ofRun(run.id)) {
+        if (done || (invocationId !== undefined && invocation !== invocationId)) continue
+        outputs.appendFrame(run, { outputId: id, messageId: message, channel }, '', true)
       }
     },
 

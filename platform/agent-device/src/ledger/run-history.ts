@@ -225,6 +225,10 @@ function foldEvent(history: RunHistory, record: LedgerRecord): RunHistory {
     case 'toolInvocationCancelled':
       return updateCall(event.value.invocationId, { status: ToolInvocationStatus.CANCELLED, finishedAt: at })
 
+    // A call leaves one version of one artifact behind.
+    case 'artifactVersionCommitted':
+      return updateCall(event.value.sourceInvocationId, { outputArtifactIds: [event.value.artifactId!] })
+
     case 'interactionRequested': {
       const question = create(ProjectedInteractionSchema, {
         interactionId: event.value.interactionId,

@@ -30,6 +30,8 @@ export interface RunJournal {
   begin(runId: string): void
   append(runId: string, ...events: RunEvent[]): void
   openOutput(runId: string, output: NewOutput): OutputWriter
+  /** Ends what a call writes. It must come before whatever ends the call, and before what the call leaves behind. */
+  endOutputs(runId: string, invocationId: string): void
   /** The text of this message is whole: the model has gone on to a tool. Without any text nothing happens. */
   commitMessage(runId: string, messageId: string): void
 
@@ -58,6 +60,8 @@ export interface RunJournal {
   /** The loop's own notes, such as the model's raw replies, by the id of a run or conversation. No page reads them. */
   keep(ownerId: string, name: string, value: string): void
   kept(ownerId: string): ReadonlyMap<string, string>
+  /** The latest note of this name that the run has to know of: its own, or one of an earlier run. */
+  latestKept(runId: string, name: string): string | undefined
 }
 
 /** A note of this name tells of earlier runs too. It goes when one of them is taken back. */

@@ -97,6 +97,8 @@ export function createRuns({ ledger, contents, outputs, reader, admission }: Run
       const hasStopped = outcome === 'cancelled' && !isAbandoned
       const origin = { conversationId: run.conversation, runId: run.id }
       const { pending, toolCalls, messages } = reader.history(run)
+      // What a call writes ends before the call, since pages forget it then.
+      outputs.close(run)
       for (const { interactionId } of pending) {
         ledger.append(origin, { case: 'interactionCancelled', value: { interactionId } })
       }
@@ -111,7 +113,6 @@ export function createRuns({ ledger, contents, outputs, reader, admission }: Run
             : { case: 'toolInvocationCancelled', value: { invocationId } },
         )
       }
-      outputs.close(run)
       const committed = new Set(messages.map(({ message }) => message.messageId?.value))
       const streamed = new Set(outputs.ofRun(run.id).map(({ message }) => message))
       for (const messageId of streamed.difference(committed)) {

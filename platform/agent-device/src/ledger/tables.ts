@@ -114,7 +114,7 @@ export interface ArtifactVersionRow {
   version: number
   content: string
   dependencies: string
-  run: string | null
+  run: string
   invocation: string | null
   committed_by: string
   committed_seq: number
@@ -365,7 +365,7 @@ const MIGRATIONS: readonly string[] = [
     content TEXT NOT NULL REFERENCES content,
     -- A JSON list of content ids.
     dependencies TEXT NOT NULL,
-    -- None for a version that the user has saved.
+    -- A version that the user has saved has the run of the one that it goes back to, and no invocation.
     run TEXT REFERENCES run,
     invocation TEXT,
     committed_by TEXT NOT NULL,

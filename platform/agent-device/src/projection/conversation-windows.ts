@@ -13,6 +13,9 @@ import {
   type ProjectedStreamOutput,
   ProjectedStreamOutputSchema,
 } from '@quillstead/agent-protocol/runtime'
+import { projectedArtifact } from '../artifacts/artifact-reads.ts'
+import type { ArtifactStore } from '../artifacts/artifact-store.ts'
+import type { ContentStore } from '../content/content-store.ts'
 import { HOME_EPOCH, type Ledger } from '../ledger/ledger.ts'
 import type { Outputs } from '../ledger/outputs.ts'
 import { isOpenCall, isOpenRun, type PlacedMessage, type RunHistory } from '../ledger/run-history.ts'
@@ -41,8 +44,17 @@ export interface WindowOptions {
 
 const SNAPSHOT_SCHEMA = 'quillstead.conversation-projection-snapshot.v3'
 
+export interface WindowReaderDependencies {
+  ledger: Ledger
+  contents: ContentStore
+  reader: RunReader
+  outputs: Outputs
+  artifacts: ArtifactStore
+}
+
 /** What a conversation looks like at its head, whole or a part of its runs at a time. */
-export function createWindowReader(ledger: Ledger, reader: RunReader, outputs: Outputs): WindowReader {
+export function createWindowReader(dependencies: WindowReaderDependencies): WindowReader {
+  const { ledger, contents, reader, outputs, artifacts } = dependencies
   const { store } = ledger
 
   function newestParts(conversation: ConversationRow, { messages, before = Infinity }: WindowOptions): RunPart[] {
@@ -120,6 +132,7 @@ export function createWindowReader(ledger: Ledger, reader: RunReader, outputs: O
       store.transaction(() => {
         const parts = newestParts(conversation, options)
         const runs = parts.map(({ history }) => history.run)
+        const runIds = new Set(runs.map(({ runId }) => runId?.value))
         const snapshot = create(ConversationProjectionSnapshotSchema, {
           schemaVersion: SNAPSHOT_SCHEMA,
           snapshotId: { value: randomUUID() },
@@ -134,6 +147,10 @@ export function createWindowReader(ledger: Ledger, reader: RunReader, outputs: O
           activities: parts.map(({ history }) => history.activity),
           runs,
           activeRuns: runs.filter(({ status }) => isOpenRun(status)),
+          artifacts: artifacts
+            .ofConversation(conversation.id)
+            .filter(({ current }) => runIds.has(current.run))
+            .map((artifact) => projectedArtifact(contents, artifact)),
           streamOutputs: parts.flatMap((part) => part.outputs),
           createdAt: timestampFromMs(ledger.now()),
         })

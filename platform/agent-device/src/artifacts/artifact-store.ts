@@ -1,0 +1,146 @@
+import { randomUUID } from 'node:crypto'
+import type { ContentRef } from '@quillstead/agent-protocol/common'
+import type { ArtifactKind } from '@quillstead/agent-protocol/resource_records'
+import type { EntryOrigin } from '../ledger/entry-place.ts'
+import type { Ledger } from '../ledger/ledger.ts'
+import { SHOWN_RUNS } from '../ledger/shown-runs.ts'
+import type { ArtifactRow, ArtifactVersionRow } from '../ledger/tables.ts'
+
+/**
+ * What stays of the agent's work: notes, published files, and the files of conversations without a folder. Each version
+ * belongs to the run that has made it, and goes with it when that is taken back.
+ */
+export interface ArtifactStore {
+  /** With its first version. It bears the name of the call that has made it. */
+  create(call: WorkingCall, artifact: NewArtifact): void
+  /** Another version that a call has made. */
+  renew(call: WorkingCall, artifactId: string, content: ContentRef): void
+  /** The user's own version of one that they have seen. Answers its number. */
+  save(origin: EntryOrigin, basis: ArtifactVersionRow, version: { id: string; content: ContentRef }): number
+  /** All that count in a conversation, newest first. */
+  ofConversation(conversationId: string): Artifact[]
+  /** Nothing when none of its versions counts. */
+  find(artifactId: string): Artifact | undefined
+}
+
+export interface Artifact extends ArtifactRow {
+  current: ArtifactVersionRow
+  /** Those that count, oldest first. */
+  versions: readonly ArtifactVersionRow[]
+}
+
+export interface NewArtifact {
+  kind: ArtifactKind
+  title: string
+  content: ContentRef
+  /** Of the file in the conversation's folder that it is a copy of. */
+  path?: string
+}
+
+export interface WorkingCall {
+  conversationId: string
+  runId: string
+  invocationId: string
+}
+
+export function createArtifactStore(ledger: Ledger): ArtifactStore {
+  const { store } = ledger
+
+  function participantOf({ conversationId, runId }: WorkingCall): string {
+    return ledger.run(runId)!.participant ?? ledger.conversation(conversationId)!.agent_participant
+  }
+
+  function addVersion(origin: EntryOrigin, content: ContentRef, version: NewVersion): number {
+    const last = 'SELECT max(version) AS number FROM artifact_version WHERE artifact = ?'
+    const number = (store.first<{ number: number | null }>(last, version.artifact)!.number ?? 0) + 1
+    const { seq, at } = ledger.append(origin, {
+      case: 'artifactVersionCommitted',
+      value: {
+        artifactId: { value: version.artifact },
+        version: BigInt(number),
+        contentRef: content,
+        sourceInvocationId: version.invocation === null ? undefined : { value: version.invocation },
+      },
+    })
+    store.run(
+      `INSERT INTO artifact_version (id, artifact, version, content, dependencies, run, invocation, committed_by,
+        committed_seq, committed_at) VALUES (?, ?, ?, ?, '[]', ?, ?, ?, ?, ?)`,
+      version.id,
+      version.artifact,
+      number,
+      content.contentId!.value,
+      version.run,
+      version.invocation,
+      version.committed_by,
+      seq,
+      at,
+    )
+    return number
+  }
+
+  function madeBy(call: WorkingCall, artifact: string): NewVersion {
+    const { runId: run, invocationId: invocation } = call
+    return { id: randomUUID(), artifact, run, invocation, committed_by: participantOf(call) }
+  }
+
+  function read(conversationId: string, artifactId: string | null): Artifact[] {
+    const versions = store.all<ArtifactVersionRow>(
+      `SELECT version.* FROM artifact CROSS JOIN artifact_version AS version ON version.artifact = artifact.id
+        WHERE artifact.conversation = ?1 AND (?2 IS NULL OR artifact.id = ?2) AND version.run IN
+          (SELECT id FROM (${SHOWN_RUNS}))
+        ORDER BY artifact.created_seq DESC, version.version`,
+      conversationId,
+      artifactId,
+    )
+    return [...Map.groupBy(versions, ({ artifact }) => artifact)].map(([id, ofArtifact]) => ({
+      ...store.first<ArtifactRow>('SELECT * FROM artifact WHERE id = ?', id)!,
+      current: ofArtifact.at(-1)!,
+      versions: ofArtifact,
+    }))
+  }
+
+  return {
+    create: (call, { kind, title, path = null, content }) =>
+      store.transaction(() => {
+        const { conversationId, runId, invocationId } = call
+        const id = { value: invocationId }
+        const { seq, at } = ledger.append(
+          { conversationId, runId },
+          { case: 'artifactCreated', value: { artifactId: id, kind, title, sourceInvocationId: id } },
+        )
+        store.run(
+          `INSERT INTO artifact (id, conversation, kind, title, path, created_seq, created_at)
+            VALUES (?, ?, ?, ?, ?, ?, ?)`,
+          invocationId,
+          conversationId,
+          kind,
+          title,
+          path,
+          seq,
+          at,
+        )
+        addVersion({ conversationId, runId }, content, madeBy(call, invocationId))
+      }),
+
+    renew: (call, artifactId, content) =>
+      store.transaction(() => {
+        const { conversationId, runId } = call
+        addVersion({ conversationId, runId }, content, madeBy(call, artifactId))
+      }),
+
+    save: (origin, { artifact, run }, { id, content }) =>
+      store.transaction(() => {
+        const committed_by = ledger.conversation(origin.conversationId)!.user_participant
+        return addVersion(origin, content, { id, artifact, run, invocation: null, committed_by })
+      }),
+
+    ofConversation: (conversationId) => read(conversationId, null),
+
+    find(artifactId) {
+      const row = store.first<ArtifactRow>('SELECT * FROM artifact WHERE id = ?', artifactId)
+      return row && read(row.conversation, artifactId)[0]
+    },
+  }
+}
+
+type NewVersion = Pick<ArtifactVersionRow, 'id' | 'artifact' | 'run' | 'invocation' | 'committed_by'>
