@@ -2,24 +2,23 @@ import path from 'node:path'
 import { THEMES } from '../../renderer/shell/kit/themes.ts'
 import { startGallery } from './open-gallery.ts'
 
-// `node tests/kit-gallery/pictures.ts FOLDER` draws the kit, a markdown text and the model picker, in every theme, in
-// English and Chinese.
+// `node tests/kit-gallery/pictures.ts FOLDER` draws the kit, a markdown text, the model picker and the settings, in every
+// theme, in English and Chinese.
 const folder = path.resolve(process.argv[2] ?? '.')
 await draw('kit', path.join(import.meta.dirname, 'page'), '#select')
 await draw('markdown', path.join(import.meta.dirname, '../markdown/page'), '.quillstead-diagram svg')
-await draw(
-  'model-picker',
-  path.join(import.meta.dirname, '../model-connections/page'),
-  'main:has([role="menuitemradio"])',
-)
+const models = path.join(import.meta.dirname, '../model-connections/page')
+await draw('model-picker', models, 'main:has([role="menuitemradio"])')
+await draw('model-connections', models, 'article:has-text("Halden AI") .provider__chevron', 'section=models')
+await draw('model-connection-new', models, '[role="dialog"]', 'section=models&dialog=new')
 
 /** The picture is taken when that element has been there and pressed. */
-async function draw(name: string, pageFolder: string, lastElement: string): Promise<void> {
+async function draw(name: string, pageFolder: string, lastElement: string, query = 'still'): Promise<void> {
   const gallery = await startGallery(pageFolder)
   try {
     for (const theme of THEMES) {
       for (const language of ['en', 'zh']) {
-        const page = await gallery.open(`?still&theme=${theme.name}&lang=${language}`, { reducedMotion: 'reduce' })
+        const page = await gallery.open(`?${query}&theme=${theme.name}&lang=${language}`, { reducedMotion: 'reduce' })
         await page.locator(lastElement).dispatchEvent('click')
         const file = path.join(folder, `${name}-${theme.name}-${language}.png`)
         await page.screenshot({ path: file })

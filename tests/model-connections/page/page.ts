@@ -10,7 +10,7 @@ import { manyRows, sampleRows } from './samples.ts'
 import { showSettings } from './settings.ts'
 
 // ?theme=night shows another theme, ?lang=zh Chinese, ?still all states at once, ?many 20 providers of 400 models,
-// ?section=models the settings, for which see settings.ts.
+// ?section=models the settings, and ?settings lets the user open them.
 const query = new URLSearchParams(location.search)
 const theme = query.get('theme')
 useThemeMode({ preference: isThemeName(theme) ? theme : 'paper' })

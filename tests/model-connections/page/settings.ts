@@ -6,6 +6,7 @@ import type { ModelConnectionPort } from '../../../renderer/model-connections/mo
 import { installDesktopClientPorts } from '../../../renderer/shell/bridge/desktop-client-ports.ts'
 import { clientFeedback } from '../../../renderer/shell/feedback/client-feedback.ts'
 import { desktopFeedbackHost } from '../../../renderer/shell/frame/desktop-feedback.ts'
+import { configureSettingsNavigation } from '../../../renderer/shell/state/settings-navigation.ts'
 import { installKitTexts } from '../../../renderer/shell/support/kit-texts.ts'
 import { manyRows, settingsRows } from './samples.ts'
 import SettingsInUse from './SettingsInUse.vue'
@@ -42,5 +43,6 @@ export function showSettings(query: URLSearchParams): void {
     history: createWebHistory(),
     routes: [{ path: '/:path(.*)*', component: SettingsInUse }],
   })
+  configureSettingsNavigation(router)
   createApp(SettingsInUse).use(createPinia()).use(router).mount('#app')
 }

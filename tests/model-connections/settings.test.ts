@@ -1,0 +1,86 @@
+import path from 'node:path'
+import axe from 'axe-core'
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
+
+let gallery: Gallery
+let page: Page
+
+beforeAll(async () => {
+  gallery = await startGallery(path.join(import.meta.dirname, 'page'))
+})
+afterEach(() => page.context().close())
+afterAll(() => gallery.close())
+
+async function open(query: string) {
+  page = await gallery.open(query, { reducedMotion: 'reduce', viewport: { width: 1440, height: 1600 } })
+}
+
+async function faults(part = 'html'): Promise<string[]> {
+  await page.evaluate(axe.source)
+  const { violations } = await page.evaluate(
+    (selector) =>
+      (window as unknown as { axe: typeof axe }).axe.run(selector, { rules: { region: { enabled: false } } }),
+    part,
+  )
+  return violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html}`))
+}
+
+const provider = (name: string) => page.getByRole('article', { name })
+
+test.each(['theme=paper', 'theme=mist&lang=zh', 'theme=sand', 'theme=night&lang=zh'])(
+  'the models section and its dialogs are open to everybody: %s',
+  async (query) => {
+    await open(`?section=models&${query}`)
+    await provider('Halden AI').locator('.provider__chevron').click()
+    await provider('Studio computer').locator('[aria-haspopup="menu"]').click()
+    await page.getByRole('menuitem').first().click()
+    await provider('Studio computer')
+      .getByText(/Checking|检查中/)
+      .waitFor()
+    const found = await faults()
+
+    await page.context().close()
+    await open(`?settings=models&dialog=new&${query}`)
+    const settings = page.locator('[role="dialog"]:has(nav)')
+    await settings.waitFor()
+    found.push(...(await faults('[role="dialog"]:has(nav)')))
+    const isLast = page.getByText('There are no more dialogs')
+    while (!(await isLast.isVisible())) {
+      const dialog = page.locator('[role="dialog"]:not(:has(nav))')
+      await dialog.waitFor()
+      found.push(...(await faults('[role="dialog"]:not(:has(nav))')))
+      const shown = await dialog.elementHandle()
+      await page.keyboard.press('Escape')
+      await page.waitForFunction((element) => !element?.isConnected, shown)
+    }
+    expect(found).toEqual([])
+  },
+)
+
+test('the dialog of the settings gives the focus back', async () => {
+  await open('?settings')
+  const settings = page.getByRole('dialog', { name: 'Settings' })
+  const button = page.getByRole('button', { name: 'Settings' })
+  for (const leave of ['Escape', 'Enter']) {
+    await button.press('Enter')
+    await settings.waitFor()
+    // The way back is the first control.
+    await page.keyboard.press(leave)
+    await settings.waitFor({ state: 'detached' })
+    expect(await button.evaluate((element) => element === document.activeElement)).toBe(true)
+  }
+})
+
+test('of hundreds of models those in sight are drawn, and Tab reaches all', async () => {
+  await open('?section=models&rows=many')
+  const first = provider('Provider 0')
+  await first.locator('.provider__chevron').press('Enter')
+  for (let step = 0; step < 40; step++) {
+    await page.keyboard.press('Tab')
+    await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))))
+  }
+  expect(await page.evaluate(() => document.activeElement?.ariaLabel)).toContain('model-0-39')
+  expect(await first.getByRole('listitem').count()).toBeLessThan(30)
+})
