@@ -8,6 +8,7 @@ import type { LedgerProjectionState } from '../../conversation/ledger/projection
 import type { ModelSelection } from '../../model-connections/model-records.ts'
 import type { Cancellation } from '../../shell/support/cancellation-token.ts'
 import type { AttachmentImporter } from '../commands/conversation-command.ts'
+import type { StandingGoalDraft } from '../goals/standing-goal-client.ts'
 import type { StandingGoal } from '../goals/standing-goal.ts'
 import type { AgentRuntimeProductPort } from '../port/product-port.ts'
 
@@ -67,13 +68,7 @@ export interface RuntimeConversationSessionOptions {
 }
 
 export interface GoalStarter {
-  ensureDraft(draft: {
-    goalId: string
-    conversationId: string
-    targetAgentId: string
-    title: string
-    objective: string
-  }): Promise<StandingGoal>
+  ensureDraft(draft: StandingGoalDraft): Promise<StandingGoal>
   /** From now on the agent pursues the goal, beginning with this run. */
   activateWithRun(goal: StandingGoal, runId: string): Promise<StandingGoal>
 }
