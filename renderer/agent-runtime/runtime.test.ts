@@ -4,7 +4,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { installDesktopBridge } from '../shell/bridge/desktop-bridge.fixture.ts'
 import { useAuthStore } from '../shell/session/auth-store.ts'
 import { desktopRuntimeReadiness } from './readiness/published-state.ts'
-import { desktopSessionRuntime } from './runtime.ts'
+import { desktopSessionRuntime, standingGoalList } from './runtime.ts'
 
 afterEach(() => {
   vi.restoreAllMocks()
@@ -23,10 +23,12 @@ test('the device works for who is signed in, and starts again after a command ha
   )
   await expect(desktopSessionRuntime.assertReadyForSend()).rejects.toMatchObject({ code: 'RUNTIME_NOT_READY' })
   expect(desktopRuntimeReadiness.value).toMatchObject({ state: 'degraded', reason: 'runtime_lost' })
-  await desktopSessionRuntime.ensureControlPlaneReadyForRead()
+  // Whoever needs the device starts it.
+  await expect(standingGoalList('conversation')).rejects.toMatchObject({ code: 'RUNTIME_NOT_READY' })
   const start = {
     command: 'agent_runtime_device_start',
     payload: expect.objectContaining({ accessToken: 'access', refreshToken: 'refresh' }),
   }
-  expect(calls).toEqual([start, { command: 'agent_runtime_product_readiness', payload: {} }, start])
+  const list = { command: 'agent_runtime_standing_goal_list', payload: { request: { conversationId: 'conversation' } } }
+  expect(calls).toEqual([start, { command: 'agent_runtime_product_readiness', payload: {} }, start, list])
 })
