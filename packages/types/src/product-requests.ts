@@ -45,6 +45,8 @@ export interface CreateConversationRequest extends ProductRecord {
   title: string
   conversation_id: string
   workspace_id?: string
+  /** The model that the user has chosen for it, if that is one of their own. Each message names its own. */
+  model_selection?: DeviceModelRoute
 }
 
 /** What a run may use, and how it thinks. */

@@ -2,6 +2,7 @@ import type { ContentRef } from '@quillstead/types/product-record'
 import type { ContentAuthority } from '@quillstead/types/product-requests'
 import type { AgentRuntimeProductPort } from '../../agent-runtime/port/product-port.ts'
 import { abortableRead } from '../../shell/support/abortable-read.ts'
+import { sha256 } from '../../shell/support/sha256.ts'
 
 export interface ContentReaderOptions {
   conversationId: string
@@ -155,9 +156,4 @@ async function readAll(waiting: Iterable<() => Promise<Uint8Array>>, signal: Abo
 function once<Result>(action: () => Result): () => Result {
   let done: { result: Result } | undefined
   return () => (done ??= { result: action() }).result
-}
-
-async function sha256(bytes: Uint8Array<ArrayBuffer>): Promise<string> {
-  const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes))
-  return Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('')
 }

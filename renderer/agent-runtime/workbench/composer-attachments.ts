@@ -1,0 +1,77 @@
+import type { ContentRef } from '@quillstead/types/product-record'
+import type { CommandErrorResult } from '@quillstead/types/desktop-bridge'
+import type { LocalAttachment, LocalAttachmentSelection } from '@quillstead/types/workspace-files'
+import { invokeDesktopCommand, requireCommandResult } from '../../shell/bridge/desktop-bridge.ts'
+import { getLogger } from '../../shell/diagnostics/logger.ts'
+import { storeLocalAttachmentBytes } from '../../workspace-files/local-attachment-client.ts'
+
+/** A file beside the message that the user writes. */
+export interface ComposerAttachment {
+  readonly id: string
+  readonly name: string
+  readonly mediaType: string
+  readonly size: number
+  readonly status: 'uploading' | 'ready' | 'failed'
+  readonly contentRef?: ContentRef
+  readonly previewUrl?: string
+  readonly error?: string
+}
+
+/** A file that the user has chosen, but that isn't kept yet. */
+export interface PendingComposerAttachment {
+  readonly attachment: ComposerAttachment
+  /** Keeps it on this computer, once. */
+  prepare(): Promise<ComposerAttachment>
+  /** What is kept stays. */
+  cancel(): Promise<void>
+}
+
+/** Has the user choose files. */
+export async function pickAttachments(): Promise<PendingComposerAttachment[]> {
+  const { items } = await ask<{ items: LocalAttachmentSelection[] }>('local_attachment_select_files')
+  return items.map(pendingAttachment)
+}
+
+/** Keeps files that were dropped or pasted, all or none. */
+export function importAttachments(files: readonly File[]): Promise<ComposerAttachment[]> {
+  return Promise.all(
+    files.map(async (file) => {
+      const bytes = new Uint8Array(await file.arrayBuffer())
+      return readyAttachment(await storeLocalAttachmentBytes({ bytes, fileName: file.name, mimeType: file.type }))
+    }),
+  )
+}
+
+function pendingAttachment({ selectionId, fileName, mimeType, size }: LocalAttachmentSelection) {
+  let storing: Promise<LocalAttachment> | undefined
+  return {
+    attachment: { id: selectionId, name: fileName, mediaType: mimeType, size, status: 'uploading' },
+    async prepare() {
+      storing ??= ask<LocalAttachment>('local_attachment_store_selection', { selectionId })
+      try {
+        return readyAttachment(await storing)
+      } catch (error) {
+        storing = undefined
+        throw error
+      }
+    },
+    async cancel() {
+      if (storing) return
+      try {
+        await ask('local_attachment_release_selection', { selectionId })
+      } catch (error) {
+        const logger = getLogger('ConversationWorkbenchRuntime')
+        logger.warn('Failed to release a pending local attachment selection', { error })
+      }
+    },
+  } satisfies PendingComposerAttachment
+}
+
+/** The agent gets the content only with the message: until then it is known by the file that is kept. */
+function readyAttachment({ id, fileName, mimeType, size, localUri }: LocalAttachment): ComposerAttachment {
+  return { id, name: fileName, mediaType: mimeType, size, previewUrl: localUri, status: 'ready' }
+}
+
+async function ask<Answer>(command: string, payload?: object): Promise<Answer> {
+  return requireCommandResult(await invokeDesktopCommand<Answer | CommandErrorResult>(command, payload))
+}

@@ -1,0 +1,77 @@
+import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
+import { expect, test, vi } from 'vitest'
+import type { RememberedWorkspace } from '../../workspace-files/remembered-workspace.ts'
+import { WorkbenchWorkspaces } from './workbench-workspaces.ts'
+
+const scopeId = (digit: number) => `00000000-0000-4000-8000-00000000000${digit}`
+
+function aWorkspace(id: string, digit: number, kind: WorkspaceRecord['kind'] = 'local'): WorkspaceRecord {
+  return { id, name: id, path: `/${id}`, runtimeScopeId: scopeId(digit), kind, createdAt: '', updatedAt: '' }
+}
+
+const home = aWorkspace('home', 1, 'default')
+const [site, notes] = [aWorkspace('site', 2), aWorkspace('notes', 3)]
+
+function setUp({ registered = [home, site, notes], hidden = ['/notes'] } = {}) {
+  let remembered: RememberedWorkspace | undefined
+  const hiddenPaths = new Set(hidden)
+  const pickDirectory = vi.fn(async (): Promise<string | null> => '/notes')
+  const workspaces = new WorkbenchWorkspaces({
+    client: {
+      list: async () => registered,
+      default: async () => home,
+      resolve: async ({ workspaceId }) => registered.find(({ id }) => id === workspaceId) ?? home,
+      register: async ({ path }) => registered.find((each) => each.path === path)!,
+      pickDirectory,
+    },
+    hiddenPaths: {
+      hide: (path) => [...hiddenPaths.add(path)],
+      unhide: (path) => [...hiddenPaths].filter(() => hiddenPaths.delete(path)),
+      visible: (all) => all.filter(({ path }) => !hiddenPaths.has(path)),
+    },
+    remembered: {
+      read: () => remembered,
+      remember: ({ id, path }) => void (remembered = { workspaceId: id, workspacePath: path }),
+    },
+  })
+  const offeredIds = async () => (await workspaces.offer()).workspaces.map(({ id }) => id)
+  return { workspaces, pickDirectory, offeredIds }
+}
+
+test('offers the folder of the last time, as long as it is there', async () => {
+  const { workspaces } = setUp()
+  const selected = async (id?: string) => (await workspaces.offer(id)).selected.id
+  expect(await selected()).toBe('home')
+  expect(await selected(' site ')).toBe('site')
+  expect(await selected()).toBe('site')
+  workspaces.remember({ ...site, id: 'older-name', path: '/site/' })
+  expect(await selected()).toBe('site')
+  await expect(selected('notes')).rejects.toThrow('所选项目已不可用')
+  await workspaces.remove('site')
+  expect(await selected()).toBe('home')
+})
+
+test('a removed folder comes back when the user chooses it again', async () => {
+  const { workspaces, pickDirectory, offeredIds } = setUp()
+  await workspaces.remove('home')
+  await workspaces.remove('site')
+  expect(await offeredIds()).toEqual(['home'])
+  expect(await workspaces.add()).toEqual({ id: 'notes', name: 'notes', path: '/notes', removable: true })
+  expect(await offeredIds()).toEqual(['home', 'notes'])
+  pickDirectory.mockResolvedValueOnce(null)
+  expect(await workspaces.add()).toBeUndefined()
+  expect(await setUp({ hidden: ['/home', '/site', '/notes'] }).offeredIds()).toEqual(['home'])
+})
+
+test('finds the folder of a conversation, hidden or not', async () => {
+  const { workspaces } = setUp()
+  expect(workspaces.describe(await workspaces.ofConversation(scopeId(3)))).toMatchObject({
+    id: 'notes',
+    removable: true,
+  })
+  expect(workspaces.describe(await workspaces.ofConversation())).toMatchObject({ id: 'home', removable: false })
+  const code = 'WORKSPACE_EXECUTION_SCOPE_UNAVAILABLE'
+  await expect(workspaces.ofConversation(scopeId(9))).rejects.toMatchObject({ code })
+  const nameless = setUp({ registered: [{ ...site, runtimeScopeId: 'site' }] }).workspaces
+  await expect(nameless.forCreation('site')).rejects.toMatchObject({ code: 'WORKSPACE_EXECUTION_SCOPE_INVALID' })
+})
