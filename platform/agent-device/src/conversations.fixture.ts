@@ -16,7 +16,7 @@ import type { RunJournal, RunWorker } from './ledger/run-journal.ts'
 import { openDatabase } from './storage/database.ts'
 
 /** Conversations in a folder of their own, as the application and the agent see them. */
-export interface TestDevice extends Pick<Conversations, 'journal' | 'contents' | 'store' | 'handlers' | 'isBusy'> {
+export interface TestDevice extends Omit<Conversations, 'close'> {
   /** The application's port, which refuses whatever the mapping library refuses. */
   port: RuntimeProductPort
   /** Runs that the agent has been given and has not let go of yet, oldest first. */
@@ -157,7 +157,7 @@ export async function allRecords(port: RuntimeProductPort, id: string): Promise<
 export function requestTool(journal: RunJournal, runId: string): string {
   const id = randomUUID()
   const requestRef = journal.store('{}', 'application/json')
-  const value = { invocationId: { value: id }, toolRef: { key: 'a@1' }, toolCallId: 'a', requestRef }
+  const value = { invocationId: { value: id }, toolRef: { key: 'a@1' }, toolCallId: id, requestRef }
   journal.append(runId, { case: 'toolInvocationRequested', value })
   return id
 }

@@ -12,6 +12,8 @@ import { runCommands } from './commands/run-commands.ts'
 import { createRunStopper } from './commands/run-stopper.ts'
 import { contentHandlers } from './content/content-handlers.ts'
 import { type ContentStore, createContentStore } from './content/content-store.ts'
+import { fileEditCommands } from './files/file-edits.ts'
+import { createOwnFiles, ownFileReads, type OwnFiles } from './files/own-files.ts'
 import { goalHandlers } from './goals/goal-handlers.ts'
 import { createGoalStore } from './goals/goal-store.ts'
 import { createPursuits } from './goals/pursuit.ts'
@@ -48,6 +50,7 @@ export interface Conversations {
   journal: RunJournal
   contents: ContentStore
   artifacts: ArtifactStore
+  ownFiles: OwnFiles
   ledger: Ledger
   reader: RunReader
   /** For what is kept beside the records. */
@@ -68,6 +71,7 @@ export function openConversations(options: ConversationsOptions): Conversations 
   const reader = createRunReader(ledger)
   const outputs = createOutputs(ledger, contents)
   const artifacts = createArtifactStore(ledger)
+  const ownFiles = createOwnFiles(ledger, artifacts)
   const routes = createModelRoutes(ledger)
   const admission = createRunAdmission(ledger, routes)
   const runs = createRuns({ ledger, contents, outputs, reader, admission })
@@ -84,6 +88,7 @@ export function openConversations(options: ConversationsOptions): Conversations 
     journal,
     contents,
     artifacts,
+    ownFiles,
     ledger,
     reader,
     store,
@@ -101,6 +106,8 @@ export function openConversations(options: ConversationsOptions): Conversations 
         windows: createWindowReader({ ledger, contents, reader, outputs, artifacts }),
       }),
       ...artifactReads(ledger, contents, artifacts),
+      ...ownFileReads(ledger, ownFiles),
+      ...fileEditCommands({ ledger, executor, contents, artifacts, ownFiles }),
       ...recordReads(ledger),
       ...catalogReads(ledger, createCatalogRows(store, goals, deviceId)),
       ...goalHandlers(ledger, goals, pursuits),

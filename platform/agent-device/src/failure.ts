@@ -3,8 +3,14 @@ import type { ErrorCategory, ErrorCode } from '@quillstead/agent-protocol/common
 export type FailureCode = Exclude<keyof typeof ErrorCode, 'UNSPECIFIED'> | OwnCode
 export type FailureCategory = Exclude<keyof typeof ErrorCategory, 'UNSPECIFIED'>
 
-/** Codes that the protocol's closed list lacks. Goals, channels and shared projects answer with them. */
-type OwnCode = 'RUNTIME_CONFLICT' | 'RUNTIME_NOT_FOUND' | 'RUNTIME_PRECONDITION_FAILED' | 'INVALID_REQUEST'
+/** Codes that the protocol's closed list lacks. Goals, terminals, channels and shared projects answer with them. */
+type OwnCode =
+  | 'RUNTIME_CONFLICT'
+  | 'RUNTIME_NOT_FOUND'
+  | 'RUNTIME_PRECONDITION_FAILED'
+  | 'INVALID_REQUEST'
+  | 'WORKSPACE_UNAVAILABLE'
+  | `file_query_${string}`
 
 export interface FailureOptions {
   /** Whether the same call may succeed later. Pages give up on anything else. */

@@ -35,6 +35,12 @@ export interface CommandExecutor {
     order: CommandOrder<Schema>,
     action: (conversation: ConversationRow, origin: CommandOrigin) => CommandResource[],
   ): Uint8Array
+  /** Like `executeIn`, for commands with a reply of their own. The second time that says that it is a duplicate. */
+  answerIn<Schema extends DescMessage, Reply extends DescMessage>(
+    order: CommandOrder<Schema>,
+    reply: Reply,
+    action: (conversation: ConversationRow, origin: CommandOrigin) => MessageInitShape<Reply>,
+  ): Uint8Array
   /** The reply to a command that has been carried out, if it has. */
   recall<Schema extends DescMessage>(order: CommandOrder<Schema>): Uint8Array | undefined
 }
@@ -66,7 +72,7 @@ export function createCommandExecutor(ledger: Ledger): CommandExecutor {
         const known = executor.recall(order)
         if (known) return known
         const metadata = metadataOf(order)
-        const { actor, commandId, idempotencyKey, conversationGuard } = metadata
+        const { commandId, conversationGuard } = metadata
         const conversationId = conversationGuard?.conversationId?.value ?? ''
         const before = ledger.conversation(conversationId)?.head ?? 0
         const resources = action(metadata)
@@ -79,44 +85,67 @@ export function createCommandExecutor(ledger: Ledger): CommandExecutor {
           ...(head > before && { firstConversationSeq: BigInt(before + 1), lastConversationSeq: BigInt(head) }),
           resourceRefs: resources.map((resource) => ({ resource })),
         })
-        const reply = toBinary(CommandAckSchema, ack)
-        store.run(
-          'INSERT INTO command (tenant, operation, key, identity, ack) VALUES (?, ?, ?, ?, ?)',
-          actor!.tenantId!.value,
-          order.operation,
-          idempotencyKey,
-          identityOf(order),
-          reply,
-        )
-        return reply
+        return keepReply(order, toBinary(CommandAckSchema, ack))
       }),
 
     executeIn: (order, action) =>
       executor.execute(order, (metadata) => {
         const conversation = guardedConversation(metadata)
-        return action(conversation, {
-          conversationId: conversation.id,
-          participantId: conversation.user_participant,
-          correlationId: metadata.correlationId!.value,
-          causationId: metadata.commandId!.value,
-        })
+        return action(conversation, originIn(conversation, metadata))
+      }),
+
+    answerIn: (order, schema, action) =>
+      store.transaction(() => {
+        const known = keptReply(order)
+        if (known) return toBinary(schema, { ...fromBinary(schema, known), duplicate: true })
+        const metadata = metadataOf(order)
+        const conversation = guardedConversation(metadata)
+        const reply = action(conversation, originIn(conversation, metadata))
+        return keepReply(order, toBinary(schema, create(schema, reply)))
       }),
 
     recall(order) {
-      const { actor, idempotencyKey } = metadataOf(order)
-      const known = store.first<{ identity: Uint8Array; ack: Uint8Array }>(
-        'SELECT identity, ack FROM command WHERE tenant = ? AND operation = ? AND key = ?',
-        actor!.tenantId!.value,
-        order.operation,
-        idempotencyKey,
-      )
+      const known = keptReply(order)
       if (!known) return undefined
-      if (Buffer.compare(known.identity, identityOf(order)) !== 0) {
-        throw new DeviceFailure('IDEMPOTENCY_CONFLICT', 'Another command has been carried out under this key')
-      }
-      const ack = fromBinary(CommandAckSchema, known.ack)
+      const ack = fromBinary(CommandAckSchema, known)
       return toBinary(CommandAckSchema, { ...ack, disposition: CommandDisposition.DUPLICATE })
     },
+  }
+
+  function keepReply<Schema extends DescMessage>(order: CommandOrder<Schema>, reply: Uint8Array): Uint8Array {
+    const { actor, idempotencyKey } = metadataOf(order)
+    store.run(
+      'INSERT INTO command (tenant, operation, key, identity, ack) VALUES (?, ?, ?, ?, ?)',
+      actor!.tenantId!.value,
+      order.operation,
+      idempotencyKey,
+      identityOf(order),
+      reply,
+    )
+    return reply
+  }
+
+  function keptReply<Schema extends DescMessage>(order: CommandOrder<Schema>): Uint8Array | undefined {
+    const { actor, idempotencyKey } = metadataOf(order)
+    const known = store.first<{ identity: Uint8Array; ack: Uint8Array }>(
+      'SELECT identity, ack FROM command WHERE tenant = ? AND operation = ? AND key = ?',
+      actor!.tenantId!.value,
+      order.operation,
+      idempotencyKey,
+    )
+    if (known && Buffer.compare(known.identity, identityOf(order)) !== 0) {
+      throw new DeviceFailure('IDEMPOTENCY_CONFLICT', 'Another command has been carried out under this key')
+    }
+    return known?.ack
+  }
+
+  function originIn({ id, user_participant }: ConversationRow, metadata: CommandMetadata): CommandOrigin {
+    return {
+      conversationId: id,
+      participantId: user_participant,
+      correlationId: metadata.correlationId!.value,
+      causationId: metadata.commandId!.value,
+    }
   }
 
   function guardedConversation({ actor, conversationGuard: guard }: CommandMetadata): ConversationRow {

@@ -126,7 +126,6 @@ export interface OwnFileRow {
   conversation: string
   artifact: string
   name: string
-  changed_seq: number
 }
 
 export interface FileEditRow {
@@ -422,4 +421,7 @@ const MIGRATIONS: readonly string[] = [
     bytes_per_token REAL,
     learned_at INTEGER NOT NULL
   ) STRICT, WITHOUT ROWID;`,
+
+  // The versions of its artifact tell when a file has changed.
+  'ALTER TABLE own_file DROP COLUMN changed_seq',
 ]

@@ -1,0 +1,153 @@
+import path from 'node:path'
+import type { ContentRef } from '@quillstead/agent-protocol/common'
+import { ArtifactKind } from '@quillstead/agent-protocol/resource_records'
+import type { Artifact, ArtifactStore } from '../artifacts/artifact-store.ts'
+import type { ContentStore } from '../content/content-store.ts'
+import type { ConversationRow } from '../ledger/tables.ts'
+import { isText as isTextContent } from '../tools/files/text-file.ts'
+import type { BroughtAttachment, BroughtFilesReader, FileWrite } from './brought-files.ts'
+import { mediaTypeOf, UNKNOWN_TYPE } from './file-contents.ts'
+import type { FolderFiles } from './folder-files.ts'
+import { FileRefusal, type FileSource, type FoundFile, notFound } from './found-file.ts'
+import type { OwnFiles } from './own-files.ts'
+
+/** What belongs to a conversation: what people have attached to it, and what has come of the agent's work. */
+export interface ConversationFiles {
+  /** Newest first. */
+  list(conversation: ConversationRow): Promise<FoundFile[]>
+  /** Those of a conversation without a folder, which the user can change. */
+  listOwn(conversation: ConversationRow): FoundFile[]
+  find(conversation: ConversationRow, source: FileSource): Promise<FoundFile>
+}
+
+export interface ConversationFileDependencies {
+  contents: ContentStore
+  artifacts: ArtifactStore
+  ownFiles: OwnFiles
+  brought: BroughtFilesReader
+  folderFiles: FolderFiles
+}
+
+export function createConversationFiles(dependencies: ConversationFileDependencies): ConversationFiles {
+  const { contents, artifacts, ownFiles, brought, folderFiles } = dependencies
+
+  function attachedFile({ messageId, attachment, at }: BroughtAttachment): FoundFile {
+    const { contentRef, displayName: name } = attachment
+    const { contentId, mediaType, byteLength } = plain(contentRef!)
+    return {
+      source: { case: 'attachment', value: { messageId: { value: messageId }, contentId } },
+      revision: contentId!.value,
+      name,
+      mediaType,
+      byteLength: Number(byteLength),
+      modifiedAt: at,
+      associatedAt: at,
+      async open() {
+        const isText = mediaType === UNKNOWN_TYPE && isTextContent(await contents.read(contentRef!))
+        const content = { ...plain(contentRef!), ...(isText && { mediaType: mediaTypeOf(name, true) }) }
+        return { content, stream: () => contents.stream(contentRef!) }
+      },
+    }
+  }
+
+  function madeFile(
+    { id, kind, title, current }: Artifact,
+    source: FileSource = { case: 'artifact', value: { value: id } },
+  ): FoundFile {
+    const content = contents.byId(current.content)
+    return {
+      source,
+      revision: current.id,
+      name: title,
+      mediaType: content.mediaType,
+      byteLength: Number(content.byteLength),
+      modifiedAt: current.committed_at,
+      associatedAt: current.committed_at,
+      semanticKind: SEMANTIC_KINDS.get(kind),
+      open: async () => ({
+        content,
+        stream: () => contents.stream(content),
+        artifact: { id, version: current.version },
+        ownFileId: ownFiles.idOf(id),
+      }),
+    }
+  }
+
+  /** Fails when it lies outside the folder, or isn't there any more. */
+  async function writtenFile({ workspace }: ConversationRow, write: FileWrite): Promise<FoundFile> {
+    if (workspace === null || path.isAbsolute(write.path)) throw notFound()
+    const value = { invocationId: { value: write.invocationId }, path: write.path }
+    const file = await folderFiles.find(workspace, write.path)
+    return { ...file, source: { case: 'nativeCreation', value }, associatedAt: write.at }
+  }
+
+  return {
+    async list(conversation) {
+      const { attachments, writes } = await brought.read(conversation.id)
+      const lastWrites = [...new Map(writes.map((write) => [write.path, write])).values()]
+      const written = lastWrites.map((write) =>
+        writtenFile(conversation, write).catch((error: unknown) => {
+          if (error instanceof FileRefusal) return []
+          throw error
+        }),
+      )
+      const files = [
+        ...attachments.map(attachedFile),
+        ...artifacts.ofConversation(conversation.id).map((artifact) => madeFile(artifact)),
+        ...(await Promise.all(written)).flat(),
+      ]
+      return files.sort((one, other) => other.associatedAt! - one.associatedAt!)
+    },
+
+    listOwn: ({ id }) =>
+      ownFiles
+        .ofConversation(id)
+        .map((file) => madeFile(file.artifact, { case: 'resource', value: { value: file.id } })),
+
+    async find(conversation, source) {
+      const { id } = conversation
+      const missing = (): never => {
+        throw notFound()
+      }
+      switch (source.case) {
+        case 'artifact': {
+          const artifact = artifacts.find(source.value.value ?? '')
+          return artifact?.conversation === id ? madeFile(artifact) : missing()
+        }
+        case 'resource': {
+          const file = ownFiles.find(source.value.value ?? '')
+          return file?.conversation === id ? madeFile(file.artifact, source) : missing()
+        }
+        case 'attachment': {
+          const { messageId, contentId } = source.value
+          const { attachments } = await brought.read(id)
+          const found = attachments.find(
+            (one) =>
+              one.messageId === messageId?.value && one.attachment.contentRef?.contentId?.value === contentId?.value,
+          )
+          return found ? attachedFile(found) : missing()
+        }
+        case 'nativeCreation': {
+          const { invocationId, path: wanted } = source.value
+          const { writes } = await brought.read(id)
+          const found = writes.find((write) => write.invocationId === invocationId?.value && write.path === wanted)
+          return found ? writtenFile(conversation, found) : missing()
+        }
+        default:
+          return missing()
+      }
+    },
+  }
+}
+
+/** Pages want a media type without parameters. */
+function plain(content: ContentRef): ContentRef {
+  return { ...content, mediaType: content.mediaType.replace(/\s*;.*/s, '') }
+}
+
+/** Other artifacts are files like any other. */
+const SEMANTIC_KINDS: ReadonlyMap<ArtifactKind, string> = new Map([
+  [ArtifactKind.NOTE, 'note'],
+  [ArtifactKind.IMAGE, 'image'],
+  [ArtifactKind.VIDEO, 'video'],
+])
