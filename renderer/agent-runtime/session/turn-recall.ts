@@ -65,7 +65,8 @@ export async function recallTurn(
     return port.retractMessage(conversationId, messageId, request, `${options.idempotencyPrefix}-recall:${messageId}`)
   })
   await refreshAfterWrite(session)
-  return { draft, replacement: session.projection() }
+  // Nothing may fail any more: only the draft still has the user's words.
+  return { draft, replacement: session.lastProjection() }
 }
 
 /** Lets the conversation go on from that turn. What came after it stays in the branch that is left. */
