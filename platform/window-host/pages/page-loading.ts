@@ -33,6 +33,8 @@ export function createPageLoading(dependencies: PageLoadingDependencies): PageLo
   let current = { loaderId: '', url: '' }
   let latestLoaderId = ''
   let hasPage = false
+  /** Those that the engine has not taken up yet, or has been stopped at. */
+  let orders = 0
   /** Since a document has loaded. */
   let stops = 0
 
@@ -52,38 +54,50 @@ export function createPageLoading(dependencies: PageLoadingDependencies): PageLo
   }
 
   /**
-   * In a browser Escape means "stop loading", which here would leave an empty window. Answers whether the load is to be
-   * repeated, after a pause in which the key may be let go: not when another has begun.
+   * In a browser Escape means "stop loading", which here would leave an empty window. Before a load is repeated the key
+   * may be let go. Answers whether no other has begun meanwhile.
    */
-  async function isToRepeat(loaderId: string): Promise<boolean> {
-    isExpected ||= loaderId === latestLoaderId
-    if (isExpected) await delay(PAUSE_MS)
-    return loaderId === latestLoaderId
+  async function pause(): Promise<boolean> {
+    const latest = latestLoaderId
+    isExpected = true
+    await delay(PAUSE_MS)
+    return latest === latestLoaderId
   }
 
-  async function navigate(engineUrl: string, begins: () => void): Promise<void> {
-    const { session } = await target
+  /** Answers the new document's loader, if there is one to wait for. */
+  async function navigate(session: DevtoolsSession, engineUrl: string, begins: () => void): Promise<string> {
     for (let attempt = 1; ; attempt += 1) {
       begins()
-      const { loaderId = '', errorText, isDownload } = await session.send('Page.navigate', { url: engineUrl })
       // A step within the same document has no loader.
-      if (!errorText) return loaderId ? untilSettled(session, loaderId) : undefined
+      const { loaderId = '', errorText, isDownload } = await session.send('Page.navigate', { url: engineUrl })
+      if (!errorText) return loaderId
       if (errorText !== 'net::ERR_ABORTED' || isDownload || attempt === MAX_ATTEMPTS) throw new Error(errorText)
-      if (!(await isToRepeat(loaderId))) return
+      if (loaderId !== latestLoaderId || !(await pause())) return ''
     }
   }
 
   /** A page that has been drawn keeps Escape to itself, so this one shows nothing yet. */
   async function reloadStopped(session: DevtoolsSession): Promise<void> {
     stops += 1
-    if (stops < MAX_ATTEMPTS && (await isToRepeat(current.loaderId))) await session.send('Page.reload')
+    if (stops === MAX_ATTEMPTS) return
+    const isLatest = await pause()
+    // An order that was stopped with it is being repeated.
+    if (isLatest && orders === 0) await session.send('Page.reload')
   }
 
   return {
     isLoading: () => isLoading || isExpected,
     async load(engineUrl, begins) {
       isExpected = true
-      await navigate(engineUrl, begins).finally(() => (isExpected = false))
+      orders += 1
+      let loaderId = ''
+      try {
+        loaderId = await navigate((await target).session, engineUrl, begins)
+      } finally {
+        isExpected = false
+        orders -= 1
+      }
+      if (loaderId) await untilSettled((await target).session, loaderId)
     },
     follow(session, mainFrameId) {
       session.on('Page.frameStartedNavigating', ({ frameId, loaderId }) => {
