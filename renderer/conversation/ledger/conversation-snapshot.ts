@@ -60,6 +60,7 @@ export function projectRuntimeConversationSnapshot(input: RuntimeSnapshotInput):
   const chatActivity = chatActivityOf(activities)
   if (chatActivity) {
     const cache = input.messageCache ?? new RuntimeMessageProjectionCache()
+    cache.useContext(participants, chatActivity.id)
     const dispatches = dispatchesOf(activities)
     const context = { ...roles, participants, runs, activities, chatActivity, dispatches, approvals, artifacts, items }
     for (const [index, message] of messages.entries()) {
@@ -77,7 +78,7 @@ export function projectRuntimeConversationSnapshot(input: RuntimeSnapshotInput):
     ...createEmptyConversationSnapshot(ConversationId(conversationId), title),
     revision: cursor,
     capabilities: AGENT_CAPABILITIES,
-    participants: keepSameMap(previous?.participants, participants),
+    participants,
     activities: keepSameMap(previous?.activities, activities),
     runs: keepSameMap(previous?.runs, runs),
     approvals: keepSameMap(previous?.approvals, approvals),
@@ -152,7 +153,7 @@ function projectParticipants({ view, messages, previous }: RuntimeSnapshotInput)
   const needsSystem = messages.some(({ extra_data }) => extra_data?.coordination_ingress)
   const roles = { user: find('user'), agent: find('agent'), ...(needsSystem && { system: find('system') }) }
   for (const role of Object.values(roles)) participants.set(role.id, role)
-  return { participants, ...roles }
+  return { participants: keepSameMap(previous?.participants, participants), ...roles }
 }
 
 const stableParticipants = new StableResults<ProductParticipant, ConversationParticipant>()

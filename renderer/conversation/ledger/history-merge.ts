@@ -1,7 +1,8 @@
 import type { ProductProjection } from '@quillstead/types/projection'
 import type { ChatStreamItem, LedgerMessage } from './ledger-message.ts'
 import { arrangeMessages, type IndexedMessages, namesOf } from './message-index.ts'
-import type { ArtifactPlace, LedgerProjectionState } from './projection-types.ts'
+import { inOrderOfRuns } from './message-order.ts'
+import type { LedgerProjectionState } from './projection-types.ts'
 import { messageAt } from './stream-items.ts'
 import { textOf } from './wire-readers.ts'
 
@@ -13,41 +14,30 @@ export function bringsNews(state: HistoryState, { messages, runs }: ProductProje
   return !isKnown || !runs.every(({ run_id }) => state.runs.has(run_id))
 }
 
-/**
- * Takes over older messages. What is there stays as it is, and where it is: the new ones stand in front, or behind the
- * message that they follow in their own window.
- */
+/** Takes over older messages. What is known already stays as it is. */
 export function mergeOlderState(state: HistoryState, older: HistoryState): void {
-  const { messages } = state
-  const front: LedgerMessage[] = []
-  const followers = new Map<LedgerMessage, LedgerMessage[]>()
-  /** Where the messages of the window have gone. */
+  const news: LedgerMessage[] = []
+  /** The messages that now stand for those of the window. */
   const shownAs = new Map<LedgerMessage, LedgerMessage>()
-  let group = front
   for (const message of older.messages) {
     const known = findKnown(state, message)
-    if (known) {
-      addMissing(known, message)
-      group = followers.get(known) ?? []
-      followers.set(known, group)
-    } else {
-      group.push(message)
-    }
+    if (known) addMissing(known, message)
+    else news.push(message)
     shownAs.set(message, known ?? message)
   }
-  const places = [...older.artifactMessages].filter(([id]) => !state.artifactMessages.has(id))
-  arrangeMessages(state, [...front, ...messages.flatMap((message) => [message, ...(followers.get(message) ?? [])])])
-
-  const indexes = new Map(messages.map((message, index) => [message, index]))
-  for (const [id, { messageIndex, entry }] of places) {
-    const index = indexes.get(shownAs.get(messageAt(older.messages, messageIndex))!)!
-    state.artifactMessages.set(id, { messageIndex: index, entry } satisfies ArtifactPlace)
-  }
+  const artifacts = [...older.artifactMessages].filter(([id]) => !state.artifactMessages.has(id))
   putInFront(state.activities, older.activities)
   putInFront(state.runs, older.runs)
   putInFront(state.outputStates, older.outputStates)
   putInFront(state.invocationToolCalls, older.invocationToolCalls)
   putInFront(state.invocationRunIds, older.invocationRunIds)
+  arrangeMessages(state, inOrderOfRuns([...news, ...state.messages], state.runs))
+
+  const places = new Map(state.messages.map((message, index) => [message, index]))
+  for (const [id, { messageIndex, entry }] of artifacts) {
+    const message = shownAs.get(messageAt(older.messages, messageIndex))!
+    state.artifactMessages.set(id, { messageIndex: places.get(message)!, entry })
+  }
 }
 
 function findKnown(state: HistoryState, message: LedgerMessage): LedgerMessage | undefined {

@@ -46,6 +46,13 @@ interface CachedMessage {
  */
 export class RuntimeMessageProjectionCache {
   readonly #messages: CachedMessage[] = []
+  #context: readonly unknown[] = []
+
+  /** What all messages are made with: when any of it is another, none of them counts. */
+  useContext(...context: unknown[]): void {
+    if (context.some((part, index) => part !== this.#context[index])) this.invalidateFrom(0)
+    this.#context = context
+  }
 
   invalidateFrom(index = 0): void {
     this.#messages.length = Math.min(this.#messages.length, Math.max(0, index))

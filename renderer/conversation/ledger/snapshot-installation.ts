@@ -15,7 +15,6 @@ import type { ContextCompactionProjector } from './context-compactions.ts'
 import { decodeChannelIngressText } from './document-decoders.ts'
 import { applyImportedProjection, filesOfAttachments } from './event-data.ts'
 import type { InteractionProjector } from './interactions.ts'
-import type { LedgerMessage } from './ledger-message.ts'
 import {
   addMessage,
   applyRunParticipant,
@@ -24,7 +23,7 @@ import {
   ensureSystemMessage,
   newMessage,
 } from './message-index.ts'
-import type { ProjectedRun } from './projection-types.ts'
+import { inOrderOfRuns } from './message-order.ts'
 import { appendOutputReasoning, appendOutputText, messageAt, outputItem, placeArtifactOutput } from './stream-items.ts'
 import { installProjectedTool } from './tool-calls.ts'
 
@@ -76,7 +75,7 @@ export async function installSnapshotContent(
   }
   const runs = snapshot.runs.filter(({ run_id }) => isShown(run_id))
   for (const run of runs) ensureAssistantMessage(state, undefined, run.run_id, run.admitted_at)
-  arrangeMessages(state, inOrderOfRuns(state.messages, runs))
+  arrangeMessages(state, inOrderOfRuns(state.messages, state.runs))
   for (const { run_id } of snapshot.active_runs) if (isShown(run_id)) state.activeRunIds.add(run_id)
 
   for (const compaction of snapshot.context_compactions ?? []) {
@@ -260,28 +259,4 @@ function installArtifact(state: InstallationState, artifact: ProjectedArtifact):
 
 function readText({ contentReader }: InstallationState, reference: ContentRef, signal: AbortSignal): Promise<string> {
   return contentReader.readTextContent(reference, signal)
-}
-
-/**
- * An answer stands where its run began, behind the question, however late it speaks. What belongs to no run finds its place
- * by its time.
- */
-function inOrderOfRuns(messages: readonly LedgerMessage[], runs: readonly ProjectedRun[]): LedgerMessage[] {
-  const places = new Map(runs.map((run, index) => [run.run_id, { index, time: Date.parse(run.admitted_at) }]))
-  const ofRuns: LedgerMessage[][] = runs.map(() => [])
-  const others: LedgerMessage[] = []
-  for (const message of messages) {
-    const place = places.get(message.extra_data?.run_id ?? '')
-    if (!place) others.push(message)
-    else if (message.type === 'ai') ofRuns[place.index]!.push(message)
-    else ofRuns[place.index]!.unshift(message)
-  }
-  others.sort((one, other) => one.timestamp - other.timestamp)
-  const ordered: LedgerMessage[] = []
-  for (const { run_id } of runs) {
-    const { index, time } = places.get(run_id)!
-    while (others[0] && others[0].timestamp <= time) ordered.push(others.shift()!)
-    ordered.push(...ofRuns[index]!)
-  }
-  return [...ordered, ...others]
 }
