@@ -1,4 +1,4 @@
-import type { ModelDescriptor, ModelProviderDescriptor } from '../../../model-connections/model-records.ts'
+import type { ModelProviderDescriptor } from '../../../model-connections/model-records.ts'
 import { CLOUD_PROVIDER_ID } from '../../../model-connections/model-selection.ts'
 import { isStored } from './provider-state.ts'
 
@@ -32,8 +32,4 @@ export function customEndpointTemplate(
   providers: readonly ModelProviderDescriptor[],
 ): ModelProviderDescriptor | undefined {
   return providers.find(({ template, configuration }) => template && configuration.connectionKind === 'custom_endpoint')
-}
-
-export function groupByConnection(models: readonly ModelDescriptor[]): Map<string, ModelDescriptor[]> {
-  return Map.groupBy(models, ({ selection }) => selection.connectionId)
 }
