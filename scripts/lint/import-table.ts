@@ -31,13 +31,7 @@ export const SHELL_ROOMS = [
 /** Every other folder of the shell holds a capability, such as files or the agent device. */
 export const CAPABILITIES = {
   visitors: ['shell/start-up/neighbours.ts', 'shell/commands/'],
-  mayImport: [
-    'shell/registry/',
-    'shell/environment/',
-    'shell/quit/',
-    'shell/tracing/',
-    'shell/host/',
-  ],
+  mayImport: ['shell/registry/', 'shell/environment/', 'shell/quit/', 'shell/tracing/', 'shell/host/'],
 }
 
 /** The frame of the page. A room imports only from lines above its own. */
@@ -69,4 +63,6 @@ export const FEATURE_FOLDER = 'renderer/features/'
 export const FEATURES: Record<string, string[]> = {
   'renderer/features/settings/': [FEATURE_FOLDER],
   'renderer/features/market/': [],
+  'renderer/features/shared-projects/': [],
+  'renderer/conversation/catalog/shared-projects.ts': ['renderer/features/shared-projects/'],
 }

@@ -49,6 +49,8 @@ async function servePage(folder: string): Promise<PreviewServer> {
     publicDir: path.join(ROOT, 'renderer/public'),
     plugins: [vue(), applicationPolicy],
     logLevel: 'warn',
+    // Some components ask where the cloud service is, which pages play themselves.
+    define: { 'import.meta.env.QUILLSTEAD_API_ORIGIN': JSON.stringify('https://cloud.test') },
     build: { target: 'esnext', outDir, emptyOutDir: true },
     preview: { port: 0, host: '127.0.0.1' },
   }

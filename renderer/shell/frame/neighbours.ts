@@ -9,7 +9,9 @@ import { getLogger } from '../diagnostics/logger.ts'
  */
 
 /** The conversations by workspace, below the navigation. Floating layers go into its `overlayTarget`. */
-export const ConversationCatalogNavigation: Component | null = null
+export const ConversationCatalogNavigation: Component | null = defineAsyncComponent(
+  () => import('../../conversation/catalog/ConversationCatalogNavigation.vue'),
+)
 
 /** With `dialog` it lies over the current screen, while the query has a value for "settings". */
 export const SettingsPage: Component | null = defineAsyncComponent(

@@ -1,0 +1,157 @@
+import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
+import { computed, reactive, toValue, watch, type ComputedRef, type MaybeRefOrGetter } from 'vue'
+import { normalizeWorkspacePath } from '../../workspace-files/hidden-workspace-paths.ts'
+import type { ConversationCatalogRow } from './catalog-records.ts'
+
+/** The conversations of one workspace. */
+export interface WorkspaceGroup {
+  /** The workspace's id, unless nobody knows the workspace. */
+  id: string
+  name: string
+  /** In normal form. Empty when nobody knows the workspace. */
+  path: string
+  kind: WorkspaceRecord['kind']
+  /** In the order of the catalog. */
+  conversations: ConversationCatalogRow[]
+}
+
+export interface WorkspaceGroupsOptions {
+  /** What tells apart the shared projects behind workspaces, by workspace id. */
+  sharedWorkspaceKeys: MaybeRefOrGetter<ReadonlyMap<string, string>>
+  rows: MaybeRefOrGetter<readonly ConversationCatalogRow[]>
+  workspaces: MaybeRefOrGetter<readonly WorkspaceRecord[]>
+  hiddenPaths: MaybeRefOrGetter<readonly string[]>
+  defaultWorkspaceLabel(): string
+  unavailableWorkspaceLabel(): string
+  collapseAllLabel(): string
+  expandAllLabel(): string
+}
+
+export interface WorkspaceGroups {
+  workspaceGroups: ComputedRef<WorkspaceGroup[]>
+  allWorkspacesExpanded: ComputedRef<boolean>
+  allWorkspacesToggleLabel: ComputedRef<string>
+  /** Groups that show all of their rows. */
+  expandedWorkspaceIds: ReadonlySet<string>
+  visibleConversations(group: WorkspaceGroup): ConversationCatalogRow[]
+  workspaceCollapsed(id: string): boolean
+  /** A workspace behind a shared project is closed until the user has opened it. */
+  workspaceObserved(id: string): boolean
+  /** Between the first rows and all of them. */
+  toggleWorkspace(id: string): void
+  toggleWorkspaceCollapsed(id: string): void
+  toggleAllWorkspaces(): void
+}
+
+export const MAX_FIRST_CONVERSATIONS = 5
+
+export function useWorkspaceGroups(options: WorkspaceGroupsOptions): WorkspaceGroups {
+  const expandedWorkspaceIds = reactive(new Set<string>())
+  const collapsedIds = reactive(new Set<string>())
+  /** Under which key the user has opened a shared workspace. */
+  const observedKeys = reactive(new Map<string, string>())
+  const sharedKeys = computed(() => toValue(options.sharedWorkspaceKeys))
+
+  const allGroups = computed(() =>
+    buildWorkspaceGroups(
+      toValue(options.rows),
+      toValue(options.workspaces),
+      options.defaultWorkspaceLabel(),
+      options.unavailableWorkspaceLabel(),
+    ),
+  )
+  const workspaceGroups = computed(() => {
+    const hidden = new Set(toValue(options.hiddenPaths).map(normalizeWorkspacePath))
+    return allGroups.value.filter(({ kind, path }) => kind === 'default' || !hidden.has(path))
+  })
+  const allWorkspacesExpanded = computed(
+    () => workspaceGroups.value.length > 0 && !workspaceGroups.value.some(({ id }) => workspaceCollapsed(id)),
+  )
+
+  // A workspace whose project has changed is one that the user hasn't opened yet.
+  watch(sharedKeys, (keys) => {
+    for (const [id, key] of observedKeys) if (keys.get(id) !== key) observedKeys.delete(id)
+  })
+
+  function workspaceObserved(id: string): boolean {
+    const key = sharedKeys.value.get(id)
+    return key === undefined || observedKeys.get(id) === key
+  }
+
+  function workspaceCollapsed(id: string): boolean {
+    return !workspaceObserved(id) || collapsedIds.has(id)
+  }
+
+  function setCollapsed(id: string, isCollapsed: boolean) {
+    const key = sharedKeys.value.get(id)
+    if (key !== undefined) observedKeys.set(id, key)
+    if (isCollapsed) collapsedIds.add(id)
+    else collapsedIds.delete(id)
+  }
+
+  return {
+    workspaceGroups,
+    allWorkspacesExpanded,
+    allWorkspacesToggleLabel: computed(() =>
+      allWorkspacesExpanded.value ? options.collapseAllLabel() : options.expandAllLabel(),
+    ),
+    expandedWorkspaceIds,
+    visibleConversations({ id, conversations }) {
+      if (workspaceCollapsed(id)) return []
+      return expandedWorkspaceIds.has(id) ? conversations : conversations.slice(0, MAX_FIRST_CONVERSATIONS)
+    },
+    workspaceCollapsed,
+    workspaceObserved,
+    toggleWorkspace(id) {
+      if (!expandedWorkspaceIds.delete(id)) expandedWorkspaceIds.add(id)
+    },
+    toggleWorkspaceCollapsed: (id) => setCollapsed(id, !workspaceCollapsed(id)),
+    toggleAllWorkspaces() {
+      const isCollapsing = allWorkspacesExpanded.value
+      for (const { id } of workspaceGroups.value) setCollapsed(id, isCollapsing)
+    },
+  }
+}
+
+/**
+ * One group for each listed workspace, then one for each that only conversations name. The default workspace comes last
+ * of the listed ones, and only with conversations.
+ */
+export function buildWorkspaceGroups(
+  rows: readonly ConversationCatalogRow[],
+  workspaces: readonly WorkspaceRecord[],
+  defaultWorkspaceLabel: string,
+  unavailableWorkspaceLabel = 'Unavailable workspace',
+): WorkspaceGroup[] {
+  const defaultWorkspace = workspaces.find(({ kind }) => kind === 'default') ?? workspaces[0]
+  const known = new Map(workspaces.flatMap((each) => [each.id, each.runtimeScopeId].map((id) => [id, each])))
+  const inOrder = workspaces.toSorted((one, other) => Number(one.kind === 'default') - Number(other.kind === 'default'))
+  const conversations = new Map<string, ConversationCatalogRow[]>(inOrder.map(({ id }) => [id, []]))
+
+  for (const row of rows) {
+    const id = row.workspace_id
+      ? (known.get(row.workspace_id)?.id ?? `${UNKNOWN}${row.workspace_id}`)
+      : (defaultWorkspace?.id ?? NO_WORKSPACE)
+    const group = conversations.get(id)
+    if (group) group.push(row)
+    else conversations.set(id, [row])
+  }
+
+  const groups = Array.from(conversations, ([id, rowsOfGroup]): WorkspaceGroup => {
+    const workspace = known.get(id)
+    const path = normalizeWorkspacePath(workspace?.path ?? '')
+    const kind = workspace?.kind ?? (id === NO_WORKSPACE ? 'default' : 'local')
+    // The default folder is called after its place on the disk, which the user hasn't chosen.
+    const isNamed = workspace?.name && !(kind === 'default' && path.endsWith(`/${workspace.name}`))
+    const unnamed =
+      kind === 'default'
+        ? defaultWorkspaceLabel
+        : `${unavailableWorkspaceLabel} · ${id.replace(UNKNOWN, '').slice(0, 8)}`
+    return { id, name: isNamed ? workspace.name : unnamed, path, kind, conversations: rowsOfGroup }
+  })
+  return groups.filter(({ kind, conversations: { length } }) => kind !== 'default' || length > 0)
+}
+
+const UNKNOWN = 'runtime-workspace:'
+/** For conversations without a workspace, before any is known. */
+const NO_WORKSPACE = 'workspace-default'

@@ -1,0 +1,103 @@
+import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
+import type { ConversationCatalogRow } from '../../../renderer/conversation/catalog/catalog-records.ts'
+import { catalogRow, type RowFields, workspaceRecord } from '../../../renderer/conversation/catalog/catalog.fixture.ts'
+
+/** What the played shell says. */
+export interface SampleList {
+  workspaces: WorkspaceRecord[]
+  rows: ConversationCatalogRow[]
+  /** The list never comes, or can't be read, or nobody tells of its changes any more. */
+  trouble?: 'slow' | 'failed' | 'lost'
+}
+
+type Sample = [title: string, day: string, fields?: RowFields]
+
+export function sampleLists(isChinese: boolean): Partial<Record<string, SampleList>> {
+  const say = (english: string, chinese: string) => (isChinese ? chinese : english)
+  const marks = sampleList([
+    [
+      say('Waits for you', '等你处理'),
+      ['Approval', '03-06', { actions: ['approval'] }],
+      ['Reply', '03-06', { actions: ['user_input'] }],
+      ['Credentials', '03-06', { actions: ['credential'] }],
+      ['Authorization', '03-06', { actions: ['oauth'] }],
+      ['Budget', '03-06', { actions: ['budget'] }],
+    ],
+    [
+      say('Under way', '进行中'),
+      ['Dependency', '03-06', { actions: ['dependency'], root: { waiting: 1 } }],
+      ['Running', '03-06', { root: { running: 1 } }],
+      ['Stopping', '03-06', { root: { cancelling: 1 } }],
+      ['Waiting', '03-06', { root: { waiting: 1 }, waitReasons: ['retry_backoff'] }],
+      ['Queued', '03-06', { root: { queued: 1 } }],
+    ],
+    [
+      say('Over', '已结束'),
+      ['Failed', '03-06', { unread: news('failed') }],
+      ['Interrupted', '03-06', { unread: news('interrupted') }],
+      ['Finished', '03-06', { unread: news('succeeded') }],
+      ['New message', '03-06', { unread: { count: 1 } }],
+    ],
+    [
+      say('Goals', '目标'),
+      ['Paused', '03-06', { standing_goal_status: 'paused' }],
+      ['In progress', '03-06', { standing_goal_status: 'active' }],
+    ],
+  ])
+  return {
+    drawn: sampleList([
+      [
+        say('Harbour Street', '海港街 12 号'),
+        [say('Compare the roofing quotes', '比较三份屋顶报价'), '', { root: { running: 1 } }],
+        [say('Kitchen measurements to plan', '厨房尺寸整理成平面图'), '', { actions: ['approval'] }],
+        [say('Permit letter, second draft', '施工许可信第二稿'), ''],
+        [say('Paint colours for the hallway', '走廊的墙面颜色'), '03-06'],
+        [say('Insurance: what is covered?', '保险：哪些在范围内？'), '03-02'],
+        [say('Garden fence', '花园围栏'), '02-26'],
+        [say('Chimney', '烟囱'), '02-25'],
+      ],
+      [
+        say('Studio', '工作室'),
+        [say('Invoice reminders for March', '三月催款提醒'), '03-10', { unread: { count: 1 } }],
+        [say('Portfolio captions in English', '作品集英文说明'), '03-09'],
+        [say('Sort the scans by client', '按客户整理扫描件'), '03-04'],
+      ],
+      [
+        '',
+        [say('Trains to Lisbon in May', '五月去里斯本的火车'), '03-08'],
+        [say('Birthday list', '生日清单'), '02-27'],
+      ],
+    ]),
+    marks,
+    lost: { ...marks, trouble: 'lost' },
+    loading: { workspaces: [], rows: [], trouble: 'slow' },
+    failed: { workspaces: [], rows: [], trouble: 'failed' },
+    empty: { workspaces: [workspaceRecord(0, 'workspace', 'default')], rows: [] },
+  }
+}
+
+/** Folders with their conversations, the first on top. The one without a name is the default folder. */
+function sampleList(folders: [name: string, ...Sample[]][]): SampleList {
+  let number = 0
+  const now = new Date()
+  const workspaces = folders.map(([name], index) =>
+    workspaceRecord(index, name || 'workspace', name ? 'local' : 'default'),
+  )
+  const rows = folders.flatMap(([, ...samples], folder) =>
+    samples.map(([title, day, fields], index) => {
+      const time = day ? new Date(`${now.getFullYear()}-${day}T12:00`) : now
+      time.setSeconds(-index)
+      return catalogRow(++number, {
+        title,
+        workspace_id: workspaces[folder]!.runtimeScopeId,
+        last_user_visible_activity_at: time.toISOString(),
+        ...fields,
+      })
+    }),
+  )
+  return { workspaces, rows }
+}
+
+function news(kind: 'succeeded' | 'failed' | 'interrupted'): RowFields['unread'] {
+  return { count: 1, latest_unread_outcome: { kind, error_class: '' } }
+}

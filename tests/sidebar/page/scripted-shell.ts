@@ -1,0 +1,83 @@
+import type { DesktopBridge } from '@quillstead/types/desktop-bridge'
+import type { WorkspaceActivity } from '@quillstead/types/workspace-activity'
+import { DESKTOP_STREAMS } from '../../../renderer/agent-runtime/port/desktop-streams.ts'
+import { catalogPage, idOf } from '../../../renderer/conversation/catalog/catalog.fixture.ts'
+import type { ConversationCatalogRow } from '../../../renderer/conversation/catalog/catalog-records.ts'
+import type { SampleList } from './samples.ts'
+
+const READY = {
+  ready: true,
+  startupProgress: null,
+  lastFailure: null,
+  vaultAuthorization: null,
+  process: { ready: true, pid: 1, runtimeInstanceId: 'sample' },
+}
+const NEVER = new Promise<never>(() => {})
+
+/** Gives the page a shell whose agent has these conversations. */
+export function playShell({ workspaces, rows, trouble }: SampleList) {
+  let position = 1
+  const listeners = new Set<Parameters<DesktopBridge['on']>[1]>()
+  const { event, schemaVersion } = DESKTOP_STREAMS.catalogV2
+  const deliver = (delivery: object) => {
+    const payload = { schemaVersion, subscriptionId: 'catalog', kind: 'change', ...delivery }
+    for (const listener of listeners) listener({ event, payload })
+  }
+
+  function activityOf(workspace: string): WorkspaceActivity {
+    const own = rows.filter((row) => row.workspace_id === workspace)
+    const count = (of: (row: ConversationCatalogRow) => number) => String(own.reduce((sum, row) => sum + of(row), 0))
+    return {
+      workspace_id: workspace,
+      active_executions: count(
+        ({ execution: { root } }) => root.running + root.waiting + root.queued + root.cancelling,
+      ),
+      action_required: count((row) => row.action_required.count),
+      unread: count((row) => row.unread.count),
+      pending_projections: '0',
+      latest_unread_outcome:
+        own.find((row) => row.unread.latest_unread_outcome)?.unread.latest_unread_outcome?.kind ?? null,
+    }
+  }
+
+  const answers: Partial<Record<string, (payload: Record<string, unknown>) => unknown>> = {
+    quillstead_workspace_list: () => workspaces,
+    agent_runtime_device_start: () => READY,
+    agent_runtime_device_status: () => READY,
+    agent_runtime_product_readiness: () => ({ ready: true, identity: null }),
+    agent_runtime_product_list_conversation_catalog_v2() {
+      if (trouble === 'slow') return NEVER
+      if (trouble === 'failed') throw new Error('The list is damaged')
+      return catalogPage(position, rows)
+    },
+    agent_runtime_product_subscribe_conversation_catalog_v2() {
+      if (trouble) throw new Error('Nobody is there')
+      return { subscriptionId: 'catalog' }
+    },
+    agent_runtime_product_activate_conversation_catalog_subscription: () => null,
+    agent_runtime_product_workspace_activity: ({ workspaceIds }) => ({
+      snapshot_position: '1',
+      workspaces: (workspaceIds as string[]).map(activityOf),
+    }),
+    agent_runtime_product_get_conversation: () => ({
+      latest_cursor: `quillstead-ledger-v1.${btoa(JSON.stringify([1, idOf(1), '1', '1'])).replaceAll('=', '')}`,
+      active_run_ids: ['run'],
+      active_activity_ids: [],
+    }),
+  }
+  const bridge: Partial<DesktopBridge> = {
+    invokeResult: async (command, payload) => answers[command]?.((payload ?? {}) as Record<string, unknown>) ?? null,
+    on(_event, listener) {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+  }
+  Object.assign(window, { __QUILLSTEAD_DESKTOP__: bridge })
+  return {
+    /** The row is like this from now on. */
+    change(conversation: ConversationCatalogRow) {
+      const change = { kind: 'upsert', latest_position: String(++position), conversation }
+      deliver({ change: { schema_version: conversation.schema_version, ...change } })
+    },
+  }
+}
