@@ -1,6 +1,9 @@
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
 import type { ContentRef } from '@quillstead/types/product-record'
 
+/** A note whose text stands in its `content`. */
+export const NOTE_DOCUMENT_SCHEMA = 'quillstead.note-document.v3'
+
 /** Notes of these versions keep their text in blocks, each a content of its own. */
 export const CHUNKED_NOTE_SCHEMA_VERSIONS: ReadonlySet<unknown> = new Set([
   'quillstead.note-manifest.v3',

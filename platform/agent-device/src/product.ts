@@ -3,11 +3,13 @@ import { createKeptTexts } from './attachments/kept-texts.ts'
 import { openConversations } from './conversations.ts'
 import { EMPTY_CAPABILITIES } from './empty-capabilities.ts'
 import { errorTrace } from './error-trace.ts'
+import { fileQueryHandlers } from './files/file-queries.ts'
 import type { DeviceHandlers } from './handlers.ts'
 import { createAgentLoop } from './loop/agent-loop.ts'
 import { createModelWindows } from './loop/context/model-windows.ts'
 import { createWorkplaces } from './loop/workplaces.ts'
 import type { DeviceBootstrap, DeviceLog, ModelCredentials } from './surroundings.ts'
+import { createArtifactTools } from './tools/artifacts/artifact-tools.ts'
 import { createAttachmentTools } from './tools/attachments/attachment-tools.ts'
 import { createToolbox } from './tools/toolbox.ts'
 
@@ -51,17 +53,25 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
   const agent = createAgentLoop({
     journal,
     credentials,
-    toolSources: [createToolbox(texts), createAttachmentTools(journal, texts)],
+    toolSources: [createToolbox(texts), createAttachmentTools(journal, texts), createArtifactTools(conversations)],
     texts,
     windows: createModelWindows(store),
     workplaces,
     log,
   })
+  let user = ''
+  const files = fileQueryHandlers({
+    ...conversations,
+    workplaces,
+    texts,
+    isUser: (actor) => actor?.principalId?.value === user,
+  })
   let isActive = false
 
   return {
-    handlers: { ...EMPTY_CAPABILITIES, ...conversations.handlers },
+    handlers: { ...EMPTY_CAPABILITIES, ...conversations.handlers, ...files },
     activate(bootstrap) {
+      user = bootstrap.actor.principalId
       workplaces.update(bootstrap)
       if (!isActive) journal.assign(agent)
       isActive = true

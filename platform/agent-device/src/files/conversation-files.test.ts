@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { ArtifactKind } from '@quillstead/agent-protocol/resource_records'
 import { afterEach, expect, test } from 'vitest'
-import { requestTool, userOf } from '../conversations.fixture.ts'
+import { requestTool } from '../conversations.fixture.ts'
 import { openTestFiles, type TestFiles } from './files.fixture.ts'
 
 let files: TestFiles

@@ -23,6 +23,7 @@ import {
 import type { RunState } from '../ledger/run-journal.ts'
 import type { ModelCredentials } from '../surroundings.ts'
 import type { ToolSource } from '../tools/tool.ts'
+import { createArtifactTools } from '../tools/artifacts/artifact-tools.ts'
 import { createAttachmentTools } from '../tools/attachments/attachment-tools.ts'
 import { createToolbox } from '../tools/toolbox.ts'
 import { type AgentLoop, createAgentLoop } from './agent-loop.ts'
@@ -95,7 +96,11 @@ export async function openTestAgent(
     const started = createAgentLoop({
       journal,
       credentials,
-      toolSources: toolSources ?? [createToolbox(texts), createAttachmentTools(journal, texts)],
+      toolSources: toolSources ?? [
+        createToolbox(texts),
+        createAttachmentTools(journal, texts),
+        createArtifactTools(device),
+      ],
       texts,
       windows: createModelWindows(store),
       workplaces,

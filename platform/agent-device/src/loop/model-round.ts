@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import type { DeviceDirectModelRoute } from '@quillstead/agent-protocol/runtime'
 import { DeviceFailure } from '../failure.ts'
 import { GOAL_NOTE } from '../goals/goal-store.ts'
@@ -114,13 +113,13 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
     return true
   }
 
-  function callEvent({ callId, name, arguments: written }: ToolRequest, toolKey = name): RunEvent {
+  function callEvent({ callId, name, arguments: written }: ToolRequest, id: string, toolKey = name): RunEvent {
     const text = JSON.stringify(written)
     const request = Buffer.byteLength(text) > MAX_REQUEST_BYTES ? TOO_LONG_REQUEST : text
     return {
       case: 'toolInvocationRequested',
       value: {
-        invocationId: { value: randomUUID() },
+        invocationId: { value: id },
         toolRef: { key: toolKey },
         toolCallId: callId,
         requestRef: journal.store(request, 'application/json'),
@@ -134,8 +133,8 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
     if (toolCalls.length >= MAX_TOOL_CALLS) {
       throw new DeviceFailure('QUOTA_EXCEEDED', 'The agent has done very much by now. Tell it whether to go on.')
     }
-    const speech = createSpeech(journal, sheet)
     const invocation = invocationOf(route)
+    const speech = createSpeech(journal, sheet, invocation.invocationId.value)
     journal.append(runId, { case: 'modelInvocationStarted', value: invocation })
     let answer: Awaited<ReturnType<typeof ask>>
     try {
@@ -158,7 +157,10 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
       transcript.addRound(runId, { messageId: speech.messageId, model: modelOf(route), text, calls, original })
       if (wantsTools) {
         journal.commitMessage(runId, speech.messageId)
-        journal.append(runId, ...calls.map((call) => callEvent(call, keysByName.get(call.name))))
+        const events = calls.map((call, place) =>
+          callEvent(call, speech.invocationId(place), keysByName.get(call.name)),
+        )
+        journal.append(runId, ...events)
       } else if (isAnswer) {
         journal.end(runId, { outcome: 'completed' })
       }

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { OutputChannel } from '@quillstead/agent-protocol/records'
+import { createNotePreviews } from '../artifacts/note-preview.ts'
 import type { OutputWriter, RunJournal, RunSheet } from '../ledger/run-journal.ts'
 import type { ReplyPart } from './providers/model-format.ts'
 
@@ -10,19 +11,24 @@ export interface Speech {
   /** Whether the user has read something that can't be taken back. */
   hasText(): boolean
   end(): void
+  /** Of the call at this place in the answer. */
+  invocationId(call: number): string
 }
 
 const CHANNELS = { text: OutputChannel.ASSISTANT_TEXT, reasoning: OutputChannel.REASONING_SUMMARY }
 
 /** Thoughts and text each have outputs of their own, in the order in which they come. */
-export function createSpeech(journal: RunJournal, { runId, features }: RunSheet): Speech {
+export function createSpeech(journal: RunJournal, { runId, features }: RunSheet, modelInvocationId: string): Speech {
   const messageId = randomUUID()
+  const notes = createNotePreviews(journal, { runId, messageId, modelInvocationId })
   let output: { kind: ReplyPart['kind']; writer: OutputWriter } | null = null
   let hasText = false
 
   return {
     messageId,
-    say({ kind, text }) {
+    say(part) {
+      if (part.kind === 'arguments') return notes.take(part)
+      const { kind, text } = part
       if (kind === 'reasoning' && !features.reasoningSummary) return
       if (output?.kind !== kind) {
         output?.writer.end()
@@ -32,7 +38,11 @@ export function createSpeech(journal: RunJournal, { runId, features }: RunSheet)
       output.writer.write(text)
       hasText ||= kind === 'text'
     },
-    hasText: () => hasText,
-    end: () => output?.writer.end(),
+    hasText: () => hasText || notes.hasShown(),
+    end() {
+      output?.writer.end()
+      notes.finish()
+    },
+    invocationId: notes.invocationId,
   }
 }

@@ -34,6 +34,7 @@ export function createToolWork({ journal, tools, workplaces }: ToolWorkDependenc
 
   function succeed({ runId }: RunSheet, call: ToolCallSheet, result: object, commit?: () => void): void {
     journal.together(() => {
+      journal.endOutputs(runId, call.invocationId)
       commit?.()
       const value = { invocationId: { value: call.invocationId }, resultRef: document(fitted(result)) }
       journal.append(runId, { case: 'toolInvocationSucceeded', value })
@@ -42,6 +43,7 @@ export function createToolWork({ journal, tools, workplaces }: ToolWorkDependenc
 
   function fail({ runId }: RunSheet, call: ToolCallSheet, code: ErrorCode, message: string): void {
     journal.together(() => {
+      journal.endOutputs(runId, call.invocationId)
       const category = code === ErrorCode.POLICY_DENIED ? ErrorCategory.POLICY : ErrorCategory.GENERAL
       journal.append(runId, {
         case: 'toolInvocationFailed',

@@ -41,12 +41,14 @@ export function folderForCommands({ folder, isFolderGone }: Workplace): string {
 }
 
 const FOLDER_IS_GONE = 'The folder of this conversation is gone'
+const NO_FOLDER =
+  'This conversation has no folder. Write files that stay in it with resource_file_create, or give the whole path.'
 
 /** Links may lead anywhere, so only the real path tells where something lies. */
 export async function locate(name: string, { folder, isFolderGone, ownFolder }: Workplace): Promise<Place> {
   const fromHome = name.replace(/^~(?=$|[\\/])/, homedir)
   if (folder === null && !path.isAbsolute(fromHome)) {
-    throw new ToolFailure(`${isFolderGone ? FOLDER_IS_GONE : 'This conversation has no folder'}. Give the whole path.`)
+    throw new ToolFailure(isFolderGone ? `${FOLDER_IS_GONE}. Give the whole path.` : NO_FOLDER)
   }
   const real = await realPath(path.resolve(folder ?? '', fromHome))
   if (isWithin(ownFolder, real)) throw new ToolFailure(`${name} belongs to the agent itself`)

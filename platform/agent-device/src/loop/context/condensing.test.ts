@@ -60,7 +60,9 @@ test('what is taken back is in no summary either, not even on another branch', a
 })
 
 test('after 300 messages the second is still known, also after a restart and with a smaller model', async () => {
-  const window = (model: string) => ({ tokens: model === 'smaller' ? SMALL / 4 : SMALL })
+  // A quarter of it holds the tools, and little more.
+  const tokens = 16_000
+  const window = (model: string) => ({ tokens: model === 'smaller' ? tokens / 4 : tokens })
   agent = await openTestAgent({ window, turns: remembering })
   await talk(1)
   await agent.ask('The code alpha is 1234')
@@ -80,7 +82,7 @@ test('after 300 messages the second is still known, also after a restart and wit
     expect(Number(source_seq_to)).toBeLessThan(Number(through_conversation_seq))
   }
   // What one refusal has taught is known after the restart.
-  expect(refusedRequests(SMALL, TEST_MODEL)).toBe(1)
+  expect(refusedRequests(tokens, TEST_MODEL)).toBe(1)
   // Most of the time the beginning of a request is one that its provider knows.
   const summaries = agent.provider.requests.filter(isSummary).length
   expect(summaries).toBeLessThan(agent.provider.requests.length / 6)

@@ -64,8 +64,14 @@ export interface ReplyReader {
   finish(): ModelReply
 }
 
-export interface ReplyPart {
-  kind: 'text' | 'reasoning'
+export type ReplyPart = { kind: 'text' | 'reasoning'; text: string } | ArgumentsPart
+
+/** A piece of what the model writes for a tool. */
+export interface ArgumentsPart {
+  kind: 'arguments'
+  /** The place of the call in the answer. */
+  call: number
+  tool: string
   text: string
 }
 

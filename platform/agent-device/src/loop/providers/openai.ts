@@ -1,5 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
 import {
+  type ArgumentsPart,
   brokenOff,
   callName,
   createCallIds,
@@ -145,7 +146,7 @@ function createReader(usedCallIds: ReadonlySet<string>): ReplyReader {
   let finishReason = ''
   let usage: Static<typeof Chunk>['usage']
 
-  function takeToolCall(part: Static<typeof ToolCallPart>): void {
+  function takeToolCall(part: Static<typeof ToolCallPart>): ArgumentsPart {
     const { index = null, id, function: called, ...others } = part
     let draft = drafts.findLast((one) => index === null || one.index === index)
     // Some providers leave the index out, or give all calls the same one.
@@ -155,6 +156,7 @@ function createReader(usedCallIds: ReadonlySet<string>): ReplyReader {
     draft.name ||= called?.name ?? ''
     draft.arguments += called?.arguments ?? ''
     Object.assign(draft.others, others)
+    return { kind: 'arguments', call: drafts.indexOf(draft), tool: draft.name, text: called?.arguments ?? '' }
   }
 
   return {
@@ -175,7 +177,7 @@ function createReader(usedCallIds: ReadonlySet<string>): ReplyReader {
         if (delta?.content) parts.push({ kind: 'text', text: delta.content })
         reasoning += thought ?? ''
         text += delta?.content ?? ''
-        delta?.tool_calls?.forEach(takeToolCall)
+        parts.push(...(delta?.tool_calls ?? []).map(takeToolCall))
       }
       return parts
     },

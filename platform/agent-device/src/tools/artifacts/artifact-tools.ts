@@ -1,0 +1,23 @@
+import type { Ledger } from '../../ledger/ledger.ts'
+import type { ToolSource } from '../tool.ts'
+import { createNoteTool } from './note-tool.ts'
+import { createOwnFileTools, type OwnFileToolDependencies } from './own-file-tools.ts'
+import { createPublishTool } from './publish-tool.ts'
+
+/** For what the user shall find again when the conversation has gone on. */
+export function createArtifactTools(dependencies: OwnFileToolDependencies & { ledger: Ledger }): ToolSource {
+  const { ledger, artifacts, contents, ownFiles } = dependencies
+  const noteTool = createNoteTool(artifacts, contents)
+  const publishTool = createPublishTool(artifacts, contents)
+  const ownFileTools = createOwnFileTools(dependencies)
+
+  return {
+    tools({ conversationId, folder }) {
+      if (folder !== null) return [noteTool, publishTool]
+      // The folder of a conversation may be gone for now only.
+      if (ledger.conversation(conversationId)!.workspace !== null) return [noteTool]
+      const hasFiles = ownFiles.ofConversation(conversationId).length > 0
+      return [noteTool, ownFileTools.create, ...(hasFiles ? [ownFileTools.read] : [])]
+    },
+  }
+}

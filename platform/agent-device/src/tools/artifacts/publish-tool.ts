@@ -1,0 +1,67 @@
+import { stat } from 'node:fs/promises'
+import path from 'node:path'
+import { ArtifactKind } from '@quillstead/agent-protocol/resource_records'
+import { Type } from '@sinclair/typebox'
+import type { ArtifactStore } from '../../artifacts/artifact-store.ts'
+import type { ContentStore } from '../../content/content-store.ts'
+import { createFileExaminer, FileChanged, streamFile } from '../../files/file-contents.ts'
+import { MAX_OPENED_BYTES } from '../../files/folder-files.ts'
+import { ToolFailure } from '../tool-failure.ts'
+import { defineTool, type Tool } from '../tool.ts'
+import { locate, type Place } from '../workplace.ts'
+import { titleOf } from './titles.ts'
+
+/** Publishing a file again makes a new version of the artifact that it is already. */
+export function createPublishTool(artifacts: ArtifactStore, contents: ContentStore): Tool {
+  const examine = createFileExaminer()
+
+  /** All of it, as it was at one moment. */
+  async function copy({ real, shown }: Place) {
+    const status = await stat(real)
+    if (!status.isFile()) throw new ToolFailure(`${shown} is no file`)
+    if (status.size > MAX_OPENED_BYTES) throw new ToolFailure(`${shown} is too large (${status.size} bytes)`)
+    try {
+      const { revision, mediaType } = await examine(real)
+      return await contents.receiveStream(streamFile(real, revision), mediaType)
+    } catch (error) {
+      if (error instanceof FileChanged) throw new ToolFailure(`Something is writing to ${shown}. Try again later.`)
+      throw error
+    }
+  }
+
+  return defineTool({
+    key: 'device.workspace.file.publish@1',
+    name: 'publish_workspace_file',
+    description:
+      'Shows the user a finished file of the workspace folder as a result, and keeps it as it is now. Not for notes.',
+    parameters: Type.Object({
+      path: Type.String({ minLength: 1 }),
+      title: Type.Optional(Type.String({ description: 'Default: the name of the file' })),
+    }),
+    async run({ path: name, title }, workplace, { conversationId, invocationId }) {
+      const place = await locate(name, workplace)
+      if (!place.isInside) throw new ToolFailure(`${place.shown} lies outside the workspace`)
+      const { contentId, mediaType } = await copy(place)
+      const known = artifacts.ofConversation(conversationId).find((artifact) => artifact.path === place.shown)
+      return {
+        artifact_id: known?.id ?? invocationId,
+        title: known?.title ?? titleOf(title ?? path.posix.basename(place.shown)),
+        path: place.shown,
+        media_type: mediaType,
+        content_id: contentId!.value,
+      }
+    },
+    tell: ({ path: shown, title }) => `The user sees ${shown} as “${title}”.`,
+    commit({ artifact_id, title, path: shown, media_type, content_id }, call) {
+      const content = contents.byId(content_id)
+      if (artifact_id !== call.invocationId) artifacts.renew(call, artifact_id, content)
+      else artifacts.create(call, { kind: kindOf(media_type), title, path: shown, content })
+    },
+  })
+}
+
+/** Pictures and films have places of their own. */
+function kindOf(mediaType: string): ArtifactKind {
+  if (mediaType.startsWith('image/')) return ArtifactKind.IMAGE
+  return mediaType.startsWith('video/') ? ArtifactKind.VIDEO : ArtifactKind.FILE
+}
