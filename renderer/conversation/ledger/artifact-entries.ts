@@ -70,8 +70,11 @@ export async function commitArtifactVersion(
   if (!artifactId || !content_ref) return {}
   const dependency_refs = contentRefsOf(data.dependency_refs)
   const { contentReader, notePreviews } = projector
-  let document = await contentReader.readJsonContent(content_ref, signal)
-  if (projector.artifactMessages.get(artifactId)?.entry.kind === 'note') {
+  const kind = projector.artifactMessages.get(artifactId)?.entry.kind
+  // Files may be of any kind and size. Whoever opens one reads it.
+  const hasDocument = kind !== 'file' && /^text\/|[/+]json\b/i.test(content_ref.media_type)
+  let document = hasDocument ? await contentReader.readJsonContent(content_ref, signal) : undefined
+  if (kind === 'note') {
     const readBlock = (block: ContentRef, end: AbortSignal) => contentReader.readTextContent(block, end)
     document = await hydrateChunkedNoteDocument(document, dependency_refs, readBlock, signal)
   }

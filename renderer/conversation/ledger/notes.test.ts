@@ -171,3 +171,13 @@ test('a result moves to the run that changes it, and an unknown one gets a name'
   expect(failed).toEqual({ messageIndex: 1 })
   expect(entry()).toMatchObject({ status: 'failed', error: 'Quillstead 产出物生成失败' })
 })
+
+test.each([
+  ['FILE', 'text/csv'],
+  ['IMAGE', 'image/png'],
+])('a published %s is there without being read', async (kind, media_type) => {
+  await event('artifact_created', { kind: `ARTIFACT_KIND_${kind}`, title: 'Result' })
+  const content_ref = { ...wireRef(contents.refer('nobody')), content_id: { value: 'not here' }, media_type }
+  await event('artifact_version_committed', { content_ref, version: '1' })
+  expect(entry()).toMatchObject({ title: 'Result', status: 'committed', version: '1' })
+})
