@@ -6,6 +6,7 @@ import type { ChatArtifactEntry, NoteArtifactPresentation } from './ledger-messa
 import { ledgerText } from './ledger-texts.ts'
 import { committedNotePresentation, generatingNotePresentation } from './note-presentations.ts'
 import type { ArtifactPlace, EventData, LedgerProjectionChange, LedgerProjectionHost } from './projection-types.ts'
+import { isDocument } from './record-content.ts'
 import { changeAt, messageAt } from './stream-items.ts'
 import { linkToolOutputArtifact } from './tool-calls.ts'
 import { contentRefOf, decimalOf, enumWordOf, identifierOf, recordOf, someTextOf, textOf } from './wire-readers.ts'
@@ -71,9 +72,8 @@ export async function commitArtifactVersion(
   const dependency_refs = contentRefsOf(data.dependency_refs)
   const { contentReader, notePreviews } = projector
   const kind = projector.artifactMessages.get(artifactId)?.entry.kind
-  // Files may be of any kind and size. Whoever opens one reads it.
-  const hasDocument = kind !== 'file' && /^text\/|[/+]json\b/i.test(content_ref.media_type)
-  let document = hasDocument ? await contentReader.readJsonContent(content_ref, signal) : undefined
+  let document =
+    kind !== 'file' && isDocument(content_ref) ? await contentReader.readJsonContent(content_ref, signal) : undefined
   if (kind === 'note') {
     const readBlock = (block: ContentRef, end: AbortSignal) => contentReader.readTextContent(block, end)
     document = await hydrateChunkedNoteDocument(document, dependency_refs, readBlock, signal)

@@ -15,7 +15,13 @@ export function listRecordContentRefs({ payload }: ProductLedgerRecord): Content
     return payload.content_ref && !payload.inline_utf8 ? [payload.content_ref] : []
   }
   const fields = CONTENT_FIELDS.get(payload.event_type) ?? []
-  return fields.map((field) => contentRefOf(payload.data[field])).filter((reference) => reference !== undefined)
+  const references = fields.map((field) => contentRefOf(payload.data[field])).filter((one) => one !== undefined)
+  return payload.event_type === 'artifact_version_committed' ? references.filter(isDocument) : references
+}
+
+/** Artifacts may be files of any kind and size. Those are read by whoever opens them. */
+export function isDocument({ media_type }: ContentRef): boolean {
+  return /^text\/markdown\b|[/+]json\b/i.test(media_type)
 }
 
 const CONTENT_FIELDS = new Map([
