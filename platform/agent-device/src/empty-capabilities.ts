@@ -22,7 +22,6 @@ export const EMPTY_CAPABILITIES: DeviceHandlers = {
   readFileQuery: () => FILES_UNSUPPORTED,
   openFileQuery: () => FILES_UNSUPPORTED,
 
-  terminalList: () => ({}),
   skillList: () => ({}),
   skillListPreviews: () => ({}),
   mcpList: () => ({}),

@@ -9,8 +9,11 @@ import { createAgentLoop } from './loop/agent-loop.ts'
 import { createModelWindows } from './loop/context/model-windows.ts'
 import { createWorkplaces } from './loop/workplaces.ts'
 import type { DeviceBootstrap, DeviceLog, ModelCredentials } from './surroundings.ts'
-import { createArtifactTools } from './tools/artifacts/artifact-tools.ts'
+import { createTerminalSessions } from './terminals/terminal-sessions.ts'
+import { terminalHandlers } from './terminals/terminal-handlers.ts'
 import { createAttachmentTools } from './tools/attachments/attachment-tools.ts'
+import { createPlanTools } from './tools/plan/plan-tools.ts'
+import { createTerminalTools } from './tools/terminal/terminal-tools.ts'
 import { createToolbox } from './tools/toolbox.ts'
 
 export interface ProductDependencies {
@@ -49,11 +52,17 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
   })
   const { journal, contents, store } = conversations
   const workplaces = createWorkplaces(ownFolder)
+  const terminals = createTerminalSessions()
   const texts = createKeptTexts(contents, journal, program)
   const agent = createAgentLoop({
     journal,
     credentials,
-    toolSources: [createToolbox(texts), createAttachmentTools(journal, texts), createArtifactTools(conversations)],
+    toolSources: [
+      createToolbox(texts),
+      createPlanTools(journal),
+      createTerminalTools(terminals, journal),
+      createAttachmentTools(journal, texts),
+    ],
     texts,
     windows: createModelWindows(store),
     workplaces,
@@ -69,16 +78,21 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
   let isActive = false
 
   return {
-    handlers: { ...EMPTY_CAPABILITIES, ...conversations.handlers, ...files },
+    handlers: {
+      ...EMPTY_CAPABILITIES,
+      ...conversations.handlers,
+      ...files,
+      ...terminalHandlers(terminals, workplaces),
+    },
     activate(bootstrap) {
       user = bootstrap.actor.principalId
       workplaces.update(bootstrap)
       if (!isActive) journal.assign(agent)
       isActive = true
     },
-    isBusy: conversations.isBusy,
+    isBusy: () => conversations.isBusy() || terminals.isBusy(),
     async close() {
-      await agent.close()
+      await Promise.all([agent.close(), terminals.closeAll()])
       conversations.close()
     },
   }

@@ -22,9 +22,11 @@ import {
 } from '../conversations.fixture.ts'
 import type { RunState } from '../ledger/run-journal.ts'
 import type { ModelCredentials } from '../surroundings.ts'
+import { createTerminalSessions, type TerminalSessions } from '../terminals/terminal-sessions.ts'
 import type { ToolSource } from '../tools/tool.ts'
-import { createArtifactTools } from '../tools/artifacts/artifact-tools.ts'
 import { createAttachmentTools } from '../tools/attachments/attachment-tools.ts'
+import { createPlanTools } from '../tools/plan/plan-tools.ts'
+import { createTerminalTools } from '../tools/terminal/terminal-tools.ts'
 import { createToolbox } from '../tools/toolbox.ts'
 import { type AgentLoop, createAgentLoop } from './agent-loop.ts'
 import { createModelWindows } from './context/model-windows.ts'
@@ -38,6 +40,7 @@ export interface TestAgent {
   provider: TestModelProvider
   /** The conversation's folder. */
   workspace: string
+  terminals: TerminalSessions
   chat: ReturnType<typeof userOf>
   credentials: { [Name in keyof ModelCredentials]: Mock<ModelCredentials[Name]> }
   /** With the test provider's model. Answers the run. */
@@ -85,6 +88,7 @@ export async function openTestAgent(
   const { journal, contents, store } = device
   const texts = createKeptTexts(contents, journal, path.join(import.meta.dirname, '../main.ts'))
   const workspaceId = randomUUID()
+  const terminals = createTerminalSessions()
   const workplaces = createWorkplaces(ownFolder)
   const workspaceRoots = [{ runtimeScopeId: workspaceId, path: workspace }]
   workplaces.update({ workspaceRoots, commandPath: process.env.PATH! })
@@ -98,8 +102,9 @@ export async function openTestAgent(
       credentials,
       toolSources: toolSources ?? [
         createToolbox(texts),
+        createPlanTools(journal),
+        createTerminalTools(terminals, journal),
         createAttachmentTools(journal, texts),
-        createArtifactTools(device),
       ],
       texts,
       windows: createModelWindows(store),
@@ -114,6 +119,7 @@ export async function openTestAgent(
     device,
     provider,
     workspace,
+    terminals,
     chat,
     credentials,
     say: (text, part) => chat.say(text, randomUUID(), { ...route, ...part }),
@@ -157,7 +163,7 @@ export async function openTestAgent(
       loop = startLoop()
     },
     async close() {
-      await loop.close()
+      await Promise.all([loop.close(), terminals.closeAll()])
       device.close()
       await provider.close()
       await rm(folder, { recursive: true })

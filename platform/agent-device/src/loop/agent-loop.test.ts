@@ -52,6 +52,7 @@ test.each([
   ['request_approval', 'write_file', { path: '../made', content: '' }, 'ask'],
   ['request_approval', 'write_file', { path: 'made', content: '' }, 'completed'],
   ['trusted', 'run_terminal_command', { command: 'touch made', description: 'Makes it' }, 'ask'],
+  ['trusted', 'open_terminal', { description: 'Looks around' }, 'ask'],
   ['trusted', 'read_file', { path: '/etc/hostname' }, 'ask'],
   ['trusted', 'write_file', { path: '.git/hooks/pre-commit', content: '' }, 'ask'],
   ['trusted', 'web_fetch', { url: 'http://127.0.0.1/' }, 'failed'],

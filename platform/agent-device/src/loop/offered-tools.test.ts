@@ -81,3 +81,16 @@ test('what a tool leaves behind stands or falls with its success', async () => {
   expect(toolCalls.map(({ status }) => status)).toEqual(['completed', 'failed'])
   expect(agent.device.journal.kept(run).get('left')).toBe(toolCalls[0]!.invocationId)
 })
+
+test('small models read all tools with each request, so they are told briefly', async () => {
+  agent = await openTestAgent()
+  // As if all that brings more tools had happened.
+  for (const note of ['attachment:a:1', 'shortened', 'terminals', 'plan']) {
+    agent.device.journal.keep(agent.chat.id, note, '')
+  }
+  await agent.ask('Go')
+  const names = ['conversation_attachment_read', 'context_read', 'read_terminal', 'plan_get']
+  expect(offeredNames(agent)).toEqual(expect.arrayContaining(names))
+  const tools = agent.provider.requests.at(-1)!.body.tools as { function: object }[]
+  expect(JSON.stringify(tools.map((tool) => tool.function)).length).toBeLessThan(12_000)
+})

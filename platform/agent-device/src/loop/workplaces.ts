@@ -22,7 +22,13 @@ export function createWorkplaces(ownFolder: string): Workplaces {
       // It may lie on a disk that is not there now.
       const real = folder === undefined ? null : await realpath(folder).catch(() => null)
       const isFolderGone = workspaceId !== null && real === null
-      return { folder: real, isFolderGone, commandPath, ownFolder: await realpath(ownFolder) }
+      return {
+        workspaceId: workspaceId ?? undefined,
+        folder: real,
+        isFolderGone,
+        commandPath,
+        ownFolder: await realpath(ownFolder),
+      }
     },
   }
 }

@@ -5,6 +5,7 @@ import { ToolFailure } from './tool-failure.ts'
 
 /** Where the tools of one conversation work. */
 export interface Workplace {
+  workspaceId?: string
   /** The conversation's folder, without links on the way to it; null when it has none, or that is gone. */
   folder: string | null
   /** Whether it had one. */

@@ -38,7 +38,7 @@ test('what a command leaves in the background ends with it, also when it takes t
 })
 
 test('a command that has ended its guard is ended all the same', async () => {
-  const command = 'kill -KILL $(pgrep -x sh -P $$); trap "" TERM; sleep 30'
+  const command = 'kill -KILL $(pgrep -P $$); trap "" TERM; sleep 30'
   expect(await run(command, { timeout_seconds: 1 })).toMatchObject({ exit_code: 124 })
 })
 

@@ -1,0 +1,71 @@
+/** What a terminal has printed, in numbered chunks: 1, 2, 3 … */
+export interface TerminalOutput {
+  add(bytes: Uint8Array): void
+  /** What came after this chunk: as many chunks as fit, but always the first. */
+  after(cursor: number, maxBytes: number): OutputPart
+}
+
+export interface OutputPart {
+  chunks: readonly OutputChunk[]
+  /** Where to go on. */
+  nextCursor: number
+  /** Whether something in front of these chunks is gone for good. */
+  isBeginningGone: boolean
+}
+
+export interface OutputChunk {
+  cursor: number
+  data: Uint8Array
+}
+
+/** The smallest read takes a whole chunk. */
+export const MAX_CHUNK = 16 * 1024
+const MAX_KEPT = 8 * 1024 * 1024
+/** Each takes more than its bytes, and a reader who is always there makes many small ones. */
+const MAX_CHUNKS = 100_000
+
+export function createTerminalOutput(): TerminalOutput {
+  let chunks: OutputChunk[] = []
+  let keptBytes = 0
+  let lastCursor = 0
+  /** Belongs to the next chunk, which grows until somebody reads it. */
+  let pieces: Uint8Array[] = []
+  let pieceBytes = 0
+
+  function closeChunk(): void {
+    if (pieceBytes === 0) return
+    chunks.push({ cursor: (lastCursor += 1), data: Buffer.concat(pieces) })
+    keptBytes += pieceBytes
+    pieces = []
+    pieceBytes = 0
+    let surplus = 0
+    while (keptBytes > MAX_KEPT || chunks.length - surplus > MAX_CHUNKS) keptBytes -= chunks[surplus++]!.data.length
+    if (surplus > 0) chunks = chunks.slice(surplus)
+  }
+
+  return {
+    add(bytes) {
+      for (let start = 0; start < bytes.length;) {
+        const piece = bytes.subarray(start, start + MAX_CHUNK - pieceBytes)
+        pieces.push(piece)
+        pieceBytes += piece.length
+        start += piece.length
+        if (pieceBytes === MAX_CHUNK) closeChunk()
+      }
+    },
+
+    after(cursor, maxBytes) {
+      closeChunk()
+      const firstCursor = lastCursor - chunks.length + 1
+      const wanted = chunks.slice(Math.max(0, cursor + 1 - firstCursor))
+      let bytes = 0
+      const tooMany = wanted.findIndex(({ data }, index) => (bytes += data.length) > maxBytes && index > 0)
+      const part = tooMany === -1 ? wanted : wanted.slice(0, tooMany)
+      return {
+        chunks: part,
+        nextCursor: part.at(-1)?.cursor ?? lastCursor,
+        isBeginningGone: cursor + 1 < firstCursor,
+      }
+    },
+  }
+}

@@ -1,0 +1,200 @@
+import { Type } from '@sinclair/typebox'
+import type { RunJournal } from '../../ledger/run-journal.ts'
+import type { TerminalSession, TerminalSessions } from '../../terminals/terminal-sessions.ts'
+import { ToolFailure } from '../tool-failure.ts'
+import { defineTool, type ToolCall, type ToolSource } from '../tool.ts'
+import { folderForCommands } from '../workplace.ts'
+import { createPlainText } from './plain-text.ts'
+
+/** So long a read waits for something new. */
+const PATIENCE_MS = 10_000
+/** So long it takes until a program has answered what was typed. */
+const ANSWER_MS = 2000
+/** Output comes in pieces. When none has come for so long, it is told. */
+const QUIET_MS = 200
+const MAX_BYTES = 48_000
+const SIZE = { rows: 40, cols: 160 }
+const HAS_TERMINALS = 'terminals'
+
+/** Terminals that run on while the agent does something else. It neither reads nor types in those of the user. */
+export function createTerminalTools(sessions: TerminalSessions, journal: RunJournal): ToolSource {
+  const unread = new WeakMap<TerminalSession, () => string>()
+
+  function find(id: string, { conversationId }: ToolCall): TerminalSession {
+    const session = sessions.find(conversationId, id)
+    if (session.openedBy === 'agent') return session
+    throw new ToolFailure('This terminal belongs to the user. Open one of your own.')
+  }
+
+  /** What is new since the last time. Waits for some when there is nothing, and then for the rest of it. */
+  async function read(session: TerminalSession, patienceMs: number, signal: AbortSignal): Promise<TerminalResult> {
+    const { id: session_id, terminal } = session
+    const news = unread.get(session) ?? createUnread(session)
+    unread.set(session, news)
+    const patience = AbortSignal.any([signal, AbortSignal.timeout(patienceMs)])
+    const isOpen = (): boolean => terminal.state === 'running' && !patience.aborted
+    let output = news()
+    while (output === '' && isOpen()) {
+      await terminal.news(patience)
+      output += news()
+    }
+    for (let isQuiet = false; !isQuiet && isOpen() && output.length < MAX_BYTES;) {
+      const pause = AbortSignal.any([patience, AbortSignal.timeout(QUIET_MS)])
+      await terminal.news(pause)
+      isQuiet = pause.aborted
+      output += news()
+    }
+    const { program, state, exitCode: exit_code } = terminal
+    return { session: { session_id, program, state, exit_code }, output: latest(output) }
+  }
+
+  const session_id = Type.String({ minLength: 1 })
+
+  const openTool = defineTool({
+    key: 'device.terminal.session.open@1',
+    name: 'open_terminal',
+    description:
+      'Opens a terminal with the user’s shell in the workspace folder. What you start there runs on, such as a server ' +
+      'or a program that asks questions. For anything that ends by itself use run_terminal_command.',
+    parameters: Type.Object({
+      command: Type.Optional(Type.String({ minLength: 1, description: 'To begin with' })),
+      description: Type.String({ maxLength: 240, description: 'What it is for, in one short sentence for the user' }),
+    }),
+    leave: ({ command, description }) => ({
+      reach: 'terminal',
+      title: 'Open a terminal?',
+      description,
+      effect: command === undefined ? 'Opens a terminal' : `Opens a terminal, and runs ${command}`,
+      isLasting: true,
+    }),
+    async run({ command }, workplace, { conversationId, signal }) {
+      const session = await sessions.open(
+        { conversationId, workspaceId: workplace.workspaceId ?? '', openedBy: 'agent' },
+        { folder: folderForCommands(workplace), commandPath: workplace.commandPath, size: SIZE },
+      )
+      if (command !== undefined) session.terminal.write(Buffer.from(`${command}\r`))
+      return read(session, ANSWER_MS, signal)
+    },
+    tell,
+    commit: (_, { conversationId }) => journal.keep(conversationId, HAS_TERMINALS, ''),
+  })
+
+  const readTool = defineTool({
+    key: 'device.terminal.session.read@2',
+    name: 'read_terminal',
+    description: 'Tells what is new in a terminal that you have opened. Waits up to 10 seconds for something.',
+    parameters: Type.Object({ session_id }),
+    run: ({ session_id: id }, _, call) => read(find(id, call), PATIENCE_MS, call.signal),
+    tell,
+  })
+
+  const writeTool = defineTool({
+    key: 'device.terminal.session.write@2',
+    name: 'write_terminal',
+    description: 'Types in a terminal that you have opened: first the text, then the keys. Tells what comes of it.',
+    parameters: Type.Object({
+      session_id,
+      text: Type.Optional(Type.String()),
+      keys: Type.Optional(
+        Type.Array(Type.String(), { description: `${[...KEYS.keys()].join(', ')}, or Ctrl with a letter: Ctrl+C` }),
+      ),
+    }),
+    leave: ({ text = '', keys = [] }) => ({
+      reach: 'terminal',
+      title: 'Type this in the terminal?',
+      description: [text, ...keys.map((key) => `[${key}]`)].join(' ').trim(),
+      effect: 'Types in a terminal',
+      isLasting: true,
+    }),
+    async run({ session_id: id, text = '', keys = [] }, _, call) {
+      const session = find(id, call)
+      const typed = text + keys.map(characterOf).join('')
+      if (session.terminal.state !== 'running') throw new ToolFailure('The program in this terminal has ended')
+      session.terminal.write(Buffer.from(typed))
+      return read(session, ANSWER_MS, call.signal)
+    },
+    tell,
+  })
+
+  const closeTool = defineTool({
+    key: 'device.terminal.session.close@1',
+    name: 'close_terminal',
+    description: 'Closes a terminal that you have opened, and ends what runs in it.',
+    parameters: Type.Object({ session_id }),
+    async run({ session_id: id }, _, call) {
+      const session = find(id, call)
+      await sessions.close(session)
+      return read(session, 0, call.signal)
+    },
+    tell,
+  })
+
+  return {
+    tools({ conversationId, isSubAgent }) {
+      if (isSubAgent) return []
+      const hasAny = journal.kept(conversationId).has(HAS_TERMINALS)
+      return hasAny ? [openTool, readTool, writeTool, closeTool] : [openTool]
+    },
+  }
+}
+
+interface TerminalResult {
+  session: { session_id: string; program: string; state: string; exit_code: number | undefined }
+  output: string
+}
+
+function tell({ session, output }: TerminalResult): string {
+  const { session_id, state, exit_code } = session
+  const end = exit_code === undefined ? '' : ` with exit code ${exit_code}`
+  return `${output.trimEnd() || 'Nothing new.'}\n[session_id ${session_id}, ${state}${end}]`
+}
+
+function createUnread({ terminal }: TerminalSession): () => string {
+  const plain = createPlainText()
+  let cursor = 0
+  return () => {
+    const { chunks, nextCursor } = terminal.output.after(cursor, Infinity)
+    cursor = nextCursor
+    // Nobody wants to read more than the end of a flood.
+    return chunks
+      .slice(-MAX_CHUNKS)
+      .map(({ data }) => plain(data))
+      .join('')
+  }
+}
+
+const MAX_CHUNKS = 16
+
+function latest(output: string): string {
+  const bytes = Buffer.from(output)
+  if (bytes.length <= MAX_BYTES) return output
+  const end = bytes
+    .subarray(-MAX_BYTES)
+    .toString()
+    .replace(/^\ufffd+/, '')
+  return `[What came before this is left out.]\n${end}`
+}
+
+const KEYS: ReadonlyMap<string, string> = new Map([
+  ['Enter', '\r'],
+  ['Tab', '\t'],
+  ['Escape', '\x1b'],
+  ['Backspace', '\x7f'],
+  ['Delete', '\x1b[3~'],
+  ['Up', '\x1b[A'],
+  ['Down', '\x1b[B'],
+  ['Right', '\x1b[C'],
+  ['Left', '\x1b[D'],
+  ['Home', '\x1b[H'],
+  ['End', '\x1b[F'],
+  ['PageUp', '\x1b[5~'],
+  ['PageDown', '\x1b[6~'],
+])
+
+function characterOf(key: string): string {
+  const known = KEYS.get(key)
+  if (known !== undefined) return known
+  const letter = /^Ctrl\+([A-Z])$/i.exec(key)?.[1]
+  if (letter === undefined) throw new ToolFailure(`There is no key named ${key}`)
+  return String.fromCharCode(letter.toUpperCase().charCodeAt(0) - 64)
+}
