@@ -11,6 +11,7 @@ import { createWorkplaces } from './loop/workplaces.ts'
 import type { DeviceBootstrap, DeviceLog, ModelCredentials } from './surroundings.ts'
 import { createTerminalSessions } from './terminals/terminal-sessions.ts'
 import { terminalHandlers } from './terminals/terminal-handlers.ts'
+import { createArtifactTools } from './tools/artifacts/artifact-tools.ts'
 import { createAttachmentTools } from './tools/attachments/attachment-tools.ts'
 import { createPlanTools } from './tools/plan/plan-tools.ts'
 import { createTerminalTools } from './tools/terminal/terminal-tools.ts'
@@ -62,6 +63,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
       createPlanTools(journal),
       createTerminalTools(terminals, journal),
       createAttachmentTools(journal, texts),
+      createArtifactTools(conversations),
     ],
     texts,
     windows: createModelWindows(store),

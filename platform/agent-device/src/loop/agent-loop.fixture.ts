@@ -24,6 +24,7 @@ import type { RunState } from '../ledger/run-journal.ts'
 import type { ModelCredentials } from '../surroundings.ts'
 import { createTerminalSessions, type TerminalSessions } from '../terminals/terminal-sessions.ts'
 import type { ToolSource } from '../tools/tool.ts'
+import { createArtifactTools } from '../tools/artifacts/artifact-tools.ts'
 import { createAttachmentTools } from '../tools/attachments/attachment-tools.ts'
 import { createPlanTools } from '../tools/plan/plan-tools.ts'
 import { createTerminalTools } from '../tools/terminal/terminal-tools.ts'
@@ -105,6 +106,7 @@ export async function openTestAgent(
         createPlanTools(journal),
         createTerminalTools(terminals, journal),
         createAttachmentTools(journal, texts),
+        createArtifactTools(device),
       ],
       texts,
       windows: createModelWindows(store),
