@@ -36,6 +36,7 @@ test('a page that opens a conversation at any moment sees what one sees that wat
           lateComers = []
         }
         expect(newcomer.view()).toEqual(watcher.view())
+        expect(newcomer.artifacts()).toEqual(watcher.artifacts())
         const messages = projection.messages.map(({ message_id, status }) => [message_id, status === 'streaming'])
         expect(messages).toEqual(watcher.messages())
         lateComers.push(newcomer)

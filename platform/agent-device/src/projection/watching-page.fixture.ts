@@ -13,7 +13,9 @@ export type ReadText = (reference: ContentRef) => Promise<string>
 export class WatchingPage {
   readonly #runs = new Map<string, Record<string, unknown>>()
   readonly #activities = new Map<string, { status: string; finished_at?: string; origin?: string }>()
-  readonly #calls = new Map<string, { run: string; status: string; result?: string }>()
+  readonly #calls = new Map<string, { run: string; status: string; result?: string; made: readonly string[] }>()
+  /** The versions of each artifact, the current one last. */
+  readonly #artifacts = new Map<string, { title: string; versions: ArtifactVersion[] }>()
   readonly #compactions = new Map<string, { run: string; status: string }>()
   readonly #questions = new Map<string, string>()
   readonly #outputs = new Map<string, Output>()
@@ -31,8 +33,18 @@ export class WatchingPage {
     for (const { activity_id, status, finished_at, delegation_origin } of projection.activities) {
       this.#activities.set(activity_id, { status, finished_at, origin: delegation_origin?.parent_invocation_id })
     }
-    for (const { invocation_id, run_id: run, status, result_ref } of projection.tool_timeline) {
-      this.#calls.set(invocation_id, { run, status, result: result_ref?.sha256 })
+    for (const { invocation_id, run_id: run, status, result_ref, output_artifact_ids } of projection.tool_timeline) {
+      this.#calls.set(invocation_id, { run, status, result: result_ref?.sha256, made: output_artifact_ids })
+    }
+    for (const {
+      artifact_id,
+      title,
+      current_version,
+      updated_by_run_id,
+      current_content_ref,
+    } of projection.artifacts) {
+      const current = { version: current_version, run: updated_by_run_id!, content: current_content_ref.sha256 }
+      this.#artifacts.set(artifact_id, { title, versions: [current] })
     }
     for (const { invocation_id, run_id: run, status } of projection.context_compactions) {
       this.#compactions.set(invocation_id, { run, status })
@@ -85,6 +97,15 @@ export class WatchingPage {
     }
   }
 
+  /**
+   * What there is of the agent's work. Who came later doesn't know earlier versions, and so not what is left when the
+   * current one is taken back.
+   */
+  artifacts(): object {
+    const shown = [...this.#artifacts].map(([id, { title, versions }]) => [id, { title, ...versions.at(-1) }])
+    return Object.fromEntries(shown)
+  }
+
   /** The messages in order, by their ids, and whether they still stream. */
   messages(): [string, boolean][] {
     return [...this.#places]
@@ -106,6 +127,10 @@ export class WatchingPage {
       if (of !== run) continue
       this.#outputs.delete(output)
       this.#places.delete(message)
+    }
+    for (const [id, artifact] of this.#artifacts) {
+      artifact.versions = artifact.versions.filter((version) => version.run !== run)
+      if (artifact.versions.length === 0) this.#artifacts.delete(id)
     }
     for (const each of [this.#calls, this.#compactions]) {
       for (const [invocation, { run: of }] of each) if (of === run) each.delete(invocation)
@@ -265,8 +290,21 @@ export class WatchingPage {
         break
 
       case 'tool_invocation_requested':
-        this.#calls.set(id(data.invocation_id), { run: run_id, status: 'requested', result: undefined })
+        this.#calls.set(id(data.invocation_id), { run: run_id, status: 'requested', result: undefined, made: [] })
         break
+      case 'artifact_created':
+        this.#artifacts.set(id(data.artifact_id), { title: data.title as string, versions: [] })
+        break
+      case 'artifact_version_committed': {
+        const artifact = id(data.artifact_id)
+        const { versions } = this.#artifacts.get(artifact)!
+        const { sha256: content } = contentOf(data.content_ref)
+        // The user's own version goes with the one that they have changed.
+        const run = record.run_id ?? versions.at(-1)!.run
+        versions.push({ version: data.version as string, run, content })
+        if (data.source_invocation_id) this.#calls.get(id(data.source_invocation_id))!.made = [artifact]
+        break
+      }
       case 'interaction_requested':
         this.#questions.set(id(data.interaction_id), run_id)
         break
@@ -286,6 +324,12 @@ export class WatchingPage {
       }
     }
   }
+}
+
+interface ArtifactVersion {
+  version: string
+  run: string
+  content: string
 }
 
 interface Output {
