@@ -9,10 +9,9 @@ import { sizeOfTelling, type Telling } from './context/told-run.ts'
 import type { Transcript } from './context/transcript.ts'
 import { instructionsFor } from './instructions.ts'
 import type { ModelCalls } from './model-calls.ts'
-import type { OfferedTools } from './offered-tools.ts'
+import { type OfferedTools, ownTools } from './offered-tools.ts'
 import { describePictures } from './picture-descriptions.ts'
 import type { ModelReply, OfferedTool, ToolRequest } from './providers/model-format.ts'
-import { QUESTION_TOOL } from './questions.ts'
 import { runErrorOf } from './run-errors.ts'
 import { createSideCalls, invocationOf, usageOf } from './side-calls.ts'
 import { createSpeech, type Speech } from './speech.ts'
@@ -53,13 +52,15 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
     const goal = sheet.kind === 'delegation' ? undefined : journal.kept(sheet.conversationId).get(GOAL_NOTE)
     const eyes = describePictures(journal, askAside, sheet, route, signal)
     const room = windows.roomOf(route)
+    // Results are told in the words of their tools, which a new process has yet to get to know.
+    tools.for(sheet, workplace)
     let telling: Telling | undefined
     try {
       for (;;) {
         telling = await transcript.tell(sheet, { model: modelOf(route), maxBytes: room.maxBytes, ...eyes })
         // Some tools are there for what has just been told.
-        const offered = [...tools.for(sheet, workplace), QUESTION_TOOL]
-        const offer = { instructions: instructionsFor(workplace, goal), tools: offered }
+        const offered = [...tools.for(sheet, workplace), ...ownTools(sheet)]
+        const offer = { instructions: instructionsFor(workplace, sheet.kind, goal), tools: offered }
         const fixedBytes = Buffer.byteLength(JSON.stringify(offer))
         const canRepeat = (failure: DeviceFailure): boolean => pauseBeforeRepeat(sheet, speech, failure) !== null
         await condense({ sheet, route, telling, room, fixedBytes, canRepeat }, signal)

@@ -33,7 +33,7 @@ test('each round has the tools that its sources have for it, and none that a pro
   }
   agent = await openTestAgent({ toolSources: [{ tools: () => [first] }, broken, outside] })
   const runId = await agent.ask('Go')
-  expect(offeredNames(agent)).toEqual(['look', 'take', 'interaction_request'])
+  expect(offeredNames(agent)).toEqual(['look', 'take', 'delegate_wait', 'interaction_request'])
   expect(rounds).toContainEqual({
     conversationId: agent.chat.id,
     runId,
@@ -57,6 +57,16 @@ test('a tool that is gone by the time the user has answered isn’t there any mo
   // What it has done before is still told in its words.
   const told = agent.provider.requests.at(-1)!.body.messages.filter(({ role }) => role === 'tool')
   expect(told.map(({ content }) => content)).toEqual(['Seen', expect.stringContaining('no tool')])
+})
+
+test('after a restart, too, results are told in the words of their tool', async () => {
+  const tool = toolNamed('look', { tell: () => 'Seen' })
+  agent = await openTestAgent({ toolSources: [{ tools: () => [tool] }], turns: [[call('look')]] })
+  await agent.ask('Go')
+  await agent.restart()
+  await agent.ask('Go on')
+  const told = agent.provider.requests.at(-1)!.body.messages.find(({ role }) => role === 'tool')
+  expect(told!.content).toBe('Seen')
 })
 
 test('what a tool leaves behind stands or falls with its success', async () => {

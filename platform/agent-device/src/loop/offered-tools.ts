@@ -1,20 +1,28 @@
 import { errorTrace } from '../error-trace.ts'
 import type { RunSheet } from '../ledger/run-journal.ts'
 import type { DeviceLog } from '../surroundings.ts'
-import type { Tool, ToolRound, ToolSource } from '../tools/tool.ts'
+import type { Tool, ToolRound, ToolSource, ToolWords } from '../tools/tool.ts'
 import type { Workplace } from '../tools/workplace.ts'
+import { DELEGATION_KEY, DELEGATION_TOOL } from './delegation.ts'
 import { QUESTION_TOOL } from './questions.ts'
+
+/** What the loop sees to by itself. Only whoever answers the user may have others work. */
+export function ownTools({ kind }: RunSheet) {
+  return kind === 'delegation' ? [QUESTION_TOOL] : [DELEGATION_TOOL, QUESTION_TOOL]
+}
+
+const OWN_NAMES: ReadonlySet<string> = new Set([DELEGATION_TOOL.name, QUESTION_TOOL.name])
 
 /** What all sources have for a run. It may be something else at the next moment. */
 export interface OfferedTools {
   for(sheet: RunSheet, workplace: Workplace): readonly Tool[]
   reminders(sheet: RunSheet, workplace: Workplace): string[]
   /** Everything that has been offered so far, by key: results are told in the words of their tool. */
-  readonly known: ReadonlyMap<string, Tool>
+  readonly known: ReadonlyMap<string, ToolWords>
 }
 
 export function createOfferedTools(sources: readonly ToolSource[], log: DeviceLog): OfferedTools {
-  const known = new Map<string, Tool>()
+  const known = new Map<string, ToolWords>([[DELEGATION_KEY, DELEGATION_TOOL]])
 
   function askAll<Answer>(ask: (source: ToolSource) => readonly Answer[]): Answer[] {
     return sources.flatMap((source) => {
@@ -35,7 +43,7 @@ export function createOfferedTools(sources: readonly ToolSource[], log: DeviceLo
       const byName = new Map<string, Tool>()
       for (const tool of askAll((source) => source.tools(round))) {
         // Providers refuse a request with two alike, or with a name of another kind.
-        const isUsable = NAME.test(tool.name) && tool.name !== QUESTION_TOOL.name && !byName.has(tool.name)
+        const isUsable = NAME.test(tool.name) && !OWN_NAMES.has(tool.name) && !byName.has(tool.name)
         if (!isUsable) continue
         byName.set(tool.name, tool)
         known.set(tool.key, tool)

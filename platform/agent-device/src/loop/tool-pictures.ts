@@ -1,5 +1,5 @@
 import type { RunJournal, RunSheet, ToolCallSheet } from '../ledger/run-journal.ts'
-import type { Tool } from '../tools/tool.ts'
+import type { ToolWords } from '../tools/tool.ts'
 import type { Exchange, Picture, Round } from './providers/model-format.ts'
 import { parseObject } from './tool-results.ts'
 
@@ -12,7 +12,7 @@ export type ShowPictures = (sheet: RunSheet, exchanges: readonly Exchange[]) => 
 const MAX_PICTURES = 3
 const NOT_SHOWN = '[A picture that came with this is not shown any more.]'
 
-export function createToolPictures(journal: RunJournal, tools: ReadonlyMap<string, Tool>): ShowPictures {
+export function createToolPictures(journal: RunJournal, tools: ReadonlyMap<string, ToolWords>): ShowPictures {
   async function picturesOf({ toolKey, result }: ToolCallSheet): Promise<Picture[]> {
     const pictures = result && tools.get(toolKey)?.pictures?.(parseObject(journal.load(result)))
     // What they were made of may be gone by now.

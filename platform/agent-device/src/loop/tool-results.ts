@@ -1,6 +1,6 @@
 import { ApprovalDecision } from '@quillstead/agent-protocol/tool_records'
 import type { RunJournal, ToolCallSheet } from '../ledger/run-journal.ts'
-import type { Tool } from '../tools/tool.ts'
+import type { ToolWords } from '../tools/tool.ts'
 
 const MAX_BYTES = 96_000
 
@@ -23,7 +23,7 @@ function halfOf(value: unknown): unknown {
 }
 
 /** What a call came to, in words for the model. */
-export function tellResult(journal: RunJournal, tool: Tool | undefined, call: ToolCallSheet | undefined): string {
+export function tellResult(journal: RunJournal, tool: ToolWords | undefined, call: ToolCallSheet | undefined): string {
   const result = call?.result && parseObject(journal.load(call.result))
   switch (call?.status) {
     case 'completed':

@@ -5,6 +5,7 @@ import type { RunJournal, RunSheet, ToolCallSheet } from '../ledger/run-journal.
 import { ToolFailure } from '../tools/tool-failure.ts'
 import type { ToolCall } from '../tools/tool.ts'
 import type { Leave } from '../tools/workplace.ts'
+import { delegate, DELEGATION_KEY } from './delegation.ts'
 import type { OfferedTools } from './offered-tools.ts'
 import { verdictOn } from './permissions.ts'
 import { QUESTION_KEY, questionOf } from './questions.ts'
@@ -96,6 +97,10 @@ export function createToolWork({ journal, tools, workplaces }: ToolWorkDependenc
     const request = parseObject(journal.load(call.request))
     if ('unreadable_arguments' in request) throw new ToolFailure(UNREADABLE)
     if (call.toolKey === QUESTION_KEY) return settleQuestion(sheet, call, request)
+    if (call.toolKey === DELEGATION_KEY) {
+      delegate(journal, sheet, call)
+      return false
+    }
     const workplace = await workplaces.find(sheet.workspaceId)
     // It may have gone since the model called it, or while the user was asked.
     const tool = tools.for(sheet, workplace).find(({ key }) => key === call.toolKey)

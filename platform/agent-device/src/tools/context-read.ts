@@ -1,15 +1,21 @@
 import { Type } from '@sinclair/typebox'
-import type { RunJournal, ToolCallSheet } from '../ledger/run-journal.ts'
+import type { RunJournal, RunSheet, ToolCallSheet } from '../ledger/run-journal.ts'
 import { ToolFailure } from './tool-failure.ts'
-import { defineTool, type ToolSource } from './tool.ts'
+import { defineTool, type ToolRound, type ToolSource } from './tool.ts'
 
 const SHORTENED = 'shortened'
 /** Characters at a time. */
 const MAX_PART = 24_000
 
 /** From now on the model needs a way to what it isn't told whole any more. */
-export function noteShortened(journal: RunJournal, conversationId: string): void {
-  if (!journal.kept(conversationId).has(SHORTENED)) journal.keep(conversationId, SHORTENED, '')
+export function noteShortened(journal: RunJournal, sheet: Pick<RunSheet, 'conversationId' | 'runId' | 'kind'>): void {
+  const subject = subjectOf({ ...sheet, isSubAgent: sheet.kind === 'delegation' })
+  if (!journal.kept(subject).has(SHORTENED)) journal.keep(subject, SHORTENED, '')
+}
+
+/** Sub-agents know nothing but their own run. */
+function subjectOf({ conversationId, runId, isSubAgent }: Pick<ToolRound, 'conversationId' | 'runId' | 'isSubAgent'>) {
+  return isSubAgent ? runId : conversationId
 }
 
 /** For conversations that have become too long to be told whole. */
@@ -40,8 +46,5 @@ export function createContextTool(journal: RunJournal, tellCall: (call: ToolCall
       `${title}:\n${content}${next === undefined ? '' : `\n[There is more. Go on from ${next}.]`}`,
   })
 
-  return {
-    tools: ({ conversationId, isSubAgent }) =>
-      !isSubAgent && journal.kept(conversationId).has(SHORTENED) ? [tool] : [],
-  }
+  return { tools: (round) => (journal.kept(subjectOf(round)).has(SHORTENED) ? [tool] : []) }
 }

@@ -43,6 +43,9 @@ export interface Tool {
   commit?(result: object, call: ToolCall): void
 }
 
+/** How the results of a tool are told. */
+export type ToolWords = Pick<Tool, 'tell' | 'pictures'>
+
 export interface ToolPicture {
   mediaType: string
   bytes: Uint8Array
@@ -74,12 +77,7 @@ export function defineTool<Parameters extends TObject, Result extends object>(
   definition: ToolDefinition<Parameters, Result>,
 ): Tool {
   const { key, name, description, parameters, pictures, commit } = definition
-
-  function check(args: unknown): Static<Parameters> {
-    if (Value.Check(parameters, args)) return args
-    const { path, message } = Value.Errors(parameters, args).First()!
-    throw new ToolFailure(`The arguments can't be used: ${path.slice(1) || 'the whole'}: ${message}`)
-  }
+  const check = (args: unknown): Static<Parameters> => checkArguments(parameters, args)
 
   return {
     key,
@@ -92,4 +90,10 @@ export function defineTool<Parameters extends TObject, Result extends object>(
     ...(pictures && { pictures: (result) => pictures(result as Result) }),
     ...(commit && { commit: (result, call) => commit(result as Result, call) }),
   }
+}
+
+export function checkArguments<Parameters extends TObject>(parameters: Parameters, args: unknown): Static<Parameters> {
+  if (Value.Check(parameters, args)) return args
+  const { path, message } = Value.Errors(parameters, args).First()!
+  throw new ToolFailure(`The arguments can't be used: ${path.slice(1) || 'the whole'}: ${message}`)
 }

@@ -135,7 +135,7 @@ export function createCondensing(journal: RunJournal, askAside: AskAside): Conde
     if (size() <= free() * FULL) return
     if (free() < MIN_BYTES) throw tooLong(room)
 
-    noteShortened(journal, sheet.conversationId)
+    noteShortened(journal, sheet)
     telling.counted = null
     shortenNews(telling.runs.at(-1)!, free() * HALF)
     shortenOld(telling.runs, size() - free() * HALF)
