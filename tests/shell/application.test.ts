@@ -65,10 +65,11 @@ it('runs once, however often it is launched', async () => {
   const [first] = launches.filter((launch) => launch !== second.launch)
   await first?.printed(INTERACTIVE)
 
-  expect(await launchApplication(folder, { args: ['quillstead://task/1'] }).ended).toBe(0)
+  for (const args of [[], ['quillstead://task/1']]) expect(await launchApplication(folder, { args }).ended).toBe(0)
   await vi.waitFor(async () => {
     const log = await readFile(path.join(folder, 'diagnostics/desktop.jsonl'), 'utf8')
-    expect(log.match(/second_launch/g)).toHaveLength(2)
+    // The very first may have come before anybody could note it.
+    expect(log.match(/second_launch/g)?.length).toBeGreaterThanOrEqual(2)
   })
 })
 
