@@ -25,7 +25,8 @@ async function live(folder: string, conversationId: string, things: number): Pro
   const done: Done[] = []
   const lines = createInterface(device.stdout)
   lines.on('line', (line) => done.push(JSON.parse(line) as Done))
-  while (done.filter((one) => !('ran' in one)).length < things && device.exitCode === null) {
+  const isByAgent = (one: Done): boolean => 'ran' in one || 'made' in one
+  while (done.filter((one) => !isByAgent(one)).length < things && device.exitCode === null) {
     await Promise.race([once(lines, 'line'), ended])
   }
   await setTimeout(Math.random() * MAX_DELAY_MS)
@@ -65,6 +66,18 @@ test('killed at any moment, a device loses nothing that it has acknowledged, and
   expect(new Set(ran).size).toBe(ran.length)
   const calls = new Map(projection.tool_timeline.map(({ invocation_id, status }) => [invocation_id, status]))
   for (const invocation of ran) expect(['completed', 'result_unknown']).toContain(calls.get(invocation))
+
+  // A call and what it leaves behind are there together, or neither of them.
+  const files = new Map(device.artifacts.ofConversation(id).map((file) => [file.id, file.versions]))
+  const completed = projection.tool_timeline.filter(({ status }) => status === 'completed')
+  expect(new Set(files.keys())).toEqual(new Set(completed.flatMap((call) => call.output_artifact_ids)))
+  for (const one of done) if ('made' in one && calls.has(one.made)) expect(files.has(one.made)).toBe(true)
+  // So is what the user has written.
+  const saved = done.flatMap((one) => ('saved' in one && files.has(one.artifact) ? [one] : []))
+  expect(saved.length).toBeGreaterThan(0)
+  for (const { saved: version, artifact } of saved) {
+    expect(files.get(artifact)!.filter((one) => one.id === version)).toHaveLength(1)
+  }
 
   expect(projection.runs.some(({ parent_run_id }) => parent_run_id)).toBe(true)
   // Nobody waits for a sub-agent that is gone.

@@ -8,9 +8,16 @@ import { setImmediate } from 'node:timers/promises'
 import { OutputChannel } from '@quillstead/agent-protocol/records'
 import { StandingGoalStatus } from '@quillstead/agent-protocol/standing_goal'
 import { openTestDevice, requestTool, userOf } from '../conversations.fixture.ts'
+import { editFile } from '../files/file-edits.fixture.ts'
 import { decide, goalsOf } from '../goals/goals.fixture.ts'
 
-export type Done = { message: string; run: string } | { ran: string } | { takingBack: string } | { takenBack: string }
+export type Done =
+  | { message: string; run: string }
+  | { ran: string }
+  | { made: string }
+  | { saved: string; artifact: string }
+  | { takingBack: string }
+  | { takenBack: string }
 
 const [folder = '', conversationId = ''] = process.argv.slice(2)
 
@@ -21,7 +28,7 @@ function tell(done: Done): void {
 // Runs that wait already are handed out before the device is open.
 const worker = { work: (runId: string) => queueMicrotask(() => void work(runId)), cancel() {} }
 const device = openTestDevice({ folder, worker })
-const { journal, port } = device
+const { journal, port, contents, ownFiles } = device
 
 /** Each answer begins with the work of two others. */
 function delegate(runId: string): void {
@@ -56,9 +63,29 @@ async function work(runId: string): Promise<void> {
     journal.append(runId, { case: 'toolInvocationStarted', value: { invocationId } })
     tell({ ran: invocationId.value })
     await setImmediate()
-    journal.append(runId, { case: 'toolInvocationSucceeded', value: { invocationId } })
+    // Each call leaves a file behind.
+    journal.together(() => {
+      const content = contents.store(`Round ${round}`, 'text/markdown')
+      ownFiles.create(
+        { conversationId, runId, invocationId: invocationId.value },
+        { id: randomUUID(), name: 'a.md', content },
+      )
+      journal.append(runId, { case: 'toolInvocationSucceeded', value: { invocationId } })
+    })
+    tell({ made: invocationId.value })
   }
   journal.end(runId, { outcome: 'completed' })
+}
+
+/** The user changes the oldest file, which no message takes along any more. */
+async function saveFile(): Promise<void> {
+  const oldest = (await port.listResourceChildren(conversationId)).nodes.at(-1)
+  if (!oldest) return
+  const edit = await editFile(port, conversationId, oldest.node_id)
+  const saved = randomUUID()
+  await edit.write(saved)
+  await edit.finish(saved)
+  tell({ saved, artifact: oldest.file_artifact_id! })
 }
 
 const user = userOf(port, conversationId)
@@ -70,6 +97,7 @@ for (;;) {
   tell({ message, run: await user.say('Go on', message) })
   const { active_run_ids: runs } = await port.getConversation(conversationId)
   for (const run of runs) if (journal.read(run).status !== 'completed') await user.cancel(run)
+  await saveFile()
   tell({ takingBack: message })
   await user.takeBack(message)
   tell({ takenBack: message })
