@@ -1,5 +1,7 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises'
+import { hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { prepareProfile } from './engine-profile.ts'
@@ -34,4 +36,20 @@ test('damaged preferences are made anew, and what the engine has added stays', a
   await writeFile(file, JSON.stringify({ browser: { window: 1 }, translate: { enabled: true, asked: 2 } }))
   await prepareProfile(folder, log)
   expect(await read()).toEqual({ ...wanted, browser: { window: 1 }, translate: { enabled: false, asked: 2 } })
+})
+
+test.each([
+  ['a hanging engine is killed', true],
+  ['somebody else who has its number lives on', false],
+])('%s', async (_, isEngine) => {
+  const folder = await mkdtemp(join(tmpdir(), 'engine-profile-'))
+  onTestFinished(() => rm(folder, { recursive: true }))
+  const args = isEngine ? ['--', `--user-data-dir=${folder}`] : []
+  const owner = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)', ...args])
+  onTestFinished(() => void owner.kill('SIGKILL'))
+  const ended = once(owner, 'exit')
+  await symlink(`${hostname()}-${owner.pid}`, join(folder, 'SingletonLock'))
+  await prepareProfile(folder, { error: vi.fn() }, 50)
+  if (isEngine) expect(await ended).toEqual([null, 'SIGKILL'])
+  else expect(owner.exitCode ?? owner.signalCode).toBeNull()
 })

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -5,15 +6,19 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import { replaceFile } from '@quillstead/desktop-host-storage/durable-files'
 
-const MAX_FAREWELL_MS = 3000
-
 /**
  * Makes the engine's own folder ready. Only one shell at a time may call this for a folder; the last one's engine may
- * still be writing its last words there.
+ * still be writing its last words there. One that hangs is killed, since two at a time would damage what pages store.
  */
-export async function prepareProfile(profilePath: string, log: Pick<Console, 'error'>): Promise<void> {
-  const deadline = Date.now() + MAX_FAREWELL_MS
-  while (isInUse(profilePath) && Date.now() < deadline) await delay(20)
+export async function prepareProfile(
+  profilePath: string,
+  log: Pick<Console, 'error'>,
+  patienceMs = 3000,
+): Promise<void> {
+  const deadline = Date.now() + patienceMs
+  while (findOwner(profilePath) !== null && Date.now() < deadline) await delay(20)
+  const hanging = findOwner(profilePath)
+  if (hanging !== null && isEngine(hanging, profilePath)) process.kill(hanging, 'SIGKILL')
   for (const mark of ['SingletonLock', 'SingletonCookie', 'SingletonSocket']) {
     rmSync(join(profilePath, mark), { force: true })
   }
@@ -26,10 +31,20 @@ export async function prepareProfile(profilePath: string, log: Pick<Console, 'er
 }
 
 /** The engine would hand its command line to whoever holds the lock, or refuse one that another computer has left. */
-function isInUse(profilePath: string): boolean {
+function findOwner(profilePath: string): number | null {
   try {
     const [, host, pid] = /^(.*)-(\d+)$/.exec(readlinkSync(join(profilePath, 'SingletonLock'))) ?? []
-    return host === hostname() && process.kill(Number(pid), 0)
+    return host === hostname() && process.kill(Number(pid), 0) ? Number(pid) : null
+  } catch {
+    return null
+  }
+}
+
+/** After a crash somebody else may have its number. */
+function isEngine(pid: number, profilePath: string): boolean {
+  try {
+    const commandLine = execFileSync('ps', ['-ww', '-o', 'args=', '-p', String(pid)], { encoding: 'utf8' })
+    return commandLine.includes(`--user-data-dir=${profilePath}`)
   } catch {
     return false
   }
