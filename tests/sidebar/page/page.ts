@@ -15,7 +15,8 @@ import { sampleLists } from './samples.ts'
 import { playShell } from './scripted-shell.ts'
 import SidebarInUse from './SidebarInUse.vue'
 
-// ?theme=night shows another theme, ?lang=zh Chinese, ?list=loading another list of samples.ts, ?still all of them.
+// ?theme=night shows another theme, ?lang=zh Chinese, ?list=loading another list of samples.ts, ?still all of
+// them, ?bare the list without the column around it.
 const query = new URLSearchParams(location.search)
 const theme = query.get('theme')
 useThemeMode({ preference: isThemeName(theme) ? theme : 'paper' })
@@ -37,7 +38,7 @@ if (query.has('still')) {
       { path: '/:path(.*)*', component: {} },
     ],
   })
-  const app = createApp(SidebarInUse, { isWhole: !query.has('list') })
+  const app = createApp(SidebarInUse, { isWhole: !query.has('bare') })
     .use(createPinia())
     .use(router)
   const user = isChinese

@@ -1,3 +1,4 @@
+import { encodeAgentLedgerCursor } from '@quillstead/agent-runtime-product-client/ledger-cursor'
 import type { DesktopBridge } from '@quillstead/types/desktop-bridge'
 import type { WorkspaceActivity } from '@quillstead/types/workspace-activity'
 import { DESKTOP_STREAMS } from '../../../renderer/agent-runtime/port/desktop-streams.ts'
@@ -59,25 +60,40 @@ export function playShell({ workspaces, rows, trouble }: SampleList) {
       snapshot_position: '1',
       workspaces: (workspaceIds as string[]).map(activityOf),
     }),
-    agent_runtime_product_get_conversation: () => ({
-      latest_cursor: `quillstead-ledger-v1.${btoa(JSON.stringify([1, idOf(1), '1', '1'])).replaceAll('=', '')}`,
-      active_run_ids: ['run'],
-      active_activity_ids: [],
-    }),
+    agent_runtime_product_get_conversation({ conversationId }) {
+      const { execution } = rows.find((row) => row.conversation_id === conversationId)!
+      const cursor = { conversation_id: String(conversationId), home_epoch: '1', after_conversation_seq: '1' }
+      return {
+        latest_cursor: encodeAgentLedgerCursor(cursor),
+        active_run_ids: execution.root.running > 0 ? [idOf(1)] : [],
+        active_activity_ids: [],
+      }
+    },
+    agent_runtime_product_set_conversation_title({ conversationId, request }) {
+      const { title } = request as { title: string }
+      change(String(conversationId), (row) => ({ ...row, title }))
+    },
+    agent_runtime_product_archive_conversation({ conversationId }) {
+      change(String(conversationId), (row) => ({ ...row, lifecycle: 'archived' }))
+    },
   }
   const bridge: Partial<DesktopBridge> = {
     invokeResult: async (command, payload) => answers[command]?.((payload ?? {}) as Record<string, unknown>) ?? null,
-    on(_event, listener) {
-      listeners.add(listener)
+    on(name, listener) {
+      if (name === event) listeners.add(listener)
       return () => void listeners.delete(listener)
     },
   }
   Object.assign(window, { __QUILLSTEAD_DESKTOP__: bridge })
-  return {
-    /** The row is like this from now on. */
-    change(conversation: ConversationCatalogRow) {
-      const change = { kind: 'upsert', latest_position: String(++position), conversation }
-      deliver({ change: { schema_version: conversation.schema_version, ...change } })
-    },
+  return { change }
+
+  /** Tells the page what has become of a conversation. */
+  function change(conversationId: string, update: (row: ConversationCatalogRow) => ConversationCatalogRow) {
+    const index = rows.findIndex((row) => row.conversation_id === conversationId)
+    const conversation = update(rows[index]!)
+    if (conversation.lifecycle === 'archived') rows.splice(index, 1)
+    else rows[index] = conversation
+    const { schema_version } = conversation
+    deliver({ change: { schema_version, kind: 'upsert', latest_position: String(++position), conversation } })
   }
 }

@@ -1,0 +1,132 @@
+import path from 'node:path'
+import axe from 'axe-core'
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import type { ConversationCatalogRow } from '../../renderer/conversation/catalog/catalog-records.ts'
+import { idOf } from '../../renderer/conversation/catalog/catalog.fixture.ts'
+import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
+
+let gallery: Gallery
+let page: Page
+
+beforeAll(async () => {
+  gallery = await startGallery(path.join(import.meta.dirname, 'page'))
+})
+afterEach(() => page.context().close())
+afterAll(() => gallery.close())
+
+async function openSidebar(query = '') {
+  page = await gallery.open(query, { reducedMotion: 'reduce' })
+  await link('').first().waitFor()
+}
+
+const link = (name: string) => page.getByRole('link', { name })
+const folder = (name: string) => page.getByRole('group', { name })
+
+async function titles(): Promise<string[]> {
+  const texts = await page.locator('.conversation-row__title').allTextContents()
+  return texts.map((text) => text.trim())
+}
+
+async function faults(): Promise<string[]> {
+  await page.evaluate(axe.source)
+  const { violations } = await page.evaluate(() =>
+    (window as unknown as { axe: typeof axe }).axe.run(
+      { exclude: '.account' },
+      {
+        // Menus belong to their triggers, not to a landmark.
+        rules: { region: { enabled: false } },
+      },
+    ),
+  )
+  return violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html}`))
+}
+
+test.each(['theme=paper', 'theme=mist&lang=zh', 'theme=sand', 'theme=night'])(
+  'the list is open to everybody: %s',
+  async (query) => {
+    await openSidebar(`?${query}&list=marks`)
+    expect(await faults()).toEqual([])
+    await page.locator('.catalog__header button').first().click()
+    expect(await faults()).toEqual([])
+  },
+)
+
+test('a conversation is renamed by keyboard alone', async () => {
+  await openSidebar()
+  await link('Permit letter').focus()
+  for (const key of ['Tab', 'Enter', 'Enter']) await page.keyboard.press(key)
+  const name = page.getByRole('textbox', { name: 'Session name' })
+  expect(await name.inputValue()).toBe('Permit letter, second draft')
+  expect(await faults()).toEqual([])
+  await name.fill(' ')
+  expect(await page.getByRole('button', { name: 'Save' }).isDisabled()).toBe(true)
+  await name.fill('Permit letter, third draft')
+  await page.keyboard.press('Enter')
+  await link('Permit letter, third draft').waitFor()
+  await page.getByText('Session renamed').waitFor()
+})
+
+test('nothing moves when the pointer comes, and the open conversation makes room when it is archived', async () => {
+  await openSidebar()
+  const row = link('Compare the roofing quotes')
+  const places = () =>
+    page.locator('.conversation-row__title').evaluateAll((all) => all.map((each) => each.getBoundingClientRect()))
+  const before = await places()
+  await row.hover()
+  expect(await places()).toEqual(before)
+
+  const archive = async () => {
+    await page.getByRole('button', { name: 'Session actions' }).first().click()
+    await page.getByRole('menuitem', { name: 'Archive' }).click()
+    await page.getByRole('button', { name: 'Delete session' }).click()
+  }
+  await archive()
+  await page.getByRole('alert').getByText('still working').waitFor()
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await change(1, { root: 0 })
+  await archive()
+  await row.waitFor({ state: 'detached' })
+  await page.waitForURL(/#\/workbench\/new$/)
+})
+
+test('folders close and open, and tell what goes on in them', async () => {
+  await openSidebar()
+  const house = folder('Harbour Street')
+  await house.getByRole('button', { name: '2 more' }).click()
+  await house.getByRole('button', { name: 'Collapse' }).click()
+  expect(await titles()).toHaveLength(10)
+  await house.getByRole('button', { name: /^Harbour Street/ }).click()
+  expect(await titles()).toHaveLength(5)
+  await house.getByRole('img', { name: '1 pending actions · 1 active executions' }).waitFor()
+  await page.getByRole('button', { name: 'Expand all work directories' }).click()
+  expect(await titles()).toHaveLength(10)
+
+  await folder('Studio').getByRole('button', { name: 'Work directory actions' }).click()
+  await page.getByRole('menuitem', { name: 'Remove from sidebar' }).click()
+  await folder('Studio').waitFor({ state: 'detached' })
+})
+
+test('what happens elsewhere shows at once, the latest on top', async () => {
+  await openSidebar()
+  await change(7, { root: 1 })
+  await link('Chimney, Running').waitFor()
+  expect((await titles())[0]).toBe('Chimney')
+})
+
+/** As if something had just happened in that conversation, in which that many answers are being written now. */
+function change(number: number, { root }: { root: number }) {
+  return page.evaluate(
+    ([id, running]) => {
+      const { shell } = window as unknown as {
+        shell: { change(id: string, update: (row: ConversationCatalogRow) => ConversationCatalogRow): void }
+      }
+      shell.change(id, (row) => ({
+        ...row,
+        last_user_visible_activity_at: new Date(Date.now() + 1000).toISOString(),
+        execution: { ...row.execution, root: { ...row.execution.root, running } },
+      }))
+    },
+    [idOf(number), root] as const,
+  )
+}
