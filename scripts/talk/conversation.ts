@@ -63,9 +63,14 @@ async function printRecords(assistant: Assistant, id: string, cursor: string, te
   for await (const { payload } of assistant.port().subscribeRecords(id, cursor, ended.signal)) {
     terminal.print(describe(payload))
     if (payload.kind !== 'domain_event') continue
-    if (LAST_EVENTS.test(payload.event_type)) return
+    // A sub-agent may have ended, and the agent goes on with what it has found.
+    if (LAST_EVENTS.test(payload.event_type) && (await isIdle(assistant, id))) return
     if (payload.event_type === 'run_waiting' && !(await settle(assistant, id, terminal))) return
   }
+}
+
+async function isIdle({ port }: Assistant, id: string): Promise<boolean> {
+  return (await port().getConversation(id)).active_run_ids.length === 0
 }
 
 async function cancelRuns({ port }: Assistant, id: string): Promise<void> {
