@@ -47,7 +47,7 @@ test('from a fresh folder to a conversation that outlives a killed device, with 
   for (const content of written) expect(content).not.toContain('marked-key')
 })
 
-test('a folder that is added while the agent works can be used at once', async () => {
+test('a folder that is added while the agent works and a terminal runs can be used at once', async () => {
   const write = call('write_file', { path: 'made.txt', content: 'Hello' })
   const provider = await createTestModelProvider({
     format: 'openai',
@@ -67,11 +67,17 @@ test('a folder that is added while the agent works can be used at once', async (
   const run = await working.say('Wait', undefined, part)
   await vi.waitFor(() => expect(provider.requests).toHaveLength(1))
   const { process: before } = runtime.status()
+  const program = { conversationId: working.id, cwd: '.', program: 'sleep', arguments: ['600'] }
+  const open = (workspaceId: string) => runtime.runtimeServiceClient().terminalOpen({ ...program, workspaceId })
+  const { session: terminal } = await open(assistant.deviceId)
 
   const added = { runtimeScopeId: randomUUID(), path: path.join(folder, 'added') }
   await mkdir(added.path)
   workspaceRoots.push(added)
   expect(await runtime.renewBootstrap()).toBe(true)
+  expect((await open(added.runtimeScopeId)).session).toMatchObject({ cwd: added.path, selected: true })
+  const { sessions } = await runtime.runtimeServiceClient().terminalList({ conversationId: working.id })
+  expect(sessions[0]).toEqual({ ...terminal, selected: false })
   const inside = await startConversation(port(), { workspace_id: added.runtimeScopeId })
   await inside.say('Make it', undefined, part)
   await vi.waitFor(async () => expect(await readFile(path.join(added.path, 'made.txt'), 'utf8')).toBe('Hello'))
