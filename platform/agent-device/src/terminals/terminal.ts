@@ -70,8 +70,7 @@ export async function openTerminal(order: TerminalOrder): Promise<Terminal> {
   screen.on('error', () => {})
 
   const output = createTerminalOutput()
-  const ended = Promise.withResolvers<void>()
-  let news = Promise.withResolvers<void>()
+  const waiting = new Set<() => void>()
   let typed = 0
   const terminal = {
     folder,
@@ -97,10 +96,17 @@ export async function openTerminal(order: TerminalOrder): Promise<Terminal> {
       if (terminal.state === 'running') screen.resize(next.cols, next.rows)
     },
 
-    async news(signal: AbortSignal) {
-      const stopped = Promise.withResolvers<void>()
-      signal.addEventListener('abort', () => stopped.resolve(), { once: true })
-      if (!signal.aborted) await Promise.race([news.promise, ended.promise, stopped.promise])
+    news(signal: AbortSignal) {
+      return new Promise<void>((resolve) => {
+        if (signal.aborted || terminal.state !== 'running') return resolve()
+        function done(): void {
+          waiting.delete(done)
+          signal.removeEventListener('abort', done)
+          resolve()
+        }
+        waiting.add(done)
+        signal.addEventListener('abort', done)
+      })
     },
 
     async close(patienceMs: number) {
@@ -113,13 +119,12 @@ export async function openTerminal(order: TerminalOrder): Promise<Terminal> {
 
   screen.onData((data) => {
     output.add(Buffer.from(data))
-    news.resolve()
-    news = Promise.withResolvers()
+    waiting.forEach((tell) => tell())
   })
   screen.onExit(({ exitCode, signal }) => {
     terminal.exitCode = signal ? 128 + signal : exitCode
     if (terminal.state === 'running') terminal.state = 'exited'
-    ended.resolve()
+    waiting.forEach((tell) => tell())
   })
   return terminal
 }
