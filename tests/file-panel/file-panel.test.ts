@@ -1,8 +1,12 @@
+import { randomUUID } from 'node:crypto'
 import path from 'node:path'
+import { requestTool } from '@quillstead/agent-device/src/conversations.fixture'
+import { openTestFiles } from '@quillstead/agent-device/src/files/files.fixture'
+import { ArtifactKind } from '@quillstead/agent-protocol/resource_records'
 import type { FileEntry } from '@quillstead/types/file-reference'
 import axe from 'axe-core'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { projectFile } from '../../renderer/workspace-files/file-port.fixture.ts'
 import type { FileQueryContext } from '../../renderer/workspace-files/file-query-context.ts'
 import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
@@ -220,4 +224,36 @@ test('a long list keeps its height when it was hidden, or a folder was closed ou
   await press('Enter')
   await row('notes.md').focus()
   expect(await height()).toBe(openHeight - 30)
+})
+
+test('the panel shows what the agent’s device has of a conversation and its folder', async () => {
+  const files = await openTestFiles()
+  onTestFinished(files.close)
+  const { chat, port, device, workspace } = files
+  await files.write({ 'report.md': '# Report', 'Letters/ada.md': 'Dear Ada', 'plan.csv': 'a,b' })
+  const text = { schema_version: 'quillstead.product.agent.v1', media_type: 'text/plain', utf8: 'Milk' }
+  const { content_ref } = await port.putContent(text, randomUUID())
+  const attachment_refs = [{ content_ref, display_name: 'list.txt' }]
+  const runId = await chat.say('Write it down', randomUUID(), { attachment_refs })
+  device.journal.begin(runId)
+  const call = { conversationId: chat.id, runId, invocationId: requestTool(device.journal, runId) }
+  const content = device.journal.store('{"title":"Shopping","content":"Milk"}', 'application/json')
+  device.artifacts.create(call, { kind: ArtifactKind.NOTE, title: 'Shopping', content })
+
+  const query = `?conversation=${chat.id}&workspace=${workspace.workspace_id}`
+  page = await gallery.open(query, { viewport: { width: 900, height: 640 }, reducedMotion: 'reduce' })
+  const ask = (method: string, ...request: unknown[]) =>
+    (port as unknown as Record<string, (...request: unknown[]) => unknown>)[method]!(...request)
+  await page.exposeFunction('askAgent', ask)
+  await page.reload()
+
+  const names = () => page.locator('[data-row-button]').allInnerTexts()
+  await expect.poll(names).toEqual([expect.stringContaining('Shopping'), expect.stringContaining('list.txt')])
+  await page.locator('[data-scope=project]').click()
+  await page.getByRole('button', { name: 'Letters' }).click()
+  await expect
+    .poll(names)
+    .toEqual(['Letters', 'ada.md', 'plan.csv', 'report.md'].map((name) => expect.stringContaining(name)))
+  await page.getByRole('searchbox').fill('ada')
+  await expect.poll(names).toEqual([expect.stringContaining('ada.md')])
 })

@@ -1,3 +1,4 @@
+import type { ProductFilePort } from '@quillstead/types/product-file-port'
 import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import '../../../renderer/shell/kit/base.css'
@@ -25,7 +26,18 @@ script.port.listFiles = async (...request) => {
   await new Promise((resolve) => setTimeout(resolve))
   return listFiles(...request)
 }
-const context = createFileQueryContext(script.port)
+/** Tests may put a real agent behind the page, whose methods then are called by name. */
+const { askAgent } = window as { askAgent?: (method: string, ...request: unknown[]) => Promise<never> }
+const agentPort: ProductFilePort | undefined = askAgent && {
+  listFiles: (target, query) => askAgent('listFiles', target, query),
+  inspectFile: (target, file, options) =>
+    askAgent('inspectFile', target, file, { refreshReference: options?.refreshReference }),
+  readFile: (target, request) => askAgent('readFile', target, request),
+  openFile: (target, file) => askAgent('openFile', target, file),
+  readContent: (target, file, content) => askAgent('readFileContent', target, file, content),
+}
+
+const context = createFileQueryContext(agentPort ?? script.port)
 context.reset('mara')
 // Tests change the files and tell so.
 Object.assign(window, { files: script, context })

@@ -59,7 +59,8 @@ export function createConversationFiles(dependencies: ConversationFileDependenci
       source,
       revision: current.id,
       name: title,
-      mediaType: content.mediaType,
+      // People see the text of a note, however it is kept.
+      mediaType: kind === ArtifactKind.NOTE ? 'text/markdown' : content.mediaType,
       byteLength: Number(content.byteLength),
       modifiedAt: current.committed_at,
       associatedAt: current.committed_at,
