@@ -64,5 +64,7 @@ export const FEATURES: Record<string, string[]> = {
   'renderer/features/settings/': [FEATURE_FOLDER],
   'renderer/features/market/': [],
   'renderer/features/shared-projects/': [],
+  'renderer/features/device-tools/': [],
+  'renderer/workbench-surfaces/': ['renderer/features/device-tools/'],
   'renderer/conversation/catalog/shared-projects.ts': ['renderer/features/shared-projects/'],
 }

@@ -16,6 +16,7 @@ import router from './zh-CN/desktop/router.json'
 import startup from './zh-CN/desktop/startup.json'
 import shell from './zh-CN/desktop/shell.json'
 import chat from './zh-CN/desktop/chat.json'
+import toolResults from './zh-CN/desktop/toolResults.json'
 import agentProfile from './zh-CN/desktop/agentProfile.json'
 import workspace from './zh-CN/desktop/workspace.json'
 import workspaceFiles from './zh-CN/desktop/workspaceFiles.json'
@@ -66,6 +67,7 @@ export default {
     shell,
     taskHub,
     chat,
+    toolResults,
     agentProfile,
     workspace,
     workspaceFiles,

@@ -1,0 +1,69 @@
+import { withoutAbsent } from '@quillstead/agent-runtime-product-client/product-record'
+import type { ConversationEntry } from '../../conversation/domain/entry.ts'
+import { isEntryInProgress, type TimelineItemStatus } from '../../conversation/domain/status-tests.ts'
+import type { TimelineToolCall } from '../../conversation/domain/snapshot.ts'
+import { resolveToolPresentation } from './presentations.ts'
+import type { ToolCallView, ToolExecutionStatus } from './types.ts'
+import { parseToolResultPayload } from './values/json.ts'
+import { dataRecord, firstRawText, firstTrimmedText } from './values/readers.ts'
+
+/** A row of the timeline that tells of a tool. */
+export type ToolEntry = Pick<ConversationEntry, 'id' | 'occurredAt' | 'status'> &
+  Partial<Pick<ConversationEntry, 'runId' | 'runRecovery' | 'toolOutputArtifacts'>> & {
+    readonly tool: TimelineToolCall
+  }
+
+const views = new WeakMap<ToolEntry, ToolCallView>()
+
+/** How this room sees the call. The same entry has the same view. */
+export function toToolCallView(entry: ToolEntry): ToolCallView {
+  const known = views.get(entry)
+  if (known) return known
+  const view = viewOf(entry)
+  views.set(entry, view)
+  return view
+}
+
+/** Whether the call has ended, also badly: what came of it can be unfolded, copied and opened. */
+export function isCompletedToolCall({ phase, executionStatus }: ToolCallView): boolean {
+  return phase === 'complete' && ENDED.has(executionStatus)
+}
+
+/** What the call's tool says of it counts more than its row. */
+export function toolEntryExecutionStatus(
+  status: TimelineItemStatus,
+  runtimeStatus?: TimelineToolCall['runtimeStatus'],
+): ToolExecutionStatus {
+  if (runtimeStatus === 'reconciling') return 'running'
+  if (runtimeStatus === 'result_unknown') return 'unknown'
+  if (runtimeStatus === 'awaiting') return 'awaiting'
+  if (isEntryInProgress(status)) return 'running'
+  if (status === 'failed') return 'failed'
+  return status === 'cancelled' ? 'canceled' : 'complete'
+}
+
+const ENDED = new Set<ToolExecutionStatus>(['complete', 'failed', 'canceled'])
+
+function viewOf({ id, occurredAt, status, runId, runRecovery, tool, toolOutputArtifacts }: ToolEntry): ToolCallView {
+  const { error, runtimeStatus, targetConversationId: _, ...call } = tool
+  const executionStatus = toolEntryExecutionStatus(status, runtimeStatus)
+  return withoutAbsent<ToolCallView>({
+    ...call,
+    id,
+    kind: 'tool',
+    occurredAt,
+    phase: isEntryInProgress(status) ? 'running' : 'complete',
+    executionStatus: runRecovery && executionStatus === 'running' ? 'paused' : executionStatus,
+    inlineDiff: changeOf(tool),
+    runId,
+    outputArtifacts: toolOutputArtifacts?.length ? toolOutputArtifacts : undefined,
+    error: !runtimeStatus && (error === true || status === 'failed'),
+  })
+}
+
+/** Tools of the device tell with their result what they have changed. */
+function changeOf({ name, presentationAlias, inlineDiff, result, resultText }: TimelineToolCall): string | undefined {
+  if (firstTrimmedText(inlineDiff)) return inlineDiff
+  if (resolveToolPresentation(name, presentationAlias)?.previewKind !== 'change-or-file') return undefined
+  return firstRawText(dataRecord(parseToolResultPayload(result ?? resultText))?.diff) || undefined
+}

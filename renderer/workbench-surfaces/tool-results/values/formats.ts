@@ -1,0 +1,59 @@
+import { translate } from '../../../shell/text/translate.ts'
+import { firstScalarText, firstTrimmedText, listOrEmpty } from './readers.ts'
+
+/** What its members say, as one text. */
+export function joinList(list: unknown, limit = 8): string {
+  return listedTexts(list, limit).join(listSeparator())
+}
+
+/** The same of its texts only. */
+export function joinTextList(list: unknown, limit = 3): string {
+  return listedTexts(list, limit, firstTrimmedText).join(listSeparator())
+}
+
+/** What the first members of a list say; those that say nothing don't count. */
+export function listedTexts(
+  list: unknown,
+  limit: number,
+  read: (member: unknown) => string = firstScalarText,
+): string[] {
+  return listOrEmpty(list)
+    .map((member) => read(member))
+    .filter(Boolean)
+    .slice(0, limit)
+}
+
+export function listSeparator(): string {
+  return translate('desktop.toolResults.listSeparator')
+}
+
+/** Names what a value is, such as "Status: Done". */
+export function labelled(label: string, value: string): string {
+  return translate('desktop.toolResults.labelled', { label, value })
+}
+
+export function formatByteAmount(bytes: number): string {
+  if (bytes < 1024) return `${bytes} B`
+  if (bytes < 1024 ** 2) return `${Math.round(bytes / 1024)} KB`
+  return `${(bytes / 1024 ** 2).toFixed(1)} MB`
+}
+
+/** Of a share from 0 to 1, with two decimals at most. */
+export function formatPercent(share: number): string {
+  return `${Number((share * 100).toFixed(2))}%`
+}
+
+export function formatScore(score: number): string {
+  return Number.isInteger(score) ? String(score) : score.toFixed(1)
+}
+
+/** Pages 3, 1, 2 and 5 are "1–3, 5". */
+export function formatPageRanges(pages: readonly number[]): string {
+  const ranges: Array<[first: number, last: number]> = []
+  for (const page of [...new Set(pages)].toSorted((one, other) => one - other)) {
+    const range = ranges.at(-1)
+    if (range && page === range[1] + 1) range[1] = page
+    else ranges.push([page, page])
+  }
+  return ranges.map(([first, last]) => (first === last ? `${first}` : `${first}–${last}`)).join(listSeparator())
+}

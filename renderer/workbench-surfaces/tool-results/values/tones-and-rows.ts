@@ -1,0 +1,77 @@
+import { translate, translateValue } from '../../../shell/text/translate.ts'
+import type { KeyValueRow, ToolResultTextKey, ToolResultTone } from '../types.ts'
+import { scalarText } from './readers.ts'
+
+/** How a status word is meant. Each family of tools has words of its own. */
+export function statusTone(status: string): ToolResultTone {
+  return toneOf(status, STATUS_SUCCESS, STATUS_ERROR) ?? 'muted'
+}
+
+export function lifecycleTone(status: string): ToolResultTone | undefined {
+  return toneOf(status, LIFECYCLE_SUCCESS, LIFECYCLE_ERROR)
+}
+
+export function checkTone(status: string): ToolResultTone | undefined {
+  return toneOf(status, CHECK_SUCCESS, CHECK_ERROR)
+}
+
+export function progressTone(status: string): ToolResultTone | undefined {
+  return toneOf(status, PROGRESS_SUCCESS, STATUS_ERROR)
+}
+
+export function dispatchTone(status: string): ToolResultTone {
+  return toneOf(status, DISPATCH_SUCCESS, STATUS_ERROR) ?? 'muted'
+}
+
+export function booleanTone(value: unknown): ToolResultTone | undefined {
+  if (typeof value !== 'boolean') return undefined
+  return value ? 'success' : 'error'
+}
+
+/** In the user's words; an unknown status as it is. What has no status is done. */
+export function toolResultStatusLabel(status: string): string {
+  const word = status.trim().toLowerCase()
+  return word
+    ? translateValue('desktop.toolResults.status', word, undefined, status)
+    : translate('desktop.toolResults.status.completed')
+}
+
+/** A status with its tone. No row without one. */
+export function statusRow(key: string, label: string, value: unknown): KeyValueRow | undefined {
+  const status = scalarText(value)
+  return status ? { key, label, value: toolResultStatusLabel(status), tone: statusTone(status) } : undefined
+}
+
+/** No row when the value says nothing. */
+export function keyValueRow(
+  key: string,
+  label: string,
+  value: unknown,
+  labelKey?: ToolResultTextKey,
+  tone?: ToolResultTone,
+): KeyValueRow | undefined {
+  const text = scalarText(value)
+  return text ? { key, label, ...(labelKey && { labelKey }), value: text, ...(tone && { tone }) } : undefined
+}
+
+/** Without the rows that there are not. */
+export function rowsOf(...rows: ReadonlyArray<KeyValueRow | undefined>): KeyValueRow[] {
+  return rows.filter((row) => row !== undefined)
+}
+
+const STATUS_SUCCESS = new Set(['ready', 'completed', 'complete', 'success', 'done', 'true'])
+const STATUS_ERROR = new Set(['failed', 'error', 'cancelled', 'canceled'])
+const PROGRESS_SUCCESS = new Set(['complete', 'completed', 'done', 'success', 'ready', 'active'])
+const LIFECYCLE_SUCCESS = new Set([...PROGRESS_SUCCESS, 'accepted', 'enabled', 'published', 'updated'])
+const LIFECYCLE_ERROR = new Set([...STATUS_ERROR, 'blocked', 'disabled', 'discarded', 'removed'])
+const CHECK_SUCCESS = new Set(['ok', 'passed', 'success'])
+const CHECK_ERROR = new Set(['failed', 'error'])
+const DISPATCH_SUCCESS = new Set(['complete', 'completed', 'success'])
+
+/** Nothing without a word. */
+function toneOf(status: string, success: Set<string>, error: Set<string>): ToolResultTone | undefined {
+  const word = status.trim().toLowerCase()
+  if (success.has(word)) return 'success'
+  if (error.has(word)) return 'error'
+  return word ? 'muted' : undefined
+}
