@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir } from 'node:fs/promises'
+import { mkdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { decodeAgentLedgerCursor } from '@quillstead/agent-runtime-product-client/ledger-cursor'
+import type { FilePage } from '@quillstead/types/file-reference'
+import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { beforeAll, expect, it, vi } from 'vitest'
 import type { DeviceRuntimeStatus } from '../../platform/device-host/runtime/background-device-runtime.ts'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
@@ -52,7 +54,13 @@ it('serves its pages over reloads, new folders and killed devices, and leaves no
   await vi.waitFor(async () => expect(await kinds()).toEqual(['connected', 'record']))
 
   await mkdir(path.join(folder, 'project'))
-  await application.call('quillstead_workspace_register', { path: path.join(folder, 'project') })
+  await writeFile(path.join(folder, 'project/plan.md'), '')
+  const added = await application.call<WorkspaceRecord>('quillstead_workspace_register', {
+    path: path.join(folder, 'project'),
+  })
+  const target = { workspace_id: added.runtimeScopeId }
+  const files = await agent<FilePage>('product_list_files', { target, query: { scope: 'project' } })
+  expect(files.entries.map(({ name }) => name)).toEqual(['plan.md'])
   const second = await agent<DeviceRuntimeStatus>('device_status')
   expect(second.process.runtimeInstanceId).toBe(first.process.runtimeInstanceId)
   expect(await kinds()).toEqual(['connected', 'record'])
