@@ -1,5 +1,3 @@
-import { FileQueryCoverage, FileQueryFailureCode, FileQueryScope } from '@quillstead/agent-protocol/file_query'
-import { DeviceFailure } from './failure.ts'
 import type { DeviceHandlers } from './handlers.ts'
 
 /**
@@ -7,20 +5,7 @@ import type { DeviceHandlers } from './handlers.ts'
  * by the server instead. A table of real handlers takes the place of its lines here.
  */
 export const EMPTY_CAPABILITIES: DeviceHandlers = {
-  listConversationArtifacts: () => ({}),
-  getArtifact() {
-    throw new DeviceFailure('ARTIFACT_NOT_FOUND', 'This artifact does not exist')
-  },
   listCoordinationProjects: () => ({}),
-  listResourceChildren: ({ conversationId }) => ({ conversationScopeId: conversationId, revision: 0n }),
-
-  queryFiles: ({ scope }) => ({
-    result: { case: 'page', value: { revision: 'empty', coverage: COVERAGE_OF_SCOPE[scope] } },
-  }),
-  inspectFile: () => FILES_UNSUPPORTED,
-  resolveFileIdentity: () => FILES_UNSUPPORTED,
-  readFileQuery: () => FILES_UNSUPPORTED,
-  openFileQuery: () => FILES_UNSUPPORTED,
 
   skillList: () => ({}),
   skillListPreviews: () => ({}),
@@ -33,17 +18,3 @@ export const EMPTY_CAPABILITIES: DeviceHandlers = {
   // Asked all the time. No claims are ever handed out, so none can be acknowledged or fail.
   automationClaimDue: () => ({}),
 }
-
-const COVERAGE_OF_SCOPE = {
-  [FileQueryScope.UNSPECIFIED]: FileQueryCoverage.UNSPECIFIED,
-  [FileQueryScope.CONVERSATION]: FileQueryCoverage.PROJECTED_CONVERSATION,
-  [FileQueryScope.PROJECT]: FileQueryCoverage.PROJECT_CHILDREN,
-  [FileQueryScope.WORK]: FileQueryCoverage.WORK_CHILDREN,
-}
-
-const FILES_UNSUPPORTED = {
-  result: {
-    case: 'failure',
-    value: { code: FileQueryFailureCode.UNSUPPORTED, message: 'Files are not available in this version' },
-  },
-} as const
