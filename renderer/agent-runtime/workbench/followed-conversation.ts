@@ -275,7 +275,11 @@ export class FollowedConversation {
       diagnostics.eventRejected(event, rejections)
       return this.#recover()
     }
-    if (runId) diagnostics.runProgresses(event, runId, { ...this.#runLiveness.observeProgress(runId, now), lagMs })
+    // What the agent writes down comes as the whole conversation, whatever run it is of.
+    const isWrittenDown = event.type === 'conversation.snapshot.replaced' && event.delivery === 'durable'
+    for (const id of isWrittenDown ? this.activeRunIds : [runId]) {
+      if (id) diagnostics.runProgresses(event, id, { ...this.#runLiveness.observeProgress(id, now), lagMs })
+    }
     this.#connection = connectionOf(conversation.sync.status) ?? this.#connection
     this.#error = undefined
     onChange(event)

@@ -1,0 +1,120 @@
+import { useRouter } from 'vue-router'
+import { desktopFileQueryContext } from '../../conversation/workbench/services/desktop-file-queries.ts'
+import {
+  type PresentationTemplateApi,
+  presentationTemplateApi,
+} from '../../conversation/workbench/services/presentation-template-api.ts'
+import { modelCatalog } from '../../model-connections/app-model-catalog.ts'
+import { getModelPreferenceStore } from '../../model-connections/model-preferences.ts'
+import { getLogger } from '../../shell/diagnostics/logger.ts'
+import { getLocalServiceApiOrigin } from '../../shell/http/api-origin.ts'
+import { useAuthStore } from '../../shell/session/auth-store.ts'
+import { desktopWorkspaceClient } from '../../workspace-files/desktop-workspace-client.ts'
+import { hiddenWorkspacePaths } from '../../workspace-files/hidden-workspace-paths.ts'
+import { listLocalAttachments } from '../../workspace-files/local-attachment-client.ts'
+import { rememberedWorkspace } from '../../workspace-files/remembered-workspace.ts'
+import { resolveDeviceDirectModelRoute } from '../models/device-direct-route.ts'
+import {
+  desktopAgentRuntimeClient,
+  desktopSessionRuntime,
+  standingGoalBindRun,
+  standingGoalEnsureDraft,
+} from '../runtime.ts'
+import { localAttachmentImporter } from './attachment-import.ts'
+import {
+  type ComposerAttachment,
+  importAttachments,
+  pickAttachments,
+  type PendingComposerAttachment,
+} from './composer-attachments.ts'
+import { type BindingPorts, bindConversationController } from './controller-binding.ts'
+import type { ConversationController } from './conversation-controller.ts'
+import { ConversationOpener } from './conversation-opener.ts'
+import {
+  type ConversationCreationOptions,
+  type ConversationCreationRequest,
+  readCreationOptions,
+} from './creation-options.ts'
+import { ensureAgentReady, gatedClient } from './gated-client.ts'
+import { type WorkbenchWorkspace, WorkbenchWorkspaces } from './workbench-workspaces.ts'
+
+export {
+  bindConversationController,
+  executionParticipantOf,
+  requireAuthenticatedParticipant,
+} from './controller-binding.ts'
+export { checkCreationTarget } from './creation-options.ts'
+
+/** By which the screens of conversations come to them. Whoever gets a controller closes it. */
+export interface ConversationWorkbenchRuntime {
+  readonly presentationTemplates: PresentationTemplateApi
+  /** Of the conversations that aren't archived. */
+  latestConversationId(): Promise<string | undefined>
+  creationOptions(input?: { workspaceId?: string }): Promise<ConversationCreationOptions>
+  rememberWorkspace(workspaceId: string): void
+  /** Has the user choose a folder. Nothing when they change their mind. */
+  addWorkspace(): Promise<Omit<WorkbenchWorkspace, 'runtimeScopeId'> | undefined>
+  removeWorkspace(workspaceId: string): Promise<void>
+  create(request: ConversationCreationRequest): Promise<ConversationController>
+  open(conversationId: string): Promise<ConversationController>
+  pickAttachments(): Promise<PendingComposerAttachment[]>
+  importAttachments(files: readonly File[]): Promise<ComposerAttachment[]>
+}
+
+/** Call it while a component is set up. */
+export function useConversationWorkbenchRuntime(): ConversationWorkbenchRuntime {
+  const router = useRouter()
+  const signIn = useAuthStore()
+  const logger = getLogger('ConversationWorkbenchRuntime')
+  const client = gatedClient(desktopAgentRuntimeClient, desktopSessionRuntime)
+  const preferences = getModelPreferenceStore()
+  const workspaces = new WorkbenchWorkspaces({
+    client: desktopWorkspaceClient,
+    hiddenPaths: hiddenWorkspacePaths,
+    remembered: rememberedWorkspace,
+  })
+  const requireAgent = async () => {
+    await ensureAgentReady(desktopSessionRuntime, 'open')
+    return client.requireProductVertical()
+  }
+  const bindingPorts: BindingPorts = {
+    client,
+    router,
+    standingGoals: { ensureDraft: standingGoalEnsureDraft, activateWithRun: standingGoalBindRun },
+    attachmentImporter: localAttachmentImporter({ listLocalAttachments, content: client }),
+    // Neither a token nor the sign-in itself: whoever signs in again finds their messages.
+    account: () => signIn.user?.id && JSON.stringify([getLocalServiceApiOrigin(), signIn.user.id]),
+    onFileSourcesChanged: (id) => desktopFileQueryContext.invalidate(({ target }) => target.conversation_id === id),
+    logger,
+  }
+  const opener = new ConversationOpener({
+    client,
+    requireAgent,
+    workspaces,
+    preferences,
+    catalog: modelCatalog,
+    resolveModelRoute: resolveDeviceDirectModelRoute,
+    bind: (binding) => bindConversationController(binding, bindingPorts),
+    logger,
+  })
+
+  return {
+    presentationTemplates: presentationTemplateApi,
+    async latestConversationId() {
+      await ensureAgentReady(desktopSessionRuntime, 'latest')
+      const { conversations } = await client.listConversations({ lifecycle: 'active', page_size: 1 })
+      return conversations[0]?.conversation_id
+    },
+    creationOptions: (input) => readCreationOptions({ workspaces, preferences, catalog: modelCatalog, logger }, input),
+    rememberWorkspace(workspaceId) {
+      const workspace = workspaces.offered(workspaceId)
+      if (workspace) workspaces.remember(workspace)
+    },
+    addWorkspace: () => workspaces.add(),
+    removeWorkspace: (workspaceId) => workspaces.remove(workspaceId),
+    create: (request) => opener.create(request),
+    open: (conversationId) => opener.open(conversationId),
+    pickAttachments,
+    importAttachments,
+  }
+}
