@@ -2,7 +2,7 @@ import type { AgentRuntimeDeviceStatus, ProductReadiness } from '@quillstead/typ
 import { beforeAll, expect, it, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { temporaryFolder } from '../shell/running-application.ts'
-import { ACCOUNT, openWindow, signInByCode } from './open-window.ts'
+import { ACCOUNT, openWindow, signInByCode, signOut } from './open-window.ts'
 
 beforeAll(prepareBuild)
 
@@ -16,13 +16,6 @@ it('starts the device of whoever signs in, also after its death, and ends it whe
       expect(readiness).toMatchObject({ ready: true })
       return readiness.identity!
     })
-  async function signOut(account: string) {
-    await user.press(account)
-    await user.press('Log out')
-    await user.sees('Log out now?')
-    await user.press('Log out')
-    await user.sees('Send sign-in code')
-  }
 
   await signInByCode(user)
   const ann = await identity()
@@ -35,7 +28,7 @@ it('starts the device of whoever signs in, also after its death, and ends it whe
   await user.press('Back to app')
 
   const { pid } = (await status()).process
-  await signOut(ACCOUNT)
+  await signOut(user)
   expect(await status()).toMatchObject({ ready: false, process: { ready: false } })
   expect(() => process.kill(pid!, 0)).toThrow('ESRCH')
 
@@ -43,7 +36,7 @@ it('starts the device of whoever signs in, also after its death, and ends it whe
   const bea = await identity()
   expect([bea.principalId, bea.deviceId]).not.toEqual([ann.principalId, ann.deviceId])
   expect(bea.deviceId).not.toBe(ann.deviceId)
-  await signOut("Open bea's user profile")
+  await signOut(user, "Open bea's user profile")
   await signInByCode(user)
   expect(await identity()).toEqual(ann)
   await user.quit()

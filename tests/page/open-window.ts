@@ -54,3 +54,11 @@ export async function signInByCode(user: PageDriver, email = 'ann@mail.test') {
   await user.press('Continue')
   await user.sees('New task')
 }
+
+export async function signOut(user: PageDriver, account = ACCOUNT) {
+  await user.press(account)
+  await user.press('Log out')
+  await user.sees('Log out now?')
+  await user.press('Log out')
+  await user.sees('Send sign-in code')
+}

@@ -1,15 +1,30 @@
 import type { RouteRecordRaw } from 'vue-router'
 import { lazyRoute } from '../../shell/state/route-load-failure.ts'
 
+/** One screen for both, which goes from one conversation to the next by itself. */
+const component = lazyRoute('conversation-workbench', () => import('./ConversationSheet.vue'))
+
 const routes: RouteRecordRaw[] = [
   {
     path: 'workbench/new',
-    component: lazyRoute('conversation-workbench', () => import('./NewConversationSheet.vue')),
+    component,
+    props: ({ query }) => ({ workspaceId: [query.workspace_id].flat()[0]?.trim() }),
     meta: {
       titleKey: 'desktop.vnext.routes.newTask',
       access: 'authenticated',
       layout: 'desktop-shell',
       telemetryScreen: 'new_conversation',
+    },
+  },
+  {
+    path: 'workbench/conversations/:conversationId',
+    component,
+    props: true,
+    meta: {
+      titleKey: 'desktop.vnext.routes.workbench',
+      access: 'authenticated',
+      layout: 'desktop-shell',
+      telemetryScreen: 'conversation',
     },
   },
 ]

@@ -1,0 +1,55 @@
+import { createTestModelProvider, type TestModelProvider } from '@quillstead/test-model-provider/server'
+import { expect, onTestFinished, vi } from 'vitest'
+import { ACCOUNT, openWindow, signInByCode } from '../page/open-window.ts'
+
+export type Window = Awaited<ReturnType<typeof openWindow>>
+
+/** A window in which Ann has connected a model that plays a script. */
+export async function openChat(folder: string): Promise<{ user: Window; model: TestModelProvider }> {
+  const model = await createTestModelProvider({ format: 'openai', wantsKey: false })
+  onTestFinished(() => model.close())
+  const user = await openWindow(folder)
+  await signInByCode(user)
+  await connectModel(user, model)
+  return { user, model }
+}
+
+/** As a user does. Ends where a new conversation begins. */
+export async function connectModel(user: Window, { baseUrl }: TestModelProvider, account = ACCOUNT): Promise<void> {
+  await user.press(account)
+  await user.press('Account settings')
+  await user.press('Add Custom Endpoint')
+  await user.fill('Connection name', 'Studio')
+  await user.fill('Base URL', baseUrl)
+  await user.press('Save and validate')
+  await user.sees('1 configured, ')
+  await user.press('Back to app')
+}
+
+export async function say(user: Window, text: string): Promise<void> {
+  await user.fill('Task request', text)
+  await user.press('Send')
+}
+
+/** What the conversation shows, row by row. */
+export function rowsOf({ page }: Window): Promise<string[]> {
+  return page.evaluate(`[...document.querySelectorAll('[data-row]')].map((row) => row.innerText)`)
+}
+
+/** Waits until the last row says that. */
+export async function hears(user: Window, text: string): Promise<void> {
+  await vi.waitFor(async () => expect((await rowsOf(user)).at(-1)).toContain(text))
+}
+
+/** Presses what has that text: the last link or button, or the one of that class. */
+export function click({ page }: Window, text: string): Promise<void> {
+  return vi.waitFor(async () => {
+    const isDone = await page.evaluate(`(() => {
+      const controls = [...document.querySelectorAll('a, button')]
+      const control = controls.find(({ innerText }) => innerText.split('\\n')[0].trim() === ${JSON.stringify(text)})
+      control?.click()
+      return Boolean(control)
+    })()`)
+    expect(isDone, text).toBe(true)
+  })
+}

@@ -1,0 +1,43 @@
+import { call, hold } from '@quillstead/test-model-provider/turns'
+import { beforeAll, expect, it, vi } from 'vitest'
+import { prepareBuild } from '../../scripts/setup/build.mjs'
+import { temporaryFolder } from '../shell/running-application.ts'
+import { click, hears, openChat, rowsOf, say } from './chat-window.ts'
+
+beforeAll(prepareBuild)
+
+it('a conversation grows as the agent answers, and is the same whenever the user comes back', async () => {
+  const { user, model } = await openChat(await temporaryFolder())
+  const print = (text: string) => call('run_terminal_command', { command: `echo ${text}`, description: `Says ${text}` })
+
+  model.play(['Hello ', hold(), 'Ann.'])
+  await say(user, 'Good morning')
+  await hears(user, 'Hello')
+  expect(await rowsOf(user)).toEqual(['Good morning', 'Hello'])
+  model.release()
+  await hears(user, 'Hello Ann.')
+
+  model.play([print('yes')], [print('no')], ['One of two.'])
+  await say(user, 'Run both')
+  await user.sees('Says yes')
+  await user.press('Allow once')
+  await user.sees('Says no')
+  await user.press('Deny')
+  await hears(user, 'One of two.')
+
+  model.play(['Once upon ', hold()])
+  await say(user, 'Tell me a story')
+  await hears(user, 'Once upon')
+  await user.press('Stop')
+  await hears(user, 'Stopped')
+  const rows = await rowsOf(user)
+
+  await click(user, 'New task')
+  await say(user, 'Something else')
+  await hears(user, 'Done.')
+  await click(user, 'Good morning')
+  await vi.waitFor(async () => expect(await rowsOf(user)).toEqual(rows))
+  await user.page.evaluate('location.reload()')
+  await vi.waitFor(async () => expect(await rowsOf(user)).toEqual(rows))
+  await user.quit()
+})

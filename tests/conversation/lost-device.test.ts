@@ -1,0 +1,56 @@
+import type { AgentRuntimeDeviceStatus } from '@quillstead/types/agent-runtime-device'
+import { hold } from '@quillstead/test-model-provider/turns'
+import { beforeAll, expect, it } from 'vitest'
+import { prepareBuild } from '../../scripts/setup/build.mjs'
+import { temporaryFolder } from '../shell/running-application.ts'
+import { hears, openChat, rowsOf, say, type Window } from './chat-window.ts'
+
+beforeAll(prepareBuild)
+
+const RECONNECTING = 'Reconnecting to this conversation'
+
+async function deviceOf(user: Window): Promise<number> {
+  return (await user.call<AgentRuntimeDeviceStatus>('agent_runtime_device_status', {})).process.pid!
+}
+
+it('a conversation outlives its device, and goes on by itself', async () => {
+  const { user, model } = await openChat(await temporaryFolder())
+  model.play(['Half an ', hold()])
+  await say(user, 'Good morning')
+  await hears(user, 'Half an')
+  process.kill(await deviceOf(user), 'SIGKILL')
+  await user.sees(RECONNECTING)
+  expect(await rowsOf(user)).toEqual(['Good morning', 'Half an'])
+
+  // What nobody can know the end of isn't begun anew.
+  await hears(user, 'Stopped')
+  expect(await rowsOf(user)).toEqual(['Good morning', 'Half an', 'Stopped'])
+  model.play(['Still here.'])
+  await say(user, 'And now?')
+  await hears(user, 'Still here.')
+
+  await user.call('agent_runtime_device_stop', {})
+  model.play(['Here again.'])
+  await say(user, 'And after a rest?')
+  await hears(user, 'Here again.')
+  await user.quit()
+})
+
+it('what is said while the device sleeps stays, and reaches it once', async () => {
+  const { user, model } = await openChat(await temporaryFolder())
+  await say(user, 'Good morning')
+  await hears(user, 'Done.')
+  const device = await deviceOf(user)
+  process.kill(device, 'SIGSTOP')
+  await say(user, 'Are you there?')
+  expect((await rowsOf(user)).at(-1)).toBe('Are you there?')
+  await user.sees('Send failed')
+  await user.page.evaluate('location.reload()')
+  process.kill(device, 'SIGCONT')
+  await hears(user, 'Are you there?')
+  await user.press('Retry')
+  await hears(user, 'Done.')
+  expect(await rowsOf(user)).toEqual(['Good morning', 'Done.', 'Are you there?', 'Done.'])
+  expect(model.requests).toHaveLength(2)
+  await user.quit()
+})
