@@ -14,7 +14,7 @@ import { terminalHandlers } from './terminals/terminal-handlers.ts'
 import { createArtifactTools } from './tools/artifacts/artifact-tools.ts'
 import { createAttachmentTools } from './tools/attachments/attachment-tools.ts'
 import { createPlanTools } from './tools/plan/plan-tools.ts'
-import { createTerminalTools } from './tools/terminal/terminal-tools.ts'
+import { createTerminalTools } from './tools/terminal/session-tools.ts'
 import { createToolbox } from './tools/toolbox.ts'
 
 export interface ProductDependencies {

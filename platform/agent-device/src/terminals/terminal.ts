@@ -54,10 +54,11 @@ export async function openTerminal(order: TerminalOrder): Promise<Terminal> {
   const environment: Record<string, string | undefined> = {
     ...programEnvironment(commandPath),
     TERM: 'xterm-256color',
+    ...CHARACTERS,
     ...order.environment,
   }
   const program = await findProgram(order.program ?? shell, folder, environment.PATH ?? '')
-  const programArguments = order.program === undefined ? shellArguments : (order.arguments ?? [])
+  const programArguments = [...(order.program === undefined ? shellArguments : []), ...(order.arguments ?? [])]
   // Loaded for the first terminal only.
   const { spawn } = await import('@lydell/node-pty')
   const screen = spawn(...startOf(program, programArguments), {
@@ -128,6 +129,9 @@ export async function openTerminal(order: TerminalOrder): Promise<Terminal> {
   })
   return terminal
 }
+
+/** Applications on macOS have no language, and programs then take Chinese for noise. */
+const CHARACTERS = process.platform === 'darwin' && !process.env.LANG ? { LC_CTYPE: 'UTF-8' } : {}
 
 /** The library, as it is, with bytes. */
 interface Screen extends Omit<IPty, 'write'> {
