@@ -1,4 +1,4 @@
-import { hold, send, type Step } from '@quillstead/test-model-provider/turns'
+import { breakOff, hold, pause, send, type Step } from '@quillstead/test-model-provider/turns'
 import { afterEach, expect, test, vi } from 'vitest'
 import { projectionOf } from '../conversations.fixture.ts'
 import { openTestAgent, type TestAgent } from '../loop/agent-loop.fixture.ts'
@@ -63,4 +63,14 @@ test.each(['openai', 'anthropic'] as const)('a note shows while a model writes i
   expect(stream_outputs.filter(({ channel }) => channel === 'artifact_content')).toEqual([])
   const note = JSON.parse(Buffer.from(await device.port.readContent(artifacts[0]!.current_content_ref)).toString())
   expect(note).toMatchObject({ title: 'Tea', content: 'Boil 👋\nwater', category: '', tags: ['kitchen'] })
+})
+
+test('a note that breaks off is gone with its run, and isn’t begun anew without being asked', async () => {
+  const [begin, start] = CALLS.openai('artifact_note_create')
+  agent = await openTestAgent({ turns: [[begin!, start!, pause(60), breakOff()]] })
+  const run = await agent.ask('Write it down')
+  expect(await agent.outcome(run)).toMatchObject({ status: 'failed', calls: [] })
+  const { artifacts, stream_outputs } = await projectionOf(agent.device.port, agent.chat.id)
+  expect([artifacts, stream_outputs]).toEqual([[], []])
+  expect(agent.provider.requests).toHaveLength(1)
 })

@@ -16,13 +16,13 @@ export function createPublishTool(artifacts: ArtifactStore, contents: ContentSto
   const examine = createFileExaminer()
 
   /** All of it, as it was at one moment. */
-  async function copy({ real, shown }: Place) {
+  async function copy({ real, shown }: Place, signal: AbortSignal) {
     const status = await stat(real)
     if (!status.isFile()) throw new ToolFailure(`${shown} is no file`)
     if (status.size > MAX_OPENED_BYTES) throw new ToolFailure(`${shown} is too large (${status.size} bytes)`)
     try {
       const { revision, mediaType } = await examine(real)
-      return await contents.receiveStream(streamFile(real, revision), mediaType)
+      return await contents.receiveStream(unlessAborted(signal, streamFile(real, revision)), mediaType)
     } catch (error) {
       if (error instanceof FileChanged) throw new ToolFailure(`Something is writing to ${shown}. Try again later.`)
       throw error
@@ -38,10 +38,10 @@ export function createPublishTool(artifacts: ArtifactStore, contents: ContentSto
       path: Type.String({ minLength: 1 }),
       title: Type.Optional(Type.String({ description: 'Default: the name of the file' })),
     }),
-    async run({ path: name, title }, workplace, { conversationId, invocationId }) {
+    async run({ path: name, title }, workplace, { conversationId, invocationId, signal }) {
       const place = await locate(name, workplace)
       if (!place.isInside) throw new ToolFailure(`${place.shown} lies outside the workspace`)
-      const { contentId, mediaType } = await copy(place)
+      const { contentId, mediaType } = await copy(place, signal)
       const known = artifacts.ofConversation(conversationId).find((artifact) => artifact.path === place.shown)
       return {
         artifact_id: known?.id ?? invocationId,
@@ -58,6 +58,13 @@ export function createPublishTool(artifacts: ArtifactStore, contents: ContentSto
       else artifacts.create(call, { kind: kindOf(media_type), title, path: shown, content })
     },
   })
+}
+
+async function* unlessAborted<Piece>(signal: AbortSignal, pieces: AsyncIterable<Piece>): AsyncGenerator<Piece> {
+  for await (const piece of pieces) {
+    signal.throwIfAborted()
+    yield piece
+  }
 }
 
 /** Pictures and films have places of their own. */
