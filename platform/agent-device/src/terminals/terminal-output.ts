@@ -55,7 +55,7 @@ export function createTerminalOutput(): TerminalOutput {
     },
 
     after(cursor, maxBytes) {
-      closeChunk()
+      if (cursor <= lastCursor) closeChunk()
       const firstCursor = lastCursor - chunks.length + 1
       const wanted = chunks.slice(Math.max(0, cursor + 1 - firstCursor))
       let bytes = 0
