@@ -3,7 +3,8 @@ import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { ArtifactKind } from '@quillstead/agent-protocol/resource_records'
 import { afterEach, expect, test } from 'vitest'
-import { requestTool } from '../conversations.fixture.ts'
+import { buildAttachmentFileReference } from '../../../../renderer/shell/bridge/file-reference.ts'
+import { projectionOf, requestTool } from '../conversations.fixture.ts'
 import { openTestFiles, type TestFiles } from './files.fixture.ts'
 
 let files: TestFiles
@@ -68,6 +69,8 @@ test('a conversation shows what was attached, made and written, until the messag
   expect(written.native_workspace_id).toBe(files.workspace.workspace_id)
   const attached = await files.entry(target, OUTPUTS, 'list.txt')
   const { primary } = await port.openFile(target, attached.file_ref)
+  const { message_id: messageId } = (await projectionOf(port, chat.id)).messages[0]!
+  expect(buildAttachmentFileReference(chat.id, { messageId, contentRef: primary })).toEqual(attached.file_ref)
   expect(primary.media_type).toBe('text/plain')
   expect(Buffer.from(await port.readFileContent(target, attached.file_ref, primary)).toString()).toBe('Milk')
 

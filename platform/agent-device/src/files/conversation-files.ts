@@ -33,10 +33,11 @@ export function createConversationFiles(dependencies: ConversationFileDependenci
 
   function attachedFile({ messageId, attachment, at }: BroughtAttachment): FoundFile {
     const { contentRef, displayName: name } = attachment
-    const { contentId, mediaType, byteLength } = plain(contentRef!)
+    const { contentId, mediaType, byteLength, sha256 } = plain(contentRef!)
     return {
       source: { case: 'attachment', value: { messageId: { value: messageId }, contentId } },
-      revision: contentId!.value,
+      // By this pages refer to what stands in a message, without asking first.
+      revision: Buffer.from(sha256!.value).toString('hex'),
       name,
       mediaType,
       byteLength: Number(byteLength),
