@@ -1,4 +1,4 @@
-import { translate } from '../../../shell/text/translate.ts'
+import { translate, type MessageKey } from '../../../shell/text/translate.ts'
 import { firstScalarText, firstTrimmedText, listOrEmpty } from './readers.ts'
 
 /** What its members say, as one text. */
@@ -31,6 +31,19 @@ export function listSeparator(): string {
 export function labelled(label: string, value: string): string {
   return translate('desktop.toolResults.labelled', { label, value })
 }
+
+/** The parts that say something, side by side on one line. */
+export function joinParts(...parts: ReadonlyArray<string | undefined>): string {
+  return parts.filter(Boolean).join(' · ')
+}
+
+/** So many of something, such as "3 slides". */
+export function counted(what: Counted, count: number): string {
+  return translate(`desktop.toolResults.counts.${what}.${count === 1 ? 'one' : 'other'}`, { count })
+}
+
+type Counted = CountedBy<MessageKey>
+type CountedBy<Key> = Key extends `desktop.toolResults.counts.${infer What}.one` ? What : never
 
 export function formatByteAmount(bytes: number): string {
   if (bytes < 1024) return `${bytes} B`

@@ -17,6 +17,14 @@ export type ParsedJson = { readonly ok: true; readonly value: unknown } | { read
 /** Only objects and lists count as JSON. */
 export function parseJsonText(text: string): ParsedJson {
   if (!/^\s*[{[]/.test(text)) return { ok: false }
+  if (latest?.text !== text) latest = { text, parsed: parse(text) }
+  return latest.parsed
+}
+
+/** One family of tools after the other reads the same result. */
+let latest: { text: string; parsed: ParsedJson } | undefined
+
+function parse(text: string): ParsedJson {
   try {
     return { ok: true, value: JSON.parse(text) }
   } catch {
@@ -42,10 +50,15 @@ export function toolResultValue({ result, resultText }: Pick<ToolCallView, 'resu
   return text ? { hasValue: true, value: parseJsonLoose(text) } : { hasValue: false }
 }
 
-/** The object that matters in an answer, which may be wrapped. Empty when there is none. */
-export function parseToolResultPayload(value: unknown): JsonObject {
+/** What a call has answered, as an object; empty when it is none. */
+export function payloadRecord(value: unknown): JsonObject {
   const isTooLong = typeof value === 'string' && value.length > MAX_PAYLOAD
-  const record = (isTooLong ? undefined : parseRecordText(value)) ?? {}
+  return (isTooLong ? undefined : parseRecordText(value)) ?? {}
+}
+
+/** The object that matters in an answer, which may be wrapped. */
+export function parseToolResultPayload(value: unknown): JsonObject {
+  const record = payloadRecord(value)
   if (isJsonObject(record.result)) return record.result
   return isJsonObject(record.data) && isJsonObject(record.data.result) ? record.data.result : record
 }

@@ -1,5 +1,5 @@
 import { translate, translateValue } from '../../../shell/text/translate.ts'
-import type { KeyValueRow, ToolResultTextKey, ToolResultTone } from '../types.ts'
+import type { KeyValueRow, KeyValuesBlock, ToolResultTextKey, ToolResultTone } from '../types.ts'
 import { scalarText } from './readers.ts'
 
 /** How a status word is meant. Each family of tools has words of its own. */
@@ -54,9 +54,25 @@ export function keyValueRow(
   return text ? { key, label, ...(labelKey && { labelKey }), value: text, ...(tone && { tone }) } : undefined
 }
 
+/** The same, with one of the labels that results have in common. */
+export function commonRow(
+  key: string,
+  labelKey: ToolResultTextKey,
+  value: unknown,
+  tone?: ToolResultTone,
+): KeyValueRow | undefined {
+  return keyValueRow(key, translate(`desktop.chat.timeline.toolResult.${labelKey}`), value, labelKey, tone)
+}
+
 /** Without the rows that there are not. */
 export function rowsOf(...rows: ReadonlyArray<KeyValueRow | undefined>): KeyValueRow[] {
   return rows.filter((row) => row !== undefined)
+}
+
+/** One block of these rows, or none without any. */
+export function rowBlocks(...rows: ReadonlyArray<KeyValueRow | undefined>): KeyValuesBlock[] {
+  const present = rowsOf(...rows)
+  return present.length > 0 ? [{ kind: 'keyValues', rows: present }] : []
 }
 
 const STATUS_SUCCESS = new Set(['ready', 'completed', 'complete', 'success', 'done', 'true'])
