@@ -107,6 +107,21 @@ test('folders close and open, and tell what goes on in them', async () => {
   await folder('Studio').waitFor({ state: 'detached' })
 })
 
+test('a menu keeps the column open that the pointer has opened', async () => {
+  page = await gallery.open('?rail', { reducedMotion: 'reduce' })
+  const column = page.locator('[data-transient-expanded]')
+  await page.mouse.move(30, 500)
+  await link('Permit letter').hover()
+  await page.getByRole('button', { name: 'Session actions' }).nth(2).click()
+  await page.mouse.move(700, 500)
+  // Longer than the column stays open without a menu.
+  await page.waitForTimeout(500)
+  expect(await column.isVisible()).toBe(true)
+  await page.mouse.down()
+  await column.waitFor({ state: 'detached' })
+  expect(await page.getByRole('menu').count()).toBe(0)
+})
+
 test('what happens elsewhere shows at once, the latest on top', async () => {
   await openSidebar()
   await change(7, { root: 1 })

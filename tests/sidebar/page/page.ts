@@ -16,7 +16,7 @@ import { playShell } from './scripted-shell.ts'
 import SidebarInUse from './SidebarInUse.vue'
 
 // ?theme=night shows another theme, ?lang=zh Chinese, ?list=loading another list of samples.ts, ?still all of
-// them, ?bare the list without the column around it.
+// them, ?bare the list without the column around it, ?rail the column narrow.
 const query = new URLSearchParams(location.search)
 const theme = query.get('theme')
 useThemeMode({ preference: isThemeName(theme) ? theme : 'paper' })
@@ -38,7 +38,7 @@ if (query.has('still')) {
       { path: '/:path(.*)*', component: {} },
     ],
   })
-  const app = createApp(SidebarInUse, { isWhole: !query.has('bare') })
+  const app = createApp(SidebarInUse, { isWhole: !query.has('bare'), isRail: query.has('rail') })
     .use(createPinia())
     .use(router)
   const user = isChinese

@@ -86,7 +86,7 @@ function sampleList(folders: [name: string, ...Sample[]][]): SampleList {
   const rows = folders.flatMap(([, ...samples], folder) =>
     samples.map(([title, day, fields], index) => {
       const time = day ? new Date(`${now.getFullYear()}-${day}T12:00`) : now
-      time.setSeconds(-index)
+      time.setMilliseconds(-index)
       return catalogRow(++number, {
         title,
         workspace_id: workspaces[folder]!.runtimeScopeId,
