@@ -29,6 +29,11 @@ export function isCompletedToolCall({ phase, executionStatus }: ToolCallView): b
   return phase === 'complete' && ENDED.has(executionStatus)
 }
 
+/** Whether the call has done what it should. */
+export function isCleanlyCompleted({ phase, error, executionStatus }: ToolCallView): boolean {
+  return phase === 'complete' && !error && !HINDERED.has(executionStatus)
+}
+
 /** What the call's tool says of it counts more than its row. */
 export function toolEntryExecutionStatus(
   status: TimelineItemStatus,
@@ -42,6 +47,7 @@ export function toolEntryExecutionStatus(
   return status === 'cancelled' ? 'canceled' : 'complete'
 }
 
+const HINDERED = new Set<ToolExecutionStatus>(['failed', 'canceled', 'awaiting'])
 const ENDED = new Set<ToolExecutionStatus>(['complete', 'failed', 'canceled'])
 
 function viewOf({ id, occurredAt, status, runId, runRecovery, tool, toolOutputArtifacts }: ToolEntry): ToolCallView {

@@ -1,5 +1,5 @@
 import { translate, translateValue } from '../../../shell/text/translate.ts'
-import type { KeyValueRow, KeyValuesBlock, ToolResultTextKey, ToolResultTone } from '../types.ts'
+import type { KeyValueRow, KeyValuesBlock, TextBlock, ToolResultTextKey, ToolResultTone } from '../types.ts'
 import { scalarText } from './readers.ts'
 
 /** How a status word is meant. Each family of tools has words of its own. */
@@ -73,6 +73,11 @@ export function rowsOf(...rows: ReadonlyArray<KeyValueRow | undefined>): KeyValu
 export function rowBlocks(...rows: ReadonlyArray<KeyValueRow | undefined>): KeyValuesBlock[] {
   const present = rowsOf(...rows)
   return present.length > 0 ? [{ kind: 'keyValues', rows: present }] : []
+}
+
+/** A quiet remark below a result. */
+export function note(text: string): TextBlock {
+  return { kind: 'text', text, tone: 'muted' }
 }
 
 const STATUS_SUCCESS = new Set(['ready', 'completed', 'complete', 'success', 'done', 'true'])

@@ -1,0 +1,157 @@
+import { isJsonObject, type JsonObject, ownMember } from '@quillstead/types/json-object'
+import { translate } from '../../../shell/text/translate.ts'
+import { isCleanlyCompleted } from '../call-view.ts'
+import type { Family, NumberedLine, ToolCallView, ToolResultBlock, ToolResultEntryItem } from '../types.ts'
+import { counted, joinParts } from '../values/formats.ts'
+import { parseRecordText } from '../values/json.ts'
+import { isPositiveInteger, nonNegativeInteger } from '../values/numbers.ts'
+import { firstTrimmedText, listOrEmpty, listOrNothing, recordOrEmpty, textOrEmpty } from '../values/readers.ts'
+import { note } from '../values/tones-and-rows.ts'
+
+// Files on this machine: what the agent has read, found and listed there.
+
+const MAX_LINES = 400
+
+type WorkspaceFileToolKind = 'read' | 'find' | 'search' | 'list'
+
+/** Their versions answer alike. */
+const TOOL_KINDS: Readonly<Record<string, WorkspaceFileToolKind>> = {
+  read_file: 'read',
+  find_files: 'find',
+  search_files: 'search',
+  list_directory: 'list',
+  'device.workspace.file.read': 'read',
+  'device.workspace.file.find': 'find',
+  'device.workspace.file.search': 'search',
+  'device.workspace.file.list': 'list',
+}
+
+const LISTS = { search: 'matches', find: 'files', list: 'entries' } as const
+
+export function workspaceFileToolKind({ name }: ToolCallView): WorkspaceFileToolKind | undefined {
+  return ownMember(TOOL_KINDS, name.replace(/@\d+$/, ''))
+}
+
+/** The lines that were read, or the files that were found. Null for answers of another form. */
+export const workspaceFileResultBlocks: Family = (call, value) => {
+  const kind = workspaceFileToolKind(call)
+  const record = workspaceFileResult(value)
+  if (!kind || !record || !isCleanlyCompleted(call)) return null
+  return kind === 'read' ? readBlocks(call, record) : listBlocks(call, record, kind)
+}
+
+/** What stands beside the step. Nothing for other tools. */
+export function workspaceFileToolDetail(call: ToolCallView): string | undefined {
+  const kind = workspaceFileToolKind(call)
+  if (!kind) return undefined
+  const args = call.arguments ?? {}
+  const record = workspaceFileResult(call.result ?? call.resultText) ?? {}
+  const subject = { search: args.pattern, find: args.glob, list: undefined, read: undefined }[kind]
+  const path = firstTrimmedText(subject, record.path, args.path)
+  if (kind === 'read') return joinParts(path, linesOf(call, record))
+
+  const list = isCleanlyCompleted(call) ? listOrNothing(record[LISTS[kind]]) : undefined
+  if (!list) return path
+  const isPartial = [record.result_truncated, record.scan_truncated, record.truncated].some(Boolean)
+  const partial = isPartial ? translate('desktop.toolResults.files.partialResults') : undefined
+  return joinParts(path, counted(kind === 'search' ? 'matches' : 'items', list.length), partial)
+}
+
+/**
+ * Lines with the numbers that they have in their file, at most 400. Without a first number, those are taken that some
+ * tools write before each line.
+ */
+export function numberedLines(text: string, first?: number, last = Infinity): NumberedLine[] {
+  const lines = text.split(/\r?\n/)
+  if (lines.at(-1) === '') lines.pop()
+  return lines
+    .slice(0, MAX_LINES)
+    .map((line, index) => {
+      const [, written, rest = line] = (first === undefined && /^ *(\d+) *[|:](.*)$/.exec(line)) || []
+      const number = written === undefined ? (first || 1) + index : Number(written)
+      return { key: `line-${number}-${index}`, number, text: rest }
+    })
+    .filter(({ number }) => number <= last)
+}
+
+function workspaceFileResult(value: unknown): JsonObject | undefined {
+  const record = parseRecordText(value)
+  const inner = isJsonObject(record?.result) ? record.result : record
+  return isJsonObject(inner?.data) ? inner.data : inner
+}
+
+function readBlocks(call: ToolCallView, record: JsonObject): ToolResultBlock[] | null {
+  const { content, line_start, line_end, total_lines, next_byte_offset } = record
+  const start = nonNegativeInteger(line_start)
+  if (typeof content !== 'string' || start === undefined) return null
+  if (!content) return []
+  const lines = numberedLines(content, start, nonNegativeInteger(total_lines))
+  const path = firstTrimmedText(record.path, call.arguments?.path)
+  const isPartial =
+    (nonNegativeInteger(line_end) ?? 0) > (lines.at(-1)?.number ?? 0) || (next_byte_offset ?? null) !== null
+  return [
+    { kind: 'fileContent', titleKey: 'fileContent', ...(path && { path }), lines },
+    ...(isPartial ? [note(translate('desktop.toolResults.files.partialContent'))] : []),
+  ]
+}
+
+function listBlocks(call: ToolCallView, record: JsonObject, kind: keyof typeof LISTS): ToolResultBlock[] | null {
+  const list = [record.matches, record.files, record.entries].find(Array.isArray)
+  if (!list) return null
+  const items = list.flatMap((found: unknown, index) => itemOf(call, recordOrEmpty(found), index, kind))
+  const isSearch = kind === 'search'
+  const isSomeSkipped = [record.skipped_files, record.skipped_entries].some(isPositiveInteger)
+  return [
+    items.length > 0
+      ? { kind: 'entryList', titleKey: isSearch ? 'searchResults' : 'entries', count: items.length, items }
+      : note(
+          kind === 'list'
+            ? translate('desktop.toolResults.files.emptyFolder')
+            : translate('desktop.chat.timeline.toolResult.noSearchResults'),
+        ),
+    ...(record.scan_truncated ? [note(translate('desktop.toolResults.files.notAllSearched'))] : []),
+    ...(isSomeSkipped ? [note(translate('desktop.toolResults.files.someSkipped'))] : []),
+  ]
+}
+
+function itemOf(
+  { toolCallId }: ToolCallView,
+  found: JsonObject,
+  index: number,
+  kind: keyof typeof LISTS,
+): ToolResultEntryItem[] {
+  const path = textOrEmpty(found.path)
+  if (!path) return []
+  const line = isPositiveInteger(found.line_number) ? found.line_number : undefined
+  const body = kind === 'search' ? passageOf(found) : ''
+  return [
+    {
+      key: [path, line ?? index, index].join(':'),
+      title: path,
+      ...(line && { subtitle: `L${line}` }),
+      ...(body && { body }),
+      ...(found.text_truncated === true && { meta: [translate('desktop.toolResults.files.cutLine')] }),
+      ...(found.kind !== 'directory' && {
+        fileTarget: { kind: 'files', path, ...(line && { line }), ...(toolCallId && { sourceToolCallId: toolCallId }) },
+      }),
+    },
+  ]
+}
+
+/** The line that matches, with its neighbours. */
+function passageOf(match: JsonObject): string {
+  return [...listOrEmpty(match.before), match, ...listOrEmpty(match.after)]
+    .map(recordOrEmpty)
+    .map(({ line_number, text }) => `${nonNegativeInteger(line_number) || ''}  ${textOrEmpty(text)}`)
+    .join('\n')
+}
+
+function linesOf(call: ToolCallView, { content, total_lines, line_start, line_end }: JsonObject): string {
+  if (isCleanlyCompleted(call) && content === '' && total_lines === 0)
+    return translate('desktop.toolResults.files.emptyFile')
+  const start = nonNegativeInteger(line_start) || nonNegativeInteger(call.arguments?.line_start)
+  const end = nonNegativeInteger(line_end)
+  if (!start) return ''
+  if (!end || end < start) return translate('desktop.toolResults.files.fromLine', { line: start })
+  return start === end ? `L${start}` : `L${start}–${end}`
+}
