@@ -52,4 +52,52 @@ export const MIGRATIONS: readonly string[] = [
     id TEXT PRIMARY KEY,
     device_id TEXT NOT NULL REFERENCES devices ON DELETE CASCADE
   ) STRICT, WITHOUT ROWID;`,
+  `CREATE TABLE capability_preferences (
+    account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    capability_id TEXT NOT NULL,
+    is_enabled INTEGER NOT NULL,
+    revision INTEGER NOT NULL,
+    PRIMARY KEY (account_id, capability_id)
+  ) STRICT, WITHOUT ROWID;
+
+  -- What people share, as it was when they did. It can be seen once it is complete.
+  CREATE TABLE copies (
+    id TEXT PRIMARY KEY,
+    account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    title TEXT NOT NULL,
+    size INTEGER NOT NULL,
+    contents TEXT,
+    -- The copy whose links lead to this one as soon as it is complete.
+    replaces TEXT,
+    -- The last three for artifacts of an agent only.
+    artifact_id TEXT,
+    sha256 TEXT,
+    upload_key TEXT,
+    begun_at INTEGER NOT NULL,
+    completed_at INTEGER,
+    UNIQUE (account_id, upload_key)
+  ) STRICT;
+  CREATE INDEX copies_by_artifact ON copies (artifact_id);
+
+  CREATE TABLE copy_parts (
+    copy_id TEXT NOT NULL REFERENCES copies ON DELETE CASCADE,
+    number INTEGER NOT NULL,
+    sha256 TEXT NOT NULL,
+    bytes BLOB NOT NULL,
+    PRIMARY KEY (copy_id, number)
+  ) STRICT;
+
+  -- The links. One that leads nowhere any more stays, so that its end can be told.
+  CREATE TABLE shares (
+    id TEXT PRIMARY KEY,
+    slug TEXT NOT NULL UNIQUE,
+    account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    copy_id TEXT REFERENCES copies ON DELETE SET NULL,
+    allows_download INTEGER NOT NULL,
+    expires_at INTEGER,
+    revoked_at INTEGER,
+    created_at INTEGER NOT NULL,
+    updated_at INTEGER NOT NULL
+  ) STRICT;
+  CREATE INDEX shares_by_copy ON shares (copy_id);`,
 ]

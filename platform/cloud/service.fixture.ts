@@ -49,7 +49,7 @@ export function temporaryFolder(): string {
 }
 
 /** The service without its listener. */
-export async function startTestService(dir = temporaryFolder()): Promise<TestService> {
+export async function startTestService(dir = temporaryFolder(), shareOrigin?: string): Promise<TestService> {
   const mails: Mail[] = []
   const logged: unknown[][] = []
   const clock = { now: Date.UTC(2030, 0, 1) }
@@ -57,6 +57,7 @@ export async function startTestService(dir = temporaryFolder()): Promise<TestSer
     dir,
     pageOrigins: [PAGE],
     version: '1.2.3',
+    shareOrigin,
     deliver: (mail) => void mails.push(mail),
     now: () => clock.now,
     log: { error: (...words) => void logged.push(words) },
@@ -70,7 +71,7 @@ export async function startTestService(dir = temporaryFolder()): Promise<TestSer
     clock,
     code: () => mails.at(-1)!.code,
     async ask(route, { body, token, headers = {} } = {}) {
-      const [method, url] = route.split(' ') as ['GET' | 'POST' | 'PUT', string]
+      const [method, url] = route.split(' ') as ['GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE', string]
       // As the page's client sends them.
       const sent = {
         host: '127.0.0.1:8011',

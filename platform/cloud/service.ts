@@ -8,7 +8,10 @@ import { serveAccounts } from './families/accounts.ts'
 import { serveDeviceControl } from './families/device-control.ts'
 import { serveFlows } from './families/flows.ts'
 import { serveModels } from './families/models.ts'
+import { servePresentationTemplates } from './families/presentation-templates.ts'
+import { servePublications } from './families/publications.ts'
 import { serveReports } from './families/reports.ts'
+import { serveSystemCapabilities } from './families/system-capabilities.ts'
 import { serveUpdateFeed } from './families/updates.ts'
 import { loadGrantKey } from './grant-key.ts'
 import { keepAnswersInert, refuseStrangers, requireLogin } from './guard.ts'
@@ -23,6 +26,8 @@ export interface ServiceOptions {
   pageOrigins: readonly string[]
   /** Of the application that runs here. */
   version: string
+  /** Where links to what people share lead to. Without it nothing can be shared. */
+  shareOrigin?: string
   /** Shows a code to the person at this computer, out of reach of pages, logs and other programs. */
   deliver(mail: Mail): void
   /** The code that was last shown for this is of no use any more. */
@@ -40,7 +45,7 @@ export interface Service {
 
 /** Everything behind the listener. It takes its time to load, so it is asked for late. */
 export async function startService(options: ServiceOptions): Promise<Service> {
-  const { dir, pageOrigins, version, deliver, withdraw, now = Date.now, log } = options
+  const { dir, pageOrigins, version, shareOrigin, deliver, withdraw, now = Date.now, log } = options
   const store = openStore(dir)
   const accounts = createAccounts(store)
   const logins = createLogins(store, now)
@@ -59,6 +64,9 @@ export async function startService(options: ServiceOptions): Promise<Service> {
   serveFlows(app, { store, accounts, logins, mailCodes, now })
   serveDeviceControl(app, { store, grantKey: loadGrantKey(dir) })
   serveModels(app)
+  serveSystemCapabilities(app, store)
+  servePresentationTemplates(app)
+  servePublications(app, { store, origin: shareOrigin, now })
   serveReports(app)
   serveUpdateFeed(app, version)
   await app.ready()

@@ -9,6 +9,7 @@ export interface Store {
   run(sql: string, ...values: SQLInputValue[]): void
   /** The first row; `Row` names the columns that the statement asks for. */
   get<Row>(sql: string, ...values: SQLInputValue[]): Row | undefined
+  all<Row>(sql: string, ...values: SQLInputValue[]): Row[]
   /** All of it or nothing. */
   transaction<Result>(work: () => Result): Result
   close(): void
@@ -20,6 +21,7 @@ export function openStore(folder: string): Store {
   return {
     run: (sql, ...values) => void db.prepare(sql).run(...values),
     get: <Row>(sql: string, ...values: SQLInputValue[]) => db.prepare(sql).get(...values) as Row | undefined,
+    all: <Row>(sql: string, ...values: SQLInputValue[]) => db.prepare(sql).all(...values) as Row[],
     transaction: (work) => inTransaction(db, work),
     close: () => db.close(),
   }

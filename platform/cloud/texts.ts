@@ -44,6 +44,19 @@ export const REFUSALS = {
 
   device_unknown: refusal(404, 'This account has no such device.', '该账户没有此设备。'),
   actor_changed: refusal(409, 'This device belongs to another account.', '此设备属于其他账户。'),
+
+  preference_changed: refusal(
+    409,
+    'This setting has been changed elsewhere. Please look again.',
+    '此设置已在其他位置更改，请刷新后重试。',
+  ),
+
+  share_over: refusal(404, 'This link no longer opens anything.', '此分享链接已失效。'),
+  upload_damaged: refusal(
+    409,
+    "What was to be shared hasn't arrived as it was announced. Please share it again.",
+    '分享内容上传不完整，请重新分享。',
+  ),
 } satisfies Record<string, RefusalFacts>
 
 export type RefusalCode = keyof typeof REFUSALS
