@@ -13,6 +13,10 @@ export type ToolEntry = Pick<ConversationEntry, 'id' | 'occurredAt' | 'status'> 
     readonly tool: TimelineToolCall
   }
 
+export function isToolEntry(entry: ConversationEntry): entry is ConversationEntry & ToolEntry {
+  return entry.kind === 'tool' && entry.tool !== undefined
+}
+
 const views = new WeakMap<ToolEntry, ToolCallView>()
 
 /** How this room sees the call. The same entry has the same view. */

@@ -1,5 +1,13 @@
 import { translate, translateValue } from '../../../shell/text/translate.ts'
-import type { KeyValueRow, KeyValuesBlock, TextBlock, ToolResultTextKey, ToolResultTone } from '../types.ts'
+import type {
+  EntryListBlock,
+  KeyValueRow,
+  KeyValuesBlock,
+  TextBlock,
+  ToolResultEntryItem,
+  ToolResultTextKey,
+  ToolResultTone,
+} from '../types.ts'
 import { scalarText } from './readers.ts'
 
 /** How a status word is meant. Each family of tools has words of its own. */
@@ -73,6 +81,20 @@ export function rowsOf(...rows: ReadonlyArray<KeyValueRow | undefined>): KeyValu
 export function rowBlocks(...rows: ReadonlyArray<KeyValueRow | undefined>): KeyValuesBlock[] {
   const present = rowsOf(...rows)
   return present.length > 0 ? [{ kind: 'keyValues', rows: present }] : []
+}
+
+/** A list under its title, or none without items. */
+export function entryBlocks(
+  title: string,
+  items: readonly ToolResultEntryItem[],
+  count: number = items.length,
+): EntryListBlock[] {
+  return items.length > 0 ? [{ kind: 'entryList', title, count, items }] : []
+}
+
+/** A text, unless it is empty. */
+export function textBlocks(text: string, tone?: ToolResultTone): TextBlock[] {
+  return text ? [{ kind: 'text', text, ...(tone && { tone }) }] : []
 }
 
 /** A quiet remark below a result. */
