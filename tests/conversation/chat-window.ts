@@ -1,4 +1,5 @@
 import { createTestModelProvider, type TestModelProvider } from '@quillstead/test-model-provider/server'
+import axe from 'axe-core'
 import { expect, onTestFinished, vi } from 'vitest'
 import { ACCOUNT, openWindow, signInByCode } from '../page/open-window.ts'
 
@@ -41,7 +42,20 @@ export async function hears(user: Window, text: string): Promise<void> {
   await vi.waitFor(async () => expect((await rowsOf(user)).at(-1)).toContain(text))
 }
 
-/** Presses what has that text: the last link or button, or the one of that class. */
+/** The conversations in the list that have something new. */
+export function unreadTitles({ page }: Window): Promise<string[]> {
+  return page.evaluate(`[...document.querySelectorAll('.conversation-row--unread > .conversation-row__title')]
+    .map((title) => title.innerText)`)
+}
+
+/** What the accessibility checker finds on the conversation's sheet. */
+export async function faultsOf({ page }: Window): Promise<string[]> {
+  await page.evaluate(`${axe.source}; undefined`)
+  return page.evaluate(`axe.run('main').then(({ violations }) =>
+    violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => id + ': ' + html)))`)
+}
+
+/** Presses the first link or button whose first line says that. */
 export function click({ page }: Window, text: string): Promise<void> {
   return vi.waitFor(async () => {
     const isDone = await page.evaluate(`(() => {

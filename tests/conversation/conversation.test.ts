@@ -2,7 +2,7 @@ import { call, hold } from '@quillstead/test-model-provider/turns'
 import { beforeAll, expect, it, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { temporaryFolder } from '../shell/running-application.ts'
-import { click, hears, openChat, rowsOf, say } from './chat-window.ts'
+import { click, faultsOf, hears, openChat, rowsOf, say, unreadTitles } from './chat-window.ts'
 
 beforeAll(prepareBuild)
 
@@ -31,10 +31,27 @@ it('a conversation grows as the agent answers, and is the same whenever the user
   await user.press('Stop')
   await hears(user, 'Stopped')
   const rows = await rowsOf(user)
+  expect(rows.slice(3)).toEqual([
+    expect.stringMatching(/Completed[^]*Cancelled[^]*One of two\.$/),
+    'Tell me a story',
+    'Once upon',
+    'Stopped',
+  ])
+  expect(await faultsOf(user)).toEqual([])
 
+  // What the agent says elsewhere is new until the user has been there.
   await click(user, 'New task')
+  model.play(['A different ', hold(), 'matter.'])
   await say(user, 'Something else')
-  await hears(user, 'Done.')
+  await hears(user, 'A different')
+  await click(user, 'Good morning')
+  await vi.waitFor(async () => expect(await rowsOf(user)).toEqual(rows))
+  model.release()
+  await vi.waitFor(async () => expect(await unreadTitles(user)).toEqual(['Something else']))
+  await click(user, 'Something else')
+  await hears(user, 'A different matter.')
+  await vi.waitFor(async () => expect(await unreadTitles(user)).toEqual([]))
+
   await click(user, 'Good morning')
   await vi.waitFor(async () => expect(await rowsOf(user)).toEqual(rows))
   await user.page.evaluate('location.reload()')

@@ -71,7 +71,11 @@ function setUp({ conversation = aRecord(), cloud = [] as ChatModel[], rows = [ow
     getConversation: vi.fn(async () => ({ ...conversation, conversation_id: created!.conversation_id })),
     getConversationReadBootstrap: vi.fn(async () => ({ conversation }) as ProductReadBootstrap),
   }
-  const controller = { setModelConfiguration: vi.fn<ConversationController['setModelConfiguration']>(), close: vi.fn() }
+  const controller = {
+    snapshot: {},
+    setModelConfiguration: vi.fn<ConversationController['setModelConfiguration']>(),
+    close: vi.fn(),
+  }
   const bind = vi.fn((_: unknown) => controller as unknown as ConversationController)
   const logger = { info: vi.fn<(message: string, data: unknown) => void>(), warn: vi.fn<() => void>() }
   const workspaces = {
@@ -161,6 +165,12 @@ test('opens with the model of the last time, also before the models are known', 
   const { modelSelection } = controller.setModelConfiguration.mock.lastCall![0]
   expect(modelSelection?.connectionRevision).toBe(3)
   expect(preferences.conversation(uuid(5))).toEqual({ ...preference, modelSelection })
+})
+
+test('opens a conversation of which nothing is remembered with the model of new ones', async () => {
+  const { opener, controller } = setUp()
+  await opener.open(uuid(5))
+  await expect.poll(() => controller.setModelConfiguration.mock.lastCall?.[0]).toMatchObject({ model: 'pen' })
 })
 
 test.each<[string, string, Partial<ProductConversation>]>([

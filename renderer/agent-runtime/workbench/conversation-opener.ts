@@ -19,6 +19,7 @@ import {
   checkCreationTarget,
   type ConversationCreationRequest,
   currentModelConfiguration,
+  defaultModelChoice,
   DEFAULT_PERMISSION,
   isSameConfiguration,
 } from './creation-options.ts'
@@ -29,7 +30,7 @@ export interface ConversationOpenerPorts {
   /** Waits for the agent, and answers for whom it works. */
   requireAgent: () => Promise<ProductReadiness>
   workspaces: WorkbenchWorkspaces
-  preferences: Pick<ModelPreferenceStore, 'conversation' | 'setConversation'>
+  preferences: ModelPreferenceStore
   catalog: Pick<ModelCatalog, 'snapshot' | 'load'>
   resolveModelRoute: typeof resolveDeviceDirectModelRoute
   bind: (binding: ConversationBinding) => ConversationController
@@ -109,7 +110,10 @@ export class ConversationOpener {
     const permission = preference?.permission ?? DEFAULT_PERMISSION
     const described = workspaces.describe(workspace)
     const controller = bind({ conversation, readiness, workspace: described, permission, readBootstrap })
-    if (!preference) return controller
+    if (!preference) {
+      void this.#useDefaultModel(controller)
+      return controller
+    }
     const current = currentModelConfiguration(catalog.snapshot(), preference)
     this.#useModel(controller, current)
     if (!isSameConfiguration(current, preference)) this.#remember(conversationId, current, permission)
@@ -119,6 +123,12 @@ export class ConversationOpener {
   async #routeOf({ modelSelection }: ModelConfiguration): Promise<DeviceModelRoute | undefined> {
     if (modelSelection?.expectedRouteKind !== DEVICE_DIRECT) return undefined
     return this.#ports.resolveModelRoute(modelSelection)
+  }
+
+  /** The conversation doesn't wait for it: the list of all models may take long. */
+  async #useDefaultModel(controller: ConversationController): Promise<void> {
+    const choice = await defaultModelChoice(this.#ports)
+    if (choice && !controller.snapshot.modelSelection) controller.setModelConfiguration(choice)
   }
 
   #useModel(controller: ConversationController, configuration: ModelConfiguration): void {

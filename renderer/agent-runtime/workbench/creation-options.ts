@@ -49,19 +49,18 @@ export const CREATION_PARTICIPANT: ExecutionParticipant = {
   permission: DEFAULT_PERMISSION,
 }
 
-export interface CreationOptionPorts {
-  workspaces: WorkbenchWorkspaces
+export interface ModelChoicePorts {
   preferences: Pick<ModelPreferenceStore, 'default' | 'setDefault'>
   catalog: Pick<ModelCatalog, 'snapshot' | 'load'>
   logger: Pick<Logger, 'warn'>
 }
 
 export async function readCreationOptions(
-  { workspaces, ...ports }: CreationOptionPorts,
+  { workspaces, ...ports }: ModelChoicePorts & { workspaces: WorkbenchWorkspaces },
   { workspaceId }: { workspaceId?: string } = {},
 ): Promise<ConversationCreationOptions> {
   const offer = await workspaces.offer(workspaceId)
-  const choice = defaultChoice(ports) ?? (await firstChoice(ports))
+  const choice = await defaultModelChoice(ports)
   const participant = { ...CREATION_PARTICIPANT, ...choice }
   const { id: participantId, model, modelSelection, reasoningEffort, permission } = participant
   return withoutAbsent<ConversationCreationOptions>({
@@ -74,6 +73,13 @@ export async function readCreationOptions(
     reasoningEffort,
     permission,
   })
+}
+
+/** For conversations of which nobody has said anything else. */
+export async function defaultModelChoice(
+  ports: ModelChoicePorts,
+): Promise<(ModelConfiguration & Pick<ModelPreference, 'permission'>) | undefined> {
+  return chosenDefault(ports) ?? (await firstModel(ports))
 }
 
 /** Refuses what no conversation can be made of. Answers the model. */
@@ -112,11 +118,7 @@ export function isSameConfiguration(one: ModelConfiguration, other: ModelConfigu
 }
 
 /** What the user has chosen for new conversations. */
-function defaultChoice({
-  preferences,
-  catalog,
-  logger,
-}: Omit<CreationOptionPorts, 'workspaces'>): ModelPreference | undefined {
+function chosenDefault({ preferences, catalog, logger }: ModelChoicePorts): ModelPreference | undefined {
   const { preference, revision } = preferences.default()
   if (!preference) return undefined
   const current = currentModelConfiguration(catalog.snapshot(), preference)
@@ -134,7 +136,7 @@ function defaultChoice({
 }
 
 /** As long as the user hasn't chosen, the settings show this one, too. */
-async function firstChoice({ catalog }: Pick<CreationOptionPorts, 'catalog'>): Promise<ModelConfiguration | undefined> {
+async function firstModel({ catalog }: Pick<ModelChoicePorts, 'catalog'>): Promise<ModelConfiguration | undefined> {
   // Without an answer there may still be models from before.
   const selection = firstUsableModel(await catalog.load().catch(() => catalog.snapshot()))?.selection
   return selection && { model: selection.modelId, modelSelection: selection }
