@@ -102,16 +102,30 @@ export interface ChatToolResult {
   status?: string
   function_name?: string
   actual_tool_name?: string
+  /** "task_agent" when another agent has done the work; `task_agent_outputs` then tells how. */
+  tool_type?: string
+  task_agent_outputs?: TaskAgentOutput[]
   [field: string]: unknown
 }
 
+/** A step of an agent that works for another. */
+export interface TaskAgentOutput {
+  type: string
+  content?: string
+  timestamp?: string | number
+  agent_id?: string
+  agent_name?: string
+  tool_call_status?: { tool_call_id?: string; raw_arguments?: unknown; [field: string]: unknown }
+}
+
+/** What its source doesn't tell of a file is absent. */
 export interface FileAttachment {
   file_id?: string
   file_name: string
   file_url: string
-  file_size: number
-  mime_type: string
-  file_type: string
+  file_size?: number
+  mime_type?: string
+  file_type?: string
   [field: string]: unknown
 }
 
