@@ -98,10 +98,10 @@ it('connects models with and without a key, which answer and are still there aft
       expect(tested?.validation).not.toEqual(validation)
     })
   }
-  await click(user, '.model-settings-trigger')
-  await click(user, '[role="menuitem"]')
+  await click(user, '.settings-shell .model-settings-trigger')
+  await click(user, '.model-settings [role="menuitem"]')
   await click(user, '[role="menuitemradio"]:last-child')
-  await user.sees(`Studio · ${TEST_MODEL}`)
+  await user.sees('Default model updated')
   expect([await ask(user, ropeWalk!), await ask(user, studio!)]).toEqual(['completed', 'completed'])
 
   // A refused key doesn't take the place of one that works.
