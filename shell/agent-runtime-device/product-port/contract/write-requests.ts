@@ -39,7 +39,8 @@ import {
  * plane gets it, with which the prepared command is compared. Members that no rule names pass as they are.
  */
 
-export function productCreateRequest(value: unknown): CreateConversationRequest {
+/** Each message brings its model, so the one named here is nobody's business yet. */
+export function productCreateRequest(value: unknown): Omit<CreateConversationRequest, 'model_selection'> {
   const code = 'INVALID_CREATE_CONVERSATION_REQUEST'
   const { workspace_id, ...request } = accepted<CreateConversationRequest>(value, code)
   const { kind, title } = request
