@@ -1,9 +1,11 @@
+import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { ref, type Ref } from 'vue'
 import { useRouter } from 'vue-router'
 import { desktopAgentRuntimeClient } from '../../agent-runtime/runtime.ts'
 import { getLogger } from '../../shell/diagnostics/logger.ts'
 import { describeError } from '../../shell/diagnostics/ui-error.ts'
 import { clientFeedback } from '../../shell/feedback/client-feedback.ts'
+import type { IconName } from '../../shell/kit/icons.ts'
 import { translate } from '../../shell/text/translate.ts'
 import {
   openWorkspaceDirectory,
@@ -16,6 +18,13 @@ import { ActiveConversationError, ConversationCatalogActions } from './catalog-a
 import type { ConversationCatalogRow } from './catalog-records.ts'
 import type { WorkspaceGroup } from './workspace-groups.ts'
 
+export interface WorkspaceAction {
+  id: 'new-conversation' | 'open-directory' | 'remove-from-sidebar'
+  label: string
+  icon: IconName
+  tone?: 'danger'
+}
+
 export interface NavigationActions {
   /** The conversation that is being changed. */
   busyConversationId: Readonly<Ref<string | undefined>>
@@ -24,11 +33,13 @@ export interface NavigationActions {
   /** Asks first. */
   archiveConversation(row: ConversationCatalogRow): void
   addWorkspace(): Promise<void>
-  openDirectory(group: WorkspaceGroup): Promise<void>
-  removeFromSidebar(group: WorkspaceGroup): void
+  /** What can be done with a folder. Nothing with one that isn't registered. */
+  workspaceItems(group: WorkspaceGroup): WorkspaceAction[]
+  actOnWorkspace(group: WorkspaceGroup, action: WorkspaceAction): void
 }
 
 export interface NavigationActionsOptions {
+  workspaces(): readonly WorkspaceRecord[]
   selectedConversationId(): string | undefined
   reloadWorkspaces(): Promise<void>
 }
@@ -100,17 +111,29 @@ export function useNavigationActions(options: NavigationActionsOptions): Navigat
       }
     },
 
-    async openDirectory({ path }) {
-      try {
-        await openWorkspaceDirectory({ workspacePath: path })
-      } catch (error) {
-        tellFailure(error, translate('desktop.vnext.conversation.history.openDirectoryFailed'))
-      }
+    workspaceItems({ id, path, kind }) {
+      if (!options.workspaces().some((workspace) => workspace.id === id)) return []
+      const items: (WorkspaceAction | false)[] = [
+        { id: 'new-conversation', label: translate('desktop.vnext.conversation.newTask'), icon: 'edit' },
+        path !== '' && {
+          id: 'open-directory',
+          label: translate('desktop.vnext.conversation.history.openDirectory'),
+          icon: 'folder-open',
+        },
+        kind !== 'default' && {
+          id: 'remove-from-sidebar',
+          label: translate('desktop.vnext.conversation.history.removeFromSidebar'),
+          icon: 'hide',
+          tone: 'danger',
+        },
+      ]
+      return items.filter((item) => item !== false)
     },
 
-    removeFromSidebar({ path }) {
-      hiddenWorkspacePaths.hide(path)
-      clientFeedback.success(translate('desktop.vnext.conversation.history.workspaceRemoved'), { source: SOURCE })
+    actOnWorkspace({ id: workspaceId, path }, { id }) {
+      if (id === 'new-conversation') void router.push({ path: '/workbench/new', query: { workspace_id: workspaceId } })
+      else if (id === 'open-directory') void openDirectory(path)
+      else removeFromSidebar(path)
     },
   }
 }
@@ -127,4 +150,17 @@ function wordArchiveFailure(error: unknown): string {
   return error instanceof ActiveConversationError
     ? translate('desktop.vnext.conversation.listActions.archiveWhileRunning')
     : describeError(error, translate('desktop.vnext.conversation.listActions.archiveFailed'))
+}
+
+async function openDirectory(workspacePath: string): Promise<void> {
+  try {
+    await openWorkspaceDirectory({ workspacePath })
+  } catch (error) {
+    tellFailure(error, translate('desktop.vnext.conversation.history.openDirectoryFailed'))
+  }
+}
+
+function removeFromSidebar(path: string): void {
+  hiddenWorkspacePaths.hide(path)
+  clientFeedback.success(translate('desktop.vnext.conversation.history.workspaceRemoved'), { source: SOURCE })
 }

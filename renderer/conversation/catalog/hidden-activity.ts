@@ -1,0 +1,44 @@
+import type { WorkspaceActivity } from '@quillstead/types/workspace-activity'
+import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
+import { computed, watch, type Ref } from 'vue'
+import { desktopAgentRuntimeClient, desktopSessionRuntime } from '../../agent-runtime/runtime.ts'
+import { useAuthStore } from '../../shell/session/auth-store.ts'
+import type { ConversationCatalogRow } from './catalog-records.ts'
+import { hasMark } from './row-presentation.ts'
+import { useWorkspaceActivity, type WorkspaceActivityBinding } from './use-workspace-activity.ts'
+import type { WorkspaceGroup, WorkspaceGroups } from './workspace-groups.ts'
+
+export interface HiddenActivity extends Pick<WorkspaceActivityBinding, 'connection'> {
+  /** Nothing as long as the rows that are drawn speak for themselves. */
+  activityOf(group: WorkspaceGroup): WorkspaceActivity | undefined
+}
+
+/** What goes on in folders whose rows don't show it. */
+export function useHiddenActivity(
+  rows: Readonly<Ref<readonly ConversationCatalogRow[]>>,
+  workspaces: Readonly<Ref<readonly WorkspaceRecord[]>>,
+  { workspaceGroups, visibleConversations }: WorkspaceGroups,
+): HiddenActivity {
+  const auth = useAuthStore()
+  /** By workspace, as the agent knows them. */
+  const scopeIds = computed(() => new Map(workspaces.value.map(({ id, runtimeScopeId }) => [id, runtimeScopeId])))
+  const activity = useWorkspaceActivity({
+    port: {
+      async workspaceActivity(workspaceIds) {
+        await desktopSessionRuntime.ensureControlPlaneReadyForRead('workspace_activity:list')
+        return desktopAgentRuntimeClient.workspaceActivity(workspaceIds)
+      },
+    },
+    identity: () => (auth.user?.id ? JSON.stringify([auth.user.id, auth.loginSessionId]) : undefined),
+    ids: () => workspaceGroups.value.flatMap(({ id }) => scopeIds.value.get(id) ?? []),
+  })
+  watch(rows, activity.invalidate)
+
+  return {
+    connection: activity.connection,
+    activityOf(group) {
+      const undrawn = group.conversations.slice(visibleConversations(group).length)
+      return undrawn.some(hasMark) ? activity.rows.value.get(scopeIds.value.get(group.id) ?? '') : undefined
+    },
+  }
+}
