@@ -38,6 +38,10 @@ export function isCleanlyCompleted({ phase, error, executionStatus }: ToolCallVi
   return phase === 'complete' && !error && !HINDERED.has(executionStatus)
 }
 
+export function toolCallStatus({ error, executionStatus }: ToolCallView): ToolExecutionStatus {
+  return error ? 'failed' : executionStatus
+}
+
 /** What the call's tool says of it counts more than its row. */
 export function toolEntryExecutionStatus(
   status: TimelineItemStatus,

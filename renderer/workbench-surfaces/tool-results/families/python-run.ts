@@ -1,6 +1,7 @@
 import type { JsonObject } from '@quillstead/types/json-object'
 import { translate, translateValue } from '../../../shell/text/translate.ts'
-import type { KeyValueRow, ToolResultBlock, ToolResultEntryItem } from '../types.ts'
+import { resolveToolPresentation } from '../presentations.ts'
+import type { KeyValueRow, ToolCallView, ToolResultBlock, ToolResultEntryItem } from '../types.ts'
 import { clipWithEllipsis } from '../values/clipping.ts'
 import { counted } from '../values/formats.ts'
 import { isPositiveInteger, nonNegativeInteger } from '../values/numbers.ts'
@@ -15,6 +16,10 @@ import {
 import { entryBlocks, keyValueRow, rowBlocks, statusRow } from '../values/tones-and-rows.ts'
 
 const MAX_DIAGNOSTICS = 20
+
+export function isPythonRunTool({ name, presentationAlias }: ToolCallView): boolean {
+  return resolveToolPresentation(name, presentationAlias)?.canonicalKey === 'data.python.run@5'
+}
 
 /** What came of a script. */
 export function pythonRunResultBlocks(payload: JsonObject): ToolResultBlock[] {

@@ -31,3 +31,8 @@ function splitWords(name: string, separator: string): string {
 function oneLine(text: string): string {
   return text.replace(/\s+/g, ' ').trim()
 }
+
+/** What stands after the last separator of a path. */
+export function lastSegment(path: string): string {
+  return path.split(/[\\/]/).findLast(Boolean) ?? ''
+}

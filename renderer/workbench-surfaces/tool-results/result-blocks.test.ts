@@ -1,0 +1,100 @@
+import { beforeAll, expect, test } from 'vitest'
+import { setInterfaceLocale } from '../../shell/text/i18n.ts'
+import { buildToolResultBlocks, hasToolResultBlocks } from './result-blocks.ts'
+import { buildToolResultSurfaceItem, sameToolResultSurfaceItem, toolResultSurfaceText } from './surface-item.ts'
+import { aCall } from './tool-call.fixture.ts'
+import type { ToolCallView } from './types.ts'
+
+beforeAll(() => setInterfaceLocale('en-US'))
+
+const failed: Partial<ToolCallView> = { executionStatus: 'failed', error: true, detail: 'No such file: a.md' }
+const reason = { kind: 'text', text: failed.detail, tone: 'error' }
+const blocksOf = (name: string, fields: Partial<ToolCallView>) => buildToolResultBlocks(aCall(name, fields))?.blocks
+
+test.each<[string, Partial<ToolCallView>, unknown]>([
+  ['delegate_task', { result: 'ok', summary: 'a' }, undefined],
+  ['unknown', {}, undefined],
+  ['unknown', { summary: ' done ' }, [{ kind: 'text', text: 'done' }]],
+  ['unknown', { result: '', resultText: ' \n' }, undefined],
+  ['unknown', { result: 42 }, [{ kind: 'text', text: '42' }]],
+  ['unknown', { result: 'a\nb' }, [{ kind: 'text', text: 'a\nb', preformatted: true }]],
+  ['unknown', { resultText: '{"a": 1}', summary: 'a' }, [{ kind: 'text', text: 'a' }]],
+  ['files.read@2', { result: { view: { text: 'a' } }, executionStatus: 'awaiting', summary: 'a' }, undefined],
+  ['artifact.presentation.author@1', { result: {}, summary: 'a' }, undefined],
+  ['device.terminal.session.list@1', { result: { sessions: [] } }, undefined],
+  ['read_file', { ...failed, result: { error: failed.detail } }, [reason]],
+  ['files.read@2', failed, [reason]],
+  [
+    'run_terminal_command',
+    { ...failed, result: { error: failed.detail }, arguments: { command: 'ls' } },
+    [{ kind: 'code', text: '$ ls' }, reason],
+  ],
+  ['web_fetch', { ...failed, result: { error: failed.detail } }, [reason]],
+])('%s with %j shows %j', (name, fields, blocks) => {
+  expect(blocksOf(name, fields)).toEqual(blocks)
+  expect(hasToolResultBlocks(aCall(name, fields))).toBe(blocks !== undefined)
+})
+
+test('a file is copied as its lines, anything else as all that it says', () => {
+  const result = { content: 'a\n\n b', line_start: 1, line_end: 3, total_lines: 9 }
+  const call = aCall('read_file', { result: { ...result, line_end: 4 } })
+  expect(buildToolResultBlocks(call)?.blocks).toHaveLength(2)
+  const item = buildToolResultSurfaceItem(call)
+  expect(item).toMatchObject({
+    entryId: 'call',
+    invocationId: null,
+    status: 'complete',
+    text: 'a\n\n b',
+    label: 'content',
+  })
+  expect(sameToolResultSurfaceItem(item!, buildToolResultSurfaceItem({ ...call })!)).toBe(true)
+  expect(sameToolResultSurfaceItem(item!, { ...item!, text: 'b' })).toBe(false)
+  expect(buildToolResultSurfaceItem({ ...call, phase: 'running' })).toBeUndefined()
+
+  const command = aCall('run_terminal_command', { result: { stdout: '\u001B[31ma', exit_code: 1 } })
+  expect(buildToolResultSurfaceItem(command)?.text).toBe('Exit code: 1\na')
+  expect(
+    toolResultSurfaceText({ blocks: [{ kind: 'progress', state: 'pending', title: 'a', measureLabel: 'b' }] }),
+  ).toBeUndefined()
+})
+
+/** Each as an answer of every kind of tool. */
+const HOSTILE: Array<[string, unknown]> = [
+  ['100,000 levels', JSON.parse('['.repeat(100_000) + ']'.repeat(100_000))],
+  ['100,000 levels in an object', { data: JSON.parse('{"data":'.repeat(100_000) + '1' + '}'.repeat(100_000)) }],
+  ['one line of 96 kB', { content: 'a'.repeat(96 * 1024), line_start: 1, stdout: ' '.repeat(96 * 1024) + 'a' }],
+  ['a script', { text: '<img src=x onerror=alert(1)><script>alert(1)</script>' }],
+  ['half an emoji', { text: `${'a'.repeat(1599)}😀b`, title: '\uD83D' }],
+  [
+    'names of the language',
+    { status: 'constructor', constructor: '__proto__', items: [{ title: 'toString', status: 'valueOf' }] },
+  ],
+  ['lists in place of texts', { status: [[]], path: [], content: {}, items: {}, exit_code: [[[]]], title: [['a']] }],
+]
+
+test.each(HOSTILE)('%s harm no step', (_, value) => {
+  const names = [
+    'read_file',
+    'search_files',
+    'run_terminal_command',
+    'decision_evaluate',
+    'data_python_run',
+    'image_generation_tool',
+  ]
+  const others = [
+    'media_inspect',
+    'presentation_template_inspect',
+    'files_list',
+    'skills_resource_read',
+    'web_fetch',
+    'unknown',
+  ]
+  for (const name of [...names, ...others, 'sandbox_environment_prepare', 'artifact.presentation.author@1']) {
+    for (const result of [value, { result: value }, { items: [value] }]) {
+      const item = buildToolResultSurfaceItem(
+        aCall(name, { result, arguments: { questions: value, parameters: value } }),
+      )
+      expect(item?.text.isWellFormed() ?? true).toBe(true)
+    }
+  }
+})

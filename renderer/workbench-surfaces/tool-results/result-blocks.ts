@@ -1,0 +1,75 @@
+import { commandOutputBlocks } from './families/commands.ts'
+import { projectFileResultBlocks } from './families/conversation-files.ts'
+import { decisionEvaluationBlock, isDecisionEvaluateTool } from './families/decisions.ts'
+import { buildInlineToolResultBlocks } from './families/inline.ts'
+import { buildPresentationOperationModel, isPresentationAuthoringTool } from './families/presentation-authoring.ts'
+import { isPythonRunTool } from './families/python-run.ts'
+import { sandboxResultBlocks } from './families/sandbox.ts'
+import { skillResourceResultBlocks } from './families/skill-resources.ts'
+import { workspaceFileResultBlocks } from './families/workspace-files.ts'
+import type { Family, ToolCallView, ToolResultBlock, ToolResultBlocks } from './types.ts'
+import { looksStructured, toolResultValue } from './values/json.ts'
+import { looseScalarText } from './values/readers.ts'
+import { textBlocks } from './values/tones-and-rows.ts'
+
+/** All that is shown of what came of a call, or nothing. Built anew each time: only unfolded steps need it. */
+export function buildToolResultBlocks(call: ToolCallView): ToolResultBlocks | undefined {
+  if (call.name === 'delegate_task') return undefined
+  const blocks = ownBlocks(call) ?? withReason(call, resultBlocks(call))
+  return blocks.length > 0 ? { blocks } : undefined
+}
+
+/** Whether a step can be unfolded, which each one asks whenever it is drawn. */
+export function hasToolResultBlocks(call: ToolCallView): boolean {
+  let answer = answers.get(call)
+  if (answer === undefined) {
+    answer = buildToolResultBlocks(call) !== undefined
+    answers.set(call, answer)
+  }
+  return answer
+}
+
+const answers = new WeakMap<ToolCallView, boolean>()
+
+/** These show something before there is a result, and say themselves why there is none. */
+function ownBlocks(call: ToolCallView): ToolResultBlock[] | undefined {
+  if (isDecisionEvaluateTool(call)) return [decisionEvaluationBlock(call, toolResultValue(call).value)]
+  if (!isPresentationAuthoringTool(call)) return undefined
+  const model = buildPresentationOperationModel(call)
+  return model?.hasDetails ? [model] : []
+}
+
+interface FamilyRow {
+  of: Family
+  /** What follows when the family knows the call, but has nothing to show. */
+  whenEmpty: 'end' | 'pass'
+}
+
+/** In this order they are asked whose the result is. */
+const FAMILIES: readonly FamilyRow[] = [
+  { of: sandboxResultBlocks, whenEmpty: 'pass' },
+  { of: skillResourceResultBlocks, whenEmpty: 'end' },
+  { of: projectFileResultBlocks, whenEmpty: 'end' },
+  { of: workspaceFileResultBlocks, whenEmpty: 'end' },
+  { of: (call, value) => (isPythonRunTool(call) ? buildInlineToolResultBlocks(call, value) : null), whenEmpty: 'end' },
+  { of: commandOutputBlocks, whenEmpty: 'pass' },
+  { of: buildInlineToolResultBlocks, whenEmpty: 'end' },
+]
+
+function resultBlocks(call: ToolCallView): ToolResultBlock[] {
+  const { hasValue, value } = toolResultValue(call)
+  for (const { of, whenEmpty } of hasValue ? FAMILIES : []) {
+    const blocks = of(call, value)
+    if (blocks && (blocks.length > 0 || whenEmpty === 'end')) return blocks
+  }
+  const text = looseScalarText(value)
+  if (text) return [{ kind: 'text', text, ...(looksStructured(text) && { preformatted: true }) }]
+  return textBlocks(call.summary?.trim() ?? '')
+}
+
+/** Whoever unfolds a step that has failed wants to know why. */
+function withReason(call: ToolCallView, blocks: ToolResultBlock[]): ToolResultBlock[] {
+  const reason = call.executionStatus === 'failed' ? (call.detail?.trim() ?? '') : ''
+  const isSaid = blocks.some((block) => block.kind === 'text' && block.text.includes(reason))
+  return isSaid ? blocks : [...blocks, ...textBlocks(reason, 'error')]
+}
