@@ -16,6 +16,7 @@ import router from './en-US/desktop/router.json'
 import startup from './en-US/desktop/startup.json'
 import shell from './en-US/desktop/shell.json'
 import chat from './en-US/desktop/chat.json'
+import toolNames from './en-US/desktop/toolNames.json'
 import toolResults from './en-US/desktop/toolResults.json'
 import agentProfile from './en-US/desktop/agentProfile.json'
 import workspace from './en-US/desktop/workspace.json'
@@ -67,6 +68,7 @@ export default {
     shell,
     taskHub,
     chat,
+    toolNames,
     toolResults,
     agentProfile,
     workspace,

@@ -16,6 +16,7 @@ import router from './zh-CN/desktop/router.json'
 import startup from './zh-CN/desktop/startup.json'
 import shell from './zh-CN/desktop/shell.json'
 import chat from './zh-CN/desktop/chat.json'
+import toolNames from './zh-CN/desktop/toolNames.json'
 import toolResults from './zh-CN/desktop/toolResults.json'
 import agentProfile from './zh-CN/desktop/agentProfile.json'
 import workspace from './zh-CN/desktop/workspace.json'
@@ -67,6 +68,7 @@ export default {
     shell,
     taskHub,
     chat,
+    toolNames,
     toolResults,
     agentProfile,
     workspace,

@@ -51,3 +51,13 @@ export interface ToolCatalogLabel {
   readonly iconKind: ToolIconKind
   readonly tone: ToolTone
 }
+
+/** A row of a table of names. Its texts stand in the catalogs, under its first key. */
+export interface ToolCatalogEntry {
+  /** All names by which it arrives. */
+  readonly keys: readonly string[]
+  readonly iconKind: ToolIconKind
+  readonly tone: ToolTone
+  /** Beginnings of words, by which it is found in free text too. */
+  readonly keywords?: readonly string[]
+}
