@@ -1,6 +1,7 @@
 import { capabilityToolEntries } from '../../features/device-tools/index.ts'
 import { TOOL_GROUPS } from './presentation-table.ts'
 import type { ToolCallView, ToolPresentation } from './types.ts'
+import { toolNameKey } from './values/names.ts'
 
 /** All tools whose presentation is known. Any other shows its results in a general way. */
 export const TOOL_PRESENTATIONS: readonly ToolPresentation[] = [
@@ -35,6 +36,11 @@ export function hasToolPresentation(name: string, presentationAlias?: string): b
 /** How a model calls the tool, when that is known. Results are told apart by it, whichever version gave them. */
 export function toolWireName({ name, presentationAlias }: Pick<ToolCallView, 'name' | 'presentationAlias'>): string {
   return resolveToolPresentation(name, presentationAlias)?.wireName ?? name
+}
+
+/** The same in the form by which tools are compared: "Read-File" is "read_file". */
+export function toolKey(call: Pick<ToolCallView, 'name' | 'presentationAlias'>): string {
+  return toolNameKey(toolWireName(call))
 }
 
 function find(name: string | undefined): ToolPresentation | undefined {

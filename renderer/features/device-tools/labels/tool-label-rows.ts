@@ -101,7 +101,7 @@ export const TOOL_LABEL_ROWS: readonly ToolLabelRow[] = [
   ['diff_files', 'file-edit', 'slate', 'device.workspace.file.diff'],
   ['edit_file', 'file-edit', 'slate', 'device.workspace.file.edit'],
   ['apply_file_patch', 'file-edit', 'slate', 'device.workspace.file.patch'],
-  ['write_file', 'file-edit', 'slate', 'device.workspace.file.write'],
+  ['write_file', 'write', 'slate', 'device.workspace.file.write'],
   ['import_workspace_file', 'file-edit', 'slate', 'device.workspace.file.import'],
   ['publish_workspace_file', 'file', 'emerald', 'device.workspace.file.publish'],
   ['experience_search', 'memory', 'emerald', 'experience__search__v1'],

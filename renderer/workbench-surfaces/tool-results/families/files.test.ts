@@ -72,6 +72,20 @@ test('found lines show with their neighbours, and open their file', () => {
   expect(workspaceFileResultBlocks(aCall('search_files'), { results: [] })).toBeNull()
 })
 
+test('attachments show what was read and found in them, too', () => {
+  const attachment = { arguments: { attachment_id: 'c1', pattern: 'roof' } }
+  const read = aCall('conversation.attachment.read@1', {
+    ...attachment,
+    result: { name: 'Offer.pdf', content: 'a', line_start: 1, line_end: 1, total_lines: 1 },
+  })
+  expect(workspaceFileToolDetail(read)).toBe('Offer.pdf · L1')
+  expect(workspaceFileResultBlocks(read, read.result)).toMatchObject([{ kind: 'fileContent', path: 'Offer.pdf' }])
+  const match = { path: 'Offer.pdf', line_number: 2, text: 'roof', before: [], after: [] }
+  expect(
+    workspaceFileResultBlocks(aCall('conversation.attachment.search@1', attachment), { matches: [match] }),
+  ).toMatchObject([{ items: [{ fileTarget: { kind: 'files', runtimeContentId: 'c1', title: 'Offer.pdf', line: 2 } }] }])
+})
+
 test('numbers that stand before lines are taken over unless the first one is known', () => {
   const textsOf = (...read: Parameters<typeof numberedLines>) =>
     numberedLines(...read).map(({ number, text }) => [number, text])

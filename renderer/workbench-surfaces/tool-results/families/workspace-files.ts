@@ -8,7 +8,7 @@ import { isPositiveInteger, nonNegativeInteger } from '../values/numbers.ts'
 import { firstTrimmedText, listOrEmpty, listOrNothing, recordOrEmpty, textOrEmpty } from '../values/readers.ts'
 import { note } from '../values/tones-and-rows.ts'
 
-// Files on this machine: what the agent has read, found and listed there.
+// Files on this machine, in the conversation and attached to it: what the agent has read, found and listed there.
 
 const MAX_LINES = 400
 
@@ -24,6 +24,9 @@ const TOOL_KINDS: Readonly<Record<string, WorkspaceFileToolKind>> = {
   'device.workspace.file.find': 'find',
   'device.workspace.file.search': 'search',
   'device.workspace.file.list': 'list',
+  'resource.file.read': 'read',
+  'conversation.attachment.read': 'read',
+  'conversation.attachment.search': 'search',
 }
 
 const LISTS = { search: 'matches', find: 'files', list: 'entries' } as const
@@ -47,7 +50,7 @@ export function workspaceFileToolDetail(call: ToolCallView): string | undefined 
   const args = call.arguments ?? {}
   const record = workspaceFileResult(call.result ?? call.resultText) ?? {}
   const subject = { search: args.pattern, find: args.glob, list: undefined, read: undefined }[kind]
-  const path = firstTrimmedText(subject, record.path, args.path)
+  const path = firstTrimmedText(subject, fileNameOf(call, record))
   if (kind === 'read') return joinParts(path, linesOf(call, record))
 
   const list = isCleanlyCompleted(call) ? listOrNothing(record[LISTS[kind]]) : undefined
@@ -86,7 +89,7 @@ function readBlocks(call: ToolCallView, record: JsonObject): ToolResultBlock[] |
   if (typeof content !== 'string' || start === undefined) return null
   if (!content) return []
   const lines = numberedLines(content, start, nonNegativeInteger(total_lines))
-  const path = firstTrimmedText(record.path, call.arguments?.path)
+  const path = fileNameOf(call, record)
   const isPartial =
     (nonNegativeInteger(line_end) ?? 0) > (lines.at(-1)?.number ?? 0) || (next_byte_offset ?? null) !== null
   return [
@@ -114,8 +117,13 @@ function listBlocks(call: ToolCallView, record: JsonObject, kind: keyof typeof L
   ]
 }
 
+/** Only files on this machine have a path. */
+function fileNameOf({ arguments: args }: ToolCallView, { path, name }: JsonObject): string {
+  return firstTrimmedText(path, args?.path, name, args?.name)
+}
+
 function itemOf(
-  { toolCallId }: ToolCallView,
+  { toolCallId, arguments: args }: ToolCallView,
   found: JsonObject,
   index: number,
   kind: keyof typeof LISTS,
@@ -124,6 +132,7 @@ function itemOf(
   if (!path) return []
   const line = isPositiveInteger(found.line_number) ? found.line_number : undefined
   const body = kind === 'search' ? passageOf(found) : ''
+  const attachmentId = firstTrimmedText(args?.attachment_id)
   return [
     {
       key: [path, line ?? index, index].join(':'),
@@ -132,7 +141,12 @@ function itemOf(
       ...(body && { body }),
       ...(found.text_truncated === true && { meta: [translate('desktop.toolResults.files.cutLine')] }),
       ...(found.kind !== 'directory' && {
-        fileTarget: { kind: 'files', path, ...(line && { line }), ...(toolCallId && { sourceToolCallId: toolCallId }) },
+        fileTarget: {
+          kind: 'files',
+          ...(attachmentId ? { runtimeContentId: attachmentId, title: path } : { path }),
+          ...(line && { line }),
+          ...(toolCallId && { sourceToolCallId: toolCallId }),
+        },
       }),
     },
   ]
