@@ -42,6 +42,12 @@ export async function hears(user: Window, text: string): Promise<void> {
   await vi.waitFor(async () => expect((await rowsOf(user)).at(-1)).toContain(text))
 }
 
+/** Comes back when nothing of the old page is left. */
+export async function reload({ page }: Window): Promise<void> {
+  await page.evaluate('window.isOldPage = true; location.reload()')
+  await vi.waitFor(async () => expect(await page.evaluate('window.isOldPage')).toBeUndefined())
+}
+
 /** The conversations in the list that have something new. */
 export function unreadTitles({ page }: Window): Promise<string[]> {
   return page.evaluate(`[...document.querySelectorAll('.conversation-row--unread > .conversation-row__title')]

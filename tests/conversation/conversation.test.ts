@@ -2,7 +2,7 @@ import { call, hold } from '@quillstead/test-model-provider/turns'
 import { beforeAll, expect, it, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { temporaryFolder } from '../shell/running-application.ts'
-import { click, faultsOf, hears, openChat, rowsOf, say, unreadTitles } from './chat-window.ts'
+import { click, faultsOf, hears, openChat, reload, rowsOf, say, unreadTitles } from './chat-window.ts'
 
 beforeAll(prepareBuild)
 
@@ -52,9 +52,13 @@ it('a conversation grows as the agent answers, and is the same whenever the user
   await hears(user, 'A different matter.')
   await vi.waitFor(async () => expect(await unreadTitles(user)).toEqual([]))
 
+  // Whoever leaves at once has said it all the same.
+  await click(user, 'New task')
+  await say(user, 'One more thing')
   await click(user, 'Good morning')
+  await vi.waitFor(async () => expect(await unreadTitles(user)).toEqual(['One more thing']))
   await vi.waitFor(async () => expect(await rowsOf(user)).toEqual(rows))
-  await user.page.evaluate('location.reload()')
+  await reload(user)
   await vi.waitFor(async () => expect(await rowsOf(user)).toEqual(rows))
   await user.quit()
 })

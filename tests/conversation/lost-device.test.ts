@@ -3,7 +3,7 @@ import { hold } from '@quillstead/test-model-provider/turns'
 import { beforeAll, expect, it } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { temporaryFolder } from '../shell/running-application.ts'
-import { hears, openChat, rowsOf, say, type Window } from './chat-window.ts'
+import { hears, openChat, reload, rowsOf, say, type Window } from './chat-window.ts'
 
 beforeAll(prepareBuild)
 
@@ -45,7 +45,7 @@ it('what is said while the device sleeps stays, and reaches it once', async () =
   await say(user, 'Are you there?')
   expect((await rowsOf(user)).at(-1)).toBe('Are you there?')
   await user.sees('Send failed')
-  await user.page.evaluate('location.reload()')
+  await reload(user)
   process.kill(device, 'SIGCONT')
   await hears(user, 'Are you there?')
   await user.press('Retry')

@@ -1,0 +1,51 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { invokeDesktopCommand } from '../../shell/bridge/desktop-bridge.ts'
+import { importAttachments, pickAttachments } from './composer-attachments.ts'
+
+vi.mock('../../shell/bridge/desktop-bridge.ts', async (original) => ({
+  ...(await original<object>()),
+  invokeDesktopCommand: vi.fn(),
+}))
+const invoke = vi.mocked(invokeDesktopCommand)
+const sent = () => invoke.mock.calls.map(([command]) => command.replace('local_attachment_', ''))
+
+function kept(id: string, fileName = 'plan.txt') {
+  return { id, fileName, mimeType: 'text/plain', size: 5, localUri: `uri:${id}` }
+}
+function ready(id: string, name = 'plan.txt') {
+  return { id, name, mediaType: 'text/plain', size: 5, previewUrl: `uri:${id}`, status: 'ready' }
+}
+
+beforeEach(() => {
+  invoke.mockReset().mockImplementation(async (command, payload) => {
+    const items = [{ selectionId: 's', fileName: 'plan.txt', mimeType: 'text/plain', size: 5 }]
+    if (command === 'local_attachment_select_files') return { canceled: false, items }
+    if (command === 'local_attachment_store_selection') return kept('a')
+    const { fileName } = payload as { fileName: string }
+    return kept(`of ${fileName}`, fileName)
+  })
+})
+
+test('keeps a chosen file once, and then lets go of nothing', async () => {
+  const [file] = await pickAttachments()
+  expect(file!.attachment).toMatchObject({ id: 's', name: 'plan.txt', status: 'uploading' })
+  expect(await Promise.all([file!.prepare(), file!.prepare()])).toEqual([ready('a'), ready('a')])
+  await file!.cancel()
+  expect(sent()).toEqual(['select_files', 'store_selection'])
+})
+
+test('lets go of a file that the user doesn’t want after all, and doesn’t mind when it has gone', async () => {
+  const [file] = await pickAttachments()
+  invoke.mockRejectedValueOnce(new Error('Gone'))
+  await file!.cancel()
+  expect(sent()).toEqual(['select_files', 'release_selection'])
+  invoke.mockResolvedValueOnce({ canceled: true, items: [] })
+  expect(await pickAttachments()).toEqual([])
+})
+
+test('keeps dropped files in their order, all or none', async () => {
+  const files = ['b', 'a'].map((name) => new File(['Hello'], name, { type: 'text/plain' }))
+  expect(await importAttachments(files)).toEqual([ready('of b', 'b'), ready('of a', 'a')])
+  invoke.mockRejectedValueOnce(new Error('Full'))
+  await expect(importAttachments(files)).rejects.toThrow('Full')
+})
