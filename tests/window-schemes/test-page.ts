@@ -31,7 +31,12 @@ export async function startTestPage(schemeNames: readonly string[]): Promise<Tes
   const warnings: unknown[][] = []
   const refused = new Set<string>()
   const warn = (...words: unknown[]) => void warnings.push(words)
-  const schemes = createSchemeInterception({ schemes: new Set(schemeNames), downloadsFolder, log: { warn } })
+  const schemes = createSchemeInterception({
+    schemes: new Set(schemeNames),
+    isApplication: () => true,
+    downloadsFolder,
+    log: { warn },
+  })
   const bodyServer = await openBodyServer({ portFile: join(folder, 'port'), warn })
 
   const executable = findEngine()
@@ -42,7 +47,7 @@ export async function startTestPage(schemeNames: readonly string[]): Promise<Tes
     env: process.env,
     headless: true,
     switches: new Map([...(bodyServer?.engineSwitches ?? []), ['autoplay-policy', 'no-user-gesture-required']]),
-    firstWindow: { title: 'Test', width: 800, height: 600, backgroundColor: '#fff' },
+    firstWindow: { title: 'Test', width: 800, height: 600 },
     log: { info() {}, error: console.error },
   })
   schemes.attachEngine(engine.engine, bodyServer)
