@@ -180,7 +180,8 @@ test('a process killed at any moment leaves whole values, and no document is los
   await writeLegacyState(documents, { 'app-update.json': '"file"' })
   const writer = new URL('endless-settings.fixture.ts', import.meta.url)
   const seen = new Set<unknown>()
-  for (let delay = 0; seen.size < 5; delay += 4) {
+  // A busy machine gets far in no few milliseconds, so the writer gets ever more of them.
+  for (let delay = 0; seen.size < 5; delay = delay * 1.5 + 4) {
     expect(await killWhileRunning(writer, [root], delay)).toBe(true)
     const state = start()
     const values = Object.values(await state.readSecureProfileEnv('profile'))
