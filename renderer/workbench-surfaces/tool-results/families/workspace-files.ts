@@ -117,9 +117,10 @@ function listBlocks(call: ToolCallView, record: JsonObject, kind: keyof typeof L
   ]
 }
 
-/** Only files on this machine have a path. */
+/** Only files on this machine have a path. The workspace itself is ".", which says nothing to people. */
 function fileNameOf({ arguments: args }: ToolCallView, { path, name }: JsonObject): string {
-  return firstTrimmedText(path, args?.path, name, args?.name)
+  const file = firstTrimmedText(path, args?.path, name, args?.name)
+  return file === '.' ? '' : file
 }
 
 function itemOf(

@@ -1,0 +1,67 @@
+// @vitest-environment happy-dom
+import { mkdirSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { createWorkplace } from '../../platform/agent-device/src/tools/tools.fixture.ts'
+import type { JsonValue, TimelineToolCall } from '../../renderer/conversation/domain/snapshot.ts'
+import { setInterfaceLocale } from '../../renderer/shell/text/i18n.ts'
+import { toToolCallView } from '../../renderer/workbench-surfaces/tool-results/call-view.ts'
+import { toolCallDetailText } from '../../renderer/workbench-surfaces/tool-results/detail.ts'
+import { toolCallLabel } from '../../renderer/workbench-surfaces/tool-results/labels.ts'
+import { toolWireName } from '../../renderer/workbench-surfaces/tool-results/presentations.ts'
+import { buildToolResultSurfaceItem } from '../../renderer/workbench-surfaces/tool-results/surface-item.ts'
+import { toolPreviewTarget } from '../../renderer/workbench-surfaces/tool-results/targets.ts'
+import type { ToolCallView } from '../../renderer/workbench-surfaces/tool-results/types.ts'
+
+const work = createWorkplace()
+beforeAll(async () => {
+  mkdirSync(path.join(work.folder, 'house'))
+  writeFileSync(path.join(work.folder, 'house/roof.md'), 'The roof\nis old.\n')
+  await setInterfaceLocale('en-US')
+})
+afterAll(() => work.remove())
+
+/** The call as a conversation knows it once the device has answered. */
+async function callOf(name: string, args: Record<string, JsonValue>): Promise<ToolCallView> {
+  const call = { name, toolCallId: 'call', arguments: args }
+  const entry = (status: 'completed' | 'failed', tool: TimelineToolCall) =>
+    toToolCallView({ id: 'step', occurredAt: 1, status, tool })
+  try {
+    const result = (await work.use(toolWireName({ name }), args)) as JsonValue
+    return entry('completed', { ...call, result })
+  } catch (error) {
+    const { message } = error as Error
+    return entry('failed', { ...call, result: { error: message }, detail: message, error: true })
+  }
+}
+
+test.each<[string, Record<string, JsonValue>, string, string]>([
+  ['device.workspace.file.read@3', { path: 'house/roof.md' }, 'Read file: house/roof.md · L1–2', 'The roof\nis old.'],
+  ['device.workspace.file.read@3', { path: 'wall.md' }, 'Read file: wall.md', 'wall.md'],
+  ['device.workspace.file.list@2', {}, 'View folder: 1 item', 'house'],
+  ['device.workspace.file.find@2', { glob: '*.md' }, 'Search files: *.md · 1 item', 'house/roof.md'],
+  [
+    'device.workspace.file.search@2',
+    { pattern: 'old' },
+    'Search files: old · 1 match',
+    'house/roof.md · L2 · 2  is old.',
+  ],
+  ['device.workspace.file.search@2', { pattern: 'new' }, 'Search files: new · 0 matches', 'No search results found'],
+  ['device.workspace.file.write@2', { path: 'wall.md', content: 'White' }, 'Write file: wall.md', 'wall.md'],
+  [
+    'device.terminal.exec@2',
+    { command: 'echo new; echo old >&2; exit 3', description: '' },
+    'Run command: echo new; echo old >&2; exit 3',
+    'Exit code: 3\n$ echo new; echo old >&2; exit 3\nnew\nold',
+  ],
+])('a step of %s with %j reads “%s”', async (name, args, line, text) => {
+  const call = await callOf(name, args)
+  expect(`${toolCallLabel(call)}: ${toolCallDetailText(call)}`).toBe(line)
+  expect(buildToolResultSurfaceItem(call)?.text).toContain(text)
+})
+
+test('an edit can be opened as a change', async () => {
+  const call = await callOf('device.workspace.file.edit@3', { path: 'house/roof.md', old_text: 'old', new_text: 'new' })
+  expect(call.inlineDiff).toContain('+is new.')
+  expect(toolPreviewTarget(call)).toMatchObject({ kind: 'diff', resourceId: 'step', path: 'house/roof.md' })
+})
