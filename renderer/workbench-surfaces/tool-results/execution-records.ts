@@ -11,7 +11,7 @@ import type {
   ExecutionStatus,
   ToolCallView,
 } from './types.ts'
-import { parseRecordText } from './values/json.ts'
+import { innermostRecord } from './values/json.ts'
 import { isPositiveInteger, nonNegativeInteger } from './values/numbers.ts'
 import { recordOrEmpty, trimmedText } from './values/readers.ts'
 
@@ -85,7 +85,7 @@ export interface ApplicationBuildExecution {
 }
 
 export function parseApplicationBuildExecution(value: unknown): ApplicationBuildExecution | undefined {
-  const answer = unwrap(value)
+  const answer = innermostRecord(value)
   if (answer?.schema_version !== BUILD_SCHEMA) return undefined
   return unlessMissing({
     executionId: uuidOf(answer.job_id),
@@ -170,13 +170,7 @@ function identityOf({ id, toolCallId, runId, occurredAt }: ToolCallView) {
 }
 
 function answerOf({ phase, result, resultText }: ToolCallView): JsonObject | undefined {
-  return phase === 'complete' ? unwrap(result ?? resultText) : undefined
-}
-
-function unwrap(value: unknown): JsonObject | undefined {
-  const record = parseRecordText(value)
-  const inner = isJsonObject(record?.result) ? record.result : record
-  return isJsonObject(inner?.data) ? inner.data : inner
+  return phase === 'complete' ? innermostRecord(result ?? resultText) : undefined
 }
 
 /** A file has one of two identities, or both. */

@@ -4,7 +4,7 @@ import { resolveToolPresentation } from '../presentations.ts'
 import type { Family, ProgressBlock, ToolCallView } from '../types.ts'
 import { clipStatusWord, clipText } from '../values/clipping.ts'
 import { counted, formatByteAmount, joinParts, listSeparator } from '../values/formats.ts'
-import { parseToolResultPayload } from '../values/json.ts'
+import { payloadData } from '../values/json.ts'
 import { isPositiveInteger, nonNegativeInteger } from '../values/numbers.ts'
 import { listOrEmpty, recordOrEmpty } from '../values/readers.ts'
 
@@ -31,14 +31,14 @@ export function isSandboxTool({ name, presentationAlias }: ToolCallView): boolea
 /** How far the installation is. */
 export const sandboxResultBlocks: Family = (call, value) => {
   if (!isSandboxTool(call)) return null
-  const payload = sandboxResultRecord(value)
+  const payload = payloadData(value)
   return STATES.has(clipStatusWord(payload.status)) ? [dependencyInstallProgressBlock(payload)] : null
 }
 
 /** What stands beside the step. Nothing for other tools. */
 export function sandboxToolDetail(call: ToolCallView): string | undefined {
   if (!isSandboxTool(call)) return undefined
-  const payload = sandboxResultRecord(call.result ?? call.resultText)
+  const payload = payloadData(call.result ?? call.resultText)
   if (payload.status) return dependencyInstallProgressBlock(payload).title
   const names = listOrEmpty(call.arguments?.requirements).filter((name) => typeof name === 'string')
   return clipText(names.join(listSeparator()), MAX_REQUIREMENTS)
@@ -73,11 +73,6 @@ export function dependencyInstallProgressBlock(payload: JsonObject): ProgressBlo
     ...(phase === 'downloading' && downloadOf(latest)),
     measureLabel: translate('desktop.toolResults.sandbox.download'),
   }
-}
-
-function sandboxResultRecord(value: unknown): JsonObject {
-  const payload = parseToolResultPayload(value)
-  return payload.data === undefined || payload.data === null ? payload : recordOrEmpty(payload.data)
 }
 
 function titleOf(status: string, phase: string): string {

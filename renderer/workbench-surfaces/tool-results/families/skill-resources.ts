@@ -4,7 +4,7 @@ import { resolveToolPresentation } from '../presentations.ts'
 import type { Family, ToolCallView, ToolResultBlock } from '../types.ts'
 import { clipText } from '../values/clipping.ts'
 import { counted } from '../values/formats.ts'
-import { parseToolResultPayload } from '../values/json.ts'
+import { payloadData } from '../values/json.ts'
 import { listOrNothing, recordOrEmpty, textOrEmpty } from '../values/readers.ts'
 import { note } from '../values/tones-and-rows.ts'
 
@@ -33,7 +33,7 @@ export function isSkillResourceReadTool({ name, presentationAlias }: ToolCallVie
 /** A file, or the list of all of them. */
 export const skillResourceResultBlocks: Family = (call, value) => {
   if (!isSkillResourceReadTool(call) || !hasAnswered(call)) return null
-  const record = skillResourceRecord(value)
+  const record = payloadData(value)
   const path = skillResourcePath(call, record)
   return path ? fileBlocks(path, record.text) : listBlocks(record.resources)
 }
@@ -41,7 +41,7 @@ export const skillResourceResultBlocks: Family = (call, value) => {
 /** The name of the step; empty for other tools. */
 export function skillResourceLabel(call: ToolCallView): string {
   if (!isSkillResourceReadTool(call)) return ''
-  const record = skillResourceRecord(call.result ?? call.resultText)
+  const record = payloadData(call.result ?? call.resultText)
   const isListing = call.arguments?.skill_ref || Array.isArray(record.resources)
   const isList = !skillResourcePath(call, record) && isListing
   return translate(`desktop.toolResults.skillFiles.${isList ? 'list' : 'read'}`)
@@ -50,18 +50,13 @@ export function skillResourceLabel(call: ToolCallView): string {
 /** What stands beside the step. Nothing for other tools. */
 export function skillResourceDetail(call: ToolCallView): string | undefined {
   if (!isSkillResourceReadTool(call)) return undefined
-  const record = skillResourceRecord(call.result ?? call.resultText)
+  const record = payloadData(call.result ?? call.resultText)
   const resources = hasAnswered(call) ? listOrNothing(record.resources) : undefined
   return skillResourcePath(call, record) || (resources ? counted('skillFiles', resources.length) : '')
 }
 
 function hasAnswered({ phase, error, executionStatus }: ToolCallView): boolean {
   return phase === 'complete' && !error && executionStatus === 'complete'
-}
-
-function skillResourceRecord(value: unknown): JsonObject {
-  const payload = parseToolResultPayload(value)
-  return payload.data === undefined || payload.data === null ? payload : recordOrEmpty(payload.data)
 }
 
 function skillResourcePath(call: ToolCallView, record: JsonObject): string {

@@ -1,9 +1,9 @@
-import { isJsonObject, type JsonObject, ownMember } from '@quillstead/types/json-object'
+import { type JsonObject, ownMember } from '@quillstead/types/json-object'
 import { translate } from '../../../shell/text/translate.ts'
 import { isCleanlyCompleted } from '../call-view.ts'
 import type { Family, NumberedLine, ToolCallView, ToolResultBlock, ToolResultEntryItem } from '../types.ts'
 import { counted, joinParts } from '../values/formats.ts'
-import { parseRecordText } from '../values/json.ts'
+import { innermostRecord } from '../values/json.ts'
 import { isPositiveInteger, nonNegativeInteger } from '../values/numbers.ts'
 import { firstTrimmedText, listOrEmpty, listOrNothing, recordOrEmpty, textOrEmpty } from '../values/readers.ts'
 import { note } from '../values/tones-and-rows.ts'
@@ -30,6 +30,9 @@ const TOOL_KINDS: Readonly<Record<string, WorkspaceFileToolKind>> = {
 }
 
 const LISTS = { search: 'matches', find: 'files', list: 'entries' } as const
+const SUBJECTS = { search: 'pattern', find: 'glob', list: 'path' } as const
+
+const NOTHING_FOUND = 'desktop.chat.timeline.toolResult.noSearchResults'
 
 export function workspaceFileToolKind({ name }: ToolCallView): WorkspaceFileToolKind | undefined {
   return ownMember(TOOL_KINDS, name.replace(/@\d+$/, ''))
@@ -38,7 +41,7 @@ export function workspaceFileToolKind({ name }: ToolCallView): WorkspaceFileTool
 /** The lines that were read, or the files that were found. Null for answers of another form. */
 export const workspaceFileResultBlocks: Family = (call, value) => {
   const kind = workspaceFileToolKind(call)
-  const record = workspaceFileResult(value)
+  const record = innermostRecord(value)
   if (!kind || !record || !isCleanlyCompleted(call)) return null
   return kind === 'read' ? readBlocks(call, record) : listBlocks(call, record, kind)
 }
@@ -48,16 +51,15 @@ export function workspaceFileToolDetail(call: ToolCallView): string | undefined 
   const kind = workspaceFileToolKind(call)
   if (!kind) return undefined
   const args = call.arguments ?? {}
-  const record = workspaceFileResult(call.result ?? call.resultText) ?? {}
-  const subject = { search: args.pattern, find: args.glob, list: undefined, read: undefined }[kind]
-  const path = firstTrimmedText(subject, fileNameOf(call, record))
-  if (kind === 'read') return joinParts(path, linesOf(call, record))
+  const record = innermostRecord(call.result ?? call.resultText) ?? {}
+  if (kind === 'read') return joinParts(fileNameOf(call, record), linesOf(call, record))
 
   const list = isCleanlyCompleted(call) ? listOrNothing(record[LISTS[kind]]) : undefined
-  if (!list) return path
+  const subject = firstTrimmedText(args[SUBJECTS[kind]], fileNameOf(call, record))
+  if (!list) return subject
   const isPartial = [record.result_truncated, record.scan_truncated, record.truncated].some(Boolean)
   const partial = isPartial ? translate('desktop.toolResults.files.partialResults') : undefined
-  return joinParts(path, counted(kind === 'search' ? 'matches' : 'items', list.length), partial)
+  return joinParts(subject, counted(kind === 'search' ? 'matches' : 'items', list.length), partial)
 }
 
 /**
@@ -75,12 +77,6 @@ export function numberedLines(text: string, first?: number, last = Infinity): Nu
       return { key: `line-${number}-${index}`, number, text: rest }
     })
     .filter(({ number }) => number <= last)
-}
-
-function workspaceFileResult(value: unknown): JsonObject | undefined {
-  const record = parseRecordText(value)
-  const inner = isJsonObject(record?.result) ? record.result : record
-  return isJsonObject(inner?.data) ? inner.data : inner
 }
 
 function readBlocks(call: ToolCallView, record: JsonObject): ToolResultBlock[] | null {
@@ -107,11 +103,7 @@ function listBlocks(call: ToolCallView, record: JsonObject, kind: keyof typeof L
   return [
     items.length > 0
       ? { kind: 'entryList', titleKey: isSearch ? 'searchResults' : 'entries', count: items.length, items }
-      : note(
-          kind === 'list'
-            ? translate('desktop.toolResults.files.emptyFolder')
-            : translate('desktop.chat.timeline.toolResult.noSearchResults'),
-        ),
+      : note(translate(kind === 'list' ? 'desktop.toolResults.files.emptyFolder' : NOTHING_FOUND)),
     ...(record.scan_truncated ? [note(translate('desktop.toolResults.files.notAllSearched'))] : []),
     ...(isSomeSkipped ? [note(translate('desktop.toolResults.files.someSkipped'))] : []),
   ]
@@ -162,8 +154,8 @@ function passageOf(match: JsonObject): string {
 }
 
 function linesOf(call: ToolCallView, { content, total_lines, line_start, line_end }: JsonObject): string {
-  if (isCleanlyCompleted(call) && content === '' && total_lines === 0)
-    return translate('desktop.toolResults.files.emptyFile')
+  const isEmpty = isCleanlyCompleted(call) && content === '' && total_lines === 0
+  if (isEmpty) return translate('desktop.toolResults.files.emptyFile')
   const start = nonNegativeInteger(line_start) || nonNegativeInteger(call.arguments?.line_start)
   const end = nonNegativeInteger(line_end)
   if (!start) return ''

@@ -63,6 +63,20 @@ export function parseToolResultPayload(value: unknown): JsonObject {
   return isJsonObject(record.data) && isJsonObject(record.data.result) ? record.data.result : record
 }
 
+/** The same, or the object under its `data`. */
+export function payloadData(value: unknown): JsonObject {
+  const payload = parseToolResultPayload(value)
+  if (payload.data === undefined || payload.data === null) return payload
+  return parseRecordText(payload.data) ?? {}
+}
+
+/** The object under `result`, and what is under `data` there, as far as there are such. */
+export function innermostRecord(value: unknown): JsonObject | undefined {
+  const record = parseRecordText(value)
+  const inner = isJsonObject(record?.result) ? record.result : record
+  return isJsonObject(inner?.data) ? inner.data : inner
+}
+
 /** A text as it is, anything else as JSON. */
 export function jsonDisplayText(value: unknown): string {
   return typeof value === 'string' ? value : prettyJson(value)
