@@ -2,13 +2,12 @@ import type { RouteRecordRaw } from 'vue-router'
 import { lazyRoute } from '../../shell/state/route-load-failure.ts'
 
 /** One screen for both, which goes from one conversation to the next by itself. */
-const component = lazyRoute('conversation-workbench', () => import('./ConversationSheet.vue'))
+const component = lazyRoute('conversation-workbench', () => import('./route/ConversationWorkbenchRoute.vue'))
 
 const routes: RouteRecordRaw[] = [
   {
     path: 'workbench/new',
     component,
-    props: ({ query }) => ({ workspaceId: [query.workspace_id].flat()[0]?.trim() }),
     meta: {
       titleKey: 'desktop.vnext.routes.newTask',
       access: 'authenticated',
@@ -19,7 +18,6 @@ const routes: RouteRecordRaw[] = [
   {
     path: 'workbench/conversations/:conversationId',
     component,
-    props: true,
     meta: {
       titleKey: 'desktop.vnext.routes.workbench',
       access: 'authenticated',

@@ -1,0 +1,67 @@
+import { computed, ref, shallowRef } from 'vue'
+import { useRoute } from 'vue-router'
+import type { ConversationCreationOptions } from '../../../agent-runtime/workbench/creation-options.ts'
+import { useConversationWorkbenchRuntime } from '../../../agent-runtime/workbench/workbench-runtime.ts'
+import { useConversationAttentionDock } from '../state/use-attention-dock.ts'
+import { useConversationControllerBinding } from '../state/use-controller-binding.ts'
+import { useConversationWorkbenchRouteState } from '../state/use-route-state.ts'
+import { useReadReceipts } from './use-read-receipts.ts'
+import { useConversationWorkbenchRouteLoader } from './use-route-loader.ts'
+import { useSending } from './use-sending.ts'
+
+/** What the regions of the screen share. */
+export type Workbench = ReturnType<typeof useWorkbench>
+
+/** Builds the parts of a conversation's screen, each over those before it, for as long as the calling component stands. */
+export function useWorkbench() {
+  const route = useRoute()
+  const runtime = useConversationWorkbenchRuntime()
+  const conversationId = computed(() => [route.params.conversationId].flat()[0] ?? '')
+  const workspaceId = computed(() => [route.query['workspace_id']].flat()[0]?.trim() ?? '')
+  const isNew = computed(() => conversationId.value === '')
+
+  const creation = shallowRef<ConversationCreationOptions>()
+  /** Why the screen shows nothing. */
+  const fatalRouteError = ref('')
+  /** Why the last thing that the user did here has failed. */
+  const operationError = ref('')
+
+  const binding = useConversationControllerBinding()
+  const { controllerSnapshot } = binding
+  const routeState = useConversationWorkbenchRouteState({ conversationId, controllerSnapshot, creation })
+  const attentionDock = useConversationAttentionDock({
+    attention: () => controllerSnapshot.value?.conversation.attention,
+    attentionEntries: () => routeState.activityTimelineEntries.value,
+    fallbackMissionApproval: () => routeState.missionApproval.value,
+  })
+
+  const routeLoader = useConversationWorkbenchRouteLoader({
+    runtime,
+    binding,
+    creation,
+    fatalRouteError,
+    conversationId,
+    workspaceId,
+  })
+  useReadReceipts({
+    conversationId: () => conversationId.value,
+    isLoading: () => routeLoader.routeLoading.value,
+    snapshot: () => controllerSnapshot.value,
+  })
+  const { followPlace } = routeLoader
+  const sending = useSending({ runtime, binding, creation, operationError, conversationId, followPlace })
+
+  return {
+    runtime,
+    conversationId,
+    isNew,
+    creation,
+    fatalRouteError,
+    operationError,
+    ...binding,
+    ...routeState,
+    attentionDock,
+    ...routeLoader,
+    ...sending,
+  }
+}

@@ -1,0 +1,65 @@
+import { computed, type Ref } from 'vue'
+import type { ConversationControllerSnapshot } from '../../../agent-runtime/workbench/conversation-controller.ts'
+import type { ConversationCreationOptions } from '../../../agent-runtime/workbench/creation-options.ts'
+import { translate } from '../../../shell/text/translate.ts'
+import type { ConversationEntry } from '../../domain/entry.ts'
+import { currentMissionGraph, isMissionRunning, pendingMissionApproval } from './mission-state.ts'
+
+export interface RouteStateInputs {
+  /** Empty while the conversation isn't there yet. */
+  conversationId: Readonly<Ref<string>>
+  controllerSnapshot: Readonly<Ref<ConversationControllerSnapshot | undefined>>
+  creation: Readonly<Ref<ConversationCreationOptions | undefined>>
+}
+
+/** What every part of the screen reads, of the conversation or of the new one that is being made. */
+export function useConversationWorkbenchRouteState({ conversationId, controllerSnapshot, creation }: RouteStateInputs) {
+  const session = computed(() => controllerSnapshot.value?.conversation)
+  const conversation = computed(() => session.value?.conversation)
+
+  const title = computed(() => {
+    const id = conversationId.value
+    if (!id) return translate('desktop.vnext.conversation.newTask')
+    return conversation.value?.title || translate('desktop.vnext.conversation.conversationTitle', { id })
+  })
+  const participantName = computed(() => {
+    const participants = creation.value?.participants
+    const selected = participants?.find(({ id }) => id === creation.value?.participantId)
+    return controllerSnapshot.value?.participant.name || selected?.name || 'AI Assistant'
+  })
+  const workspace = computed(
+    () =>
+      controllerSnapshot.value?.workspace ??
+      creation.value?.workspaces.find(({ id }) => id === creation.value?.workspaceId),
+  )
+  const syncState = computed(() => {
+    const connection = session.value?.connection ?? 'idle'
+    return connection === 'loading' ? 'syncing' : connection
+  })
+
+  const entries = computed(() => controllerSnapshot.value?.entries ?? NONE)
+  const activityTimelineEntries = computed(() => session.value?.entries ?? NONE)
+  const missionApproval = computed(() => conversation.value && pendingMissionApproval(conversation.value))
+  const missionGraph = computed(
+    () => conversation.value && currentMissionGraph(conversation.value, activityTimelineEntries.value),
+  )
+
+  return {
+    title,
+    participantName,
+    workspace,
+    workspaceName: computed(() => workspace.value?.name || translate('desktop.vnext.conversation.workspacePending')),
+    modelLabel: computed(() => controllerSnapshot.value?.model ?? creation.value?.model ?? ''),
+    syncState,
+    composerOperation: computed(() => controllerSnapshot.value?.composerOperation ?? 'idle'),
+    commandError: computed(() => controllerSnapshot.value?.commandError ?? ''),
+    entries,
+    activityTimelineEntries,
+    missionTimelineEntries: activityTimelineEntries,
+    missionApproval,
+    missionGraph,
+    missionRunning: computed(() => !missionApproval.value && isMissionRunning(missionGraph.value)),
+  }
+}
+
+const NONE: readonly ConversationEntry[] = []
