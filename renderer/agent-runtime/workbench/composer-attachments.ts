@@ -11,7 +11,9 @@ export interface ComposerAttachment {
   readonly name: string
   readonly mediaType: string
   readonly size: number
-  readonly status: 'uploading' | 'ready' | 'failed'
+  readonly status: 'queued' | 'uploading' | 'removing' | 'failed' | 'ready'
+  /** How far the agent can read a document, where that is known. */
+  readonly documentState?: { readonly state: string }
   readonly contentRef?: ContentRef
   readonly previewUrl?: string
   readonly error?: string
