@@ -21,6 +21,7 @@ export const SettingsPage: Component | null = defineAsyncComponent(
 /** Asks whoever follows an invitation to a shared project. */
 export const ProjectJoinDialogHost: Component | null = null
 
+export { installDesktopFileQueryAuthority } from '../../conversation/workbench/services/desktop-file-queries.ts'
 export { emptyModelCatalogWithUser, modelCatalog } from '../../model-connections/app-model-catalog.ts'
 export { createModelConnectionPort } from '../../model-connections/model-connection-port.ts'
 export { readRememberedWorkspace } from '../../workspace-files/remembered-workspace.ts'

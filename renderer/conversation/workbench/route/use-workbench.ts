@@ -2,10 +2,12 @@ import { computed, ref, shallowRef } from 'vue'
 import { useRoute } from 'vue-router'
 import type { ConversationCreationOptions } from '../../../agent-runtime/workbench/creation-options.ts'
 import { useConversationWorkbenchRuntime } from '../../../agent-runtime/workbench/workbench-runtime.ts'
+import { useConversationSurfaces } from '../../../workbench-surfaces/surfaces/use-conversation-surfaces.ts'
 import { useConversationAttentionDock } from '../state/use-attention-dock.ts'
 import { useConversationControllerBinding } from '../state/use-controller-binding.ts'
 import { useConversationWorkbenchRouteState } from '../state/use-route-state.ts'
 import { useReadReceipts } from './use-read-receipts.ts'
+import { canShowSurface } from './surface-panels.ts'
 import { useConversationWorkbenchRouteLoader } from './use-route-loader.ts'
 import { useSending } from './use-sending.ts'
 
@@ -16,8 +18,14 @@ export type Workbench = ReturnType<typeof useWorkbench>
 export function useWorkbench() {
   const route = useRoute()
   const runtime = useConversationWorkbenchRuntime()
-  const conversationId = computed(() => [route.params.conversationId].flat()[0] ?? '')
-  const workspaceId = computed(() => [route.query['workspace_id']].flat()[0]?.trim() ?? '')
+  // Whoever goes to another page takes the address along before this screen has gone.
+  const isHere = () => route.path.includes('/workbench/')
+  const conversationId = computed<string>((before = '') =>
+    isHere() ? ([route.params['conversationId']].flat()[0] ?? '') : before,
+  )
+  const workspaceId = computed<string>((before = '') =>
+    isHere() ? ([route.query['workspace_id']].flat()[0]?.trim() ?? '') : before,
+  )
   const isNew = computed(() => conversationId.value === '')
 
   const creation = shallowRef<ConversationCreationOptions>()
@@ -33,6 +41,16 @@ export function useWorkbench() {
     attention: () => controllerSnapshot.value?.conversation.attention,
     attentionEntries: () => routeState.activityTimelineEntries.value,
     fallbackMissionApproval: () => routeState.missionApproval.value,
+  })
+
+  const conversationSurfaces = useConversationSurfaces({
+    conversationId,
+    controller: binding.controller,
+    workspace: routeState.workspace,
+    participant: routeState.participant,
+    isPreview: computed(() => false),
+    errorMessage: operationError,
+    canShow: canShowSurface,
   })
 
   const routeLoader = useConversationWorkbenchRouteLoader({
@@ -61,6 +79,7 @@ export function useWorkbench() {
     ...binding,
     ...routeState,
     attentionDock,
+    conversationSurfaces,
     ...routeLoader,
     ...sending,
   }

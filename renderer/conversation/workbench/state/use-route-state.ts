@@ -22,11 +22,11 @@ export function useConversationWorkbenchRouteState({ conversationId, controllerS
     if (!id) return translate('desktop.vnext.conversation.newTask')
     return conversation.value?.title || translate('desktop.vnext.conversation.conversationTitle', { id })
   })
-  const participantName = computed(() => {
-    const participants = creation.value?.participants
-    const selected = participants?.find(({ id }) => id === creation.value?.participantId)
-    return controllerSnapshot.value?.participant.name || selected?.name || 'AI Assistant'
-  })
+  const participant = computed(
+    () =>
+      controllerSnapshot.value?.participant ??
+      creation.value?.participants.find(({ id }) => id === creation.value?.participantId),
+  )
   const workspace = computed(
     () =>
       controllerSnapshot.value?.workspace ??
@@ -46,7 +46,8 @@ export function useConversationWorkbenchRouteState({ conversationId, controllerS
 
   return {
     title,
-    participantName,
+    participant,
+    participantName: computed(() => participant.value?.name || 'AI Assistant'),
     workspace,
     workspaceName: computed(() => workspace.value?.name || translate('desktop.vnext.conversation.workspacePending')),
     modelLabel: computed(() => controllerSnapshot.value?.model ?? creation.value?.model ?? ''),
