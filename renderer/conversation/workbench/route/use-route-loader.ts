@@ -6,6 +6,7 @@ import { firstUsableModel } from '../../../model-connections/model-vocabulary.ts
 import { useModelCatalog } from '../../../model-connections/use-model-catalog.ts'
 import { codeOf } from '../../../shell/diagnostics/thrown-values.ts'
 import { translate } from '../../../shell/text/translate.ts'
+import type { PreviewScene } from '../state/preview/preview-source.ts'
 import type { useConversationControllerBinding } from '../state/use-controller-binding.ts'
 
 export interface RouteLoaderInputs {
@@ -17,18 +18,21 @@ export interface RouteLoaderInputs {
   conversationId: Readonly<Ref<string>>
   /** The folder that a new conversation is asked for. */
   workspaceId: Readonly<Ref<string>>
+  scene: Readonly<Ref<PreviewScene | undefined>>
 }
 
 /** Opens the conversation that the address names, or the beginning of one, whenever the address changes. */
 export function useConversationWorkbenchRouteLoader(inputs: RouteLoaderInputs) {
-  const { runtime, binding, creation, fatalRouteError, conversationId, workspaceId } = inputs
+  const { runtime, binding, creation, fatalRouteError, conversationId, workspaceId, scene } = inputs
   const router = useRouter()
   const { snapshot: models } = useModelCatalog()
   const routeLoading = ref(false)
   /** Moves with the address. */
   let generation = 0
 
-  const routeLoadKey = computed(() => JSON.stringify([conversationId.value, workspaceId.value]))
+  const routeLoadKey = computed(() =>
+    JSON.stringify([scene.value !== undefined, conversationId.value, workspaceId.value]),
+  )
   watch(routeLoadKey, loadRoute, { immediate: true })
   onScopeDispose(() => (generation += 1))
 
@@ -46,8 +50,9 @@ export function useConversationWorkbenchRouteLoader(inputs: RouteLoaderInputs) {
     const id = conversationId.value
     if (id && binding.controller.value?.id === id) return
     binding.releaseController()
-    creation.value = undefined
+    creation.value = scene.value?.creation
     fatalRouteError.value = ''
+    if (scene.value) return
     routeLoading.value = true
     try {
       await (id ? open(id, isStillHere) : readOptions(isStillHere))

@@ -3,6 +3,7 @@ import { useRoute } from 'vue-router'
 import type { ConversationCreationOptions } from '../../../agent-runtime/workbench/creation-options.ts'
 import { useConversationWorkbenchRuntime } from '../../../agent-runtime/workbench/workbench-runtime.ts'
 import { useConversationSurfaces } from '../../../workbench-surfaces/surfaces/use-conversation-surfaces.ts'
+import { useConversationWorkbenchPreviewSource } from '../state/preview/preview-source.ts'
 import { useConversationAttentionDock } from '../state/use-attention-dock.ts'
 import { useConversationControllerBinding } from '../state/use-controller-binding.ts'
 import { useConversationWorkbenchRouteState } from '../state/use-route-state.ts'
@@ -28,6 +29,12 @@ export function useWorkbench() {
   )
   const isNew = computed(() => conversationId.value === '')
 
+  const previewSource = useConversationWorkbenchPreviewSource()
+  const scene = computed(() =>
+    route.path.startsWith('/__vnext/') ? previewSource?.sceneOf(route.query, { isNew: isNew.value }) : undefined,
+  )
+  const isPreview = computed(() => scene.value !== undefined)
+
   const creation = shallowRef<ConversationCreationOptions>()
   /** Why the screen shows nothing. */
   const fatalRouteError = ref('')
@@ -36,7 +43,7 @@ export function useWorkbench() {
 
   const binding = useConversationControllerBinding()
   const { controllerSnapshot } = binding
-  const routeState = useConversationWorkbenchRouteState({ conversationId, controllerSnapshot, creation })
+  const routeState = useConversationWorkbenchRouteState({ conversationId, controllerSnapshot, creation, scene })
   const attentionDock = useConversationAttentionDock({
     attention: () => controllerSnapshot.value?.conversation.attention,
     attentionEntries: () => routeState.activityTimelineEntries.value,
@@ -48,7 +55,7 @@ export function useWorkbench() {
     controller: binding.controller,
     workspace: routeState.workspace,
     participant: routeState.participant,
-    isPreview: computed(() => false),
+    isPreview,
     errorMessage: operationError,
     canShow: canShowSurface,
   })
@@ -60,6 +67,7 @@ export function useWorkbench() {
     fatalRouteError,
     conversationId,
     workspaceId,
+    scene,
   })
   useReadReceipts({
     conversationId: () => conversationId.value,
@@ -73,6 +81,8 @@ export function useWorkbench() {
     runtime,
     conversationId,
     isNew,
+    isPreview,
+    scene,
     creation,
     fatalRouteError,
     operationError,

@@ -3,6 +3,7 @@ import type { ConversationControllerSnapshot } from '../../../agent-runtime/work
 import type { ConversationCreationOptions } from '../../../agent-runtime/workbench/creation-options.ts'
 import { translate } from '../../../shell/text/translate.ts'
 import type { ConversationEntry } from '../../domain/entry.ts'
+import type { PreviewScene } from './preview/preview-source.ts'
 import { currentMissionGraph, isMissionRunning, pendingMissionApproval } from './mission-state.ts'
 
 export interface RouteStateInputs {
@@ -10,10 +11,13 @@ export interface RouteStateInputs {
   conversationId: Readonly<Ref<string>>
   controllerSnapshot: Readonly<Ref<ConversationControllerSnapshot | undefined>>
   creation: Readonly<Ref<ConversationCreationOptions | undefined>>
+  /** What is shown in place of a conversation. */
+  scene: Readonly<Ref<PreviewScene | undefined>>
 }
 
 /** What every part of the screen reads, of the conversation or of the new one that is being made. */
-export function useConversationWorkbenchRouteState({ conversationId, controllerSnapshot, creation }: RouteStateInputs) {
+export function useConversationWorkbenchRouteState(inputs: RouteStateInputs) {
+  const { conversationId, controllerSnapshot, creation, scene } = inputs
   const session = computed(() => controllerSnapshot.value?.conversation)
   const conversation = computed(() => session.value?.conversation)
 
@@ -33,15 +37,19 @@ export function useConversationWorkbenchRouteState({ conversationId, controllerS
       creation.value?.workspaces.find(({ id }) => id === creation.value?.workspaceId),
   )
   const syncState = computed(() => {
-    const connection = session.value?.connection ?? 'idle'
+    const connection = scene.value?.syncState ?? session.value?.connection ?? 'idle'
     return connection === 'loading' ? 'syncing' : connection
   })
 
-  const entries = computed(() => controllerSnapshot.value?.entries ?? NONE)
-  const activityTimelineEntries = computed(() => session.value?.entries ?? NONE)
-  const missionApproval = computed(() => conversation.value && pendingMissionApproval(conversation.value))
+  const entries = computed(() => scene.value?.entries ?? controllerSnapshot.value?.entries ?? NONE)
+  const activityTimelineEntries = computed(() => scene.value?.entries ?? session.value?.entries ?? NONE)
+  const missionApproval = computed(
+    () => scene.value?.missionApproval ?? (conversation.value && pendingMissionApproval(conversation.value)),
+  )
   const missionGraph = computed(
-    () => conversation.value && currentMissionGraph(conversation.value, activityTimelineEntries.value),
+    () =>
+      scene.value?.missionGraph ??
+      (conversation.value && currentMissionGraph(conversation.value, activityTimelineEntries.value)),
   )
 
   return {

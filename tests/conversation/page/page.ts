@@ -1,0 +1,65 @@
+import { createPinia } from 'pinia'
+import { createApp } from 'vue'
+import { createMemoryHistory, createRouter } from 'vue-router'
+import ConversationWorkbenchRoute from '../../../renderer/conversation/workbench/route/ConversationWorkbenchRoute.vue'
+import {
+  type ConversationWorkbenchPreviewSource,
+  PREVIEW_SOURCE,
+} from '../../../renderer/conversation/workbench/state/preview/preview-source.ts'
+import { createSamplePreviewSource } from '../../../renderer/conversation/workbench/state/preview/scenes.ts'
+import { idOf } from '../../../renderer/conversation/catalog/catalog.fixture.ts'
+import '../../../renderer/shell/kit/base.css'
+import { clientFeedback } from '../../../renderer/shell/feedback/client-feedback.ts'
+import { desktopFeedbackHost } from '../../../renderer/shell/frame/desktop-feedback.ts'
+import { useThemeMode } from '../../../renderer/shell/kit/theme-mode.ts'
+import { isThemeName } from '../../../renderer/shell/kit/themes.ts'
+import { useAuthStore } from '../../../renderer/shell/session/auth-store.ts'
+import { installKitTexts } from '../../../renderer/shell/support/kit-texts.ts'
+import { setInterfaceLocale } from '../../../renderer/shell/text/i18n.ts'
+import { translate } from '../../../renderer/shell/text/translate.ts'
+import { sampleLists } from '../../sidebar/page/samples.ts'
+import { playShell } from '../../sidebar/page/scripted-shell.ts'
+import { drawnConversation } from './drawn-conversation.ts'
+import Scene from './Scene.vue'
+
+// Shows the screen of a conversation without an agent. ?theme=night shows another theme, ?lang=zh Chinese, ?new the
+// beginning of a conversation, ?rail the navigation narrow, ?drawn=1 the conversation of the pictures. All other keys
+// choose the scene, see renderer/conversation/workbench/state/preview/scenes.ts.
+const query = new URLSearchParams(location.search)
+const theme = query.get('theme')
+useThemeMode({ preference: isThemeName(theme) ? theme : 'paper' })
+const isChinese = query.get('lang') === 'zh'
+await setInterfaceLocale(isChinese ? 'zh-CN' : 'en-US')
+installKitTexts()
+playShell(sampleLists(isChinese).drawn!)
+clientFeedback.configure(true, desktopFeedbackHost)
+
+const samples = createSamplePreviewSource(translate)
+const source: ConversationWorkbenchPreviewSource = {
+  sceneOf(asked, options) {
+    const scene = samples.sceneOf(asked, options)
+    if (asked['drawn'] !== '1') return scene
+    const entries = drawnConversation(isChinese, { withApproval: asked['approval_preview'] === '1' })
+    return { ...scene, entries, draft: '', attachments: [] }
+  },
+}
+
+const router = createRouter({
+  history: createMemoryHistory(),
+  routes: [
+    { path: '/__vnext/workbench/new', component: ConversationWorkbenchRoute },
+    { path: '/__vnext/workbench/conversations/:conversationId', component: ConversationWorkbenchRoute },
+    { path: '/:path(.*)*', component: {} },
+  ],
+})
+const app = createApp(Scene, { isRail: query.has('rail') })
+  .use(createPinia())
+  .use(router)
+  .provide(PREVIEW_SOURCE, source)
+const user = isChinese
+  ? { id: 'lin', full_name: '林晚', email: 'linwan@example.com' }
+  : { id: 'mara', full_name: 'Mara Lindqvist', email: 'mara@lindqvist.example' }
+useAuthStore().setAuth('token', user, 'refresh', 'session')
+const path = query.has('new') ? 'new' : `conversations/${idOf(1)}`
+await router.replace({ path: `/__vnext/workbench/${path}`, query: Object.fromEntries(query) })
+app.mount('#app')
