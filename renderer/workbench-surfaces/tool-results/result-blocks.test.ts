@@ -89,7 +89,15 @@ test.each(HOSTILE)('%s harm no step', (_, value) => {
     'web_fetch',
     'unknown',
   ]
-  for (const name of [...names, ...others, 'sandbox_environment_prepare', 'artifact.presentation.author@1']) {
+  const more = ['orvandel.shop.search@3', 'plan.update@2', 'text_to_speech', 'browser_tabs', 'computer_use', 'memory']
+  for (const name of [
+    ...names,
+    ...others,
+    ...more,
+    'list_conversation_mailbox',
+    'sandbox_environment_prepare',
+    'artifact.presentation.author@1',
+  ]) {
     for (const result of [value, { result: value }, { items: [value] }]) {
       const item = buildToolResultSurfaceItem(
         aCall(name, { result, arguments: { questions: value, parameters: value } }),

@@ -1,11 +1,29 @@
+import { asyncDispatchBlocks } from './families/async-dispatch.ts'
+import { audioResultBlocks } from './families/audio.ts'
+import { browserToolBlocks } from './families/browser.ts'
+import { diffBlock, resultDiffBlocks } from './families/changes.ts'
+import { clarifyBlocks } from './families/clarify.ts'
 import { commandOutputBlocks } from './families/commands.ts'
+import { computerUseResultBlocks } from './families/computer.ts'
 import { projectFileResultBlocks } from './families/conversation-files.ts'
 import { decisionEvaluationBlock, isDecisionEvaluateTool } from './families/decisions.ts'
+import { runtimeEventResultBlocks } from './families/events.ts'
+import { fileToolBlocks } from './families/file-tools.ts'
+import { genericActionBlocks } from './families/generic-rows.ts'
+import { buildGenericResultSections } from './families/generic-sections.ts'
 import { buildInlineToolResultBlocks } from './families/inline.ts'
+import { memoryToolBlocks } from './families/memory.ts'
+import { buildOrvandelResultBlocks } from './families/orvandel.ts'
 import { buildPresentationOperationModel, isPresentationAuthoringTool } from './families/presentation-authoring.ts'
 import { isPythonRunTool } from './families/python-run.ts'
 import { sandboxResultBlocks } from './families/sandbox.ts'
+import { fileSearchBlocks, webSearchBlocks } from './families/searches.ts'
 import { skillResourceResultBlocks } from './families/skill-resources.ts'
+import { skillToolBlocks } from './families/skills.ts'
+import { taskListBlocks } from './families/task-lists.ts'
+import { teamMissionBlocks } from './families/teams.ts'
+import { visionResultBlocks } from './families/vision.ts'
+import { webDocumentBlocks } from './families/web-documents.ts'
 import { workspaceFileResultBlocks } from './families/workspace-files.ts'
 import type { Family, ToolCallView, ToolResultBlock, ToolResultBlocks } from './types.ts'
 import { looksStructured, toolResultValue } from './values/json.ts'
@@ -33,10 +51,14 @@ const answers = new WeakMap<ToolCallView, boolean>()
 
 /** These show something before there is a result, and say themselves why there is none. */
 function ownBlocks(call: ToolCallView): ToolResultBlock[] | undefined {
+  const coins = buildOrvandelResultBlocks(call, toolResultValue(call).value)
+  if (coins) return coins
   if (isDecisionEvaluateTool(call)) return [decisionEvaluationBlock(call, toolResultValue(call).value)]
-  if (!isPresentationAuthoringTool(call)) return undefined
-  const model = buildPresentationOperationModel(call)
-  return model?.hasDetails ? [model] : []
+  if (isPresentationAuthoringTool(call)) {
+    const model = buildPresentationOperationModel(call)
+    return model?.hasDetails ? [model] : []
+  }
+  return call.inlineDiff?.trim() ? [diffBlock(call, call.inlineDiff)] : undefined
 }
 
 interface FamilyRow {
@@ -51,9 +73,27 @@ const FAMILIES: readonly FamilyRow[] = [
   { of: skillResourceResultBlocks, whenEmpty: 'end' },
   { of: projectFileResultBlocks, whenEmpty: 'end' },
   { of: workspaceFileResultBlocks, whenEmpty: 'end' },
+  { of: resultDiffBlocks, whenEmpty: 'pass' },
+  { of: taskListBlocks, whenEmpty: 'pass' },
+  { of: runtimeEventResultBlocks, whenEmpty: 'pass' },
+  { of: skillToolBlocks, whenEmpty: 'pass' },
+  { of: fileToolBlocks, whenEmpty: 'pass' },
+  { of: memoryToolBlocks, whenEmpty: 'pass' },
+  { of: audioResultBlocks, whenEmpty: 'pass' },
+  { of: browserToolBlocks, whenEmpty: 'pass' },
+  { of: computerUseResultBlocks, whenEmpty: 'pass' },
+  { of: visionResultBlocks, whenEmpty: 'pass' },
+  { of: clarifyBlocks, whenEmpty: 'pass' },
+  { of: webSearchBlocks, whenEmpty: 'pass' },
+  { of: fileSearchBlocks, whenEmpty: 'pass' },
+  { of: webDocumentBlocks, whenEmpty: 'pass' },
+  { of: teamMissionBlocks, whenEmpty: 'pass' },
+  { of: asyncDispatchBlocks, whenEmpty: 'pass' },
   { of: (call, value) => (isPythonRunTool(call) ? buildInlineToolResultBlocks(call, value) : null), whenEmpty: 'end' },
   { of: commandOutputBlocks, whenEmpty: 'pass' },
+  { of: genericActionBlocks, whenEmpty: 'pass' },
   { of: buildInlineToolResultBlocks, whenEmpty: 'end' },
+  { of: buildGenericResultSections, whenEmpty: 'pass' },
 ]
 
 function resultBlocks(call: ToolCallView): ToolResultBlock[] {

@@ -3,15 +3,7 @@ import { translate } from '../../../shell/text/translate.ts'
 import type { EntryListBlock, KeyValueRow, ToolResultBlock, ToolResultEntryItem } from '../types.ts'
 import { entryItem, itemsOf } from '../values/entry-items.ts'
 import { joinList, listedTexts } from '../values/formats.ts'
-import {
-  isEmptyRecord,
-  listsIn,
-  numberIn,
-  presentIn,
-  rawTextIn,
-  recordIn,
-  textIn,
-} from '../values/members.ts'
+import { isEmptyRecord, listsIn, numberIn, presentIn, rawTextIn, recordIn, textIn } from '../values/members.ts'
 import { firstScalarText, listOrEmpty, looseScalarText, recordOrEmpty } from '../values/readers.ts'
 import {
   booleanTone,
@@ -131,7 +123,8 @@ export function catalogEntryItem(element: unknown, index: number): ToolResultEnt
     textIn(element, 'name', 'title', 'slug', 'id') || (style && seed && `${style}:${seed}`) || textIn(element, 'url')
   if (!title) return undefined
   const tools = numberIn(element, 'tool_count')
-  const state = typeof enabled === 'boolean' ? translate(`desktop.toolResults.items.${enabled ? 'enabled' : 'disabled'}`) : ''
+  const state =
+    typeof enabled === 'boolean' ? translate(`desktop.toolResults.items.${enabled ? 'enabled' : 'disabled'}`) : ''
   return entryItem({
     key: textIn(element, 'id', 'slug', 'name', 'identifier', 'url') || `catalog-${index}`,
     title,

@@ -1,10 +1,9 @@
-import type { JsonObject } from '@quillstead/types/json-object'
 import { translate } from '../../../shell/text/translate.ts'
 import { toolKey } from '../presentations.ts'
 import type { Family } from '../types.ts'
 import { parseRecordText } from '../values/json.ts'
-import { members, presentIn, rawTextIn } from '../values/members.ts'
-import { dataRecord, firstRawText, firstTrimmedText, listOrEmpty } from '../values/readers.ts'
+import { presentIn, rawTextIn, wordsIn } from '../values/members.ts'
+import { dataRecord, firstRawText, listOrEmpty } from '../values/readers.ts'
 import { commonRow, dispatchTone, rowBlocks, textBlocks } from '../values/tones-and-rows.ts'
 import { documentBlocks, namedRow, titleOf, wordLabel } from '../values/words.ts'
 
@@ -17,22 +16,21 @@ export const asyncDispatchBlocks: Family = (call, value) => {
   if (!answer || ![...DISPATCH_TOOLS, 'get_activity'].includes(tool)) return null
 
   const args = call.arguments ?? {}
-  const text = (record: JsonObject, ...names: string[]): string => firstTrimmedText(...members(record, ...names))
-  const status = text(answer, 'status', 'state') || (DISPATCH_TOOLS.includes(tool) ? 'dispatched' : '')
+  const status = wordsIn(answer, 'status', 'state') || (DISPATCH_TOOLS.includes(tool) ? 'dispatched' : '')
   const summary = rawTextIn(answer, 'prompt_summary') || firstRawText(args.summary, args.prompt, args.mission_objective)
   return [
     ...rowBlocks(
       answer.found === false
         ? commonRow('status', 'status', translate('desktop.toolResults.items.notFound'), 'error')
         : commonRow('status', 'status', wordLabel('dispatchStatus', status), dispatchTone(status)),
-      namedRow('kind', wordLabel('dispatchKinds', text(answer, 'kind') || tool)),
-      namedRow('activity_id', text(answer, 'activity_id') || text(args, 'activity_id')),
-      namedRow('target_profile_id', text(answer, 'target_profile_id') || text(args, 'target_profile_id')),
-      namedRow('target_team_id', text(answer, 'target_team_id') || text(args, 'team_id', 'target_team_id')),
-      namedRow('mission_id', text(answer, 'target_mission_id', 'mission_id')),
-      namedRow('conversation_id', text(answer, 'conversation_id')),
-      namedRow('created_at', text(answer, 'created_at')),
-      namedRow('completed_at', text(answer, 'completed_at')),
+      namedRow('kind', wordLabel('dispatchKinds', wordsIn(answer, 'kind') || tool)),
+      namedRow('activity_id', wordsIn(answer, 'activity_id') || wordsIn(args, 'activity_id')),
+      namedRow('target_profile_id', wordsIn(answer, 'target_profile_id') || wordsIn(args, 'target_profile_id')),
+      namedRow('target_team_id', wordsIn(answer, 'target_team_id') || wordsIn(args, 'team_id', 'target_team_id')),
+      namedRow('mission_id', wordsIn(answer, 'target_mission_id', 'mission_id')),
+      namedRow('conversation_id', wordsIn(answer, 'conversation_id')),
+      namedRow('created_at', wordsIn(answer, 'created_at')),
+      namedRow('completed_at', wordsIn(answer, 'completed_at')),
     ),
     ...documentBlocks(titleOf('task'), summary),
     ...documentBlocks(

@@ -111,5 +111,7 @@ function eventIn(record: JsonObject): string {
 }
 
 function makesImages({ name, presentationAlias }: ToolCallView): boolean {
-  return resolveToolPresentation(toolNameKey(name), toolNameKey(presentationAlias))?.wireName === 'image_generation_tool'
+  return (
+    resolveToolPresentation(toolNameKey(name), toolNameKey(presentationAlias))?.wireName === 'image_generation_tool'
+  )
 }

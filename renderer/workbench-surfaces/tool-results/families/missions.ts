@@ -5,7 +5,15 @@ import { entryItem, itemsOf } from '../values/entry-items.ts'
 import { joinParts } from '../values/formats.ts'
 import { isEmptyRecord, listsIn, numberIn, presentIn, rawTextIn, recordIn, textIn } from '../values/members.ts'
 import { recordOrEmpty } from '../values/readers.ts'
-import { booleanTone, commonRow, entryBlocks, lifecycleTone, note, rowBlocks, textBlocks } from '../values/tones-and-rows.ts'
+import {
+  booleanTone,
+  commonRow,
+  entryBlocks,
+  lifecycleTone,
+  note,
+  rowBlocks,
+  textBlocks,
+} from '../values/tones-and-rows.ts'
 import { namedRow, titleOf, wordLabel } from '../values/words.ts'
 
 // A team mission is a graph of nodes, on which members of a team work, with dependencies between them.
@@ -142,7 +150,9 @@ export function missionEdgeItem(element: unknown): ToolResultEntryItem | undefin
   const from = textIn(edge, 'from_node_id', 'source')
   const to = textIn(edge, 'to_node_id', 'target')
   const title = from && to ? `${from} -> ${to}` : id
-  return title ? entryItem({ key: id || `${from}-${to}`, title, subtitle: textIn(edge, 'kind'), meta: [id] }) : undefined
+  return title
+    ? entryItem({ key: id || `${from}-${to}`, title, subtitle: textIn(edge, 'kind'), meta: [id] })
+    : undefined
 }
 
 export function approvalRequestItem(element: unknown, index: number): ToolResultEntryItem | undefined {
@@ -150,7 +160,8 @@ export function approvalRequestItem(element: unknown, index: number): ToolResult
   const id = textIn(element, 'id', 'request_id', 'scope')
   return entryItem({
     key: id || `approval-${index}`,
-    title: textIn(element, 'title', 'scope') || id || translate('desktop.toolResults.items.approval', { number: index + 1 }),
+    title:
+      textIn(element, 'title', 'scope') || id || translate('desktop.toolResults.items.approval', { number: index + 1 }),
     subtitle: textIn(element, 'status', 'state', 'kind'),
     body: textIn(element, 'message', 'reason', 'description'),
     meta: [textIn(element, 'node_id'), textIn(element, 'assignee_member_id')],
@@ -174,8 +185,5 @@ function missionStatusRow(status: string): KeyValueRow | undefined {
 }
 
 function sizeRows(graph: JsonObject): Array<KeyValueRow | undefined> {
-  return [
-    namedRow('node_count', numberIn(graph, 'node_count')),
-    namedRow('edge_count', numberIn(graph, 'edge_count')),
-  ]
+  return [namedRow('node_count', numberIn(graph, 'node_count')), namedRow('edge_count', numberIn(graph, 'edge_count'))]
 }

@@ -4,17 +4,10 @@ import { toolKey } from '../presentations.ts'
 import type { Family, KeyValueRow, ToolResultBlock, ToolResultEntryItem } from '../types.ts'
 import { entryItem, itemsOf } from '../values/entry-items.ts'
 import { formatScore, joinParts, joinTextList, listedTexts } from '../values/formats.ts'
-import { listsIn, members, presentIn, rawTextIn, recordIn } from '../values/members.ts'
+import { amountIn, listsIn, presentIn, rawTextIn, recordIn, wordsIn } from '../values/members.ts'
 import { firstNumber } from '../values/numbers.ts'
 import { dataRecord, firstTrimmedText, listOrEmpty, recordOrEmpty } from '../values/readers.ts'
-import {
-  booleanTone,
-  commonRow,
-  entryBlocks,
-  keyValueRow,
-  progressTone,
-  rowBlocks,
-} from '../values/tones-and-rows.ts'
+import { booleanTone, commonRow, entryBlocks, keyValueRow, progressTone, rowBlocks } from '../values/tones-and-rows.ts'
 import { documentBlocks, namedRow, titleOf, wordLabel } from '../values/words.ts'
 
 const MAX_ABILITIES = 6
@@ -35,14 +28,14 @@ export function buildTeamProfileBlocks(record: JsonObject): ToolResultBlock[] {
   const policy = recordIn(team, 'assignment_policy')
   const people = listsIn(team, 'member_profiles').filter(isJsonObject)
   const version = scalarIn(team, 'version', 'snapshot_version')
-  const snapshot = joinParts(version && `v${version}`, text(team, 'status'), text(team, 'snapshot_id'))
+  const snapshot = joinParts(version && `v${version}`, wordsIn(team, 'status'), wordsIn(team, 'snapshot_id'))
   return [
     ...rowBlocks(
       commonRow('status', 'status', profileStatus(record, team), booleanTone(record.success)),
-      namedRow('source', wordLabel('teamSources', text(record, 'source') || text(team, 'source'))),
+      namedRow('source', wordLabel('teamSources', wordsIn(record, 'source') || wordsIn(team, 'source'))),
       namedRow('snapshot', snapshot),
-      namedRow('team_id', text(team, 'team_id') || text(record, 'team_id')),
-      namedRow('mission_id', text(record, 'mission_id')),
+      namedRow('team_id', wordsIn(team, 'team_id') || wordsIn(record, 'team_id')),
+      namedRow('mission_id', wordsIn(record, 'mission_id')),
       namedRow('member_count', people.length || undefined),
     ),
     ...documentBlocks(
@@ -58,7 +51,7 @@ export function buildTeamProfileBlocks(record: JsonObject): ToolResultBlock[] {
       ),
       namedRow(
         'max_concurrent_nodes',
-        firstNumber(...members(policy, 'max_concurrent_nodes'), ...members(team, 'max_concurrent_nodes')),
+        amountIn(policy, 'max_concurrent_nodes') ?? amountIn(team, 'max_concurrent_nodes'),
       ),
     ),
   ]
@@ -69,14 +62,14 @@ export function buildTeamMissionStatusBlocks(record: JsonObject): ToolResultBloc
   if (!isJsonObject(graph)) return []
   const mission = recordOrEmpty(graph.mission)
   const nodes = listOrEmpty(graph.nodes).filter(isJsonObject)
-  const status = text(mission, 'status')
+  const status = wordsIn(mission, 'status')
   return [
     ...rowBlocks(
-      namedRow('mission', text(mission, 'title', 'id') || text(record, 'mission_id')),
-      namedRow('objective', text(mission, 'objective')),
+      namedRow('mission', wordsIn(mission, 'title', 'id') || wordsIn(record, 'mission_id')),
+      namedRow('objective', wordsIn(mission, 'objective')),
       commonRow('status', 'status', status, progressTone(status)),
-      namedRow('node_count', firstNumber(...members(graph, 'node_count')) ?? nodes.length),
-      namedRow('edge_count', firstNumber(...members(graph, 'edge_count'))),
+      namedRow('node_count', amountIn(graph, 'node_count') ?? nodes.length),
+      namedRow('edge_count', amountIn(graph, 'edge_count')),
     ),
     ...entryBlocks(titleOf('missionNodes'), itemsOf(nodes, statusNodeItem)),
   ]
@@ -88,8 +81,8 @@ export function teamRadarRows(profile: JsonObject): KeyValueRow[] {
   return scores.flatMap((one, index) => {
     const score = firstNumber(one.score, one.value, one.confidence)
     if (score === undefined) return []
-    const label = text(one, 'label', 'axis_label', 'axis_id')
-    const max = firstNumber(...members(one, 'max', 'max_score')) || DEFAULT_MAX_SCORE
+    const label = wordsIn(one, 'label', 'axis_label', 'axis_id')
+    const max = amountIn(one, 'max', 'max_score') || DEFAULT_MAX_SCORE
     const shown = label || translate('desktop.toolResults.items.ability', { number: index + 1 })
     return keyValueRow(`radar_${index}`, shown, `${formatScore(score)}/${formatScore(max)}`) ?? []
   })
@@ -97,15 +90,15 @@ export function teamRadarRows(profile: JsonObject): KeyValueRow[] {
 
 export function teamMemberItem(element: unknown, index: number): ToolResultEntryItem | undefined {
   const member = recordOrEmpty(element)
-  const title = text(member, 'display_name', 'name', 'member_id')
+  const title = wordsIn(member, 'display_name', 'name', 'member_id')
   if (!title) return undefined
-  const parallel = firstNumber(...members(member, 'max_concurrent_nodes'))
+  const parallel = amountIn(member, 'max_concurrent_nodes')
   return entryItem({
-    key: text(member, 'member_id', 'agent_profile_id') || title || `member-${index}`,
+    key: wordsIn(member, 'member_id', 'agent_profile_id') || title || `member-${index}`,
     title,
-    subtitle: wordLabel('teamRoles', text(member, 'role', 'role_label')),
+    subtitle: wordLabel('teamRoles', wordsIn(member, 'role', 'role_label')),
     body:
-      text(member, 'profile_description', 'description', 'summary') ||
+      wordsIn(member, 'profile_description', 'description', 'summary') ||
       joinTextList(listsIn(member, 'best_for_tasks'), 2) ||
       joinTextList(listsIn(member, 'strengths'), 2),
     meta: [
@@ -118,14 +111,14 @@ export function teamMemberItem(element: unknown, index: number): ToolResultEntry
 
 function statusNodeItem(element: unknown): ToolResultEntryItem | undefined {
   const node = recordOrEmpty(element)
-  const id = text(node, 'id')
-  const title = text(node, 'title') || id
-  const phase = text(node, 'phase')
+  const id = wordsIn(node, 'id')
+  const title = wordsIn(node, 'title') || id
+  const phase = wordsIn(node, 'phase')
   if (!title) return undefined
   return entryItem({
     key: id || title,
     title,
-    subtitle: joinParts(wordLabel('teamRoles', text(node, 'role')), text(node, 'kind'), text(node, 'status')),
+    subtitle: joinParts(wordLabel('teamRoles', wordsIn(node, 'role')), wordsIn(node, 'kind'), wordsIn(node, 'status')),
     body: phase && translate('desktop.toolResults.items.phase', { phase }),
   })
 }
@@ -136,11 +129,7 @@ function profileStatus({ success, status }: JsonObject, team: JsonObject): strin
   return said || translate('desktop.toolResults.items.available')
 }
 
-function text(record: JsonObject, ...names: string[]): string {
-  return firstTrimmedText(...members(record, ...names))
-}
-
 /** Versions may be numbers. */
 function scalarIn(record: JsonObject, ...names: string[]): string {
-  return text(record, ...names) || String(firstNumber(...members(record, ...names)) ?? '')
+  return wordsIn(record, ...names) || String(amountIn(record, ...names) ?? '')
 }

@@ -1,6 +1,6 @@
 import type { JsonObject } from '@quillstead/types/json-object'
-import { firstNumeric } from './numbers.ts'
-import { firstList, firstRawText, firstScalarText, recordOrEmpty } from './readers.ts'
+import { firstNumber, firstNumeric } from './numbers.ts'
+import { firstList, firstRawText, firstScalarText, firstTrimmedText, recordOrEmpty } from './readers.ts'
 
 // Some tools write "mission_id", others "missionId". Whoever asks for the first finds the second too.
 
@@ -18,6 +18,16 @@ export function textIn(record: JsonObject, ...names: string[]): string {
 
 export function rawTextIn(record: JsonObject, ...names: string[]): string {
   return firstRawText(...members(record, ...names))
+}
+
+/** Numbers and booleans don't count. */
+export function wordsIn(record: JsonObject, ...names: string[]): string {
+  return firstTrimmedText(...members(record, ...names))
+}
+
+/** Null counts as missing. */
+export function amountIn(record: JsonObject, ...names: string[]): number | undefined {
+  return firstNumber(...members(record, ...names))
 }
 
 /** Null is 0. */
