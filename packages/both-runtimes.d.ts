@@ -29,3 +29,11 @@ declare class AbortController {
   readonly signal: AbortSignal
   abort(reason?: unknown): void
 }
+
+declare class URL {
+  static parse(address: string): URL | null
+  readonly protocol: string
+  readonly hostname: string
+  readonly pathname: string
+  readonly searchParams: { get(name: string): string | null }
+}

@@ -1,4 +1,5 @@
 /** Which services a build of the product talks to. These variables are read here and nowhere else. */
+import { DEFAULT_AVATAR_SERVICE_DOMAIN } from '@quillstead/avatar-references/avatar-references'
 import { CLOUD_ORIGIN } from '@quillstead/cloud/origin'
 
 export interface BuildSettings {
@@ -18,7 +19,6 @@ export interface BuildSettings {
 export const DEFAULT_DEVELOPMENT_SERVER_URL = 'http://localhost:5183'
 
 // Reserved names: until a build names its services, nothing is sent to a stranger's host.
-const DEFAULT_AVATAR_SERVICE_DOMAIN = 'avatars.example'
 const DEFAULT_OBJECT_STORAGE_DOMAIN = 'object-storage.example'
 
 export function readBuildSettings(env: NodeJS.ProcessEnv = process.env): Readonly<BuildSettings> {

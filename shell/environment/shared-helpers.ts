@@ -38,19 +38,6 @@ export function compactError(error: unknown): string {
   return error instanceof Error ? error.message : String(error)
 }
 
-export function decodeAvatarSegment(value: string): string {
-  try {
-    return decodeURIComponent(value)
-  } catch {
-    return value
-  }
-}
-
-/** Finds a seed as it is written by its lower-case form. */
-export function createSeedAliasMap(seeds: readonly string[]): Map<string, string> {
-  return new Map(seeds.map((seed) => [seed.toLowerCase(), seed]))
-}
-
 /** Creates a directory with its parents, moving aside whatever else stands in the way. */
 export async function ensureDirectoryPath(dirPath: string): Promise<void> {
   const absolute = path.resolve(dirPath)

@@ -1,7 +1,7 @@
 import type { AvatarGeneratorStyle } from '@quillstead/avatar-generator/avatar'
+import { GENERATOR_STYLES, parseAvatarUrl } from '@quillstead/avatar-references/avatar-references'
 import { compactError } from '../environment/shared-helpers.ts'
 import type { SchemeRequest } from '../host/desktop-host.ts'
-import { GENERATOR_STYLES, parseAvatarUrl } from './avatar-presets.ts'
 
 export interface AvatarSchemeDependencies {
   /** Draws the same SVG text for the same style and seed, so a drawing that was forgotten comes back unchanged. */

@@ -1,5 +1,5 @@
-import type { AvatarGeneratorStyle } from '@quillstead/avatar-generator/avatar'
-import { createSeedAliasMap, decodeAvatarSegment } from '../environment/shared-helpers.ts'
+/** The public service whose addresses earlier releases have stored. */
+export const DEFAULT_AVATAR_SERVICE_DOMAIN = 'avatars.example'
 
 /** Stored avatars name these styles and seeds exactly as they are written here. */
 export const QUILLSTEAD_SYSTEM_AVATAR_SEEDS = Object.freeze({
@@ -19,13 +19,14 @@ export type AvatarStyle = SystemAvatarStyle | 'agent'
 
 export const QUILLSTEAD_SYSTEM_AVATAR_PRESETS: readonly string[] = Object.freeze(
   Object.entries(QUILLSTEAD_SYSTEM_AVATAR_SEEDS).flatMap(([style, seeds]) =>
-    seeds.map((seed) => systemAvatarUrl(style, seed)),
+    seeds.map((seed) => systemAvatarUri(style as SystemAvatarStyle, seed)),
   ),
 )
 
-export const QUILLSTEAD_DEFAULT_AGENT_PROFILE_AVATAR = systemAvatarUrl('bot', 'Quillstead')
+export const QUILLSTEAD_DEFAULT_AGENT_PROFILE_AVATAR = systemAvatarUri('bot', 'Quillstead')
 
-export const GENERATOR_STYLES: Readonly<Record<AvatarStyle, AvatarGeneratorStyle>> = Object.freeze({
+/** What the generator calls the styles. */
+export const GENERATOR_STYLES = Object.freeze({
   pixel: 'pixel-art',
   robot: 'bottts',
   bot: 'bottts-neutral',
@@ -35,7 +36,7 @@ export const GENERATOR_STYLES: Readonly<Record<AvatarStyle, AvatarGeneratorStyle
   initials: 'initials',
   shapes: 'shapes',
   agent: 'avataaars',
-})
+} as const satisfies Record<AvatarStyle, string>)
 
 export interface AvatarReference {
   style: AvatarStyle
@@ -62,7 +63,10 @@ export function canonicalQuillsteadSystemAvatarSeed(style: string, seed: string)
  * The current form of a stored avatar. Earlier releases wrote other schemes, URLs of the avatar web service at
  * `serviceDomain`, and short tokens like "bot:Nova". What is none of these stays as it is.
  */
-export function normalizeQuillsteadAvatarStorageValue(value: string | null | undefined, serviceDomain: string): string {
+export function normalizeQuillsteadAvatarStorageValue(
+  value: string | null | undefined,
+  serviceDomain: string = DEFAULT_AVATAR_SERVICE_DOMAIN,
+): string {
   const text = (value ?? '').trim().replace(/^(?:tavel|tolven)-avatar:(?=\/\/)/, 'quillstead-avatar:')
   const avatar = text.startsWith('quillstead-avatar://')
     ? parseAvatarUrl(text)
@@ -71,10 +75,38 @@ export function normalizeQuillsteadAvatarStorageValue(value: string | null | und
 }
 
 /** Whether an image element can show the stored avatar. */
-export function isRenderableAvatarStorageValue(value: string | null | undefined, serviceDomain: string): boolean {
+export function isRenderableAvatarStorageValue(
+  value: string | null | undefined,
+  serviceDomain: string = DEFAULT_AVATAR_SERVICE_DOMAIN,
+): boolean {
   return /^(?:https?:\/\/|data:image\/|blob:|file:\/\/|quillstead-attachment:\/\/|quillstead-avatar:\/\/)/.test(
     normalizeQuillsteadAvatarStorageValue(value, serviceDomain),
   )
+}
+
+/**
+ * What an image element in a page can load of a stored avatar, or nothing. Pages can't load files: whoever has only the
+ * path of one shows initials.
+ */
+export function avatarImageSource(value: string | null | undefined): string {
+  const source = normalizeQuillsteadAvatarStorageValue(value)
+  return /^(https?:\/\/|data:image\/|blob:|quillstead-attachment:\/\/|quillstead-avatar:\/\/)/i.test(source)
+    ? source
+    : ''
+}
+
+/** The one form of an address of a drawn avatar; empty for anything else. */
+export function canonicalizeAvatarUri(value: string): string {
+  const avatar = parseAvatarUrl(value)
+  return avatar ? avatarUrl(avatar) : ''
+}
+
+export function agentAvatarUri(id: string): string {
+  return avatarUrl({ style: 'agent', seed: id || 'agent' })
+}
+
+export function subagentAvatarUri(seed: string): string {
+  return systemAvatarUri('robot', seed || 'subagent')
 }
 
 /** https://api.SERVICE/VERSION/GENERATOR-STYLE/svg?seed=SEED */
@@ -99,10 +131,10 @@ function reference(style: AvatarStyle, seed: string): AvatarReference {
 }
 
 function avatarUrl({ style, seed }: AvatarReference): string {
-  return style === 'agent' ? `quillstead-avatar://agent/${urlSegment(seed)}` : systemAvatarUrl(style, seed)
+  return style === 'agent' ? `quillstead-avatar://agent/${urlSegment(seed)}` : systemAvatarUri(style, seed)
 }
 
-function systemAvatarUrl(style: string, seed: string): string {
+export function systemAvatarUri(style: SystemAvatarStyle, seed: string): string {
   return `quillstead-avatar://system/${style}/${urlSegment(seed)}`
 }
 
@@ -114,10 +146,22 @@ function isSystemAvatarStyle(style: string): style is SystemAvatarStyle {
   return Object.hasOwn(QUILLSTEAD_SYSTEM_AVATAR_SEEDS, style)
 }
 
+function decodeAvatarSegment(value: string): string {
+  try {
+    return decodeURIComponent(value)
+  } catch {
+    return value
+  }
+}
+
+/** Of each style the seeds as they are written, by their lower-case form. */
 const SEED_ALIASES = new Map(
-  Object.entries(QUILLSTEAD_SYSTEM_AVATAR_SEEDS).map(([style, seeds]) => [style, createSeedAliasMap(seeds)]),
+  Object.entries(QUILLSTEAD_SYSTEM_AVATAR_SEEDS).map(([style, seeds]): [string, Map<string, string>] => [
+    style,
+    new Map(seeds.map((seed) => [seed.toLowerCase(), seed])),
+  ]),
 )
-SEED_ALIASES.get('robot')?.set('tavel', 'Quillstead').set('tolven', 'Quillstead')
+SEED_ALIASES.get('robot')?.set('runtime', 'Runtime').set('tavel', 'Quillstead').set('tolven', 'Quillstead')
 SEED_ALIASES.get('bot')?.set('quillstead', 'Quillstead').set('renquo', 'Quillstead')
 
 const STYLES_BY_GENERATOR = new Map(

@@ -1,11 +1,18 @@
 import { expect, test } from 'vitest'
-import { isRenderableAvatarStorageValue, normalizeQuillsteadAvatarStorageValue } from './avatar-presets.ts'
+import {
+  avatarImageSource,
+  canonicalizeAvatarUri,
+  isRenderableAvatarStorageValue,
+  normalizeQuillsteadAvatarStorageValue,
+  subagentAvatarUri,
+} from './avatar-references.ts'
 
 const SERVICE = 'avatars.example'
 
 test.each([
   // URLs of the shell's own scheme
   ['quillstead-avatar://system/robot/TOLVEN', 'quillstead-avatar://system/robot/Quillstead'],
+  ['quillstead-avatar://system/robot/runtime', 'quillstead-avatar://system/robot/Runtime'],
   ['quillstead-avatar://system/pixel/operator', 'quillstead-avatar://system/pixel/Operator'],
   ['quillstead-avatar://system/bot/', 'quillstead-avatar://system/bot/bot'],
   ['quillstead-avatar://system/bot/constructor', 'quillstead-avatar://system/bot/constructor'],
@@ -36,4 +43,19 @@ test('what an image element can show', () => {
   const shown = (value: string) => isRenderableAvatarStorageValue(value, SERVICE)
   expect(['bot:Nova', 'data:image/png;base64,', 'tavel-avatar://agent/Sam'].every(shown)).toBe(true)
   expect(['', 'Nova', 'data:text/html,x', 'javascript:alert(1)', 'HTTPS://x.example/'].some(shown)).toBe(false)
+})
+
+test('what a page loads for an avatar', () => {
+  const shown = ['bot:Nova', 'HTTPS://x.example/a.png', 'quillstead-avatar://system/odd/a']
+  expect(shown.map(avatarImageSource)).toEqual(['quillstead-avatar://system/bot/Nova', ...shown.slice(1)])
+  expect(
+    ['/Users/a/me.png', 'file:///me.png', 'C:\\me.png', 'ftp://x/a', 'me', null].map(avatarImageSource).join(''),
+  ).toBe('')
+  expect(
+    ['quillstead-avatar://system/odd/a', 'quillstead-avatar://agent', 'no URL'].map(canonicalizeAvatarUri),
+  ).toEqual(['', 'quillstead-avatar://agent/agent', ''])
+  expect([subagentAvatarUri(''), subagentAvatarUri('a b')]).toEqual([
+    'quillstead-avatar://system/robot/subagent',
+    'quillstead-avatar://system/robot/a%20b',
+  ])
 })
