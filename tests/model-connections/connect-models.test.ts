@@ -35,6 +35,20 @@ function click({ page }: Window, selector: string, provider = '') {
   })
 }
 
+/** The list beside the picker closes when something else takes its place, so it is opened until it stays. */
+function pickLastModel({ page }: Window) {
+  return vi.waitFor(async () => {
+    const isPicked = await page.evaluate(`(() => {
+      const model = document.querySelector('[role="menuitemradio"]:last-child')
+      const way = document.querySelector('.model-settings [role="menuitem"]')
+      if (!model && way?.getAttribute('aria-expanded') !== 'true') way?.click()
+      model?.click()
+      return Boolean(model)
+    })()`)
+    expect(isPicked).toBe(true)
+  })
+}
+
 async function connectionsOf({ call }: Window) {
   const { providers } = await call<{ providers: ModelProviderRow[] }>('model_connection_list', {})
   return providers.filter(({ connection_revision: revision }) => revision > 0)
@@ -99,8 +113,7 @@ it('connects models with and without a key, which answer and are still there aft
     })
   }
   await click(user, '.settings-shell .model-settings-trigger')
-  await click(user, '.model-settings [role="menuitem"]')
-  await click(user, '[role="menuitemradio"]:last-child')
+  await pickLastModel(user)
   await user.sees('Default model updated')
   expect([await ask(user, ropeWalk!), await ask(user, studio!)]).toEqual(['completed', 'completed'])
 
