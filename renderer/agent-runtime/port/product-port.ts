@@ -216,8 +216,8 @@ export interface ContentPort {
     idempotencyKey: string,
   ): Promise<ProductRecord & { content_ref: ContentRef }>
   /** Only services in the cloud take these two. */
-  importContent(...details: readonly unknown[]): Promise<never>
-  attachContent(...details: readonly unknown[]): Promise<never>
+  importContent(...details: readonly unknown[]): Promise<unknown>
+  attachContent(...details: readonly unknown[]): Promise<unknown>
   /** `authority` says what entitles to the content; the device on this computer needs none. */
   readContent(
     reference: ContentRef,

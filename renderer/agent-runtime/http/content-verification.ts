@@ -1,0 +1,17 @@
+import type { ContentRef } from '@quillstead/types/product-record'
+import { sha256 } from '../../shell/support/sha256.ts'
+import { AgentContentIntegrityError } from '../port/errors.ts'
+import { httpErrorFrom, readErrorBody } from './error-replies.ts'
+
+/** The bytes of a reply, if they are what the reference says. */
+export async function verifyContentResponse(response: Response, reference: ContentRef): Promise<Uint8Array> {
+  if (!response.ok) throw httpErrorFrom(response, await readErrorBody(response), 'Agent Runtime 内容读取失败')
+  const bytes = new Uint8Array(await response.arrayBuffer())
+  if (BigInt(bytes.length) !== BigInt(reference.byte_length)) {
+    throw new AgentContentIntegrityError('length_mismatch', reference, bytes.length)
+  }
+  if ((await sha256(bytes)) !== reference.sha256) {
+    throw new AgentContentIntegrityError('hash_mismatch', reference, bytes.length)
+  }
+  return bytes
+}
