@@ -50,7 +50,7 @@ export async function* readSseEvents(
   let failure: unknown
 
   const note = (event: SseEvent) => {
-    hasSaidWhy ||= sseStreamEndReason(event) !== undefined
+    hasSaidWhy ||= sseStreamEndReason(event.event, event.data) !== undefined
     return event
   }
   const warn = (message: string, classification: string, fields: object = {}) =>

@@ -1,7 +1,6 @@
 import { isJsonObject } from '@quillstead/types/json-object'
 import { isUuidText } from '../port/error-reply.ts'
 import { AgentRuntimeDataAuthorityError, AgentRuntimeSseStreamEndError, type SseStreamEnd } from '../port/errors.ts'
-import type { SseEvent } from './sse-reader.ts'
 
 export const SSE_STREAM_END_REASONS: readonly unknown[] = [
   'ticket_expired',
@@ -36,7 +35,7 @@ function isStreamEnd(value: object): value is SseStreamEnd {
 }
 
 /** Nothing for every other event, and for an end that breaks its rules. */
-export function sseStreamEndReason({ event, data }: SseEvent): SseStreamEnd['reason'] | undefined {
+export function sseStreamEndReason(event: string, data: string): SseStreamEnd['reason'] | undefined {
   if (event !== 'stream_end') return undefined
   try {
     return decodeSseStreamEnd(data).reason
