@@ -17,6 +17,8 @@ import { useAuthStore } from '../../../renderer/shell/session/auth-store.ts'
 import { installKitTexts } from '../../../renderer/shell/support/kit-texts.ts'
 import { setInterfaceLocale } from '../../../renderer/shell/text/i18n.ts'
 import { translate } from '../../../renderer/shell/text/translate.ts'
+import { scriptedCatalog } from '../../../renderer/model-connections/scripted-models.fixture.ts'
+import { sampleRows } from '../../model-connections/page/samples.ts'
 import { sampleLists } from '../../sidebar/page/samples.ts'
 import { playShell } from '../../sidebar/page/scripted-shell.ts'
 import { drawnConversation } from './drawn-conversation.ts'
@@ -34,10 +36,15 @@ installKitTexts()
 playShell(sampleLists(isChinese).drawn!)
 clientFeedback.configure(true, desktopFeedbackHost)
 
+const catalog = scriptedCatalog({ cloud: [], rows: sampleRows() })
+const { models } = await catalog.load()
+const modelSelection = models[0]!.selection
+
 const samples = createSamplePreviewSource(translate)
 const source: ConversationWorkbenchPreviewSource = {
   sceneOf(asked, options) {
-    const scene = samples.sceneOf(asked, options)
+    const sample = samples.sceneOf(asked, options)
+    const scene = { ...sample, creation: { ...sample.creation, model: modelSelection.modelId, modelSelection } }
     if (asked['drawn'] !== '1') return scene
     const entries = drawnConversation(isChinese, { withApproval: asked['approval_preview'] === '1' })
     return { ...scene, entries, draft: '', attachments: [] }
@@ -52,7 +59,7 @@ const router = createRouter({
     { path: '/:path(.*)*', component: {} },
   ],
 })
-const app = createApp(Scene, { isRail: query.has('rail') })
+const app = createApp(Scene, { isRail: query.has('rail'), catalog })
   .use(createPinia())
   .use(router)
   .provide(PREVIEW_SOURCE, source)

@@ -6,6 +6,10 @@ import { useConversationSurfaces } from '../../../workbench-surfaces/surfaces/us
 import { useConversationWorkbenchPreviewSource } from '../state/preview/preview-source.ts'
 import { useConversationAttentionDock } from '../state/use-attention-dock.ts'
 import { useConversationControllerBinding } from '../state/use-controller-binding.ts'
+import {
+  useConversationCreationSelection,
+  useConversationCreationWorkspaceMutations,
+} from '../state/use-creation-selection.ts'
 import { useConversationWorkbenchRouteState } from '../state/use-route-state.ts'
 import { useReadReceipts } from './use-read-receipts.ts'
 import { canShowSurface } from './surface-panels.ts'
@@ -74,8 +78,19 @@ export function useWorkbench() {
     isLoading: () => routeLoader.routeLoading.value,
     snapshot: () => controllerSnapshot.value,
   })
+  const { update: updateCreation } = useConversationCreationSelection({ creation, runtime })
+  const workspaceMutations = useConversationCreationWorkspaceMutations({
+    creation,
+    runtime,
+    errorMessage: operationError,
+  })
   const { followPlace } = routeLoader
   const sending = useSending({ runtime, binding, creation, operationError, conversationId, followPlace })
+
+  const composerOperation = computed(() => {
+    const operation = routeState.composerOperation.value
+    return operation === 'idle' && sending.isPreparing.value ? 'submitting' : operation
+  })
 
   return {
     runtime,
@@ -92,5 +107,8 @@ export function useWorkbench() {
     conversationSurfaces,
     ...routeLoader,
     ...sending,
+    composerOperation,
+    updateCreation,
+    workspaceMutations,
   }
 }

@@ -71,4 +71,10 @@ export function useConversationWorkbenchRouteState(inputs: RouteStateInputs) {
   }
 }
 
+/** Such as 2026.07.18. */
+export function landingDateLabel(now = new Date()): string {
+  const parts = [now.getFullYear(), now.getMonth() + 1, now.getDate()]
+  return parts.map((part) => String(part).padStart(2, '0')).join('.')
+}
+
 const NONE: readonly ConversationEntry[] = []
