@@ -9,6 +9,7 @@ import { SerialOperationQueue } from './serial-operation-queue.ts'
 import { createSurfaceActionHandler, type SurfaceCommands } from './surface-actions.ts'
 import { hasSurfaceWorkspaceAuthority, surfaceWorkspaceBinding } from './surface-input.ts'
 import { isSurfaceKind, surfaceTitleKey } from './surface-kinds.ts'
+import { RESOURCE_BOUND_SURFACE_KINDS } from './surface-resource-observer.ts'
 import { surfaceRouteQuery } from './surface-route-query.ts'
 import type {
   SurfaceInput,
@@ -33,8 +34,6 @@ export interface ConversationSurfacesInputs {
 
 const DEFAULT_WIDTH = 420
 const MAX_WIDTHS: Partial<Record<SurfaceWidthKind, number>> = { 'files-preview': 1440, 'skill-package': 960 }
-/** Their resource is an activity. */
-const RESOURCE_BOUND_SURFACE_KINDS: readonly SurfaceKind[] = ['activity', 'async-result', 'mission-graph', 'subagent']
 
 /** The panels of the conversation on the screen. The address names the one that is shown, so it outlives a reload. */
 export function useConversationSurfaces(inputs: ConversationSurfacesInputs) {
@@ -79,6 +78,7 @@ export function useConversationSurfaces(inputs: ConversationSurfacesInputs) {
       route.query['surface'],
       route.query['resource_id'],
       route.query['surface_preview'],
+      route.params['activityId'],
       sessionId.value,
       ...Object.values(surfaceWorkspaceBinding(buildSurfaceInput('files')) ?? {}),
     ],
@@ -119,6 +119,7 @@ export function useConversationSurfaces(inputs: ConversationSurfacesInputs) {
       errorMessage.value = messageOf(error) || translate('desktop.vnext.surface.invalidInput')
       return
     }
+    if (failAsAsked(kind)) return
     try {
       if (!isPreview.value) await queue.enqueue(() => showInRoute(revision, session, kind, resourceId))
     } catch (error) {
@@ -157,16 +158,28 @@ export function useConversationSurfaces(inputs: ConversationSurfacesInputs) {
     else await router.replace({ path: route.path, query: surfaceRouteQuery(route.query, kind, resourceId) })
   }
 
+  /** Previews show how a panel looks that has failed. */
+  function failAsAsked(kind: SurfaceKind): boolean {
+    if (route.query['surface_error'] !== '1') return false
+    const failure = new Error(translate('desktop.vnext.surface.previewFailure'))
+    runtime.fail(failure)
+    reportFailure('Surface preview failure injected by route', kind, failure)
+    return true
+  }
+
   function restoreFromRoute(): void {
     if (queue.busy) return
     const { surface, surface_preview, resource_id } = route.query
-    const kind = surface ?? surface_preview
+    const activityId = route.params['activityId']
+    const kind = surface ?? surface_preview ?? (activityId && 'activity')
     if (!isSurfaceKind(kind) || !canShow(kind)) return
-    const input = buildSurfaceInput(kind, typeof resource_id === 'string' ? resource_id : undefined)
+    const resourceId = surface || surface_preview ? resource_id : activityId
+    const input = buildSurfaceInput(kind, typeof resourceId === 'string' ? resourceId : undefined)
     // The conversation tells its folder once it is open.
     if (!hasSurfaceWorkspaceAuthority(input) || isShown(input, active.value)) return
     try {
       runtime.open(input, { capabilities: capabilities.value })
+      failAsAsked(kind)
     } catch (error) {
       reportFailure('Route Surface restore failed', kind, error)
       errorMessage.value = messageOf(error) || translate('desktop.vnext.surface.invalidInput')
@@ -181,7 +194,9 @@ export function useConversationSurfaces(inputs: ConversationSurfacesInputs) {
         if (!queue.isCurrent(revision) || sessionId.value !== session) return
         const { surface, surface_preview, resource_id, surface_error, ...query } = route.query
         const isNamed = [surface, surface_preview, resource_id, surface_error].some((value) => value !== undefined)
-        if (isNamed) await router.replace({ path: route.path, query })
+        const { activityId } = route.params
+        const path = activityId ? `/workbench/conversations/${encodeURIComponent(session)}` : route.path
+        if (isNamed || activityId) await router.replace({ path, query })
       })
     } catch (error) {
       logger.error('Surface route cleanup failed', error, { conversationId: session })
@@ -205,6 +220,7 @@ export function useConversationSurfaces(inputs: ConversationSurfacesInputs) {
     maxWidth: computed(() => widthKind.value && MAX_WIDTHS[widthKind.value]),
     openSurface,
     revealSurface,
+    clearSurfaceRoute,
     handleAction: createSurfaceActionHandler(controller, errorMessage, runtime),
   }
 }
