@@ -13,7 +13,7 @@ import { createDesktopSessionRuntime } from './readiness/session-runtime.ts'
 /** What the page has of its agent, each once. It is loaded when somebody first needs the agent. */
 
 /** All commands to the agent go this way: they are the first to notice that it has died. */
-const invoke: InvokeCommand = async (command, payload) => {
+export const invokeAgentCommand: InvokeCommand = async (command, payload) => {
   try {
     return await invokeDesktopCommand(command, payload)
   } catch (error) {
@@ -28,12 +28,12 @@ export const desktopSessionRuntime = createDesktopSessionRuntime({
   isDesktopClient,
   signIn: useAuthStore,
   apiOrigin: getLocalServiceApiOrigin,
-  device: createDeviceCommands(invoke),
+  device: createDeviceCommands(invokeAgentCommand),
   published: publishedState,
   expireSignIn: handleAuthExpiry,
 })
 
-const standingGoals = createStandingGoalOperations({ invoke, runtime: desktopSessionRuntime })
+const standingGoals = createStandingGoalOperations({ invoke: invokeAgentCommand, runtime: desktopSessionRuntime })
 
 export const {
   standingGoalList,
@@ -47,7 +47,7 @@ export const {
 } = standingGoals
 
 export const desktopAgentRuntimeClient = createDesktopAgentRuntimeClient({
-  invoke,
+  invoke: invokeAgentCommand,
   listen: listenDesktopEvent,
   standingGoals: createStandingGoalPort(standingGoals),
 })
