@@ -7,8 +7,8 @@ import { firstList, firstRawText, firstScalarText, firstTrimmedText, recordOrEmp
 /** All that stands under these names. */
 export function members(record: JsonObject, ...names: string[]): unknown[] {
   return names.flatMap((name) => {
-    const camelCase = name.replace(/_([a-z])/g, (_, letter: string) => letter.toUpperCase())
-    return camelCase === name ? [record[name]] : [record[name], record[camelCase]]
+    if (!name.includes('_')) return [record[name]]
+    return [record[name], record[name.replace(/_([a-z])/g, (_, letter: string) => letter.toUpperCase())]]
   })
 }
 
