@@ -30,11 +30,11 @@ export function drawnConversation(isChinese: boolean, { withApproval = false } =
       name: 'plan_update',
       arguments: {
         steps: [
-          { step: say('Read the three quotes', '阅读三份报价'), status: 'completed' },
-          { step: say('Compare them line by line', '逐项对比'), status: 'completed' },
-          { step: say('Look up the slate guarantee', '查石板瓦的质保'), status: 'completed' },
-          { step: say('Draft the reply to Nordlund', '起草给 Nordlund 的回复'), status: 'in_progress' },
-          { step: say('Send it after your approval', '经你同意后发送'), status: 'pending' },
+          { content: say('Read the three quotes', '阅读三份报价'), status: 'completed' },
+          { content: say('Compare them line by line', '逐项对比'), status: 'completed' },
+          { content: say('Look up the slate guarantee', '查石板瓦的质保'), status: 'completed' },
+          { content: say('Draft the reply to Nordlund', '起草给 Nordlund 的回复'), status: 'in_progress' },
+          { content: say('Send it after your approval', '经你同意后发送'), status: 'pending' },
         ],
       },
     }),

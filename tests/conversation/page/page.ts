@@ -1,3 +1,5 @@
+import type { FileEntry } from '@quillstead/types/file-reference'
+import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
@@ -18,6 +20,8 @@ import { installKitTexts } from '../../../renderer/shell/support/kit-texts.ts'
 import { setInterfaceLocale } from '../../../renderer/shell/text/i18n.ts'
 import { translate } from '../../../renderer/shell/text/translate.ts'
 import { scriptedCatalog } from '../../../renderer/model-connections/scripted-models.fixture.ts'
+import { CONVERSATION, scriptFilePort, WORKSPACE } from '../../../renderer/workspace-files/file-port.fixture.ts'
+import { sampleFiles } from '../../file-panel/page/samples.ts'
 import { sampleRows } from '../../model-connections/page/samples.ts'
 import { sampleLists } from '../../sidebar/page/samples.ts'
 import { playShell } from '../../sidebar/page/scripted-shell.ts'
@@ -33,21 +37,32 @@ useThemeMode({ preference: isThemeName(theme) ? theme : 'paper' })
 const isChinese = query.get('lang') === 'zh'
 await setInterfaceLocale(isChinese ? 'zh-CN' : 'en-US')
 installKitTexts()
-playShell(sampleLists(isChinese).drawn!)
+const lists = sampleLists(isChinese).drawn!
+playShell(lists)
+answerWorkspaces(lists.workspaces[0]!)
 clientFeedback.configure(true, desktopFeedbackHost)
 
 const catalog = scriptedCatalog({ cloud: [], rows: sampleRows() })
 const { models } = await catalog.load()
 const modelSelection = models[0]!.selection
 
+const files = scriptFilePort(ownFiles()).port
+
 const samples = createSamplePreviewSource(translate)
 const source: ConversationWorkbenchPreviewSource = {
   sceneOf(asked, options) {
     const sample = samples.sceneOf(asked, options)
-    const scene = { ...sample, creation: { ...sample.creation, model: modelSelection.modelId, modelSelection } }
-    if (asked['drawn'] !== '1') return scene
-    const entries = drawnConversation(isChinese, { withApproval: asked['approval_preview'] === '1' })
-    return { ...scene, entries, draft: '', attachments: [] }
+    const creation = {
+      ...sample.creation,
+      workspaces: lists.workspaces.map(({ kind, ...workspace }) => ({ ...workspace, removable: kind !== 'default' })),
+      workspaceId: lists.workspaces[0]!.id,
+      model: modelSelection.modelId,
+      modelSelection,
+    }
+    if (asked['drawn'] !== '1') return { ...sample, creation }
+    const withApproval = asked['approval_preview'] === '1'
+    const entries = drawnConversation(isChinese, { withApproval })
+    return { ...sample, creation, entries, composerOperation: 'streaming', draft: '', attachments: [] }
   },
 }
 
@@ -59,7 +74,7 @@ const router = createRouter({
     { path: '/:path(.*)*', component: {} },
   ],
 })
-const app = createApp(Scene, { isRail: query.has('rail'), catalog })
+const app = createApp(Scene, { isRail: query.has('rail'), catalog, files })
   .use(createPinia())
   .use(router)
   .provide(PREVIEW_SOURCE, source)
@@ -70,3 +85,19 @@ useAuthStore().setAuth('token', user, 'refresh', 'session')
 const path = query.has('new') ? 'new' : `conversations/${idOf(1)}`
 await router.replace({ path: `/__vnext/workbench/${path}`, query: Object.fromEntries(query) })
 app.mount('#app')
+
+/** The sample files, as those of this conversation and its folder. */
+function ownFiles(): FileEntry[] {
+  const text = JSON.stringify(sampleFiles(isChinese, 0))
+    .replaceAll(CONVERSATION, idOf(1))
+    .replaceAll(WORKSPACE.runtimeScopeId, lists.workspaces[0]!.runtimeScopeId)
+  return JSON.parse(text) as FileEntry[]
+}
+
+/** The folder of the conversation is known to the shell. */
+function answerWorkspaces(workspace: WorkspaceRecord) {
+  const bridge = window.__QUILLSTEAD_DESKTOP__!
+  const invokeResult = bridge.invokeResult.bind(bridge)
+  bridge.invokeResult = async (command, payload) =>
+    command === 'quillstead_workspace_resolve' ? workspace : invokeResult(command, payload)
+}

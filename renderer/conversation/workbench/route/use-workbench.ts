@@ -10,6 +10,7 @@ import {
   useConversationCreationSelection,
   useConversationCreationWorkspaceMutations,
 } from '../state/use-creation-selection.ts'
+import { useConversationWorkbenchQuickAccessControls } from '../state/use-quick-access-controls.ts'
 import { useConversationWorkbenchRouteState } from '../state/use-route-state.ts'
 import { useReadReceipts } from './use-read-receipts.ts'
 import { canShowSurface } from './surface-panels.ts'
@@ -64,6 +65,13 @@ export function useWorkbench() {
     canShow: canShowSurface,
   })
 
+  const quickAccess = useConversationWorkbenchQuickAccessControls({
+    isNew,
+    isShown: () => controllerSnapshot.value !== undefined || isPreview.value,
+    entries: routeState.activityTimelineEntries,
+    missionGraph: routeState.missionGraph,
+  })
+
   const routeLoader = useConversationWorkbenchRouteLoader({
     runtime,
     binding,
@@ -105,6 +113,7 @@ export function useWorkbench() {
     ...routeState,
     attentionDock,
     conversationSurfaces,
+    quickAccess,
     ...routeLoader,
     ...sending,
     composerOperation,

@@ -60,7 +60,9 @@ export function useConversationWorkbenchRouteState(inputs: RouteStateInputs) {
     workspaceName: computed(() => workspace.value?.name || translate('desktop.vnext.conversation.workspacePending')),
     modelLabel: computed(() => controllerSnapshot.value?.model ?? creation.value?.model ?? ''),
     syncState,
-    composerOperation: computed(() => controllerSnapshot.value?.composerOperation ?? 'idle'),
+    composerOperation: computed(
+      () => scene.value?.composerOperation ?? controllerSnapshot.value?.composerOperation ?? 'idle',
+    ),
     commandError: computed(() => controllerSnapshot.value?.commandError ?? ''),
     entries,
     activityTimelineEntries,

@@ -1,6 +1,7 @@
 import { inject, type InjectionKey } from 'vue'
 import type { LocationQuery } from 'vue-router'
 import type { ComposerAttachment } from '../../../../agent-runtime/workbench/composer-attachments.ts'
+import type { ComposerOperation } from '../../../../agent-runtime/workbench/conversation-controller.ts'
 import type { ConversationCreationOptions } from '../../../../agent-runtime/workbench/creation-options.ts'
 import type { ConversationEntry } from '../../../domain/entry.ts'
 import type { MissionGraphApproval } from '../../../projections/mission-graph.ts'
@@ -22,6 +23,7 @@ export interface PreviewScene {
   readonly showsTimeline: boolean
   readonly missionGraph?: MissionGraphSummary
   readonly missionApproval?: MissionGraphApproval
+  readonly composerOperation?: ComposerOperation
   readonly syncState?: 'offline' | 'failed'
   readonly draft: string
   readonly attachments: readonly ComposerAttachment[]

@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest'
+import type { ConversationEntry } from '../../domain/entry.ts'
+import { anEntry } from '../../projections/entry.fixture.ts'
+import { buildMissionRunningPreviewGraph } from './preview/mission-graphs.ts'
+import { missionProgressOf, planProgressOf } from './task-progress.ts'
+
+function call(id: string, name: string, args: object): ConversationEntry {
+  return anEntry(id, { kind: 'tool', tool: { name, toolCallId: id, arguments: args as never } })
+}
+
+test('follows the last plan, and adds what only adds to it', () => {
+  const todo = (id: string, status: string) => ({ id, content: id, status })
+  const entries = [
+    call('1', 'todo', { todos: [todo('a', 'completed')] }),
+    call('2', 'todo', { todos: [todo('b', 'in_progress'), todo('c', 'pending')] }),
+    anEntry('text'),
+    call('3', 'todo', { todos: [todo('d', 'pending'), todo('b', 'completed')], merge: true }),
+  ]
+  expect(planProgressOf(entries)).toEqual({
+    kind: 'task_list',
+    tasks: [todo('b', 'completed'), todo('c', 'pending'), todo('d', 'pending')],
+  })
+  expect(planProgressOf([anEntry('text')])).toBeUndefined()
+})
+
+test('ends a mission’s steps with the mission', () => {
+  const graph = buildMissionRunningPreviewGraph()
+  const { tasks } = missionProgressOf(graph)!
+  expect(tasks).toHaveLength(graph.nodes.length)
+  expect(tasks.at(-1)).toMatchObject({ id: 'preview-mission:mission-status', status: 'in_progress' })
+  expect(missionProgressOf({ ...graph, nodes: [] })).toBeUndefined()
+})

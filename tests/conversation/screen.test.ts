@@ -1,0 +1,101 @@
+import path from 'node:path'
+import axe from 'axe-core'
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { type Gallery, startGallery } from '../kit-gallery/open-gallery.ts'
+
+let gallery: Gallery
+let page: Page
+
+beforeAll(async () => {
+  gallery = await startGallery(path.join(import.meta.dirname, 'page'))
+})
+afterEach(() => page.context().close())
+afterAll(() => gallery.close())
+
+const NARROW = { width: 1240, height: 800 }
+
+async function open(query: string, viewport = { width: 1440, height: 960 }) {
+  page = await gallery.open(`?${query}`, { reducedMotion: 'reduce', viewport })
+  await page.locator('.workbench-layout__conversation').waitFor()
+}
+
+const widthOf = async (selector: string) => Math.round((await page.locator(selector).boundingBox())!.width)
+const panel = () => page.locator('.workbench-layout__surface')
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+
+test.each([
+  ['theme=paper&new', 'the landing'],
+  ['theme=mist&lang=zh&drawn=1', 'a conversation with a plan'],
+  ['theme=sand&drawn=1&surface=files', 'files beside it'],
+  ['theme=night&mission_running_preview=1', 'a mission'],
+])('the screen is open to everybody: %s, %s', async (query) => {
+  await open(query)
+  await page.evaluate(axe.source)
+  const { violations } = await page.evaluate(() =>
+    (window as unknown as { axe: typeof axe }).axe.run(document.querySelector('main')!),
+  )
+  expect(violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))).toEqual([])
+})
+
+test('a panel is as wide as the user has made it, by pointer or keys, also the next time', async () => {
+  await open('drawn=1&surface=files')
+  const handle = page.getByRole('separator', { name: 'Resize tool workspace' })
+  expect(await widthOf('.workbench-layout__surface')).toBe(420)
+  const { x, y } = (await handle.boundingBox())!
+  await page.mouse.move(x + 4, y + 400)
+  await page.mouse.down()
+  await page.mouse.move(x - 96, y + 300, { steps: 4 })
+  await expect.poll(() => widthOf('.workbench-layout__surface')).toBe(520)
+  await page.mouse.up()
+  await handle.press('ArrowLeft')
+  expect(await handle.getAttribute('aria-valuenow')).toBe('544')
+  await page.mouse.move(x, y)
+  await handle.press('ArrowRight')
+  await handle.press('ArrowRight')
+  expect(await widthOf('.workbench-layout__surface')).toBe(496)
+
+  await button('Close').click()
+  await panel().waitFor({ state: 'detached' })
+  await button('Files').click()
+  expect(await widthOf('.workbench-layout__surface')).toBe(496)
+})
+
+test('in a narrow window a panel lies over the conversation, and the focus finds its way there and back', async () => {
+  await open('drawn=1', NARROW)
+  await button('Expand quick actions').press('Enter')
+  await button('Files').press('Enter')
+  await expect.poll(() => panel().evaluate((element) => element === document.activeElement)).toBe(true)
+  expect(await panel().getAttribute('data-surface-presentation')).toBe('overlay')
+  await page.keyboard.press('Escape')
+  await panel().waitFor({ state: 'detached' })
+  await expect.poll(() => button('Files').evaluate((element) => element === document.activeElement)).toBe(true)
+
+  await button('Files').press('Enter')
+  await button('Collapse tool workspace').click({ position: { x: 10, y: 10 } })
+  await panel().waitFor({ state: 'detached' })
+})
+
+test('the text keeps its place while the margin is empty, and moves only when the user folds it', async () => {
+  const start = async () => Math.round((await page.locator('.workbench-layout__composer').boundingBox())!.x)
+  await open('timeline_preview=1')
+  expect(await page.getByText('Current run plan').count()).toBe(0)
+  const withoutPlan = await start()
+  await page.context().close()
+  await open('drawn=1')
+  await page.getByText('Draft the reply to Nordlund').waitFor()
+  expect(await start()).toBe(withoutPlan)
+  await button('Collapse quick actions').click()
+  expect(await start()).toBeGreaterThan(withoutPlan)
+})
+
+test('the folder of a new conversation is chosen by keys', async () => {
+  await open('new')
+  const picker = page.getByRole('button', { name: /^Working directory: / })
+  await picker.press('ArrowDown')
+  await page.getByRole('menuitemradio', { name: 'Studio' }).waitFor()
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Working directory: Studio' }).waitFor()
+  expect(await page.locator('.landing__place').textContent()).toMatch(/ · STUDIO$/)
+})
