@@ -3,15 +3,11 @@ import { onScopeDispose, readonly, ref, shallowReadonly, shallowRef, toValue, wa
 import { getLogger } from '../shell/diagnostics/logger.ts'
 import { messageOf } from '../shell/diagnostics/thrown-values.ts'
 import { translate } from '../shell/text/translate.ts'
-import { resolveDesktopWorkspace } from './desktop-workspace-client.ts'
+import { resolveSurfaceWorkspace, type SurfaceWorkspaceNames } from './surface-workspace.ts'
 
 /** The conversation whose files are shown, and the workspace that it belongs to. */
-export interface FilesSurfaceInput {
+export interface FilesSurfaceInput extends SurfaceWorkspaceNames {
   conversationId: string
-  workspaceId?: string
-  /** The runtime scope id. */
-  runtimeWorkspaceId?: string
-  workspacePath?: string
 }
 
 /** Finds the workspace, and makes sure that all three names mean the same one. */
@@ -23,18 +19,12 @@ export function useFilesSurfaceWorkspace(input: MaybeRefOrGetter<FilesSurfaceInp
 
   /** Never rejects. */
   async function reload(): Promise<void> {
-    const { conversationId, workspaceId, runtimeWorkspaceId, workspacePath } = toValue(input)
+    const { conversationId, workspaceId, workspacePath } = toValue(input)
     const attempt = (latest = {})
     loading.value = true
     error.value = ''
     try {
-      if (![workspaceId, runtimeWorkspaceId, workspacePath].every((name) => name?.trim())) {
-        throw new Error('Files Surface is missing its workspace authority')
-      }
-      const resolved = await resolveDesktopWorkspace({ workspaceId, workspacePath })
-      if (resolved.runtimeScopeId !== runtimeWorkspaceId) {
-        throw new Error('Files Surface workspace authority is inconsistent')
-      }
+      const resolved = await resolveSurfaceWorkspace('Files', toValue(input))
       if (attempt === latest) workspace.value = resolved
     } catch (failure) {
       if (attempt !== latest) return
