@@ -62,6 +62,6 @@ test.each<[string, Record<string, JsonValue>, string, string]>([
 
 test('an edit can be opened as a change', async () => {
   const call = await callOf('device.workspace.file.edit@3', { path: 'house/roof.md', old_text: 'old', new_text: 'new' })
-  expect(call.inlineDiff).toContain('+is new.')
+  expect(buildToolResultSurfaceItem(call)?.text).toContain('-is old.\n+is new.')
   expect(toolPreviewTarget(call)).toMatchObject({ kind: 'diff', resourceId: 'step', path: 'house/roof.md' })
 })

@@ -32,7 +32,7 @@ export function toolArgumentDetail(name: string, args: ToolCallView['arguments']
   )
 }
 
-const COMMANDS = ['command', 'cmd', 'code', 'input']
+const COMMANDS = ['command', 'cmd', 'code', 'input', 'text']
 
 const TELLING_ARGUMENTS: ReadonlyArray<[RegExp, readonly string[]]> = [
   [/read|document|parse|write|edit/, ['path', 'file_path', 'filename', 'target']],

@@ -1,7 +1,11 @@
 import { beforeAll, expect, test } from 'vitest'
 import { setInterfaceLocale } from '../../shell/text/i18n.ts'
+import { toolCallDetailText } from './detail.ts'
+import { buildToolExecutionPanelModel } from './execution-panel.ts'
+import { TOOL_PRESENTATIONS } from './presentations.ts'
 import { buildToolResultBlocks, hasToolResultBlocks } from './result-blocks.ts'
 import { buildToolResultSurfaceItem, sameToolResultSurfaceItem, toolResultSurfaceText } from './surface-item.ts'
+import { toolPreviewTarget } from './targets.ts'
 import { aCall } from './tool-call.fixture.ts'
 import type { ToolCallView } from './types.ts'
 
@@ -33,6 +37,22 @@ test.each<[string, Partial<ToolCallView>, unknown]>([
 ])('%s with %j shows %j', (name, fields, blocks) => {
   expect(blocksOf(name, fields)).toEqual(blocks)
   expect(hasToolResultBlocks(aCall(name, fields))).toBe(blocks !== undefined)
+})
+
+test('what the agent hands over and writes down shows with its words', () => {
+  const objective = 'Proofread the page'
+  const delegation = aCall('delegation.delegate@3', {
+    arguments: { name: 'Iris', objective },
+    result: { activity_id: 'a', status: 'completed', result: 'Two slips.' },
+  })
+  expect(buildToolResultSurfaceItem(delegation)?.text).toBe(
+    'Status: Done\nTeammate: Iris\nTask: Proofread the page\nTwo slips.',
+  )
+  const note = aCall('artifact.note.create@1', {
+    arguments: { title: 'Guests', content: '64 names' },
+    result: { artifact_id: 'a', title: 'Guests', content_id: 'c' },
+  })
+  expect(buildToolResultSurfaceItem(note)?.text).toBe('Note: Guests\n64 names')
 })
 
 test('a file is copied as its lines, anything else as all that it says', () => {
@@ -72,37 +92,20 @@ const HOSTILE: Array<[string, unknown]> = [
   ['lists in place of texts', { status: [[]], path: [], content: {}, items: {}, exit_code: [[[]]], title: [['a']] }],
 ]
 
+/** Those that nobody has registered are known by their names only. */
+const OTHER_TOOLS =
+  'decision_evaluate text_to_speech browser_tabs computer_use memory todo clarify skill_view image_analyze recall write ' +
+  'get_activity team_mission_status team_mission_graph_summary mcp__figma__get_metadata unknown'
+const TOOLS = [...TOOL_PRESENTATIONS.map(({ canonicalKey }) => canonicalKey), ...OTHER_TOOLS.split(' ')]
+
 test.each(HOSTILE)('%s harm no step', (_, value) => {
-  const names = [
-    'read_file',
-    'search_files',
-    'run_terminal_command',
-    'decision_evaluate',
-    'data_python_run',
-    'image_generation_tool',
-  ]
-  const others = [
-    'media_inspect',
-    'presentation_template_inspect',
-    'files_list',
-    'skills_resource_read',
-    'web_fetch',
-    'unknown',
-  ]
-  const more = ['orvandel.shop.search@3', 'plan.update@2', 'text_to_speech', 'browser_tabs', 'computer_use', 'memory']
-  for (const name of [
-    ...names,
-    ...others,
-    ...more,
-    'list_conversation_mailbox',
-    'sandbox_environment_prepare',
-    'artifact.presentation.author@1',
-  ]) {
+  for (const name of TOOLS) {
     for (const result of [value, { result: value }, { items: [value] }]) {
-      const item = buildToolResultSurfaceItem(
-        aCall(name, { result, arguments: { questions: value, parameters: value } }),
-      )
-      expect(item?.text.isWellFormed() ?? true).toBe(true)
+      const call = aCall(name, { result, arguments: { questions: value, parameters: value } })
+      expect(buildToolResultSurfaceItem(call)?.text.isWellFormed() ?? true).toBe(true)
+      toolCallDetailText(call)
+      toolPreviewTarget(call)
+      buildToolExecutionPanelModel(call)
     }
   }
 })

@@ -7,12 +7,14 @@ import { commandOutputBlocks } from './families/commands.ts'
 import { computerUseResultBlocks } from './families/computer.ts'
 import { projectFileResultBlocks } from './families/conversation-files.ts'
 import { decisionEvaluationBlock, isDecisionEvaluateTool } from './families/decisions.ts'
+import { delegationBlocks } from './families/delegations.ts'
 import { runtimeEventResultBlocks } from './families/events.ts'
 import { fileToolBlocks } from './families/file-tools.ts'
 import { genericActionBlocks } from './families/generic-rows.ts'
 import { buildGenericResultSections } from './families/generic-sections.ts'
 import { buildInlineToolResultBlocks } from './families/inline.ts'
 import { memoryToolBlocks } from './families/memory.ts'
+import { noteBlocks } from './families/notes.ts'
 import { buildOrvandelResultBlocks } from './families/orvandel.ts'
 import { buildPresentationOperationModel, isPresentationAuthoringTool } from './families/presentation-authoring.ts'
 import { isPythonRunTool } from './families/python-run.ts'
@@ -89,6 +91,8 @@ const FAMILIES: readonly FamilyRow[] = [
   { of: webDocumentBlocks, whenEmpty: 'pass' },
   { of: teamMissionBlocks, whenEmpty: 'pass' },
   { of: asyncDispatchBlocks, whenEmpty: 'pass' },
+  { of: delegationBlocks, whenEmpty: 'pass' },
+  { of: noteBlocks, whenEmpty: 'pass' },
   { of: (call, value) => (isPythonRunTool(call) ? buildInlineToolResultBlocks(call, value) : null), whenEmpty: 'end' },
   { of: commandOutputBlocks, whenEmpty: 'pass' },
   { of: genericActionBlocks, whenEmpty: 'pass' },

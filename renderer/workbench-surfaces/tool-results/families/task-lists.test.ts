@@ -21,7 +21,7 @@ test('a plan shows its steps, as our device answers them', () => {
   expect(taskListBlocks(aCall('plan.update@2'), { revision: 4, steps })).toEqual([
     {
       kind: 'taskList',
-      title: 'Plan',
+      title: 'Run plan',
       phase: 'Revision 4',
       items: [
         { id: 'plan-step-1', content: 'Read', status: 'completed' },
