@@ -141,7 +141,7 @@ test('how the agent works is chosen by keyboard, and Escape closes one thing at 
 
 test('the field grows with its text, up to a limit', async () => {
   await open()
-  const height = () => field().evaluate((element) => element.offsetHeight)
+  const height = () => field().evaluate((element) => element.clientHeight)
   expect(await height()).toBe(42)
   await field().fill('one\ntwo')
   expect(await height()).toBe(64)

@@ -29,8 +29,9 @@ export function drive(page: HostPage): PageDriver {
     fill: (label, text) =>
       act(
         label,
-        `return [...document.querySelectorAll('label')]
-          .find((label) => label.textContent.trim() === ${JSON.stringify(label)})?.control`,
+        `const name = ${JSON.stringify(label)}
+        return [...document.querySelectorAll('input, textarea')].find(({ ariaLabel, labels }) =>
+          [ariaLabel, ...[...labels].map((label) => label.textContent.trim())].includes(name))`,
         `element.focus()
         element.select()
         document.execCommand('insertText', false, ${JSON.stringify(text)})`,

@@ -144,7 +144,7 @@ test('a new conversation takes its draft along, with what is written and loaded 
   await expect.poll(screen.shown).toContain('plan uploading')
   screen.carryPresentationTemplate('roof', template)
   screen.place.value = 'roof'
-  screen.removeSent(sent)
+  screen.removeSent('roof', sent)
   file.resolve(readyFile('plan'))
   await added
   expect(screen.shown()).toEqual([' And then', 'plan ready'])
@@ -178,6 +178,10 @@ test('what could not be sent comes back before what was written since', () => {
   expect(screen.shown()).toEqual([''])
   screen.go('roof')
   expect(screen.shown()).toEqual(['Before\n\nFirst\n\nSecond', 'a ready'])
+  screen.go('kitchen')
+  screen.removeSent('roof', { ...sent, text: 'Before' })
+  screen.go('roof')
+  expect(screen.shown()).toEqual(['\n\nFirst\n\nSecond'])
 })
 
 test('with a full storage everything goes on, and the user hears of it once', async () => {

@@ -153,26 +153,32 @@ export function useConversationWorkbenchDraftState(inputs: DraftStateInputs) {
   }
 
   /** What was sent goes. What has been written since stays. */
-  function removeSent(sent: Draft): void {
+  function removeSent(scope: string, sent: Draft): void {
     const sentIds = new Set(sent.attachments.map(({ id }) => id))
-    files.value = files.value.filter(({ id }) => !sentIds.has(id))
-    draft.value = text.value.startsWith(sent.text) ? text.value.slice(sent.text.length) : text.value
+    change(scope, (present) => ({
+      text: present.text.startsWith(sent.text) ? present.text.slice(sent.text.length) : present.text,
+      attachments: present.attachments.filter(({ id }) => !sentIds.has(id)),
+    }))
   }
 
   /** What couldn't be sent comes back, before anything that has been written since. */
   function giveBack(scope: string, returned: Draft): void {
-    const key = keyOf(scope)
-    const present = key === currentKey ? content() : (store.load(key) ?? NOTHING)
-    const whole = {
+    change(scope, (present) => ({
       text: [returned.text, present.text].filter(Boolean).join('\n\n'),
       attachments: mergeAttachments(returned.attachments, present.attachments),
-    }
+    }))
+  }
+
+  /** Whether the screen shows that draft or not. */
+  function change(scope: string, changed: (present: Draft) => Draft): void {
+    const key = keyOf(scope)
+    const next = changed(key === currentKey ? content() : (store.load(key) ?? NOTHING))
     if (key === currentKey) {
-      text.value = whole.text
-      files.value = whole.attachments
+      text.value = next.text
+      files.value = next.attachments
     }
-    journal.record(key, whole)
-    save(key, whole)
+    journal.record(key, next)
+    save(key, next)
   }
 
   async function pickAttachments(): Promise<void> {
