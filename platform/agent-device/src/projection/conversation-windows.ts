@@ -14,7 +14,7 @@ import {
   ProjectedStreamOutputSchema,
 } from '@quillstead/agent-protocol/runtime'
 import { projectedArtifact } from '../artifacts/artifact-reads.ts'
-import type { ArtifactStore } from '../artifacts/artifact-store.ts'
+import type { Artifact, ArtifactStore } from '../artifacts/artifact-store.ts'
 import type { ContentStore } from '../content/content-store.ts'
 import { HOME_EPOCH, type Ledger } from '../ledger/ledger.ts'
 import type { Outputs } from '../ledger/outputs.ts'
@@ -147,8 +147,7 @@ export function createWindowReader(dependencies: WindowReaderDependencies): Wind
           activities: parts.map(({ history }) => history.activity),
           runs,
           activeRuns: runs.filter(({ status }) => isOpenRun(status)),
-          artifacts: artifacts
-            .ofConversation(conversation.id)
+          artifacts: inOrderOfAnswers(artifacts.ofConversation(conversation.id))
             .filter(({ current }) => runIds.has(current.run))
             .map((artifact) => projectedArtifact(contents, artifact)),
           streamOutputs: parts.flatMap((part) => part.outputs),
@@ -179,6 +178,13 @@ function streaming(messages: readonly PlacedMessage[]): PlacedMessage[] {
     const isAnswer = message.role === MessageRole.ASSISTANT
     return { seq, message: isAnswer ? { ...message, status: MessageStatus.STREAMING } : message }
   })
+}
+
+/** Each shows in the answer that has changed it last, and there as early as that has had to do with it. */
+function inOrderOfAnswers(artifacts: readonly Artifact[]): Artifact[] {
+  const placeOf = ({ current, versions }: Artifact): number =>
+    versions.find(({ run }) => run === current.run)!.committed_seq
+  return artifacts.toSorted((one, other) => placeOf(one) - placeOf(other))
 }
 
 /** Runs that repeat each other share their first message. */
