@@ -43,7 +43,7 @@ export function toolCallStatus({ error, executionStatus }: ToolCallView): ToolEx
 }
 
 /** What the call's tool says of it counts more than its row. */
-export function toolEntryExecutionStatus(
+function toolEntryExecutionStatus(
   status: TimelineItemStatus,
   runtimeStatus?: TimelineToolCall['runtimeStatus'],
 ): ToolExecutionStatus {

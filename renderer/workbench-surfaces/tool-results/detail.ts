@@ -24,7 +24,7 @@ export function toolCallDetailText(call: ToolCallView): string {
 }
 
 /** The argument that says most of a call. */
-export function toolArgumentDetail(name: string, args: ToolCallView['arguments']): string {
+function toolArgumentDetail(name: string, args: ToolCallView['arguments']): string {
   const key = normalizeCatalogToolKey(name)
   const names = toolIconKind(name) === 'terminal' ? COMMANDS : TELLING_ARGUMENTS.find(([words]) => words.test(key))?.[1]
   return firstTrimmedText(

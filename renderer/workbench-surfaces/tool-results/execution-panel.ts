@@ -37,7 +37,7 @@ export function buildToolExecutionPanelModel(call: ToolCallView): ToolExecutionP
 }
 
 /** Where a tool comes from that isn't ours. */
-export function toolSourceLabel(call: ToolCallView, external: boolean): string {
+function toolSourceLabel(call: ToolCallView, external: boolean): string {
   if (!external) return ''
   const { namespace, provider = '', tool = '' } = namespacedNameOf(call) ?? {}
   if (!namespace) return translate('desktop.toolResults.templates.T13.label')

@@ -69,7 +69,7 @@ export function applicationBuildExecutionRecord(call: ToolCallView): ExecutionRe
   })
 }
 
-export interface ApplicationBuildExecution {
+interface ApplicationBuildExecution {
   readonly executionId: string
   readonly status: ExecutionStatus
   readonly engine: ApplicationBuildEngine
@@ -84,7 +84,7 @@ export interface ApplicationBuildExecution {
   readonly resultHash: string
 }
 
-export function parseApplicationBuildExecution(value: unknown): ApplicationBuildExecution | undefined {
+function parseApplicationBuildExecution(value: unknown): ApplicationBuildExecution | undefined {
   const answer = innermostRecord(value)
   if (answer?.schema_version !== BUILD_SCHEMA) return undefined
   return unlessMissing({
@@ -103,7 +103,7 @@ export function parseApplicationBuildExecution(value: unknown): ApplicationBuild
   })
 }
 
-export function readExecutionDiagnostics(value: unknown): ExecutionDiagnostic[] | undefined {
+function readExecutionDiagnostics(value: unknown): ExecutionDiagnostic[] | undefined {
   return listOf(value, MAX_DIAGNOSTICS, (item, index) => {
     const parts = unlessMissing({
       code: someText(item.code),
@@ -125,7 +125,7 @@ export function readExecutionDiagnostics(value: unknown): ExecutionDiagnostic[] 
   })
 }
 
-export function readExecutionOutputFile(value: unknown): ExecutionOutputFile | undefined {
+function readExecutionOutputFile(value: unknown): ExecutionOutputFile | undefined {
   if (!isJsonObject(value)) return undefined
   const parts = unlessMissing({
     artifactId: uuidOf(value.file_artifact_id) ?? uuidOf(value.file_id),

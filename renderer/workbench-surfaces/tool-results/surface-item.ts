@@ -45,7 +45,7 @@ export function toolResultSurfaceText({ blocks }: ToolResultBlocks): ToolResultT
   return Object.freeze({ text, label: presentation ? 'checkResult' : 'result' })
 }
 
-export function blockPlainText(block: ToolResultBlock): string[] {
+function blockPlainText(block: ToolResultBlock): string[] {
   switch (block.kind) {
     case 'text':
     case 'code':

@@ -25,7 +25,7 @@ export function toolTemplateId(name: string, presentationAlias?: string): ToolTe
   return templateForIconKind(iconKind) ?? templateForToolName(toolNameKey(name) || toolNameKey(presentationAlias))
 }
 
-export function templateForIconKind(iconKind: ToolIconKind): ToolTemplateId | undefined {
+function templateForIconKind(iconKind: ToolIconKind): ToolTemplateId | undefined {
   return ICON_TEMPLATES.get(iconKind)
 }
 

@@ -1,5 +1,7 @@
 import type { ToolIconKind } from '../../features/device-tools/index.ts'
 
+export type { ToolIconKind }
+
 // The records of this room. Optional members are absent, never empty.
 
 /** How calls of a tool are presented. */

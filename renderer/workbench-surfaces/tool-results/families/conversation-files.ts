@@ -23,7 +23,7 @@ const TOOL_KINDS = new Map([
 
 type ConversationFileToolKind = 'list' | 'inspect' | 'read' | 'search'
 
-export function conversationFileToolKind(call: ToolCallView): ConversationFileToolKind | undefined {
+function conversationFileToolKind(call: ToolCallView): ConversationFileToolKind | undefined {
   const key = resolveToolPresentation(call.name, call.presentationAlias)?.canonicalKey
   return (TOOL_KINDS as ReadonlyMap<string | undefined, ConversationFileToolKind>).get(key)
 }

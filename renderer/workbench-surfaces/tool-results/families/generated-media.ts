@@ -62,7 +62,7 @@ export function artifactStatusBlocks(
   )
 }
 
-export function artifactKindLabel({ surfaceKind }: ToolPresentation): string {
+function artifactKindLabel({ surfaceKind }: ToolPresentation): string {
   const other = translate('desktop.toolResults.artifacts.kinds.other')
   return translateValue('desktop.toolResults.artifacts.kinds', surfaceKind ?? 'other', undefined, other)
 }

@@ -63,7 +63,7 @@ export const buildPresentationTemplateResultBlocks: Family = (call, value) => {
 }
 
 /** Whatever can be told of any answer. */
-export function genericResultBlocks(call: ToolCallView, payload: JsonObject): ToolResultBlock[] {
+function genericResultBlocks(call: ToolCallView, payload: JsonObject): ToolResultBlock[] {
   const data = dataRecord(payload) ?? {}
   const list = firstList(
     ...['items', 'results', 'entries', 'files', 'goals', 'memories', 'skills', 'products', 'comments'].map(
@@ -98,7 +98,7 @@ export function genericResultBlocks(call: ToolCallView, payload: JsonObject): To
   return textBlocks(firstTrimmedText(call.detail) || translate('desktop.toolResults.general.failed'), 'error')
 }
 
-export function toolResultEntryItem(element: unknown, index: number): ToolResultEntryItem | undefined {
+function toolResultEntryItem(element: unknown, index: number): ToolResultEntryItem | undefined {
   const record = parseRecordText(element)
   if (!record) {
     const text = scalarText(element)

@@ -58,7 +58,7 @@ export function buildPresentationOperationModel(call: ToolCallView): Presentatio
 }
 
 /** What the tool has answered; empty when that is nothing of its own. */
-export function presentationAuthoringResult({ result, resultText }: ToolCallView): JsonObject {
+function presentationAuthoringResult({ result, resultText }: ToolCallView): JsonObject {
   let value: unknown = payloadRecord(result ?? resultText)
   for (let wrapping = 0; wrapping < MAX_WRAPPINGS; wrapping++) {
     const record = recordOrEmpty(value)
@@ -69,12 +69,12 @@ export function presentationAuthoringResult({ result, resultText }: ToolCallView
   return {}
 }
 
-export function presentationOperation(call: ToolCallView, result = presentationAuthoringResult(call)): string {
+function presentationOperation(call: ToolCallView, result = presentationAuthoringResult(call)): string {
   return collapseText(call.arguments?.operation) || collapseText(result.operation)
 }
 
 /** Why the step has failed. */
-export function presentationFailureSummary(call: ToolCallView, result: JsonObject): string {
+function presentationFailureSummary(call: ToolCallView, result: JsonObject): string {
   const error = recordOrEmpty(result.error)
   const told = result.schema_version === ARGUMENT_FAILURE ? argumentFailure(trimmedText(error.kind), result) : undefined
   if (told) return told
@@ -102,7 +102,7 @@ export function presentationPointerText(pointer: string): string {
   return translate(`desktop.toolResults.presentation.parts.${whole}`)
 }
 
-export function presentationReadScope(pointer: string): PresentationReadScope | undefined {
+function presentationReadScope(pointer: string): PresentationReadScope | undefined {
   const { layouts: layout, pages: page } = segmentsOf(pointer)
   if (page !== undefined) return { kind: 'page', index: page, ...(layout !== undefined && { layout }) }
   return layout === undefined ? undefined : { kind: 'layout', index: layout }
@@ -141,7 +141,7 @@ export function presentationReadGroupLabel(
 }
 
 /** A title for people: the tool names some pages by references of its own. */
-export function presentationDisplayTitle(value: unknown): string {
+function presentationDisplayTitle(value: unknown): string {
   const text = collapseText(value)
   return /^quillstead:(layout|page|document):/i.test(text) ? '' : text
 }

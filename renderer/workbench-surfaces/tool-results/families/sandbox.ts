@@ -24,7 +24,7 @@ const STATES: ReadonlyMap<string, ProgressBlock['state']> = new Map([
   ['indeterminate', 'paused'],
 ])
 
-export function isSandboxTool({ name, presentationAlias }: ToolCallView): boolean {
+function isSandboxTool({ name, presentationAlias }: ToolCallView): boolean {
   return resolveToolPresentation(name, presentationAlias)?.canonicalKey.startsWith('sandbox.') === true
 }
 

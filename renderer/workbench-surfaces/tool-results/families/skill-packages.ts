@@ -19,7 +19,7 @@ const TOOLS = new Set([
 
 const STATUSES = ['invalid', 'ready', 'archived'] as const
 
-export function isSkillPackagePreviewTool({ name }: Pick<ToolCallView, 'name'>): boolean {
+function isSkillPackagePreviewTool({ name }: Pick<ToolCallView, 'name'>): boolean {
   return TOOLS.has(name)
 }
 

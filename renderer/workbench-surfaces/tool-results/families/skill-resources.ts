@@ -26,7 +26,7 @@ const LANGUAGES: Readonly<Record<string, string>> = {
   yml: 'yaml',
 }
 
-export function isSkillResourceReadTool({ name, presentationAlias }: ToolCallView): boolean {
+function isSkillResourceReadTool({ name, presentationAlias }: ToolCallView): boolean {
   return resolveToolPresentation(name, presentationAlias)?.canonicalKey === 'skills.resource.read@1'
 }
 

@@ -88,19 +88,19 @@ export function readResultReportBlocks({ arguments: args }: ToolCallView, value:
   return structuredReportBlocks(content, commonRow('path', 'path', path))
 }
 
-export function isStructuredReport(record: JsonObject): boolean {
+function isStructuredReport(record: JsonObject): boolean {
   return REPORT_KEYS.some((key) => Object.hasOwn(record, key))
 }
 
 /** An object in JSON that is the whole text, or the only block of code in it. */
-export function parseStructuredReport(text: string): JsonObject | undefined {
+function parseStructuredReport(text: string): JsonObject | undefined {
   const whole = text.trim()
   const [, fenced = whole] = /^```(?:json)?([^]*)```$/i.exec(whole) ?? []
   return parseRecordText(fenced)
 }
 
 /** Takes away the numbers that some tools write before each line. */
-export function stripLineNumbers(text: string): string {
+function stripLineNumbers(text: string): string {
   const lines = text.split(/\r?\n/)
   const numbered = lines.filter((line) => LINE_NUMBER.test(line)).length
   if (numbered < Math.max(2, Math.ceil(lines.length / 2))) return text

@@ -36,7 +36,7 @@ export function taskHubToolResult(call: ToolCallView): TaskHubToolResult | undef
   }
 }
 
-export function taskHubResultItem(value: unknown): TaskHubResultItem | undefined {
+function taskHubResultItem(value: unknown): TaskHubResultItem | undefined {
   const item = recordOrEmpty(value)
   const id = textOrEmpty(item.id)
   if (!id) return undefined

@@ -12,7 +12,7 @@ export function parseRecordText(value: unknown): JsonObject | undefined {
   return isJsonObject(parsed) ? parsed : undefined
 }
 
-export type ParsedJson = { readonly ok: true; readonly value: unknown } | { readonly ok: false; readonly value?: never }
+type ParsedJson = { readonly ok: true; readonly value: unknown } | { readonly ok: false; readonly value?: never }
 
 /** Only objects and lists count as JSON. */
 export function parseJsonText(text: string): ParsedJson {
@@ -38,7 +38,7 @@ export function parseJsonLoose(value: unknown): unknown {
   return parsed?.ok ? parsed.value : value
 }
 
-export interface ToolResultValue {
+interface ToolResultValue {
   readonly hasValue: boolean
   readonly value?: unknown
 }

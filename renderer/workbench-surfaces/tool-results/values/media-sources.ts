@@ -3,7 +3,7 @@ import { MAX_DEPTH } from './json.ts'
 import { textOrEmpty } from './readers.ts'
 
 /** All addresses in a value: a text, an object that has one, or a list of these. */
-export function mediaSources(value: unknown): string[] {
+function mediaSources(value: unknown): string[] {
   return sourcesIn(value, ['url', 'source', 'src', 'video_url', 'image_url'], MAX_DEPTH)
 }
 
@@ -12,7 +12,7 @@ export function acceptedMediaSources(value: unknown): string[] {
   return accepted(mediaSources(value), /^(https?:\/\/|blob:|quillstead-attachment:\/\/|data:(image|video)\/)/i)
 }
 
-export function imageSources(value: unknown): string[] {
+function imageSources(value: unknown): string[] {
   return sourcesIn(value, ['url', 'source', 'src', 'image_url', 'imageUrl'], MAX_DEPTH)
 }
 

@@ -12,10 +12,6 @@ export function nonNegativeInteger(value: unknown): number | undefined {
   return Number.isSafeInteger(value) && (value as number) >= 0 ? (value as number) : undefined
 }
 
-export function countOrZero(value: unknown): number {
-  return nonNegativeInteger(numberOf(value)) ?? 0
-}
-
 export function isPositiveInteger(value: unknown): value is number {
   return Number.isSafeInteger(value) && (value as number) > 0
 }

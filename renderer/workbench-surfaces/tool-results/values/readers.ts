@@ -29,10 +29,6 @@ export function firstRawText(...candidates: unknown[]): string {
   return firstOf(candidates, (value) => (trimmedText(value) ? textOrEmpty(value) : ''))
 }
 
-export function firstLooseText(...candidates: unknown[]): string {
-  return firstOf(candidates, looseScalarText)
-}
-
 /** The first that says something, where 0 and false say nothing. */
 export function firstStringText(...candidates: unknown[]): string {
   return firstOf(candidates, (value) => (value ? looseScalarText(value) : ''))
