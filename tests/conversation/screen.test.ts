@@ -38,21 +38,24 @@ test.each([
   expect(violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))).toEqual([])
 })
 
-test('a panel is as wide as the user has made it, by pointer or keys, also the next time', async () => {
+test.each([
+  ['ltr', -1, 'ArrowLeft', 'ArrowRight'],
+  ['rtl', 1, 'ArrowRight', 'ArrowLeft'],
+])('a panel is as wide as the user has made it, also the next time: %s', async (direction, side, wider, narrower) => {
   await open('drawn=1&surface=files')
+  await page.evaluate((dir) => (document.dir = dir), direction)
   const handle = page.getByRole('separator', { name: 'Resize tool workspace' })
   expect(await widthOf('.workbench-layout__surface')).toBe(420)
   const { x, y } = (await handle.boundingBox())!
   await page.mouse.move(x + 4, y + 400)
   await page.mouse.down()
-  await page.mouse.move(x - 96, y + 300, { steps: 4 })
+  await page.mouse.move(x + 4 + side * 100, y + 300, { steps: 4 })
   await expect.poll(() => widthOf('.workbench-layout__surface')).toBe(520)
   await page.mouse.up()
-  await handle.press('ArrowLeft')
+  await handle.press(wider)
   expect(await handle.getAttribute('aria-valuenow')).toBe('544')
-  await page.mouse.move(x, y)
-  await handle.press('ArrowRight')
-  await handle.press('ArrowRight')
+  await handle.press(narrower)
+  await handle.press(narrower)
   expect(await widthOf('.workbench-layout__surface')).toBe(496)
 
   await button('Close').click()

@@ -2,8 +2,8 @@ import path from 'node:path'
 import { THEMES } from '../../renderer/shell/kit/themes.ts'
 import { startGallery } from './open-gallery.ts'
 
-// `node tests/kit-gallery/pictures.ts FOLDER` draws the kit, a markdown text, the model picker, the settings and the
-// conversations in the sidebar, in every theme, in English and Chinese.
+// `node tests/kit-gallery/pictures.ts FOLDER` draws the kit, a markdown text, the model picker, the settings, the
+// screen of conversations and their list, in every theme, in English and Chinese.
 const folder = path.resolve(process.argv[2] ?? '.')
 await draw('kit', path.join(import.meta.dirname, 'page'), '#select')
 await draw('markdown', path.join(import.meta.dirname, '../markdown/page'), '.quillstead-diagram svg')
@@ -11,6 +11,10 @@ const models = path.join(import.meta.dirname, '../model-connections/page')
 await draw('model-picker', models, 'main:has([role="menuitemradio"])')
 await draw('model-connections', models, 'article:has-text("Halden AI") .provider__chevron', 'section=models')
 await draw('model-connection-new', models, '[role="dialog"]', 'section=models&dialog=new')
+const conversation = path.join(import.meta.dirname, '../conversation/page')
+await draw('new-conversation', conversation, '.landing__title', 'new')
+await draw('workbench', conversation, '.qs-operation-card__task-list', 'drawn=1')
+await draw('workbench-panel', conversation, '.workbench-layout__surface [role="tab"]', 'drawn=1&surface=files')
 await draw('sidebar', path.join(import.meta.dirname, '../sidebar/page'), '#drawn')
 
 /** The picture is taken when that element has been there and pressed. */
