@@ -1,4 +1,4 @@
-import { computed, ref, type Ref, watch } from 'vue'
+import { computed, reactive, ref, type Ref, watch } from 'vue'
 import { useRouter } from 'vue-router'
 import type {
   ComposerOperation,
@@ -6,17 +6,25 @@ import type {
 } from '../../../agent-runtime/workbench/conversation-controller.ts'
 import type { ConversationCreationOptions } from '../../../agent-runtime/workbench/creation-options.ts'
 import type { ConversationWorkbenchRuntime } from '../../../agent-runtime/workbench/workbench-runtime.ts'
+import { getModelPreferenceStore } from '../../../model-connections/model-preferences.ts'
+import { firstUsableModel } from '../../../model-connections/model-vocabulary.ts'
+import { useModelCatalog } from '../../../model-connections/use-model-catalog.ts'
 import { describeError } from '../../../shell/diagnostics/ui-error.ts'
 import { useAuthStore } from '../../../shell/session/auth-store.ts'
 import { translate } from '../../../shell/text/translate.ts'
+import type { Draft } from '../state/draft-store.ts'
 import { appDrafts } from '../state/drafts.ts'
+import { useModelInputModalityGate } from '../state/input-modalities.ts'
+import { useConversationComposerMutations } from '../state/use-composer-mutations.ts'
+import { useConversationComposerPreferences } from '../state/use-composer-preferences.ts'
 import type { useConversationControllerBinding } from '../state/use-controller-binding.ts'
 import { useConversationWorkbenchDraftState } from '../state/use-draft-state.ts'
+import { useComposerGuards } from './composer-guards.ts'
 
 export interface SendingInputs {
   runtime: ConversationWorkbenchRuntime
   binding: ReturnType<typeof useConversationControllerBinding>
-  creation: Readonly<Ref<ConversationCreationOptions | undefined>>
+  creation: Ref<ConversationCreationOptions | undefined>
   operationError: Ref<string>
   conversationId: Readonly<Ref<string>>
   followPlace: () => () => boolean
@@ -27,11 +35,14 @@ export function useSending(inputs: SendingInputs) {
   const { runtime, binding, creation, operationError, conversationId, followPlace } = inputs
   const router = useRouter()
   const signIn = useAuthStore()
-  const isPreparing = ref(false)
+  const { catalog, snapshot: models } = useModelCatalog()
+  /** Where a message is being got ready. */
+  const preparing = reactive(new Set<string>())
   /** The place in the text, while its field gives way to another. */
   const caret = ref<number>()
 
   const scope = () => conversationId.value || 'new'
+  const isPreparing = computed(() => preparing.has(scope()))
   const drafts = useConversationWorkbenchDraftState({
     scope,
     ownerId: () => signIn.user?.id ?? 'anonymous',
@@ -49,51 +60,87 @@ export function useSending(inputs: SendingInputs) {
     { immediate: true, flush: 'sync' },
   )
 
-  const canSend = computed(() => {
-    if (draft.value.trim() === '' && attachments.value.length === 0) return false
-    const snapshot = binding.controllerSnapshot.value
-    if (snapshot) return READY.has(snapshot.composerOperation)
-    return creation.value !== undefined && !isPreparing.value
+  const choice = computed(() => binding.controllerSnapshot.value ?? creation.value)
+  /** Then a message could only fail. */
+  const lacksModel = computed(() => {
+    const isKnown = !['idle', 'loading'].includes(models.value.status)
+    return choice.value !== undefined && !choice.value.modelSelection && isKnown && !firstUsableModel(models.value)
   })
+  const mutations = useConversationComposerMutations({
+    preferences: useConversationComposerPreferences({
+      controller: binding.controller,
+      creation,
+      catalog,
+      preferences: getModelPreferenceStore(),
+    }),
+    errorMessage: operationError,
+  })
+  const gate = useModelInputModalityGate(catalog, () => choice.value)
+  const guards = useComposerGuards({ drafts, gate, errorMessage: operationError, followPlace })
 
-  async function create(options: ConversationCreationOptions): Promise<ConversationController> {
-    isPreparing.value = true
-    return runtime.create(options).finally(() => (isPreparing.value = false))
-  }
+  const canSend = computed(() => {
+    const isEmpty = draft.value.trim() === '' && attachments.value.length === 0
+    if (isEmpty || lacksModel.value || isPreparing.value) return false
+    const snapshot = binding.controllerSnapshot.value
+    return snapshot ? READY.has(snapshot.composerOperation) : creation.value !== undefined
+  })
 
   async function submit(): Promise<void> {
     if (!canSend.value) return
-    const message = { text: draft.value, attachments: attachments.value }
     const place = scope()
-    const isStillHere = followPlace()
     operationError.value = ''
-    let target = binding.controller.value
+    preparing.add(place)
     try {
-      const isNew = target === undefined
-      target ??= await create(creation.value!)
-      const held = target
-      const shownBefore = pendingMessagesOf(held)
-      // The user may have gone elsewhere meanwhile. What they said is sent all the same.
-      if (isNew && isStillHere()) binding.bindController(held)
-      const sending = binding.whileOpen(held, () => held.send({ ...message, requestedSkillRefs: [] }))
-      drafts.removeSent(place, message)
-      if (isNew && isStillHere()) {
-        drafts.carryPresentationTemplate(held.id, drafts.presentationTemplate.value)
-        void router.replace(`/workbench/conversations/${held.id}`)
-      }
-      await sending.catch((error: unknown) => {
-        // A message that shows can be sent again from there.
-        const isShown = pendingMessagesOf(held).some((id) => !shownBefore.includes(id))
-        if (!isShown) drafts.giveBack(held.id, message)
-        throw error
-      })
-    } catch (error) {
-      // A conversation says itself what went wrong in it.
-      if (!target) operationError.value = describeError(error, translate('desktop.vnext.conversation.sendFailed'))
+      await prepareAndSend(place, { text: draft.value, attachments: attachments.value })
+    } finally {
+      preparing.delete(place)
     }
   }
 
-  return { ...drafts, caret, canSend, submit, isPreparing }
+  async function prepareAndSend(place: string, message: Draft): Promise<void> {
+    const isStillHere = followPlace()
+    const bound = binding.controller.value
+    let target = bound
+    try {
+      await mutations.flush()
+      const { complaint } = await gate.sort(message.attachments)
+      // What isn't on its way yet stays where it was written.
+      if (!isStillHere()) return
+      if (complaint) {
+        operationError.value = complaint
+        return
+      }
+      target ??= await runtime.create(creation.value!)
+    } catch (error) {
+      if (isStillHere()) operationError.value = describeError(error, translate('desktop.vnext.conversation.sendFailed'))
+      return
+    }
+    // The user may have gone elsewhere meanwhile. What they said is sent all the same.
+    const goesOnThere = !bound && isStillHere()
+    if (goesOnThere) binding.bindController(target)
+    const isSent = send(target, message)
+    drafts.removeSent(place, message)
+    if (goesOnThere) {
+      drafts.carryPresentationTemplate(target.id, drafts.presentationTemplate.value)
+      void router.replace(`/workbench/conversations/${target.id}`)
+    }
+    preparing.delete(place)
+    await isSent
+  }
+
+  /** The conversation says itself what went wrong in it. */
+  async function send(target: ConversationController, message: Draft): Promise<void> {
+    const shownBefore = pendingMessagesOf(target)
+    try {
+      await binding.whileOpen(target, () => target.send({ ...message, requestedSkillRefs: [] }))
+    } catch {
+      // A message that shows can be sent again from there.
+      const isShown = pendingMessagesOf(target).some((id) => !shownBefore.includes(id))
+      if (!isShown) drafts.giveBack(target.id, message)
+    }
+  }
+
+  return { ...drafts, ...mutations, ...guards, caret, choice, lacksModel, canSend, submit, isPreparing }
 }
 
 function pendingMessagesOf({ snapshot }: ConversationController): string[] {
