@@ -9,6 +9,7 @@ import {
   RUNTIMES,
   SHELL_ROOMS,
   VISITORS,
+  WORKBENCH_ROOMS,
 } from './import-table.ts'
 
 /** Why one file may not import the other, or null when it may. Paths begin at the repository's root. */
@@ -37,7 +38,8 @@ function refuseVisitor(importer: string, imported: string): string | null {
 function refuseRoom(importer: string, imported: string): string | null {
   if (importer.startsWith('shell/') && imported.startsWith('shell/')) return refuseShellRoom(importer, imported)
   if (!importer.startsWith('renderer/') || !imported.startsWith('renderer/')) return null
-  return importer.startsWith(PAGE_FRAME) ? refuseFrameRoom(importer, imported) : refuseFeature(importer, imported)
+  if (importer.startsWith(PAGE_FRAME)) return refuseFrameRoom(importer, imported)
+  return refuseWorkbenchRoom(importer, imported) ?? refuseFeature(importer, imported)
 }
 
 function refuseShellRoom(importer: string, imported: string): string | null {
@@ -66,6 +68,13 @@ function refuseFrameRoom(importer: string, imported: string): string | null {
   return lineOf(imported, PAGE_FRAME_ROOMS) < lineOf(importer, PAGE_FRAME_ROOMS)
     ? null
     : `${room} may only import rooms of the frame that stand above it in the import table`
+}
+
+function refuseWorkbenchRoom(importer: string, imported: string): string | null {
+  const from = lineOf(importer, WORKBENCH_ROOMS)
+  return from === -1 || lineOf(imported, WORKBENCH_ROOMS) <= from
+    ? null
+    : 'rooms of the workbench only import those that stand above them in the import table'
 }
 
 function refuseFeature(importer: string, imported: string): string | null {

@@ -54,6 +54,22 @@ export const PAGE_FRAME_TOP = ['renderer/shell/frame/', 'renderer/shell/startup/
 /** The one other way out of the frame. */
 export const PAGE_TEXTS = { room: 'renderer/shell/text/', catalogs: 'renderer/locales/' }
 
+/** The screen of a conversation. A room imports only from those before its own. */
+export const WORKBENCH_ROOMS = [
+  'definitions/',
+  'services/',
+  'media/',
+  'tool-items/',
+  'timeline/',
+  'templates/',
+  'composer/',
+  'docks/',
+  'state/',
+  'layout/',
+  'landing/',
+  'route/',
+].map((room) => [`renderer/conversation/workbench/${room}`])
+
 export const FEATURE_FOLDER = 'renderer/features/'
 
 /**

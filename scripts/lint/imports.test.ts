@@ -62,6 +62,7 @@ test('lets imports go down the table and refuses all others', () => {
     ['renderer/features/market/list.ts', 'renderer/artifacts/model/paths.ts'],
     ['platform/device-client/vault.ts', 'platform/agent-device/wire/vault-messages.ts'],
     ['renderer/workspace-files/tree.ts', 'renderer/artifacts/model/paths.ts'],
+    ['renderer/conversation/workbench/route/Region.vue', 'renderer/conversation/workbench/media/images.ts'],
   ]
   const refused: [string, string][] = [
     ['shell/start-up/start-shell.ts', 'platform/window-host/window-host.ts'],
@@ -84,6 +85,7 @@ test('lets imports go down the table and refuses all others', () => {
     ['renderer/features/unheard-of/list.ts', 'renderer/artifacts/model/paths.ts'],
     ['renderer/conversation/list.ts', 'renderer/features/market/index.ts'],
     ['renderer/features/market/list.ts', 'renderer/shell/frame/App.vue'],
+    ['renderer/conversation/workbench/media/images.ts', 'renderer/conversation/workbench/route/Region.vue'],
     ['platform/device-host/runtime.ts', 'platform/agent-device/src/failure.ts'],
   ]
   expect(allowed.filter((pair) => refuseImport(...pair) !== null)).toEqual([])
