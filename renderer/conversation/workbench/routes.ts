@@ -2,12 +2,20 @@ import type { RouteRecordRaw } from 'vue-router'
 import { lazyRoute } from '../../shell/state/route-load-failure.ts'
 
 /** One screen for both, which goes from one conversation to the next by itself. */
-const component = lazyRoute('conversation-workbench', () => import('./route/ConversationWorkbenchRoute.vue'))
+const loadScreen = () => import('./route/ConversationWorkbenchRoute.vue')
+
+async function loadConversationScreen() {
+  const [screen] = await Promise.all([
+    loadScreen(),
+    import('./route/lazy-regions.ts').then((regions) => regions.loadTimelineRegion()),
+  ])
+  return screen
+}
 
 const routes: RouteRecordRaw[] = [
   {
     path: 'workbench/new',
-    component,
+    component: lazyRoute('conversation-workbench', loadScreen),
     meta: {
       titleKey: 'desktop.vnext.routes.newTask',
       access: 'authenticated',
@@ -18,7 +26,7 @@ const routes: RouteRecordRaw[] = [
   },
   {
     path: 'workbench/conversations/:conversationId',
-    component,
+    component: lazyRoute('conversation-workbench', loadConversationScreen),
     meta: {
       titleKey: 'desktop.vnext.routes.workbench',
       access: 'authenticated',
