@@ -72,5 +72,9 @@ const applicationPolicy: Plugin = {
 async function launch(): Promise<Browser> {
   const executablePath = findEngine()
   if (!executablePath) throw new Error('There is no browser engine on this machine')
-  return chromium.launch({ executablePath, chromiumSandbox: process.getuid?.() !== 0 })
+  return chromium.launch({
+    executablePath,
+    chromiumSandbox: process.getuid?.() !== 0,
+    args: ['--enable-smooth-scrolling'],
+  })
 }

@@ -1,0 +1,132 @@
+import { onMounted, onScopeDispose, watch } from 'vue'
+import type { ConversationEntry } from '../../domain/entry.ts'
+import type { ReadingLine } from './reading-line.ts'
+import { FOLLOW_LATEST_THRESHOLD, type TimelineScroll } from './scroll-state.ts'
+
+export interface FollowLatestOptions {
+  entries(): readonly ConversationEntry[]
+  cancelInitialPositioning(): void
+}
+
+/** Where a scroll bar may be, from the end of the line. */
+const SCROLL_BAR_PIXELS = 24
+const KEYS_UP: ReadonlySet<string> = new Set(['ArrowUp', 'PageUp', 'Home'])
+const FIELDS = 'input, textarea, select, [contenteditable], [role="menu"], [role="listbox"], [role="radiogroup"]'
+
+/**
+ * Tells from what the user does whether the view follows the newest content. Put `listeners` on the viewport, and call
+ * `syncFromScroll` first when it scrolls.
+ */
+export function useTimelineFollowLatest(
+  scroll: TimelineScroll,
+  readingLine: ReadingLine,
+  { entries, cancelInitialPositioning }: FollowLatestOptions,
+) {
+  const { viewport, pinnedToLatest, distanceToLatest } = scroll
+  let followedKey = submissionKey(entries())
+  let touchY: number | undefined
+  let isBarHeld = false
+
+  // Whoever sends something wants to see it, wherever they have been reading.
+  watch(
+    () => submissionKey(entries()),
+    (key) => {
+      if (key === '' || key === followedKey) return
+      followedKey = key
+      scroll.toLatest('auto')
+    },
+    { flush: 'post' },
+  )
+
+  function detach(): void {
+    cancelInitialPositioning()
+    if (!pinnedToLatest.value) return
+    pinnedToLatest.value = false
+    scroll.isGliding = false
+    readingLine.note()
+  }
+
+  function detachIfRoom(): void {
+    if ((viewport.value?.scrollTop ?? 0) > 0) detach()
+  }
+
+  /** The first part of the way would be lost before the view has moved. */
+  function expectGlide(direction: number): void {
+    const element = viewport.value
+    if (!element || pinnedToLatest.value) return
+    if (direction < 0 ? element.scrollTop > 0 : distanceToLatest.value > 0) scroll.isGliding = true
+  }
+
+  function syncFromScroll(): void {
+    if (scroll.userMovedUp()) detach()
+    if (!pinnedToLatest.value && scroll.userMoved()) scroll.isGliding = true
+    const movement = scroll.takeMovement()
+    scroll.readView()
+    const isBackAtEnd = movement > 0 && distanceToLatest.value <= FOLLOW_LATEST_THRESHOLD
+    if (!pinnedToLatest.value && isBackAtEnd) scroll.toLatest('auto')
+  }
+
+  const listeners = {
+    wheel({ deltaY }: WheelEvent) {
+      if (deltaY < 0) detachIfRoom()
+      expectGlide(deltaY)
+    },
+    touchstart: ({ touches }: TouchEvent) => void (touchY = touches[0]?.clientY),
+    touchmove({ touches }: TouchEvent) {
+      const y = touches[0]?.clientY
+      if (y !== undefined && touchY !== undefined && y > touchY + 2) detachIfRoom()
+      touchY = y
+    },
+    touchend: forgetTouch,
+    touchcancel: forgetTouch,
+    pointerdown({ target, clientX }: PointerEvent) {
+      if (target !== viewport.value || !viewport.value) return
+      const { left, right } = viewport.value.getBoundingClientRect()
+      isBarHeld = Math.min(clientX - left, right - clientX) <= SCROLL_BAR_PIXELS
+      if (isBarHeld) scroll.isGliding = true
+    },
+    keydown({ key, target, defaultPrevented }: KeyboardEvent) {
+      if (defaultPrevented || !KEYS_UP.has(key) || (target as Element).closest(FIELDS)) return
+      detachIfRoom()
+      expectGlide(-1)
+    },
+  }
+
+  function forgetTouch(): void {
+    touchY = undefined
+  }
+
+  function letGoOfBar(): void {
+    if (!isBarHeld) return
+    isBarHeld = false
+    readingLine.settle()
+  }
+
+  /** What is selected would run away. */
+  function detachFromSelection(): void {
+    const selection = getSelection()
+    if (!pinnedToLatest.value || !selection || selection.isCollapsed) return
+    if (viewport.value?.contains(selection.anchorNode) || viewport.value?.contains(selection.focusNode)) detach()
+  }
+
+  onMounted(() => {
+    window.addEventListener('pointerup', letGoOfBar)
+    window.addEventListener('pointercancel', letGoOfBar)
+    document.addEventListener('selectionchange', detachFromSelection)
+  })
+  onScopeDispose(() => {
+    window.removeEventListener('pointerup', letGoOfBar)
+    window.removeEventListener('pointercancel', letGoOfBar)
+    document.removeEventListener('selectionchange', detachFromSelection)
+  })
+
+  return { listeners, syncFromScroll }
+}
+
+/** Names the message that the user has sent last, as long as it is on its way. */
+function submissionKey(entries: readonly ConversationEntry[]): string {
+  const sent = entries.findLast(
+    ({ participantKind, kind, status }) => participantKind === 'user' && kind === 'message' && status === 'pending',
+  )
+  return sent ? (sent.clientMessageId ?? sent.turnId ?? sent.runId ?? sent.id) : ''
+}

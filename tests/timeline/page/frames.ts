@@ -1,0 +1,40 @@
+import type { DrawnFrame } from '../page-controls.ts'
+
+/** Does something before each of some frames, and answers what each has shown. */
+export async function drawnFrames(count: number, act: (frame: number) => void): Promise<DrawnFrame[]> {
+  const view = document.querySelector('.conversation-timeline__viewport')!
+  const placeOf = (line: Element) => line.getBoundingClientRect().top - view.getBoundingClientRect().top
+  const lines = () => [...view.querySelectorAll('p')]
+  const read = lines().find((line) => placeOf(line) >= 0)!
+  const [text, place] = [read.textContent, placeOf(read)]
+  const drawn: DrawnFrame[] = []
+  for (let frame = 0; frame < count; frame++) {
+    await new Promise((resolve) => requestAnimationFrame(resolve))
+    act(frame)
+    await nextTask()
+    const line = lines().find((candidate) => candidate.textContent === text)
+    drawn.push({
+      movement: line ? Math.round(placeOf(line) - place) : Number.NaN,
+      distance: Math.round(view.scrollHeight - view.clientHeight - view.scrollTop),
+      overlap: overlapOf(view),
+    })
+  }
+  return drawn
+}
+
+/** It comes after the frame that is being prepared. */
+function nextTask(): Promise<unknown> {
+  return new Promise((resolve) => {
+    const { port1, port2 } = new MessageChannel()
+    port1.onmessage = resolve
+    port2.postMessage(0)
+  })
+}
+
+/** How far rows in view lie over each other, or apart. */
+function overlapOf(view: Element): number {
+  const { top, bottom } = view.getBoundingClientRect()
+  const boxes = [...view.querySelectorAll('[data-timeline-entry-id]')].map((row) => row.getBoundingClientRect())
+  const inView = boxes.filter((box) => box.bottom > top && box.top < bottom)
+  return Math.max(0, ...inView.slice(1).map((box, index) => Math.abs(box.top - inView[index]!.bottom)))
+}
