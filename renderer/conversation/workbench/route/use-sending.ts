@@ -12,12 +12,14 @@ import { useModelCatalog } from '../../../model-connections/use-model-catalog.ts
 import { describeError } from '../../../shell/diagnostics/ui-error.ts'
 import { useAuthStore } from '../../../shell/session/auth-store.ts'
 import { translate } from '../../../shell/text/translate.ts'
+import type { ConversationModeId, ConversationModeState } from '../definitions/conversation-modes.ts'
 import type { Draft } from '../state/draft-store.ts'
 import { appDrafts } from '../state/drafts.ts'
 import { useModelInputModalityGate } from '../state/input-modalities.ts'
 import { useConversationComposerMutations } from '../state/use-composer-mutations.ts'
 import { useConversationComposerPreferences } from '../state/use-composer-preferences.ts'
 import type { useConversationControllerBinding } from '../state/use-controller-binding.ts'
+import { useConversationMode } from '../state/use-conversation-mode.ts'
 import { useConversationWorkbenchDraftState } from '../state/use-draft-state.ts'
 import { useComposerGuards } from './composer-guards.ts'
 
@@ -75,11 +77,28 @@ export function useSending(inputs: SendingInputs) {
     }),
     errorMessage: operationError,
   })
+  const conversationMode = useConversationMode({
+    conversationId: () => conversationId.value,
+    participant: () => binding.controllerSnapshot.value?.participant ?? creation.value?.participants[0],
+    isAtWork: () => binding.controllerSnapshot.value?.activeRun !== undefined,
+    storage: localStorage,
+  })
   const gate = useModelInputModalityGate(catalog, () => choice.value)
   const guards = useComposerGuards({ drafts, gate, errorMessage: operationError, followPlace })
 
+  /** With undefined the agent takes messages as they are. */
+  async function changeMode(id: ConversationModeId | undefined): Promise<void> {
+    try {
+      await (id ? conversationMode.activate(id) : conversationMode.deactivate())
+    } catch (error) {
+      operationError.value = describeError(error, translate('desktop.vnext.conversation.commandFailed'))
+    }
+  }
+
+  const activeModeId = computed(() => conversationMode.activeMode.value?.id)
+  const submitRequiresText = computed(() => activeModeId.value === 'goal')
   const canSend = computed(() => {
-    const isEmpty = draft.value.trim() === '' && attachments.value.length === 0
+    const isEmpty = draft.value.trim() === '' && (submitRequiresText.value || attachments.value.length === 0)
     if (isEmpty || lacksModel.value || isPreparing.value) return false
     const snapshot = binding.controllerSnapshot.value
     return snapshot ? READY.has(snapshot.composerOperation) : creation.value !== undefined
@@ -99,6 +118,7 @@ export function useSending(inputs: SendingInputs) {
 
   async function prepareAndSend(place: string, message: Draft): Promise<void> {
     const isStillHere = followPlace()
+    const mode = conversationMode.activeMode.value
     const bound = binding.controller.value
     let target = bound
     try {
@@ -118,10 +138,11 @@ export function useSending(inputs: SendingInputs) {
     // The user may have gone elsewhere meanwhile. What they said is sent all the same.
     const goesOnThere = !bound && isStillHere()
     if (goesOnThere) binding.bindController(target)
-    const isSent = send(target, message)
+    const isSent = send(target, message, mode)
     drafts.removeSent(place, message)
     if (goesOnThere) {
       drafts.carryPresentationTemplate(target.id, drafts.presentationTemplate.value)
+      conversationMode.bindConversation(target.id)
       void router.replace(`/workbench/conversations/${target.id}`)
     }
     preparing.delete(place)
@@ -129,10 +150,12 @@ export function useSending(inputs: SendingInputs) {
   }
 
   /** The conversation says itself what went wrong in it. */
-  async function send(target: ConversationController, message: Draft): Promise<void> {
+  async function send(target: ConversationController, message: Draft, mode?: ConversationModeState): Promise<void> {
     const shownBefore = pendingMessagesOf(target)
     try {
-      await binding.whileOpen(target, () => target.send({ ...message, requestedSkillRefs: [] }))
+      const input = { ...message, ...(mode && { mode }), requestedSkillRefs: [] }
+      await binding.whileOpen(target, () => target.send(input))
+      if (mode) conversationMode.acknowledgeSubmit(mode.id, target.id)
     } catch {
       // A message that shows can be sent again from there.
       const isShown = pendingMessagesOf(target).some((id) => !shownBefore.includes(id))
@@ -140,7 +163,21 @@ export function useSending(inputs: SendingInputs) {
     }
   }
 
-  return { ...drafts, ...mutations, ...guards, caret, choice, lacksModel, canSend, submit, isPreparing }
+  return {
+    ...drafts,
+    ...mutations,
+    ...guards,
+    activeModeId,
+    availableModeIds: conversationMode.availableModeIds,
+    changeMode,
+    caret,
+    choice,
+    lacksModel,
+    submitRequiresText,
+    canSend,
+    submit,
+    isPreparing,
+  }
 }
 
 function pendingMessagesOf({ snapshot }: ConversationController): string[] {
