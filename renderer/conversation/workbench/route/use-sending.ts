@@ -18,6 +18,7 @@ import { appDrafts } from '../state/drafts.ts'
 import { useModelInputModalityGate } from '../state/input-modalities.ts'
 import { useConversationComposerMutations } from '../state/use-composer-mutations.ts'
 import { useConversationComposerPreferences } from '../state/use-composer-preferences.ts'
+import type { PreviewScene } from '../state/preview/preview-source.ts'
 import type { useConversationControllerBinding } from '../state/use-controller-binding.ts'
 import { useConversationMode } from '../state/use-conversation-mode.ts'
 import { useConversationWorkbenchDraftState } from '../state/use-draft-state.ts'
@@ -30,11 +31,13 @@ export interface SendingInputs {
   operationError: Ref<string>
   conversationId: Readonly<Ref<string>>
   followPlace: () => () => boolean
+  /** What is shown in place of a conversation, from which nothing is sent. */
+  scene?: Readonly<Ref<PreviewScene | undefined>>
 }
 
 /** What the user writes in each conversation, and its way to the agent. */
 export function useSending(inputs: SendingInputs) {
-  const { runtime, binding, creation, operationError, conversationId, followPlace } = inputs
+  const { runtime, binding, creation, operationError, conversationId, followPlace, scene } = inputs
   const router = useRouter()
   const signIn = useAuthStore()
   const { catalog, snapshot: models } = useModelCatalog()
@@ -43,7 +46,7 @@ export function useSending(inputs: SendingInputs) {
   /** The place in the text, while its field gives way to another. */
   const caret = ref<number>()
 
-  const scope = () => conversationId.value || 'new'
+  const scope = () => (scene?.value ? 'preview' : conversationId.value || 'new')
   const isPreparing = computed(() => preparing.has(scope()))
   const drafts = useConversationWorkbenchDraftState({
     scope,
@@ -54,10 +57,14 @@ export function useSending(inputs: SendingInputs) {
   })
   const { draft, attachments } = drafts
   watch(
-    conversationId,
-    (id) => {
+    () => [conversationId.value, scene?.value] as const,
+    ([id, shown]) => {
       // A conversation that has just been made of this draft goes on with it.
-      if (binding.controller.value?.id !== id) drafts.restore()
+      if (binding.controller.value?.id === id) return
+      drafts.restore()
+      if (!shown) return
+      draft.value = shown.draft
+      attachments.value = shown.attachments
     },
     { immediate: true, flush: 'sync' },
   )
@@ -99,7 +106,7 @@ export function useSending(inputs: SendingInputs) {
   const submitRequiresText = computed(() => activeModeId.value === 'goal')
   const canSend = computed(() => {
     const isEmpty = draft.value.trim() === '' && (submitRequiresText.value || attachments.value.length === 0)
-    if (isEmpty || lacksModel.value || isPreparing.value) return false
+    if (isEmpty || lacksModel.value || isPreparing.value || scene?.value) return false
     const snapshot = binding.controllerSnapshot.value
     return snapshot ? READY.has(snapshot.composerOperation) : creation.value !== undefined
   })
