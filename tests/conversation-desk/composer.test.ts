@@ -152,6 +152,20 @@ test('the field grows with its text, up to a limit', async () => {
     .toContain('--conversation-composer-growth: 1')
 })
 
+test('what an input method composes is neither sent nor lost when a question takes the place of the composer', async () => {
+  await open()
+  await field().fill('Count ')
+  const inputMethod = await page.context().newCDPSession(page)
+  await inputMethod.send('Input.imeSetComposition', { text: 'かわら', selectionStart: 3, selectionEnd: 3 })
+  expect(await text()).toBe('Count かわら')
+  await field().dispatchEvent('keydown', { key: 'Enter', isComposing: true })
+  expect(await said()).toBe('')
+  await page.locator('#ask').dispatchEvent('click')
+  await field().waitFor({ state: 'detached' })
+  await page.locator('#ask').dispatchEvent('click')
+  expect(await text()).toBe('Count かわら')
+})
+
 test('without room for drafts the user hears so, and goes on writing', async () => {
   await open('?full')
   await field().focus()
