@@ -1,29 +1,33 @@
 import { computed, onScopeDispose, ref, type Ref, watch } from 'vue'
-import { useRouter } from 'vue-router'
+import { type LocationQuery, useRouter } from 'vue-router'
 import type { ConversationCreationOptions } from '../../../agent-runtime/workbench/creation-options.ts'
 import type { ConversationWorkbenchRuntime } from '../../../agent-runtime/workbench/workbench-runtime.ts'
 import { firstUsableModel } from '../../../model-connections/model-vocabulary.ts'
 import { useModelCatalog } from '../../../model-connections/use-model-catalog.ts'
+import { getLogger } from '../../../shell/diagnostics/logger.ts'
 import { codeOf } from '../../../shell/diagnostics/thrown-values.ts'
+import { startConversationOpenSpan } from '../../../shell/telemetry/telemetry.ts'
 import { translate } from '../../../shell/text/translate.ts'
 import type { PreviewScene } from '../state/preview/preview-source.ts'
 import type { useConversationControllerBinding } from '../state/use-controller-binding.ts'
+import { queryText, routeLoadKeyOf } from './route-load-key.ts'
 
 export interface RouteLoaderInputs {
-  runtime: ConversationWorkbenchRuntime
+  runtime: Pick<ConversationWorkbenchRuntime, 'open' | 'creationOptions' | 'latestConversationId'>
   binding: ReturnType<typeof useConversationControllerBinding>
   creation: Ref<ConversationCreationOptions | undefined>
   fatalRouteError: Ref<string>
   /** Empty where a new conversation begins. */
   conversationId: Readonly<Ref<string>>
-  /** The folder that a new conversation is asked for. */
-  workspaceId: Readonly<Ref<string>>
+  query: Readonly<Ref<LocationQuery>>
   scene: Readonly<Ref<PreviewScene | undefined>>
+  /** Takes the text that an address brings along. What the user has written comes first. */
+  offerDraft: (text: string) => void
 }
 
 /** Opens the conversation that the address names, or the beginning of one, whenever the address changes. */
 export function useConversationWorkbenchRouteLoader(inputs: RouteLoaderInputs) {
-  const { runtime, binding, creation, fatalRouteError, conversationId, workspaceId, scene } = inputs
+  const { runtime, binding, creation, fatalRouteError, conversationId, query, scene, offerDraft } = inputs
   const router = useRouter()
   const { snapshot: models } = useModelCatalog()
   const routeLoading = ref(false)
@@ -31,7 +35,7 @@ export function useConversationWorkbenchRouteLoader(inputs: RouteLoaderInputs) {
   let generation = 0
 
   const routeLoadKey = computed(() =>
-    JSON.stringify([scene.value !== undefined, conversationId.value, workspaceId.value]),
+    routeLoadKeyOf({ conversationId: conversationId.value, isPreview: scene.value !== undefined, query: query.value }),
   )
   watch(routeLoadKey, loadRoute, { immediate: true })
   onScopeDispose(() => (generation += 1))
@@ -48,34 +52,69 @@ export function useConversationWorkbenchRouteLoader(inputs: RouteLoaderInputs) {
     generation += 1
     const isStillHere = followPlace()
     const id = conversationId.value
+    fatalRouteError.value = ''
     if (id && binding.controller.value?.id === id) return
     binding.releaseController()
     creation.value = scene.value?.creation
-    fatalRouteError.value = ''
     if (scene.value) return
     routeLoading.value = true
     try {
-      await (id ? open(id, isStillHere) : readOptions(isStillHere))
+      await (id ? open(id, isStillHere) : begin(isStillHere))
     } catch (error) {
-      // One that is open tells itself how it is.
-      if (!isStillHere() || binding.controller.value) return
-      if (codeOf(error) === 'RUNTIME_CONVERSATION_ROUTE_UNAVAILABLE') void router.replace('/workbench/new')
-      else fatalRouteError.value = translate('desktop.vnext.conversation.loadFailed')
+      getLogger('ConversationHistoryRead').error('Conversation history route load failed', error, {
+        conversationId: id,
+      })
+      if (isStillHere()) await recover(id, error, isStillHere)
     } finally {
       if (isStillHere()) routeLoading.value = false
     }
   }
 
   async function open(id: string, isStillHere: () => boolean): Promise<void> {
-    const opened = await runtime.open(id)
-    if (!isStillHere()) return opened.close()
-    binding.bindController(opened)
-    await opened.start()
+    const span = startConversationOpenSpan(id, 'workbench_route')
+    try {
+      const opened = await runtime.open(id)
+      if (!isStillHere()) return opened.close()
+      binding.bindController(opened)
+      await opened.start()
+      span.success({ entry_count: binding.controllerSnapshot.value?.entries.length ?? 0 })
+    } catch (error) {
+      span.failure(error)
+      throw error
+    }
+  }
+
+  async function begin(isStillHere: () => boolean): Promise<void> {
+    if (queryText(query.value, 'restore_recent') === '1') {
+      const latest = await runtime.latestConversationId()
+      if (!isStillHere()) return
+      if (latest) return showConversation(latest)
+    }
+    await readOptions(isStillHere)
+    const text = queryText(query.value, 'draft', 'prompt')
+    if (isStillHere() && text) offerDraft(text)
   }
 
   async function readOptions(isStillHere: () => boolean): Promise<void> {
-    const options = await runtime.creationOptions(workspaceId.value ? { workspaceId: workspaceId.value } : {})
+    const workspaceId = queryText(query.value, 'workspace_id')
+    const options = await runtime.creationOptions(workspaceId ? { workspaceId } : {})
     if (isStillHere()) creation.value = options
+  }
+
+  /** A conversation that isn't there any more gives way to the latest one. */
+  async function recover(id: string, error: unknown, isStillHere: () => boolean): Promise<void> {
+    // One that is open tells itself how it is.
+    if (binding.controller.value) return
+    if (codeOf(error) === 'RUNTIME_CONVERSATION_ROUTE_UNAVAILABLE') {
+      const latest = await runtime.latestConversationId().catch(() => undefined)
+      if (!isStillHere()) return
+      return latest && latest !== id ? showConversation(latest) : void router.replace('/workbench/new')
+    }
+    fatalRouteError.value = translate('desktop.vnext.conversation.loadFailed')
+  }
+
+  function showConversation(id: string): void {
+    void router.replace(`/workbench/conversations/${encodeURIComponent(id)}`)
   }
 
   /** Answers how to ask later whether the user has gone elsewhere. */

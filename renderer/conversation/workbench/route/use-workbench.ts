@@ -1,5 +1,5 @@
 import { computed, ref, shallowRef } from 'vue'
-import { useRoute } from 'vue-router'
+import { type LocationQuery, useRoute } from 'vue-router'
 import type { ConversationCreationOptions } from '../../../agent-runtime/workbench/creation-options.ts'
 import { useConversationWorkbenchRuntime } from '../../../agent-runtime/workbench/workbench-runtime.ts'
 import { useConversationSurfaces } from '../../../workbench-surfaces/surfaces/use-conversation-surfaces.ts'
@@ -29,9 +29,7 @@ export function useWorkbench() {
   const conversationId = computed<string>((before = '') =>
     isHere() ? ([route.params['conversationId']].flat()[0] ?? '') : before,
   )
-  const workspaceId = computed<string>((before = '') =>
-    isHere() ? ([route.query['workspace_id']].flat()[0]?.trim() ?? '') : before,
-  )
+  const query = computed<LocationQuery>((before = {}) => (isHere() ? route.query : before))
   const isNew = computed(() => conversationId.value === '')
 
   const previewSource = useConversationWorkbenchPreviewSource()
@@ -78,8 +76,9 @@ export function useWorkbench() {
     creation,
     fatalRouteError,
     conversationId,
-    workspaceId,
+    query,
     scene,
+    offerDraft: (text) => (sending.draft.value ||= text),
   })
   useReadReceipts({
     conversationId: () => conversationId.value,
