@@ -19,10 +19,10 @@ it('a conversation grows as the agent answers, and is the same whenever the user
 
   model.play([print('yes')], [print('no')], ['One of two.'])
   await say(user, 'Run both')
-  await user.sees('Says yes')
+  await user.sees('echo yes')
   await user.press('Allow once')
-  await user.sees('Says no')
-  await user.press('Deny')
+  await user.sees('echo no')
+  await user.press('Deny and ask how to adjust')
   await hears(user, 'One of two.')
 
   model.play(['Once upon ', hold()])

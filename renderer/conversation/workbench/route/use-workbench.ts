@@ -3,6 +3,8 @@ import { type LocationQuery, useRoute } from 'vue-router'
 import type { ConversationCreationOptions } from '../../../agent-runtime/workbench/creation-options.ts'
 import { useConversationWorkbenchRuntime } from '../../../agent-runtime/workbench/workbench-runtime.ts'
 import { useConversationSurfaces } from '../../../workbench-surfaces/surfaces/use-conversation-surfaces.ts'
+import { provideUnfinishedAnswers } from '../docks/unfinished-answers.ts'
+import { previewAttention } from '../state/preview/preview-attention.ts'
 import { useConversationWorkbenchPreviewSource } from '../state/preview/preview-source.ts'
 import { useConversationAttentionDock } from '../state/use-attention-dock.ts'
 import { useConversationControllerBinding } from '../state/use-controller-binding.ts'
@@ -11,6 +13,7 @@ import {
   useConversationCreationWorkspaceMutations,
 } from '../state/use-creation-selection.ts'
 import { useConversationWorkbenchQuickAccessControls } from '../state/use-quick-access-controls.ts'
+import { useQuestionAnswers } from '../state/use-question-answers.ts'
 import { useConversationWorkbenchRouteState } from '../state/use-route-state.ts'
 import { useReadReceipts } from './use-read-receipts.ts'
 import { canShowSurface } from './surface-panels.ts'
@@ -48,10 +51,13 @@ export function useWorkbench() {
   const { controllerSnapshot } = binding
   const routeState = useConversationWorkbenchRouteState({ conversationId, controllerSnapshot, creation, scene })
   const attentionDock = useConversationAttentionDock({
-    attention: () => controllerSnapshot.value?.conversation.attention,
+    attention: () =>
+      scene.value ? previewAttention(scene.value.entries) : controllerSnapshot.value?.conversation.attention,
     attentionEntries: () => routeState.activityTimelineEntries.value,
     fallbackMissionApproval: () => routeState.missionApproval.value,
   })
+  const questionAnswers = useQuestionAnswers(binding)
+  provideUnfinishedAnswers()
 
   const conversationSurfaces = useConversationSurfaces({
     conversationId,
@@ -92,7 +98,7 @@ export function useWorkbench() {
     errorMessage: operationError,
   })
   const { followPlace } = routeLoader
-  const sending = useSending({ runtime, binding, creation, operationError, conversationId, followPlace })
+  const sending = useSending({ runtime, binding, creation, operationError, conversationId, followPlace, scene })
 
   const composerOperation = computed(() => {
     const operation = routeState.composerOperation.value
@@ -111,6 +117,7 @@ export function useWorkbench() {
     ...binding,
     ...routeState,
     attentionDock,
+    ...questionAnswers,
     conversationSurfaces,
     quickAccess,
     ...routeLoader,
