@@ -78,6 +78,7 @@ export function drawnConversation(isChinese: boolean, { withApproval = false } =
     approvalId: ApprovalId('send'),
     approvalStatus: 'pending',
     approvalKind: 'approval',
+    approvalTitle: say('Send this e-mail to Nordlund?', '把这封邮件发给 Nordlund？'),
     approvalResponseMode: 'decision',
     approvalChoices: ['once', 'session', 'deny'],
     approvalOperation: {

@@ -1,7 +1,7 @@
 import type { FileEntry } from '@quillstead/types/file-reference'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { createPinia } from 'pinia'
-import { createApp } from 'vue'
+import { computed, createApp, ref } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
 import ConversationWorkbenchRoute from '../../../renderer/conversation/workbench/route/ConversationWorkbenchRoute.vue'
 import {
@@ -26,11 +26,13 @@ import { sampleRows } from '../../model-connections/page/samples.ts'
 import { sampleLists } from '../../sidebar/page/samples.ts'
 import { playShell } from '../../sidebar/page/scripted-shell.ts'
 import { drawnConversation } from './drawn-conversation.ts'
+import { sampleQuestions } from './sample-questions.ts'
 import Scene from './Scene.vue'
 
 // Shows the screen of a conversation without an agent. ?theme=night shows another theme, ?lang=zh Chinese, ?new the
-// beginning of a conversation, ?rail the navigation narrow, ?drawn=1 the conversation of the pictures. All other keys
-// choose the scene, see renderer/conversation/workbench/state/preview/scenes.ts.
+// beginning of a conversation, ?rail the navigation narrow, ?drawn=1 the conversation of the pictures, ?ask=one,words the
+// questions at its end, which `ask()` changes later. All other keys choose the scene, see
+// renderer/conversation/workbench/state/preview/scenes.ts.
 const query = new URLSearchParams(location.search)
 const theme = query.get('theme')
 useThemeMode({ preference: isThemeName(theme) ? theme : 'paper' })
@@ -48,6 +50,9 @@ const modelSelection = models[0]!.selection
 
 const files = scriptFilePort(ownFiles()).port
 
+const questionNames = ref(query.get('ask') ?? '')
+Object.assign(window, { ask: (names: string) => (questionNames.value = names) })
+
 const samples = createSamplePreviewSource(translate)
 const source: ConversationWorkbenchPreviewSource = {
   sceneOf(asked, options) {
@@ -61,8 +66,18 @@ const source: ConversationWorkbenchPreviewSource = {
     }
     if (asked['drawn'] !== '1') return { ...sample, creation }
     const withApproval = asked['approval_preview'] === '1'
-    const entries = drawnConversation(isChinese, { withApproval })
-    return { ...sample, creation, entries, composerOperation: 'streaming', draft: '', attachments: [] }
+    const drawn = drawnConversation(isChinese, { withApproval })
+    const entries = computed(() => [...drawn, ...sampleQuestions(isChinese, questionNames.value)])
+    return {
+      ...sample,
+      creation,
+      get entries() {
+        return entries.value
+      },
+      composerOperation: 'streaming',
+      draft: '',
+      attachments: [],
+    }
   },
 }
 

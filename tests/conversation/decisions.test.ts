@@ -1,0 +1,141 @@
+import path from 'node:path'
+import axe from 'axe-core'
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { type Gallery, startGallery } from '../kit-gallery/open-gallery.ts'
+
+let gallery: Gallery
+let page: Page
+
+beforeAll(async () => {
+  gallery = await startGallery(path.join(import.meta.dirname, 'page'))
+})
+afterEach(() => page.context().close())
+afterAll(() => gallery.close())
+
+async function open(query: string) {
+  page = await gallery.open(`?drawn=1&${query}`, { reducedMotion: 'reduce', viewport: { width: 1440, height: 960 } })
+}
+
+const field = () => page.getByRole('textbox', { name: 'Task request' })
+const dock = (name: string) => page.getByRole('region', { name })
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+
+/** From now on the agent asks that, and nothing else. */
+const ask = (names: string) =>
+  page.evaluate((wanted) => (window as unknown as { ask: (names: string) => void }).ask(wanted), names)
+
+/** Counts what the user presses from now on, as far as it has any effect. */
+async function watchPresses(): Promise<() => Promise<number>> {
+  await page.evaluate(() => {
+    const counter = Object.assign(window, { presses: 0 })
+    document.addEventListener('click', () => counter.presses++)
+  })
+  return () => page.evaluate(() => (window as unknown as { presses: number }).presses)
+}
+
+test.each([
+  ['theme=paper&approval_preview=1'],
+  ['theme=mist&ask=one'],
+  ['theme=sand&lang=zh&ask=several'],
+  ['theme=night&ask=long'],
+  ['theme=night&ask=secret,words'],
+])('whatever the agent asks is open to everybody: %s', async (query) => {
+  await open(query)
+  await page.locator('.dock-frame').waitFor()
+  await page.evaluate(axe.source)
+  const { violations } = await page.evaluate(() =>
+    (window as unknown as { axe: typeof axe }).axe.run(document.querySelector('main')!),
+  )
+  expect(violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))).toEqual([])
+})
+
+test('whoever is writing when the agent asks decides nothing, and finds the text again', async () => {
+  await open('')
+  await field().pressSequentially('Please wait')
+  await page.keyboard.press('ArrowLeft')
+  const presses = await watchPresses()
+  await ask('long')
+  await expect.poll(() => dock('Allow this command?').evaluate((dock) => dock === document.activeElement)).toBe(true)
+  await page.keyboard.type(' a minute\n')
+  expect(await presses()).toBe(0)
+
+  await ask('')
+  await page.keyboard.type('!')
+  expect(await field().inputValue()).toBe('Please wai!t')
+})
+
+test('a second click doesn’t decide the next question', async () => {
+  await open('ask=long')
+  const presses = await watchPresses()
+  await button('Allow once').click()
+  expect(await presses()).toBe(1)
+  const { x, y } = (await button('Allow once').boundingBox())!
+  await page.mouse.move(x + 9, y + 9)
+  // Within the page, since this test may be slow.
+  await page.evaluate(() => {
+    const now = performance.now
+    const frozen = now.call(performance)
+    performance.now = () => frozen + 600_000
+  })
+  await ask('long,secret')
+  await ask('secret')
+  await dock('Secret required').waitFor()
+  await button('Submit').click()
+  expect(await presses()).toBe(1)
+})
+
+test('a command stays in view with its buttons, however long it is, and shows what it hides', async () => {
+  await open('ask=long')
+  const { height } = (await dock('Allow this command?').boundingBox())!
+  expect(height).toBeLessThanOrEqual(480)
+  expect(await button('Allow once').isVisible()).toBe(true)
+  expect(await page.locator('pre').textContent()).toContain('rm "quote 0.pdf" ⟨U+202E⟩fdp')
+})
+
+test('a question is answered by keys, and keeps its answer while a more urgent one is asked', async () => {
+  await open('ask=one')
+  await dock('Which day suits you for the visit?').focus()
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('ArrowUp')
+  expect(await page.getByRole('radio', { name: 'Something else' }).isChecked()).toBe(true)
+  expect(await button('Confirm').isDisabled()).toBe(true)
+  await page.keyboard.press('Tab')
+  await page.keyboard.type('In May\nor June')
+
+  await ask('long,one')
+  await dock('Allow this command?').waitFor()
+  await ask('one')
+  const words = page.getByRole('textbox', { name: 'Something else' })
+  await expect.poll(() => words.inputValue()).toBe('In May\nor June')
+  // Nobody takes it here, and at first the dock doesn't either.
+  const failure = page.getByText('Failed to submit answer')
+  await expect
+    .poll(() =>
+      button('Confirm')
+        .press('Enter')
+        .then(() => failure.isVisible()),
+    )
+    .toBe(true)
+  expect(await words.inputValue()).toBe('In May\nor June')
+})
+
+test('no more can be chosen than the question takes', async () => {
+  await open('ask=several')
+  await page.getByRole('checkbox', { name: 'The deposit' }).press(' ')
+  await page.getByRole('checkbox', { name: 'The guarantee' }).press(' ')
+  expect(await page.getByRole('checkbox', { name: 'The chimney pot' }).isDisabled()).toBe(true)
+  await page.getByRole('checkbox', { name: 'The deposit' }).press(' ')
+  expect(await page.getByRole('checkbox', { name: 'The chimney pot' }).isDisabled()).toBe(false)
+})
+
+test('a secret is masked, and gone with its question', async () => {
+  await open('ask=secret')
+  const secret = page.getByPlaceholder('Enter MAIL_PASSWORD')
+  expect(await secret.getAttribute('type')).toBe('password')
+  await secret.fill('open sesame')
+  await ask('words')
+  await dock('How should the letter end?').waitFor()
+  await ask('secret')
+  await expect.poll(() => secret.inputValue()).toBe('')
+})
