@@ -14,7 +14,7 @@ await draw('model-connection-new', models, '[role="dialog"]', 'section=models&di
 const conversation = path.join(import.meta.dirname, '../conversation/page')
 await draw('new-conversation', conversation, '.landing__title', 'new')
 await draw('workbench', conversation, '.qs-operation-card__task-list', 'drawn=1')
-await draw('workbench-panel', conversation, '.workbench-layout__surface [role="tab"]', 'drawn=1&surface=files')
+await draw('workbench-panel', conversation, '.workbench-layout__surface input', 'drawn=1&surface=files')
 await draw('workbench-approval', conversation, '.dock-frame h2', 'drawn=1&approval_preview=1')
 await draw('workbench-question', conversation, '.dock-frame h2', 'drawn=1&ask=one')
 await draw('sidebar', path.join(import.meta.dirname, '../sidebar/page'), '#drawn')
