@@ -13,7 +13,7 @@ import {
   type MarkdownCommit,
   type TimelineCommitSample,
 } from './conversation-measurements.ts'
-import { modelCatalog } from './neighbours.ts'
+import { modelCatalog, presentationTemplates } from './neighbours.ts'
 import { createReasoningDisplayPreference } from './reasoning-display.ts'
 
 declare module '../state/conversation-ui-context.ts' {
@@ -22,6 +22,7 @@ declare module '../state/conversation-ui-context.ts' {
     markdown?: { platformActions: MarkdownPlatformActions; recordCommit(commit: MarkdownCommit): void }
     diagnostics?: { recordTimelineCommit(sample: TimelineCommitSample): void }
     modelCatalog?: typeof modelCatalog
+    presentationTemplates?: typeof presentationTemplates
   }
 }
 
@@ -41,6 +42,7 @@ export function installConversationUiServices(): void {
     },
     diagnostics: { recordTimelineCommit },
     modelCatalog,
+    presentationTemplates,
     openModelProviderSettings: () => void openSettingsSection('models'),
   })
 }

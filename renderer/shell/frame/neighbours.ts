@@ -1,6 +1,7 @@
 import { defineAsyncComponent, type Component, type Ref } from 'vue'
 import { desktopRuntimeReadiness, type DesktopRuntimeReadiness } from '../../agent-runtime/readiness/published-state.ts'
 import type { DesktopSessionRuntime } from '../../agent-runtime/readiness/session-runtime.ts'
+import type { PresentationTemplateApi } from '../../conversation/workbench/services/presentation-template-api.ts'
 import { getLogger } from '../diagnostics/logger.ts'
 
 /**
@@ -28,6 +29,15 @@ export { readRememberedWorkspace } from '../../workspace-files/remembered-worksp
 
 export { resetChatStateForAuthExpiry } from '../../agent-runtime/cloud-chat/chat-reset.ts'
 export { TRANSIENT_READINESS_CODES } from '../../agent-runtime/readiness/published-state.ts'
+
+/** Names the templates for presentations that messages speak of. */
+export const presentationTemplates: Pick<PresentationTemplateApi, 'resolveDisplay'> = {
+  async resolveDisplay(reference, signal) {
+    const { presentationTemplateApi } =
+      await import('../../conversation/workbench/services/presentation-template-api.ts')
+    return presentationTemplateApi.resolveDisplay(reference, signal)
+  },
+}
 
 export type AgentRuntimeReadiness = Pick<DesktopRuntimeReadiness, 'state' | 'startedAt'>
 

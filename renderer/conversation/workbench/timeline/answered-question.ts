@@ -1,0 +1,56 @@
+/** A question with its answer, as a card shows both. */
+export interface AnsweredQuestion {
+  readonly type: string
+  readonly title?: string
+  readonly description: string
+  readonly options: ReadonlyArray<{ readonly id: string; readonly label: string; readonly description: string }>
+  readonly selected: ReadonlySet<string>
+  readonly input: string
+  /** Nobody has answered in time. */
+  readonly byTimeout: boolean
+  /** Absent when nothing is to be said but that it is over. */
+  readonly state?: QuestionState
+}
+
+export type QuestionState = (typeof STATES)[number]
+
+const STATES = ['pending', 'submitted', 'timeout', 'cancelled', 'skipped', 'failed'] as const
+
+/** What the question and its answer say themselves wins over what stands beside them, also when it is empty. */
+export function answeredQuestionOf(data: Readonly<Record<string, unknown>>): AnsweredQuestion {
+  const asked = (key: string) => memberOf(data['arguments'], data, key)
+  const answered = (key: string) => memberOf(data['result'], data, key)
+  const title = asked('title')
+  const status = answered('status')
+  const state = STATES.find((each) => each === status)
+  return {
+    type: asked('interaction_type') === undefined ? 'single_select' : textOf(asked('interaction_type')),
+    ...(title !== undefined && { title: textOf(title) }),
+    description: textOf(asked('description')),
+    options: listOf(asked('options')).map((option) => {
+      const { id, label, description } = recordOf(option)
+      return { id: textOf(id), label: textOf(label), description: textOf(description) }
+    }),
+    selected: new Set(listOf(answered('selected_options')).map(textOf)),
+    input: textOf(answered('user_input')),
+    byTimeout: answered('timeout_used_preselected') === true,
+    ...(state && { state }),
+  }
+}
+
+function memberOf(first: unknown, second: Readonly<Record<string, unknown>>, key: string): unknown {
+  const own = recordOf(first)
+  return Object.hasOwn(own, key) ? own[key] : Object.hasOwn(second, key) ? second[key] : undefined
+}
+
+function recordOf(value: unknown): Readonly<Record<string, unknown>> {
+  return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
+}
+
+function listOf(value: unknown): readonly unknown[] {
+  return Array.isArray(value) ? value : []
+}
+
+function textOf(value: unknown): string {
+  return typeof value === 'string' || typeof value === 'number' ? String(value) : ''
+}

@@ -1,0 +1,34 @@
+import type { ConversationEntryArtifact } from '../../domain/entry.ts'
+
+export type ArtifactKind =
+  | 'application'
+  | 'note'
+  | 'image'
+  | 'audio'
+  | 'video'
+  | 'spreadsheet'
+  | 'presentation'
+  | 'document'
+  | 'file'
+
+/** What the card of a delivered thing calls it. */
+export function artifactKindOf({
+  name,
+  mediaType,
+  semanticKind = '',
+}: Pick<ConversationEntryArtifact, 'name' | 'mediaType' | 'semanticKind'>): ArtifactKind {
+  const media = mediaType.trim().toLowerCase()
+  const extension = /\.([^.]+)$/.exec(name)?.[1]?.toLowerCase() ?? ''
+  const kind = semanticKind.trim().toLowerCase()
+  if (kind === 'application' || media.includes('quillstead.web-application')) return 'application'
+  if (kind === 'note') return 'note'
+  const family = (['image', 'audio', 'video'] as const).find((each) => media.startsWith(`${each}/`))
+  if (family) return family
+  return KINDS.find(([, words, extensions]) => words.test(media) || extensions.has(extension))?.[0] ?? 'file'
+}
+
+const KINDS: ReadonlyArray<[ArtifactKind, RegExp, ReadonlySet<string>]> = [
+  ['spreadsheet', /spreadsheet|excel/, new Set(['csv', 'tsv', 'xls', 'xlsx'])],
+  ['presentation', /presentation|powerpoint/, new Set(['key', 'odp', 'ppt', 'pptx'])],
+  ['document', /^text\/|document|pdf/, new Set(['doc', 'docx', 'md', 'pages', 'pdf', 'rtf', 'txt'])],
+]

@@ -1,0 +1,104 @@
+import { translate } from '../../../shell/text/translate.ts'
+import {
+  runFailureReasonKey,
+  runFailureTitle,
+  runRetryReasonKey,
+  systemNoticeKey,
+} from '../../../workbench-surfaces/tool-results/timeline-notices.ts'
+import type { ConversationEntry, RunRecovery } from '../../domain/entry.ts'
+import type { ContextCompaction } from '../../domain/snapshot.ts'
+
+export type LineState = 'active' | 'failed' | 'warning' | 'resolved'
+
+/** Something that happened, in one line. */
+export interface NoticeLine {
+  readonly text: string
+  readonly state: LineState
+  readonly title?: string
+  readonly retryLabel?: string
+}
+
+export function noticeLineOf(row: ConversationEntry): NoticeLine {
+  const { contextCompaction, systemNotice, runFailure, status, runId, runAttempt } = row
+  if (contextCompaction) return compactionLineOf(contextCompaction)
+  const hasFailed = systemNotice === 'run.failed'
+  return {
+    text: noticeText(row),
+    state: noticeState(row, hasFailed || status === 'failed'),
+    ...(hasFailed && runFailure && { title: runFailureTitle(runFailure) }),
+    ...(hasFailed && runId && runAttempt && { retryLabel: translate('desktop.vnext.conversation.timeline.retry') }),
+  }
+}
+
+export function compactionLineOf({ status }: ContextCompaction): NoticeLine {
+  const state = COMPACTION_STATES.get(status) ?? 'resolved'
+  return { text: translate(`desktop.vnext.conversation.timeline.contextCompaction.${status}`), state }
+}
+
+/** Why a run has paused and waits for the user. */
+export function runRecoveryReasonKind({ code = '' }: RunRecovery) {
+  switch (code) {
+    case 'credential_refresh_required':
+    case 'unauthenticated':
+      return 'credentials'
+    case 'policy_denied':
+    case 'participant_not_authorized':
+      return 'permission'
+    case 'content_unavailable':
+      return 'content'
+    case 'model_route_unavailable':
+      return 'model'
+    case 'model_request_rejected':
+      return 'modelRequestRejected'
+    case 'dependency_unavailable':
+    case 'dependency_timeout':
+    case 'capability_unavailable':
+      return 'dependency'
+    default:
+      return runFailureReasonKey({ code }) === 'internalError' ? 'internalError' : 'unknown'
+  }
+}
+
+/** How the run stands that an answer belongs to, below its last part. */
+export function runLinesOf({ runRecovery, runRetry, runStatus, runWaitReason }: ConversationEntry) {
+  const lines: Array<NoticeLine & { readonly id: 'recovery' | 'retry' | 'device' }> = []
+  if (runRecovery) {
+    const reason = runRecoveryReasonKind(runRecovery)
+    const text = translate(`desktop.vnext.conversation.timeline.recoveryReasons.${reason}`)
+    const retryLabel = translate('desktop.vnext.conversation.timeline.resumeRun')
+    lines.push({ id: 'recovery', text, state: 'resolved', retryLabel })
+  }
+  if (runRetry) {
+    const reason = runRetryReasonKey(runRetry.failure)
+    const text = translate(`desktop.vnext.conversation.timeline.retryReasons.${reason}`)
+    lines.push({ id: 'retry', text, state: 'resolved' })
+  }
+  if (runStatus === 'waiting' && runWaitReason === 'device') {
+    const text = translate('desktop.vnext.conversation.timeline.waitingDevice')
+    lines.push({ id: 'device', text, state: 'resolved' })
+  }
+  return lines
+}
+
+const COMPACTION_STATES = new Map<ContextCompaction['status'], LineState>([
+  ['running', 'active'],
+  ['failed_stopped', 'failed'],
+  ['indeterminate', 'failed'],
+  ['retry_scheduled', 'warning'],
+  ['failed_continued', 'warning'],
+  ['interrupted', 'warning'],
+])
+
+function noticeText({ systemNotice, runFailure, text }: ConversationEntry): string {
+  if (!systemNotice) return text
+  if (systemNotice === 'run.failed' && runFailure) {
+    return translate(`desktop.vnext.conversation.timeline.runFailureReason.${runFailureReasonKey(runFailure)}`)
+  }
+  return translate(`desktop.vnext.conversation.timeline.systemNotice.${systemNoticeKey(systemNotice)}`)
+}
+
+function noticeState({ systemNotice, status }: ConversationEntry, hasFailed: boolean): LineState {
+  if (systemNotice === 'conversation.recalling' || systemNotice === 'run.cancelling') return 'active'
+  if (hasFailed) return 'failed'
+  return status === 'streaming' || status === 'pending' ? 'active' : 'resolved'
+}

@@ -1,0 +1,9 @@
+import type { ToolCallView } from '../../../workbench-surfaces/tool-results/types.ts'
+
+/** A step as a run of steps takes it. */
+export interface ToolSequenceBlock {
+  readonly entry: { readonly id: string }
+  readonly toolItem: ToolCallView
+  /** Counted from 1 in its row. */
+  readonly toolStepNumber: number
+}
