@@ -15,6 +15,7 @@ export interface TimelinePageControls {
   steps(from: number, to: number): ConversationEntry[]
   changes: Record<string, (frame: number) => void>
   drawnFrames(count: number, act: (frame: number) => void): Promise<DrawnFrame[]>
+  frameWork(count: number, act: (frame: number) => void): Promise<number>
 }
 
 /** Places in pixels. */

@@ -22,6 +22,19 @@ export async function drawnFrames(count: number, act: (frame: number) => void): 
   return drawn
 }
 
+/** How long the page works on such a frame, all but one in twenty of them at least. */
+export async function frameWork(count: number, act: (frame: number) => void): Promise<number> {
+  const times: number[] = []
+  for (let frame = 0; frame < count; frame++) {
+    await new Promise((resolve) => requestAnimationFrame(resolve))
+    const start = performance.now()
+    act(frame)
+    await nextTask()
+    times.push(performance.now() - start)
+  }
+  return times.toSorted((a, b) => a - b)[Math.floor(count * 0.95)]!
+}
+
 /** It comes after the frame that is being prepared. */
 function nextTask(): Promise<unknown> {
   return new Promise((resolve) => {

@@ -5,7 +5,7 @@ import { isThemeName } from '../../../renderer/shell/kit/themes.ts'
 import { setInterfaceLocale } from '../../../renderer/shell/text/i18n.ts'
 import type { TimelinePageControls } from '../page-controls.ts'
 import { changesOf } from './changes.ts'
-import { drawnFrames } from './frames.ts'
+import { drawnFrames, frameWork } from './frames.ts'
 import { messages, steps } from './samples.ts'
 import TimelinePage from './TimelinePage.vue'
 
@@ -23,6 +23,7 @@ const controls: TimelinePageControls = {
   steps,
   changes: {},
   drawnFrames,
+  frameWork,
 }
 controls.changes = changesOf(controls)
 window.timeline = controls

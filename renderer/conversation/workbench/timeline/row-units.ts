@@ -45,7 +45,7 @@ export class TimelineRowUnitProjector {
       this.#tailStart = units.length
       for (const unit of projectRowUnits(row)) {
         units.push(unit)
-        metricRows.push(metricRowOf(unit))
+        metricRows.push({ id: unit.id, estimatedSize: unit.estimatedHeight })
       }
     }
     this.#rows = rows
@@ -142,7 +142,3 @@ function countLines(text: string): number {
   }
   return Math.max(filled, broken)
 }
-
-const metricRowOf = oncePer(({ id, estimatedHeight }: TimelineRowUnit): MeasurableRow => {
-  return { id, estimatedSize: estimatedHeight }
-})
