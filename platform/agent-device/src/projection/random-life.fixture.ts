@@ -12,6 +12,7 @@ import {
   type TestDevice,
   userOf,
 } from '../conversations.fixture.ts'
+import { editFile } from '../files/file-edits.fixture.ts'
 import type { OutputWriter } from '../ledger/run-journal.ts'
 
 const BUSY = {
@@ -74,6 +75,24 @@ export async function startRandomLife() {
     }
   }
 
+  /** The call leaves a file of the conversation behind. */
+  function keepFile(run: string, invocationId: string): void {
+    const { journal, ownFiles } = device
+    const content = journal.store(`By ${invocationId}`, 'text/markdown')
+    journal.together(() => {
+      journal.endOutputs(run, invocationId)
+      ownFiles.create({ conversationId, runId: run, invocationId }, { id: randomUUID(), name: 'a.md', content })
+      const value = { invocationId: { value: invocationId }, resultRef: journal.store('{}', 'application/json') }
+      journal.append(run, { case: 'toolInvocationSucceeded', value })
+    })
+  }
+
+  async function changeFile(fileId: string): Promise<void> {
+    const edit = await editFile(device.port, conversationId, fileId)
+    await edit.write(`By the user, at ${Date.now()}`)
+    await edit.finish()
+  }
+
   function delegate(run: string, names: string[]): void {
     const { journal } = device
     const objective = journal.store('Look around', 'text/plain')
@@ -126,6 +145,7 @@ export async function startRandomLife() {
       const failure = { invocationId, error: BUSY, diagnosticResultRef: resultRef }
       return [
         () => journal.append(run, { case: 'toolInvocationSucceeded', value: { invocationId, resultRef } }),
+        () => keepFile(run, call.invocationId),
         () => journal.append(run, { case: 'toolInvocationFailed', value: failure }),
         end,
       ]
@@ -153,6 +173,8 @@ export async function startRandomLife() {
         () => user.dismiss(question),
       )
     }
+    const [file] = (await port.listResourceChildren(conversationId)).nodes
+    if (file) actions.push(() => changeFile(file.node_id))
     const said = projection.messages.filter(({ role }) => role === 'user')
     const messageOf = ({ run_id, retry_source_message_id: repeated }: (typeof projection.runs)[number]) =>
       repeated ?? said.find(({ source_run_id: run }) => run === run_id)?.message_id
