@@ -3,6 +3,7 @@ import { useRouter } from 'vue-router'
 import type {
   ComposerOperation,
   ConversationController,
+  ConversationSendInput,
 } from '../../../agent-runtime/workbench/conversation-controller.ts'
 import type { ConversationCreationOptions } from '../../../agent-runtime/workbench/creation-options.ts'
 import type { ConversationWorkbenchRuntime } from '../../../agent-runtime/workbench/workbench-runtime.ts'
@@ -12,8 +13,9 @@ import { useModelCatalog } from '../../../model-connections/use-model-catalog.ts
 import { describeError } from '../../../shell/diagnostics/ui-error.ts'
 import { useAuthStore } from '../../../shell/session/auth-store.ts'
 import { translate } from '../../../shell/text/translate.ts'
-import type { ConversationModeId, ConversationModeState } from '../definitions/conversation-modes.ts'
+import type { ConversationModeId } from '../definitions/conversation-modes.ts'
 import type { Draft } from '../state/draft-store.ts'
+import { skillSources } from '../neighbours.ts'
 import { appDrafts } from '../state/drafts.ts'
 import { useModelInputModalityGate } from '../state/input-modalities.ts'
 import { useConversationComposerMutations } from '../state/use-composer-mutations.ts'
@@ -22,6 +24,7 @@ import type { PreviewScene } from '../state/preview/preview-source.ts'
 import type { useConversationControllerBinding } from '../state/use-controller-binding.ts'
 import { useConversationMode } from '../state/use-conversation-mode.ts'
 import { useConversationWorkbenchDraftState } from '../state/use-draft-state.ts'
+import { useConversationRuntimeSkillSelection } from '../state/use-runtime-skill-selection.ts'
 import { useComposerGuards } from './composer-guards.ts'
 
 export interface SendingInputs {
@@ -31,13 +34,19 @@ export interface SendingInputs {
   operationError: Ref<string>
   conversationId: Readonly<Ref<string>>
   followPlace: () => () => boolean
+  /** What the agent pursues in the conversation. */
+  goal: {
+    pause: () => Promise<void>
+    /** One that never began would keep a new one from beginning. */
+    deleteDraft: () => Promise<void>
+  }
   /** What is shown in place of a conversation, from which nothing is sent. */
   scene?: Readonly<Ref<PreviewScene | undefined>>
 }
 
 /** What the user writes in each conversation, and its way to the agent. */
 export function useSending(inputs: SendingInputs) {
-  const { runtime, binding, creation, operationError, conversationId, followPlace, scene } = inputs
+  const { runtime, binding, creation, operationError, conversationId, followPlace, goal, scene } = inputs
   const router = useRouter()
   const signIn = useAuthStore()
   const { catalog, snapshot: models } = useModelCatalog()
@@ -89,6 +98,14 @@ export function useSending(inputs: SendingInputs) {
     participant: () => binding.controllerSnapshot.value?.participant ?? creation.value?.participants[0],
     isAtWork: () => binding.controllerSnapshot.value?.activeRun !== undefined,
     storage: localStorage,
+    pauseGoal: goal.pause,
+  })
+  const skills = useConversationRuntimeSkillSelection({
+    conversationId: () => conversationId.value,
+    storage: localStorage,
+    errorMessage: operationError,
+    selectedCapabilityIds: () => [],
+    sources: skillSources,
   })
   const gate = useModelInputModalityGate(catalog, () => choice.value)
   const guards = useComposerGuards({ drafts, gate, errorMessage: operationError, followPlace })
@@ -126,6 +143,8 @@ export function useSending(inputs: SendingInputs) {
   async function prepareAndSend(place: string, message: Draft): Promise<void> {
     const isStillHere = followPlace()
     const mode = conversationMode.activeMode.value
+    const requestedSkillRefs = skills.requestedSkillRefs.value
+    const presentationTemplate = drafts.presentationTemplate.value
     const bound = binding.controller.value
     let target = bound
     try {
@@ -137,6 +156,7 @@ export function useSending(inputs: SendingInputs) {
         operationError.value = complaint
         return
       }
+      if (mode?.id === 'goal' && mode.phase === 'selected') await goal.deleteDraft()
       target ??= await runtime.create(creation.value!)
     } catch (error) {
       if (isStillHere()) operationError.value = describeError(error, translate('desktop.vnext.conversation.sendFailed'))
@@ -145,11 +165,17 @@ export function useSending(inputs: SendingInputs) {
     // The user may have gone elsewhere meanwhile. What they said is sent all the same.
     const goesOnThere = !bound && isStillHere()
     if (goesOnThere) binding.bindController(target)
-    const isSent = send(target, message, mode)
+    const isSent = send(target, {
+      ...message,
+      requestedSkillRefs,
+      ...(mode && { mode }),
+      ...(presentationTemplate && { presentationTemplate }),
+    })
     drafts.removeSent(place, message)
     if (goesOnThere) {
       drafts.carryPresentationTemplate(target.id, drafts.presentationTemplate.value)
       conversationMode.bindConversation(target.id)
+      skills.bindConversation(target.id)
       void router.replace(`/workbench/conversations/${target.id}`)
     }
     preparing.delete(place)
@@ -157,12 +183,16 @@ export function useSending(inputs: SendingInputs) {
   }
 
   /** The conversation says itself what went wrong in it. */
-  async function send(target: ConversationController, message: Draft, mode?: ConversationModeState): Promise<void> {
+  async function send(target: ConversationController, message: ConversationSendInput & Draft): Promise<void> {
     const shownBefore = pendingMessagesOf(target)
     try {
-      const input = { ...message, ...(mode && { mode }), requestedSkillRefs: [] }
-      await binding.whileOpen(target, () => target.send(input))
-      if (mode) conversationMode.acknowledgeSubmit(mode.id, target.id)
+      await binding.whileOpen(target, () => target.send(message))
+      if (message.mode) conversationMode.acknowledgeSubmit(message.mode.id, target.id)
+      // Whoever writes the next message already may have chosen them for it.
+      const isSame = skills.requestedSkillRefs.value.join() === message.requestedSkillRefs.join()
+      const isUntouched = isSame && draft.value === '' && attachments.value.length === 0
+      if (conversationId.value !== target.id || isUntouched) skills.clear(target.id)
+      if (conversationId.value === target.id && isUntouched) drafts.setPresentationTemplate()
     } catch {
       // A message that shows can be sent again from there.
       const isShown = pendingMessagesOf(target).some((id) => !shownBefore.includes(id))
@@ -174,9 +204,11 @@ export function useSending(inputs: SendingInputs) {
     ...drafts,
     ...mutations,
     ...guards,
+    skills,
     activeModeId,
     availableModeIds: conversationMode.availableModeIds,
     changeMode,
+    completeMode: conversationMode.complete,
     caret,
     choice,
     lacksModel,
