@@ -106,7 +106,7 @@ test('a question is answered by keys, and keeps its answer while a more urgent o
   await ask('long,one')
   await dock('Allow this command?').waitFor()
   await ask('one')
-  const words = page.getByRole('textbox', { name: 'Something else' })
+  const words = page.getByRole('textbox', { name: 'Write your own answer' })
   await expect.poll(() => words.inputValue()).toBe('In May\nor June')
   // Nobody takes it here, and at first the dock doesn't either.
   const failure = page.getByText('Failed to submit answer')

@@ -1,8 +1,15 @@
 import { computed, ref, shallowRef } from 'vue'
 import { type LocationQuery, useRoute } from 'vue-router'
 import type { ConversationCreationOptions } from '../../../agent-runtime/workbench/creation-options.ts'
+import {
+  standingGoalChangeStatus,
+  standingGoalDelete,
+  standingGoalList,
+  standingGoalReplace,
+} from '../../../agent-runtime/runtime.ts'
 import { useConversationWorkbenchRuntime } from '../../../agent-runtime/workbench/workbench-runtime.ts'
 import { useConversationSurfaces } from '../../../workbench-surfaces/surfaces/use-conversation-surfaces.ts'
+import { translate } from '../../../shell/text/translate.ts'
 import { provideUnfinishedAnswers } from '../docks/unfinished-answers.ts'
 import { previewAttention } from '../state/preview/preview-attention.ts'
 import { useConversationWorkbenchPreviewSource } from '../state/preview/preview-source.ts'
@@ -13,8 +20,10 @@ import {
   useConversationCreationWorkspaceMutations,
 } from '../state/use-creation-selection.ts'
 import { useConversationWorkbenchQuickAccessControls } from '../state/use-quick-access-controls.ts'
+import { useConversationMissionPlanResolution } from '../state/use-mission-plan-resolution.ts'
 import { useQuestionAnswers } from '../state/use-question-answers.ts'
 import { useConversationWorkbenchRouteState } from '../state/use-route-state.ts'
+import { useStandingGoalState } from '../state/use-standing-goal-state.ts'
 import { useReadReceipts } from './use-read-receipts.ts'
 import { canShowSurface } from './surface-panels.ts'
 import { useConversationWorkbenchRouteLoader } from './use-route-loader.ts'
@@ -57,6 +66,13 @@ export function useWorkbench() {
     fallbackMissionApproval: () => routeState.missionApproval.value,
   })
   const questionAnswers = useQuestionAnswers(binding)
+  const missionPlans = useConversationMissionPlanResolution({
+    errorMessage: operationError,
+    async resolve(resolution) {
+      if (!binding.controller.value) throw new Error(translate('desktop.vnext.conversation.disconnected'))
+      await binding.controller.value.resolveMissionPlan(resolution)
+    },
+  })
   provideUnfinishedAnswers()
 
   const conversationSurfaces = useConversationSurfaces({
@@ -98,7 +114,27 @@ export function useWorkbench() {
     errorMessage: operationError,
   })
   const { followPlace } = routeLoader
-  const sending = useSending({ runtime, binding, creation, operationError, conversationId, followPlace, scene })
+  const standingGoals = useStandingGoalState({
+    conversationId: computed(() => (isPreview.value ? '' : conversationId.value)),
+    conversationCursor: computed(() => controllerSnapshot.value?.conversation.conversation?.replay.cursor ?? 0),
+    errorMessage: operationError,
+    client: { standingGoalList, standingGoalReplace, standingGoalChangeStatus, standingGoalDelete },
+    async retryEvaluation({ runId, expectedAttempt }) {
+      if (!binding.controller.value) throw new Error(translate('desktop.vnext.conversation.disconnected'))
+      await binding.controller.value.resume(runId, expectedAttempt, 'retry_dependency')
+    },
+    onEnd: () => sending.completeMode('goal'),
+  })
+  const sending = useSending({
+    runtime,
+    binding,
+    creation,
+    operationError,
+    conversationId,
+    followPlace,
+    goal: { pause: standingGoals.deactivateMode, deleteDraft: standingGoals.deleteDraft },
+    scene,
+  })
 
   const composerOperation = computed(() => {
     const operation = routeState.composerOperation.value
@@ -118,10 +154,12 @@ export function useWorkbench() {
     ...routeState,
     attentionDock,
     ...questionAnswers,
+    missionPlans,
     conversationSurfaces,
     quickAccess,
     ...routeLoader,
     ...sending,
+    standingGoals,
     composerOperation,
     updateCreation,
     workspaceMutations,

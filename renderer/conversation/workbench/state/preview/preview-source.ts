@@ -2,6 +2,7 @@ import { inject, type InjectionKey } from 'vue'
 import type { LocationQuery } from 'vue-router'
 import type { ComposerAttachment } from '../../../../agent-runtime/workbench/composer-attachments.ts'
 import type { ComposerOperation } from '../../../../agent-runtime/workbench/conversation-controller.ts'
+import type { StandingGoal } from '../../../../agent-runtime/goals/standing-goal.ts'
 import type { ConversationCreationOptions } from '../../../../agent-runtime/workbench/creation-options.ts'
 import type { ConversationEntry } from '../../../domain/entry.ts'
 import type { MissionGraphApproval } from '../../../projections/mission-graph.ts'
@@ -23,6 +24,7 @@ export interface PreviewScene {
   readonly showsTimeline: boolean
   readonly missionGraph?: MissionGraphSummary
   readonly missionApproval?: MissionGraphApproval
+  readonly goal?: StandingGoal
   readonly composerOperation?: ComposerOperation
   readonly syncState?: 'offline' | 'failed'
   readonly draft: string

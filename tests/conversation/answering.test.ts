@@ -1,0 +1,69 @@
+import { call, hold } from '@quillstead/test-model-provider/turns'
+import { beforeAll, expect, it, vi } from 'vitest'
+import { prepareBuild } from '../../scripts/setup/build.mjs'
+import { temporaryFolder } from '../shell/running-application.ts'
+import { hears, openChat, say, type Window } from './chat-window.ts'
+
+beforeAll(prepareBuild)
+
+/** Takes the option with that label, of a question or a menu. */
+function choose({ page }: Window, label: string): Promise<void> {
+  return vi.waitFor(async () => {
+    const isDone = await page.evaluate(`(() => {
+      const options = [...document.querySelectorAll('label:has(input), [role="option"]')]
+      const option = options.find(({ innerText }) => innerText.split('\\n')[0].trim() === ${JSON.stringify(label)})
+      option?.dispatchEvent(new MouseEvent('mousedown', { bubbles: true, cancelable: true }))
+      option?.click()
+      return Boolean(option)
+    })()`)
+    expect(isDone, label).toBe(true)
+  })
+}
+
+it('the agent gets the answers to its questions, and rests from its goal when it is told to', async () => {
+  const { user, model } = await openChat(await temporaryFolder())
+  const ask = (kind: string, title: string, ...labels: string[]) =>
+    call('interaction_request', {
+      kind,
+      title,
+      ...(labels.length > 0 && { options: labels.map((label) => ({ label })) }),
+    })
+
+  model.play(
+    [ask('single_select', 'Which colour?', 'Red', 'Blue')],
+    [ask('multi_select', 'Which rooms?', 'Hall', 'Attic')],
+    [ask('text_input', 'Whose house is it?')],
+    [ask('confirm', 'Begin now?')],
+    ['On my way.'],
+  )
+  await say(user, 'Paint the house')
+  await choose(user, 'Blue')
+  await user.press('Confirm')
+  await choose(user, 'Attic')
+  await choose(user, 'Something else')
+  await user.fill('Write your own answer…', 'The shed')
+  await user.press('Confirm')
+  await user.fill('Whose house is it?', 'Ann’s')
+  await user.press('Confirm')
+  await choose(user, 'Confirm')
+  await user.press('Confirm')
+  await hears(user, 'On my way.')
+  const told = JSON.stringify(model.requests.at(-1))
+  for (const answer of ['Blue', 'Attic', 'The shed', 'Ann’s']) expect(told).toContain(answer)
+
+  await user.fill('Task request', '@')
+  await choose(user, 'Goal mode')
+  model.play(['I begin with ', hold(), 'the door.'])
+  await say(user, 'A house that shines')
+  await hears(user, 'I begin with')
+  await user.sees('Executing · run 1')
+  await user.press('Pause future work')
+  await user.sees('Paused')
+  model.release()
+  await hears(user, 'the door.')
+  await user.press('Show goal details')
+  await user.press('Delete goal')
+  await user.press('Delete')
+  await vi.waitFor(async () => expect(await user.page.evaluate(`document.querySelector('.standing-goal')`)).toBeNull())
+  await user.quit()
+})
