@@ -21,6 +21,15 @@ const field = () => page.getByRole('textbox', { name: 'Task request' })
 const dock = (name: string) => page.getByRole('region', { name })
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
+/** What the accessibility checker finds on the conversation's sheet. */
+async function faults(): Promise<string[]> {
+  await page.evaluate(axe.source)
+  const { violations } = await page.evaluate(() =>
+    (window as unknown as { axe: typeof axe }).axe.run(document.querySelector('main')!),
+  )
+  return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))
+}
+
 /** From now on the agent asks that, and nothing else. */
 const ask = (names: string) =>
   page.evaluate((wanted) => (window as unknown as { ask: (names: string) => void }).ask(wanted), names)
@@ -40,14 +49,22 @@ test.each([
   ['theme=sand&lang=zh&ask=several'],
   ['theme=night&ask=long'],
   ['theme=night&ask=secret,words'],
+  ['theme=sand&mission_preview=1'],
 ])('whatever the agent asks is open to everybody: %s', async (query) => {
   await open(query)
   await page.locator('.dock-frame').waitFor()
-  await page.evaluate(axe.source)
-  const { violations } = await page.evaluate(() =>
-    (window as unknown as { axe: typeof axe }).axe.run(document.querySelector('main')!),
-  )
-  expect(violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))).toEqual([])
+  expect(await faults()).toEqual([])
+})
+
+test('a goal is read and rewritten in the line above the text', async () => {
+  await open('theme=mist&goal=1')
+  await button('Show goal details').press('Enter')
+  await page.getByText('A signed quote').waitFor()
+  expect(await faults()).toEqual([])
+  await button('Edit goal').press('Enter')
+  await page.getByRole('textbox', { name: 'Goal title' }).fill(' ')
+  expect(await button('Save').isDisabled()).toBe(true)
+  expect(await faults()).toEqual([])
 })
 
 test('whoever is writing when the agent asks decides nothing, and finds the text again', async () => {

@@ -26,13 +26,14 @@ import { sampleRows } from '../../model-connections/page/samples.ts'
 import { sampleLists } from '../../sidebar/page/samples.ts'
 import { playShell } from '../../sidebar/page/scripted-shell.ts'
 import { drawnConversation } from './drawn-conversation.ts'
+import { sampleGoal } from './sample-goal.ts'
 import { sampleQuestions } from './sample-questions.ts'
 import Scene from './Scene.vue'
 
 // Shows the screen of a conversation without an agent. ?theme=night shows another theme, ?lang=zh Chinese, ?new the
-// beginning of a conversation, ?rail the navigation narrow, ?drawn=1 the conversation of the pictures, ?ask=one,words the
-// questions at its end, which `ask()` changes later. All other keys choose the scene, see
-// renderer/conversation/workbench/state/preview/scenes.ts.
+// beginning of a conversation, ?rail the navigation narrow, ?drawn=1 the conversation of the pictures, ?goal=1 what
+// the agent pursues in it, ?ask=one,words the questions at its end, which `ask()` changes later. All other keys choose
+// the scene, see renderer/conversation/workbench/state/preview/scenes.ts.
 const query = new URLSearchParams(location.search)
 const theme = query.get('theme')
 useThemeMode({ preference: isThemeName(theme) ? theme : 'paper' })
@@ -74,6 +75,7 @@ const source: ConversationWorkbenchPreviewSource = {
       get entries() {
         return entries.value
       },
+      ...(asked['goal'] === '1' && { goal: sampleGoal(isChinese) }),
       composerOperation: 'streaming',
       draft: '',
       attachments: [],
