@@ -68,7 +68,7 @@ function createCatalog() {
   }
 }
 
-test('a new folder restarts the device, and every window gets the catalog', async () => {
+test('the device hears of a new folder once, and every window gets the catalog', async () => {
   const { call, device, published } = createCatalog()
   await call('default')
   await call('default')
@@ -86,7 +86,7 @@ test('a new folder restarts the device, and every window gets the catalog', asyn
   ])
 })
 
-test('a refused restart changes nothing, and a failed one is told with the catalog', async () => {
+test('a refused change changes nothing, and a device that fails over it is told with the catalog', async () => {
   const { call, device, published } = createCatalog()
   device.isBusy = true
   await expect(call('register', { path: at('a') })).rejects.toThrow('tasks are running')
