@@ -72,6 +72,7 @@ export function createRunSchedule(
       lookAround()
     } catch (error) {
       onUnobserved(error)
+      clearTimeout(timer)
       timer = setTimeout(wakeUp, SLEEP_AFTER_FAILURE_MS)
     }
   }
