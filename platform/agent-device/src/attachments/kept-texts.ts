@@ -10,14 +10,16 @@ import type { AttachmentRequest } from './read-attachment.ts'
 export interface KeptTexts {
   /** An aborted signal ends the waiting. The reading goes on, for the next who asks. */
   document(bytes: Uint8Array, kind: DocumentKind, signal?: AbortSignal): Promise<DocumentText | Unreadable>
-  picture(bytes: Uint8Array, mediaType: string, signal?: AbortSignal): Promise<PictureForModels | Unreadable>
+  picture(bytes: Uint8Array, signal?: AbortSignal): Promise<PictureForModels | Unreadable>
 }
 
 export interface PictureForModels {
+  /** What it really is. */
+  mediaType: string
   width: number
   height: number
   /** In place of a picture that is too large for them. */
-  smaller?: { mediaType: string; read(): Promise<Uint8Array> }
+  smaller?: { read(): Promise<Uint8Array> }
 }
 
 export interface Unreadable {
@@ -64,14 +66,11 @@ export function createKeptTexts(
       return { text: content ? Buffer.from(await contents.read(contents.byId(content))).toString() : '', extent }
     },
 
-    async picture(bytes, mediaType, signal) {
-      const reading = readOnce(bytes, 'picture', { picture: mediaType })
+    async picture(bytes, signal) {
+      const reading = readOnce(bytes, 'picture', { picture: true })
       const { error = 'The picture is damaged.', content, picture } = await unlessAborted(signal, reading)
       if (!picture) return { error }
-      const { width, height } = picture
-      if (!content) return { width, height }
-      const smaller = contents.byId(content)
-      return { width, height, smaller: { mediaType: smaller.mediaType, read: () => contents.read(smaller) } }
+      return content ? { ...picture, smaller: { read: () => contents.read(contents.byId(content)) } } : picture
     },
   }
 }
@@ -79,7 +78,7 @@ export function createKeptTexts(
 interface Outcome {
   error?: string
   extent?: string
-  picture?: { width: number; height: number }
+  picture?: Omit<PictureForModels, 'smaller'>
   /** The id of what was read. Nothing where there is no text, or the picture can stay as it is. */
   content?: string
 }

@@ -20,15 +20,19 @@ const SCALED_SIDE = 1568
 const MAX_PIXELS = 64_000_000
 const QUALITY = 85
 
-/** As models take it: large ones are drawn smaller. Fails with a sentence that the user and the model may read. */
-export async function modelPicture(bytes: Uint8Array, mediaType: string): Promise<Picture> {
-  const { width, height, turned } = shapeOf(bytes)
+/**
+ * As models take it: large ones are drawn smaller. Fails with a sentence that the user and the model may read. What the
+ * picture is said to be doesn't count: providers refuse it if that is wrong, and with it the whole conversation.
+ */
+export async function modelPicture(bytes: Uint8Array): Promise<Picture> {
+  const { mediaType, width, height, turned } = shapeOf(bytes)
   if (bytes.length <= MAX_BYTES && Math.max(width, height) <= MAX_SIDE) return { mediaType, width, height }
   if (width * height > MAX_PIXELS) throw new Error(`The picture is too large (${width} × ${height} pixels).`)
-  return drawSmaller(bytes, mediaType, { width, height, turned })
+  return drawSmaller(bytes, { mediaType, width, height, turned })
 }
 
 interface Shape {
+  mediaType: string
   /** As people see it. */
   width: number
   height: number
@@ -37,15 +41,29 @@ interface Shape {
 }
 
 function shapeOf(bytes: Uint8Array): Shape {
+  const { type = '', width, height, orientation: turned = 1 } = readHeader(bytes)
+  const mediaType = MEDIA_TYPES.get(type)
+  if (mediaType === undefined) throw new Error(`Models can’t see pictures of this kind (${type}).`)
+  return turned < 5 ? { mediaType, width, height, turned } : { mediaType, width: height, height: width, turned }
+}
+
+function readHeader(bytes: Uint8Array): ReturnType<typeof imageSize> {
   try {
-    const { width, height, orientation: turned = 1 } = imageSize(bytes)
-    return turned < 5 ? { width, height, turned } : { width: height, height: width, turned }
+    return imageSize(bytes)
   } catch {
     throw new Error('The picture is damaged.')
   }
 }
 
-async function drawSmaller(bytes: Uint8Array, mediaType: string, { width, height, turned }: Shape): Promise<Picture> {
+/** What models that see take. */
+const MEDIA_TYPES: ReadonlyMap<string, string> = new Map([
+  ['png', 'image/png'],
+  ['jpg', 'image/jpeg'],
+  ['gif', 'image/gif'],
+  ['webp', 'image/webp'],
+])
+
+async function drawSmaller(bytes: Uint8Array, { mediaType, width, height, turned }: Shape): Promise<Picture> {
   await initWasm(await readFile(fileURLToPath(import.meta.resolve('@resvg/resvg-wasm/index_bg.wasm'))))
   const scale = Math.min(1, SCALED_SIDE / Math.max(width, height))
   const [drawnWidth, drawnHeight] = turned < 5 ? [width, height] : [height, width]

@@ -11,14 +11,14 @@ import type { AttachmentRequest } from './read-attachment.ts'
 const PROGRAM = path.join(import.meta.dirname, '../main.ts')
 
 test('a large photo gets smaller, and stands upright', async () => {
-  const { reply, content } = await readInProcess(PROGRAM, { picture: 'image/jpeg' }, turnedPhoto(2400, 1200))
+  const { reply, content } = await readInProcess(PROGRAM, { picture: true }, turnedPhoto(2400, 1200))
   expect(reply).toEqual({ picture: { mediaType: 'image/jpeg', width: 784, height: 1568 } })
   const { data, width } = decode(content)
   expect([data[width], data[width * 4 - 40]]).toEqual([255, 0])
 })
 
 test('a picture that models take stays as it is', async () => {
-  const { reply, content } = await readInProcess(PROGRAM, { picture: 'image/jpeg' }, turnedPhoto(40, 20))
+  const { reply, content } = await readInProcess(PROGRAM, { picture: true }, turnedPhoto(40, 20))
   expect(reply).toEqual({ picture: { mediaType: 'image/jpeg', width: 20, height: 40 } })
   expect(content).toHaveLength(0)
 })
@@ -34,12 +34,7 @@ const endless = (text: string) =>
 test.each<[string, AttachmentRequest, () => Uint8Array, string]>([
   ['a bomb', { document: 'word' }, () => zipSync({ 'word/document.xml': new Uint8Array(129 << 20) }), 'too large'],
   ['a PDF whose pages hold themselves', { document: 'pdf' }, () => endless('Kids[2 0 R]'), ''],
-  [
-    'a picture of 50,000 × 50,000 pixels',
-    { picture: 'image/png' },
-    () => emptyPicture(50_000, 50_000),
-    '50000 × 50000',
-  ],
+  ['a picture of 50,000 × 50,000 pixels', { picture: true }, () => emptyPicture(50_000, 50_000), '50000 × 50000'],
 ])('%s costs nobody anything', async (_, request, make, error) => {
   const { reply, content } = await readInProcess(PROGRAM, request, make())
   expect(reply.error).toContain(error)

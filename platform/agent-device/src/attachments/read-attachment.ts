@@ -4,7 +4,7 @@ import { Worker } from 'node:worker_threads'
 import type { DocumentKind } from './document.ts'
 
 /** What the device asks of a process of its own: a line of JSON, and then the attachment. */
-export type AttachmentRequest = { document: DocumentKind } | { picture: string }
+export type AttachmentRequest = { document: DocumentKind } | { picture: true }
 
 /** A line of JSON again, and then what was read. */
 export interface AttachmentReply {
@@ -41,7 +41,7 @@ async function read(
     return { reply: { extent }, content: text }
   }
   const { modelPicture } = await import('./pictures.ts')
-  const { bytes: content, ...picture } = await modelPicture(bytes, request.picture)
+  const { bytes: content, ...picture } = await modelPicture(bytes)
   return { reply: { picture }, content }
 }
 

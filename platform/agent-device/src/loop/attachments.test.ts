@@ -104,6 +104,17 @@ test('a large photo is seen, and other models hear what it shows', async () => {
   expect(descriptions).toEqual([])
 })
 
+test('a picture goes by what it is, and not by what it is called', async () => {
+  agent = await openTestAgent()
+  const { provider } = agent
+  const model_selection = { ...routeTo(provider, 'openai'), vision: true }
+  await agent.ask('Look', { ...(await attach('photo.png', 'image/png', turnedPhoto(40, 20))), model_selection })
+  expect(told(provider.requests.at(-1)!)).toContain('data:image/jpeg;base64,')
+  const heic = Buffer.from('0000001866747970686569630000000068656963', 'hex')
+  await agent.ask('Look', { ...(await attach('photo.jpg', 'image/jpeg', heic)), model_selection })
+  expect(told(provider.requests.at(-1)!).match(/base64,/g)).toHaveLength(1)
+})
+
 test('whatever else is attached can become a file, but only in its own conversation', async () => {
   const bytes = Buffer.from([0, 1, 2, 3])
   let attachment_id = ''

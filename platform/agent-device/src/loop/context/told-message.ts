@@ -21,7 +21,7 @@ export interface Eyes {
 /** Whatever is longer is told by its beginning. */
 const MAX_TEXT = 64 * 1024
 const BEGINNING = 4 * 1024
-/** What models that see take. */
+/** What people may hand over as a picture. */
 const PICTURES = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/webp'])
 
 export function createMessageTeller(journal: RunJournal, texts: KeptTexts): TellMessage {
@@ -29,12 +29,11 @@ export function createMessageTeller(journal: RunJournal, texts: KeptTexts): Tell
     { contentRef }: AttachmentRef,
     signal: AbortSignal,
   ): Promise<ToldPicture | { error: string }> {
-    const { contentId, mediaType } = contentRef!
     const read = async () => journal.load(contentRef!)
-    const picture = await texts.picture(await read(), mediaType, signal)
+    const picture = await texts.picture(await read(), signal)
     if ('error' in picture) return picture
-    const { width, height, smaller } = picture
-    return { id: contentId!.value, width, height, ...(smaller ?? { mediaType, read }) }
+    const { smaller, ...shape } = picture
+    return { id: contentRef!.contentId!.value, read, ...shape, ...smaller }
   }
 
   async function tellPicture(attachment: AttachmentRef, name: string, eyes: Eyes): Promise<ToldPart[]> {

@@ -23,13 +23,13 @@ export function findPicture(bytes: Buffer, { real, shown }: Place): FoundPicture
 
 /** Only the very picture that was found: another file may have taken its place since. */
 export async function readPicture(found: FoundPicture, texts: KeptTexts): Promise<ToolPicture[]> {
-  const { file, path, media_type: mediaType, sha256 } = found
+  const { file, path, sha256 } = found
   const { bytes } = await readWholeFile({ real: file, shown: path })
   if (digest(bytes) !== sha256) return []
-  const picture = await texts.picture(bytes, mediaType)
+  const picture = await texts.picture(bytes)
   if ('error' in picture) return []
-  const { smaller } = picture
-  return [smaller ? { mediaType: smaller.mediaType, bytes: await smaller.read() } : { mediaType, bytes }]
+  const { mediaType, smaller } = picture
+  return [{ mediaType, bytes: smaller ? await smaller.read() : bytes }]
 }
 
 const SIGNATURES = [
