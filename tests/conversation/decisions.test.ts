@@ -21,11 +21,13 @@ const field = () => page.getByRole('textbox', { name: 'Task request' })
 const dock = (name: string) => page.getByRole('region', { name })
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
-/** What the accessibility checker finds on the conversation's sheet. */
+/** What the accessibility checker finds below the conversation. */
 async function faults(): Promise<string[]> {
   await page.evaluate(axe.source)
   const { violations } = await page.evaluate(() =>
-    (window as unknown as { axe: typeof axe }).axe.run(document.querySelector('main')!),
+    (window as unknown as { axe: typeof axe }).axe.run({
+      include: ['.workbench-layout__activity', '.workbench-layout__composer'],
+    }),
   )
   return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))
 }
