@@ -17,6 +17,9 @@ await draw('workbench', conversation, '.qs-operation-card__task-list', 'drawn=1'
 await draw('workbench-panel', conversation, '.workbench-layout__surface input', 'drawn=1&surface=files')
 await draw('workbench-approval', conversation, '.dock-frame h2', 'drawn=1&approval_preview=1')
 await draw('workbench-question', conversation, '.dock-frame h2', 'drawn=1&ask=one')
+for (const part of ['1', '2', '3', 'more', 'notices']) {
+  await draw(`tool-results-${part}`, conversation, '.timeline-entry', `drawn=1&steps=${part}&unfolded`)
+}
 await draw('sidebar', path.join(import.meta.dirname, '../sidebar/page'), '#drawn')
 
 /** The picture is taken when that element has been there and pressed. */

@@ -26,14 +26,16 @@ import { sampleRows } from '../../model-connections/page/samples.ts'
 import { sampleLists } from '../../sidebar/page/samples.ts'
 import { playShell } from '../../sidebar/page/scripted-shell.ts'
 import { drawnConversation } from './drawn-conversation.ts'
+import { sampleSteps } from './sample-steps.ts'
 import { sampleGoal } from './sample-goal.ts'
 import { sampleQuestions } from './sample-questions.ts'
 import Scene from './Scene.vue'
 
 // Shows the screen of a conversation without an agent. ?theme=night shows another theme, ?lang=zh Chinese, ?new the
-// beginning of a conversation, ?rail the navigation narrow, ?drawn=1 the conversation of the pictures, ?goal=1 what
-// the agent pursues in it, ?ask=one,words the questions at its end, which `ask()` changes later. All other keys choose
-// the scene, see renderer/conversation/workbench/state/preview/scenes.ts.
+// beginning of a conversation, ?rail the navigation narrow, ?drawn=1 the conversation of the pictures, ?goal=1
+// what the agent pursues in it, ?ask=one,words the questions at its end, which `ask()` changes later. All
+// other keys choose the scene, see renderer/conversation/workbench/state/preview/scenes.ts. ?steps=1 shows steps of the
+// agent, see sample-steps.ts, with ?unfolded what came of each.
 const query = new URLSearchParams(location.search)
 const theme = query.get('theme')
 useThemeMode({ preference: isThemeName(theme) ? theme : 'paper' })
@@ -67,7 +69,8 @@ const source: ConversationWorkbenchPreviewSource = {
     }
     if (asked['drawn'] !== '1') return { ...sample, creation }
     const withApproval = asked['approval_preview'] === '1'
-    const drawn = drawnConversation(isChinese, { withApproval })
+    const steps = query.get('steps')
+    const drawn = steps ? sampleSteps(isChinese, steps) : drawnConversation(isChinese, { withApproval })
     const entries = computed(() => [...drawn, ...sampleQuestions(isChinese, questionNames.value)])
     return {
       ...sample,
@@ -101,6 +104,7 @@ const user = isChinese
 useAuthStore().setAuth('token', user, 'refresh', 'session')
 const path = query.has('new') ? 'new' : `conversations/${idOf(1)}`
 await router.replace({ path: `/__vnext/workbench/${path}`, query: Object.fromEntries(query) })
+if (query.has('unfolded')) unfoldSteps()
 app.mount('#app')
 
 /** The sample files, as those of this conversation and its folder. */
@@ -117,4 +121,16 @@ function answerWorkspaces(workspace: WorkspaceRecord) {
   const invokeResult = bridge.invokeResult.bind(bridge)
   bridge.invokeResult = async (command, payload) =>
     command === 'quillstead_workspace_resolve' ? workspace : invokeResult(command, payload)
+}
+
+/** Presses each step once, as soon as it is there. */
+function unfoldSteps() {
+  const pressed = new WeakSet()
+  new MutationObserver(() => {
+    const folded = ".conversation-timeline .step-line > button[aria-expanded='false']"
+    for (const step of document.querySelectorAll<HTMLElement>(folded)) {
+      if (!pressed.has(step)) step.click()
+      pressed.add(step)
+    }
+  }).observe(document.body, { childList: true, subtree: true })
 }
