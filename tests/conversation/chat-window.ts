@@ -32,9 +32,15 @@ export async function say(user: Window, text: string): Promise<void> {
   await user.press('Send')
 }
 
-/** What the conversation shows, row by row. */
-export function rowsOf({ page }: Window): Promise<string[]> {
-  return page.evaluate(`[...document.querySelectorAll('[data-row]')].map((row) => row.innerText)`)
+/** What is said near where the user reads, row by row, without times and actions. Long answers are drawn in parts. */
+export async function rowsOf({ page }: Window): Promise<string[]> {
+  const parts = await page.evaluate<[row: string, text: string][]>(
+    `[...document.querySelectorAll('[data-timeline-response-id]')]
+      .map((part) => [part.dataset.timelineResponseId, part.querySelector('.timeline-entry__blocks') ?? part])
+      .map(([row, words]) => [row, words.innerText.trim()])`,
+  )
+  const rows = Object.groupBy(parts, ([row]) => row)
+  return Object.values(rows).map((row) => row!.map(([, text]) => text).join('\n'))
 }
 
 /** Waits until the last row says that. */

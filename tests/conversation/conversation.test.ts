@@ -32,7 +32,7 @@ it('a conversation grows as the agent answers, and is the same whenever the user
   await hears(user, 'Stopped')
   const rows = await rowsOf(user)
   expect(rows.slice(3)).toEqual([
-    expect.stringMatching(/Completed[^]*Cancelled[^]*One of two\.$/),
+    expect.stringMatching(/^01–02\n2 terminal calls[^]*Partly canceled[^]*One of two\.$/),
     'Tell me a story',
     'Once upon',
     'Stopped',

@@ -21,18 +21,30 @@ it('earlier messages come up to the very first, while the agent answers and afte
   for (const text of texts) await conversation.say(text)
   const questions = async () => (await rowsOf(user)).filter((row) => row.startsWith('Question '))
 
+  /** Scrolls up to a question, and answers all that have come into view on the way. */
+  const readUpTo = async (text: string) => {
+    const read: string[] = []
+    await vi.waitFor(async () => {
+      const shown = await questions()
+      const known = shown.indexOf(read[0] ?? '')
+      read.unshift(...(known < 0 ? shown : shown.slice(0, known)))
+      await user.page.evaluate(`document.querySelector('.conversation-timeline__viewport').scrollBy(0, -400)`)
+      expect(read).toContain(text)
+    })
+    return read
+  }
+
   await click(user, 'Long talk')
-  await vi.waitFor(async () => expect(await questions()).toEqual(texts.slice(-40)))
+  await vi.waitFor(async () => expect((await questions()).at(-1)).toBe(texts.at(-1)))
   model.play(['I am ', hold()])
   await say(user, 'Tell me')
   await hears(user, 'I am')
-  await user.press('Show earlier messages')
-  await vi.waitFor(async () => expect(await questions()).toHaveLength(140))
+  await readUpTo('Question 100.')
 
   const { process: device } = await user.call<AgentRuntimeDeviceStatus>('agent_runtime_device_status', {})
   process.kill(device.pid!, 'SIGKILL')
+  await user.press('Back to latest')
   await hears(user, 'Stopped')
-  await user.press('Show earlier messages')
-  await vi.waitFor(async () => expect(await questions()).toEqual(texts))
+  expect(await readUpTo('Question 1.')).toEqual(texts)
   await user.quit()
 })
