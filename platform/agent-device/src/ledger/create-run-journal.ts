@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { fromBinary } from '@bufbuild/protobuf'
 import { timestampFromMs } from '@bufbuild/protobuf/wkt'
+import { ErrorCode } from '@quillstead/agent-protocol/common'
 import { MessageRole } from '@quillstead/agent-protocol/conversation_records'
 import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
 import { RunStatus, SubmitMessageCommandSchema, ToolInvocationStatus } from '@quillstead/agent-protocol/runtime'
@@ -80,7 +81,7 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
   }
 
   function sheetOf(run: RunRow): RunSheet {
-    const { messages, toolCalls, answers } = reader.history(run)
+    const { run: state, messages, toolCalls, answers } = reader.history(run)
     const request = fromBinary(SubmitMessageCommandSchema, run.request)
     const { workspace, binding_seq } = ledger.conversation(run.conversation)!
     return {
@@ -114,6 +115,7 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
           answer,
         }
       }),
+      isRefused: state.terminalFailure?.error?.code === ErrorCode.MODEL_REQUEST_REJECTED,
     }
   }
 

@@ -119,6 +119,8 @@ export interface RunSheet {
   replies: readonly { messageId: string; content: ContentRef }[]
   /** In the order in which the model made them. */
   toolCalls: readonly ToolCallSheet[]
+  /** It has failed, since the model's provider didn't take what it was told. */
+  isRefused: boolean
 }
 
 export type RunState =

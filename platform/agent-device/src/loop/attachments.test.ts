@@ -115,6 +115,20 @@ test('a picture goes by what it is, and not by what it is called', async () => {
   expect(told(provider.requests.at(-1)!).match(/base64,/g)).toHaveLength(1)
 })
 
+test('a damaged picture costs one answer, not the conversation', async () => {
+  const isRefused = (request: ReceivedRequest): boolean => told(request).includes('base64,')
+  agent = await openTestAgent({ turns: (request) => (isRefused(request) ? [refuse(400, 'No picture')] : ['Hello.']) })
+  const model_selection = { ...routeTo(agent.provider, 'openai'), vision: true }
+  const damaged = turnedPhoto(40, 20).slice(0, 300)
+  const run = await agent.ask('Look', { ...(await attach('photo.jpg', 'image/jpeg', damaged)), model_selection })
+  expect(await agent.outcome(run)).toMatchObject({ status: 'failed' })
+  for (const text of ['Never mind', 'Are you there?']) {
+    expect(await agent.outcome(await agent.ask(text, { model_selection }))).toMatchObject({ said: ['Hello.'] })
+  }
+  await agent.restart()
+  expect(await agent.outcome(await agent.ask('Still?', { model_selection }))).toMatchObject({ said: ['Hello.'] })
+})
+
 test('whatever else is attached can become a file, but only in its own conversation', async () => {
   const bytes = Buffer.from([0, 1, 2, 3])
   let attachment_id = ''

@@ -6,7 +6,7 @@ import type { ModelReply } from '../providers/model-format.ts'
 import { tellResult } from '../tool-results.ts'
 import { keptSummary, SHARE_OF_NOTES, type Summary, tellSummary } from './summary.ts'
 import type { Eyes, TellMessage } from './told-message.ts'
-import { sizeOfRun, type Telling, type ToldRound, type ToldRun } from './told-run.ts'
+import { sizeOfRun, type Telling, type ToldPart, type ToldRound, type ToldRun } from './told-run.ts'
 
 /** What has been said and done in a conversation, as models are told of it. */
 export interface Transcript {
@@ -31,6 +31,7 @@ export interface KeptRound extends Pick<ModelReply, 'text' | 'calls' | 'original
 }
 
 const ROUNDS = 'rounds:'
+const REFUSED_PICTURE: ToldPart = { text: '[This picture couldn’t be shown to you.]', rest: '' }
 /** Of so many models and conversations it is known what they have been told. */
 const MAX_REMEMBERED = 16
 
@@ -81,6 +82,10 @@ export function createTranscript(
       if (run.knownReplies.has(messageId)) continue
       run.knownReplies.add(messageId)
       run.rounds.push({ text: Buffer.from(journal.load(content)).toString(), calls: [] })
+    }
+    // It may have been for a damaged picture, and then everything after it would be refused too.
+    if (sheet.isRefused && run.rounds.length === 0) {
+      run.message = run.message.map((part) => ('text' in part ? part : REFUSED_PICTURE))
     }
   }
 
