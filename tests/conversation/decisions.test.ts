@@ -148,6 +148,18 @@ test('no more can be chosen than the question takes', async () => {
   expect(await page.getByRole('checkbox', { name: 'The chimney pot' }).isDisabled()).toBe(false)
 })
 
+test('Enter confirms an answer of one line, as soon as it is long enough', async () => {
+  await open('ask=words')
+  const words = page.getByRole('textbox', { name: 'How should the letter end?' })
+  await words.fill('Hi ')
+  await words.press('Enter')
+  expect(await button('Confirm').isDisabled()).toBe(true)
+  await words.fill('Yours, Mara')
+  // Nobody takes it here.
+  const failure = page.getByText('Failed to submit answer')
+  await expect.poll(() => words.press('Enter').then(() => failure.isVisible())).toBe(true)
+})
+
 test('a secret is masked, and gone with its question', async () => {
   await open('ask=secret')
   const secret = page.getByPlaceholder('Enter MAIL_PASSWORD')
