@@ -1,0 +1,57 @@
+import path from 'node:path'
+import axe from 'axe-core'
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { type Gallery, startGallery } from '../kit-gallery/open-gallery.ts'
+
+let gallery: Gallery
+let page: Page
+
+beforeAll(async () => {
+  gallery = await startGallery(path.join(import.meta.dirname, 'page'))
+})
+afterEach(() => page.context().close())
+afterAll(() => gallery.close())
+
+async function open(query: string) {
+  page = await gallery.open(`?drawn=1&${query}`, { reducedMotion: 'reduce' })
+  await page.locator('.timeline-entry').first().waitFor()
+}
+
+const button = (name: string | RegExp) => page.getByRole('button', { name })
+
+test.each([
+  ['steps=1&theme=paper', '.interaction-card-display'],
+  ['steps=2&theme=night', '.file-write-preview'],
+  ['steps=3&theme=mist&lang=zh', '.qs-structured'],
+  ['steps=more&theme=sand', '.subagent-cluster'],
+])('everybody can read what came of the steps of %s', async (query, last) => {
+  await open(`${query}&unfolded`)
+  await page.locator(last).first().waitFor()
+  expect(await faults()).toEqual([])
+})
+
+test('everybody can read what happens beside the answers', async () => {
+  await open('steps=notices')
+  await button('Send failed · Retry').waitFor()
+  expect(await faults()).toEqual([])
+})
+
+async function faults(): Promise<string[]> {
+  await page.evaluate(axe.source)
+  const { violations } = await page.evaluate(() =>
+    (window as unknown as { axe: typeof axe }).axe.run(document.querySelector('.conversation-timeline')!),
+  )
+  return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))
+}
+
+test('steps are opened by keys, one after the other', async () => {
+  await open('steps=2')
+  await button('4 tool calls, Completed with errors').press('Enter')
+  await button(/^01 Run command/).press('Enter')
+  await page.getByText('photos.py: folder not found').waitFor()
+  await button(/^03 Edit file/).press(' ')
+  await page.getByText('Open studio on Saturday 18 April, 11–17.').waitFor()
+  await button(/^01 Run command/).press('Enter')
+  await page.getByText('photos.py: folder not found').waitFor({ state: 'detached' })
+})
