@@ -259,7 +259,7 @@ function sampleNotices(say: Say, user: Partial<ConversationEntry>): Conversation
         say(`Line ${line + 1} of a long request`, `长请求的第 ${line + 1} 行`),
       ).join('\n'),
       requestedSkillRefs: ['web-research@2', 'house-style@1'],
-      operationToolSelection: { kind: 'browser', label: say('Browser control', '浏览器操作') },
+      operationToolSelection: { kind: 'browser', toolset: 'browser', label: say('Browser control', '浏览器操作') },
       sourceChannel: { provider: 'telegram' },
     }),
     previewEntry('started', 'message', -80, { ...run, text: say('I’ll look into it.', '我来看看。') }),
@@ -268,7 +268,7 @@ function sampleNotices(say: Say, user: Partial<ConversationEntry>): Conversation
       participantKind: 'system',
       status: 'failed',
       systemNotice: 'run.failed',
-      runFailure: { ...failure, ledgerRecordId: 'record-1' },
+      runFailure: { ...failure, ledgerRecordId: 'record-1', correlationId: 'run-1', conversationSequence: '1' },
     }),
     previewEntry('unsent', 'message', -60, {
       ...user,
