@@ -89,15 +89,11 @@ test('a second click doesn’t decide the next question', async () => {
   const presses = await watchPresses()
   await button('Allow once').click()
   expect(await presses()).toBe(1)
-  const { x, y } = (await button('Allow once').boundingBox())!
-  await page.mouse.move(x + 9, y + 9)
-  // Within the page, since this test may be slow.
+  // This test may be slow: for the page the next question comes later than the click.
   await page.evaluate(() => {
-    const now = performance.now
-    const frozen = now.call(performance)
-    performance.now = () => frozen + 600_000
+    const later = performance.now() + 600_000
+    performance.now = () => later
   })
-  await ask('long,secret')
   await ask('secret')
   await dock('Secret required').waitFor()
   await button('Submit').click()

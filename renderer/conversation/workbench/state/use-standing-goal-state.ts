@@ -168,7 +168,7 @@ export function useStandingGoalState(options: StandingGoalOptions) {
   }
 }
 
-export function isResumable({ status, pursuit }: StandingGoal): boolean {
+function isResumable({ status, pursuit }: StandingGoal): boolean {
   return status === 'paused' || (status === 'active' && pursuit?.status === 'waiting')
 }
 
