@@ -20,7 +20,10 @@ import { connectModel } from '../../scripts/talk/model.ts'
 /** Says something, runs a command that leaves a mark, makes a note of it, and says something again. */
 function work({ body }: ReceivedRequest): Turn {
   const asked = body.messages.findLastIndex(({ role }) => role === 'user')
-  const mark = String(body.messages[asked]!.content)
+  // A message that nobody had begun to answer stands in front of it, in the same one.
+  const mark = JSON.stringify(body.messages[asked]!.content)
+    .match(/mark-\d+/g)!
+    .at(-1)!
   const results = body.messages.slice(asked).filter(({ role }) => role === 'tool').length
   if (results === 2) return ['All ', pause(30), 'is ', pause(30), 'done.']
   if (results === 1) return [call('artifact_note_create', { title: mark, content: 'It is done. '.repeat(20) })]
