@@ -1,10 +1,12 @@
 import { startRandomLife } from '@quillstead/agent-device/src/projection/random-life.fixture'
+import type { ProductLedgerRecord } from '@quillstead/types/ledger-records'
 import { ConversationId } from '../../renderer/conversation/domain/identifiers.ts'
 import { type ConversationSnapshot, orderedTimelineItems } from '../../renderer/conversation/domain/snapshot.ts'
 import type { ConversationEventObserver } from '../../renderer/agent-runtime/commands/conversation-command.ts'
 import type { AgentRuntimeProductPort } from '../../renderer/agent-runtime/port/product-port.ts'
 import { RuntimeConversationSession } from '../../renderer/agent-runtime/session/conversation-session.ts'
 import { NEVER_CANCELLED } from '../../renderer/shell/support/cancellation-token.ts'
+import { nextTask } from '../../renderer/shell/support/work-pauses.ts'
 
 export type RandomLife = Awaited<ReturnType<typeof startRandomLife>>
 
@@ -27,7 +29,7 @@ export class OpenConversation {
   }
 
   async open(): Promise<void> {
-    await this.#load('initial')
+    this.#show((await this.#load('initial')).snapshot)
     const observer: ConversationEventObserver = {
       next: (event) => {
         if (event.type === 'conversation.snapshot.replaced') this.#show(event.payload.snapshot)
@@ -40,17 +42,22 @@ export class OpenConversation {
   /** Comes back when both pages show the same moment. */
   async meet(other: OpenConversation): Promise<void> {
     for (;;) {
+      // A record that shows already is told a task later.
+      for (let task = 0; task < 2; task++) await nextTask()
       const [own, others] = [this.#cursor, other.#cursor]
       if (own === others) return
       await (own < others ? this : other).#changed.promise
     }
   }
 
-  /** Answers whether there was anything to load. */
-  async loadOlder(): Promise<boolean> {
-    const { hasMore, olderCursor } = await this.#load('initial')
-    if (hasMore) await this.#load('older', olderCursor)
-    return hasMore
+  /** Loads piece by piece what there is, up to the moment that the other page shows. */
+  async loadAll(other: OpenConversation): Promise<void> {
+    for (;;) {
+      await this.meet(other)
+      const { hasMore, olderCursor, cursor } = await this.#load('initial')
+      if (hasMore) await this.#load('older', olderCursor)
+      else if (cursor === this.#cursor && cursor === other.#cursor) return
+    }
   }
 
   /** What the user sees. Answers to questions are only remembered by those who were there. */
@@ -58,7 +65,7 @@ export class OpenConversation {
     const snapshot = this.#snapshot!
     return orderedTimelineItems(snapshot)
       .filter(({ kind, status }) => (kind !== 'approval' && kind !== 'interaction') || status === 'pending')
-      .map(({ id, kind, status, text, tool, runId, activityId, participantId, occurredAt }) => ({
+      .map(({ id, kind, status, text, tool, runId, activityId, participantId, occurredAt, artifactIds }) => ({
         id,
         kind,
         status,
@@ -69,6 +76,7 @@ export class OpenConversation {
         run: runId && snapshot.runs.get(runId),
         // Only the event tells why a call has failed.
         tool: tool && { ...tool, errorCode: undefined, detail: undefined },
+        artifacts: artifactIds.map((artifactId) => ({ ...snapshot.artifacts.get(artifactId), updatedAt: undefined })),
       }))
   }
 
@@ -82,9 +90,7 @@ export class OpenConversation {
 
   async #load(direction: 'initial' | 'older', pageCursor?: string) {
     const query = { conversationId: this.#id, afterCursor: 0, direction, limit: 2, timeoutMs: 1 } as const
-    const loaded = await this.#session.load({ ...query, ...(pageCursor && { pageCursor }) }, this.#context)
-    this.#show(loaded.snapshot)
-    return loaded
+    return this.#session.load({ ...query, ...(pageCursor && { pageCursor }) }, this.#context)
   }
 
   #show(snapshot: ConversationSnapshot): void {
@@ -105,12 +111,15 @@ function portOf(life: RandomLife, windowLimit: number | undefined): AgentRuntime
     listRecords: (id, cursor, limit, options) => port().listRecords(id, cursor, limit, options),
     readContent: (reference, signal, id) => port().readContent(reference, signal, id),
     async *subscribeRecords(id, cursor, signal, options) {
-      const killed = new AbortController()
       const device = life.device()
+      const killed = new AbortController()
       const timer = setInterval(() => life.device() === device || killed.abort(), 1)
       try {
         const end = AbortSignal.any([signal, killed.signal])
-        yield* device.port.subscribeRecords(id, cursor, end, options) as AsyncIterable<never>
+        for await (const record of device.port.subscribeRecords(id, cursor, end, options)) {
+          if (life.device() !== device) return
+          yield record as ProductLedgerRecord
+        }
       } finally {
         clearInterval(timer)
       }

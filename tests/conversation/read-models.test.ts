@@ -21,9 +21,7 @@ test('whoever has watched a conversation sees the same as who opens it now, and 
         expect(newcomer.rows()).toEqual(watcher.rows())
         newcomer.close()
 
-        await reader.meet(watcher)
-        while (await reader.loadOlder());
-        await reader.meet(watcher)
+        await reader.loadAll(watcher)
         expect(reader.rows()).toEqual(watcher.rows())
       }
       watcher.close()

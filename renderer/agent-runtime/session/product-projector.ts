@@ -12,6 +12,7 @@ import type {
   LedgerProjectionChange,
   ProjectionConnectivity,
 } from '../../conversation/ledger/projection-types.ts'
+import { identifierOf } from '../../conversation/ledger/wire-readers.ts'
 import { firstTextLatencySampler } from '../../shell/diagnostics/first-text-latency.ts'
 
 /** How the ledger's view of a conversation stands at the moment. */
@@ -49,9 +50,7 @@ export class RuntimeProductProjector extends RuntimeLedgerProjector {
 
   override async apply(record: ProductLedgerRecord, signal: AbortSignal): Promise<LedgerProjectionChange> {
     const receivedAt = firstTextLatencySampler.now()
-    // Notes that are being written may lie in earlier messages, and change with the tool that writes them.
-    const notes = [...this.artifactMessages.values()].filter(({ entry }) => entry.authoring?.status === 'generating')
-    let changed = notes.map(({ messageIndex }) => messageIndex)
+    let changed = this.#touchedArtifacts(record)
     try {
       const change = await super.apply(record, signal)
       changed = REARRANGING.has(eventTypeOf(record)) ? [0] : [...changed, ...this.#changedBy(record, change)]
@@ -88,6 +87,14 @@ export class RuntimeProductProjector extends RuntimeLedgerProjector {
       activeRunIds: this.activeRunIds,
       messageCache: this.messageCache,
     })
+  }
+
+  /** Where artifacts stand that may change or move: the one that is told of, and notes that a tool is writing. */
+  #touchedArtifacts({ payload }: ProductLedgerRecord): number[] {
+    const named = payload.kind === 'domain_event' ? identifierOf(payload.data.artifact_id) : undefined
+    return [...this.artifactMessages]
+      .filter(([id, { entry }]) => id === named || entry.authoring?.status === 'generating')
+      .map(([, { messageIndex }]) => messageIndex)
   }
 
   /** The messages that the record concerns. A question gets its run only when that is admitted. */

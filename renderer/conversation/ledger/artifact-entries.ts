@@ -13,17 +13,20 @@ import { contentRefOf, decimalOf, enumWordOf, identifierOf, recordOf, someTextOf
 
 /** What the agent produces: each result has an entry in the message that brought it. */
 
-/** Puts the entry last, in place of one for the same artifact. */
+/** Puts the entry last. An artifact stands in one message only: where it has changed last. */
 export function placeArtifact(
   { messages, artifactMessages }: Pick<LedgerProjectionHost, 'messages' | 'artifactMessages'>,
   messageIndex: number,
   entry: ChatArtifactEntry,
 ): ArtifactPlace {
+  const { artifact_id } = entry
   const message = messageAt(messages, messageIndex)
-  const others = message.artifacts?.filter(({ artifact_id }) => artifact_id !== entry.artifact_id) ?? []
-  message.artifacts = [...others, entry]
+  for (const known of [message, messages[artifactMessages.get(artifact_id)?.messageIndex ?? -1]]) {
+    if (known?.artifacts) known.artifacts = known.artifacts.filter((other) => other.artifact_id !== artifact_id)
+  }
+  message.artifacts = [...(message.artifacts ?? []), entry]
   const place = { messageIndex, entry }
-  artifactMessages.set(entry.artifact_id, place)
+  artifactMessages.set(artifact_id, place)
   return place
 }
 
@@ -125,7 +128,7 @@ function messageOfRun(projector: LedgerProjectionHost, { run_id, occurred_at }: 
   return projector.ensureAssistantMessage(undefined, run_id, occurred_at)
 }
 
-/** In the message of the run that has changed it. Where it was before, it stays as it was. */
+/** In the message of the run that has changed it. */
 function placeOfCommitted(
   projector: LedgerProjectionHost,
   record: ProductLedgerRecord,
@@ -137,8 +140,7 @@ function placeOfCommitted(
     const entry = { artifact_id, kind: 'other', title, runtime_owner: 'rust_agent_v1' }
     return placeArtifact(projector, messageOfRun(projector, record), entry)
   }
-  const messageIndex = projector.runMessageIndex(record.run_id) ?? place.messageIndex
-  return messageIndex === place.messageIndex ? place : placeArtifact(projector, messageIndex, { ...place.entry })
+  return placeArtifact(projector, projector.runMessageIndex(record.run_id) ?? place.messageIndex, place.entry)
 }
 
 /** A note in blocks of which none is committed yet. */

@@ -255,7 +255,10 @@ export class ColdRead {
   }
 }
 
-/** Answers what the record has changed, or nothing when it was applied before. */
+/**
+ * Answers what the record has changed, or nothing when it was applied before. One that only a new reading can show isn't
+ * applied: when that fails, the record comes again.
+ */
 export async function applyRecordTo(
   state: PreparedProjection,
   record: ProductLedgerRecord,
@@ -266,6 +269,7 @@ export async function applyRecordTo(
   if (sequence === undefined) return undefined
   const view = applyRecordToConversationView(state.view, record)
   const change = await state.projection.apply(record, signal)
+  if (change.projectionResetRequired) return change
   state.view = view
   state.cursor = record.cursor
   state.nextSequence = sequence + 1n

@@ -61,8 +61,17 @@ export function projectRuntimeConversationSnapshot(input: RuntimeSnapshotInput):
   if (chatActivity) {
     const cache = input.messageCache ?? new RuntimeMessageProjectionCache()
     cache.useContext(participants, chatActivity.id)
-    const dispatches = dispatchesOf(activities)
-    const context = { ...roles, participants, runs, activities, chatActivity, dispatches, approvals, artifacts, items }
+    const names = messages.flatMap((message) => message.artifacts?.map(({ artifact_id }) => artifact_id) ?? [])
+    const held = { participants, runs, activities, artifactIds: new Set(names) }
+    const context = {
+      ...roles,
+      ...held,
+      chatActivity,
+      dispatches: dispatchesOf(activities),
+      approvals,
+      artifacts,
+      items,
+    }
     for (const [index, message] of messages.entries()) {
       cache.project(index, message, approvals, artifacts, items, () => {
         const start = items.length

@@ -1,6 +1,7 @@
 import { withoutAbsent } from '@quillstead/agent-runtime-product-client/product-record'
 import type { ProductConversation } from '@quillstead/types/conversations'
 import type { ProductLedgerRecord } from '@quillstead/types/ledger-records'
+import { abortableRead } from '../../shell/support/abortable-read.ts'
 import type { LedgerProgress } from './projection-authority.ts'
 import type { DurableProjector, LedgerProjectionChange, ProjectionConnectivity } from './projection-types.ts'
 import { replaceProjectorState } from './projector-replacement.ts'
@@ -85,6 +86,15 @@ export class DurableState {
   subscribe(listener: (update: DurableProjectionUpdate) => void): () => void {
     this.#listeners.add(listener)
     return () => void this.#listeners.delete(listener)
+  }
+
+  /** Comes back when the record with that place shows. */
+  async reach(sequence: bigint, signal: AbortSignal): Promise<void> {
+    while (this.shown.nextSequence <= sequence) {
+      const { promise: changed, resolve } = Promise.withResolvers<unknown>()
+      const stopListening = this.subscribe(resolve)
+      await abortableRead(changed, signal).finally(stopListening)
+    }
   }
 
   /** In one step, so that nobody ever sees half of it. */

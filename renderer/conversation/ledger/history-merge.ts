@@ -2,16 +2,17 @@ import type { ProductProjection } from '@quillstead/types/projection'
 import type { ChatStreamItem, LedgerMessage } from './ledger-message.ts'
 import { arrangeMessages, type IndexedMessages, namesOf } from './message-index.ts'
 import { inOrderOfRuns } from './message-order.ts'
-import type { LedgerProjectionState } from './projection-types.ts'
+import type { LedgerProjectionHost } from './projection-types.ts'
 import { messageAt } from './stream-items.ts'
 import { textOf } from './wire-readers.ts'
 
-type HistoryState = IndexedMessages & LedgerProjectionState
+type HistoryState = IndexedMessages & LedgerProjectionHost
 
 /** Whether anything in the window isn't known yet. */
 export function bringsNews(state: HistoryState, { messages, runs }: ProductProjection): boolean {
-  const isKnown = messages.every(({ message_id }) => state.messageIndexes.has(message_id))
-  return !isKnown || !runs.every(({ run_id }) => state.runs.has(run_id))
+  const isKnown = ({ message_id, source_run_id }: (typeof messages)[number]) =>
+    state.messageIndexes.has(message_id) || state.isPrivateModelRun(source_run_id)
+  return !messages.every(isKnown) || !runs.every(({ run_id }) => state.runs.has(run_id))
 }
 
 /** Takes over older messages. What is known already stays as it is. */
@@ -26,11 +27,11 @@ export function mergeOlderState(state: HistoryState, older: HistoryState): void 
     shownAs.set(message, known ?? message)
   }
   const artifacts = [...older.artifactMessages].filter(([id]) => !state.artifactMessages.has(id))
-  putInFront(state.activities, older.activities)
-  putInFront(state.runs, older.runs)
-  putInFront(state.outputStates, older.outputStates)
-  putInFront(state.invocationToolCalls, older.invocationToolCalls)
-  putInFront(state.invocationRunIds, older.invocationRunIds)
+  addInOrder(state.activities, older.activities)
+  addInOrder(state.runs, older.runs)
+  addInOrder(state.outputStates, older.outputStates)
+  addInOrder(state.invocationToolCalls, older.invocationToolCalls)
+  addInOrder(state.invocationRunIds, older.invocationRunIds)
   arrangeMessages(state, inOrderOfRuns([...news, ...state.messages], state.runs))
 
   const places = new Map(state.messages.map((message, index) => [message, index]))
@@ -89,10 +90,23 @@ function withMissing<Element>(
   return missing.length > 0 ? [...missing, ...(known ?? [])] : known
 }
 
-/** Known entries stay as they are. */
-function putInFront<Key, Value>(map: Map<Key, Value>, older: ReadonlyMap<Key, Value>): void {
+/** Adds what is unknown, each in front of the known entry that follows it. What is known stays as it is. */
+function addInOrder<Key, Value>(map: Map<Key, Value>, older: ReadonlyMap<Key, Value>): void {
   const current = [...map]
   map.clear()
-  for (const [key, value] of older) map.set(key, value)
-  for (const [key, value] of current) map.set(key, value)
+  const known = new Map(current.map(([key], index) => [key, index]))
+  let next = 0
+  let news: [Key, Value][] = []
+  for (const entry of older) {
+    const place = known.get(entry[0])
+    if (place === undefined) {
+      news.push(entry)
+      continue
+    }
+    for (; next < place; next++) map.set(...current[next]!)
+    for (const one of news) map.set(...one)
+    news = []
+    if (next === place) map.set(...current[next++]!)
+  }
+  for (const entry of [...news, ...current.slice(next)]) map.set(...entry)
 }

@@ -47,7 +47,7 @@ export function projectMessageArtifacts(
         provenance: source
           ? { sourceKind: 'materialized_remote_media', sourceUrl: source }
           : { sourceKind: 'rust_agent_v1' },
-        updatedAt: timeOf(entry.updated_at ?? entry.committed_at, time),
+        updatedAt: Math.max(timeOf(entry.updated_at, 0), timeOf(entry.committed_at, 0)) || time,
       }),
     )
     return [id]

@@ -142,21 +142,19 @@ export function removeRetractedTurn(
 ): LedgerProjectionChange {
   const { messages, messageIndexes, runMessageIndexes, runs, activities, activeRunIds } = state
   const question = messageIndexes.get(messageId)
-  const run = runId ?? messages[question ?? -1]?.extra_data?.run_id
-  const removed = [question, runMessageIndexes.get(run ?? '')].filter((index) => index !== undefined)
-  if (run) {
-    const activityId = runs.get(run)?.activity_id
-    runs.delete(run)
-    activeRunIds.delete(run)
-    const isUsed = runs.values().some(({ activity_id }) => activity_id === activityId)
-    if (activityId && !isUsed) activities.delete(activityId)
-  }
+  const run = runId ?? messages[question ?? -1]?.extra_data?.run_id ?? ''
+  const removed = [question, runMessageIndexes.get(run)].filter((index) => index !== undefined)
+  // What it has made of an earlier result is gone, too: the version before shows again.
+  const artifacts = removed.flatMap((index) => messages[index]!.artifacts ?? [])
+  if (artifacts.some(({ version }) => Number(version) > 1)) return { projectionResetRequired: true }
+
+  const activityId = runs.get(run)?.activity_id
+  runs.delete(run)
+  activeRunIds.delete(run)
+  if (activityId && !runs.values().some(({ activity_id }) => activity_id === activityId)) activities.delete(activityId)
   if (removed.length === 0) return {}
-  const gone = new Set(removed)
-  arrangeMessages(
-    state,
-    messages.filter((_message, index) => !gone.has(index)),
-  )
+  const remaining = messages.filter((_message, index) => !removed.includes(index))
+  arrangeMessages(state, remaining)
   return { messagesChangedFrom: Math.min(...removed) }
 }
 

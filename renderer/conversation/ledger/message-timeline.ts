@@ -13,11 +13,11 @@ import { projectApproval, projectStructuredInteraction } from './interaction-ite
 import type { ChatInteraction, ChatStreamItem, LedgerMessage } from './ledger-message.ts'
 import { projectMessageArtifacts, projectToolFileArtifacts, timeOf } from './message-artifacts.ts'
 import type { ApprovalMap, ArtifactMap } from './message-cache.ts'
-import { type ItemFields, projectToolTimelineItem } from './tool-items.ts'
+import { type ItemFields, projectToolTimelineItem, type ToolItemContext } from './tool-items.ts'
 import { contentRefOf } from './wire-readers.ts'
 
 /** One message, and what there is already of the snapshot that it becomes a part of. */
-export interface MessageTimelineContext {
+export interface MessageTimelineContext extends ToolItemContext {
   message: LedgerMessage
   index: number
   /** For whatever belongs to no other. */
@@ -28,8 +28,6 @@ export interface MessageTimelineContext {
   participants: ReadonlyMap<ParticipantId, ConversationParticipant>
   runs: ReadonlyMap<RunId, ConversationRun>
   activities: ReadonlyMap<ActivityId, ConversationActivity>
-  /** The activities that tool calls have begun, by invocation. */
-  dispatches: ReadonlyMap<unknown, ActivityId>
   approvals: ApprovalMap
   artifacts: ArtifactMap
   items: ConversationTimelineItem[]

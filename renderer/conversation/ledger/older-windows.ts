@@ -29,12 +29,15 @@ export async function loadOlderMessages(
     }
     const revision = state.historyRevision
     const isCurrent = () => state.historyRevision === revision
+    const before = state.needsRebase ? undefined : olderCursor
     const window = await client.getConversationProjectionWindow(conversationId, {
       limit: Math.min(limit, MAX_WINDOW_MESSAGES),
       signal,
-      ...(olderCursor && !state.needsRebase && { before: olderCursor }),
+      ...(before && { before }),
     })
     assertHistoryWindow(window, conversationId, tenantId)
+    // The newest window may know more than what shows: what is new in it would be taken for old.
+    if (!before) await state.reach(BigInt(window.projection.through_conversation_seq), signal)
     outcome = isCurrent()
       ? await projection.mergeHistoricalSnapshot(window.projection, signal, isCurrent)
       : 'superseded'

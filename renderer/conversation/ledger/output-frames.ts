@@ -1,4 +1,4 @@
-import type { ProductLedgerRecord, ProductOutputFrame } from '@quillstead/types/ledger-records'
+import type { OutputChannel, ProductLedgerRecord, ProductOutputFrame } from '@quillstead/types/ledger-records'
 import type { LedgerMessage } from './ledger-message.ts'
 import { generatingNotePresentation } from './note-presentations.ts'
 import type { LedgerProjectionChange, LedgerProjectionHost, OutputFrameState } from './projection-types.ts'
@@ -38,6 +38,9 @@ export async function applyOutputFrame(
   return isEmptyOutput || projector.isPrivateModelRun(record.run_id) ? {} : showText(projector, record, frame, text)
 }
 
+/** What the agent says itself, aloud or in its thoughts. */
+export const SPOKEN_CHANNELS: ReadonlySet<OutputChannel> = new Set(['assistant_text', 'reasoning_summary'])
+
 const NEW_OUTPUT: OutputFrameState = { nextFrameIndex: 0n, nextByteOffset: 0n, final: false }
 
 async function textOfFrame(
@@ -56,7 +59,9 @@ function showText(
 ): LedgerProjectionChange {
   const { run_id: runId, occurred_at: occurredAt } = record
   const { output_id: outputId, message_id, channel, final_for_output: isFinal } = frame
-  const messageIndex = projector.ensureAssistantMessage(message_id, runId, occurredAt)
+  // What tools write passes, and so does the name that it brings.
+  const name = SPOKEN_CHANNELS.has(channel) || !runId ? message_id : undefined
+  const messageIndex = projector.ensureAssistantMessage(name, runId, occurredAt)
   const message = messageAt(projector.messages, messageIndex)
   const place: OutputPlace = { outputId, order: Number(record.conversation_seq), occurredAt }
   message.updatedAt = Date.parse(occurredAt)

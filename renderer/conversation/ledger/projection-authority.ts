@@ -146,11 +146,6 @@ export function assertReplacementCoversRecord(
   if (!covers) refuse('replacement Projection does not cover its branch reset Record')
 }
 
-/** Another line of the conversation is shown from here on. */
-export function isBranchResetRecord(record: ProductLedgerRecord): boolean {
-  return eventTypeOf(record) === 'context_branch_activated'
-}
-
 /** Older history isn't what it was. */
 export function isHistoryRewritingRecord(record: ProductLedgerRecord): boolean {
   return HISTORY_REWRITING.has(eventTypeOf(record))
@@ -160,11 +155,7 @@ export function eventTypeOf({ payload }: ProductLedgerRecord): string | undefine
   return payload.kind === 'domain_event' ? payload.event_type : undefined
 }
 
-const HISTORY_REWRITING: ReadonlySet<string | undefined> = new Set([
-  'message_retracted',
-  'context_branch_activated',
-  'artifact_version_committed',
-])
+const HISTORY_REWRITING: ReadonlySet<string | undefined> = new Set(['message_retracted', 'artifact_version_committed'])
 
 function isUuid(text: string): boolean {
   return isCanonicalUuid(text.toLowerCase())

@@ -24,7 +24,7 @@ export interface LedgerProjectionChange {
   responseText?: true
   /** The agent has called a tool. */
   responseAction?: true
-  /** Only a new reading of the conversation shows what it is now. */
+  /** Nothing was changed: only a new reading of the conversation shows what it is now. */
   projectionResetRequired?: true
   /** A note to show beside the conversation. */
   artifactPresentation?: NoteArtifactPresentation

@@ -1,13 +1,11 @@
 import type { ProductLedgerRecord } from '@quillstead/types/ledger-records'
-import { AgentRuntimeDataAuthorityError, AgentRuntimeStreamError } from '../../agent-runtime/port/errors.ts'
+import { AgentRuntimeStreamError } from '../../agent-runtime/port/errors.ts'
 import type { AgentRuntimeProductPort } from '../../agent-runtime/port/product-port.ts'
 import { WorkPauses } from '../../shell/support/work-pauses.ts'
 import { applyRecordTo, type ColdRead, type RereadOptions } from './cold-read.ts'
 import type { DurableState } from './durable-state.ts'
 import {
-  admitSessionRecord,
   assertReplacementCoversRecord,
-  isBranchResetRecord,
   isHistoryRewritingRecord,
   readCursorRecoveryAuthority,
 } from './projection-authority.ts'
@@ -117,25 +115,19 @@ export class RecordSubscription {
   async #apply(record: ProductLedgerRecord, signal: AbortSignal): Promise<boolean> {
     const { state } = this.#options
     const { shown, conversationId } = state
-    if (isBranchResetRecord(record)) {
-      if (admitSessionRecord(shown, record, conversationId) === undefined) return false
-      await this.#reread({ shown }, signal, record)
-      return true
-    }
     const change = await applyRecordTo(shown, record, conversationId, signal).catch((thrown: unknown) => {
       const error = toError(thrown)
       const mayPass = !isTerminalProjectionFailure(error) || isUnreachableContentError(error)
       throw mayPass && !signal.aborted ? new AgentRuntimeLiveProjectionError(record, error) : error
     })
     if (!change) return false
+    if (change.projectionResetRequired) {
+      await this.#reread({ shown }, signal, record)
+      return true
+    }
     if (isHistoryRewritingRecord(record)) {
       state.historyRevision += 1
       state.needsRebase = true
-    }
-    if (change.projectionResetRequired) {
-      throw new AgentRuntimeDataAuthorityError(
-        'Agent Runtime projector requested an unrecognized live projection reset',
-      )
     }
     state.emit({ kind: 'record', change, record })
     return false

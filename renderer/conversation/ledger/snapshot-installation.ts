@@ -24,6 +24,7 @@ import {
   newMessage,
 } from './message-index.ts'
 import { inOrderOfRuns } from './message-order.ts'
+import { SPOKEN_CHANNELS } from './output-frames.ts'
 import { appendOutputReasoning, appendOutputText, messageAt, outputItem, placeArtifactOutput } from './stream-items.ts'
 import { installProjectedTool } from './tool-calls.ts'
 
@@ -67,8 +68,13 @@ export async function installSnapshotContent(
     .filter(({ run_id }) => isShown(run_id))
     .sort((one, other) => Number(one.first_conversation_seq) - Number(other.first_conversation_seq))
 
+  // Whatever is said first gives the answer its name, also a thought before the first word.
+  const spoken = new Map<string | undefined, string | undefined>()
+  for (const { run_id, message_id, channel } of outputs) {
+    if (SPOKEN_CHANNELS.has(channel) && !spoken.has(run_id)) spoken.set(run_id, message_id)
+  }
   for (const message of snapshot.messages.filter(({ source_run_id }) => isShown(source_run_id))) {
-    await installMessage(state, message, outputs, signal)
+    await installMessage(state, message, spoken, signal)
   }
   for (const { activity_id, coordination_origin: origin, started_at } of snapshot.activities) {
     if (origin) await upsertCoordinationIngress(state, activity_id, origin, origin.occurred_at ?? started_at, signal)
@@ -91,7 +97,7 @@ export async function installSnapshotContent(
     })
   }
   for (const output of outputs) await installOutput(state, output, signal)
-  for (const artifact of snapshot.artifacts) {
+  for (const artifact of snapshot.artifacts.toReversed().sort(byTimeOfChange)) {
     const { created_by_run_id, updated_by_run_id, presentation_run_id } = artifact
     if ([created_by_run_id, updated_by_run_id, presentation_run_id].every(isShown)) installArtifact(state, artifact)
   }
@@ -126,7 +132,7 @@ export async function installSnapshotContent(
 async function installMessage(
   state: InstallationState,
   stored: ProjectedMessage,
-  outputs: readonly ProjectedStreamOutput[],
+  spoken: ReadonlyMap<string | undefined, string | undefined>,
   signal: AbortSignal,
 ): Promise<void> {
   const { message_id, role, content_ref, source_run_id, committed_at, attachment_refs, assistant_output } = stored
@@ -149,7 +155,6 @@ async function installMessage(
 
   if (role === 'assistant') {
     const place = { occurredAt: committed_at, order: 0 }
-    const isStreamed = outputs.some(({ run_id, channel }) => run_id === source_run_id && SPOKEN.has(channel))
     for (const { checkpoint, content_ref: summary } of stored.reasoning_summaries) {
       installOutputCheckpoint(state, checkpoint, summary)
       const reasoning = await readText(state, summary, signal)
@@ -159,7 +164,8 @@ async function installMessage(
     }
     if (assistant_output) {
       installOutputCheckpoint(state, assistant_output, content_ref)
-      if (text && !isStreamed) appendOutputText(message, { ...place, outputId: assistant_output.output_id }, text)
+      if (text && !spoken.has(source_run_id))
+        appendOutputText(message, { ...place, outputId: assistant_output.output_id }, text)
     }
   }
   if (stored.imported_projection_ref) {
@@ -172,10 +178,9 @@ async function installMessage(
     state.messageIndexes.set(message_id, answer)
     return
   }
-  // Whatever is told first of an answer gives it its name, also a thought before the first word.
-  const [first] = outputs.filter(({ run_id, message_id: name }) => name && run_id === source_run_id)
-  if (role === 'assistant' && first?.message_id && first.message_id !== message_id) {
-    message.extra_data = { ...message.extra_data, message_id: first.message_id, message_aliases: [message_id] }
+  const name = spoken.get(source_run_id) ?? message_id
+  if (role === 'assistant' && name !== message_id) {
+    message.extra_data = { ...message.extra_data, message_id: name, message_aliases: [message_id] }
   }
   if (role === 'assistant' && !isRunOpen(state, source_run_id)) {
     message.streaming = stored.status === 'streaming'
@@ -185,7 +190,6 @@ async function installMessage(
 }
 
 const MESSAGE_TYPES = { user: 'user', assistant: 'ai', system_notice: 'system' } as const
-const SPOKEN: ReadonlySet<string> = new Set(['assistant_text', 'reasoning_summary'])
 
 /** The run goes on, so its answer may, too. */
 function isRunOpen({ runs }: InstallationState, runId: string | undefined): boolean {
@@ -203,7 +207,8 @@ async function installOutput(
   const text = await readText(state, content_ref, signal)
   installOutputCheckpoint(state, checkpoint, content_ref)
   if (!text) return
-  const message = messageAt(state.messages, ensureAssistantMessage(state, message_id, runId, occurredAt))
+  const name = SPOKEN_CHANNELS.has(channel) ? message_id : undefined
+  const message = messageAt(state.messages, ensureAssistantMessage(state, name, runId, occurredAt))
   const place = { outputId, order: Number(output.first_conversation_seq), occurredAt }
   switch (channel) {
     case 'assistant_text':
@@ -232,6 +237,11 @@ function installOutputCheckpoint(
     throw new Error('Agent Runtime Snapshot Output checkpoint is inconsistent')
   }
   outputStates.set(output_id, { nextFrameIndex, nextByteOffset: BigInt(next_byte_offset), final: completed })
+}
+
+/** As they have come into their messages. */
+function byTimeOfChange(one: ProjectedArtifact, other: ProjectedArtifact): number {
+  return Date.parse(one.updated_at) - Date.parse(other.updated_at)
 }
 
 function installArtifact(state: InstallationState, artifact: ProjectedArtifact): void {

@@ -148,7 +148,7 @@ export async function installProjectedTool(
     ...state,
   }
   indexCall(projector, call, run_id)
-  const messageIndex = projector.ensureAssistantMessage(item.message_id, run_id, requested_at)
+  const messageIndex = projector.ensureAssistantMessage(undefined, run_id, requested_at)
   const message = messageAt(projector.messages, messageIndex)
   addCall(message, call, requested_at, item.requested_conversation_seq)
   if (result) setResult(message, call, result)

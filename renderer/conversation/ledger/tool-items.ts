@@ -13,10 +13,12 @@ export interface ToolItemContext {
   message: Pick<LedgerMessage, 'tool_results'>
   /** The activities that tool calls have begun, by invocation. */
   dispatches: ReadonlyMap<unknown, ActivityId>
+  /** What all messages together hold. */
+  artifactIds: ReadonlySet<unknown>
 }
 
 export function projectToolTimelineItem(
-  { message, dispatches }: ToolItemContext,
+  { message, dispatches, artifactIds }: ToolItemContext,
   call: ProjectedToolCall,
   occurredAt: number,
 ): ItemFields {
@@ -30,7 +32,7 @@ export function projectToolTimelineItem(
     kind: 'tool',
     status,
     text: function_name,
-    artifactIds: call.output_artifact_ids.map(ArtifactId),
+    artifactIds: call.output_artifact_ids.filter((id) => artifactIds.has(id)).map(ArtifactId),
     tool: withoutAbsent<TimelineToolCall>({
       name,
       toolCallId: call.tool_call_id,

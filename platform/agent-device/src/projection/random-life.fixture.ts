@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { setTimeout } from 'node:timers/promises'
 import { ErrorCategory, ErrorCode } from '@quillstead/agent-protocol/common'
 import { OutputChannel } from '@quillstead/agent-protocol/records'
+import { ArtifactKind } from '@quillstead/agent-protocol/resource_records'
 import { ContextCompactionOutcome } from '@quillstead/agent-protocol/run_records'
 import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
 import {
@@ -36,6 +37,8 @@ export async function startRandomLife() {
   /** Of the runs that speak. */
   const rounds = new Map<string, { messageId: string; outputs: OutputWriter[] }>()
   const condensing = new Map<string, string>()
+  /** Of the calls that write one. */
+  const notes = new Map<string, OutputWriter>()
   /** A branch that can be returned to. */
   let left: string | undefined
 
@@ -73,6 +76,35 @@ export async function startRandomLife() {
       const value = { ...common, modelRouteRef: { routeKey: 'a/b' } }
       device.journal.append(run, { case: 'contextCompactionStarted', value })
     }
+  }
+
+  /** Shows what the call will leave behind. */
+  function writeNote(run: string, invocationId: string): void {
+    let note = notes.get(invocationId)
+    if (!note) {
+      const output = { channel: OutputChannel.ARTIFACT_CONTENT, messageId: randomUUID(), outputId: invocationId }
+      notes.set(invocationId, (note = device.journal.openOutput(run, { ...output, invocationId })))
+      const ids = { artifact_id: invocationId, tool_invocation_id: invocationId, model_invocation_id: invocationId }
+      const header = { schema: 'quillstead.note-preview.v3', operation: 'create', title: 'Tea', ...ids }
+      note.write(`${JSON.stringify(header)}\n`)
+    }
+    note.write('Boil water 👋 ')
+  }
+
+  /** The call leaves a note behind, or another version of the latest one. */
+  function keepNote(run: string, invocationId: string, isNew: boolean): void {
+    const { journal, artifacts, contents } = device
+    const call = { conversationId, runId: run, invocationId }
+    const [latest] = artifacts.ofConversation(conversationId)
+    const { contentId } = contents.store('{"title":"Tea","content":"Boil water"}', 'application/json')
+    const content = contents.byId(contentId!.value)
+    journal.together(() => {
+      journal.endOutputs(run, invocationId)
+      if (latest && !isNew) artifacts.renew(call, latest.id, content)
+      else artifacts.create(call, { kind: ArtifactKind.NOTE, title: 'Tea', content })
+      const value = { invocationId: { value: invocationId }, resultRef: journal.store('{}', 'application/json') }
+      journal.append(run, { case: 'toolInvocationSucceeded', value })
+    })
   }
 
   /** The call leaves a file of the conversation behind. */
@@ -143,10 +175,23 @@ export async function startRandomLife() {
     if (call.status === 'running') {
       const resultRef = journal.store(`{"bytes":${messages}}`, 'application/json')
       const failure = { invocationId, error: BUSY, diagnosticResultRef: resultRef }
+      const endOutputs = () => journal.endOutputs(run, call.invocationId)
       return [
-        () => journal.append(run, { case: 'toolInvocationSucceeded', value: { invocationId, resultRef } }),
-        () => keepFile(run, call.invocationId),
-        () => journal.append(run, { case: 'toolInvocationFailed', value: failure }),
+        () => writeNote(run, call.invocationId),
+        () => keepNote(run, call.invocationId, true),
+        // What shows already is also kept.
+        ...(notes.has(call.invocationId)
+          ? []
+          : [
+              () => keepNote(run, call.invocationId, false),
+              () => keepFile(run, call.invocationId),
+              () => journal.append(run, { case: 'toolInvocationSucceeded', value: { invocationId, resultRef } }),
+            ]),
+        () =>
+          journal.together(() => {
+            endOutputs()
+            journal.append(run, { case: 'toolInvocationFailed', value: failure })
+          }),
         end,
       ]
     }
