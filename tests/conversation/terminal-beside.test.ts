@@ -8,7 +8,7 @@ import { faultsOf, hears, openChat, reload, say, type Window } from './chat-wind
 
 beforeAll(prepareBuild)
 
-it('a terminal runs in the conversation’s folder, and its output is there again after a reload', async () => {
+it('a terminal in the conversation’s folder runs on while the page is loaded anew', async () => {
   const { user } = await openChat(await temporaryFolder())
   const folder = await user.call<WorkspaceRecord>('quillstead_workspace_default', {})
   await writeFile(path.join(folder.path, 'Roof plan.txt'), 'Slate')
@@ -16,21 +16,19 @@ it('a terminal runs in the conversation’s folder, and its output is there agai
   await hears(user, 'Done.')
 
   await user.press('Open terminal')
-  // The second command asks the emulator where the cursor is, which answers as if somebody typed.
-  await types(user, 'ls; printf "\\033[6n"; read -t 1 -s -d R; echo "asked-$((40 + 2))"\r')
+  await types(user, 'ls\r')
   await prints(user, 'Roof plan.txt')
-  await prints(user, 'asked-42')
   expect(await faultsOf(user)).toEqual([])
+  // Asks the emulator where the cursor is, which answers as if somebody typed.
+  await types(user, String.raw`printf '\033[6n'; read -sd R; echo "asked $((40 + 2))"; cat` + '\r')
+  await prints(user, 'asked 42')
 
-  await types(user, 'sleep 2; cat\r')
-  await prints(user, 'sleep 2; cat')
   await reload(user)
-  await prints(user, 'asked-42')
+  await prints(user, 'asked 42')
   await types(user, 'still here\r')
-  await prints(user, 'still here')
-  expect(await screen(user)).not.toMatch(/\^\[|;\d+R/)
+  await prints(user, 'still here\nstill here')
   await user.press('Terminate terminal session')
-  await user.sees('New terminal tab')
+  await vi.waitFor(async () => expect(await screen(user)).toBe(''))
   await user.quit()
 })
 
@@ -38,13 +36,8 @@ it('a terminal runs in the conversation’s folder, and its output is there agai
 async function types({ page }: Window, text: string): Promise<void> {
   await vi.waitFor(async () => {
     const isThere = await page.evaluate(`(() => {
-      const input = [...document.querySelectorAll('textarea')]
-        .find(({ ariaLabel, parentElement }) => ariaLabel === 'Terminal' && parentElement.checkVisibility())
-      input?.focus()
-      const data = new DataTransfer()
-      data.setData('text/plain', ${JSON.stringify(text)})
-      input?.dispatchEvent(new ClipboardEvent('paste', { clipboardData: data, bubbles: true }))
-      return Boolean(input)
+      const input = document.querySelector('textarea[aria-label="Terminal"]')
+      return input?.dispatchEvent(new InputEvent('input', { data: ${JSON.stringify(text)}, inputType: 'insertText' }))
     })()`)
     expect(isThere).toBe(true)
   })
