@@ -3,13 +3,16 @@ import path from 'node:path'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { beforeAll, expect, it, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
+import { openWindow } from '../page/open-window.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
-import { faultsOf, hears, openChat, reload, say, type Window } from './chat-window.ts'
+import { click, faultsOf, hears, openChat, reload, say, type Window } from './chat-window.ts'
 
 beforeAll(prepareBuild)
 
-it('a terminal in the conversation’s folder runs on while the page is loaded anew', async () => {
-  const { user } = await openChat(await temporaryFolder())
+it('a terminal in the conversation’s folder runs on while the application is away', async () => {
+  vi.stubEnv('QUILLSTEAD_AGENT_DEVICE_LINGER_MS', '100')
+  const home = await temporaryFolder()
+  const { user } = await openChat(home)
   const folder = await user.call<WorkspaceRecord>('quillstead_workspace_default', {})
   await writeFile(path.join(folder.path, 'Roof plan.txt'), 'Slate')
   await say(user, 'Good morning')
@@ -19,17 +22,27 @@ it('a terminal in the conversation’s folder runs on while the page is loaded a
   await types(user, 'ls\r')
   await prints(user, 'Roof plan.txt')
   expect(await faultsOf(user)).toEqual([])
+  // The device ends with its last terminal, so this one ends by itself.
   // Asks the emulator where the cursor is, which answers as if somebody typed.
-  await types(user, String.raw`printf '\033[6n'; read -sd R; echo "asked $((40 + 2))"; cat` + '\r')
+  await types(user, String.raw`printf '\033[6n'; read -sd R; echo "asked $((40 + 2))"; exec timeout 60 cat` + '\r')
   await prints(user, 'asked 42')
 
   await reload(user)
   await prints(user, 'asked 42')
   await types(user, 'still here\r')
   await prints(user, 'still here\nstill here')
-  await user.press('Terminate terminal session')
-  await vi.waitFor(async () => expect(await screen(user)).toBe(''))
   await user.quit()
+
+  const later = await openWindow(home)
+  await click(later, 'Good morning')
+  await later.press('Open terminal')
+  await prints(later, 'still here\nstill here')
+  await types(later, 'and here\r')
+  await prints(later, 'and here\nand here')
+  expect(await screen(later)).not.toMatch(/\d+R/)
+  await later.press('Terminate terminal session')
+  await vi.waitFor(async () => expect(await screen(later)).toBe(''))
+  await later.quit()
 })
 
 /** Types where the terminal that is shown listens. */
