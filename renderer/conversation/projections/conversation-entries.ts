@@ -26,13 +26,41 @@ export const projectConversationEntries: (snapshot: ConversationSnapshot) => rea
     const items = orderedTimelineItems(snapshot).filter((item) => isShown(item, snapshot))
     const artifacts = artifactsOfRuns(snapshot)
     const anchors = artifacts.size > 0 ? findAnchors(items, snapshot, artifacts) : NO_ANCHORS
-    const entries = items.map((item) => {
+    const last = lastProjections.get(snapshot.runs)
+    const known = last && isSameSetting(last, snapshot, anchors) ? last : undefined
+    const entries = items.map((item, index) => {
+      if (known?.items[index] === item) return known.entries[index]!
       const isAnchor = item.runId !== undefined && anchors.get(item.runId) === item
       return entryOf(item, snapshot, isAnchor ? artifacts.get(item.runId!)! : NO_ARTIFACTS)
     })
+    lastProjections.set(snapshot.runs, { snapshot, items, entries, anchors })
     return [...entries, ...projectActiveRunResponses(snapshot, entries), ...projectRunEndNotices(snapshot, entries)]
   },
 )
+
+interface Projection {
+  snapshot: ConversationSnapshot
+  items: readonly ConversationTimelineItem[]
+  entries: readonly ConversationEntry[]
+  anchors: ReadonlyMap<RunId, ConversationTimelineItem>
+}
+
+/** While an answer grows, runs stay as they are: then most entries needn't even be looked up. */
+const lastProjections = new WeakMap<ConversationSnapshot['runs'], Projection>()
+
+/** Whether entries of the same items are the same, too. */
+function isSameSetting(
+  { snapshot: last, anchors: lastAnchors }: Projection,
+  snapshot: ConversationSnapshot,
+  anchors: ReadonlyMap<RunId, ConversationTimelineItem>,
+): boolean {
+  const maps = ['participants', 'activities', 'approvals', 'artifacts'] as const
+  return (
+    maps.every((name) => snapshot[name] === last[name]) &&
+    anchors.size === lastAnchors.size &&
+    anchors.entries().every(([runId, { id }]) => lastAnchors.get(runId)?.id === id)
+  )
+}
 
 /** Tells of runs that have ended without a word. Of a question that was tried several times, only the last try counts. */
 export function projectRunEndNotices(
