@@ -1,6 +1,6 @@
 import type { AgentRuntimeDeviceStatus } from '@quillstead/types/agent-runtime-device'
 import { hold } from '@quillstead/test-model-provider/turns'
-import { beforeAll, expect, it } from 'vitest'
+import { beforeAll, expect, it, onTestFinished } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { temporaryFolder } from '../shell/running-application.ts'
 import { hears, openChat, reload, rowsOf, say, type Window } from './chat-window.ts'
@@ -11,6 +11,14 @@ const RECONNECTING = 'Reconnecting to this conversation'
 
 async function deviceOf(user: Window): Promise<number> {
   return (await user.call<AgentRuntimeDeviceStatus>('agent_runtime_device_status', {})).process.pid!
+}
+
+function isAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
 }
 
 it('a conversation outlives its device, and goes on by itself', async () => {
@@ -41,6 +49,8 @@ it('what is said while the device sleeps stays, and reaches it once', async () =
   await say(user, 'Good morning')
   await hears(user, 'Done.')
   const device = await deviceOf(user)
+  // It would sleep for ever, should the test end early.
+  onTestFinished(() => void (isAlive(device) && process.kill(device, 'SIGCONT')))
   process.kill(device, 'SIGSTOP')
   await say(user, 'Are you there?')
   expect((await rowsOf(user)).at(-1)).toBe('Are you there?')
