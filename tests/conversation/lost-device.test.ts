@@ -58,7 +58,7 @@ it('what is said while the device sleeps stays, and reaches it once', async () =
   await reload(user)
   process.kill(device, 'SIGCONT')
   await hears(user, 'Are you there?')
-  await user.press('Retry')
+  await user.press('Send failed · Retry')
   await hears(user, 'Done.')
   expect(await rowsOf(user)).toEqual(['Good morning', 'Done.', 'Are you there?', 'Done.'])
   expect(model.requests).toHaveLength(2)
