@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { aProjector } from './projector.fixture.ts'
-import { Contents, Ledger, RUN_ID, timeAt, wireRef } from './records.fixture.ts'
+import { ACTIVITY_ID, Contents, Ledger, RUN_ID, timeAt, wireRef } from './records.fixture.ts'
 
 let contents: Contents
 let ledger: Ledger
@@ -68,6 +68,8 @@ test('a piece that is missing, comes twice or has another length is refused, and
 
 test('of a private run nothing shows, but its outputs are followed', async () => {
   const own = { run_id: 'evaluation', activity_id: 'private' }
+  const activity = { kind: 'ACTIVITY_KIND_EVALUATION', root_activity_id: 'private', policy_snapshot_ref: 'any' }
+  await page.apply(ledger.event('activity_started', activity, own))
   expect(await page.apply(ledger.event('run_admitted', {}, own))).toEqual({})
   for (const record of [
     ledger.event('run_started', {}, own),
@@ -83,7 +85,7 @@ test('of a private run nothing shows, but its outputs are followed', async () =>
 
 test('a run waits, goes on and ends', async () => {
   const run = () => JSON.parse(JSON.stringify(page.projector.runs.get(RUN_ID))) as object
-  const begun = { run_id: RUN_ID, activity_id: '', admitted_at: timeAt(1) }
+  const begun = { run_id: RUN_ID, activity_id: ACTIVITY_ID, admitted_at: timeAt(1) }
   const started = { ...begun, attempt_number: 1, started_at: timeAt(2) }
   await event('run_admitted')
   await event('run_started', { attempt_number: 1 })
@@ -126,18 +128,18 @@ test('a message of the user comes with everything that belongs to it', async () 
     message_id: 'question',
     role: 'MESSAGE_ROLE_USER',
     content_ref: wireRef(contents.refer('Tea')),
+    attachment_refs: [{ content_ref: wireRef(attachment), display_name: 'a.png' }],
   })
-  expect(page.userMessages).toMatchObject([
+  expect(page.projector.messages).toMatchObject([
     {
-      text: 'Tea?',
-      channelProvider: 'channel.talk',
-      attachmentRefs: [{ content_ref: attachment, display_name: 'a.png' }],
-      requestedSkillRefs: [],
-      presentationTemplate: template,
-      projectTaskTarget: null,
+      type: 'user',
+      content: 'Tea',
+      files: [{ id: attachment.content_id, name: 'a.png' }],
+      extra_data: { channel_provider: 'channel.talk', requested_skill_refs: [], presentation_template: template },
     },
-    { text: 'Tea', requestedSkillRefs: undefined, presentationTemplate: undefined, projectTaskTarget: undefined },
   ])
+  await event('message_accepted', { message_id: 'question', content_ref: wireRef(contents.refer('Milk')) })
+  expect(page.projector.messages[0]?.extra_data?.presentation_template).toBeUndefined()
 })
 
 test('a message of the time before the ledger keeps what it showed, under its new name', async () => {

@@ -76,6 +76,6 @@ test('a stored question stands behind everything that is older', async () => {
   expect(inOrder.map(({ type }) => type)).toEqual(['text', 'text', 'interaction', 'text'])
 
   // Its message is taken away.
-  projector.messages.length = 0
+  projector.reset()
   expect(await interactions.close({ interaction_id: 'ask' }, 'timeout', SIGNAL)).toBeUndefined()
 })

@@ -4,6 +4,7 @@ import type { ContentRef } from '@quillstead/types/product-record'
 
 export const CONVERSATION_ID = anId(1)
 export const RUN_ID = anId(2)
+export const ACTIVITY_ID = anId(5)
 export const SIGNAL = new AbortController().signal
 
 /** The same identifier for the same number. */
@@ -52,6 +53,7 @@ export class Ledger {
       conversation_id: CONVERSATION_ID,
       conversation_seq: String(sequence),
       home_epoch: '1',
+      activity_id: ACTIVITY_ID,
       run_id: RUN_ID,
       occurred_at: timeAt(sequence),
       committed_at: timeAt(sequence),
