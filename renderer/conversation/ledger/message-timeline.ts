@@ -7,10 +7,9 @@ import type {
   ConversationRun,
   ConversationTimelineItem,
   TimelineAttachment,
-  TimelineItemStatus,
 } from '../domain/snapshot.ts'
-import { projectApproval, projectStructuredInteraction } from './interaction-items.ts'
-import type { ChatInteraction, ChatStreamItem, LedgerMessage } from './ledger-message.ts'
+import { type AskingRun, projectApproval, projectStructuredInteraction } from './interaction-items.ts'
+import type { ChatInteraction, ChatStreamItem, ContextCompactionData, LedgerMessage } from './ledger-message.ts'
 import { projectMessageArtifacts, projectToolFileArtifacts, timeOf } from './message-artifacts.ts'
 import type { ApprovalMap, ArtifactMap } from './message-cache.ts'
 import { type ItemFields, projectToolTimelineItem, type ToolItemContext } from './tool-items.ts'
@@ -38,37 +37,34 @@ const ORDERS_PER_MESSAGE = 1_000_000
 
 /** Adds the message's items, each part of an answer as one of its own. They name only what the snapshot holds. */
 export function projectMessageTimelineItems(context: MessageTimelineContext): void {
-  const { message, index, items, approvals, artifacts } = context
-  const { extra_data: data = {}, type, timestamp } = message
-  const messageId = messageIdOf(message, index)
-  const runId = knownRun(context)
-  const activityId = activityOf(context, runId)
-  const participantId = authorOf(context)
+  const { message, index, items, artifacts } = context
+  const { extra_data: data = {}, type, timestamp, updatedAt } = message
+  const place = placeOf(context)
+  const { messageId, runId, activityId, participantId } = place
   const attachments = attachmentsOf(message, messageId)
   const streamItems = type === 'ai' ? (message.streamItems ?? []) : []
-  const origin = withoutAbsent({ messageId, runId, activityId, time: message.updatedAt ?? timestamp })
+  const origin = { ...place, time: updatedAt ?? timestamp }
   const artifactIds = [
     ...projectMessageArtifacts(message, origin, artifacts),
     ...projectToolFileArtifacts(message, streamItems, origin, artifacts),
   ]
 
   const start = items.length
-  let order = index * ORDERS_PER_MESSAGE
   const add = (id: string, item: ItemFields): void => {
     items.push(
       withoutAbsent<ConversationTimelineItem>({
         id: TimelineItemId(id),
         messageId,
-        status: statusOf(message),
+        status: MESSAGE_STATUS[message.status],
         participantId,
         activityId,
         runId,
         artifactIds: [],
         text: '',
         occurredAt: timestamp,
-        updatedAt: message.updatedAt ?? item.occurredAt ?? timestamp,
+        updatedAt: updatedAt ?? item.occurredAt ?? timestamp,
         ...item,
-        order: order++,
+        order: index * ORDERS_PER_MESSAGE + items.length - start,
       }),
     )
   }
@@ -78,48 +74,22 @@ export function projectMessageTimelineItems(context: MessageTimelineContext): vo
     add(`rust:reasoning:${messageId}:legacy`, { kind: 'reasoning', text: message.reasoning })
   }
   for (const item of streamItems) {
-    const occurredAt = timeOf(item.timestamp, timestamp)
-    const { segmentId, tool_call, compressionData: compaction, interaction } = item
     if (isText(item)) {
-      add(`rust:message:${messageId}:stream:${segmentId}`, {
+      add(`rust:message:${messageId}:stream:${item.segmentId}`, {
         kind: 'message',
         text: item.content,
         artifactIds: item === texts.at(-1) ? artifactIds : [],
         attachments: item === texts[0] ? attachments : undefined,
-        occurredAt,
+        occurredAt: timeOf(item.timestamp, timestamp),
       })
-    } else if (isReasoning(item)) {
-      const status = item.finished || !message.streaming ? 'completed' : 'streaming'
-      add(`rust:reasoning:${messageId}:${segmentId}`, { kind: 'reasoning', status, text: item.reasoning, occurredAt })
-    } else if (item.type === 'tool_call' && tool_call) {
-      add(`rust:tool:${messageId}:${tool_call.tool_call_id}`, projectToolTimelineItem(context, tool_call, occurredAt))
-    } else if (item.type === 'compression' && compaction) {
-      add(`rust:context-compaction:${compaction.compression_id}`, {
-        kind: 'status',
-        status: COMPACTION_STATUS[compaction.status],
-        contextCompaction: withoutAbsent<ContextCompaction>({
-          invocationId: compaction.compression_id,
-          status: compaction.outcome,
-          loopIteration: compaction.loop_iteration,
-          modelRouteRef: compaction.model_route_ref,
-          inputTokensBefore: compaction.input_tokens_before,
-          inputTokensAfter: compaction.input_tokens_after,
-          summarizedRecordCount: compaction.summarized_record_count,
-          retainedRecordCount: compaction.retained_record_count,
-          errorCode: compaction.error_code,
-        }),
-        occurredAt,
-        updatedAt: timeOf(compaction.end_time, occurredAt),
-      })
-    } else if (interaction && runId) {
-      const asker = { runId, activityId, requestedBy: participantId, askedAt: occurredAt }
-      add(`rust:interaction:${interaction.interaction_id}`, questionItem(interaction, asker, approvals))
+    } else {
+      addPart(add, context, place, item)
     }
   }
 
   const text = textOfMessage(message)
-  const isShown = texts.length > 0 || (items.length > start && !text.trim() && !attachments)
-  if (type === 'ai' && isShown) return
+  const isTold = texts.length > 0 || (items.length > start && !text.trim() && !attachments)
+  if (type === 'ai' && isTold) return
   const ingress = data.coordination_ingress
   add(`rust:message:${messageId}`, {
     kind: ingress ? 'coordination' : type === 'system' ? 'system' : 'message',
@@ -139,6 +109,47 @@ export function projectMessageTimelineItems(context: MessageTimelineContext): vo
       sourceConversationId: ingress.source_conversation_id,
     },
   })
+}
+
+/** What all items of a message have in common. */
+interface MessagePlace {
+  messageId: string
+  runId?: RunId
+  activityId: ActivityId
+  participantId: ParticipantId
+}
+
+function placeOf(context: MessageTimelineContext): MessagePlace {
+  const runId = knownRun(context)
+  return {
+    messageId: messageIdOf(context.message, context.index),
+    ...(runId && { runId }),
+    activityId: activityOf(context, runId),
+    participantId: authorOf(context),
+  }
+}
+
+/** Everything of an answer but its texts. Some parts don't show. */
+function addPart(
+  add: (id: string, item: ItemFields) => void,
+  context: MessageTimelineContext,
+  { messageId, runId, activityId, participantId: requestedBy }: MessagePlace,
+  item: ChatStreamItem,
+): void {
+  const { message, approvals } = context
+  const { type, segmentId, tool_call, compressionData, interaction } = item
+  const occurredAt = timeOf(item.timestamp, message.timestamp)
+  if (isReasoning(item)) {
+    const status = item.finished || !message.streaming ? 'completed' : 'streaming'
+    add(`rust:reasoning:${messageId}:${segmentId}`, { kind: 'reasoning', status, text: item.reasoning, occurredAt })
+  } else if (type === 'tool_call' && tool_call) {
+    add(`rust:tool:${messageId}:${tool_call.tool_call_id}`, projectToolTimelineItem(context, tool_call, occurredAt))
+  } else if (type === 'compression' && compressionData) {
+    add(`rust:context-compaction:${compressionData.compression_id}`, compactionItem(compressionData, occurredAt))
+  } else if (interaction && runId) {
+    const asker = { runId, activityId, requestedBy, askedAt: occurredAt }
+    add(`rust:interaction:${interaction.interaction_id}`, questionItem(interaction, asker, approvals))
+  }
 }
 
 export function messageIdOf({ id, extra_data }: LedgerMessage, index: number): string {
@@ -188,10 +199,6 @@ function textOfMessage({ content }: LedgerMessage): string {
   return typeof content === 'string' ? content : content.map(({ text = '' }) => text).join('')
 }
 
-function statusOf({ status }: LedgerMessage): TimelineItemStatus {
-  return MESSAGE_STATUS[status]
-}
-
 const MESSAGE_STATUS = {
   sending: 'pending',
   sent: 'completed',
@@ -208,11 +215,27 @@ const COMPACTION_STATUS = {
   error: 'failed',
 } as const
 
-function questionItem(
-  interaction: ChatInteraction,
-  asker: Parameters<typeof projectApproval>[1],
-  approvals: ApprovalMap,
-): ItemFields {
+function compactionItem(compaction: ContextCompactionData, occurredAt: number): ItemFields {
+  return {
+    kind: 'status',
+    status: COMPACTION_STATUS[compaction.status],
+    contextCompaction: withoutAbsent<ContextCompaction>({
+      invocationId: compaction.compression_id,
+      status: compaction.outcome,
+      loopIteration: compaction.loop_iteration,
+      modelRouteRef: compaction.model_route_ref,
+      inputTokensBefore: compaction.input_tokens_before,
+      inputTokensAfter: compaction.input_tokens_after,
+      summarizedRecordCount: compaction.summarized_record_count,
+      retainedRecordCount: compaction.retained_record_count,
+      errorCode: compaction.error_code,
+    }),
+    occurredAt,
+    updatedAt: timeOf(compaction.end_time, occurredAt),
+  }
+}
+
+function questionItem(interaction: ChatInteraction, asker: AskingRun, approvals: ApprovalMap): ItemFields {
   const status = interaction.status === 'pending' ? 'pending' : 'completed'
   const { askedAt: occurredAt } = asker
   if (interaction.interaction_type !== 'approval') {
