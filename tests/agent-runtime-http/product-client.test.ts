@@ -1,7 +1,13 @@
 import { encodeAgentLedgerCursor } from '@quillstead/agent-runtime-product-client/page'
 import { afterEach, expect, test, vi } from 'vitest'
-import { checkedSnapshot, windowReply } from '../../../packages/agent-runtime-product-client/src/projection.fixture.ts'
-import { aService, CONVERSATION, eventStream, recordEvent, TENANT } from './cloud-service.fixture.ts'
+import { checkedSnapshot, windowReply } from '@quillstead/agent-runtime-product-client/projection.fixture'
+import {
+  aService,
+  CONVERSATION,
+  eventStream,
+  recordEvent,
+  TENANT,
+} from '../../renderer/agent-runtime/http/cloud-service.fixture.ts'
 
 afterEach(() => void vi.useRealTimers())
 
