@@ -25,6 +25,10 @@ export class OpenConversation {
       crypto: { randomUuid: () => crypto.randomUUID(), sha256: () => Promise.reject(new Error('Nothing is sent')) },
       attachmentImporter: { import: () => Promise.resolve([]) },
       interactionResponseAuthority: 'device_user_presence',
+      // A record that fails makes the page read everything anew, after which nobody sees the failure.
+      logger: {
+        info: (message) => /live projection recovered/.test(message) && this.#changed.reject(new Error(message)),
+      },
     })
   }
 

@@ -76,11 +76,12 @@ export function mergeRunAssistantMessage(target: LedgerMessage, next: LedgerMess
     target.streaming = false
   }
 
-  const { message_aliases = [], partial_reason } = target.extra_data ?? {}
+  const { message_id, message_aliases = [], partial_reason } = target.extra_data ?? {}
   const names = [...message_aliases, next.id, next.extra_data?.message_id, ...(next.extra_data?.message_aliases ?? [])]
+  const others = names.map(textOf).filter((name) => name && name !== target.id && name !== message_id)
   target.extra_data = {
     ...target.extra_data,
-    message_aliases: [...new Set(names.map(textOf).filter(Boolean))],
+    message_aliases: [...new Set(others)],
     partial_reason: next.extra_data?.partial_reason ?? partial_reason,
   }
 }

@@ -9,10 +9,10 @@ import {
   decodeStructuredInteractionResponse,
   type InteractionPrompt,
 } from './interaction-documents.ts'
-import type { ChatInteraction, LedgerMessage } from './ledger-message.ts'
+import type { ChatInteraction } from './ledger-message.ts'
 import { ledgerText } from './ledger-texts.ts'
 import type { EventData, InteractionProjection, LedgerProjectionHost } from './projection-types.ts'
-import { addStreamItem, messageAt } from './stream-items.ts'
+import { addStreamItem, messageAt, orderBehind } from './stream-items.ts'
 import { contentRefOf, enumWordOf, identifierOf, recordOf, timestampOf } from './wire-readers.ts'
 
 export interface InteractionRequest {
@@ -204,11 +204,4 @@ function decidedOption(decision: unknown): string {
     default:
       throw new Error('Agent Runtime Approval or Confirmation response violates the closed product contract')
   }
-}
-
-/** Behind everything that isn't newer. Places in the ledger are whole numbers, so nothing else has this one. */
-function orderBehind({ streamItems = [] }: LedgerMessage, time: string): number {
-  const at = Date.parse(time)
-  const older = streamItems.filter(({ timestamp }) => Date.parse(timestamp) <= at)
-  return older.reduce((last, { order }) => Math.max(last, Math.floor(order)), 0) + 0.5
 }

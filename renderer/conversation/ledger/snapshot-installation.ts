@@ -5,8 +5,10 @@ import type {
   OutputCheckpoint,
   ProductProjection,
   ProjectedArtifact,
+  ProjectedInteraction,
   ProjectedMessage,
   ProjectedStreamOutput,
+  ProjectedToolInvocation,
 } from '@quillstead/types/projection'
 import { endAnswerOfRun, upsertCoordinationIngress, type WorkState } from './activity-lifecycle.ts'
 import { placeArtifact } from './artifact-entries.ts'
@@ -15,9 +17,9 @@ import type { ContextCompactionProjector } from './context-compactions.ts'
 import { decodeChannelIngressText } from './document-decoders.ts'
 import { applyImportedProjection, filesOfAttachments } from './event-data.ts'
 import type { InteractionProjector } from './interactions.ts'
+import { timeOf } from './message-artifacts.ts'
 import {
   addMessage,
-  applyRunParticipant,
   arrangeMessages,
   ensureAssistantMessage,
   ensureSystemMessage,
@@ -25,7 +27,14 @@ import {
 } from './message-index.ts'
 import { inOrderOfRuns } from './message-order.ts'
 import { SPOKEN_CHANNELS } from './output-frames.ts'
-import { appendOutputReasoning, appendOutputText, messageAt, outputItem, placeArtifactOutput } from './stream-items.ts'
+import {
+  appendOutputReasoning,
+  appendOutputText,
+  messageAt,
+  orderBehind,
+  outputItem,
+  placeArtifactOutput,
+} from './stream-items.ts'
 import { installProjectedTool } from './tool-calls.ts'
 
 export interface InstallationState extends WorkState {
@@ -54,88 +63,93 @@ export async function installSnapshotContent(
   snapshot: ProductProjection,
   signal: AbortSignal,
 ): Promise<void> {
-  for (const run of snapshot.runs) state.runs.set(run.run_id, run)
-  for (const activity of snapshot.activities) {
-    const { delegation_origin: origin } = activity
-    const objective = origin?.objective_ref && (await readText(state, origin.objective_ref, signal))
-    state.activities.set(activity.activity_id, {
-      ...activity,
-      ...(origin && { delegation_origin: { ...origin, ...(objective !== undefined && { objective }) } }),
-    })
-  }
   const isShown = (runId: string | undefined) => !state.isPrivateModelRun(runId)
-  const outputs = snapshot.stream_outputs
-    .filter(({ run_id }) => isShown(run_id))
-    .sort((one, other) => Number(one.first_conversation_seq) - Number(other.first_conversation_seq))
-
-  // Whatever is said first gives the answer its name, also a thought before the first word.
-  const spoken = new Map<string | undefined, string | undefined>()
-  for (const { run_id, message_id, channel } of outputs) {
-    if (SPOKEN_CHANNELS.has(channel) && !spoken.has(run_id)) spoken.set(run_id, message_id)
-  }
-  for (const message of snapshot.messages.filter(({ source_run_id }) => isShown(source_run_id))) {
-    await installMessage(state, message, spoken, signal)
-  }
-  for (const { activity_id, coordination_origin: origin, started_at } of snapshot.activities) {
-    if (origin) await upsertCoordinationIngress(state, activity_id, origin, origin.occurred_at ?? started_at, signal)
-  }
+  await installWork(state, snapshot, signal)
   const runs = snapshot.runs.filter(({ run_id }) => isShown(run_id))
   for (const run of runs) ensureAssistantMessage(state, undefined, run.run_id, run.admitted_at)
-  arrangeMessages(state, inOrderOfRuns(state.messages, state.runs))
   for (const { run_id } of snapshot.active_runs) if (isShown(run_id)) state.activeRunIds.add(run_id)
+
+  const outputs = snapshot.stream_outputs.toSorted(
+    (one, other) => Number(one.first_conversation_seq) - Number(other.first_conversation_seq),
+  )
+  const shownOutputs = outputs.filter(({ run_id }) => isShown(run_id))
+  const spoken = shownOutputs.filter(({ channel }) => SPOKEN_CHANNELS.has(channel))
+  // Whatever is said first gives the answer its name, also a thought before the first word.
+  for (const { message_id, run_id, occurred_at } of spoken) {
+    ensureAssistantMessage(state, message_id, run_id, occurred_at)
+  }
+  for (const { checkpoint, content_ref } of outputs) installOutputCheckpoint(state, checkpoint, content_ref)
 
   for (const compaction of snapshot.context_compactions ?? []) {
     if (isShown(compaction.run_id)) state.contextCompactions.install(compaction)
   }
   for (const item of snapshot.tool_timeline) {
-    if (!isShown(item.run_id)) continue
-    await installProjectedTool(state, item, signal).catch((error: unknown) => {
-      const { invocation_id: itemId, run_id: runId, tool_ref: toolRef, status } = item
-      const data = { snapshotId: snapshot.snapshot_id, section: 'tool_timeline', itemId, runId, toolRef, status }
-      state.options.logger?.error?.('Agent Runtime snapshot item projection failed', error, data)
-      throw error
-    })
+    if (isShown(item.run_id)) await installTool(state, item, snapshot.snapshot_id, signal)
   }
-  for (const output of outputs) await installOutput(state, output, signal)
+  const streamedRuns = new Set(spoken.map(({ run_id }) => run_id))
+  for (const message of snapshot.messages) {
+    if (!isShown(message.source_run_id)) continue
+    await installMessage(state, message, streamedRuns.has(message.source_run_id ?? ''), signal)
+  }
+  for (const { activity_id, coordination_origin: origin, started_at } of snapshot.activities) {
+    if (origin) await upsertCoordinationIngress(state, activity_id, origin, origin.occurred_at ?? started_at, signal)
+  }
+  for (const output of shownOutputs) await installOutput(state, output, signal)
   for (const artifact of snapshot.artifacts.toReversed().sort(byTimeOfChange)) {
     const { created_by_run_id, updated_by_run_id, presentation_run_id } = artifact
     if ([created_by_run_id, updated_by_run_id, presentation_run_id].every(isShown)) installArtifact(state, artifact)
   }
-  for (const run of runs) {
-    const message = messageAt(state.messages, ensureAssistantMessage(state, undefined, run.run_id, run.admitted_at))
-    applyRunParticipant(state, message, run.run_id)
-    endAnswerOfRun(message, run)
-  }
-  // These find their place among everything else.
+  for (const run of runs) endAnswerOfRun(messageAt(state.messages, state.runMessageIndexes.get(run.run_id) ?? -1), run)
+  // They find their place among everything else.
   for (const question of snapshot.pending_interactions) {
-    if (!isShown(question.run_id)) continue
-    await state.interactions.install(
-      {
-        interactionId: question.interaction_id,
-        runId: question.run_id,
-        kind: question.kind,
-        promptRef: question.prompt_ref,
-        responseSchema: question.response_schema_ref,
-        requestedAt: question.requested_at,
-        expiresAt: question.expires_at,
-      },
-      signal,
-    )
+    if (isShown(question.run_id)) await installQuestion(state, question, signal)
   }
+
+  arrangeMessages(state, inOrderOfRuns(state.messages, state.runs))
   for (const { streamItems } of state.messages) {
-    streamItems?.sort(
-      (one, other) => one.order - other.order || Date.parse(one.timestamp) - Date.parse(other.timestamp),
-    )
+    streamItems?.sort((one, other) => one.order - other.order || timeOf(one.timestamp, 0) - timeOf(other.timestamp, 0))
   }
 }
 
+async function installWork(
+  state: InstallationState,
+  { runs, activities }: ProductProjection,
+  signal: AbortSignal,
+): Promise<void> {
+  for (const run of runs) state.runs.set(run.run_id, run)
+  for (const activity of activities) {
+    const { activity_id, delegation_origin: origin } = activity
+    state.activities.set(activity_id, activity)
+    if (!origin?.objective_ref) continue
+    const objective = await readText(state, origin.objective_ref, signal)
+    state.activities.set(activity_id, { ...activity, delegation_origin: { ...origin, objective } })
+  }
+}
+
+async function installTool(
+  state: InstallationState,
+  item: ProjectedToolInvocation,
+  snapshotId: string,
+  signal: AbortSignal,
+): Promise<void> {
+  try {
+    await installProjectedTool(state, item, signal)
+  } catch (error) {
+    const { invocation_id: itemId, run_id: runId, tool_ref: toolRef, status } = item
+    const data = { snapshotId, section: 'tool_timeline', itemId, runId, toolRef, status }
+    state.options.logger?.error?.('Agent Runtime snapshot item projection failed', error, data)
+    throw error
+  }
+}
+
+/** The messages of one answer are shown as one. Where its outputs are told of themselves, they bring the texts. */
 async function installMessage(
   state: InstallationState,
   stored: ProjectedMessage,
-  spoken: ReadonlyMap<string | undefined, string | undefined>,
+  isStreamed: boolean,
   signal: AbortSignal,
 ): Promise<void> {
-  const { message_id, role, content_ref, source_run_id, committed_at, attachment_refs, assistant_output } = stored
+  const { message_id, role, content_ref, source_run_id, committed_at, attachment_refs } = stored
   const raw = await readText(state, content_ref, signal)
   const { text, channelProvider } = decodeChannelIngressText(content_ref.media_type, raw) ?? { text: raw }
   const message = newMessage(MESSAGE_TYPES[role], message_id, committed_at, {
@@ -152,49 +166,48 @@ async function installMessage(
   })
   message.content = text
   message.files = filesOfAttachments(attachment_refs)
-
-  if (role === 'assistant') {
-    const place = { occurredAt: committed_at, order: 0 }
-    for (const { checkpoint, content_ref: summary } of stored.reasoning_summaries) {
-      installOutputCheckpoint(state, checkpoint, summary)
-      const reasoning = await readText(state, summary, signal)
-      if (!reasoning.trim()) continue
-      message.reasoning = (message.reasoning ?? '') + reasoning
-      appendOutputReasoning(message, { ...place, outputId: checkpoint.output_id }, reasoning, checkpoint.completed)
-    }
-    if (assistant_output) {
-      installOutputCheckpoint(state, assistant_output, content_ref)
-      if (text && !spoken.has(source_run_id))
-        appendOutputText(message, { ...place, outputId: assistant_output.output_id }, text)
-    }
-  }
   if (stored.imported_projection_ref) {
     applyImportedProjection(message, await state.contentReader.readJsonContent(stored.imported_projection_ref, signal))
   }
+  if (role !== 'assistant') return void addMessage(state, message)
 
-  const answer = role === 'assistant' ? state.runMessageIndexes.get(source_run_id ?? '') : undefined
-  if (answer !== undefined) {
-    mergeRunAssistantMessage(messageAt(state.messages, answer), message)
-    state.messageIndexes.set(message_id, answer)
-    return
+  // Of an answer without a run, nobody tells the end.
+  if (!source_run_id && stored.status !== 'streaming') Object.assign(message, { status: 'completed', streaming: false })
+  const known = messageAt(state.messages, ensureAssistantMessage(state, message_id, source_run_id, committed_at))
+  const place = { order: orderBehind(known, committed_at), occurredAt: committed_at }
+  for (const { checkpoint, content_ref: summary } of stored.reasoning_summaries) {
+    installOutputCheckpoint(state, checkpoint, summary)
+    const reasoning = await readText(state, summary, signal)
+    if (!reasoning.trim()) continue
+    message.reasoning = (message.reasoning ?? '') + reasoning
+    appendOutputReasoning(message, { ...place, outputId: checkpoint.output_id }, reasoning, checkpoint.completed)
   }
-  const name = spoken.get(source_run_id) ?? message_id
-  if (role === 'assistant' && name !== message_id) {
-    message.extra_data = { ...message.extra_data, message_id: name, message_aliases: [message_id] }
-  }
-  if (role === 'assistant' && !isRunOpen(state, source_run_id)) {
-    message.streaming = stored.status === 'streaming'
-    if (!message.streaming) message.status = 'completed'
-  }
-  addMessage(state, message)
+  const output = stored.assistant_output
+  if (output) installOutputCheckpoint(state, output, content_ref)
+  if (output && text && !isStreamed) appendOutputText(message, { ...place, outputId: output.output_id }, text)
+  mergeRunAssistantMessage(known, message)
+  known.extra_data = { ...message.extra_data, ...known.extra_data }
 }
 
 const MESSAGE_TYPES = { user: 'user', assistant: 'ai', system_notice: 'system' } as const
 
-/** The run goes on, so its answer may, too. */
-function isRunOpen({ runs }: InstallationState, runId: string | undefined): boolean {
-  const run = runs.get(runId ?? '')
-  return run !== undefined && !run.finished_at
+function installQuestion(
+  { interactions }: InstallationState,
+  question: ProjectedInteraction,
+  signal: AbortSignal,
+): Promise<unknown> {
+  return interactions.install(
+    {
+      interactionId: question.interaction_id,
+      runId: question.run_id,
+      kind: question.kind,
+      promptRef: question.prompt_ref,
+      responseSchema: question.response_schema_ref,
+      requestedAt: question.requested_at,
+      expiresAt: question.expires_at,
+    },
+    signal,
+  )
 }
 
 async function installOutput(
@@ -202,13 +215,11 @@ async function installOutput(
   output: ProjectedStreamOutput,
   signal: AbortSignal,
 ): Promise<void> {
-  const { checkpoint, message_id, run_id: runId, channel, content_ref, occurred_at: occurredAt } = output
+  const { checkpoint, run_id: runId, channel, content_ref, occurred_at: occurredAt } = output
   const { output_id: outputId, completed } = checkpoint
   const text = await readText(state, content_ref, signal)
-  installOutputCheckpoint(state, checkpoint, content_ref)
   if (!text) return
-  const name = SPOKEN_CHANNELS.has(channel) ? message_id : undefined
-  const message = messageAt(state.messages, ensureAssistantMessage(state, name, runId, occurredAt))
+  const message = messageAt(state.messages, ensureAssistantMessage(state, undefined, runId, occurredAt))
   const place = { outputId, order: Number(output.first_conversation_seq), occurredAt }
   switch (channel) {
     case 'assistant_text':

@@ -72,6 +72,13 @@ export function outputItem(
   return item
 }
 
+/** Behind everything that isn't newer. Places in the ledger are whole numbers, so nothing else has this one. */
+export function orderBehind({ streamItems = [] }: LedgerMessage, time: string): number {
+  const at = Date.parse(time)
+  const older = streamItems.filter(({ timestamp }) => Date.parse(timestamp) <= at)
+  return older.reduce((last, { order }) => Math.max(last, Math.floor(order)), 0) + 0.5
+}
+
 /** Puts the output last among what the message has produced. */
 export function placeArtifactOutput(message: LedgerMessage, output: ArtifactOutput): void {
   const others = message.artifacts?.filter(({ output_id }) => output_id !== output.output_id) ?? []
