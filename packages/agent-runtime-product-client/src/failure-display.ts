@@ -24,7 +24,10 @@ export interface RuntimeFailureDisplay {
 }
 
 /** Never fails: what an event leaves out is missing in the display too. */
-export function runtimeFailureDisplay(record: ProductLedgerRecord, event: JsonObject): RuntimeFailureDisplay {
+export function runtimeFailureDisplay(
+  record: Pick<ProductLedgerRecord, 'record_id' | 'correlation_id' | 'conversation_seq' | 'run_id'>,
+  event: JsonObject,
+): RuntimeFailureDisplay {
   const error = isJsonObject(event.error) ? event.error : {}
   const message = textOf(error.safe_message) || textOf(event.reason) || 'Agent Runtime 执行失败'
   const code = failureWord(error.code) || undefined

@@ -108,16 +108,16 @@ export function finishRun(
 /** Of a stored projection, which only tells of the run that it has ended. */
 export function endAnswerOfRun(message: LedgerMessage, run: ProjectedRun): void {
   if (!run.finished_at) return
-  const { status, terminal_failure: failure } = run
+  const { run_id, status, terminal_failure: failure } = run
   const display =
     failure &&
     runtimeFailureDisplay(
       {
-        run_id: run.run_id,
+        run_id,
         record_id: failure.ledger_record_id,
         correlation_id: failure.correlation_id,
         conversation_seq: failure.conversation_sequence,
-      } as ProductLedgerRecord,
+      },
       { error: failure.error },
     )
   const messageStatus = status === 'failed' ? ChatMessageStatus.FAILED : ChatMessageStatus.COMPLETED

@@ -92,11 +92,11 @@ export class InteractionProjector implements InteractionProjection {
     signal: AbortSignal,
   ): Promise<number | undefined> {
     const known = this.#interactions.get(identifierOf(data.interaction_id) ?? '')
-    const messageIndex = this.#host.runMessageIndex(known?.runId)
-    if (!known || messageIndex === undefined) return undefined
+    if (!known || this.#host.runMessageIndex(known.runId) === undefined) return undefined
     if (status === 'submitted') await this.#takeAnswer(known.interaction, recordOf(data.response) ?? {}, signal)
     known.interaction.status = status
-    return messageIndex
+    // Older messages may have come in front meanwhile.
+    return this.#host.runMessageIndex(known.runId)
   }
 
   reset(): void {

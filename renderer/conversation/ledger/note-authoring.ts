@@ -41,7 +41,7 @@ export async function advanceNoteAuthoring(
 ): Promise<LedgerProjectionChange> {
   const place = knownArtifact(projector, data)
   if (!place) return {}
-  const { messageIndex, entry } = place
+  const { entry } = place
   const ordinal = Number(decimalOf(data.ordinal) ?? -1)
   const expected = entry.authoring?.segment_count
   // Whoever comes when a part is written already can't tell the whole text, which its version will bring.
@@ -69,6 +69,8 @@ export async function advanceNoteAuthoring(
     last_segment_ref: reference,
     updated_at: record.occurred_at,
   }
+  // Older messages may have come in front meanwhile.
+  const messageIndex = projector.artifactMessages.get(entry.artifact_id)?.messageIndex
   return changeAt(messageIndex, generatingNotePresentation(entry, content, record.occurred_at))
 }
 
