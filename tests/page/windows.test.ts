@@ -15,14 +15,14 @@ it('begins with the sign-in, comes back where it was, and keeps its windows toge
   await signInByCode(first)
   expect(await address()).toBe('/workbench/new')
 
-  await first.page.evaluate(`location.assign('/workbench/new?workspace_id=w1')`)
+  await first.page.evaluate(`location.assign('/workbench/new?draft=one')`)
   // Until the address changes, the old document shows the same.
-  await vi.waitFor(async () => expect(await address()).toBe('/workbench/new?workspace_id=w1'))
+  await vi.waitFor(async () => expect(await address()).toBe('/workbench/new?draft=one'))
   await first.sees('New task')
-  expect(await address()).toBe('/workbench/new?workspace_id=w1')
+  expect(await address()).toBe('/workbench/new?draft=one')
   expect(await first.page.evaluate(DROP_A_FILE)).toBe('refused')
-  first.page.send('quillstead:event:external-deep-link', { url: 'quillstead://workbench/new?workspace_id=w2' })
-  await vi.waitFor(async () => expect(await address()).toBe('/workbench/new?workspace_id=w2'))
+  first.page.send('quillstead:event:external-deep-link', { url: 'quillstead://workbench/new?draft=two' })
+  await vi.waitFor(async () => expect(await address()).toBe('/workbench/new?draft=two'))
 
   await first.call('desktop_open_new_window', {})
   const second = drive(await first.pageOf(2))

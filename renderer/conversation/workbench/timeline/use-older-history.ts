@@ -28,8 +28,8 @@ export function useOlderHistory({ scrollOffset }: TimelineScroll, options: Older
     options.load()
   }
 
-  // The window may be higher than all that has come.
-  watch(options.loadingOlder, async (isLoading) => {
+  // The window may be higher than all that has come, and nobody scrolls in one that isn't full.
+  watch([options.loadingOlder, options.hasOlder], async ([isLoading]) => {
     if (isLoading) return
     await nextTick()
     requestOlder()
