@@ -27,7 +27,9 @@ export class OpenConversation {
       interactionResponseAuthority: 'device_user_presence',
       // A record that fails makes the page read everything anew, after which nobody sees the failure.
       logger: {
-        info: (message) => /live projection recovered/.test(message) && this.#changed.reject(new Error(message)),
+        info: (message, data) => {
+          if (message.includes('projection recovered')) this.#changed.reject(new Error(JSON.stringify(data)))
+        },
       },
     })
   }

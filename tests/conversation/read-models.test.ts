@@ -10,10 +10,10 @@ test('whoever has watched a conversation sees the same as who opens it now, and 
     fc.property(dice, async (rolls) => {
       const life = await startRandomLife()
       const watcher = new OpenConversation(life)
-      const reader = new OpenConversation(life, { windowLimit: 1 })
+      let reader = new OpenConversation(life, { windowLimit: 1 })
       await watcher.open()
       await reader.open()
-      for (const [who, what] of rolls) {
+      for (const [step, [who, what]] of rolls.entries()) {
         await life.step(who, what)
         const newcomer = new OpenConversation(life)
         await newcomer.open()
@@ -21,8 +21,14 @@ test('whoever has watched a conversation sees the same as who opens it now, and 
         expect(newcomer.rows()).toEqual(watcher.rows())
         newcomer.close()
 
+        // In between it follows a conversation of which it knows only the newest part.
+        if (step % 4 < 2) continue
         await reader.loadAll(watcher)
         expect(reader.rows()).toEqual(watcher.rows())
+        if (step % 4 < 3) continue
+        reader.close()
+        reader = new OpenConversation(life, { windowLimit: 1 })
+        await reader.open()
       }
       watcher.close()
       reader.close()

@@ -57,7 +57,13 @@ export function createArtifact(
   }
   let place = projector.artifactMessages.get(artifact_id)
   if (place) Object.assign(place.entry, fields)
-  else place = placeArtifact(projector, messageOfRun(projector, record), fields)
+  else {
+    const { run_id, occurred_at } = record
+    const messageIndex = run_id
+      ? projector.ensureAssistantMessage(undefined, run_id, occurred_at)
+      : projector.ensureSystemMessage(`artifact_${artifact_id}`, occurred_at)
+    place = placeArtifact(projector, messageIndex, fields)
+  }
   projector.notePreviews.adoptArtifact(artifact_id)
   linkToolOutputArtifact(projector, source_invocation_id, artifact_id)
   return changeAt(place.messageIndex)
@@ -72,9 +78,17 @@ export async function commitArtifactVersion(
   const artifactId = identifierOf(data.artifact_id)
   const content_ref = contentRefOf(data.content_ref)
   if (!artifactId || !content_ref) return {}
+  const version = decimalOf(data.version)
+  const known = projector.artifactMessages.get(artifactId)
+  if (!known) {
+    // The user has changed what an answer that isn't loaded has brought.
+    if (!record.run_id) return {}
+    // Only the record of the first version tells what it is.
+    if (Number(version) > 1) return { projectionResetRequired: true }
+  }
   const dependency_refs = contentRefsOf(data.dependency_refs)
   const { contentReader, notePreviews } = projector
-  const kind = projector.artifactMessages.get(artifactId)?.entry.kind
+  const kind = known?.entry.kind
   let document =
     kind !== 'file' && isDocument(content_ref) ? await contentReader.readJsonContent(content_ref, signal) : undefined
   if (kind === 'note') {
@@ -87,7 +101,7 @@ export async function commitArtifactVersion(
   const preview = isStillWritten(document) ? notePreviews.contentForArtifact(artifactId) : undefined
   if (preview === undefined) notePreviews.clearArtifact(artifactId)
   Object.assign(entry, {
-    version: decimalOf(data.version),
+    version,
     status: 'committed',
     content_ref,
     dependency_refs,
@@ -124,23 +138,20 @@ export function failArtifact(
   return changeAt(messageIndex, entry.kind === 'note' ? presentation : undefined)
 }
 
-function messageOfRun(projector: LedgerProjectionHost, { run_id, occurred_at }: ProductLedgerRecord): number {
-  return projector.ensureAssistantMessage(undefined, run_id, occurred_at)
-}
-
-/** In the message of the run that has changed it. */
+/** In the message of the run that has changed it, behind what has come into that before. */
 function placeOfCommitted(
   projector: LedgerProjectionHost,
-  record: ProductLedgerRecord,
+  { run_id, occurred_at }: ProductLedgerRecord,
   artifact_id: string,
 ): ArtifactPlace {
   const place = knownArtifact(projector, { artifact_id })
   if (!place) {
-    const title = ledgerText('results.title')
-    const entry = { artifact_id, kind: 'other', title, runtime_owner: 'rust_agent_v1' }
-    return placeArtifact(projector, messageOfRun(projector, record), entry)
+    const entry = { artifact_id, kind: 'other', title: ledgerText('results.title'), runtime_owner: 'rust_agent_v1' }
+    return placeArtifact(projector, projector.ensureAssistantMessage(undefined, run_id, occurred_at), entry)
   }
-  return placeArtifact(projector, projector.runMessageIndex(record.run_id) ?? place.messageIndex, place.entry)
+  const { messageIndex, entry } = place
+  const ownIndex = projector.runMessageIndex(run_id) ?? messageIndex
+  return ownIndex === messageIndex && entry.version ? place : placeArtifact(projector, ownIndex, entry)
 }
 
 /** A note in blocks of which none is committed yet. */

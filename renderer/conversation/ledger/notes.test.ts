@@ -172,6 +172,18 @@ test('a result moves to the run that changes it, and an unknown one gets a name'
   expect(entry()).toMatchObject({ status: 'failed', error: 'Quillstead 产出物生成失败' })
 })
 
+test('a new version of what an answer has brought that is not loaded shows where it belongs, or not at all', async () => {
+  const data = { artifact_id: 'note', content_ref: wireRef(contents.refer({})), version: '2' }
+  const byUser = ledger.event('artifact_version_committed', data, { run_id: undefined })
+  expect(await page.apply(byUser)).toEqual({})
+  expect(await event('artifact_version_committed', data)).toEqual({ projectionResetRequired: true })
+  expect(entries()).toEqual([])
+
+  await commit('Warm the cup')
+  await page.apply(byUser)
+  expect(page.projector.messages[0]?.artifacts).toMatchObject([{ title: 'Tea', version: '2' }])
+})
+
 test.each([
   ['FILE', 'text/csv'],
   ['IMAGE', 'image/png'],

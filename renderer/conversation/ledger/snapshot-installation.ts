@@ -95,7 +95,7 @@ export async function installSnapshotContent(
     if (origin) await upsertCoordinationIngress(state, activity_id, origin, origin.occurred_at ?? started_at, signal)
   }
   for (const output of shownOutputs) await installOutput(state, output, signal)
-  for (const artifact of snapshot.artifacts.toReversed().sort(byTimeOfChange)) {
+  for (const artifact of snapshot.artifacts) {
     const { created_by_run_id, updated_by_run_id, presentation_run_id } = artifact
     if ([created_by_run_id, updated_by_run_id, presentation_run_id].every(isShown)) installArtifact(state, artifact)
   }
@@ -248,11 +248,6 @@ function installOutputCheckpoint(
     throw new Error('Agent Runtime Snapshot Output checkpoint is inconsistent')
   }
   outputStates.set(output_id, { nextFrameIndex, nextByteOffset: BigInt(next_byte_offset), final: completed })
-}
-
-/** As they have come into their messages. */
-function byTimeOfChange(one: ProjectedArtifact, other: ProjectedArtifact): number {
-  return Date.parse(one.updated_at) - Date.parse(other.updated_at)
 }
 
 function installArtifact(state: InstallationState, artifact: ProjectedArtifact): void {

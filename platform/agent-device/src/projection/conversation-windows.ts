@@ -180,10 +180,10 @@ function streaming(messages: readonly PlacedMessage[]): PlacedMessage[] {
   })
 }
 
-/** Each shows in the answer that has changed it last, and there as early as that has had to do with it. */
+/** Each shows in the answer that has changed it last, and there where it has come into it. */
 function inOrderOfAnswers(artifacts: readonly Artifact[]): Artifact[] {
   const placeOf = ({ current, versions }: Artifact): number =>
-    versions.find(({ run }) => run === current.run)!.committed_seq
+    versions.findLast(({ run }, index) => run === current.run && versions[index - 1]?.run !== run)!.committed_seq
   return artifacts.toSorted((one, other) => placeOf(one) - placeOf(other))
 }
 
