@@ -35,7 +35,7 @@ function click({ page }: Window, selector: string, provider = '') {
   })
 }
 
-/** The list beside the picker closes when something else takes its place, so it is opened until it stays. */
+/** Presses again, as a user would, should no list have opened beside the picker. */
 function pickLastModel({ page }: Window) {
   return vi.waitFor(async () => {
     const isPicked = await page.evaluate(`(() => {

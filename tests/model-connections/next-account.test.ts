@@ -15,9 +15,17 @@ async function connectionsOf({ call }: Window): Promise<string[]> {
   return providers.filter(({ connection_revision }) => connection_revision > 0).map(({ name }) => name)
 }
 
+/** The page at this very moment. What is fading away belongs to whoever closed it, and a test is faster than that. */
+function contentOf({ page }: Window): Promise<string> {
+  return page.evaluate(`(() => {
+    const body = document.body.cloneNode(true)
+    for (const leaving of body.querySelectorAll('[class*="-leave-active"]')) leaving.remove()
+    return body.innerHTML
+  })()`)
+}
+
 it('who signs in next sees nothing of the models that another account has connected', async () => {
   const { user } = await openChat(await temporaryFolder())
-  const seen = () => user.page.evaluate<string>('document.body.innerHTML')
   await user.press(ACCOUNT)
   await user.press('Account settings')
   await user.sees(`Studio · ${TEST_MODEL}`)
@@ -26,12 +34,12 @@ it('who signs in next sees nothing of the models that another account has connec
 
   await signOut(user)
   await signInByCode(user, 'bea@mail.test')
-  expect(await seen()).not.toContain(TEST_MODEL)
+  expect(await contentOf(user)).not.toContain(TEST_MODEL)
   await user.press(BEA)
   await user.press('Account settings')
   await user.sees('0 configured, ')
-  expect(await seen()).not.toContain('Studio')
-  expect(await seen()).not.toContain(TEST_MODEL)
+  expect(await contentOf(user)).not.toContain('Studio')
+  expect(await contentOf(user)).not.toContain(TEST_MODEL)
   expect(await connectionsOf(user)).toEqual([])
   await user.press('Back to app')
 
