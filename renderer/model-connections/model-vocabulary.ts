@@ -1,5 +1,6 @@
 import { ownMember } from '@quillstead/types/json-object'
 import type { ModelConnectionRecord } from '@quillstead/types/model-connections'
+import { REASONING_EFFORTS, type ReasoningEffort } from '@quillstead/types/reasoning-efforts'
 import { type ChatModel, type ModelCatalogSnapshot, type ModelDescriptor, QUILLSTEAD_CLOUD } from './model-records.ts'
 
 /** The cloud's class of models that stands for "whichever is the default". */
@@ -11,20 +12,7 @@ export const DEFAULT_MODEL_ID = 'chat.balanced'
  */
 export const DEVICE_DESCRIBES_IMAGES: boolean = true
 
-/** Every effort that the agent takes, in the order in which lists show them. */
-export const REASONING_EFFORTS = [
-  'none',
-  'enabled',
-  'minimal',
-  'low',
-  'medium',
-  'high',
-  'xhigh',
-  'max',
-  'ultra',
-] as const
-
-export type ReasoningEffort = (typeof REASONING_EFFORTS)[number]
+export { REASONING_EFFORTS, type ReasoningEffort }
 
 export function normalizeReasoningEffort(value: unknown): ReasoningEffort | undefined {
   const wanted = typeof value === 'string' ? value.trim() : ''

@@ -19,6 +19,7 @@ import type {
   SetConversationTitleRequest,
   SubmitMessageRequest,
 } from '@quillstead/types/product-requests'
+import { REASONING_EFFORTS } from '@quillstead/types/reasoning-efforts'
 import type { ResourceRequestErrorCode, RuntimeProductPortErrorCode } from '../port-error.ts'
 import { isSha256, type NormalizedContentRef, normalizedContentRef } from './content-references.ts'
 import {
@@ -249,18 +250,7 @@ export function wirePermissionMode(word: unknown): PermissionMode {
   return PERMISSION_MODES.get(word) ?? refuse('INVALID_SUBMIT_MESSAGE_REQUEST')
 }
 
-const REASONING_EFFORTS: ReadonlySet<unknown> = new Set([
-  undefined,
-  'none',
-  'enabled',
-  'minimal',
-  'low',
-  'medium',
-  'high',
-  'xhigh',
-  'max',
-  'ultra',
-])
+const KNOWN_EFFORTS: ReadonlySet<unknown> = new Set([undefined, ...REASONING_EFFORTS])
 const APPROVAL_DECISIONS: ReadonlySet<unknown> = new Set(['approve', 'approve_session', 'deny'])
 
 function accepted<Request>(value: unknown, code: RuntimeProductPortErrorCode): Untested<Request> {
@@ -275,7 +265,7 @@ function asksModel(request: Untested<ModelDemands>): boolean {
   return (
     isText(request.requested_model_class, 255) &&
     typeof request.reasoning_summary === 'boolean' &&
-    REASONING_EFFORTS.has(request.reasoning_effort) &&
+    KNOWN_EFFORTS.has(request.reasoning_effort) &&
     PERMISSION_MODES.has(request.permission_mode)
   )
 }
