@@ -27,6 +27,17 @@ const previewFrame = `<a target="_blank" href="https://example.com/from-frame">A
   location.href = 'mailto:a@b.c'
 </script>`
 
+const workers = `<script>
+  seen = []
+  onmessage = ({ data }) => seen.push(data)
+  const source = URL.createObjectURL(new Blob(['postMessage("page works"); close()']))
+  new Worker(source).onmessage = ({ data }) => seen.push(data)
+</script>
+<iframe sandbox="allow-scripts" srcdoc="<script>
+  const source = URL.createObjectURL(new Blob(['postMessage(1)']))
+  new Worker(source).onmessage = () => parent.postMessage('frame works', '*')
+</script>"></iframe>`
+
 const pages = {
   '/': `<title>Home</title>
     <a id="mail" href="mailto:a@b.c">Mail</a>
@@ -34,6 +45,7 @@ const pages = {
   '/next': '<title>Next</title>',
   '/frames': frames,
   '/frame': previewFrame,
+  '/workers': workers,
   '/preview': '<title>Preview</title>',
   '/restless': `<a href="https://example.com/link">A link</a><script>
     tries = 0
@@ -127,6 +139,13 @@ test('frames never reach the bridge, and the shell hears from them only what the
   await user.press('k', { control: true })
   await vi.waitFor(() => expect(pressed).toHaveBeenCalledExactlyOnceWith(0))
   stop.forEach((off) => off())
+})
+
+test('workers run, of the page and of its frames', async () => {
+  await window.load('quillstead://app/workers')
+  await vi.waitFor(async () =>
+    expect((await window.page.evaluate<string[]>('seen')).sort()).toEqual(['frame works', 'page works']),
+  )
 })
 
 test('a preview in a window of its own leads out of it only with the user', async () => {

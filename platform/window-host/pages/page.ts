@@ -239,17 +239,20 @@ export class Page implements HostPage {
       if (!isOrdered && userGesture) this.#windowWanted(url)
     })
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
-      const frame = openSession(sessionId)
-      frame.send('Page.enable').catch(complain)
-      this.#attachFrames(openSession, frame, targetInfo.targetId, null)
-      frame.send('Runtime.runIfWaitingForDebugger').catch(complain)
+      const target = openSession(sessionId)
+      if (targetInfo.type === 'iframe') {
+        target.send('Page.enable').catch(complain)
+        this.#attachFrames(openSession, target, targetInfo.targetId, null)
+      }
+      // The engine holds workers too, so they must be attached to only to let them go.
+      target.send('Runtime.runIfWaitingForDebugger').catch(complain)
     })
     session
       .send('Target.setAutoAttach', {
         autoAttach: true,
         waitForDebuggerOnStart: true,
         flatten: true,
-        filter: [{ type: 'iframe' }],
+        filter: [{ type: 'iframe' }, { type: 'worker' }],
       })
       .catch(complain)
 
