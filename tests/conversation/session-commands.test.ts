@@ -255,8 +255,10 @@ test('the conversation goes on from an answer, once the agent rests', async () =
   await vi.waitFor(() => expect(questions()).toEqual(['First', 'Second']))
   await expect(session.branch({ messageId: `run_${first}` })).rejects.toMatchObject({ code: 'owner_rejected' })
   answer(second)
-  await vi.waitFor(() => session.branch({ runId: first }))
+  const { goBack } = await vi.waitFor(() => session.branch({ runId: first }))
   await vi.waitFor(() => expect(questions()).toEqual(['First']))
+  await goBack()
+  await vi.waitFor(() => expect(questions()).toEqual(['First', 'Second']))
   expect(device.given).toHaveLength(2)
 })
 

@@ -31,7 +31,13 @@ import { RuntimeProductProjector } from './product-projector.ts'
 import { executeSessionCommand } from './session-commands.ts'
 import type { RuntimeConversationSessionOptions, SessionContext } from './session-context.ts'
 import { isFileSourceChange, type SnapshotChange, snapshotReplacedEvent } from './snapshot-event.ts'
-import { branchAtTurn, type RecalledDraft, recallTurn, type TurnTarget } from './turn-recall.ts'
+import {
+  branchAtTurn,
+  type BranchedConversation,
+  type RecalledDraft,
+  recallTurn,
+  type TurnTarget,
+} from './turn-recall.ts'
 
 const DEFAULT_LABEL = 'Agent Runtime'
 
@@ -129,8 +135,8 @@ export class RuntimeConversationSession implements ConversationReadPort, Convers
     return recallTurn(this.#context, target)
   }
 
-  /** Has the conversation go on from there. Answers its id. */
-  async branch(target: TurnTarget): Promise<string> {
+  /** Has the conversation go on from there. */
+  async branch(target: TurnTarget): Promise<BranchedConversation> {
     return branchAtTurn(this.#context, target)
   }
 

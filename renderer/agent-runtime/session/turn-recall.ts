@@ -40,6 +40,13 @@ export interface RecalledAttachment {
   contentRef: ContentRef
 }
 
+/** A conversation that goes on from an earlier turn. */
+export interface BranchedConversation {
+  conversationId: string
+  /** Shows again what was left, once the agent rests. */
+  goBack(): Promise<void>
+}
+
 /** Takes a message of the user's back, with everything after it. Whatever the agent still does is called off before. */
 export async function recallTurn(
   session: SessionContext,
@@ -70,7 +77,7 @@ export async function recallTurn(
 }
 
 /** Lets the conversation go on from that turn. What came after it stays in the branch that is left. */
-export async function branchAtTurn(session: SessionContext, target: TurnTarget): Promise<string> {
+export async function branchAtTurn(session: SessionContext, target: TurnTarget): Promise<BranchedConversation> {
   const { conversationId, port, options, durable, projector } = session
   await durable.open()
   if (projector.activeRunIds.size > 0) {
@@ -84,17 +91,26 @@ export async function branchAtTurn(session: SessionContext, target: TurnTarget):
     throw refusal('owner_rejected', 'branchUnavailable', { message })
   }
   const branchId = options.crypto.randomUuid()
+  // The first branch of a conversation has its id.
+  let leftBranchId = conversationId
   await writeAtLedgerEnd(session, ({ active_context_branch_id: parent_branch_id }, head) => {
+    leftBranchId = parent_branch_id ?? conversationId
     const request = withoutAbsent({ ...head, branch_id: branchId, parent_branch_id, fork_from_record_id: recordId })
     const key = `${options.idempotencyPrefix}-branch:${recordId}:${branchId}`
     return port.forkConversationContext(conversationId, request, key)
   })
+  await activateBranch(session, branchId, branchId)
+  // A branch can be shown more than once.
+  return { conversationId, goBack: () => activateBranch(session, leftBranchId, options.crypto.randomUuid()) }
+}
+
+async function activateBranch(session: SessionContext, branchId: string, attemptId: string): Promise<void> {
+  const { conversationId, port, options } = session
   await writeAtLedgerEnd(session, (_conversation, head) => {
-    const key = `${options.idempotencyPrefix}-branch-activate:${branchId}`
+    const key = `${options.idempotencyPrefix}-branch-activate:${attemptId}`
     return port.activateContextBranch(conversationId, branchId, head, key)
   })
   await refreshAfterWrite(session)
-  return conversationId
 }
 
 /** Writes from the end of the ledger as it is now, and again when that has moved on or the run has just ended. */

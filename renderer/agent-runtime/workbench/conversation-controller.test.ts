@@ -177,12 +177,13 @@ test('uses the model that was chosen last, and tells only of changes', async () 
 
 test('gives back what was taken back, even if the conversation can’t be read then', async () => {
   const draft = { text: 'Hello', attachments: [] }
-  const branch = vi.fn<ConversationTurnOperations['branch']>(async () => 'conversation')
+  const branched = { conversationId: 'conversation', goBack: async () => {} }
+  const branch = vi.fn<ConversationTurnOperations['branch']>(async () => branched)
   const { controller, application } = await openController(agent, { recall: async () => ({ draft }), branch })
   application.load.mockRejectedValueOnce(new Error('Gone'))
   expect(await controller.recallTurn({ turnId: 'turn' })).toBe(draft)
   expect(application.load).toHaveBeenCalledTimes(2)
-  await controller.branchTurn({ turnId: 'turn' })
+  expect(await controller.branchTurn({ turnId: 'turn' })).toBe(branched)
   expect(branch).toHaveBeenCalledWith({ turnId: 'turn' }, agent)
 })
 

@@ -7,7 +7,7 @@ import { describeError } from '../../shell/diagnostics/ui-error.ts'
 import type { MessageKey } from '../../shell/text/translate.ts'
 import type { ConversationCommandFactory } from '../commands/command-factory.ts'
 import type { ConversationCommand, InteractionResponse } from '../commands/conversation-command.ts'
-import type { RecalledDraft, TurnTarget } from '../session/turn-recall.ts'
+import type { BranchedConversation, RecalledDraft, TurnTarget } from '../session/turn-recall.ts'
 import { activeRunOf } from './active-run.ts'
 import type { WorkbenchWorkspace } from './workbench-workspaces.ts'
 import { applyExecutionParticipantNames, type ExecutionParticipant, type ModelChoice } from './execution-participant.ts'
@@ -51,8 +51,7 @@ export interface ConversationControllerContext {
 
 export interface ConversationTurnOperations {
   recall(reference: TurnTarget): Promise<{ draft: RecalledDraft; replacement?: ConversationSnapshot }>
-  /** Answers the id of the conversation that goes on from there. */
-  branch(reference: TurnTarget, participant: ExecutionParticipant): Promise<string>
+  branch(reference: TurnTarget, participant: ExecutionParticipant): Promise<BranchedConversation>
 }
 
 export interface ConversationControllerCollaborators {
@@ -255,7 +254,8 @@ export class ConversationController {
     return draft
   }
 
-  branchTurn(reference: TurnTarget): Promise<string> {
+  /** Has the conversation go on from there. */
+  branchTurn(reference: TurnTarget): Promise<BranchedConversation> {
     return this.#turnOperations.branch(reference, this.#choices.effective)
   }
 
