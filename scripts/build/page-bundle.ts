@@ -28,6 +28,7 @@ export function pageConfig(root: string): InlineConfig {
       __VUE_I18N_FULL_INSTALL__: 'false',
       __INTLIFY_DROP_MESSAGE_COMPILER__: 'true',
     },
+    worker: { format: 'es' },
     cacheDir: path.join(root, 'node_modules/.cache/vite'),
     logLevel: 'warn',
     build: {

@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { createApplicationScheme } from './application-scheme.ts'
+import { builtFileHeaders, createApplicationScheme } from './application-scheme.ts'
 
 let folder = ''
 
@@ -49,4 +49,11 @@ test('headers go by the file that is served, not by the route', async () => {
   expect(await served('quillstead://app/settings')).toBe('/index.html')
   await writeFile(path.join(folder, 'page', 'assets', 'worker.js'), '')
   expect(await served('quillstead://app/assets/worker.js')).toBe('/assets/worker.js')
+})
+
+test('scripts of workers may reach nobody, and the page keeps the policy of its document', () => {
+  const policy = (builtPath: string) => builtFileHeaders(builtPath)['Content-Security-Policy']
+  expect(policy('/assets/formats.worker-B1x_-2.js')).toMatch(/^default-src 'none'/)
+  expect(policy('/assets/worker-B1x_-2.js')).toBeUndefined()
+  expect(policy('/index.html')).toBeUndefined()
 })

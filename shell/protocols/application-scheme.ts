@@ -41,8 +41,14 @@ export function createApplicationScheme({
 
 /** The build names these files by their content, so none of them ever changes. */
 export function builtFileHeaders(builtPath: string): Record<string, string> {
-  return builtPath.startsWith('/assets/') ? { 'Cache-Control': 'public, max-age=31536000, immutable' } : {}
+  if (!builtPath.startsWith('/assets/')) return {}
+  const lasting = { 'Cache-Control': 'public, max-age=31536000, immutable' }
+  return WORKER_SCRIPT.test(builtPath) ? { ...lasting, 'Content-Security-Policy': WORKER_POLICY } : lasting
 }
+
+const WORKER_SCRIPT = /\.worker-[^/]*\.js$/
+/** Workers read what comes from strangers: they may compile and import, but reach nobody. */
+const WORKER_POLICY = "default-src 'none'; script-src 'self' 'wasm-unsafe-eval'"
 
 /** Null for what is no path, as "%". */
 function decodePath(path: string): string | null {

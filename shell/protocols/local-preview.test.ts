@@ -18,8 +18,10 @@ afterEach(async () => {
   await rm(folder, { recursive: true })
 })
 
+const headers = new Headers()
+
 async function ask(protocol: ReturnType<typeof createQuillsteadLocalPreviewProtocol>, url: string) {
-  const response = await protocol.handleQuillsteadPreviewProtocolRequest({ url })
+  const response = await protocol.handleQuillsteadPreviewProtocolRequest({ url, headers })
   return [response.status, await response.text()]
 }
 
@@ -30,7 +32,7 @@ test('a preview shows the file as it is now, for ten minutes from its creation',
   const url = protocol.createLocalPreviewUrl(filePath)
   expect(url).toMatch(/^quillstead-preview:\/\/local\/[0-9a-f-]{36}\/%C3%9Cbersicht%201\.JPG$/)
 
-  const response = await protocol.handleQuillsteadPreviewProtocolRequest({ url })
+  const response = await protocol.handleQuillsteadPreviewProtocolRequest({ url, headers })
   expect(response.headers.get('content-type')).toBe('image/jpeg')
   expect(await response.text()).toBe('first')
 
@@ -54,4 +56,21 @@ test('a guessed or missing token shows nothing, an unreadable file fails the req
   expect(await ask(protocol, 'quillstead-preview://local/')).toEqual([404, 'Preview expired'])
   expect(await ask(protocol, 'quillstead-preview://local/constructor/x')).toEqual([404, 'Preview expired'])
   await expect(ask(protocol, folderUrl)).rejects.toThrow('EISDIR')
+})
+
+test('players get a file in pieces', async () => {
+  const protocol = createQuillsteadLocalPreviewProtocol({ guessMime })
+  const filePath = path.join(folder, 'film.mp4')
+  const film = 'film'.repeat(150 * 1024)
+  await writeFile(filePath, film)
+  const url = protocol.createLocalPreviewUrl(filePath)
+  async function piece(range: string) {
+    const response = await protocol.handleQuillsteadPreviewProtocolRequest({ url, headers: new Headers({ range }) })
+    return [response.status, response.headers.get('content-range'), await response.text()]
+  }
+
+  expect(await piece('bytes=0-')).toEqual([206, 'bytes 0-524287/614400', film.slice(0, 524288)])
+  expect(await piece('bytes=614399-')).toEqual([206, 'bytes 614399-614399/614400', 'm'])
+  expect(await piece('bytes=614400-')).toEqual([416, 'bytes */614400', ''])
+  expect(await piece('bytes=0-1,5-6')).toEqual([200, null, film])
 })

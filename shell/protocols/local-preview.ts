@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { readFile } from 'node:fs/promises'
+import { open, readFile } from 'node:fs/promises'
 import path from 'node:path'
+import { readByteRange } from '@quillstead/desktop-host-storage/byte-ranges'
 import { hasCode } from '@quillstead/desktop-host-storage/has-code'
 import type { SchemeRequest } from '../host/desktop-host.ts'
 
@@ -12,10 +13,12 @@ export interface LocalPreviewOptions {
 export interface LocalPreviewProtocol {
   /** Opens the file to whoever knows the URL, for the token's life. The caller has authorised the path. */
   createLocalPreviewUrl(filePath: string): string
-  handleQuillsteadPreviewProtocolRequest(request: Pick<SchemeRequest, 'url'>): Promise<Response>
+  handleQuillsteadPreviewProtocolRequest(request: Pick<SchemeRequest, 'url' | 'headers'>): Promise<Response>
 }
 
 const TEN_MINUTES_MS = 10 * 60_000
+/** Players then ask for more. */
+const MAX_PIECE_BYTES = 512 * 1024
 
 /** Shows single local files to the pages, each behind a random token that reading doesn't prolong. */
 export function createQuillsteadLocalPreviewProtocol({
@@ -37,16 +40,18 @@ export function createQuillsteadLocalPreviewProtocol({
       return `quillstead-preview://local/${token}/${encodeURIComponent(path.basename(filePath).toWellFormed())}`
     },
 
-    async handleQuillsteadPreviewProtocolRequest({ url }) {
+    async handleQuillsteadPreviewProtocolRequest({ url, headers }) {
       // What follows the token is not looked at: relative links inside a previewed page give the same file.
       const [token = ''] = new URL(url).pathname.split('/').filter(Boolean)
       dropExpired()
       const preview = previews.get(token)
       if (!preview) return new Response('Preview expired', { status: 404 })
-      const bytes = await readExisting(preview.filePath)
-      if (!bytes) return new Response('File not found', { status: 404 })
-      return new Response(bytes, {
+      const answer = await readExisting(preview.filePath, headers.get('range'))
+      if (!answer) return new Response('File not found', { status: 404 })
+      return new Response(answer.bytes, {
+        status: answer.status,
         headers: {
+          ...answer.headers,
           'Content-Type': guessMime(preview.filePath),
           'Cache-Control': 'private, max-age=600',
           'Access-Control-Allow-Origin': '*',
@@ -57,11 +62,37 @@ export function createQuillsteadLocalPreviewProtocol({
   }
 }
 
-async function readExisting(filePath: string): Promise<Uint8Array<ArrayBuffer> | null> {
+interface FileAnswer {
+  status: number
+  headers: Record<string, string>
+  bytes: Uint8Array<ArrayBuffer> | null
+}
+
+async function readExisting(filePath: string, range: string | null): Promise<FileAnswer | null> {
   try {
-    return await readFile(filePath)
+    const piece = range === null ? null : await readPiece(filePath, range)
+    return piece ?? { status: 200, headers: {}, bytes: await readFile(filePath) }
   } catch (error) {
     if (hasCode(error, 'ENOENT')) return null
     throw error
+  }
+}
+
+/** Null when the whole file is wanted after all. */
+async function readPiece(filePath: string, wanted: string): Promise<FileAnswer | null> {
+  await using file = await open(filePath)
+  const { size } = await file.stat()
+  const range = readByteRange(wanted, size)
+  if (!range) return null
+  const headers = { 'Accept-Ranges': 'bytes' }
+  if (range === 'unsatisfiable') {
+    return { status: 416, headers: { ...headers, 'Content-Range': `bytes */${size}` }, bytes: null }
+  }
+  const length = Math.min(range.to - range.from + 1, MAX_PIECE_BYTES)
+  const { buffer, bytesRead } = await file.read(new Uint8Array(length), 0, length, range.from)
+  return {
+    status: 206,
+    headers: { ...headers, 'Content-Range': `bytes ${range.from}-${range.from + bytesRead - 1}/${size}` },
+    bytes: buffer.subarray(0, bytesRead),
   }
 }

@@ -1,6 +1,6 @@
+import { readByteRange } from '@quillstead/desktop-host-storage/byte-ranges'
 import type { Protocol } from 'devtools-protocol'
 import type { SchemeRequest } from '../../../shell/host/desktop-host.ts'
-import { readByteRange } from './byte-ranges.ts'
 import { translateDocumentPolicy, translatePolicy } from './content-policy.ts'
 import type { EngineUrls } from './engine-urls.ts'
 
