@@ -150,7 +150,12 @@ const EXPLICIT_SCHEMAS: Readonly<Record<string, CommandSchema>> = {
     workspaceScopeAliases,
   ),
   workspace_write_local_text_file: schema(
-    { ...fileInWorkspace, ...required(texts('text')), ...texts(...expectedIdentity, ...expectedContent) },
+    {
+      ...fileInWorkspace,
+      ...required(texts('text')),
+      ...texts(...expectedIdentity, ...expectedContent),
+      ...flags('autosave'),
+    },
     filePathAliases,
     workspaceScopeAliases,
     expectedIdentity,

@@ -8,6 +8,7 @@ import { hasCode } from '@quillstead/desktop-host-storage/has-code'
 import { type CleanupFailure, replaceFile } from '@quillstead/desktop-host-storage/durable-files'
 import { fileIdentityFromStat } from '../environment/shared-helpers.ts'
 import { type ConfinedFile, openConfinedFile, openConfinedFolder } from './confined-file.ts'
+import { thinOutAutosaves } from './autosaved-copies.ts'
 import { isProbablyBinary } from './content-kind.ts'
 import { keepPreviousVersion } from './document-history.ts'
 import { type FileContent, encodeUtf8, readContent, sha256Of } from './file-content.ts'
@@ -34,11 +35,17 @@ export function createTextSave({ resolveScopedWorkspacePath, serializeTextSave, 
     const filePath = resolveScopedWorkspacePath(payload, 'file_path', 'filePath', 'path')
     const root = payload.workspace_root
     return serializeTextSave(filePath, root, async () =>
-      save(filePath, root, await textOf(payload), expectationOf(payload)),
+      save(filePath, root, await textOf(payload), expectationOf(payload), payload.autosave === true),
     )
   }
 
-  async function save(filePath: string, root: string, bytes: Buffer, expected: Version): Promise<WorkspaceTextSaved> {
+  async function save(
+    filePath: string,
+    root: string,
+    bytes: Buffer,
+    expected: Version,
+    isAutosave: boolean,
+  ): Promise<WorkspaceTextSaved> {
     await using file = await openEditedFile(filePath, root)
     const current = await readCurrentText(file)
     if (!isSameVersion(current, expected)) throw saveConflict(current)
@@ -51,6 +58,11 @@ export function createTextSave({ resolveScopedWorkspacePath, serializeTextSave, 
     if (replaced.status === 'rejected') throw replaced.reason
 
     const [status, contentSha256] = replaced.value
+    const finished = { previousVersionPath: kept.value, replacedSha256: current.sha256, savedSha256: contentSha256 }
+    // The text is saved, whatever becomes of older ones.
+    await thinOutAutosaves(root, { ...finished, isAutosave }).catch((error: unknown) =>
+      logger.warn('[workspace-files] earlier autosaves stay for now', { errorCode: errorCodeOf(error) }),
+    )
     return {
       path: filePath,
       size: Number(status.size),

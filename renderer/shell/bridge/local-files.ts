@@ -43,15 +43,21 @@ export function readLocalFileChunk(
   })
 }
 
+export interface WriteTextOptions extends LocalFileOptions {
+  /** The user hasn't asked for this save: what it writes need not be kept for long. */
+  autosave?: boolean
+}
+
 /** Saves only over the version that `baseline` names. The answer is the next baseline. */
 export function writeLocalTextFile(
   path: string,
   text: string,
   baseline: Pick<WorkspaceTextSaved, 'fileIdentity' | 'contentSha256'>,
-  options?: LocalFileOptions,
+  options?: WriteTextOptions,
 ): LocalFileAnswer<WorkspaceTextSaved> {
   return run('本地文件编辑', 'workspace_write_local_text_file', path, options, {
     text,
+    ...(options?.autosave && { autosave: true }),
     ...bothForms({ expectedFileIdentity: baseline.fileIdentity, expectedContentSha256: baseline.contentSha256 }),
   })
 }
