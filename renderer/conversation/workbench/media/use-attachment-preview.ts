@@ -2,6 +2,7 @@ import { computed, type ComputedRef, onScopeDispose, ref, watch } from 'vue'
 import type { ContentRef } from '@quillstead/types/product-record'
 import { AttachmentPreviewError, isImageAttachment } from '../../../shell/bridge/attachment-media.ts'
 import { useConversationUiContext } from '../../../shell/state/conversation-ui-context.ts'
+import { IMAGE_LOAD_RETRY_DELAYS_MS } from './use-image-load-retry.ts'
 
 export interface ShownAttachment {
   conversationId?: string | undefined
@@ -10,9 +11,6 @@ export interface ShownAttachment {
   /** Where it may be shown from. */
   source?: string | undefined
 }
-
-/** Waits before a picture that didn't come is asked for again. */
-export const IMAGE_LOAD_RETRY_DELAYS_MS = [500, 1500, 4000, 10_000]
 
 /** The URL of an attachment's picture while the calling component stands. */
 export function useAttachmentPreview(attachment: () => ShownAttachment): {

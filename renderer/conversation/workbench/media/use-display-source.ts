@@ -7,7 +7,7 @@ export function useDisplaySource(source: () => string | undefined, workspaceRoot
   watch(
     source,
     async (now = '', _before, onCleanup) => {
-      address.value = isAddress(now) ? now : ''
+      address.value = isDisplayAddress(now) ? now : ''
       if (!now || address.value) return
       let isLate = false
       onCleanup(() => (isLate = true))
@@ -20,6 +20,7 @@ export function useDisplaySource(source: () => string | undefined, workspaceRoot
   return address
 }
 
-function isAddress(source: string): boolean {
+/** Whether the page can load it as it is. */
+export function isDisplayAddress(source: string): boolean {
   return /^(https?:\/\/|blob:|data:(image|video|audio)\/|quillstead-(attachment|preview):\/\/)/i.test(source)
 }

@@ -1,4 +1,5 @@
 import type { ConversationEntryArtifact } from '../../domain/entry.ts'
+import { isWebApplication } from '../media/web-application.ts'
 
 export type ArtifactKind =
   | 'application'
@@ -19,9 +20,8 @@ export function artifactKindOf({
 }: Pick<ConversationEntryArtifact, 'name' | 'mediaType' | 'semanticKind'>): ArtifactKind {
   const media = mediaType.trim().toLowerCase()
   const extension = /\.([^.]+)$/.exec(name)?.[1]?.toLowerCase() ?? ''
-  const kind = semanticKind.trim().toLowerCase()
-  if (kind === 'application' || media.includes('quillstead.web-application')) return 'application'
-  if (kind === 'note') return 'note'
+  if (isWebApplication(semanticKind, mediaType)) return 'application'
+  if (semanticKind.trim().toLowerCase() === 'note') return 'note'
   const family = (['image', 'audio', 'video'] as const).find((each) => media.startsWith(`${each}/`))
   if (family) return family
   return KINDS.find(([, words, extensions]) => words.test(media) || extensions.has(extension))?.[0] ?? 'file'
