@@ -1,5 +1,6 @@
-import { computed, reactive, ref, type Ref, watch } from 'vue'
+import { computed, reactive, ref, type Ref, shallowRef, watch } from 'vue'
 import { useRouter } from 'vue-router'
+import type { RecalledDraft } from '../../../agent-runtime/session/turn-recall.ts'
 import type {
   ComposerOperation,
   ConversationController,
@@ -12,6 +13,7 @@ import { firstUsableModel } from '../../../model-connections/model-vocabulary.ts
 import { useModelCatalog } from '../../../model-connections/use-model-catalog.ts'
 import { describeError } from '../../../shell/diagnostics/ui-error.ts'
 import { useAuthStore } from '../../../shell/session/auth-store.ts'
+import { startCommandAcknowledgement, trackCommandSubmitted } from '../../../shell/telemetry/telemetry.ts'
 import { translate } from '../../../shell/text/translate.ts'
 import type { ConversationModeId } from '../definitions/conversation-modes.ts'
 import type { Draft } from '../state/draft-store.ts'
@@ -44,6 +46,11 @@ export interface SendingInputs {
   scene?: Readonly<Ref<PreviewScene | undefined>>
 }
 
+/** The field on the screen. What is changed there can be undone. */
+export interface ComposerField {
+  replaceText(start: number, end: number, text: string): void
+}
+
 /** What the user writes in each conversation, and its way to the agent. */
 export function useSending(inputs: SendingInputs) {
   const { runtime, binding, creation, operationError, conversationId, followPlace, goal, scene } = inputs
@@ -54,6 +61,8 @@ export function useSending(inputs: SendingInputs) {
   const preparing = reactive(new Set<string>())
   /** The place in the text, while its field gives way to another. */
   const caret = ref<number>()
+  /** Absent while a question stands in its place. */
+  const composerField = shallowRef<ComposerField>()
 
   const scope = () => (scene?.value ? 'preview' : conversationId.value || 'new')
   const isPreparing = computed(() => preparing.has(scope()))
@@ -185,19 +194,34 @@ export function useSending(inputs: SendingInputs) {
   /** The conversation says itself what went wrong in it. */
   async function send(target: ConversationController, message: ConversationSendInput & Draft): Promise<void> {
     const shownBefore = pendingMessagesOf(target)
+    const acknowledgement = trackSubmission(target.id, message)
     try {
       await binding.whileOpen(target, () => target.send(message))
+      acknowledgement.acknowledged()
       if (message.mode) conversationMode.acknowledgeSubmit(message.mode.id, target.id)
       // Whoever writes the next message already may have chosen them for it.
       const isSame = skills.requestedSkillRefs.value.join() === message.requestedSkillRefs.join()
       const isUntouched = isSame && draft.value === '' && attachments.value.length === 0
       if (conversationId.value !== target.id || isUntouched) skills.clear(target.id)
       if (conversationId.value === target.id && isUntouched) drafts.setPresentationTemplate()
-    } catch {
+    } catch (error) {
+      acknowledgement.failed(error)
       // A message that shows can be sent again from there.
       const isShown = pendingMessagesOf(target).some((id) => !shownBefore.includes(id))
       if (!isShown) drafts.giveBack(target.id, message)
     }
+  }
+
+  /** A message that was taken back comes before what has been written since. */
+  function restoreRecalledDraft(id: string, recalled: RecalledDraft): void {
+    const { text, attachments: files, requestedSkillRefs: refs = [], presentationTemplate: template } = recalled
+    const field = conversationId.value === id ? composerField.value : undefined
+    const isEmpty = draft.value.trim() === '' && attachments.value.length === 0
+    drafts.giveBack(id, { text: field ? '' : text, attachments: files })
+    field?.replaceText(0, 0, draft.value ? `${text}\n\n` : text)
+    if (conversationId.value !== id) return
+    skills.restore(isEmpty ? refs : [...skills.requestedSkillRefs.value, ...refs])
+    if (isEmpty || template) drafts.setPresentationTemplate(template)
   }
 
   return {
@@ -210,6 +234,8 @@ export function useSending(inputs: SendingInputs) {
     changeMode,
     completeMode: conversationMode.complete,
     caret,
+    composerField,
+    restoreRecalledDraft,
     choice,
     lacksModel,
     submitRequiresText,
@@ -221,6 +247,17 @@ export function useSending(inputs: SendingInputs) {
 
 function pendingMessagesOf({ snapshot }: ConversationController): string[] {
   return snapshot.entries.filter((entry) => entry.localSubmission).map(({ id }) => id)
+}
+
+function trackSubmission(sessionId: string, { text, attachments, mode }: ConversationSendInput & Draft) {
+  const kind = commandKindOf(mode)
+  trackCommandSubmitted(kind, { attachment_count: attachments.length, has_text: text.trim() !== '' }, { sessionId })
+  return startCommandAcknowledgement(kind, { sessionId })
+}
+
+function commandKindOf(mode: ConversationSendInput['mode']): string {
+  if (mode?.id === 'goal' && mode.phase === 'selected') return 'goal.start'
+  return mode?.id === 'task_discovery' ? 'task_hub.discover' : 'message.send'
 }
 
 /** Offline, too: the message waits in the conversation. */

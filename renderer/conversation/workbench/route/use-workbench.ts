@@ -8,6 +8,8 @@ import {
   standingGoalReplace,
 } from '../../../agent-runtime/runtime.ts'
 import { useConversationWorkbenchRuntime } from '../../../agent-runtime/workbench/workbench-runtime.ts'
+import { canShowSurface } from '../../../workbench-surfaces/panels/surface-panels.ts'
+import { useSurfaceContent } from '../../../workbench-surfaces/surfaces/use-surface-content.ts'
 import { useConversationSurfaces } from '../../../workbench-surfaces/surfaces/use-conversation-surfaces.ts'
 import { translate } from '../../../shell/text/translate.ts'
 import { provideUnfinishedAnswers } from '../docks/unfinished-answers.ts'
@@ -25,7 +27,6 @@ import { useQuestionAnswers } from '../state/use-question-answers.ts'
 import { useConversationWorkbenchRouteState } from '../state/use-route-state.ts'
 import { useStandingGoalState } from '../state/use-standing-goal-state.ts'
 import { useReadReceipts } from './use-read-receipts.ts'
-import { canShowSurface } from './surface-panels.ts'
 import { useConversationWorkbenchRouteLoader } from './use-route-loader.ts'
 import { useSending } from './use-sending.ts'
 
@@ -83,6 +84,14 @@ export function useWorkbench() {
     isPreview,
     errorMessage: operationError,
     canShow: canShowSurface,
+  })
+  const surfaceContent = useSurfaceContent({
+    surfaces: conversationSurfaces,
+    conversationId,
+    conversation: computed(() => controllerSnapshot.value?.conversation.conversation),
+    entries: routeState.entries,
+    activityId: computed(() => [route.params['activityId']].flat()[0] ?? ''),
+    previewGraph: computed(() => scene.value?.missionGraph),
   })
 
   const quickAccess = useConversationWorkbenchQuickAccessControls({
@@ -156,6 +165,7 @@ export function useWorkbench() {
     ...questionAnswers,
     missionPlans,
     conversationSurfaces,
+    surfaceContent,
     quickAccess,
     ...routeLoader,
     ...sending,

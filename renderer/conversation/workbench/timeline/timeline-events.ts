@@ -20,6 +20,11 @@ export interface TimelineBlockEvents {
   layoutCommit: []
 }
 
+/** Answers, for `v-on`, to some of what the user can ask for. */
+export type TimelineBlockListeners = {
+  [Name in keyof TimelineBlockEvents]?: (...payload: TimelineBlockEvents[Name]) => void
+}
+
 export type TimelineImageRequest = (
   | { kind: 'artifact'; artifactId: string; artifactIds?: readonly string[] }
   | ({ kind: 'source' } & MarkdownImageEntry)

@@ -1,0 +1,18 @@
+import { defineAsyncComponent } from 'vue'
+import type { CanOpenSurface } from '../../conversation/workbench/definitions/surface-opening.ts'
+import { isSurfaceKind } from '../surfaces/surface-kinds.ts'
+import type { SurfaceKind } from '../surfaces/surface-types.ts'
+
+/** The panels that there are, each loaded on first use. Others are neither offered nor opened. */
+export const SURFACE_PANELS = {
+  files: defineAsyncComponent(() => import('../../workspace-files/WorkbenchFilesSurface.vue')),
+  terminal: defineAsyncComponent(() => import('../terminal/WorkbenchTerminalSurface.vue')),
+}
+
+export function canShowSurface(kind: SurfaceKind): boolean {
+  return Object.hasOwn(SURFACE_PANELS, kind)
+}
+
+/** Whether what a result names leads anywhere. */
+export const canOpenTarget: CanOpenSurface = ({ kind, path }) =>
+  isSurfaceKind(kind) && canShowSurface(kind) && (kind !== 'files' || !!path)
