@@ -1,0 +1,29 @@
+/** One change of a text: at that place something was taken out, and something else put in. */
+export interface TextPatch {
+  at: number
+  removed: string
+  inserted: string
+}
+
+/** What has changed, without what both texts begin and end with. */
+export function patchBetween(before: string, after: string): TextPatch {
+  const shorter = Math.min(before.length, after.length)
+  let at = 0
+  while (at < shorter && before.charCodeAt(at) === after.charCodeAt(at)) at += 1
+  let kept = 0
+  while (
+    kept < shorter - at &&
+    before.charCodeAt(before.length - 1 - kept) === after.charCodeAt(after.length - 1 - kept)
+  ) {
+    kept += 1
+  }
+  return { at, removed: before.slice(at, before.length - kept), inserted: after.slice(at, after.length - kept) }
+}
+
+export function applyPatch(text: string, { at, removed, inserted }: TextPatch): string {
+  return text.slice(0, at) + inserted + text.slice(at + removed.length)
+}
+
+export function invertPatch({ at, removed, inserted }: TextPatch): TextPatch {
+  return { at, removed: inserted, inserted: removed }
+}
