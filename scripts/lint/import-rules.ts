@@ -1,4 +1,5 @@
 import {
+  ARTIFACT_ROOMS,
   CAPABILITIES,
   FEATURE_FOLDER,
   FEATURES,
@@ -39,7 +40,11 @@ function refuseRoom(importer: string, imported: string): string | null {
   if (importer.startsWith('shell/') && imported.startsWith('shell/')) return refuseShellRoom(importer, imported)
   if (!importer.startsWith('renderer/') || !imported.startsWith('renderer/')) return null
   if (importer.startsWith(PAGE_FRAME)) return refuseFrameRoom(importer, imported)
-  return refuseWorkbenchRoom(importer, imported) ?? refuseFeature(importer, imported)
+  return (
+    refuseLaterRoom(importer, imported, WORKBENCH_ROOMS) ??
+    refuseLaterRoom(importer, imported, ARTIFACT_ROOMS) ??
+    refuseFeature(importer, imported)
+  )
 }
 
 function refuseShellRoom(importer: string, imported: string): string | null {
@@ -70,11 +75,11 @@ function refuseFrameRoom(importer: string, imported: string): string | null {
     : `${room} may only import rooms of the frame that stand above it in the import table`
 }
 
-function refuseWorkbenchRoom(importer: string, imported: string): string | null {
-  const from = lineOf(importer, WORKBENCH_ROOMS)
-  return from === -1 || lineOf(imported, WORKBENCH_ROOMS) <= from
+function refuseLaterRoom(importer: string, imported: string, rooms: string[][]): string | null {
+  const from = lineOf(importer, rooms)
+  return from === -1 || lineOf(imported, rooms) <= from
     ? null
-    : 'rooms of the workbench only import those that stand above them in the import table'
+    : 'these rooms only import those that stand above them in the import table'
 }
 
 function refuseFeature(importer: string, imported: string): string | null {

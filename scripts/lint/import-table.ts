@@ -2,9 +2,11 @@
 
 /** Which code each runtime may use. Tests and scripts may use everything. */
 export const RUNTIMES: Record<string, string[]> = {
+  'packages/quilloffice/': ['packages/quilloffice/'],
   'packages/': ['packages/'],
   'renderer/': ['renderer/', 'packages/'],
   'platform/window-host/in-page/': ['platform/window-host/', 'shell/host/known-to-pages.ts', 'packages/'],
+  'platform/office-engine/': ['platform/office-engine/', 'platform/desktop-storage/', 'packages/'],
   'platform/': ['platform/', 'shell/host/', 'packages/'],
   'shell/': ['shell/', 'platform/', 'packages/'],
 }
@@ -15,6 +17,8 @@ export const VISITORS: Record<string, string[]> = {
   'platform/memory-host/': ['platform/memory-host/'],
   // Whatever others need of the device lies in its `wire/`.
   'platform/agent-device/src/': ['platform/agent-device/'],
+  // The page loads the engine as it was built, and knows but its types.
+  'packages/quilloffice/': ['packages/quilloffice/', 'platform/office-engine/', 'renderer/artifacts/playback/'],
 }
 
 /** Imports go down this list. Rooms of one line may use one another. */
@@ -69,6 +73,18 @@ export const WORKBENCH_ROOMS = [
   'landing/',
   'route/',
 ].map((room) => [`renderer/conversation/workbench/${room}`])
+
+/** Documents and what else the agent makes. A room imports only from its own line and those before it. */
+export const ARTIFACT_ROOMS = [
+  ['controls/', 'model/'],
+  ['playback/'],
+  ['reading/', 'formats/', 'publication/'],
+  ['presentation/'],
+  ['editors/'],
+  ['repositories/'],
+  ['files/'],
+  ['preview/'],
+].map((line) => line.map((room) => `renderer/artifacts/${room}`))
 
 export const FEATURE_FOLDER = 'renderer/features/'
 

@@ -63,6 +63,7 @@ test('lets imports go down the table and refuses all others', () => {
     ['platform/device-client/vault.ts', 'platform/agent-device/wire/vault-messages.ts'],
     ['renderer/workspace-files/tree.ts', 'renderer/artifacts/model/paths.ts'],
     ['renderer/conversation/workbench/route/Region.vue', 'renderer/conversation/workbench/media/images.ts'],
+    ['renderer/artifacts/files/open.ts', 'renderer/artifacts/reading/notes.ts'],
   ]
   const refused: [string, string][] = [
     ['shell/start-up/start-shell.ts', 'platform/window-host/window-host.ts'],
@@ -86,6 +87,9 @@ test('lets imports go down the table and refuses all others', () => {
     ['renderer/conversation/list.ts', 'renderer/features/market/index.ts'],
     ['renderer/features/market/list.ts', 'renderer/shell/frame/App.vue'],
     ['renderer/conversation/workbench/media/images.ts', 'renderer/conversation/workbench/route/Region.vue'],
+    ['renderer/artifacts/reading/notes.ts', 'renderer/artifacts/files/open.ts'],
+    ['renderer/artifacts/preview/Preview.vue', 'packages/quilloffice/src/runtime.ts'],
+    ['packages/quilloffice/src/runtime.ts', 'packages/types/src/a.ts'],
     ['platform/device-host/runtime.ts', 'platform/agent-device/src/failure.ts'],
   ]
   expect(allowed.filter((pair) => refuseImport(...pair) !== null)).toEqual([])

@@ -1,0 +1,46 @@
+import { normalizeUiError } from '../../shell/diagnostics/ui-error.ts'
+
+/** The file has changed since it was read, so the save left it alone. The text is still in the editor. */
+export class QuillsteadArtifactSaveConflictError extends Error {
+  override readonly name = 'QuillsteadArtifactSaveConflictError'
+  /** What the file is now, where that is known. */
+  readonly latest: unknown
+
+  constructor(message: string, { cause, latest }: { cause?: unknown; latest?: unknown } = {}) {
+    super(message, { cause })
+    this.latest = latest
+  }
+}
+
+/** What follows from a save that failed: the user decides, it is tried again, or it is over. */
+export interface SaveFailureDisposition {
+  disposition: 'conflict' | 'retry' | 'stop'
+  /** For the user. */
+  message: string
+  code?: string
+}
+
+export function classifySaveFailure(error: unknown): SaveFailureDisposition {
+  if (error instanceof QuillsteadArtifactSaveConflictError) {
+    return { disposition: 'conflict', message: error.message, code: 'artifact_save_conflict' }
+  }
+  const { kind, message, code, retryable } = normalizeUiError(error, {
+    actionLabel: '保存文件',
+    fallbackMessage: '文件保存失败，请稍后重试。',
+    presentation: 'inline',
+  })
+  const isConflict = kind === 'conflict' || kind === 'not_found' || CONFLICT_CODES.has(code ?? codeOf(error))
+  return { disposition: isConflict ? 'conflict' : retryable ? 'retry' : 'stop', message, code }
+}
+
+const CONFLICT_CODES: ReadonlySet<unknown> = new Set([
+  'resource_revision_conflict',
+  'resource_file_unavailable',
+  'resource_node_not_found',
+  // Another program has written a local file.
+  'WORKSPACE_FILE_CONFLICT',
+])
+
+function codeOf(error: unknown): unknown {
+  return (error as { code?: unknown } | null | undefined)?.code
+}
