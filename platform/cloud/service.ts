@@ -8,6 +8,7 @@ import { serveAccounts } from './families/accounts.ts'
 import { serveDeviceControl } from './families/device-control.ts'
 import { serveFlows } from './families/flows.ts'
 import { serveModels } from './families/models.ts'
+import { servePersonalData } from './families/personal-data.ts'
 import { servePresentationTemplates } from './families/presentation-templates.ts'
 import { servePublications } from './families/publications.ts'
 import { serveReports } from './families/reports.ts'
@@ -65,6 +66,7 @@ export async function startService(options: ServiceOptions): Promise<Service> {
   serveDeviceControl(app, { store, grantKey: loadGrantKey(dir) })
   serveModels(app)
   serveSystemCapabilities(app, store)
+  servePersonalData(app, store, accounts)
   servePresentationTemplates(app)
   servePublications(app, { store, origin: shareOrigin, now })
   serveReports(app)

@@ -76,6 +76,9 @@ export const EARLIER_CODE_HOLDS: Text = {
   zh: '刚才显示的验证码仍然有效。',
 }
 
+/** How long it takes at most until an account is gone. */
+export const ERASURE_TIME: Text = { en: 'less than a minute', zh: '不到一分钟' }
+
 export const PASSWORD_RESET: Text = { en: 'Your password has been changed.', zh: '密码重置成功' }
 
 function refusal(status: number, en: string, zh: string): RefusalFacts {

@@ -20,6 +20,7 @@ export const rememberedWorkspace = {
   remember({ id, path }: Pick<WorkspaceRecord, 'id' | 'path'>): void {
     writeStoredRecord(localStorage, STORAGE_KEY, { workspaceId: id, workspacePath: path })
   },
+  forget: (): void => localStorage.removeItem(STORAGE_KEY),
 }
 
 const STORAGE_KEY = 'quillstead-remembered-workspace'

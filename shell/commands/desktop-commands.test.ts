@@ -10,6 +10,7 @@ function createDesktop(changes: Partial<DesktopCommandDependencies> = {}) {
   const registry = createCommandRegistry()
   registerDesktopCommands(registry, {
     app: host.app,
+    runtimeEnv: { userDataRoot: '/data' },
     screen: host.screen,
     shell: host.system,
     clipboard: host.system,

@@ -1,9 +1,11 @@
+import type { DesktopSystemAnswer } from '@quillstead/types/system-information'
 import type { ChildProcesses, HostScreen, HostSystem, HostWindow } from '../host/desktop-host.ts'
 import { readDesktopSystemInformation } from '../owners/system-information.ts'
 import type { CommandPayload, CommandRegistration } from '../registry/command-registry.ts'
 
 export interface DesktopCommandDependencies {
   app: { version: string }
+  runtimeEnv: { userDataRoot: string }
   screen: HostScreen
   shell: Pick<HostSystem, 'openExternal' | 'showInFolder'>
   clipboard: Pick<HostSystem, 'writeClipboardText'>
@@ -33,9 +35,13 @@ export function registerDesktopCommands(registry: CommandRegistration, deps: Des
   registry.register('desktop_claim_ambient_cue', ({ key }) => ({ claimed: deps.ambientCueClaims.claim(String(key)) }))
   registry.register('desktop_get_cursor_point', () => cursorPoint(deps))
   registry.register('desktop_get_figma_canvas_writer_status', () => deps.figmaCanvasWriter?.status() ?? NO_FIGMA_WRITER)
-  registry.register('desktop_get_system_information', () =>
-    readDesktopSystemInformation({ applicationVersion: deps.app.version, run: deps.execFileAsync }),
-  )
+  registry.register('desktop_get_system_information', async (): Promise<DesktopSystemAnswer> => {
+    const information = await readDesktopSystemInformation({
+      applicationVersion: deps.app.version,
+      run: deps.execFileAsync,
+    })
+    return { ...information, dataFolder: deps.runtimeEnv.userDataRoot }
+  })
   registry.register('desktop_http_fetch', (request) => deps.desktopHttpTransport.fetch(request))
   registry.register('desktop_keep_awake_get', () => deps.keepAwake?.get() ?? { enabled: false })
   registry.register(

@@ -1,11 +1,6 @@
 import os from 'node:os'
+import type { DesktopSystemInformation } from '@quillstead/types/system-information'
 import type { ChildProcesses } from '../host/desktop-host.ts'
-
-export interface DesktopSystemInformation {
-  application: { name: string; version: string }
-  system: { platform: string; name: string; version: string; kernelVersion: string; architecture: string }
-  hardware: { chip: string; logicalCpuCount: number; memoryBytes: number }
-}
 
 export interface SystemInformationSources {
   applicationVersion: string
@@ -15,7 +10,7 @@ export interface SystemInformationSources {
 
 const TOOL_LIMITS = { timeoutMs: 3000, maxBytes: 256 * 1024 }
 
-/** What a support request needs to know of this machine. A tool that fails only costs detail. */
+/** A tool that fails only costs detail. */
 export async function readDesktopSystemInformation({
   applicationVersion,
   run,

@@ -17,8 +17,7 @@ export interface ApplicationWindowDependencies {
   baseline: BaselineMode
   conversationProbe: ConversationRendererProbe
   bindHostWindow(window: HostWindow): void
-  /** Stands in the menu when it's given. */
-  exportDiagnostics?(): void
+  exportDiagnostics(): void
   /** Null until the phase that installs it. */
   lifecycle(): AppLifecycle | null
 }

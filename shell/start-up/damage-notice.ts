@@ -1,5 +1,6 @@
 import type { HostDialogs, HostWindow } from '../host/desktop-host.ts'
 import { registerDisposable } from '../quit/quillstead-disposables.ts'
+import { readPageLanguage } from './page-language.ts'
 
 export interface DamageNoticeDependencies {
   dialogs: Pick<HostDialogs, 'notice'>
@@ -23,9 +24,7 @@ export function createDamageNotice(dependencies: DamageNoticeDependencies): Dama
     const window = getMainWindow()
     if (!isInteractive || !window || untold.length === 0) return
     const keptPaths = untold.splice(0)
-    // The page knows the user's language.
-    const language = await window.page.evaluate<string>('document.documentElement.lang').catch(() => '')
-    const { title, text } = language.startsWith('zh') ? TEXTS.zh : TEXTS.en
+    const { title, text } = TEXTS[await readPageLanguage(window)]
     dialogs.notice(window, { title, text: [text, ...keptPaths].join('\n\n') })
   }
 

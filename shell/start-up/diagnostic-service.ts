@@ -9,13 +9,15 @@ import {
   type DiagnosticService,
   type DiagnosticSource,
 } from '@quillstead/native-device-host/diagnostics/report-service'
+import type { HostWindow } from '../host/desktop-host.ts'
 import type { OwnerSlots } from './owner-slots.ts'
+import { readPageLanguage } from './page-language.ts'
 import type { ShellStart } from './start-shell.ts'
 
 export interface Diagnostics {
   recorder: DiagnosticRecorder
   service: DiagnosticService
-  /** For the menu, which gets it once reports can be collected. */
+  /** For the menu. */
   exportReport(): void
 }
 
@@ -24,15 +26,16 @@ export function createDiagnostics(
   { host, runtimeEnv, logger }: ShellStart,
   slots: OwnerSlots,
   controlPlane: Pick<DeviceProductControlPlane, 'diagnosticAccount' | 'diagnosticRequest'>,
+  getMainWindow: () => HostWindow | null,
 ): Diagnostics {
   const { userDataRoot, runtimeRoot } = runtimeEnv
   const root = path.join(userDataRoot, 'diagnostics')
   const recorder = createDiagnosticRecorder({ root })
   observeApplicationLifecycle(host.app, recorder.record)
 
-  const deviceStatus = () => slots.domains?.agentRuntimeDevice.status() ?? null
+  const language = () => readPageLanguage(getMainWindow())
   const service = createDiagnosticService({
-    root: userDataRoot,
+    startedAt: performance.timeOrigin,
     bootId: recorder.bootId,
     recorderHealth: recorder.health,
     product: 'quillstead',
@@ -40,12 +43,12 @@ export function createDiagnostics(
     build: readBuildRevision(host.app.appRoot),
     account: () => controlPlane.diagnosticAccount(),
     flush: recorder.flush,
-    record: recorder.record,
     request: controlPlane.diagnosticRequest,
-    runtime: () => (deviceStatus()?.ready ? 'ready' : 'unknown'),
-    runtimeSnapshot: deviceStatus,
-    saveDialog: (defaultPath) =>
-      host.dialogs.save(null, { defaultPath, filters: [{ name: '诊断日志', extensions: ['zip'] }] }),
+    deviceStatus: () => slots.domains?.agentRuntimeDevice.status() ?? null,
+    async saveDialog(defaultPath) {
+      const name = FILE_TYPE[await language()]
+      return host.dialogs.save(null, { defaultPath, filters: [{ name, extensions: ['zip'] }] })
+    },
     sources() {
       const deviceRoot = slots.deviceSlot?.runtimeRoot ?? path.join(runtimeRoot, 'agent-runtime-device/state')
       const deviceLogs = path.join(deviceRoot, 'state/logs')
@@ -59,6 +62,7 @@ export function createDiagnostics(
     call: service.call,
     dialogs: host.dialogs,
     record: recorder.record,
+    language,
   })
   return {
     recorder,
@@ -69,6 +73,9 @@ export function createDiagnostics(
   }
 }
 
+const FILE_TYPE = { en: 'Diagnostic logs', zh: '诊断日志' }
+
+/** The newest file first. */
 function rotatedLog(source: DiagnosticSource['source'], folder: string, name: string): DiagnosticSource[] {
   return ['', '.1', '.2', '.3'].map((suffix) => ({ source, path: path.join(folder, name + suffix) }))
 }

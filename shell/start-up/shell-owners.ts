@@ -70,7 +70,7 @@ export function startShellOwners(shell: ShellStart): void {
     fetchImpl: host.net.fetch,
     storedConnection: (connectionId) => modelConnections.storedConnection(connectionId),
   })
-  const diagnostics = createDiagnostics(shell, slots, controlPlane)
+  const diagnostics = createDiagnostics(shell, slots, controlPlane, windowManager.getPreferred)
   const { record: diagnostic } = diagnostics.recorder
 
   const baseline = createBaselineMode(shell, windowManager)
@@ -95,6 +95,7 @@ export function startShellOwners(shell: ShellStart): void {
     baseline,
     conversationProbe,
     bindHostWindow: tools.browserUse.bindHostWindow,
+    exportDiagnostics: diagnostics.exportReport,
     lifecycle: () => lifecycle,
   })
   const integrations = createDesktopIntegrations({ ...windows, isDev, env: shellProcess.env, logger })

@@ -45,9 +45,8 @@ describe('the start', () => {
       room.bridge().invokeResult('quillstead_workspace_list').then(answered),
       room.bridge().invokeResult('desktop_claim_ambient_cue', { key: 'done' }).then(answered),
     ]
-    expect(await room.bridge().invokeResult('desktop_diagnostic_report', { op: 'status' })).toMatchObject({
-      error: { code: 'CAPABILITY_UNAVAILABLE' },
-    })
+    const collected = room.bridge().invokeResult('desktop_diagnostic_report', { op: 'collect' })
+    expect(await collected).toMatchObject({ report: { size_bytes: expect.any(Number) } })
     expect(answered).not.toHaveBeenCalled()
     storage.resolve()
     expect(await Promise.all(commands)).toMatchObject([[{ kind: 'default' }], { claimed: true }])

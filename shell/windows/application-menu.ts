@@ -4,7 +4,7 @@ export interface ApplicationMenuOptions {
   appName?: string
   isMac: boolean
   openNewWindow(): void
-  exportDiagnostics?(): void
+  exportDiagnostics(): void
 }
 
 export function installQuillsteadApplicationMenu(app: Pick<HostApp, 'setMenu'>, options: ApplicationMenuOptions): void {
@@ -55,9 +55,7 @@ export function buildQuillsteadApplicationMenuTemplate({
       ],
     })
   }
-  if (exportDiagnostics) {
-    menus.push({ role: 'help', submenu: [{ label: 'Export Diagnostic Logs…', click: exportDiagnostics }] })
-  }
+  menus.push({ role: 'help', submenu: [{ label: 'Export Diagnostic Logs…', click: exportDiagnostics }] })
   return menus
 }
 

@@ -157,8 +157,10 @@ const Registration = Type.Object({
 const SignIn = Type.Object({ email: Text, password: Text })
 const PasswordReset = Type.Object({ email: Text, code: Text, new_password: Text, new_password_confirm: Text })
 const Refresh = Type.Object({ refresh_token: Text })
+/** The picture itself, as a `data:` address. */
+const Picture = Type.String({ maxLength: 100_000 })
 const ProfileChange = Type.Partial(
-  Type.Object({ email: Text, username: Text, full_name: Text, bio: Text, avatar_url: Text }),
+  Type.Object({ email: Text, username: Text, full_name: Text, bio: Text, avatar_url: Picture }),
 )
 const PasswordChange = Type.Object({ old_password: Text, new_password: Text, new_password_confirm: Text })
 const FirstPassword = Type.Object({ new_password: Text, new_password_confirm: Text })

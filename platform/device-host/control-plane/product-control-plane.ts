@@ -44,7 +44,6 @@ interface Enrolment {
 }
 
 const hosting = unavailable('Shared projects')
-const reports = unavailable('Diagnostic reports')
 
 /**
  * Lets this user's device work: it enrols the device with the cloud and makes signed commands of requests. Commands are
@@ -172,8 +171,11 @@ export class DeviceProductControlPlane {
     return { accountId }
   }
 
-  readonly diagnosticRequest: (command: object, signal: AbortSignal) => Promise<{ status: number; data: unknown }> =
-    reports
+  /** Nobody receives reports: there are none to find, and none can be made. */
+  readonly diagnosticRequest = async ({ kind }: { kind?: unknown }): Promise<{ status: number; data: unknown }> => ({
+    status: kind === 'get' || kind === 'withdraw' ? 404 : 503,
+    data: null,
+  })
 
   #prepare(operation: string) {
     return async ({ deviceId, request, idempotencyKey, ...names }: PrepareRequest): Promise<PreparedCommand> => {

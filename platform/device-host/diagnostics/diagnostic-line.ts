@@ -25,7 +25,7 @@ export function diagnosticLine(place: LinePlace, event: DiagnosticEvent, context
   return `${JSON.stringify(fields)}\n`
 }
 
-const MACHINE_WORD = /^[\w.:@-]{1,160}$/
+export const MACHINE_WORD = /^[\w.:@-]{1,160}$/
 
 const WORD_MEMBERS = [
   'scope',

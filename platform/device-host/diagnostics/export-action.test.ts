@@ -9,14 +9,14 @@ test('the export offers the collected report, and tells the user when that fails
     .mockResolvedValueOnce({ saved: false })
   const dialogs = { notice: vi.fn() }
   const record = vi.fn()
-  const exportReport = createDiagnosticsExportAction({ call, dialogs, record })
+  const exportReport = createDiagnosticsExportAction({ call, dialogs, record, language: async () => 'zh' })
   await exportReport()
   expect(call).toHaveBeenLastCalledWith({ op: 'export', id: 'report' })
   expect(dialogs.notice).not.toHaveBeenCalled()
 
   call.mockRejectedValueOnce(capabilityUnavailable('Diagnostic reports'))
   await exportReport()
-  expect(dialogs.notice).toHaveBeenCalledOnce()
+  expect(dialogs.notice.mock.calls).toEqual([[null, expect.objectContaining({ title: '诊断日志' })]])
   expect(record).toHaveBeenCalledOnce()
   expect(record.mock.lastCall![0]).toMatchObject({ phase: 'failed', code: 'CAPABILITY_UNAVAILABLE' })
 })

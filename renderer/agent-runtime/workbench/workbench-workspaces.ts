@@ -19,7 +19,7 @@ export interface WorkbenchWorkspace {
 export interface WorkspacePorts {
   client: typeof desktopWorkspaceClient
   hiddenPaths: Pick<typeof hiddenWorkspacePaths, 'hide' | 'unhide' | 'visible'>
-  remembered: typeof rememberedWorkspace
+  remembered: Pick<typeof rememberedWorkspace, 'read' | 'remember'>
 }
 
 /** The folders among which the user chooses for a new conversation. */

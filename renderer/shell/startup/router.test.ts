@@ -2,6 +2,7 @@ import { flushPromises } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
 import { createMemoryHistory, type RouteRecordRaw } from 'vue-router'
 import { clientBlockingOverlayActive } from '../state/client-blocking.ts'
+import { useDesktopSettings } from '../state/desktop-settings.ts'
 import { lazyRoute, retryRouteLoad, routeLoadFailure } from '../state/route-load-failure.ts'
 import { resolveDeepLink } from './deep-links.ts'
 import { createPageRouter, type PageRouterDependencies } from './router.ts'
@@ -42,6 +43,14 @@ test('only who has a sign-in sees more than the sign-in page, and goes on from t
   expect((await open('/nowhere?a=1', { hasStoredSession: false })).path()).toBe('/auth?redirect=/nowhere?a=1')
   expect((await open('/', { isAuthenticated: true })).path()).toBe('/workbench/new')
   expect((await open('/nowhere', { isAuthenticated: true })).router.currentRoute.value.name).toBe('not-found')
+})
+
+test('the application opens with what the user has chosen', async () => {
+  const settings = useDesktopSettings()
+  settings.saveGeneralSettings({ startupTarget: 'last_session' })
+  expect((await open('/', { isAuthenticated: true })).path()).toBe('/workbench/new?restore_recent=1')
+  settings.saveGeneralSettings(settings.defaultGeneralSettings)
+  expect((await open('/', { isAuthenticated: true })).path()).toBe('/workbench/new')
 })
 
 test('the screen stands while the service is asked about the sign-in, and goes when it refuses', async () => {

@@ -11,6 +11,7 @@ import { getLogger } from '../diagnostics/logger.ts'
 import DesktopShellLayout from '../frame/DesktopShellLayout.vue'
 import { verifyRouteAuthentication, type RouteAuthState } from '../session/route-access.ts'
 import { startRouteLoadSpan, type TelemetrySpan } from '../telemetry/telemetry.ts'
+import { useDesktopSettings } from '../state/desktop-settings.ts'
 import { clearRouteLoadFailure, lazyRoute, recordRouteLoadFailure } from '../state/route-load-failure.ts'
 
 export interface PageRouterDependencies {
@@ -86,6 +87,12 @@ function collectRoutes(): RouteRecordRaw[] {
   return Object.values(files).flatMap((file) => file.default)
 }
 
+/** What the application opens with. */
+function firstScreen() {
+  const wantsLastSession = useDesktopSettings().loadGeneralSettings().startupTarget === 'last_session'
+  return { path: '/workbench/new', query: wantsLastSession ? { restore_recent: '1' } : {} }
+}
+
 /** Puts the screens of the common frame into it. */
 function arrangeRoutes(routes: readonly RouteRecordRaw[]): RouteRecordRaw[] {
   const isFramed = ({ meta }: RouteRecordRaw) => meta?.layout === 'desktop-shell'
@@ -95,7 +102,7 @@ function arrangeRoutes(routes: readonly RouteRecordRaw[]): RouteRecordRaw[] {
       path: '/',
       component: DesktopShellLayout,
       children: [
-        { path: '', redirect: '/workbench/new' },
+        { path: '', redirect: firstScreen },
         ...routes.filter(isFramed),
         {
           path: ':path(.*)*',

@@ -58,3 +58,15 @@ test('one entry that can’t be moved stays, and the others move', () => {
   expect(migrateLegacyStorageKeys(storage)).toEqual({ copied: 1, removed: 1, skipped: 1 })
   expect([...entries.keys()]).toEqual(['tavel-a', 'quillstead-b'])
 })
+
+test('what another window saves is heard here too', () => {
+  const store = createAppPreferencesStore(localStorage)
+  const listener = vi.fn()
+  const stop = store.subscribe(listener)
+  const saved = { ...DEFAULT_APP_PREFERENCES, theme: 'sand' }
+  localStorage.setItem(CURRENT, JSON.stringify(saved))
+  for (const key of ['another-record', CURRENT]) window.dispatchEvent(new StorageEvent('storage', { key }))
+  stop()
+  window.dispatchEvent(new StorageEvent('storage', { key: CURRENT }))
+  expect(listener.mock.calls).toEqual([[saved]])
+})

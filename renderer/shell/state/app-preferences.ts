@@ -22,7 +22,7 @@ export interface AppPreferencesStore {
   /** Reads the storage anew. Always answers a usable record. */
   load(): AppPreferences
   save(preferences: AppPreferences): void
-  /** Hands every record that is saved from now on to the listener. Answers how to stop. */
+  /** Hands every record that this or another window saves from now on to the listener. Answers how to stop. */
   subscribe(listener: (preferences: AppPreferences) => void): () => void
 }
 
@@ -62,8 +62,16 @@ export function createAppPreferencesStore(storage: Pick<Storage, 'getItem' | 'se
     load,
     save,
     subscribe(listener) {
+      const hearOtherWindows = ({ key }: StorageEvent) => {
+        // Without a key everything was cleared.
+        if (key === null || key === STORAGE_KEY) listener(load())
+      }
       listeners.add(listener)
-      return () => void listeners.delete(listener)
+      window.addEventListener('storage', hearOtherWindows)
+      return () => {
+        listeners.delete(listener)
+        window.removeEventListener('storage', hearOtherWindows)
+      }
     },
   }
 }

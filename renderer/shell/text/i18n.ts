@@ -59,6 +59,15 @@ export function restoreInterfaceLocale(): Promise<DisplayLocale> {
   )
 }
 
+/** Shows the language that the user chooses in another window. Answers how to stop. */
+export function followInterfaceLocale(): () => void {
+  const hearOtherWindows = ({ key }: StorageEvent) => {
+    if (key === STORAGE_KEY) restoreInterfaceLocale().catch(reportError)
+  }
+  window.addEventListener('storage', hearOtherWindows)
+  return () => window.removeEventListener('storage', hearOtherWindows)
+}
+
 async function showLocale(locale: DisplayLocale): Promise<DisplayLocale> {
   wantedLocale = locale
   await loadCatalog(CATALOG_LOCALES.find((written) => written === locale) ?? DEFAULT_LOCALE)

@@ -1,6 +1,6 @@
 import { computed } from 'vue'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { appI18n, interfaceLocale, restoreInterfaceLocale, setInterfaceLocale } from './i18n.ts'
+import { appI18n, followInterfaceLocale, interfaceLocale, restoreInterfaceLocale, setInterfaceLocale } from './i18n.ts'
 import { hasText, installTranslator, interpolateText, translate, translateValue } from './translate.ts'
 
 beforeEach(() => localStorage.clear())
@@ -52,4 +52,13 @@ test('whichever language was chosen last is shown, however long its texts take',
   await Promise.all([show('zh-CN'), show('en-US')])
   expect(locale.value).toBe('en-US')
   expect(document.documentElement.lang).toBe('en-US')
+})
+
+test('a language chosen in another window shows here too', async () => {
+  await setInterfaceLocale('en-US')
+  const stop = followInterfaceLocale()
+  localStorage.setItem('quillstead-interface-locale', 'zh-CN')
+  window.dispatchEvent(new StorageEvent('storage', { key: 'quillstead-interface-locale' }))
+  await vi.waitFor(() => expect(interfaceLocale.value).toBe('zh-CN'))
+  stop()
 })
