@@ -353,7 +353,7 @@ test.each(['', 'editor'])('an English page has no Chinese word: %s', async (mode
     .first()
     .waitFor()
   await page.locator('.md-content p').first().selectText()
-  await expect.poll(() => page.locator('#app').innerHTML()).toMatch(mode ? /toolbar-item/ : /Full screen/)
+  await expect.poll(() => page.locator('#app').innerHTML()).toMatch(mode ? /Copy link/ : /Full screen/)
   expect((await page.locator('#app').innerHTML()).match(/[\u4e00-\u9fff]+/g)).toBeNull()
 })
 

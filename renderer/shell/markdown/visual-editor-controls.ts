@@ -2,19 +2,13 @@ import {
   AlignCenter,
   AlignLeft,
   AlignRight,
-  Bold,
   Check,
   ChevronDown,
-  Code,
   Copy,
   GripHorizontal,
   GripVertical,
-  Italic,
-  Link,
   Pencil,
   Plus,
-  Sigma,
-  Strikethrough,
   Trash2,
   Unlink,
   X,
@@ -25,13 +19,11 @@ import type { LatexFeatureConfig } from '@milkdown/crepe/feature/latex'
 import type { LinkTooltipFeatureConfig } from '@milkdown/crepe/feature/link-tooltip'
 import type { ListItemFeatureConfig } from '@milkdown/crepe/feature/list-item'
 import type { TableFeatureConfig } from '@milkdown/crepe/feature/table'
-import type { ToolbarFeatureConfig } from '@milkdown/crepe/feature/toolbar'
 import { h, render } from 'vue'
 import { translate, type MessageKey } from '../text/translate.ts'
 
 /** How the editor's controls look and what they are called, in the user's language. */
 export interface EditorControls {
-  toolbar: ToolbarFeatureConfig
   link: LinkTooltipFeatureConfig
   listItem: ListItemFeatureConfig
   table: TableFeatureConfig
@@ -41,20 +33,6 @@ export interface EditorControls {
 
 export function describeControls(): EditorControls {
   return {
-    toolbar: {
-      boldIcon: draw(Bold),
-      boldLabel: nameOf('desktop.shared.editor.bold'),
-      italicIcon: draw(Italic),
-      italicLabel: nameOf('desktop.shared.editor.italic'),
-      strikethroughIcon: draw(Strikethrough),
-      strikethroughLabel: nameOf('desktop.shared.editor.strike'),
-      codeIcon: draw(Code),
-      codeLabel: nameOf('desktop.shared.editor.inlineCode'),
-      linkIcon: draw(Link),
-      linkLabel: nameOf('desktop.shared.editor.link'),
-      latexIcon: draw(Sigma),
-      latexLabel: translate('desktop.shared.editor.formula'),
-    },
     link: {
       linkIcon: draw(Copy, 'desktop.shared.editor.copyLink'),
       editButton: draw(Pencil, 'desktop.shared.editor.editLink'),
@@ -99,9 +77,4 @@ function draw(icon: LucideIcon, name?: MessageKey): string {
   const drawing = h(icon, { size: 16, strokeWidth: 1.75, 'aria-hidden': 'true' })
   render(label ? h('span', { role: 'img', 'aria-label': label, title: label }, [drawing]) : drawing, place)
   return place.innerHTML
-}
-
-/** The text without the keys behind it: the framework adds those that the user's keyboard has. */
-function nameOf(key: MessageKey): string {
-  return translate(key).replace(/\s*[(（].*$/, '')
 }

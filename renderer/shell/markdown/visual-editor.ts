@@ -9,12 +9,22 @@ import { linkTooltip } from '@milkdown/crepe/feature/link-tooltip'
 import { listItem } from '@milkdown/crepe/feature/list-item'
 import { placeholder } from '@milkdown/crepe/feature/placeholder'
 import { table } from '@milkdown/crepe/feature/table'
-import { toolbar } from '@milkdown/crepe/feature/toolbar'
-import { editorViewCtx, editorViewOptionsCtx, remarkStringifyOptionsCtx } from '@milkdown/kit/core'
+import {
+  commandsCtx,
+  editorViewCtx,
+  editorViewOptionsCtx,
+  parserCtx,
+  remarkStringifyOptionsCtx,
+} from '@milkdown/kit/core'
+import type { Ctx } from '@milkdown/kit/ctx'
+import { redoCommand, undoCommand } from '@milkdown/kit/plugin/history'
 import { uploadConfig } from '@milkdown/kit/plugin/upload'
-import { replaceAll } from '@milkdown/kit/utils'
+import type { Node } from '@milkdown/kit/prose/model'
+import { EditorState, Plugin } from '@milkdown/kit/prose/state'
+import { $prose } from '@milkdown/kit/utils'
 import { createDiagramPreviewBlock } from './diagram-preview-block.ts'
 import type { ImageUploader } from './document-image-upload.ts'
+import { formatOf, setLevel, toggleMark, type TextFormat, type TextMark } from './text-format.ts'
 import { describeControls } from './visual-editor-controls.ts'
 import './code.css'
 import './markdown.css'
@@ -23,7 +33,16 @@ import './visual-editor.css'
 export interface VisualEditor {
   /** The text as the editor writes it, which differs from what it read even when nobody has changed anything. */
   read(): string
+  /** Shows another text in the same place. No step leads back behind it. */
   replace(markdown: string): void
+  toggleMark(mark: TextMark): void
+  setLevel(level: number): void
+  /** The selected text without its marks. Its places count in the editor's own way. */
+  selection(): { text: string; range: { from: number; to: number } }
+  replaceRange(from: number, to: number, text: string): void
+  /** False when there is no such step. */
+  undo(): boolean
+  redo(): boolean
   setEditable(editable: boolean): void
   focus(): void
   destroy(): Promise<void>
@@ -36,6 +55,8 @@ export interface VisualEditorOptions {
   upload: ImageUploader
   /** Called a moment after the last of several changes. */
   onChange(): void
+  /** Called with each change of the selection, or of what is written there next. */
+  onSelect(format: TextFormat): void
 }
 
 export async function createVisualEditor(options: VisualEditorOptions): Promise<VisualEditor> {
@@ -47,7 +68,6 @@ export async function createVisualEditor(options: VisualEditorOptions): Promise<
     .addFeature(linkTooltip, controls.link)
     .addFeature(table, controls.table)
     .addFeature(placeholder, { text: options.placeholder, mode: 'doc' })
-    .addFeature(toolbar, controls.toolbar)
     .addFeature(codeMirror, {
       ...controls.code,
       languages: [...languages, describeDiagrams()],
@@ -75,18 +95,68 @@ export async function createVisualEditor(options: VisualEditorOptions): Promise<
       },
     }))
   })
+  builder.editor.use(
+    $prose(() => new Plugin({ view: () => ({ update: ({ state }) => options.onSelect(formatOf(state)) }) })),
+  )
   builder.on((listeners) => listeners.markdownUpdated(options.onChange))
   const editor = await builder.create()
 
   return {
     read: builder.getMarkdown,
-    replace: (markdown) => editor.action(replaceAll(markdown)),
+    replace: (markdown) => editor.action((ctx) => replaceDocument(ctx, markdown)),
+    toggleMark: (mark) => editor.action((ctx) => toggleMark(ctx, mark)),
+    setLevel: (level) => editor.action((ctx) => setLevel(ctx, level)),
+    selection: () =>
+      editor.action((ctx) => {
+        const { doc, selection } = ctx.get(editorViewCtx).state
+        const { from, to } = selection
+        return { text: doc.textBetween(from, to, '\n'), range: { from, to } }
+      }),
+    replaceRange: (from, to, text) =>
+      editor.action((ctx) => {
+        const view = ctx.get(editorViewCtx)
+        view.dispatch(view.state.tr.insertText(text, from, to))
+      }),
+    undo: () => editor.action((ctx) => ctx.get(commandsCtx).call(undoCommand.key)),
+    redo: () => editor.action((ctx) => ctx.get(commandsCtx).call(redoCommand.key)),
     setEditable: (editable) => void builder.setReadonly(!editable),
     focus: () => editor.action((ctx) => ctx.get(editorViewCtx).focus()),
     async destroy() {
       await builder.destroy()
     },
   }
+}
+
+/** Only blocks that differ are drawn anew, so the reader keeps the place. */
+function replaceDocument(ctx: Ctx, markdown: string): void {
+  const view = ctx.get(editorViewCtx)
+  const { doc, tr, plugins } = view.state
+  const wanted = ctx.get(parserCtx)(markdown)
+  const shorter = Math.min(doc.childCount, wanted.childCount)
+  let first = 0
+  let start = 0
+  while (first < shorter && isSameBlock(doc.child(first), wanted.child(first))) {
+    start += doc.child(first).nodeSize
+    first += 1
+  }
+  let last = 0
+  let end = doc.content.size
+  let wantedEnd = wanted.content.size
+  while (last < shorter - first) {
+    const block = doc.child(doc.childCount - 1 - last)
+    if (!isSameBlock(block, wanted.child(wanted.childCount - 1 - last))) break
+    end -= block.nodeSize
+    wantedEnd -= block.nodeSize
+    last += 1
+  }
+  const next = view.state.apply(tr.replaceWith(start, end, wanted.content.cut(start, wantedEnd)))
+  view.updateState(EditorState.create({ doc: next.doc, selection: next.selection, plugins }))
+}
+
+/** Headings in the editor have ids, those that have just been read don't. */
+function isSameBlock(block: Node, other: Node): boolean {
+  if (block.type.name !== 'heading') return block.eq(other)
+  return block.hasMarkup(other.type, { ...other.attrs, id: block.attrs['id'] }) && block.content.eq(other.content)
 }
 
 /** So that diagrams can be chosen as a language. Their source has no colours. */
