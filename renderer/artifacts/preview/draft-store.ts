@@ -1,0 +1,104 @@
+import { defineStore } from 'pinia'
+import { onScopeDispose } from 'vue'
+import { getLogger } from '../../shell/diagnostics/logger.ts'
+import { openDraftDatabase, type DraftDatabase, type FileDraft } from './draft-database.ts'
+
+export type { FileDraft }
+
+/** Whose text it is: a user's, of one file in one place, whatever its version. */
+export function draftKeyOf(
+  ...place: [user: string, workspace: string, conversation: string, artifact: string]
+): string {
+  return JSON.stringify(place)
+}
+
+/**
+ * Keeps what the user has written until it is saved: at once in memory, and a moment later on the disk, where it
+ * outlasts the page.
+ */
+export const useDraftStore = defineStore('file-drafts', () => {
+  const drafts = new Map<string, FileDraft>()
+  /** What the disk doesn't know yet. */
+  const unwritten = new Set<string>()
+  let opening: Promise<DraftDatabase> | undefined
+  let opened: DraftDatabase | undefined
+  let nextWrite: ReturnType<typeof setTimeout> | undefined
+
+  function open(): Promise<DraftDatabase> {
+    opening ??= openDraftDatabase().then(
+      (database) => (opened = database),
+      (error: unknown) => {
+        opening = undefined
+        throw error
+      },
+    )
+    return opening
+  }
+
+  function changed(key: string) {
+    unwritten.add(key)
+    nextWrite ??= setTimeout(() => void write(), WRITE_PAUSE_MS)
+  }
+
+  async function write(): Promise<void> {
+    clearTimeout(nextWrite)
+    nextWrite = undefined
+    const keys = [...unwritten]
+    if (keys.length === 0) return
+    try {
+      // Without a pause when it is open: a page that goes away gets no further turn.
+      const { store, done } = (opened ?? (await open())).transaction('drafts', 'readwrite', { durability: 'strict' })
+      for (const key of keys) unwritten.delete(key)
+      const changes = keys.map((key) => {
+        const draft = drafts.get(key)
+        return draft ? store.put(draft, key) : store.delete(key)
+      })
+      await Promise.all([...changes, done])
+    } catch (error) {
+      for (const key of keys) unwritten.add(key)
+      opened = opening = undefined
+      getLogger('FileDrafts').warn('Drafts are only kept while the page is open', error)
+    }
+  }
+
+  const writeWhenHidden = () => {
+    if (document.visibilityState === 'hidden') void write()
+  }
+  const writeNow = () => void write()
+  document.addEventListener('visibilitychange', writeWhenHidden)
+  window.addEventListener('pagehide', writeNow)
+  onScopeDispose(() => {
+    document.removeEventListener('visibilitychange', writeWhenHidden)
+    window.removeEventListener('pagehide', writeNow)
+    void write().finally(() => opened?.close())
+  })
+
+  return {
+    get: (key: string): FileDraft | undefined => drafts.get(key),
+    /** Also finds what an earlier page has left. */
+    async load(key: string): Promise<FileDraft | undefined> {
+      const known = () => drafts.get(key)
+      if (known() || unwritten.has(key)) return known()
+      try {
+        const stored = await (await open()).get('drafts', key)
+        // The user may have gone on writing.
+        if (stored && !known() && !unwritten.has(key)) drafts.set(key, stored)
+      } catch (error) {
+        getLogger('FileDrafts').warn('Drafts of earlier pages could not be read', error)
+      }
+      return known()
+    },
+    set(key: string, draft: FileDraft): void {
+      drafts.set(key, draft)
+      changed(key)
+    },
+    delete(key: string): void {
+      if (drafts.delete(key)) changed(key)
+    },
+    write,
+  }
+})
+
+export type DraftStore = ReturnType<typeof useDraftStore>
+
+const WRITE_PAUSE_MS = 250

@@ -1,0 +1,93 @@
+import { computed, onBeforeUnmount, shallowRef } from 'vue'
+import { getLogger } from '../../shell/diagnostics/logger.ts'
+import { codeOf, messageOf } from '../../shell/diagnostics/thrown-values.ts'
+import { describeError, isAbortError, normalizeUiError } from '../../shell/diagnostics/ui-error.ts'
+import { networkStatusMonitor } from '../../shell/http/network-status.ts'
+import { translate } from '../../shell/text/translate.ts'
+import type { ArtifactReadResult } from '../model/artifact-repository.ts'
+import type { SavedFile } from './use-artifact-save.ts'
+
+export interface ArtifactLoadOptions {
+  file(): SavedFile
+  /** Stands for the first read, when the host has it already. */
+  initialRead?: ArtifactReadResult
+  /** Some files show without being read. */
+  isWanted(): boolean
+  /** What has to end before the file is read. */
+  beforeRead(): Promise<void>
+  /** Takes the text in. What it answers is over before the result shows. */
+  onRead(result: ArtifactReadResult): Promise<void>
+}
+
+/** Reads the file, again whenever it is asked to. What was read stays until there is something newer. */
+export function useArtifactLoad(options: ArtifactLoadOptions) {
+  const result = shallowRef<ArtifactReadResult | null>(null)
+  const loading = shallowRef(false)
+  const isOffline = shallowRef(false)
+  const isMissing = shallowRef(false)
+  const failure = shallowRef('')
+  let { initialRead } = options
+  /** Only the latest load counts. */
+  let generation = 0
+
+  async function load(): Promise<void> {
+    const current = ++generation
+    if (!options.isWanted()) return
+    const isCurrent = () => current === generation
+    loading.value = true
+    failure.value = ''
+    try {
+      const given = initialRead
+      initialRead = undefined
+      await options.beforeRead()
+      if (!isCurrent()) return
+      const read = given ?? (await readFile())
+      if (!isCurrent()) return
+      isOffline.value = false
+      isMissing.value = read.missing === true
+      if (!read.missing) {
+        await options.onRead(read)
+        if (!isCurrent()) return
+      }
+      result.value = read.missing ? null : read
+    } catch (error) {
+      if (isCurrent() && !isAbortError(error)) failed(error)
+    } finally {
+      if (isCurrent()) loading.value = false
+    }
+  }
+
+  async function readFile(): Promise<ArtifactReadResult> {
+    const { artifact, workspace, repository } = options.file()
+    if (!repository.read) throw new Error(translate('desktop.shared.artifacts.preview.unsupported'))
+    return repository.read({ artifact, workspace })
+  }
+
+  function failed(error: unknown) {
+    const { id, path } = options.file().artifact
+    const details = { artifactId: id, path, code: codeOf(error), error: messageOf(error) }
+    getLogger('QuillsteadArtifactPreview').warn('artifact preview load failed', details)
+    isOffline.value = ['network', 'timeout'].includes(normalizeUiError(error).kind)
+    if (!isOffline.value) result.value = null
+    failure.value = isOffline.value
+      ? translate('desktop.shared.artifacts.offline')
+      : describeError(error, translate('desktop.shared.artifacts.preview.readFailed'))
+  }
+
+  const stopWaiting = networkStatusMonitor.onRecovery(() => {
+    if (isOffline.value) void load()
+  })
+  onBeforeUnmount(() => {
+    stopWaiting()
+    generation++
+  })
+
+  return {
+    result,
+    loading: computed(() => loading.value && result.value === null),
+    isOffline,
+    isMissing,
+    failure,
+    load,
+  }
+}

@@ -1,0 +1,219 @@
+import { computed, onBeforeUnmount, shallowRef, watch } from 'vue'
+import { getLogger } from '../../shell/diagnostics/logger.ts'
+import { isAbortError } from '../../shell/diagnostics/ui-error.ts'
+import { clientFeedback } from '../../shell/feedback/client-feedback.ts'
+import { networkStatusMonitor } from '../../shell/http/network-status.ts'
+import { translate } from '../../shell/text/translate.ts'
+import type { SaveStatus } from '../controls/save-status.ts'
+import { classifySaveFailure } from '../files/save-failure.ts'
+import { displayTitleOfArtifact } from '../model/artifact-paths.ts'
+import type { ArtifactRepository, ArtifactRequest } from '../model/artifact-repository.ts'
+import type { DraftStore } from './draft-store.ts'
+import { textFormOf } from './text-form.ts'
+
+export interface SavedFile extends ArtifactRequest {
+  repository: ArtifactRepository
+}
+
+export interface ArtifactSaveOptions {
+  /** The file as it is now. What is under way goes on with what it began with. */
+  file(): SavedFile
+  draftKey: string
+  drafts: Pick<DraftStore, 'get' | 'set' | 'delete'>
+  canEdit(): boolean
+  /** The file isn't what was shown: its text is wanted anew, beside the user's. */
+  onConflict(): void
+  onSaved(): void
+}
+
+const AUTOSAVE_DELAY_MS = 800
+const FIRST_RETRY_MS = 1000
+const MAX_RETRIES = 5
+/** What takes less isn't worth a word. */
+const SLOW_SAVE_MS = 300
+
+/** Holds the text that the user changes, and sees to it that the file gets it. Until then it is kept as a draft. */
+export function useArtifactSave(options: ArtifactSaveOptions) {
+  const { drafts, draftKey } = options
+  /** As editors take it. */
+  const text = shallowRef('')
+  const savedText = shallowRef('')
+  /** The user has to say whose text counts. Nothing is saved until then. */
+  const isPaused = shallowRef(false)
+  const isSlow = shallowRef(false)
+  const savedAt = shallowRef<Date>()
+  const failure = shallowRef<{ message: string; canRetry: boolean; isPassing: boolean }>()
+  const isDirty = computed(() => text.value !== savedText.value)
+
+  let form = textFormOf('')
+  let isShown = false
+  let isGone = false
+  let retries = 0
+  let nextSave: ReturnType<typeof setTimeout> | undefined
+  /** Answers whether the file has got the text. */
+  let running: Promise<boolean> | undefined
+  /** Of a save that nobody has answered: what the file may hold by now is no news. */
+  let lastWritten: string | undefined
+
+  const status = computed<SaveStatus | null>(() => {
+    if (isSlow.value) return { type: 'saving' }
+    if (!failure.value) return savedAt.value ? { type: 'saved', savedAt: savedAt.value } : null
+    const { message, isPassing } = failure.value
+    return {
+      type: isPassing ? 'draft' : 'error',
+      message: translate('desktop.shared.artifacts.draft.keptBecause', { message }),
+    }
+  })
+
+  function change(changed: string) {
+    if (changed === text.value) return
+    text.value = changed
+    keepDraft()
+    schedule(AUTOSAVE_DELAY_MS)
+  }
+
+  function keepDraft() {
+    if (!isDirty.value) return drafts.delete(draftKey)
+    const { runtimeVersion: version } = options.file().artifact
+    drafts.set(draftKey, { text: text.value, baseText: drafts.get(draftKey)?.baseText ?? savedText.value, version })
+  }
+
+  /** Takes in what was just read. The user's own text stays, if there is one. */
+  function show(fileText: string) {
+    form = textFormOf(fileText)
+    const draft = drafts.get(draftKey)
+    const isOwn = draft?.baseText === form.text || lastWritten === form.text
+    if (savedText.value !== form.text) savedAt.value = undefined
+    savedText.value = form.text
+    text.value = draft?.text ?? form.text
+    lastWritten = undefined
+    failure.value = undefined
+    retries = 0
+    isShown = true
+    isPaused.value = isDirty.value && !isOwn
+    if (!isPaused.value) rebaseDraft()
+    schedule(AUTOSAVE_DELAY_MS)
+  }
+
+  /** From here on the draft is a change to what the file holds. */
+  function rebaseDraft() {
+    drafts.delete(draftKey)
+    if (isDirty.value) keepDraft()
+  }
+
+  function schedule(delayMs: number) {
+    clearTimeout(nextSave)
+    nextSave = isDirty.value && !isGone ? setTimeout(() => void save(), delayMs) : undefined
+  }
+
+  /** Saves now, or as soon as a running save has ended. */
+  async function save({ isAutosave = true } = {}): Promise<void> {
+    clearTimeout(nextSave)
+    if (running) {
+      if (await running) await save({ isAutosave })
+      return
+    }
+    if (!isShown || isPaused.value || !isDirty.value || !options.canEdit() || !options.file().repository.saveText)
+      return
+    running = write(isAutosave)
+    const isWritten = await running
+    running = undefined
+    // The user may have gone on writing.
+    if (!isWritten || !isDirty.value) return
+    if (isGone) await save()
+    else schedule(AUTOSAVE_DELAY_MS)
+  }
+
+  async function write(autosave: boolean): Promise<boolean> {
+    const { artifact, workspace, repository } = options.file()
+    const written = text.value
+    const slow = setTimeout(() => (isSlow.value = true), SLOW_SAVE_MS)
+    lastWritten = written
+    try {
+      await repository.saveText!({ artifact, workspace, text: form.toFile(written), autosave })
+      lastWritten = undefined
+      savedText.value = written
+      savedAt.value = new Date()
+      failure.value = undefined
+      retries = 0
+      rebaseDraft()
+      options.onSaved()
+      return true
+    } catch (error) {
+      failed(error, artifact)
+      return false
+    } finally {
+      clearTimeout(slow)
+      isSlow.value = false
+    }
+  }
+
+  function failed(error: unknown, artifact: SavedFile['artifact']) {
+    const { disposition, code, ...classified } = classifySaveFailure(error)
+    const message = classified.message || translate('desktop.shared.artifacts.preview.saveFailed')
+    if (isGone) {
+      if (isAbortError(error)) return
+      const title = displayTitleOfArtifact(artifact)
+      const told = translate('desktop.shared.artifacts.draft.keptAway', { title, message })
+      clientFeedback.error(told, { source: SOURCE })
+      return
+    }
+    const canRetry = disposition === 'retry'
+    const isPassing = canRetry && retries < MAX_RETRIES
+    failure.value = { message, canRetry, isPassing }
+    if (disposition === 'conflict') {
+      const details = { artifactId: artifact.id, code }
+      getLogger(SOURCE).warn('artifact autosave paused after an authoritative version conflict', details)
+      isPaused.value = true
+      options.onConflict()
+    } else if (isPassing) {
+      schedule(FIRST_RETRY_MS * 2 ** retries++)
+    }
+  }
+
+  function retry() {
+    retries = 0
+    failure.value = undefined
+    void save()
+  }
+
+  // It may take a moment until the file can be written.
+  watch(options.canEdit, (canEdit) => canEdit && schedule(AUTOSAVE_DELAY_MS))
+  const stopWaiting = networkStatusMonitor.onRecovery(() => {
+    if (failure.value?.canRetry) retry()
+  })
+  onBeforeUnmount(() => {
+    stopWaiting()
+    clearTimeout(nextSave)
+    isGone = true
+    void save()
+  })
+
+  return {
+    text,
+    savedText,
+    isDirty,
+    isPaused,
+    status,
+    /** It can be tried again, and nobody does so by itself. */
+    canRetry: computed(() => failure.value !== undefined && !failure.value.isPassing && !isPaused.value),
+    change,
+    show,
+    retry,
+    save,
+    /** Settles when what is under way has ended, well or not. */
+    settled: async () => void (await running),
+    keepMine() {
+      isPaused.value = false
+      rebaseDraft()
+      return save({ isAutosave: false })
+    },
+    takeTheirs() {
+      text.value = savedText.value
+      drafts.delete(draftKey)
+      isPaused.value = false
+    },
+  }
+}
+
+const SOURCE = 'QuillsteadArtifactPreview'

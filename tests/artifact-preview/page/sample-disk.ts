@@ -1,0 +1,86 @@
+import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
+import type { ArtifactRepository } from '../../../renderer/artifacts/model/artifact-repository.ts'
+import { chooseEditor } from '../../../renderer/artifacts/model/editor-choice.ts'
+import {
+  previewArtifactFromWorkspaceFile,
+  type PreviewArtifact,
+} from '../../../renderer/artifacts/model/preview-artifact.ts'
+import { extensionOfArtifact } from '../../../renderer/artifacts/model/artifact-paths.ts'
+import { sha256 } from '../../../renderer/shell/support/sha256.ts'
+
+export interface SampleFile {
+  name: string
+  mimeType: string
+  content: string | Uint8Array<ArrayBuffer>
+}
+
+export const SAMPLE_WORKSPACE = { id: 'house', path: '/house', name: 'House' } as unknown as WorkspaceRecord
+
+/** Files that live as long as the page, with everything that can happen to them. */
+export function createSampleDisk(files: readonly SampleFile[]) {
+  const disk = new Map(files.map((file) => [file.name, { ...file, modifiedMs: Date.parse('2026-03-12T14:41:00') }]))
+  /** Thrown by the next reads and saves, until it is taken away. */
+  const failures: { read?: unknown; save?: unknown } = {}
+  const known = new Map<string, string>()
+
+  const artifactOf = (name: string): PreviewArtifact => {
+    const { mimeType, content, modifiedMs } = disk.get(name)!
+    const node = {
+      name,
+      path: `/house/${name}`,
+      relativePath: name,
+      kind: 'file',
+      mimeType,
+      size: content.length,
+    } as const
+    return previewArtifactFromWorkspaceFile({ ...node, modifiedMs }, SAMPLE_WORKSPACE)
+  }
+
+  const repository: ArtifactRepository = {
+    getCapabilities: ({ artifact }) => ({
+      canLink: false,
+      canShare: false,
+      canOpenInFileManager: true,
+      canDownload: false,
+      canRemove: false,
+      canInlineEdit:
+        chooseEditor({ extension: extensionOfArtifact(artifact), mimeType: artifact.mimeType }) !== undefined,
+      canOpenWith: true,
+      canCopyPath: true,
+    }),
+    async read({ artifact: { title, path } }) {
+      if (failures.read) throw failures.read
+      const file = disk.get(title)
+      const described = { path, fileName: title, mimeType: file?.mimeType ?? '', size: file?.content.length ?? 0 }
+      if (!file) return { ...described, isBinary: false, missing: true }
+      if (typeof file.content !== 'string')
+        return { ...described, isBinary: true, base64Content: file.content.toBase64() }
+      known.set(title, file.content)
+      const contentSha256 = await sha256(new TextEncoder().encode(file.content))
+      return { ...described, isBinary: false, textContent: file.content, contentSha256, editable: true }
+    },
+    async saveText({ artifact: { title }, text }) {
+      if (failures.save) throw failures.save
+      const file = disk.get(title)!
+      if (file.content !== known.get(title)) {
+        throw Object.assign(new Error('文件已被其他程序修改'), { code: 'WORKSPACE_FILE_CONFLICT' })
+      }
+      known.set(title, text)
+      disk.set(title, { ...file, content: text, modifiedMs: Date.now() })
+    },
+    listOpenMethods: async () => [{ id: 'default', label: 'Writer', mode: 'default', isDefault: true }],
+    openWithMethod: async () => {},
+  }
+
+  return {
+    repository,
+    artifactOf,
+    failures,
+    names: () => [...disk.keys()],
+    read: (name: string) => disk.get(name)?.content,
+    /** As another program would. */
+    write: (name: string, content: string) =>
+      void disk.set(name, { ...disk.get(name)!, content, modifiedMs: Date.now() }),
+    remove: (name: string) => void disk.delete(name),
+  }
+}
