@@ -178,7 +178,7 @@ export const ARTIFACT_FILE_COMMANDS = names(
   'agent_runtime_product_export_artifact',
 )
 
-/** Sent by the agent device over the backend bridge, never by a page. */
+/** Sent by the agent device over the backend bridge. Pages ask for the capability selection only. */
 export const DEVICE_SURFACE_COMMANDS = names(
   PRODUCT_SURFACE_COMMANDS.GET,
   PRODUCT_SURFACE_COMMANDS.ENSURE,
