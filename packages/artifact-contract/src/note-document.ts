@@ -33,6 +33,41 @@ export async function hydrateChunkedNoteDocument(
   return { ...document, content: texts.join('\n\n') }
 }
 
+export interface NoteDocument {
+  title: string
+  content: string
+}
+
+/**
+ * A note with its whole text. Undefined when the document is no note. What `readBlock` answers is overwritten when it has
+ * been read.
+ */
+export async function readChunkedNoteDocument(
+  document: unknown,
+  dependencies: readonly ContentRef[],
+  readBlock: (reference: ContentRef, signal: AbortSignal) => Promise<Uint8Array>,
+  signal?: AbortSignal,
+): Promise<NoteDocument | undefined> {
+  const isChunked = isJsonObject(document) && CHUNKED_NOTE_SCHEMA_VERSIONS.has(document.schema_version)
+  if (!isChunked && dependencies.length > 0) refuse()
+  const readText: ReadNoteBlock = async (reference, blockSignal) => {
+    const bytes = await readBlock(reference, blockSignal)
+    try {
+      blockSignal.throwIfAborted()
+      if (BigInt(bytes.length) !== BigInt(reference.byte_length)) refuse()
+      return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+    } finally {
+      bytes.fill(0)
+    }
+  }
+  const whole = await hydrateChunkedNoteDocument(document, dependencies, readText, signal)
+  if (!isJsonObject(whole)) return undefined
+  const { title, content } = whole
+  if (typeof title !== 'string' || typeof content !== 'string') return undefined
+  if (content.length > MAX_NOTE_BYTES + 2 * MAX_NOTE_BLOCKS) refuse()
+  return { title, content }
+}
+
 const MAX_READS_AT_ONCE = 3
 
 function assertBlocks(blocks: unknown, dependencies: readonly ContentRef[]): void {

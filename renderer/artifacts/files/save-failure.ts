@@ -1,4 +1,6 @@
+import { codeOf } from '../../shell/diagnostics/thrown-values.ts'
 import { normalizeUiError } from '../../shell/diagnostics/ui-error.ts'
+import { artifactFailureText } from '../model/artifact-failure.ts'
 
 /** The file has changed since it was read, so the save left it alone. The text is still in the editor. */
 export class QuillsteadArtifactSaveConflictError extends Error {
@@ -26,7 +28,7 @@ export function classifySaveFailure(error: unknown): SaveFailureDisposition {
   }
   const { kind, message, code, retryable } = normalizeUiError(error, {
     actionLabel: '保存文件',
-    fallbackMessage: '文件保存失败，请稍后重试。',
+    fallbackMessage: artifactFailureText('saveFailed'),
     presentation: 'inline',
   })
   const isConflict = kind === 'conflict' || kind === 'not_found' || CONFLICT_CODES.has(code ?? codeOf(error))
@@ -40,7 +42,3 @@ const CONFLICT_CODES: ReadonlySet<unknown> = new Set([
   // Another program has written a local file.
   'WORKSPACE_FILE_CONFLICT',
 ])
-
-function codeOf(error: unknown): unknown {
-  return (error as { code?: unknown } | null | undefined)?.code
-}

@@ -7,6 +7,7 @@ import {
 import type { ArtifactKind, ArtifactLifecycle, ProductArtifact } from '@quillstead/types/artifacts'
 import type { ContentRef } from '@quillstead/types/product-record'
 import type { WorkspaceFileNode, WorkspaceRecord } from '@quillstead/types/workspace-files'
+import { ArtifactFailure } from './artifact-failure.ts'
 import { fileNameOfPath } from './artifact-paths.ts'
 
 /** What the preview of artifacts shows: something that the agent has made, or any file. */
@@ -156,7 +157,7 @@ export function previewArtifactFromWorkspaceFile(
   workspace: Pick<WorkspaceRecord, 'id'>,
 ): PreviewArtifact {
   if (node.queryFile || node.backing === 'runtime') {
-    throw new Error('Runtime 产出物必须通过产出物 ID 读取，不能作为本地路径打开')
+    throw new ArtifactFailure('runtimeByPath')
   }
   const changedAt = new Date(node.modifiedMs || Date.now()).toISOString()
   return {
@@ -189,7 +190,7 @@ export function canShareRuntimeArtifact(artifact: PreviewArtifact): boolean {
 }
 
 export function requireArtifactConversationId({ sessionId }: Pick<PreviewArtifact, 'sessionId'>): string {
-  if (!sessionId?.trim()) throw new Error('Runtime 文件缺少来源会话授权')
+  if (!sessionId?.trim()) throw new ArtifactFailure('noConversation')
   return sessionId
 }
 
