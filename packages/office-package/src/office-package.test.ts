@@ -1,10 +1,28 @@
 import { strToU8, zipSync } from 'fflate'
 import { expect, test } from 'vitest'
+import { openOfficeParts } from './office-parts.ts'
 import { unpack } from './unpack.ts'
 import { descendants, eachElement, parseXml, textOf } from './xml.ts'
 
 const LIMITS = { maxFiles: 10, maxBytes: 1000 }
 const files = { 'a/b.txt': strToU8('Hello'), 'large.txt': new Uint8Array(100_000) }
+
+test('references lead from part to part, and outside', () => {
+  const reference = (id: string, target: string, more = '') =>
+    `<Relationship Id="${id}" Type="http://x/image" Target="${target}"${more}/>`
+  const references = [
+    reference('a', '../media/my picture.png'),
+    reference('b', '/xl/b.xml'),
+    reference('c', 'https://a.example/../c', ' TargetMode="External"'),
+  ]
+  const parts = openOfficeParts(zipSync({ 'ppt/slides/_rels/s.xml.rels': strToU8(`<r>${references.join('')}</r>`) }))
+  expect([...parts.targets('ppt/slides/s.xml').values()]).toEqual([
+    { path: 'ppt/media/my picture.png', type: 'image', isExternal: false },
+    { path: 'xl/b.xml', type: 'image', isExternal: false },
+    { path: 'https://a.example/../c', type: 'image', isExternal: true },
+  ])
+  expect(parts.targets('ppt/none.xml').size).toBe(0)
+})
 
 test('sizes are counted before anything is unpacked, of the wanted files alone', () => {
   const archive = zipSync(files)

@@ -5,6 +5,8 @@ export interface UnpackLimits {
   maxFiles: number
   /** Of all wanted files together. */
   maxBytes: number
+  /** Of each of them. */
+  maxFileBytes?: number
 }
 
 /**
@@ -13,17 +15,19 @@ export interface UnpackLimits {
  */
 export function unpack(
   archive: Uint8Array,
-  { maxFiles, maxBytes }: UnpackLimits,
+  { maxFiles, maxBytes, maxFileBytes = maxBytes }: UnpackLimits,
   isWanted: (path: string) => boolean = () => true,
-): ReadonlyMap<string, Uint8Array> {
+): ReadonlyMap<string, Uint8Array<ArrayBuffer>> {
   const isWantedFile = ({ name }: UnzipFileInfo): boolean => !name.endsWith('/') && isWanted(name)
   let files = 0
   let bytes = 0
   function count(file: UnzipFileInfo): false {
     if (isWantedFile(file)) {
       files += 1
-      bytes += Math.max(file.originalSize, file.size)
-      if (files > maxFiles || bytes > maxBytes) throw new PackageError('too_large', 'The archive holds too much')
+      const length = Math.max(file.originalSize, file.size)
+      bytes += length
+      if (files > maxFiles || bytes > maxBytes || length > maxFileBytes)
+        throw new PackageError('too_large', 'The archive holds too much')
     }
     return false
   }

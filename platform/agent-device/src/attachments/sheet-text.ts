@@ -8,7 +8,7 @@ import {
   type XmlElement,
 } from '@quillstead/office-package/xml'
 import type { DocumentText } from './document.ts'
-import { openOfficeParts } from './office-parts.ts'
+import { openOfficeParts } from '@quillstead/office-package/office-parts'
 
 const WORKBOOK = 'xl/workbook.xml'
 

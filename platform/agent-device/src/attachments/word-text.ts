@@ -1,6 +1,6 @@
 import { childOf, eachElement, elementsOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
 import type { DocumentText } from './document.ts'
-import { openOfficeParts } from './office-parts.ts'
+import { openOfficeParts } from '@quillstead/office-package/office-parts'
 
 /** What stands beside the text, under names of ours. */
 const NOTES = { 'word/footnotes.xml': 'Footnotes', 'word/endnotes.xml': 'Endnotes', 'word/comments.xml': 'Comments' }
