@@ -15,11 +15,13 @@ import { describeError } from '../../../shell/diagnostics/ui-error.ts'
 import { useAuthStore } from '../../../shell/session/auth-store.ts'
 import { startCommandAcknowledgement, trackCommandSubmitted } from '../../../shell/telemetry/telemetry.ts'
 import { translate } from '../../../shell/text/translate.ts'
+import { canShowSurface } from '../../../workbench-surfaces/panels/surface-panels.ts'
 import type { ConversationModeId } from '../definitions/conversation-modes.ts'
 import type { Draft } from '../state/draft-store.ts'
 import { skillSources } from '../neighbours.ts'
 import { appDrafts } from '../state/drafts.ts'
 import { useModelInputModalityGate } from '../state/input-modalities.ts'
+import type { useConversationCapabilitySelection } from '../state/use-capability-selection.ts'
 import { useConversationComposerMutations } from '../state/use-composer-mutations.ts'
 import { useConversationComposerPreferences } from '../state/use-composer-preferences.ts'
 import type { PreviewScene } from '../state/preview/preview-source.ts'
@@ -28,6 +30,7 @@ import { useConversationMode } from '../state/use-conversation-mode.ts'
 import { useConversationWorkbenchDraftState } from '../state/use-draft-state.ts'
 import { useConversationRuntimeSkillSelection } from '../state/use-runtime-skill-selection.ts'
 import { useComposerGuards } from './composer-guards.ts'
+import { useComposerSkillMenu } from './composer-skill-menu.ts'
 
 export interface SendingInputs {
   runtime: ConversationWorkbenchRuntime
@@ -36,6 +39,8 @@ export interface SendingInputs {
   operationError: Ref<string>
   conversationId: Readonly<Ref<string>>
   followPlace: () => () => boolean
+  capabilities: ReturnType<typeof useConversationCapabilitySelection>
+  openTerminal: () => Promise<void>
   /** What the agent pursues in the conversation. */
   goal: {
     pause: () => Promise<void>
@@ -54,6 +59,7 @@ export interface ComposerField {
 /** What the user writes in each conversation, and its way to the agent. */
 export function useSending(inputs: SendingInputs) {
   const { runtime, binding, creation, operationError, conversationId, followPlace, goal, scene } = inputs
+  const { capabilities, openTerminal } = inputs
   const router = useRouter()
   const signIn = useAuthStore()
   const { catalog, snapshot: models } = useModelCatalog()
@@ -113,8 +119,15 @@ export function useSending(inputs: SendingInputs) {
     conversationId: () => conversationId.value,
     storage: localStorage,
     errorMessage: operationError,
-    selectedCapabilityIds: () => [],
+    selectedCapabilityIds: () => capabilities.selectedIds.value,
     sources: skillSources,
+  })
+  const skillMenu = useComposerSkillMenu({
+    capabilities,
+    skills,
+    drafts,
+    hasTerminal: canShowSurface('terminal'),
+    openTerminal,
   })
   const gate = useModelInputModalityGate(catalog, () => choice.value)
   const guards = useComposerGuards({ drafts, gate, errorMessage: operationError, followPlace })
@@ -167,7 +180,9 @@ export function useSending(inputs: SendingInputs) {
       }
       if (mode?.id === 'goal' && mode.phase === 'selected') await goal.deleteDraft()
       target ??= await runtime.create(creation.value!)
+      if (!bound) await capabilities.bindConversation(target.id)
     } catch (error) {
+      if (target !== bound) target?.close()
       if (isStillHere()) operationError.value = describeError(error, translate('desktop.vnext.conversation.sendFailed'))
       return
     }
@@ -229,6 +244,7 @@ export function useSending(inputs: SendingInputs) {
     ...mutations,
     ...guards,
     skills,
+    ...skillMenu,
     activeModeId,
     availableModeIds: conversationMode.availableModeIds,
     changeMode,

@@ -11,11 +11,14 @@ import { useConversationWorkbenchRuntime } from '../../../agent-runtime/workbenc
 import { canShowSurface } from '../../../workbench-surfaces/panels/surface-panels.ts'
 import { useSurfaceContent } from '../../../workbench-surfaces/surfaces/use-surface-content.ts'
 import { useConversationSurfaces } from '../../../workbench-surfaces/surfaces/use-conversation-surfaces.ts'
+import { openExternalUrl } from '../../../shell/support/external-link.ts'
 import { translate } from '../../../shell/text/translate.ts'
 import { provideUnfinishedAnswers } from '../docks/unfinished-answers.ts'
+import { desktopCapabilitySelection } from '../services/capability-selection.ts'
 import { previewAttention } from '../state/preview/preview-attention.ts'
 import { useConversationWorkbenchPreviewSource } from '../state/preview/preview-source.ts'
 import { useConversationAttentionDock } from '../state/use-attention-dock.ts'
+import { useConversationCapabilitySelection } from '../state/use-capability-selection.ts'
 import { useConversationControllerBinding } from '../state/use-controller-binding.ts'
 import {
   useConversationCreationSelection,
@@ -94,11 +97,19 @@ export function useWorkbench() {
     previewGraph: computed(() => scene.value?.missionGraph),
   })
 
+  const capabilities = useConversationCapabilitySelection({
+    conversationId: () => (isPreview.value ? '' : conversationId.value),
+    errorMessage: operationError,
+    port: desktopCapabilitySelection,
+  })
   const quickAccess = useConversationWorkbenchQuickAccessControls({
-    isNew,
+    conversationId: () => conversationId.value,
     isShown: () => controllerSnapshot.value !== undefined || isPreview.value,
     entries: routeState.activityTimelineEntries,
     missionGraph: routeState.missionGraph,
+    surfaces: conversationSurfaces,
+    capabilities,
+    openUrl: openExternalUrl,
   })
 
   const routeLoader = useConversationWorkbenchRouteLoader({
@@ -141,6 +152,8 @@ export function useWorkbench() {
     operationError,
     conversationId,
     followPlace,
+    capabilities,
+    openTerminal: () => conversationSurfaces.openSurface('terminal'),
     goal: { pause: standingGoals.deactivateMode, deleteDraft: standingGoals.deleteDraft },
     scene,
   })
@@ -166,6 +179,7 @@ export function useWorkbench() {
     missionPlans,
     conversationSurfaces,
     surfaceContent,
+    capabilities,
     quickAccess,
     ...routeLoader,
     ...sending,

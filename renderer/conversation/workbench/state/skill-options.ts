@@ -99,7 +99,7 @@ export function skillOptionsOf(
   return [...ofPlugins, ...ofAgent]
 }
 
-/** What the message asks for already. One that the catalog doesn't know shows its reference. */
+/** What the message asks for already. One that nobody knows shows its reference. */
 export function selectedSkillsOf({ skills, activations }: SkillCatalog, requested: readonly string[]): SelectedSkill[] {
   const whole = activations.filter(({ skillRefs }) => areRequested(skillRefs, requested))
   const covered = new Set(whole.flatMap(({ skillRefs }) => skillRefs))
@@ -115,7 +115,10 @@ export function selectedSkillsOf({ skills, activations }: SkillCatalog, requeste
     ...others.map((ref): SelectedSkill => {
       const skill = skills.find(({ skillRef }) => skillRef === ref)
       const { iconKind } = runtimeSkillDisplay(ref)
-      if (!skill) return { id: UNKNOWN_SKILL + ref, label: ref, iconKind, source: 'runtime' }
+      if (!skill) {
+        const label = skillTexts({ skillRef: ref, title: ref, whenToUse: '', description: '' }).label
+        return { id: UNKNOWN_SKILL + ref, label, iconKind, source: 'runtime' }
+      }
       const { id, iconUrl } = skill
       return { id, label: skillTexts(skill).label, ...(iconUrl && { iconUrl }), iconKind, source: 'runtime' }
     }),
@@ -166,7 +169,8 @@ function pluginTexts({ localizationKey: key, displayName, description }: Compose
   }
 }
 
-function skillTexts({ skillRef, title, whenToUse, description }: SelectableRuntimeSkill) {
+function skillTexts(skill: Pick<SelectableRuntimeSkill, 'skillRef' | 'title' | 'whenToUse' | 'description'>) {
+  const { skillRef, title, whenToUse, description } = skill
   const { localizationKey: key } = runtimeSkillDisplay(skillRef)
   if (!key) return { label: title, description: whenToUse || description }
   return {
