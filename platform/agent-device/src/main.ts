@@ -20,6 +20,11 @@ const COMMANDS: Record<string, (...args: string[]) => Promise<void>> = {
     await readAttachment(process.stdin, process.stdout)
   },
 
+  async 'draw-deck'() {
+    const { answerDrawnDeck } = await import('./presentations/draw-deck-command.ts')
+    await answerDrawnDeck(import.meta.filename, process.stdin, process.stdout)
+  },
+
   async 'workspace-file-removal'() {
     const { removeWorkspaceFile } = await import('./files/workspace-file-removal.ts')
     const request = JSON.parse(await text(process.stdin)) as Parameters<typeof removeWorkspaceFile>[0]

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { createTurns } from '@quillstead/desktop-host-storage/turns'
+import { unlessAborted } from '@quillstead/desktop-host-storage/unless-aborted'
 import type { ContentStore } from '../content/content-store.ts'
 import type { RunJournal } from '../ledger/run-journal.ts'
 import { readInProcess } from './attachment-process.ts'
@@ -81,14 +82,4 @@ interface Outcome {
   picture?: Omit<PictureForModels, 'smaller'>
   /** The id of what was read. Nothing where there is no text, or the picture can stay as it is. */
   content?: string
-}
-
-function unlessAborted<Result>(signal: AbortSignal | undefined, work: Promise<Result>): Promise<Result> {
-  if (!signal) return work
-  return new Promise((resolve, reject) => {
-    const stop = (): void => reject(signal.reason as Error)
-    signal.addEventListener('abort', stop, { once: true })
-    void work.then(resolve, reject).finally(() => signal.removeEventListener('abort', stop))
-    if (signal.aborted) stop()
-  })
 }

@@ -1,6 +1,6 @@
 import type { Readable, Writable } from 'node:stream'
 import { buffer } from 'node:stream/consumers'
-import { Worker } from 'node:worker_threads'
+import { watchOverProcess } from '../process-watch.ts'
 import type { DocumentKind } from './document.ts'
 
 /** What the device asks of a process of its own: a line of JSON, and then the attachment. */
@@ -14,12 +14,11 @@ export interface AttachmentReply {
   picture?: { mediaType: string; width: number; height: number }
 }
 
-const MAX_MS = 30_000
-const MAX_BYTES = 1024 * 1024 * 1024
+const LIMITS = { ms: 30_000, bytes: 1024 * 1024 * 1024 }
 
 /** Whoever has made the file may want to stop the device, so it is read apart from it, and not for long. */
 export async function readAttachment(input: Readable, output: Writable): Promise<void> {
-  watchOverProcess()
+  watchOverProcess(LIMITS)
   const all = await buffer(input)
   const end = all.indexOf('\n')
   const request = JSON.parse(all.subarray(0, end).toString()) as AttachmentRequest
@@ -43,14 +42,4 @@ async function read(
   const { modelPicture } = await import('./pictures.ts')
   const { bytes: content, ...picture } = await modelPicture(bytes)
   return { reply: { picture }, content }
-}
-
-/** From a thread of its own, since the file may keep this one busy for ever. Limits of the heap don't count buffers. */
-function watchOverProcess(): void {
-  const watch = `
-    const parent = process.ppid
-    const end = () => process.kill(process.pid, 'SIGKILL')
-    setTimeout(end, ${MAX_MS})
-    setInterval(() => (process.memoryUsage.rss() > ${MAX_BYTES} || process.ppid !== parent) && end(), 50)`
-  new Worker(watch, { eval: true, execArgv: [] }).unref()
 }

@@ -1,0 +1,26 @@
+import type { Readable, Writable } from 'node:stream'
+import { text } from 'node:stream/consumers'
+import { isMainThread, Worker } from 'node:worker_threads'
+import type { DeckAnswer } from '@quillstead/office-engine/deck/deck-drawer'
+import { type DeckRequest, drawDeck } from '@quillstead/office-engine/deck/draw-deck'
+import { watchOverProcess } from '../process-watch.ts'
+
+const LIMITS = { ms: 60_000, bytes: 3 * 1024 * 1024 * 1024 }
+
+/** Runs again in each thread that helps to draw. Whoever has made the deck may want to stop the device, so it is drawn apart from it, and not for long. */
+export async function answerDrawnDeck(program: string, input: Readable, output: Writable): Promise<void> {
+  if (!isMainThread) {
+    const { paintSlides } = await import('@quillstead/office-engine/deck/paint-slides')
+    return paintSlides()
+  }
+  watchOverProcess(LIMITS)
+  const request = JSON.parse(await text(input)) as DeckRequest
+  const answer: DeckAnswer = await drawDeck(
+    request,
+    (workerData) => new Worker(program, { argv: ['draw-deck'], workerData }),
+  ).then(
+    (deck) => ({ deck }),
+    (error: Error) => ({ error: error.message }),
+  )
+  output.end(JSON.stringify(answer))
+}

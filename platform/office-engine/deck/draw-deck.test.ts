@@ -1,0 +1,142 @@
+import { readFileSync } from 'node:fs'
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { initWasm, Resvg } from '@resvg/resvg-wasm'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { chart, chartPart, deck, picture, table, type TestSlide, textBox, timing } from './deck.fixture.ts'
+import { runDrawDeck } from './deck-drawer.ts'
+import type { DrawnDeck } from './draw-deck.ts'
+import { openDeck } from './open-deck.ts'
+import type { DeckScenes } from './scenes.ts'
+
+const PROGRAM = path.join(import.meta.dirname, '../../agent-device/src/main.ts')
+
+let folder = ''
+beforeAll(async () => {
+  folder = await mkdtemp(path.join(tmpdir(), 'decks-'))
+  await initWasm(readFileSync(fileURLToPath(import.meta.resolve('@resvg/resvg-wasm/index_bg.wasm'))))
+})
+afterAll(() => rm(folder, { recursive: true }))
+
+async function draw(bytes: Uint8Array, maxPages?: number): Promise<DrawnDeck> {
+  const file = path.join(folder, 'deck.pptx')
+  await writeFile(file, bytes)
+  return runDrawDeck(PROGRAM, { file, folder: path.join(folder, 'drawn'), scenes: true, maxPages })
+}
+
+/** One pixel. */
+const RED = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR4nGP8z8DwHwAFBQIAgJbjwgAAAABJRU5ErkJggg==',
+  'base64',
+)
+
+/** The colours at some places of a drawn slide of 1280 × 720 pixels. */
+async function coloursOf(file: string, places: readonly (readonly [number, number])[]): Promise<string[]> {
+  const href = `data:image/png;base64,${(await readFile(file)).toString('base64')}`
+  const { pixels } = new Resvg(
+    `<svg xmlns="http://www.w3.org/2000/svg" width="1280" height="720"><image width="1280" height="720" href="${href}"/></svg>`,
+  ).render()
+  return places.map(([x, y]) =>
+    Buffer.from(pixels.subarray((y * 1280 + x) * 4, (y * 1280 + x) * 4 + 3)).toString('hex'),
+  )
+}
+
+const at = (id: number, x: number, y: number, width: number, height: number) => ({ id, x, y, width, height })
+
+test('slides become pictures, with their texts, tables, charts and pictures', async () => {
+  const full: TestSlide = {
+    shapes:
+      textBox(at(5, 0, 0, 600, 100), 'Report 季度', { run: 'sz="4800" b="1"' }) +
+      table(at(6, 10, 300, 600, 200), [['AAAA'], ['BBBB'], ['CCCC']]) +
+      chart(at(7, 640, 300, 600, 400), 'c1') +
+      picture(at(8, 700, 50, 100, 100), 'p1'),
+    relations: { c1: '../charts/chart1.xml', p1: '../media/image1.png' },
+  }
+  const parts = { 'ppt/charts/chart1.xml': chartPart({ North: 3, South: 5 }), 'ppt/media/image1.png': RED }
+  const bytes = deck([full, { shapes: textBox(at(5, 0, 0, 1280, 720), '', { fill: '0000FF' }) }], parts)
+  const { pages, scenes, simplified } = await draw(bytes)
+  expect(pages).toMatchObject([
+    { id: '256', width: 1600, height: 900 },
+    { id: '257', width: 1600, height: 900 },
+  ])
+  expect(simplified).toEqual([])
+  expect(
+    await coloursOf(pages[0]!.file, [
+      [750, 100],
+      [900, 100],
+      [1110, 600],
+    ]),
+  ).toEqual(['ff0000', 'ffffff', '2b6cb0'])
+  expect(await coloursOf(pages[1]!.file, [[640, 360]])).toEqual(['0000ff'])
+
+  const { pages: played } = JSON.parse(await readFile(scenes!, 'utf8')) as DeckScenes
+  const [layer] = played[0]!.layers
+  expect(layer).not.toMatch(/<text|base64/)
+  expect(layer).toContain('ppt/media/image1.png')
+  // Each row of the table has a height of its own.
+  const rows = [...layer!.matchAll(/<g transform="translate\(0, ([\d.]+)\)"/g)].map(([, top]) => Number(top))
+  expect(new Set(rows).size).toBe(3)
+
+  expect((await draw(bytes)).pages).toEqual(pages)
+  expect(await readdir(path.join(folder, 'drawn'))).toHaveLength(1)
+})
+
+test('what comes with a click is a layer of its own, and no click is dead', async () => {
+  const effect = { preset: 10, kind: 'entr', start: 'clickEffect' } as const
+  const shapes = [2, 3, 4, 5].map((id) => textBox(at(id, id * 100, 0, 90, 90), `Text ${id}`)).join('')
+  const clicks = [
+    [
+      { ...effect, shape: 3, duration: 700 },
+      { ...effect, shape: 4, preset: 1, start: 'afterEffect', delay: 200 } as const,
+    ],
+    [{ ...effect, shape: 3, kind: 'emph', preset: 6 } as const],
+    [{ ...effect, shape: 3, kind: 'exit', preset: 2 } as const],
+  ]
+  const { scenes, simplified } = await draw(deck([{ shapes, timing: timing(clicks) }]))
+  expect(simplified).toHaveLength(2)
+  const [slide] = (JSON.parse(await readFile(scenes!, 'utf8')) as DeckScenes).pages
+  expect(slide).toMatchObject({ width: 1280, height: 720, hidden: [1, 2] })
+  expect(slide!.layers).toHaveLength(4)
+  expect(slide!.steps).toEqual([
+    {
+      isAutomatic: false,
+      effects: [
+        { layer: 1, isShown: true, start: 0, duration: 700 },
+        { layer: 2, isShown: true, start: 200, duration: 0 },
+      ],
+    },
+    { isAutomatic: false, effects: [{ layer: 1, isShown: false, start: 0, duration: 0 }] },
+  ])
+})
+
+test('a picture of too many pixels is left out, and the others show', async () => {
+  const huge = Buffer.from(RED)
+  huge.writeUInt32BE(40_000, 16)
+  huge.writeUInt32BE(40_000, 20)
+  const shapes = picture(at(5, 0, 0, 100, 100), 'p1') + picture(at(6, 200, 0, 100, 100), 'p2')
+  const relations = { p1: '../media/image1.png', p2: '../media/image2.png' }
+  const parts = { 'ppt/media/image1.png': huge, 'ppt/media/image2.png': RED }
+  const { pages, simplified } = await draw(deck([{ shapes, relations }], parts))
+  expect(simplified).toEqual([expect.stringMatching(/image1\.png is left out.*40000 × 40000/)])
+  expect(
+    await coloursOf(pages[0]!.file, [
+      [50, 50],
+      [250, 50],
+    ]),
+  ).toEqual(['ffffff', 'ff0000'])
+})
+
+test('a deck that is too long is refused with a sentence, and never drawn in part', async () => {
+  await expect(draw(deck([{ shapes: '' }, { shapes: '' }]), 1)).rejects.toThrow('more than 1 slides')
+})
+
+const BOMB = { 'ppt/media/a.bin': new Uint8Array(65 * 1024 * 1024) }
+test.each([
+  ['no archive', () => Buffer.from('Hello'), 'damaged'],
+  ['an archive that holds too much', () => deck([{ shapes: '' }], BOMB), 'too much'],
+  ['a deck without slides', () => deck([]), 'no slides'],
+])('%s is refused before anything is drawn', (_, bytes, message) => {
+  expect(() => openDeck(bytes())).toThrow(message)
+})

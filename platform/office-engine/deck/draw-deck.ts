@@ -1,0 +1,180 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { readFile, mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { availableParallelism } from 'node:os'
+import path from 'node:path'
+import type { Worker } from 'node:worker_threads'
+import { hasCode } from '@quillstead/desktop-host-storage/has-code'
+import { indexFonts } from './font-index.ts'
+import { keepRecentDecks, touchDeck } from './kept-decks.ts'
+import { DeckError, type OpenDeck, openDeck } from './open-deck.ts'
+import type { PaintedSlide, PaintingData, PaintingJob } from './paint-slides.ts'
+import { type DeckScenes, SCENES_VERSION } from './scenes.ts'
+import { drawSlides } from './slide-drawings.ts'
+
+export interface DeckRequest {
+  /** The .pptx. */
+  file: string
+  /** Where all drawn decks lie. */
+  folder: string
+  /** Also for playing. */
+  scenes?: true
+  /** A longer deck is refused, and never drawn in part. */
+  maxPages?: number
+}
+
+export interface DrawnDeck {
+  sourceSha256: string
+  rendererSha256: string
+  settingsSha256: string
+  pages: DrawnPage[]
+  /** A file with `DeckScenes`. */
+  scenes?: string
+  /** What was drawn otherwise, in words. */
+  simplified: string[]
+}
+
+export interface DrawnPage {
+  id: string
+  file: string
+  width: number
+  height: number
+  byteLength: number
+  sha256: string
+}
+
+/** Starts a thread that runs `paintSlides` with this data. */
+export type StartPainter = (data: PaintingData) => Worker
+
+const MAX_PAGES = 256
+const MAX_THREADS = 4
+const MAX_REMARKS = 100
+
+/** Draws every slide as a picture, or answers what was drawn before. */
+export async function drawDeck(request: DeckRequest, startPainter: StartPainter): Promise<DrawnDeck> {
+  const { file, folder, scenes, maxPages = MAX_PAGES } = request
+  const bytes = await readFile(file)
+  const sourceSha256 = sha256(bytes)
+  const rendererSha256 = await engineDigest()
+  const settingsSha256 = sha256(indexFonts().fingerprint)
+  const place = path.join(
+    folder,
+    [sourceSha256, rendererSha256, settingsSha256].map((digest) => digest.slice(0, 20)).join('-'),
+  )
+  const digests = { sourceSha256, rendererSha256, settingsSha256 }
+
+  const deck = (await findDeck(place)) ?? (await draw())
+  if (deck.pages.length > maxPages) throw tooLong(maxPages)
+  await touchDeck(place)
+  return {
+    ...digests,
+    pages: deck.pages.map((page) => ({ ...page, file: path.join(place, page.file) })),
+    ...(scenes && { scenes: path.join(place, SCENES_FILE) }),
+    simplified: deck.simplified,
+  }
+
+  async function draw(): Promise<KeptDeck> {
+    const opened = openDeck(bytes)
+    if (opened.slides.length > maxPages) throw tooLong(maxPages)
+    // Others see the folder once everything is in it.
+    const temporary = `${place}.${randomUUID()}`
+    await mkdir(temporary, { recursive: true, mode: 0o700 })
+    try {
+      const drawn = await paintDeck(opened, temporary, startPainter)
+      await rename(temporary, place).catch((error: unknown) => {
+        // Another process was faster.
+        if (!hasCode(error, 'ENOTEMPTY', 'EEXIST', 'EPERM')) throw error
+      })
+      return drawn
+    } finally {
+      await rm(temporary, { recursive: true, force: true })
+      await keepRecentDecks(folder)
+    }
+  }
+}
+
+type KeptDeck = Pick<DrawnDeck, 'pages' | 'simplified'>
+
+const DECK_FILE = 'deck.json'
+const SCENES_FILE = 'scenes.json'
+
+async function findDeck(place: string): Promise<KeptDeck | undefined> {
+  try {
+    return JSON.parse(await readFile(path.join(place, DECK_FILE), 'utf8')) as KeptDeck
+  } catch (error) {
+    if (hasCode(error, 'ENOENT')) return undefined
+    throw error
+  }
+}
+
+async function paintDeck(deck: OpenDeck, folder: string, startPainter: StartPainter): Promise<KeptDeck> {
+  const { svgs, simplified } = await drawSlides(deck)
+  const jobs = deck.slides.map(({ id, xml }, index) => ({ id, svg: svgs[index]!, xml }))
+  const slides = await paintAll(jobs, { folder, pictures: shared(deck.pictures) }, startPainter)
+  const remarks = slides.flatMap((slide, index) => slide.simplified.map((remark) => `Slide ${index + 1}: ${remark}`))
+  const drawn = {
+    pages: slides.map(({ scene: _, simplified: __, ...page }) => page),
+    simplified: [...new Set([...deck.leftOut, ...simplified, ...remarks])].slice(0, MAX_REMARKS),
+  }
+  const scenes: DeckScenes = { version: SCENES_VERSION, pages: slides.map(({ scene }) => scene) }
+  await writeFile(path.join(folder, SCENES_FILE), JSON.stringify(scenes))
+  await writeFile(path.join(folder, DECK_FILE), JSON.stringify(drawn))
+  return drawn
+}
+
+/** Each thread takes the next slide when it is done with one. */
+async function paintAll(
+  jobs: readonly PaintingJob[],
+  data: PaintingData,
+  startPainter: StartPainter,
+): Promise<PaintedSlide[]> {
+  const painted: PaintedSlide[] = []
+  let next = 0
+  const threads = Array.from({ length: Math.min(MAX_THREADS, availableParallelism(), jobs.length) }, () =>
+    startPainter(data),
+  )
+  try {
+    await Promise.all(
+      threads.map(async (thread) => {
+        while (next < jobs.length) {
+          const index = next
+          next += 1
+          painted[index] = await paintOne(thread, jobs[index]!)
+        }
+      }),
+    )
+    return painted
+  } finally {
+    await Promise.all(threads.map((thread) => thread.terminate()))
+  }
+}
+
+function paintOne(thread: Worker, job: PaintingJob): Promise<PaintedSlide> {
+  const { promise, resolve, reject } = Promise.withResolvers<PaintedSlide>()
+  thread.once('message', resolve)
+  thread.once('error', reject)
+  thread.postMessage(job)
+  return promise.finally(() => thread.off('error', reject))
+}
+
+function shared(pictures: ReadonlyMap<string, Uint8Array>): Map<string, Uint8Array> {
+  return new Map(
+    [...pictures].map(([name, bytes]) => {
+      const copy = new Uint8Array(new SharedArrayBuffer(bytes.length))
+      copy.set(bytes)
+      return [name, copy]
+    }),
+  )
+}
+
+/** Chunks of the built program bear the digests of what they import in their names, so this one stands for all. */
+async function engineDigest(): Promise<string> {
+  return sha256(await readFile(import.meta.filename))
+}
+
+function tooLong(maxPages: number): DeckError {
+  return new DeckError('too_long', `This presentation has more than ${maxPages} slides`)
+}
+
+function sha256(content: string | Uint8Array): string {
+  return createHash('sha256').update(content).digest('hex')
+}

@@ -1,0 +1,227 @@
+import type { FontStyle } from './font-index.ts'
+import type { FontRun, ShapedText, Shaper } from './shaper.ts'
+import type { SvgElement } from './svg-tree.ts'
+
+/** Puts outlines in the place of all texts of a drawing, so it looks the same wherever it is drawn. */
+export function outlineTexts(element: SvgElement, shaper: Shaper): void {
+  element.children = element.children.flatMap((child) => {
+    if (typeof child === 'string') return child
+    if (child.name === 'text') return outlinesOf(child, shaper)
+    outlineTexts(child, shaper)
+    return child
+  })
+}
+
+function outlinesOf(text: SvgElement, shaper: Shaper): SvgElement[] {
+  const lines: Line[] = []
+  let y = 0
+  for (const { content, attributes } of piecesOf(text, {}, true)) {
+    const { x, dy = '0' } = attributes.own
+    if (attributes.own.y !== undefined) y = Number(attributes.own.y)
+    y += Number(dy)
+    if (x !== undefined || lines.length === 0) {
+      lines.push({
+        x: Number(x ?? 0) + Number(attributes.own.dx ?? 0),
+        anchor: attributes.all['text-anchor'],
+        pieces: [],
+      })
+    }
+    lines.at(-1)!.pieces.push(...shapePieces(content, attributes.all, y, shaper))
+  }
+  const outlines = lines.flatMap(outlineLine)
+  const { transform } = text.attributes
+  return transform ? [{ name: 'g', attributes: { transform }, children: outlines }] : outlines
+}
+
+/** What stands behind one another from a place of its own on. */
+interface Line {
+  x: number
+  anchor: string | undefined
+  pieces: Piece[]
+}
+
+/** In one font and look. */
+interface Piece {
+  shaped: ShapedText
+  size: number
+  /** Of its widths. */
+  stretch: number
+  y: number
+  look: TextLook
+}
+
+interface TextLook {
+  fill: Record<string, string>
+  decoration: string
+  /** For fonts that have no bold or slanted signs themselves. */
+  isThickened: boolean
+  isSlanted: boolean
+}
+
+interface TextPiece {
+  content: string
+  /** `own` holds those that place this piece, `all` also those of the elements around it. */
+  attributes: { own: Record<string, string>; all: Record<string, string> }
+}
+
+const PLACES = ['x', 'y', 'dx', 'dy']
+
+function* piecesOf(element: SvgElement, outer: Record<string, string>, isFirst: boolean): Generator<TextPiece> {
+  const all = { ...outer, ...element.attributes }
+  // A place counts for the first sign of an element only.
+  let own = Object.fromEntries(PLACES.flatMap((name) => (name in element.attributes ? [[name, all[name]!]] : [])))
+  if (isFirst) yield { content: '', attributes: { own, all } }
+  if (isFirst) own = {}
+  for (const child of element.children) {
+    if (typeof child !== 'string') yield* piecesOf(child, all, false)
+    else yield { content: child, attributes: { own, all } }
+    own = {}
+  }
+}
+
+function shapePieces(content: string, attributes: Record<string, string>, y: number, shaper: Shaper): Piece[] {
+  const style = { isBold: attributes['font-weight'] === 'bold', isItalic: attributes['font-style'] === 'italic' }
+  const families = familiesOf(attributes['font-family'])
+  const shift = BASELINE_SHIFTS.get(attributes['baseline-shift'] ?? '')
+  const size = sizeOf(attributes['font-size']) * (shift?.scale ?? 1)
+  const baseline = y - (shift?.rise ?? 0) * size + (BASELINES.get(attributes['dominant-baseline'] ?? '') ?? 0) * size
+  const decoration = attributes['text-decoration'] ?? ''
+  const fill = Object.fromEntries(LOOKS.flatMap((name) => (name in attributes ? [[name, attributes[name]!]] : [])))
+  return shaper.runs(readableSigns(content, families), families, style).map((run) => ({
+    shaped: shaper.shape(run),
+    size,
+    stretch: stretchOf(run, families[0]),
+    y: baseline,
+    look: { fill, decoration, ...missingStyle(run, style) },
+  }))
+}
+
+/** Lines were broken by the widths of the font that was asked for, so one that is wider gets narrower. */
+function stretchOf({ face }: FontRun, family = ''): number {
+  const isWide = face !== undefined && face.families.some((name) => WIDE_FAMILIES.includes(name))
+  return isWide ? (NARROW_FAMILIES[family.toLowerCase()] ?? 1) : 1
+}
+
+const WIDE_FAMILIES = ['arial', 'liberation sans', 'helvetica']
+/** How wide they are beside those. */
+const NARROW_FAMILIES: Record<string, number> = { calibri: 0.89, 'calibri light': 0.88, 'gill sans mt': 0.92 }
+
+function missingStyle({ face }: FontRun, { isBold, isItalic }: FontStyle): Pick<TextLook, 'isThickened' | 'isSlanted'> {
+  return {
+    isThickened: isBold && face !== undefined && face.weight < 600,
+    isSlanted: isItalic && face !== undefined && !face.isItalic,
+  }
+}
+
+function outlineLine({ x, anchor, pieces }: Line): SvgElement[] {
+  const width = pieces.reduce((sum, piece) => sum + widthOf(piece), 0)
+  let start = x - width * (anchor === 'middle' ? 0.5 : anchor === 'end' ? 1 : 0)
+  return pieces.flatMap((piece) => {
+    const path = pathOf(piece, start) + decorationOf(piece, start)
+    start += widthOf(piece)
+    if (path === '') return []
+    return { name: 'path', attributes: { ...piece.look.fill, ...thickness(piece), d: path }, children: [] }
+  })
+}
+
+function widthOf({ shaped, size, stretch }: Piece): number {
+  return shaped.width * size * stretch
+}
+
+const SLANT = 0.2
+
+function pathOf({ shaped, size, stretch, y, look }: Piece, start: number): string {
+  const slant = look.isSlanted ? SLANT : 0
+  let path = ''
+  for (const glyph of shaped.glyphs) {
+    for (const { type, values } of glyph.outline) {
+      path += type
+      for (let index = 0; index < values.length; index += 2) {
+        const up = values[index + 1]! + glyph.y
+        const right = values[index]! + glyph.x + up * slant
+        path += `${index > 0 ? ' ' : ''}${round(start + right * size * stretch)} ${round(y - up * size)}`
+      }
+    }
+  }
+  return path
+}
+
+/** Lines below and through a text. */
+function decorationOf(piece: Piece, start: number): string {
+  const { size, y, look } = piece
+  const line = (rise: number): string => {
+    const [left, right] = [round(start), round(start + widthOf(piece))]
+    const [top, bottom] = [round(y - rise * size), round(y - (rise - 0.06) * size)]
+    return `M${left} ${top}L${right} ${top}L${right} ${bottom}L${left} ${bottom}Z`
+  }
+  const below = look.decoration.includes('underline') ? line(-0.08) : ''
+  return below + (look.decoration.includes('line-through') ? line(0.3) : '')
+}
+
+function thickness({ size, look }: Piece): Record<string, string> {
+  if (!look.isThickened || 'stroke' in look.fill) return {}
+  return { stroke: look.fill.fill ?? '#000', 'stroke-width': String(round(size / 30)) }
+}
+
+function round(value: number): number {
+  return Math.round(value * 100) / 100
+}
+
+const LOOKS = ['fill', 'fill-opacity', 'stroke', 'stroke-width', 'stroke-opacity', 'paint-order', 'opacity']
+const DEFAULT_SIZE = 24
+const PIXELS_PER_POINT = 4 / 3
+
+function sizeOf(size: string | undefined): number {
+  if (size === undefined) return DEFAULT_SIZE
+  return Number.parseFloat(size) * (size.endsWith('pt') ? PIXELS_PER_POINT : 1)
+}
+
+const BASELINE_SHIFTS = new Map([
+  ['super', { scale: 0.66, rise: 0.5 }],
+  ['sub', { scale: 0.66, rise: -0.2 }],
+])
+
+/** How far below its place the baseline lies, in ems. */
+const BASELINES = new Map([
+  ['central', 0.35],
+  ['hanging', 0.8],
+])
+
+/** The names in the order of preference, each followed by fonts of the same widths. */
+function familiesOf(list = 'sans-serif'): string[] {
+  const names = list.split(',').map((name) => name.trim().replace(/^'(.*)'$/, '$1'))
+  return names.flatMap((name) => [name, ...(SAME_WIDTHS[name.toLowerCase()] ?? [])])
+}
+
+const SAME_WIDTHS: Record<string, readonly string[]> = {
+  arial: ['Liberation Sans', 'Arimo', 'Helvetica'],
+  helvetica: ['Arial', 'Liberation Sans', 'Arimo'],
+  'arial narrow': ['Liberation Sans Narrow'],
+  'times new roman': ['Liberation Serif', 'Tinos', 'Times'],
+  'courier new': ['Liberation Mono', 'Cousine', 'Courier'],
+  calibri: ['Carlito'],
+  cambria: ['Caladea'],
+  georgia: ['Gelasio'],
+  serif: ['Times New Roman', 'Liberation Serif', 'Times', 'DejaVu Serif'],
+  'sans-serif': ['Arial', 'Liberation Sans', 'Helvetica', 'DejaVu Sans'],
+}
+
+/** Bullets name symbol fonts that few computers have, in which letters stand for signs. */
+function readableSigns(text: string, families: readonly string[]): string {
+  const signs = families.map((family) => SYMBOL_SIGNS[family.toLowerCase()]).find((known) => known !== undefined)
+  if (!signs) return text
+  // The same letters also stand in the private area.
+  const letterOf = (sign: string): string =>
+    /[\uf000-\uf0ff]/.test(sign) ? String.fromCharCode(sign.charCodeAt(0) & 0xff) : sign
+  return Array.from(text, (sign) => signs[letterOf(sign)] ?? sign).join('')
+}
+
+const SYMBOL_SIGNS: Record<string, Record<string, string>> = {
+  wingdings: signsFor('lmnopqrstuvw§¨ØàüûþŸ\u009f¡«ÿèð', '●❍■□❐❑❒⬧⧫◆❖⬥▪◻➢→✓✗☑••○★⊞➔⇨'),
+  symbol: signsFor('·¨Þ®-', '•♦⇒→−'),
+}
+
+function signsFor(letters: string, signs: string): Record<string, string> {
+  const each = Array.from(signs)
+  return Object.fromEntries(Array.from(letters, (letter, index) => [letter, each[index]!]))
+}

@@ -1,0 +1,83 @@
+import { createHash } from 'node:crypto'
+import { readFile, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { parentPort, workerData } from 'node:worker_threads'
+import { initWasm, Resvg } from '@resvg/resvg-wasm'
+import { indexFonts } from './font-index.ts'
+import { outlineTexts } from './outline-text.ts'
+import { type ScenePage, sceneOf } from './scenes.ts'
+import { createShaper } from './shaper.ts'
+import { pictureAddress } from './slide-drawings.ts'
+import { parseSvg, writeSvg } from './svg-tree.ts'
+
+/** What a painting thread gets with its start. */
+export interface PaintingData {
+  folder: string
+  /** By their paths in the presentation, in memory that all threads share. */
+  pictures: ReadonlyMap<string, Uint8Array>
+}
+
+export interface PaintingJob {
+  id: string
+  svg: string
+  /** The slide itself. */
+  xml: string
+}
+
+export interface PaintedSlide {
+  id: string
+  /** Within the folder. */
+  file: string
+  width: number
+  height: number
+  byteLength: number
+  sha256: string
+  scene: ScenePage
+  simplified: readonly string[]
+}
+
+const WIDTH = 1600
+const MAX_HEIGHT = 8192
+
+/** Runs in threads of its own: draws slides as they come, and answers each. */
+export async function paintSlides(): Promise<void> {
+  const port = parentPort
+  if (!port) throw new Error('Slides are painted in threads')
+  const { folder, pictures } = workerData as PaintingData
+  await initWasm(await readFile(fileURLToPath(import.meta.resolve('@resvg/resvg-wasm/index_bg.wasm'))))
+  const shaper = createShaper(indexFonts())
+  const byAddress = new Map([...pictures].map(([name, bytes]) => [pictureAddress(name), bytes]))
+
+  async function paint({ id, svg, xml }: PaintingJob): Promise<PaintedSlide> {
+    const drawing = parseSvg(svg)
+    outlineTexts(drawing, shaper)
+    const { page: scene, simplified } = sceneOf(id, drawing, xml)
+    const { png, ...size } = draw(writeSvg(drawing), scene, byAddress)
+    const sha256 = createHash('sha256').update(png).digest('hex')
+    const file = `${id}.png`
+    await writeFile(path.join(folder, file), png)
+    return { id, file, ...size, byteLength: png.length, sha256, scene, simplified }
+  }
+
+  port.on('message', (job: PaintingJob) => void paint(job).then((slide) => port.postMessage(slide)))
+}
+
+function draw(svg: string, page: ScenePage, pictures: ReadonlyMap<string, Uint8Array>) {
+  const width = Math.max(1, Math.floor(Math.min(WIDTH, (MAX_HEIGHT * page.width) / page.height)))
+  const drawing = new Resvg(svg, { fitTo: { mode: 'width', value: width }, font: { loadSystemFonts: false } })
+  try {
+    for (const address of new Set(drawing.imagesToResolve() as string[])) {
+      const picture = pictures.get(address)
+      if (picture) drawing.resolveImage(address, picture)
+    }
+    const image = drawing.render()
+    try {
+      return { width: image.width, height: image.height, png: image.asPng() }
+    } finally {
+      image.free()
+    }
+  } finally {
+    drawing.free()
+  }
+}
