@@ -1,5 +1,13 @@
 import { isUnsafeHtmlUrl } from 'markstream-vue'
-import { h, withDirectives, type Directive, type FunctionalComponent, type VNode } from 'vue'
+import { h, inject, withDirectives, type Directive, type FunctionalComponent, type VNode } from 'vue'
+import {
+  describeImage,
+  DOCUMENT_IMAGE_LOCATOR,
+  fileNameOf,
+  type ImageLocator,
+  isLoadableImage,
+  showLocatedImage,
+} from './document-images.ts'
 import type { MarkdownNode } from './markdown-node.ts'
 import MarkdownFormula from './MarkdownFormula.vue'
 import QuillsteadCodeBlockNode from './QuillsteadCodeBlockNode.vue'
@@ -86,14 +94,11 @@ function drawLink({ href = '', loading, children }: MarkdownNode): VNode {
   return h('a', { href: isUsable ? href : undefined }, drawAll(children))
 }
 
-/** Addresses that the page may load images from. */
-const LOADABLE = /^(?:https?:|blob:|data:image\/|(?:quillstead|tavel)-(?:attachment|avatar|preview):)/i
-
 function drawImage({ src = '', alt = '', title, loading }: MarkdownNode): VNode {
   const source = src.trim()
   // A half written address would ask for something else.
-  const isLoadable = !loading && LOADABLE.test(source)
-  return h('img', {
+  const isLoadable = !loading && isLoadableImage(source)
+  const image = h('img', {
     src: isLoadable ? source : undefined,
     'data-source': source,
     alt: alt || (isLoadable ? '' : fileNameOf(source)),
@@ -103,17 +108,21 @@ function drawImage({ src = '', alt = '', title, loading }: MarkdownNode): VNode 
     referrerpolicy: 'no-referrer',
     onError: showDescription,
   })
+  const locate = inject(DOCUMENT_IMAGE_LOCATOR, undefined)
+  return isLoadable || loading || !locate ? image : withDirectives(image, [[locatedImage, { source, locate }]])
 }
 
-/** Where there is no image, the styles draw its description. */
 function showDescription({ currentTarget: image }: Event) {
-  if (!(image instanceof HTMLImageElement)) return
-  image.alt ||= fileNameOf(image.src)
-  image.removeAttribute('src')
+  if (image instanceof HTMLImageElement) describeImage(image)
 }
 
-function fileNameOf(source: string): string {
-  return /[^/\\]+\.\w+$/.exec(source)?.[0] ?? ''
+const locatedImage: Directive<HTMLImageElement, { source: string; locate: ImageLocator }> = {
+  created(image, { value }) {
+    showLocatedImage(image, value.source, value.locate)
+  },
+  updated(image, { value, oldValue }) {
+    if (value.source !== oldValue?.source) showLocatedImage(image, value.source, value.locate)
+  },
 }
 
 /** Other texts on the page may have footnotes of the same name, so an address won't do. */

@@ -21,9 +21,11 @@ import { redoCommand, undoCommand } from '@milkdown/kit/plugin/history'
 import { uploadConfig } from '@milkdown/kit/plugin/upload'
 import type { Node } from '@milkdown/kit/prose/model'
 import { EditorState, Plugin } from '@milkdown/kit/prose/state'
+import type { NodeViewConstructor } from '@milkdown/kit/prose/view'
 import { $prose } from '@milkdown/kit/utils'
 import { createDiagramPreviewBlock } from './diagram-preview-block.ts'
 import type { ImageUploader } from './document-image-upload.ts'
+import { describeImage, type ImageLocator, isLoadableImage, showLocatedImage } from './document-images.ts'
 import { formatOf, setLevel, toggleMark, type TextFormat, type TextMark } from './text-format.ts'
 import { describeControls } from './visual-editor-controls.ts'
 import './code.css'
@@ -53,6 +55,8 @@ export interface VisualEditorOptions {
   markdown: string
   placeholder: string
   upload: ImageUploader
+  /** For images that lie beside the document. */
+  locateImage?: ImageLocator
   /** Called a moment after the last of several changes. */
   onChange(): void
   /** Called with each change of the selection, or of what is written there next. */
@@ -98,6 +102,7 @@ export async function createVisualEditor(options: VisualEditorOptions): Promise<
   builder.editor.use(
     $prose(() => new Plugin({ view: () => ({ update: ({ state }) => options.onSelect(formatOf(state)) }) })),
   )
+  if (options.locateImage) builder.editor.use(drawLocatedImages(options.locateImage))
   builder.on((listeners) => listeners.markdownUpdated(options.onChange))
   const editor = await builder.create()
 
@@ -125,6 +130,20 @@ export async function createVisualEditor(options: VisualEditorOptions): Promise<
       await builder.destroy()
     },
   }
+}
+
+/** The document keeps the address as it is written. */
+function drawLocatedImages(locate: ImageLocator) {
+  const image: NodeViewConstructor = ({ attrs }) => {
+    const { src, alt, title } = attrs as { src: string; alt: string; title: string }
+    const dom = document.createElement('img')
+    Object.assign(dom, { alt, title })
+    dom.addEventListener('error', () => describeImage(dom))
+    if (isLoadableImage(src)) dom.src = src
+    else showLocatedImage(dom, src, locate)
+    return { dom }
+  }
+  return $prose(() => new Plugin({ props: { nodeViews: { image } } }))
 }
 
 /** Only blocks that differ are drawn anew, so the reader keeps the place. */
