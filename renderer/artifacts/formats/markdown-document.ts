@@ -6,6 +6,7 @@ import { mathFromMarkdown } from 'mdast-util-math'
 import { frontmatter } from 'micromark-extension-frontmatter'
 import { gfm } from 'micromark-extension-gfm'
 import { math } from 'micromark-extension-math'
+import { knownSafety, type VisualEditingSafety } from './visual-editing-safety.ts'
 
 export interface MarkdownDocument {
   profile: 'gfm-frontmatter-math/1'
@@ -23,16 +24,7 @@ export interface MarkdownBlock {
   text: string
 }
 
-/** Whether the visual editor can hold a text, and what is in the way. */
-export interface VisualEditingSafety {
-  safe: boolean
-  unsupportedNodeTypes: string[]
-  issues: { type: string; line: number; column: number; offset: number }[]
-}
-
 const MAX_ISSUES = 20
-/** Above this the visual editor answers too slowly. */
-const MAX_VISUAL_LENGTH = 300_000
 /** Each can only come about in a text with a colon, "<" or "[^". */
 const UNSUPPORTED_TYPES: ReadonlySet<string> = new Set([
   'yaml',
@@ -68,15 +60,6 @@ export function checkVisualEditingSafety(text: string): VisualEditingSafety {
     if (issues.length < MAX_ISSUES) issues.push({ type: node.type, line, column, offset })
   })
   return { safe: types.size === 0, unsupportedNodeTypes: [...types].toSorted(), issues }
-}
-
-/** What can be said without parsing the text, which takes long. */
-export function knownSafety(text: string): VisualEditingSafety | undefined {
-  if (text.length > MAX_VISUAL_LENGTH) {
-    const whole = { type: 'root', line: 1, column: 1, offset: 0 }
-    return { safe: false, unsupportedNodeTypes: [whole.type], issues: [whole] }
-  }
-  return /[:<]|\[\^/.test(text) ? undefined : { safe: true, unsupportedNodeTypes: [], issues: [] }
 }
 
 function visit(node: Nodes, look: (node: Nodes) => void): void {

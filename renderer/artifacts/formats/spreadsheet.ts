@@ -1,0 +1,171 @@
+import type { OfficeParts } from '@quillstead/office-package/office-parts'
+import { childOf, descendants, eachElement, elementsOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
+import { FormatFailure } from './format-failure.ts'
+import { bytesOfBase64, numberedParts, openOfficeFile, parsePart, readPart, referenceOf } from './office-file.ts'
+import {
+  buildTableSheetView,
+  columnLetters,
+  dropEmptyRows,
+  MAX_SHEET_COLUMNS,
+  MAX_SHEET_ROWS,
+  type TableSheetView,
+} from './table-sheet-view.ts'
+
+const WORKBOOK = 'xl/workbook.xml'
+
+/** The sheets of a workbook, with their values as they are stored. */
+export function parseXlsxPreview(base64: string): TableSheetView[] {
+  const parts = openOfficeFile(bytesOfBase64(base64))
+  const listed = listWorkbookSheets(parts)
+  if (listed.length === 0) throw new FormatFailure('noVisibleSheets')
+  const sheets = listed.flatMap(({ sheetName, sheetPath }, position) => {
+    const part = parts.get(sheetPath)
+    return part?.length ? [{ sheetName, sheetKey: `xlsx:${position}:${sheetPath}`, ...parseWorksheet(part) }] : []
+  })
+  if (sheets.length === 0) throw new FormatFailure('emptySheet')
+  const texts = readSharedStrings(parts.get('xl/sharedStrings.xml'), sheets)
+  return sheets.map(({ rows, ...sheet }) => buildTableSheetView('xlsx', fillSharedStrings(rows, texts), sheet))
+}
+
+export function listWorkbookSheets(parts: OfficeParts): { sheetName: string; sheetPath: string }[] {
+  const part = parts.get(WORKBOOK)
+  if (!part) throw new FormatFailure('workbookMissing')
+  const workbook = parsePart(part, 'XLSX workbook')
+  const targets = readPart('XLSX workbook rels', () => parts.targets(WORKBOOK))
+  const files = numberedParts(parts, /^xl\/worksheets\/sheet(\d+)\.xml$/i)
+  const taken = new Set<string>()
+  const sheets = [...descendants(workbook, 'sheet')].flatMap((sheet, index) => {
+    const target = targets.get(referenceOf(sheet))?.path
+    const sheetPath = target ?? files.find((file) => !taken.has(file)) ?? ''
+    if (!parts.get(sheetPath)) return []
+    taken.add(sheetPath)
+    return [{ sheetName: sheet.attributes['name'] ?? `Sheet${index + 1}`, sheetPath }]
+  })
+  return sheets.length > 0 ? sheets : files.map((sheetPath, index) => ({ sheetName: `Sheet${index + 1}`, sheetPath }))
+}
+
+/** A number stands for the shared string at that place. */
+export type WorksheetCell = string | number
+
+export interface Worksheet {
+  rows: WorksheetCell[][]
+  totalRows: number
+  totalCols: number
+}
+
+/** Reads what is shown, and of the rest how much it is. */
+export function parseWorksheet(xml: string | Uint8Array): Worksheet {
+  const rows: WorksheetCell[][] = []
+  let dimension: { rows: number; cols: number } | undefined
+  let nextRow = 0
+  let widest = 0
+
+  function readRow(row: XmlElement): void {
+    const number = Number(row.attributes['r'])
+    const index = Number.isInteger(number) && number > 0 ? number - 1 : nextRow
+    nextRow = Math.max(nextRow, index + 1)
+    if (index >= MAX_SHEET_ROWS) return
+    let column = -1
+    for (const cell of elementsOf(row)) {
+      if (cell.name !== 'c') continue
+      column = placeOf(cell.attributes['r'] ?? '')?.column ?? column + 1
+      widest = Math.max(widest, column + 1)
+      if (column >= MAX_SHEET_COLUMNS) continue
+      const cells = (rows[index] ??= [])
+      while (cells.length < column) cells.push('')
+      cells[column] = readCell(cell)
+    }
+  }
+
+  readPart('XLSX worksheet', () =>
+    eachElement(xml, ['dimension', 'row'], (element) => {
+      if (element.name === 'row') readRow(element)
+      else dimension ??= parseDimensionRef(element.attributes['ref'] ?? '')
+    }),
+  )
+  const filled = Array.from(rows, (row) => row ?? [])
+  return {
+    rows: filled,
+    totalRows: Math.max(dimension?.rows ?? 0, nextRow),
+    totalCols: Math.max(dimension?.cols ?? 0, widest),
+  }
+}
+
+/** How many rows and columns a range spans. */
+export function parseDimensionRef(ref: string): { rows: number; cols: number } | undefined {
+  const [first, last = first, ...more] = ref.split(':').map(placeOf)
+  if (!first || !last || more.length > 0) return undefined
+  return { rows: Math.max(0, last.row - first.row + 1), cols: Math.max(0, last.column - first.column + 1) }
+}
+
+/** The text of a cell, given the strings that its workbook shares. */
+export function readCellText(cell: XmlElement, sharedStrings: readonly string[]): string {
+  const read = readCell(cell)
+  if (typeof read === 'string') return read
+  return sharedStrings[read] ?? refuseReference(cell.attributes['r'] ?? '?', String(read))
+}
+
+function readCell(cell: XmlElement): WorksheetCell {
+  const type = cell.attributes['t']
+  const value = childOf(cell, 'v')
+  const stored = value ? textOf(value) : ''
+  const trimmed = stored.trim()
+  if (type === 's') {
+    const index = /^\d+$/.test(trimmed) ? Number(trimmed) : NaN
+    return Number.isSafeInteger(index) ? index : refuseReference(cell.attributes['r'] ?? '?', trimmed || '?')
+  }
+  if (type === 'inlineStr') return sharedText(childOf(cell, 'is'))
+  if (type === 'b' && (trimmed === '1' || trimmed === '0')) return trimmed === '1' ? 'TRUE' : 'FALSE'
+  if (type === 'str' && value) return stored
+  if (trimmed) return trimmed
+  const formula = childOf(cell, 'f')
+  const written = formula ? textOf(formula).trim() : ''
+  return written && `=${written}`
+}
+
+/** Without the hints how to pronounce it. */
+function sharedText(element: XmlElement | undefined): string {
+  if (!element || element.name === 'rPh') return ''
+  return element.name === 't' ? textOf(element) : elementsOf(element).map(sharedText).join('')
+}
+
+/** Only those that a shown cell names are kept. */
+function readSharedStrings(part: Uint8Array | undefined, sheets: readonly Worksheet[]): ReadonlyMap<number, string> {
+  const wanted = new Set<number>()
+  for (const { rows } of sheets) {
+    for (const cell of rows.flat()) if (typeof cell === 'number') wanted.add(cell)
+  }
+  const texts = new Map<number, string>()
+  if (!part || wanted.size === 0) return texts
+  let index = 0
+  readPart('XLSX shared strings', () =>
+    eachElement(part, ['si'], (item) => {
+      if (wanted.has(index)) texts.set(index, sharedText(item))
+      index += 1
+    }),
+  )
+  return texts
+}
+
+function fillSharedStrings(rows: readonly WorksheetCell[][], texts: ReadonlyMap<number, string>): string[][] {
+  return dropEmptyRows(
+    rows.map((row, rowIndex) =>
+      row.map((cell, column) => {
+        if (typeof cell === 'string') return cell
+        return texts.get(cell) ?? refuseReference(`${columnLetters(column)}${rowIndex + 1}`, String(cell))
+      }),
+    ),
+  )
+}
+
+function refuseReference(cell: string, index: string): never {
+  throw new FormatFailure('invalidSharedStringReference', { cell, index })
+}
+
+/** Of a cell such as "B3", counted from 0. */
+function placeOf(reference: string): { row: number; column: number } | undefined {
+  const [, letters, digits] = /^\$?([A-Z]{1,3})\$?(\d+)$/i.exec(reference.trim()) ?? []
+  if (!letters || !digits) return undefined
+  const column = Array.from(letters.toUpperCase()).reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0) - 1
+  return { row: Number(digits) - 1, column }
+}
