@@ -58,3 +58,21 @@ export interface ProductArtifactPage extends ProductRecord {
   next_before_artifact_id?: string
   has_more: boolean
 }
+
+/** A file on this computer that holds one version of an artifact. */
+export interface ArtifactMaterialization {
+  schemaVersion: 'quillstead.desktop.agent-runtime-artifact-materialization.v1'
+  artifactId: string
+  version: string
+  /** Of the version's content, in lower-case hexadecimal digits. */
+  sha256: string
+  mediaType: string
+  size: number
+  fileName: string
+  /** Absolute. */
+  path: string
+  /** The application's own copy, or else a file in the user's folder. */
+  cache: boolean
+  /** Only the user's folder has it: whether the file has changed since. */
+  externallyModified?: boolean
+}

@@ -1,18 +1,20 @@
+import type { ArtifactMaterialization } from '@quillstead/types/artifacts'
+import type { LocalOpenMethod } from '@quillstead/types/workspace-files'
 import type { InvokeCommand } from './device-commands.ts'
 
 /** Artifacts as files on this computer, to be opened by the user or uploaded by the page. */
 export interface ArtifactFileCommands {
-  materializeArtifact(conversationId: string, artifactId: string): Promise<object>
+  materializeArtifact(conversationId: string, artifactId: string): Promise<ArtifactMaterialization>
   /** The applications that can open it. */
-  listArtifactOpenMethods(conversationId: string, artifactId: string): Promise<object[]>
-  openArtifact(conversationId: string, artifactId: string, method?: object): Promise<object>
+  listArtifactOpenMethods(conversationId: string, artifactId: string): Promise<LocalOpenMethod[]>
+  openArtifact(conversationId: string, artifactId: string, method?: LocalOpenMethod): Promise<ArtifactMaterialization>
   /** Shows the file in its folder. */
-  revealArtifact(conversationId: string, artifactId: string): Promise<object>
+  revealArtifact(conversationId: string, artifactId: string): Promise<ArtifactMaterialization>
   exportArtifact(
     conversationId: string,
     artifactId: string,
     destinationDir: string,
-  ): Promise<object & { exportedPath: string }>
+  ): Promise<ArtifactMaterialization & { exportedPath: string }>
 
   getArtifactPublicationSource(conversationId: string, artifactId: string): Promise<object>
   /** Its handle stands for the prepared files until it is released. */

@@ -1,0 +1,111 @@
+import type { WorkspaceTextSaved } from '@quillstead/types/workspace-files'
+import { requireCommandResult } from '../../shell/bridge/desktop-bridge.ts'
+import {
+  createLocalPreviewUrl,
+  listLocalFileOpenMethods,
+  openLocalFile,
+  readLocalFile,
+  revealLocalFileInManager,
+  writeLocalTextFile,
+} from '../../shell/bridge/local-files.ts'
+import { ArtifactFailure } from '../model/artifact-failure.ts'
+import { displayTitleOfArtifact, extensionOfArtifact } from '../model/artifact-paths.ts'
+import {
+  type ArtifactRepository,
+  type ArtifactRequest,
+  NO_ARTIFACT_CAPABILITIES,
+} from '../model/artifact-repository.ts'
+import { chooseEditor, isKnownTextExtension } from '../model/editor-choice.ts'
+import { readLocalPresentationRecord } from './local-presentation.ts'
+
+const MAX_READ_BYTES = 32 * 1024 * 1024
+
+/**
+ * Files in the folders of the user. A text is saved only over the version that this repository has read or written last.
+ * Without `sharing` nothing is shared.
+ */
+export function createLocalArtifactRepository({
+  sharing,
+}: { sharing?: Required<Pick<ArtifactRepository, 'share' | 'revokeShare'>> } = {}) {
+  const baselines = new Map<string, Pick<WorkspaceTextSaved, 'fileIdentity' | 'contentSha256'>>()
+
+  return {
+    list: async () => [],
+
+    getCapabilities({ artifact }) {
+      const extension = extensionOfArtifact(artifact)
+      const choice = chooseEditor({ extension, mimeType: artifact.mimeType })
+      const isText = choice?.editable === true && isKnownTextExtension(extension)
+      const isRich = extension === 'pptx' || choice?.kind === 'markdown'
+      return {
+        ...NO_ARTIFACT_CAPABILITIES,
+        canShare: sharing !== undefined,
+        canOpenInFileManager: true,
+        canInlineEdit: isText || extension === 'pptx',
+        ...((isText || isRich) && { inlineEditMode: isRich ? 'rich' : 'source' }),
+        canOpenWith: true,
+        canCopyPath: true,
+      }
+    },
+
+    async read(request) {
+      const { artifact } = request
+      const { path, options } = placeOf(request)
+      const extension = extensionOfArtifact(artifact)
+      if (extension === 'pptx') {
+        return {
+          path,
+          fileName: displayTitleOfArtifact(artifact),
+          size: artifact.size,
+          mimeType: artifact.mimeType,
+          isBinary: true,
+          truncated: false,
+          presentation: await readLocalPresentationRecord(path, options),
+        }
+      }
+      const read = requireCommandResult(await readLocalFile(path, MAX_READ_BYTES, options))
+      const { fileIdentity, contentSha256 } = read
+      const isText = !read.isBinary && fileIdentity !== undefined && contentSha256 !== undefined
+      if (isText) baselines.set(path, { fileIdentity, contentSha256 })
+      const isPage = extension === 'html' || extension === 'htm'
+      return {
+        ...read,
+        ...(isText && { editable: isKnownTextExtension(extension) }),
+        ...(isPage && { previewUrl: await createLocalPreviewUrl(path, options) }),
+      }
+    },
+
+    async saveText({ text, autosave, ...request }) {
+      const { path, options } = placeOf(request)
+      const baseline = baselines.get(path)
+      if (!baseline) throw new ArtifactFailure('noBaseline')
+      const saved = requireCommandResult(await writeLocalTextFile(path, text, baseline, { ...options, autosave }))
+      baselines.set(path, { fileIdentity: saved.fileIdentity, contentSha256: saved.contentSha256 })
+    },
+
+    ...(sharing && {
+      share: (request) =>
+        sharing.share({ ...request, existingShare: request.existingShare ?? request.artifact.share ?? null }),
+      revokeShare: sharing.revokeShare,
+    }),
+
+    async listOpenMethods(request) {
+      const { path, options } = placeOf(request)
+      return requireCommandResult(await listLocalFileOpenMethods(path, options))
+    },
+
+    async openWithMethod({ method, ...request }) {
+      const { path, options } = placeOf(request)
+      await openLocalFile(path, { mode: method.mode, preferredApp: method.preferredApp, ...options })
+    },
+
+    async openInFileManager(request) {
+      const { path, options } = placeOf(request)
+      await revealLocalFileInManager(path, options)
+    },
+  } satisfies ArtifactRepository
+}
+
+function placeOf({ artifact, workspace }: ArtifactRequest) {
+  return { path: artifact.localPath ?? artifact.path, options: { workspaceRoot: workspace.path } }
+}
