@@ -5,7 +5,14 @@ import type { SurfaceKind } from '../surfaces/surface-types.ts'
 
 /** The panels that there are, each loaded on first use. Others are neither offered nor opened. */
 export const SURFACE_PANELS = {
+  'tool-result': defineAsyncComponent(() => import('./ConversationToolResultSurface.vue')),
+  activity: defineAsyncComponent(() => import('./ConversationActivitySurface.vue')),
+  'async-result': defineAsyncComponent(() => import('./ConversationAsyncResultSurface.vue')),
+  diff: defineAsyncComponent(() => import('./WorkbenchDiffSurface.vue')),
   files: defineAsyncComponent(() => import('../../workspace-files/WorkbenchFilesSurface.vue')),
+  image: defineAsyncComponent(() => import('./WorkbenchImageSurface.vue')),
+  'mission-graph': defineAsyncComponent(() => import('../mission-graph/ConversationMissionGraphSurface.vue')),
+  subagent: defineAsyncComponent(() => import('./ConversationSubagentSurface.vue')),
   terminal: defineAsyncComponent(() => import('../terminal/WorkbenchTerminalSurface.vue')),
 }
 
