@@ -1,0 +1,72 @@
+import { afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { nextTick } from 'vue'
+import { setInterfaceLocale } from '../../shell/text/i18n.ts'
+import QuillsteadDelimitedTableEditor from './QuillsteadDelimitedTableEditor.vue'
+import { openEditor } from './text-editor.fixture.ts'
+
+beforeAll(() => setInterfaceLocale('en-US'))
+afterEach(() => vi.useRealTimers())
+
+function open(modelValue: string, more = {}) {
+  const { host, props, told } = openEditor(QuillsteadDelimitedTableEditor, { modelValue, ...more })
+  const cell = (name: string) => host.get<HTMLTextAreaElement>(`textarea[aria-label="${name}"]`)
+  const press = (name: string) => host.get(`button[aria-label="${name}"]`).trigger('click')
+  const add = (name: string) =>
+    host
+      .findAll('button')
+      .find((button) => button.text() === name)!
+      .trigger('click')
+  return { host, props, told, cell, press, add }
+}
+
+test('cells, rows and columns are changed, and each change writes the whole text', async () => {
+  const { cell, press, add, props } = open('"Name",Coming\nBo,yes\nEda\n')
+  await cell('B3').setValue('no, never')
+  expect(props.modelValue).toBe('"Name",Coming\nBo,yes\nEda,"no, never"\n')
+  await add('Add column')
+  await press('Delete column A')
+  await press('Delete row 2')
+  await add('Add row')
+  expect(props.modelValue).toBe('Coming,\n"no, never",\n,\n')
+})
+
+test('an empty file has one cell, which can’t be deleted', async () => {
+  const { cell, host, props } = open('')
+  expect(host.findAll('button[aria-label^=Delete]')).toHaveLength(0)
+  await cell('A1').setValue('first')
+  expect(props.modelValue).toBe('first')
+  props.modelValue = ''
+  await nextTick()
+  expect(cell('A1').element.value).toBe('')
+})
+
+test('a broken text says where, until it is mended', async () => {
+  const { host, props, cell } = open('a\n"b')
+  expect(host.text()).toContain('A quotation mark is never closed (line 2, column 3)')
+  expect(host.findAll('button').every((button) => button.attributes('disabled') !== undefined)).toBe(true)
+  props.modelValue = 'a\n"b"'
+  await nextTick()
+  expect(cell('A2').element.value).toBe('b')
+})
+
+test('a long table draws few rows, writes all of them after a pause, and keeps what is being typed', async () => {
+  vi.useFakeTimers()
+  const row = `${'x'.repeat(50)},1\n`
+  const { host, props, told, cell } = open(row.repeat(25_000))
+  expect(host.findAll('textarea').length).toBeLessThan(200)
+  expect(host.text()).toContain('25,000 rows × 2 columns')
+  expect(host.text()).toContain('Only the first 20,000 rows')
+
+  await cell('B1').setValue('2')
+  expect(told).toEqual([])
+  props.modelValue = `new,row\n${row.repeat(24_999)}`
+  await nextTick()
+  expect(cell('B1').element.value).toBe('row')
+  await cell('B2').setValue('3')
+  props.modelValue = `newer,row\n${row.repeat(24_999)}`
+  await nextTick()
+  vi.runAllTimers()
+  expect(told.map((text) => [text.length, text.slice(0, 63)])).toEqual([
+    [10 + row.length * 24_999, `newer,row\n${'x'.repeat(50)},3\n`],
+  ])
+})

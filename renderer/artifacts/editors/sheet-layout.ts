@@ -1,0 +1,43 @@
+/** How the columns of a sheet are drawn, told from its first rows: their widths must not change while it scrolls. */
+export interface SheetLayout {
+  /** In pixels. */
+  widths: number[]
+  /** Columns of figures end flush. */
+  figures: boolean[]
+  /** The first row names the columns. */
+  hasHeading: boolean
+}
+
+const SAMPLE_ROWS = 200
+const MIN_WIDTH = 64
+const MAX_WIDTH = 320
+const PADDING = 24
+/** On average, in the type of the interface. */
+const LETTER_WIDTH = 6.9
+const WIDE_LETTER_WIDTH = 13
+const FIGURE = /^[-+−(]?[€$£¥]?\s?\d[\d\s.,'’]*%?\)?$/
+
+export function layOutSheet(rows: readonly (readonly string[])[], columnCount: number): SheetLayout {
+  const sample = rows.slice(0, SAMPLE_ROWS)
+  const columns = Array.from({ length: columnCount }, (_, column) => sample.map((row) => row[column] ?? ''))
+  const heading = sample[0] ?? []
+  const hasHeading = sample.length > 1 && heading.length > 0 && heading.every((cell) => cell && !FIGURE.test(cell))
+  return {
+    widths: columns.map((cells) => Math.ceil(Math.min(MAX_WIDTH, Math.max(MIN_WIDTH, PADDING + widestOf(cells))))),
+    figures: columns.map((cells) => {
+      const values = cells.slice(hasHeading ? 1 : 0).filter(Boolean)
+      return values.length > 0 && values.filter((cell) => FIGURE.test(cell)).length > values.length / 2
+    }),
+    hasHeading,
+  }
+}
+
+function widestOf(cells: readonly string[]): number {
+  return cells.reduce((widest, cell) => Math.max(widest, widthOf(cell)), 0)
+}
+
+function widthOf(cell: string): number {
+  const line = cell.slice(0, MAX_WIDTH / LETTER_WIDTH)
+  const wide = line.match(/[\u1100-\uffdc]/g)?.length ?? 0
+  return wide * WIDE_LETTER_WIDTH + (line.length - wide) * LETTER_WIDTH
+}
