@@ -110,9 +110,9 @@ const CLAIM_STATUSES = ['passed', 'failed', 'not_proven', 'not_applicable'] as c
 const CLAIM_BASES = ['none', 'static-inspection', 'roundtrip', 'application-test'] as const
 
 export const NATIVE_MANIFEST_MEDIA_TYPE = 'application/vnd.quillstead.presentation-manifest+json'
-const BUNDLE_MEDIA_TYPE = 'application/vnd.quilloffice.bundle+json'
-const MODEL_MEDIA_TYPE = 'application/vnd.quilloffice.presentation+json'
-const QUALITY_MEDIA_TYPE = 'application/vnd.quilloffice.quality+json'
+export const BUNDLE_MEDIA_TYPE = 'application/vnd.quilloffice.bundle+json'
+export const MODEL_MEDIA_TYPE = 'application/vnd.quilloffice.presentation+json'
+export const QUALITY_MEDIA_TYPE = 'application/vnd.quilloffice.quality+json'
 
 const MIB = 1024 * 1024
 export const MAX_OFFICE_MANIFEST_BYTES = 2 * MIB

@@ -1,4 +1,6 @@
+import path from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
+import { createDeckDrawer } from '@quillstead/office-engine/deck/deck-drawer'
 import { createKeptTexts } from './attachments/kept-texts.ts'
 import { openConversations } from './conversations.ts'
 import { EMPTY_CAPABILITIES } from './empty-capabilities.ts'
@@ -8,6 +10,8 @@ import type { DeviceHandlers } from './handlers.ts'
 import { createAgentLoop } from './loop/agent-loop.ts'
 import { createModelWindows } from './loop/context/model-windows.ts'
 import { createWorkplaces } from './loop/workplaces.ts'
+import { createDeckPublisher } from './presentations/published-deck.ts'
+import { createSlidePreviews } from './presentations/slide-previews.ts'
 import type { DeviceBootstrap, DeviceLog, ModelCredentials } from './surroundings.ts'
 import { createTerminalSessions } from './terminals/terminal-sessions.ts'
 import { terminalHandlers } from './terminals/terminal-handlers.ts'
@@ -55,6 +59,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
   const workplaces = createWorkplaces(ownFolder)
   const terminals = createTerminalSessions()
   const texts = createKeptTexts(contents, journal, program)
+  const decks = createDeckDrawer(program, path.join(ownFolder, 'drawn-decks'))
   const agent = createAgentLoop({
     journal,
     credentials,
@@ -63,7 +68,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
       createPlanTools(journal),
       createTerminalTools(terminals, journal),
       createAttachmentTools(journal, texts),
-      createArtifactTools(conversations),
+      createArtifactTools({ ...conversations, decks: createDeckPublisher(contents, decks) }),
     ],
     texts,
     windows: createModelWindows(store),
@@ -75,6 +80,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
     ...conversations,
     workplaces,
     texts,
+    slides: createSlidePreviews(decks, (error) => log.warn('presentation_not_drawn', errorTrace(error))),
     isUser: (actor) => actor?.principalId?.value === user,
   })
   let isActive = false

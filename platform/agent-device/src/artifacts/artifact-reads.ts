@@ -1,5 +1,6 @@
 import type { MessageInitShape } from '@bufbuild/protobuf'
 import { timestampFromMs } from '@bufbuild/protobuf/wkt'
+import type { ContentRef } from '@quillstead/agent-protocol/common'
 import {
   ArtifactLifecycle,
   ArtifactOrigin,
@@ -27,6 +28,7 @@ export function artifactReads(ledger: Ledger, contents: ContentStore, artifacts:
       artifactId: { value: version.artifact },
       version: BigInt(version.version),
       contentRef,
+      dependencyRefs: dependenciesOf(contents, version),
       contentHash: contentRef.sha256,
       sourceInvocationId: version.invocation === null ? undefined : { value: version.invocation },
       committedBy: { value: version.committed_by },
@@ -78,6 +80,11 @@ export function artifactReads(ledger: Ledger, contents: ContentStore, artifacts:
   }
 }
 
+/** What the content of a version names. */
+export function dependenciesOf(contents: ContentStore, { dependencies }: ArtifactVersionRow): ContentRef[] {
+  return (JSON.parse(dependencies) as string[]).map((id) => contents.byId(id))
+}
+
 /** As conversations show it: in the answer that has changed it last. */
 export function projectedArtifact(
   contents: ContentStore,
@@ -92,6 +99,7 @@ export function projectedArtifact(
     currentVersion: BigInt(current.version),
     title,
     currentContentRef: contents.byId(current.content),
+    currentDependencyRefs: dependenciesOf(contents, current),
     updatedAt: timestampFromMs(current.committed_at),
   }
 }

@@ -14,7 +14,7 @@ export interface ArtifactStore {
   /** With its first version. It bears the name of the call that has made it. */
   create(call: WorkingCall, artifact: NewArtifact): void
   /** Another version that a call has made. */
-  renew(call: WorkingCall, artifactId: string, content: ContentRef): void
+  renew(call: WorkingCall, artifactId: string, content: NewContent): void
   /** The user's own version of one that they have seen. Answers its number. */
   save(origin: EntryOrigin, basis: ArtifactVersionRow, version: { id: string; content: ContentRef }): number
   /** All that count in a conversation, newest first. */
@@ -32,9 +32,17 @@ export interface Artifact extends ArtifactRow {
 export interface NewArtifact {
   kind: ArtifactKind
   title: string
-  content: ContentRef
+  content: NewContent
   /** Of the file in the conversation's folder that it is a copy of. */
   path?: string
+}
+
+/** Some contents say of which version they are, and name others that belong to it. */
+export type NewContent = ContentRef | ((artifactId: string, version: number) => VersionContent)
+
+export interface VersionContent {
+  content: ContentRef
+  dependencies: readonly ContentRef[]
 }
 
 export interface WorkingCall {
@@ -50,25 +58,31 @@ export function createArtifactStore(ledger: Ledger): ArtifactStore {
     return ledger.run(runId)!.participant ?? ledger.conversation(conversationId)!.agent_participant
   }
 
-  function addVersion(origin: EntryOrigin, content: ContentRef, version: NewVersion): number {
+  function addVersion(origin: EntryOrigin, newContent: NewContent, version: NewVersion): number {
     const last = 'SELECT max(version) AS number FROM artifact_version WHERE artifact = ?'
     const number = (store.first<{ number: number | null }>(last, version.artifact)!.number ?? 0) + 1
+    const { content, dependencies } =
+      typeof newContent === 'function'
+        ? newContent(version.artifact, number)
+        : { content: newContent, dependencies: [] }
     const { seq, at } = ledger.append(origin, {
       case: 'artifactVersionCommitted',
       value: {
         artifactId: { value: version.artifact },
         version: BigInt(number),
         contentRef: content,
+        dependencyRefs: [...dependencies],
         sourceInvocationId: version.invocation === null ? undefined : { value: version.invocation },
       },
     })
     store.run(
       `INSERT INTO artifact_version (id, artifact, version, content, dependencies, run, invocation, committed_by,
-        committed_seq, committed_at) VALUES (?, ?, ?, ?, '[]', ?, ?, ?, ?, ?)`,
+        committed_seq, committed_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
       version.id,
       version.artifact,
       number,
       content.contentId!.value,
+      JSON.stringify(dependencies.map(({ contentId }) => contentId!.value)),
       version.run,
       version.invocation,
       version.committed_by,

@@ -1,9 +1,11 @@
 import path from 'node:path'
 import type { ContentRef } from '@quillstead/agent-protocol/common'
 import { ArtifactKind } from '@quillstead/agent-protocol/resource_records'
+import { dependenciesOf } from '../artifacts/artifact-reads.ts'
 import type { Artifact, ArtifactStore } from '../artifacts/artifact-store.ts'
 import type { ContentStore } from '../content/content-store.ts'
 import type { ConversationRow } from '../ledger/tables.ts'
+import { presentationFile } from '../presentations/published-deck.ts'
 import { isText as isTextContent } from '../tools/files/text-file.ts'
 import type { BroughtAttachment, BroughtFilesReader, FileWrite } from './brought-files.ts'
 import { mediaTypeOf, UNKNOWN_TYPE } from './file-contents.ts'
@@ -56,13 +58,14 @@ export function createConversationFiles(dependencies: ConversationFileDependenci
     source: FileSource = { case: 'artifact', value: { value: id } },
   ): FoundFile {
     const content = contents.byId(current.content)
+    const described = kind === ArtifactKind.PRESENTATION ? presentationFile(contents, content) : content
     return {
       source,
       revision: current.id,
       name: title,
       // People see the text of a note, however it is kept.
-      mediaType: kind === ArtifactKind.NOTE ? 'text/markdown' : content.mediaType,
-      byteLength: Number(content.byteLength),
+      mediaType: kind === ArtifactKind.NOTE ? 'text/markdown' : described.mediaType,
+      byteLength: Number(described.byteLength),
       modifiedAt: current.committed_at,
       associatedAt: current.committed_at,
       semanticKind: SEMANTIC_KINDS.get(kind),
@@ -70,6 +73,8 @@ export function createConversationFiles(dependencies: ConversationFileDependenci
         content,
         stream: () => contents.stream(content),
         artifact: { id, version: current.version },
+        dependencies: dependenciesOf(contents, current),
+        described,
         ownFileId: ownFiles.idOf(id),
       }),
     }
@@ -150,6 +155,7 @@ function plain(content: ContentRef): ContentRef {
 /** Other artifacts are files like any other. */
 const SEMANTIC_KINDS: ReadonlyMap<ArtifactKind, string> = new Map([
   [ArtifactKind.NOTE, 'note'],
+  [ArtifactKind.PRESENTATION, 'presentation'],
   [ArtifactKind.IMAGE, 'image'],
   [ArtifactKind.VIDEO, 'video'],
 ])

@@ -25,12 +25,13 @@ import { ownConversation } from '../ledger/own-conversation.ts'
 import type { ConversationRow } from '../ledger/tables.ts'
 import type { RunReader } from '../ledger/run-reader.ts'
 import type { Workplaces } from '../loop/workplaces.ts'
+import type { SlidePreviews } from '../presentations/slide-previews.ts'
 import { createBroughtFilesReader } from './brought-files.ts'
 import { createConversationFiles } from './conversation-files.ts'
 import { FileChanged } from './file-contents.ts'
 import { createFileViews } from './file-views.ts'
 import { createFolderFiles } from './folder-files.ts'
-import { FileRefusal, type FileSource, type FoundFile, notFound } from './found-file.ts'
+import { FileRefusal, type FileSource, type FoundFile, notFound, type OpenedFile } from './found-file.ts'
 import type { OwnFiles } from './own-files.ts'
 
 export interface FileQueryDependencies {
@@ -41,6 +42,7 @@ export interface FileQueryDependencies {
   ownFiles: OwnFiles
   workplaces: Workplaces
   texts: KeptTexts
+  slides: SlidePreviews
   /** Whether this is the user that the device works for, to whom the folders belong. */
   isUser(actor: Actor | undefined): boolean
 }
@@ -50,11 +52,11 @@ const MAX_PAGE = 100
 
 /** The files that pages list and open, wherever they come from. */
 export function fileQueryHandlers(dependencies: FileQueryDependencies): DeviceHandlers {
-  const { ledger, reader, contents, artifacts, ownFiles, workplaces, texts, isUser } = dependencies
+  const { ledger, reader, contents, artifacts, ownFiles, workplaces, texts, slides, isUser } = dependencies
   const brought = createBroughtFilesReader(ledger, reader, contents)
   const folderFiles = createFolderFiles(workplaces)
   const conversationFiles = createConversationFiles({ contents, artifacts, ownFiles, brought, folderFiles })
-  const readView = createFileViews(texts)
+  const readView = createFileViews(texts, contents)
 
   /** Those who may see a conversation may see its folder, too. */
   function targetOf({ actor, conversationId, workspaceId }: Addressed): Target {
@@ -98,6 +100,16 @@ export function fileQueryHandlers(dependencies: FileQueryDependencies): DeviceHa
         ? conversationFiles.listOwn(conversation)
         : await conversationFiles.list(conversation)
     return files.filter(({ name }) => name.toLowerCase().includes(text))
+  }
+
+  /** The file itself, what belongs to it, or a picture of one of its slides. */
+  async function contentOf(file: OpenedFile, id: string, signal: AbortSignal): Promise<OpenedFile> {
+    if (file.content.contentId?.value === id) return file
+    const dependency = file.dependencies?.find(({ contentId }) => contentId?.value === id)
+    if (dependency) return { content: dependency, stream: () => contents.stream(dependency) }
+    const picture = await slides.picture(file, id, signal)
+    if (!picture) throw notFound()
+    return picture
   }
 
   return {
@@ -144,15 +156,18 @@ export function fileQueryHandlers(dependencies: FileQueryDependencies): DeviceHa
         return { ...view, entry: entryOf(target, request.fileRef!.scope, file) }
       }),
 
-    openFileQuery: (request) =>
+    openFileQuery: (request, { signal }) =>
       answer('descriptor', async () => {
         const target = targetOf(request)
         const file = await findVersion(target, request.fileRef)
-        const { content, artifact, ownFileId } = await file.open()
+        const opened = await file.open()
+        const { content, artifact, dependencies = [], ownFileId } = opened
         const { scope } = request.fileRef!
         return {
           entry: entryOf(target, scope, file),
           primary: content,
+          dependencies: [...dependencies],
+          presentationPreview: request.includePreview ? await slides.of(opened, signal) : undefined,
           ...(artifact && {
             artifactOrigin: { artifactId: { value: artifact.id }, version: BigInt(artifact.version) },
           }),
@@ -165,12 +180,11 @@ export function fileQueryHandlers(dependencies: FileQueryDependencies): DeviceHa
         } satisfies MessageInitShape<typeof FileContentDescriptorSchema>
       }),
 
-    async *readFileContent(request) {
+    async *readFileContent(request, { signal }) {
       try {
         const file = await findVersion(targetOf(request), request.fileRef)
-        const { content, stream } = await file.open()
-        if (content.contentId?.value !== request.contentRef?.contentId?.value) throw notFound()
-        yield* contentChunks(content, stream())
+        const wanted = await contentOf(await file.open(), request.contentRef?.contentId?.value ?? '', signal)
+        yield* contentChunks(wanted.content, wanted.stream())
       } catch (error) {
         throw refusalOf(error) ?? error
       }

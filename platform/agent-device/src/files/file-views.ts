@@ -1,6 +1,7 @@
 import { FileQueryFailureCode, type FileReadView, FileRepresentation } from '@quillstead/agent-protocol/file_query'
 import { documentKindOf } from '../attachments/document.ts'
 import type { KeptTexts } from '../attachments/kept-texts.ts'
+import type { ContentStore } from '../content/content-store.ts'
 import { FileRefusal, type FoundFile, type OpenedFile } from './found-file.ts'
 import { MIN_WINDOW_BYTES, readTextWindow } from './text-window.ts'
 
@@ -14,7 +15,7 @@ const MAX_BYTES = 64 * 1024
 /** Documents are read as a whole. */
 const MAX_DOCUMENT = 64 * 1024 * 1024
 
-export function createFileViews(texts: KeptTexts): ReadView {
+export function createFileViews(texts: KeptTexts, contents: Pick<ContentStore, 'stream'>): ReadView {
   /** Nothing for a file that is no document. */
   async function documentText({ name }: FoundFile, { content, stream }: OpenedFile, signal: AbortSignal) {
     const kind = documentKindOf(name, content.mediaType)
@@ -23,12 +24,18 @@ export function createFileViews(texts: KeptTexts): ReadView {
     return 'error' in document ? undefined : Buffer.from(document.text)
   }
 
+  /** Nobody wants to read how a presentation is kept. */
+  function whatIsRead(file: OpenedFile): OpenedFile {
+    const { content, described = content } = file
+    return described === content ? file : { content: described, stream: () => contents.stream(described) }
+  }
+
   return async (file, offset, limit, signal) => {
     const bytes = Math.min(limit || DEFAULT_BYTES, MAX_BYTES)
     if (bytes < MIN_WINDOW_BYTES) {
       throw new FileRefusal(FileQueryFailureCode.INVALID_QUERY, 'No character fits into so few bytes')
     }
-    const opened = await file.open()
+    const opened = whatIsRead(await file.open())
     if (opened.content.mediaType.startsWith('image/')) return pictureView(opened, offset)
     const extracted = await documentText(file, opened, signal)
     const window = await readTextWindow(extracted ? [extracted] : opened.stream(), offset, bytes)

@@ -2,11 +2,13 @@ import { randomUUID } from 'node:crypto'
 import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { createDeckDrawer } from '@quillstead/office-engine/deck/deck-drawer'
 import type { FileEntry, FileListQuery, FileQueryTarget } from '@quillstead/types/file-reference'
 import { createTestPort } from '../../../../shell/agent-runtime-device/product-port/port.fixture.ts'
 import type { RuntimeProductPort } from '../../../../shell/agent-runtime-device/product-port/runtime-product-port.ts'
 import { openTestDevice, startConversation, type TestDevice, type userOf } from '../conversations.fixture.ts'
 import { createWorkplaces } from '../loop/workplaces.ts'
+import { createSlidePreviews } from '../presentations/slide-previews.ts'
 import { TEST_TEXTS } from '../tools/tools.fixture.ts'
 import { fileQueryHandlers } from './file-queries.ts'
 
@@ -36,7 +38,9 @@ export async function openTestFiles(options: { hasFolder?: boolean; now?: () => 
   const workspaceId = randomUUID()
   const workplaces = createWorkplaces(ownFolder)
   workplaces.update({ workspaceRoots: [{ runtimeScopeId: workspaceId, path: folder }], commandPath: '' })
-  const files = fileQueryHandlers({ ...device, workplaces, texts: TEST_TEXTS, isUser: () => true })
+  const decks = createDeckDrawer(path.join(import.meta.dirname, '../main.ts'), path.join(ownFolder, 'drawn-decks'))
+  const slides = createSlidePreviews(decks, () => {})
+  const files = fileQueryHandlers({ ...device, workplaces, texts: TEST_TEXTS, slides, isUser: () => true })
   const port = createTestPort({ ...device.handlers, ...files })
   const chat = await startConversation(port, hasFolder ? { workspace_id: workspaceId } : {})
 

@@ -27,6 +27,10 @@ export interface OpenedFile {
   stream(): AsyncIterable<Uint8Array>
   /** The version that it is of. */
   artifact?: { id: string; version: number }
+  /** Further contents that the content names. */
+  dependencies?: readonly ContentRef[]
+  /** Where the content only describes a file: that file. */
+  described?: ContentRef
   /** By which the user can change it. */
   ownFileId?: string
 }

@@ -1,14 +1,20 @@
 import type { Ledger } from '../../ledger/ledger.ts'
+import type { DeckPublisher } from '../../presentations/published-deck.ts'
 import type { ToolSource } from '../tool.ts'
 import { createNoteTool } from './note-tool.ts'
 import { createOwnFileTools, type OwnFileToolDependencies } from './own-file-tools.ts'
 import { createPublishTool } from './publish-tool.ts'
 
+export interface ArtifactToolDependencies extends OwnFileToolDependencies {
+  ledger: Ledger
+  decks: DeckPublisher
+}
+
 /** For what the user shall find again when the conversation has gone on. */
-export function createArtifactTools(dependencies: OwnFileToolDependencies & { ledger: Ledger }): ToolSource {
-  const { ledger, artifacts, contents, ownFiles } = dependencies
+export function createArtifactTools(dependencies: ArtifactToolDependencies): ToolSource {
+  const { ledger, artifacts, contents, ownFiles, decks } = dependencies
   const noteTool = createNoteTool(artifacts, contents)
-  const publishTool = createPublishTool(artifacts, contents)
+  const publishTool = createPublishTool(artifacts, contents, decks)
   const ownFileTools = createOwnFileTools(dependencies)
 
   return {

@@ -1,18 +1,20 @@
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
+import { PPTX_MEDIA_TYPE } from '@quillstead/artifact-contract/media-types'
 import { ArtifactKind } from '@quillstead/agent-protocol/resource_records'
 import { Type } from '@sinclair/typebox'
 import type { ArtifactStore } from '../../artifacts/artifact-store.ts'
 import type { ContentStore } from '../../content/content-store.ts'
 import { createFileExaminer, FileChanged, streamFile } from '../../files/file-contents.ts'
 import { MAX_OPENED_BYTES } from '../../files/folder-files.ts'
+import type { DeckPublisher } from '../../presentations/published-deck.ts'
 import { ToolFailure } from '../tool-failure.ts'
 import { defineTool, type Tool } from '../tool.ts'
 import { locate, type Place } from '../workplace.ts'
 import { titleOf } from './titles.ts'
 
 /** Publishing a file again makes a new version of the artifact that it is already. */
-export function createPublishTool(artifacts: ArtifactStore, contents: ContentStore): Tool {
+export function createPublishTool(artifacts: ArtifactStore, contents: ContentStore, decks: DeckPublisher): Tool {
   const examine = createFileExaminer()
 
   /** All of it, as it was at one moment. */
@@ -41,19 +43,27 @@ export function createPublishTool(artifacts: ArtifactStore, contents: ContentSto
     async run({ path: name, title }, workplace, { conversationId, invocationId, signal }) {
       const place = await locate(name, workplace)
       if (!place.isInside) throw new ToolFailure(`${place.shown} lies outside the workspace`)
-      const { contentId, mediaType } = await copy(place, signal)
+      const content = await copy(place, signal)
       const known = artifacts.ofConversation(conversationId).find((artifact) => artifact.path === place.shown)
+      const shownTitle = known?.title ?? titleOf(title ?? path.posix.basename(place.shown))
+      const isDeck = content.mediaType === PPTX_MEDIA_TYPE && (!known || known.kind === ArtifactKind.PRESENTATION)
+      const deck = isDeck ? await decks.prepare(content, shownTitle, signal) : undefined
       return {
         artifact_id: known?.id ?? invocationId,
-        title: known?.title ?? titleOf(title ?? path.posix.basename(place.shown)),
+        title: shownTitle,
         path: place.shown,
-        media_type: mediaType,
-        content_id: contentId!.value,
+        media_type: content.mediaType,
+        content_id: content.contentId!.value,
+        ...(deck?.preparedId !== undefined && { prepared_id: deck.preparedId }),
+        ...(deck?.problem !== undefined && { problem: deck.problem }),
       }
     },
-    tell: ({ path: shown, title }) => `The user sees ${shown} as “${title}”.`,
-    commit({ artifact_id, title, path: shown, media_type, content_id }, call) {
-      const content = contents.byId(content_id)
+    tell: ({ path: shown, title, problem }) =>
+      `The user sees ${shown} as “${title}”.${problem ? ` Its slides can’t be shown here, though: ${problem}` : ''}`,
+    commit({ artifact_id, title, path: shown, media_type, content_id, prepared_id }, call) {
+      const content = prepared_id
+        ? (id: string, version: number) => decks.describe(prepared_id, id, version)
+        : contents.byId(content_id)
       if (artifact_id !== call.invocationId) artifacts.renew(call, artifact_id, content)
       else artifacts.create(call, { kind: kindOf(media_type), title, path: shown, content })
     },
@@ -67,8 +77,9 @@ async function* unlessAborted<Piece>(signal: AbortSignal, pieces: AsyncIterable<
   }
 }
 
-/** Pictures and films have places of their own. */
+/** Presentations, pictures and films have places of their own. */
 function kindOf(mediaType: string): ArtifactKind {
+  if (mediaType === PPTX_MEDIA_TYPE) return ArtifactKind.PRESENTATION
   if (mediaType.startsWith('image/')) return ArtifactKind.IMAGE
   return mediaType.startsWith('video/') ? ArtifactKind.VIDEO : ArtifactKind.FILE
 }
