@@ -69,7 +69,9 @@ export function useArtifactSave(options: ArtifactSaveOptions) {
     if (changed === text.value) return
     text.value = changed
     keepDraft()
-    schedule(AUTOSAVE_DELAY_MS)
+    // Editors tell their last words when they go, which is after their host.
+    if (isGone) void save()
+    else schedule(AUTOSAVE_DELAY_MS)
   }
 
   function keepDraft() {
