@@ -13,6 +13,7 @@ import { useSurfaceContent } from '../../../workbench-surfaces/surfaces/use-surf
 import { useConversationSurfaces } from '../../../workbench-surfaces/surfaces/use-conversation-surfaces.ts'
 import { openExternalUrl } from '../../../shell/support/external-link.ts'
 import { translate } from '../../../shell/text/translate.ts'
+import { prepareTimelineEntries, withoutAnsweredQuestions } from '../timeline/prepare-entries.ts'
 import { provideUnfinishedAnswers } from '../docks/unfinished-answers.ts'
 import { desktopCapabilitySelection } from '../services/capability-selection.ts'
 import { previewAttention } from '../state/preview/preview-attention.ts'
@@ -25,10 +26,12 @@ import {
   useConversationCreationWorkspaceMutations,
 } from '../state/use-creation-selection.ts'
 import { useConversationWorkbenchQuickAccessControls } from '../state/use-quick-access-controls.ts'
+import { useConversationWorkbenchActions } from '../state/use-entry-actions.ts'
 import { useConversationMissionPlanResolution } from '../state/use-mission-plan-resolution.ts'
 import { useQuestionAnswers } from '../state/use-question-answers.ts'
 import { useConversationWorkbenchRouteState } from '../state/use-route-state.ts'
 import { useStandingGoalState } from '../state/use-standing-goal-state.ts'
+import { useConversationWorkspaceArtifactAvailability } from '../state/use-workspace-artifact-availability.ts'
 import { useReadReceipts } from './use-read-receipts.ts'
 import { useConversationWorkbenchRouteLoader } from './use-route-loader.ts'
 import { useSending } from './use-sending.ts'
@@ -68,6 +71,12 @@ export function useWorkbench() {
       scene.value ? previewAttention(scene.value.entries) : controllerSnapshot.value?.conversation.attention,
     attentionEntries: () => routeState.activityTimelineEntries.value,
     fallbackMissionApproval: () => routeState.missionApproval.value,
+  })
+  const availability = useConversationWorkspaceArtifactAvailability({
+    workspacePath: computed(() => routeState.workspace.value?.path ?? ''),
+    entries: computed(() =>
+      prepareTimelineEntries(withoutAnsweredQuestions(routeState.entries.value), attentionDock.active.value),
+    ),
   })
   const questionAnswers = useQuestionAnswers(binding)
   const missionPlans = useConversationMissionPlanResolution({
@@ -158,9 +167,21 @@ export function useWorkbench() {
     scene,
   })
 
+  const entryActions = useConversationWorkbenchActions({
+    binding,
+    entries: routeState.entries,
+    errorMessage: operationError,
+    restoreRecalledDraft: sending.restoreRecalledDraft,
+  })
+
   const composerOperation = computed(() => {
     const operation = routeState.composerOperation.value
     return operation === 'idle' && sending.isPreparing.value ? 'submitting' : operation
+  })
+
+  const stoppingRunId = computed(() => {
+    const { activeRun } = controllerSnapshot.value ?? {}
+    return composerOperation.value === 'stopping' ? activeRun?.id : undefined
   })
 
   return {
@@ -175,8 +196,11 @@ export function useWorkbench() {
     ...binding,
     ...routeState,
     attentionDock,
+    timelineEntries: availability.entries,
+    stoppingRunId,
     ...questionAnswers,
     missionPlans,
+    entryActions,
     conversationSurfaces,
     surfaceContent,
     capabilities,

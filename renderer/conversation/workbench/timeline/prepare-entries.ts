@@ -1,5 +1,5 @@
 import type { ConversationEntry } from '../../domain/entry.ts'
-import { StableResults } from '../../domain/stable-results.ts'
+import { oncePer, StableResults } from '../../domain/stable-results.ts'
 import type { ConversationAttentionItem } from '../../projections/attention.ts'
 
 /**
@@ -16,6 +16,14 @@ export function prepareTimelineEntries(
     return index < 0 ? entries : entries.toSpliced(index, 1)
   })
 }
+
+/** What the user has answered is told by the steps that followed. */
+export const withoutAnsweredQuestions = oncePer((entries: readonly ConversationEntry[]) =>
+  entries.filter(({ kind, approvalStatus, interaction }) => {
+    const isQuestion = kind === 'approval' || kind === 'interaction'
+    return !isQuestion || approvalStatus === 'pending' || interaction?.status === 'pending'
+  }),
+)
 
 const prepared = new StableResults<readonly ConversationEntry[], readonly ConversationEntry[]>()
 

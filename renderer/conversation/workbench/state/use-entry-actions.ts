@@ -1,0 +1,153 @@
+import { onScopeDispose, type Ref, shallowRef, watch } from 'vue'
+import type { RecalledDraft, TurnTarget } from '../../../agent-runtime/session/turn-recall.ts'
+import type { ConversationController } from '../../../agent-runtime/workbench/conversation-controller.ts'
+import { describeError } from '../../../shell/diagnostics/ui-error.ts'
+import { clientFeedback } from '../../../shell/feedback/client-feedback.ts'
+import { startCommandAcknowledgement } from '../../../shell/telemetry/telemetry.ts'
+import { translate } from '../../../shell/text/translate.ts'
+import type { ConversationEntry } from '../../domain/entry.ts'
+import { ConversationApplicationError } from '../../domain/errors.ts'
+import type { useConversationControllerBinding } from './use-controller-binding.ts'
+
+export interface EntryActionInputs {
+  binding: Pick<ReturnType<typeof useConversationControllerBinding>, 'controller' | 'whileOpen'>
+  entries: Readonly<Ref<readonly ConversationEntry[]>>
+  errorMessage: Ref<string>
+  /** Puts a message that was taken back where the user writes in that conversation. */
+  restoreRecalledDraft: (conversationId: string, draft: RecalledDraft) => void
+}
+
+const WAY_BACK = 'conversation-branch'
+
+/** What the user can do with something that was said, each once at a time. */
+export function useConversationWorkbenchActions(inputs: EntryActionInputs) {
+  const { binding, entries, errorMessage, restoreRecalledDraft } = inputs
+  const { controller } = binding
+  const recallingEntryIds = shallowRef<readonly string[]>([])
+  const branchingEntryIds = shallowRef<readonly string[]>([])
+
+  // Elsewhere nobody would know where the way back leads.
+  watch(controller, () => clientFeedback.dismissBanner(WAY_BACK))
+  onScopeDispose(() => clientFeedback.dismissBanner(WAY_BACK))
+
+  async function recall(entry: ConversationEntry): Promise<void> {
+    const held = controller.value
+    if (!held || !entry.turnId || recallingEntryIds.value.includes(entry.id)) return
+    if (isFollowed(entry) && !(await askToRecall())) return
+    await whileListed(recallingEntryIds, entry, async () => {
+      try {
+        const recalled = binding.whileOpen(held, () => held.recallTurn(turnOf(entry)))
+        restoreRecalledDraft(held.id, await measured('message.recall', held, recalled))
+      } catch (error) {
+        tell(held, error, translate('desktop.vnext.conversation.recallFailed'))
+      }
+    })
+  }
+
+  /** All that came after a message goes with it. */
+  function isFollowed({ id }: ConversationEntry): boolean {
+    const index = entries.value.findIndex((entry) => entry.id === id)
+    return entries.value.slice(index + 1).some(({ participantKind }) => participantKind !== 'system')
+  }
+
+  async function branch(entry: ConversationEntry): Promise<void> {
+    const held = controller.value
+    const turn = turnOf(entry)
+    if (!held || Object.keys(turn).length === 0 || branchingEntryIds.value.includes(entry.id)) return
+    await whileListed(branchingEntryIds, entry, async () => {
+      try {
+        const branched = binding.whileOpen(held, () => held.branchTurn(turn))
+        const { goBack } = await measured('conversation.branch', held, branched)
+        if (controller.value === held) offerWayBack(goBack)
+      } catch (error) {
+        tell(held, error, translate('desktop.vnext.conversation.branchFailed'))
+      }
+    })
+  }
+
+  /** The conversation says how it went. */
+  async function retry({ runId, runAttempt, runRecovery }: ConversationEntry): Promise<void> {
+    const held = controller.value
+    if (!held || !runId || !runAttempt) return
+    const retried = runRecovery
+      ? measured('run.resume', held, held.resume(runId, runAttempt, runRecovery.action))
+      : measured('run.retry', held, held.retry(runId, runAttempt))
+    await retried.catch(() => {})
+  }
+
+  async function openActivity(activityId: string): Promise<void> {
+    const held = controller.value
+    await held
+      ?.openActivity(activityId)
+      .catch((error: unknown) => tell(held, error, translate('desktop.vnext.conversation.activityOpenFailed')))
+  }
+
+  async function loadOlder(): Promise<void> {
+    const held = controller.value
+    await held
+      ?.loadOlder()
+      .catch((error: unknown) => tell(held, error, translate('desktop.vnext.conversation.loadFailed')))
+  }
+
+  /** Whoever has gone elsewhere meanwhile has nothing to do with it. */
+  function tell(held: ConversationController, error: unknown, fallback: string): void {
+    const publicMessage = error instanceof ConversationApplicationError ? error.publicMessage : undefined
+    if (controller.value === held) errorMessage.value = publicMessage ?? describeError(error, fallback)
+  }
+
+  return { recallingEntryIds, branchingEntryIds, recall, branch, retry, openActivity, loadOlder }
+}
+
+function turnOf({ messageId, turnId, runId, clientMessageId }: ConversationEntry): TurnTarget {
+  return {
+    ...(messageId && { messageId }),
+    ...(turnId && { turnId }),
+    ...(runId && { runId }),
+    ...(clientMessageId && { clientMessageId }),
+  }
+}
+
+async function whileListed(
+  ids: Ref<readonly string[]>,
+  { id }: ConversationEntry,
+  work: () => Promise<void>,
+): Promise<void> {
+  ids.value = [...ids.value, id]
+  await work()
+  ids.value = ids.value.filter((each) => each !== id)
+}
+
+async function measured<Result>(kind: string, { id }: ConversationController, work: Promise<Result>): Promise<Result> {
+  const acknowledgement = startCommandAcknowledgement(kind, { sessionId: id })
+  try {
+    const result = await work
+    acknowledgement.acknowledged()
+    return result
+  } catch (error) {
+    acknowledgement.failed(error)
+    throw error
+  }
+}
+
+function askToRecall(): Promise<boolean> {
+  return clientFeedback.confirmAsync({
+    title: translate('desktop.vnext.conversation.timeline.recallQuestion.title'),
+    content: translate('desktop.vnext.conversation.timeline.recallQuestion.description'),
+    okText: translate('desktop.vnext.conversation.timeline.recallQuestion.confirm'),
+    variant: 'warning',
+  })
+}
+
+function offerWayBack(goBack: () => Promise<void>): void {
+  clientFeedback.banner({
+    id: WAY_BACK,
+    status: 'info',
+    title: translate('desktop.vnext.conversation.timeline.branched.title'),
+    description: translate('desktop.vnext.conversation.timeline.branched.description'),
+    actionText: translate('desktop.vnext.conversation.timeline.branched.goBack'),
+    async onAction() {
+      await goBack()
+      clientFeedback.dismissBanner(WAY_BACK)
+    },
+  })
+}

@@ -1,0 +1,49 @@
+import { beforeAll, expect, it, vi } from 'vitest'
+import { prepareBuild } from '../../scripts/setup/build.mjs'
+import { temporaryFolder } from '../shell/running-application.ts'
+import { click, hears, openChat, rowsOf, say, type Window } from './chat-window.ts'
+
+beforeAll(prepareBuild)
+
+it('what was said can be taken back, or gone on from, and nothing written is lost by it', async () => {
+  const { user, model } = await openChat(await temporaryFolder())
+  const shows = (...rows: string[]) => vi.waitFor(async () => expect(await rowsOf(user)).toEqual(rows))
+  model.play(['Slate.'])
+  await say(user, 'What for the roof?')
+  await hears(user, 'Slate.')
+  model.play(['Larch.'])
+  await say(user, 'And the walls?')
+  await hears(user, 'Larch.')
+
+  await pressIn(user, 'Slate.', 'Branch conversation from here')
+  await shows('What for the roof?', 'Slate.')
+  await click(user, 'Show it again')
+  await shows('What for the roof?', 'Slate.', 'And the walls?', 'Larch.')
+
+  await user.fill('Task request', 'In red?')
+  await pressIn(user, 'And the walls?', 'Recall to composer')
+  await user.press('Take back')
+  await shows('What for the roof?', 'Slate.')
+  await vi.waitFor(async () => expect(await written(user)).toBe('And the walls?\n\nIn red?'))
+  await user.page.evaluate(`document.execCommand('undo')`)
+  expect(await written(user)).toBe('In red?')
+  await user.quit()
+})
+
+/** Presses a button of the row that says that. */
+function pressIn({ page }: Window, row: string, name: string): Promise<void> {
+  return vi.waitFor(async () => {
+    const isDone = await page.evaluate(`(() => {
+      const rows = [...document.querySelectorAll('[data-timeline-response-id]')]
+      const button = rows.find(({ innerText }) => innerText.includes(${JSON.stringify(row)}))
+        ?.querySelector('button[aria-label=${JSON.stringify(name)}]')
+      button?.click()
+      return Boolean(button)
+    })()`)
+    expect(isDone, `${name}: ${row}`).toBe(true)
+  })
+}
+
+function written({ page }: Window): Promise<string> {
+  return page.evaluate(`document.querySelector('.conversation-composer textarea').value`)
+}
