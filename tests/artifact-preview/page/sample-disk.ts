@@ -1,3 +1,4 @@
+import type { DesktopBridge } from '@quillstead/types/desktop-bridge'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import type { ArtifactRepository } from '../../../renderer/artifacts/model/artifact-repository.ts'
 import { chooseEditor } from '../../../renderer/artifacts/model/editor-choice.ts'
@@ -72,8 +73,20 @@ export function createSampleDisk(files: readonly SampleFile[]) {
     openWithMethod: async () => {},
   }
 
+  /** What the shell says about addresses of local files. */
+  const bridge: Partial<DesktopBridge> = {
+    async invokeResult(command, payload) {
+      const { file_path = '' } = payload as { file_path?: string }
+      const file = disk.get(file_path.replace('/house/', ''))
+      if (command !== 'workspace_create_local_preview_url' || !file)
+        return { error: { code: 'NOT_FOUND', message: '' } }
+      return { previewUrl: URL.createObjectURL(new Blob([file.content], { type: file.mimeType })) }
+    },
+  }
+
   return {
     repository,
+    bridge,
     artifactOf,
     failures,
     names: () => [...disk.keys()],

@@ -1,17 +1,18 @@
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { defineAsyncComponent, type Component } from 'vue'
 import type { SaveStatus } from '../../controls/save-status.ts'
-import { extensionOfArtifact } from '../../model/artifact-paths.ts'
 import type { ArtifactReadResult } from '../../model/artifact-repository.ts'
-import { chooseEditor } from '../../model/editor-choice.ts'
 import type { PreviewArtifact } from '../../model/preview-artifact.ts'
+import type { FileKind } from './file-kind.ts'
 
-/** What the view of a file gets. When the user changes the text, it says "change" with all of it. */
+/** What the view of a file gets. */
 export interface FileViewProps {
   artifact: PreviewArtifact
   workspace: WorkspaceRecord
   /** Null for a local file that the engine reads by itself. */
   read: ArtifactReadResult | null
+  /** Changes with the file. */
+  revision: string
   /** As it stands now, with what isn't saved yet. */
   text: string
   editable: boolean
@@ -21,20 +22,20 @@ export interface FileViewProps {
 }
 
 export interface FileViewEvents {
+  /** The user has changed the text. Comes with all of it. */
   change: [text: string]
+  /** The engine can't load the file by itself. */
+  unreadable: []
 }
-
-export type FileKind = 'text' | 'unsupported'
 
 /** Each loads when a file needs it. */
 export const FILE_VIEWS: Record<FileKind, Component> = {
   text: defineAsyncComponent(() => import('./TextView.vue')),
-  unsupported: defineAsyncComponent(() => import('./UnsupportedView.vue')),
-}
-
-/** By what its name and its type say. */
-export function kindOfFile(artifact: PreviewArtifact, _mode: 'rendered' | 'source'): FileKind {
-  const { mimeType, kind } = artifact
-  const choice = chooseEditor({ extension: extensionOfArtifact(artifact), mimeType })
-  return choice || kind === 'text' ? 'text' : 'unsupported'
+  markdown: defineAsyncComponent(() => import('./MarkdownView.vue')),
+  html: defineAsyncComponent(() => import('./HtmlView.vue')),
+  picture: defineAsyncComponent(() => import('./ImageView.vue')),
+  sound: defineAsyncComponent(() => import('./MediaView.vue')),
+  film: defineAsyncComponent(() => import('./MediaView.vue')),
+  pdf: defineAsyncComponent(() => import('./PdfView.vue')),
+  other: defineAsyncComponent(() => import('./UnsupportedView.vue')),
 }

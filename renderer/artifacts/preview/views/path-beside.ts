@@ -1,0 +1,19 @@
+/**
+ * The local path of what a document names, seen from the document's folder. Undefined for what is no path. Whether it
+ * lies in the workspace is for the shell to say.
+ */
+export function pathBeside(documentPath: string, address: string): string | undefined {
+  const [written = ''] = address.trim().split(/[?#]/)
+  if (!written || /^[a-z][a-z\d+.-]+:|^[\\/]{2}/i.test(written)) return undefined
+  const path = decode(written)
+  if (/^(?:[\\/]|[a-z]:)/i.test(path)) return path
+  return `${documentPath.replace(/[^\\/]*$/, '')}${path}`
+}
+
+function decode(path: string): string {
+  try {
+    return decodeURIComponent(path)
+  } catch {
+    return path
+  }
+}
