@@ -36,6 +36,15 @@ test('keeps a text as it was, and shows pictures by an address', async () => {
   await expect(read(deck)).rejects.toMatchObject({ code: 'artifact.presentationNotDrawn' })
 })
 
+test.each([
+  ['GBK', [0xc4, 0xe3, 0xba, 0xc3, 0x0a], '你好\n'],
+  ['Latin 1', [0x63, 0x61, 0x66, 0xe9, 0x0a], 'caf\ufffd\n'],
+])('shows texts in %s, with the digest that tells that they are no UTF-8', async (_name, bytes, textContent) => {
+  const runtimeContentRef = { content_id: '', media_type: 'text/plain', byte_length: '5', sha256: 'digest' }
+  const { read } = createRuntimeArtifactContentReader(async () => Uint8Array.from(bytes))
+  expect(await read(shownArtifact({ runtimeContentRef }))).toMatchObject({ textContent, contentSha256: 'digest' })
+})
+
 test('puts a note together from its blocks, and refuses blocks that are not its own', async () => {
   const shelf = new ContentShelf()
   const { read, download } = readerOf(shelf)

@@ -14,7 +14,7 @@ import type { ArtifactReadResult } from '../model/artifact-repository.ts'
 import type { PreviewArtifact } from '../model/preview-artifact.ts'
 import { type ReadContent, readVerifiedContent } from '../playback/verified-content.ts'
 import { base64Of } from './base64.ts'
-import { decodeText, parseDocument } from './documents.ts'
+import { decodeFile, decodeText, parseDocument } from './documents.ts'
 import { type MediaContent, type MediaKind, readMediaArtifactContent } from './media-document.ts'
 import { decodeArtifactOfficeManifest } from './native-presentation.ts'
 import { readDrawnPresentation, readPresentationRoot } from './presentation-reading.ts'
@@ -66,6 +66,7 @@ export function createRuntimeArtifactContentReader(
             path: artifact.path,
             fileName: artifact.title,
             ...artifactContentFromBytes(bytes, root.media_type),
+            contentSha256: root.sha256,
             editable: isTextualMediaType(root.media_type),
             openable: false,
           }
@@ -82,7 +83,7 @@ export function createRuntimeArtifactContentReader(
   }
 }
 
-/** What a file holds, as the preview takes it. A text keeps its byte order mark, or it couldn't be saved as it was. */
+/** What a file holds, as the preview takes it. */
 export function artifactContentFromBytes(
   bytes: Uint8Array,
   mediaType: string,
@@ -90,7 +91,7 @@ export function artifactContentFromBytes(
   const mimeType = normalizeMediaType(mediaType)
   const size = bytes.length
   if (isTextualMediaType(mimeType)) {
-    const textContent = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes)
+    const textContent = decodeFile(bytes)
     const previewUrl = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(textContent)}`
     return { mimeType, size, isBinary: false, textContent, ...(mimeType === 'image/svg+xml' && { previewUrl }) }
   }

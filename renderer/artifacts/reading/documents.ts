@@ -7,6 +7,21 @@ export function decodeText(bytes: Uint8Array): string {
   return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
 }
 
+/**
+ * The text of a file, whoever wrote it. Keeps a byte order mark, which would else be lost at the next save. Old Chinese
+ * programs write no UTF-8. When nothing fits, signs are missing, but the rest can be read.
+ */
+export function decodeFile(bytes: Uint8Array): string {
+  for (const encoding of ['utf-8', 'gb18030']) {
+    try {
+      return new TextDecoder(encoding, { fatal: true, ignoreBOM: true }).decode(bytes)
+    } catch {
+      // The next one may fit.
+    }
+  }
+  return new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes)
+}
+
 /** A JSON document of the runtime. Its name is what the user hears of when it can't be read. */
 export function parseDocument(bytes: Uint8Array, name: DocumentName): unknown {
   try {
