@@ -37,18 +37,3 @@ declare class URL {
   readonly pathname: string
   readonly searchParams: { get(name: string): string | null }
 }
-
-declare namespace WebAssembly {
-  class Module {
-    constructor(bytes: Uint8Array<ArrayBuffer>)
-    static imports(module: Module): { module: string; name: string; kind: string }[]
-  }
-  class Instance {
-    constructor(module: Module, imports?: Imports)
-    readonly exports: Record<string, unknown>
-  }
-  class Memory {
-    readonly buffer: ArrayBuffer
-  }
-  type Imports = Record<string, Record<string, unknown>>
-}
