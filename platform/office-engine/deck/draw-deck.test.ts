@@ -9,7 +9,7 @@ import { chart, chartPart, deck, picture, table, type TestSlide, textBox, timing
 import { runDrawDeck } from './deck-drawer.ts'
 import type { DrawnDeck } from './draw-deck.ts'
 import { openDeck } from './open-deck.ts'
-import type { DeckScenes } from './scenes.ts'
+import type { DeckScenes } from '../scene-format.ts'
 
 const PROGRAM = path.join(import.meta.dirname, '../../agent-device/src/main.ts')
 

@@ -4,11 +4,11 @@ import { availableParallelism } from 'node:os'
 import path from 'node:path'
 import type { Worker } from 'node:worker_threads'
 import { hasCode } from '@quillstead/desktop-host-storage/has-code'
+import { type DeckScenes, SCENES_VERSION } from '../scene-format.ts'
 import { indexFonts } from './font-index.ts'
 import { keepRecentDecks, touchDeck } from './kept-decks.ts'
 import { DeckError, type OpenDeck, openDeck } from './open-deck.ts'
 import type { PaintedSlide, PaintingData, PaintingJob } from './paint-slides.ts'
-import { type DeckScenes, SCENES_VERSION } from './scenes.ts'
 import { drawSlides } from './slide-drawings.ts'
 
 export interface DeckRequest {

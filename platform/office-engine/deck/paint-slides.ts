@@ -4,11 +4,11 @@ import path from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { parentPort, workerData } from 'node:worker_threads'
 import { initWasm, Resvg } from '@resvg/resvg-wasm'
+import { picturePath, type ScenePage } from '../scene-format.ts'
 import { indexFonts } from './font-index.ts'
 import { outlineTexts } from './outline-text.ts'
-import { type ScenePage, sceneOf } from './scenes.ts'
+import { sceneOf } from './scenes.ts'
 import { createShaper } from './shaper.ts'
-import { pictureAddress } from './slide-drawings.ts'
 import { parseSvg, writeSvg } from './svg-tree.ts'
 
 /** What a painting thread gets with its start. */
@@ -47,13 +47,12 @@ export async function paintSlides(): Promise<void> {
   const { folder, pictures } = workerData as PaintingData
   await initWasm(await readFile(fileURLToPath(import.meta.resolve('@resvg/resvg-wasm/index_bg.wasm'))))
   const shaper = createShaper(indexFonts())
-  const byAddress = new Map([...pictures].map(([name, bytes]) => [pictureAddress(name), bytes]))
 
   async function paint({ id, svg, xml }: PaintingJob): Promise<PaintedSlide> {
     const drawing = parseSvg(svg)
     outlineTexts(drawing, shaper)
     const { page: scene, simplified } = sceneOf(id, drawing, xml)
-    const { png, ...size } = draw(writeSvg(drawing), scene, byAddress)
+    const { png, ...size } = draw(writeSvg(drawing), scene, pictures)
     const sha256 = createHash('sha256').update(png).digest('hex')
     const file = `${id}.png`
     await writeFile(path.join(folder, file), png)
@@ -68,7 +67,7 @@ function draw(svg: string, page: ScenePage, pictures: ReadonlyMap<string, Uint8A
   const drawing = new Resvg(svg, { fitTo: { mode: 'width', value: width }, font: { loadSystemFonts: false } })
   try {
     for (const address of new Set(drawing.imagesToResolve() as string[])) {
-      const picture = pictures.get(address)
+      const picture = pictures.get(picturePath(address) ?? '')
       if (picture) drawing.resolveImage(address, picture)
     }
     const image = drawing.render()

@@ -1,39 +1,7 @@
 import { childOf, descendants, elementsOf, parseXml, type XmlElement } from '@quillstead/office-package/xml'
+import type { SceneEffect, ScenePage, SceneStep } from '../scene-format.ts'
 import { SHAPE_LABEL } from './slide-drawings.ts'
 import { childrenOf, type SvgElement, writeSvg } from './svg-tree.ts'
-
-/** Presentations as the player gets them. */
-export interface DeckScenes {
-  version: typeof SCENES_VERSION
-  pages: ScenePage[]
-}
-
-export const SCENES_VERSION = 'quillstead-deck-scenes/1'
-
-export interface ScenePage {
-  id: string
-  width: number
-  height: number
-  /** Whole drawings of the page's size without texts, from the bottom to the top. */
-  layers: string[]
-  /** What is not there at first. */
-  hidden: number[]
-  steps: SceneStep[]
-}
-
-export interface SceneStep {
-  /** Happens when the page comes, and not with a click. */
-  isAutomatic: boolean
-  effects: SceneEffect[]
-}
-
-export interface SceneEffect {
-  layer: number
-  isShown: boolean
-  /** In milliseconds from the beginning of the step. Without a duration it happens at once. */
-  start: number
-  duration: number
-}
 
 /** `drawing` has no texts any more, and `xml` is the slide that it was made of. */
 export function sceneOf(id: string, drawing: SvgElement, xml: string): { page: ScenePage; simplified: string[] } {

@@ -1,5 +1,6 @@
 import { strToU8, zipSync } from 'fflate'
 import { convertPptxToSvg } from 'pptx-glimpse'
+import { pictureAddress } from '../scene-format.ts'
 import type { OpenDeck, SlidePart } from './open-deck.ts'
 
 /** Slides as SVG, still with their texts. Nobody else knows the library that makes it. */
@@ -12,13 +13,6 @@ export interface SlideDrawings {
 
 /** Before the id of a shape, where its drawing bears a name. */
 export const SHAPE_LABEL = 'shape:'
-
-/** Stands where a drawing names a picture of the presentation. */
-export function pictureAddress(path: string): string {
-  return PICTURE_ADDRESS + path.split('/').map(encodeURIComponent).join('/')
-}
-
-const PICTURE_ADDRESS = 'https://deck.invalid/'
 
 export async function drawSlides(deck: OpenDeck): Promise<SlideDrawings> {
   // With fonts it would measure with them, and search the computer for them first.

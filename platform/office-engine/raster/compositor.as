@@ -1,7 +1,7 @@
 // Lays layers over each other. In AssemblyScript; `build-modules.ts` makes raster.wasm of it. Who calls it has tested nothing.
 //
 // A frame is 12 words: 0, the format 1, width, height, the number of layers, the background, and six zeros. Then 6 words for
-// each layer: where its pixels begin among the images, its place, its width and height, and its opacity up to 256. Pixels
+// each layer: where its pixels begin among the images, its place, its width and height, and its opacity up to 255. Pixels
 // have 4 bytes, with their opacity counted in.
 
 const HEADER: u32 = 12
@@ -99,7 +99,7 @@ function test(frame: usize, words: u32, imageBytes: u32): i32 {
     const layer = frame + (((HEADER + index * LAYER) as usize) << 2)
     const right = (word(layer, 1) as u64) + word(layer, 3)
     const bottom = (word(layer, 2) as u64) + word(layer, 4)
-    if (right > width || bottom > height || word(layer, 5) > 256) return MALFORMED
+    if (right > width || bottom > height || word(layer, 5) > 255) return MALFORMED
     const end = (word(layer, 0) as u64) + (word(layer, 3) as u64) * word(layer, 4) * 4
     if ((word(layer, 0) & 3) != 0 || end > imageBytes) return MALFORMED
   }
@@ -127,17 +127,21 @@ function drawRow(source: usize, target: usize, width: u32, opacity: u32): void {
   const stop = source + ((width as usize) << 2)
   while (source < stop) {
     let colour = load<u32>(source)
-    if (opacity < 256) colour = scaled(colour, opacity)
+    if (opacity < 255) colour = scaled(colour, opacity)
     const rest = 255 - (colour >>> 24)
     if (rest == 0) store<u32>(target, colour)
-    else if (rest < 255) store<u32>(target, colour + scaled(load<u32>(target), rest + (rest >>> 7)))
+    else if (rest < 255) store<u32>(target, colour + scaled(load<u32>(target), rest))
     source += 4
     target += 4
   }
 }
 
-/** By so many parts of 256. Two of the four bytes are counted at once. */
+/** By so many parts of 255, rounded. Two of the four bytes are counted at once. */
 @inline function scaled(colour: u32, parts: u32): u32 {
-  const even = (((colour & 0x00ff00ff) * parts) >>> 8) & 0x00ff00ff
-  return even | ((((colour >>> 8) & 0x00ff00ff) * parts) & 0xff00ff00)
+  return divided((colour & 0x00ff00ff) * parts) | (divided(((colour >>> 8) & 0x00ff00ff) * parts) << 8)
+}
+
+@inline function divided(products: u32): u32 {
+  const rounded = products + 0x00800080
+  return ((rounded + ((rounded >>> 8) & 0x00ff00ff)) >>> 8) & 0x00ff00ff
 }
