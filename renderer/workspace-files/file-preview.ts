@@ -2,13 +2,12 @@ import type { FileEntry } from '@quillstead/types/file-reference'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { inject, type Component, type InjectionKey, type Ref } from 'vue'
 import { localPathOfQueryFile } from '../artifacts/model/artifact-paths.ts'
+import type { ArtifactRepository } from '../artifacts/model/artifact-repository.ts'
+import type { PreviewArtifact } from '../artifacts/model/preview-artifact.ts'
 import { openLocalPathInSystem } from '../shell/bridge/local-files.ts'
 import type { FileQueryContext } from './file-query-context.ts'
 import { FileQueryFailure } from './file-query-failure.ts'
 import type { OpenFile } from './open-files.ts'
-
-/** The record by which the preview knows a file. The panel only hands it on. */
-export type PreviewArtifact = object
 
 /** What the file panel takes from the page's preview of artifacts. */
 export interface FilePreview {
@@ -21,7 +20,7 @@ export interface FilePreview {
   follow(options: FollowedFile): {
     /** Null until there is something to show. */
     artifact: Readonly<Ref<PreviewArtifact | null>>
-    repository: Readonly<Ref<object>>
+    repository: Readonly<Ref<ArtifactRepository>>
     loading: Readonly<Ref<boolean>>
     /** For the user; empty when all is well. */
     error: Readonly<Ref<string>>
@@ -41,22 +40,14 @@ export interface FollowedFile {
   onFileRemoved(file: OpenFile): void
 }
 
-export type ArtifactResolver = (artifactId: string) => Promise<{ artifact: PreviewArtifact; repository: object }>
+export type ArtifactResolver = (
+  artifactId: string,
+) => Promise<{ artifact: PreviewArtifact; repository: ArtifactRepository }>
 
 export interface OpenArtifact {
   entry: PreviewArtifact
-  repository: {
-    /** Answers the path of a local copy. */
-    materialize(request: ArtifactRequest): Promise<string>
-    openInFileManager(request: ArtifactRequest): Promise<void>
-    download(request: ArtifactRequest): Promise<unknown>
-  }
+  repository: Required<Pick<ArtifactRepository, 'materialize' | 'openInFileManager' | 'download'>>
   dispose(): void
-}
-
-interface ArtifactRequest {
-  artifact: PreviewArtifact
-  workspace: WorkspaceRecord
 }
 
 /** Whoever puts the page together provides the preview under this key. */

@@ -7,6 +7,7 @@ import { installDesktopBridge } from '../shell/bridge/desktop-bridge.fixture.ts'
 import { clientFeedback } from '../shell/feedback/client-feedback.ts'
 import { setInterfaceLocale } from '../shell/text/i18n.ts'
 import { CONVERSATION, outputFile, projectFile, scriptFilePort, WORKSPACE } from './file-port.fixture.ts'
+import { previewArtifactFromQueryFile } from '../artifacts/reading/query-file-artifact.ts'
 import { filePreviewKey, type FilePreview, type FollowedFile } from './file-preview.ts'
 import { createFileQueryContext, fileQueryContextKey } from './file-query-context.ts'
 import type { OutputArtifact } from './output-file-tree.ts'
@@ -34,7 +35,7 @@ function scriptPreview() {
   const repository = {
     materialize: vi.fn(async () => '/copies/a.docx'),
     openInFileManager: vi.fn(async () => {}),
-    download: vi.fn(async () => {}),
+    download: vi.fn(async () => undefined),
   }
   const script = { repository, dispose: vi.fn(), followed: undefined as FollowedFile | undefined }
   const preview: FilePreview = {
@@ -45,17 +46,24 @@ function scriptPreview() {
       setup:
         (props, { slots, emit }) =>
         () => [
-          h('h1', { 'data-revision': props.revisionKey, onClick: () => emit('close-preview') }, props.artifact.name),
+          h('h1', { 'data-revision': props.revisionKey, onClick: () => emit('close-preview') }, props.artifact.title),
           slots['preview-tabs']?.(),
           slots['header-actions']?.(),
         ],
     }),
     follow(options) {
       script.followed = options
-      const artifact = computed(() => options.node.value && { name: options.node.value.name })
+      const artifact = computed(() => {
+        const file = options.node.value
+        return file && previewArtifactFromQueryFile(outputFile(file.name), WORKSPACE.id)
+      })
       return { artifact, repository: ref({}), loading: ref(false), error: ref(''), retry: () => {} }
     },
-    openArtifact: async (entry) => ({ entry, repository, dispose: script.dispose }),
+    openArtifact: async (entry) => ({
+      entry: previewArtifactFromQueryFile(entry, WORKSPACE.id),
+      repository,
+      dispose: script.dispose,
+    }),
     canShow: ({ path }) => !path.endsWith('.zip'),
   }
   return Object.assign(script, { preview })

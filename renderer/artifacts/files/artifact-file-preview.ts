@@ -18,7 +18,7 @@ import { FileSaving } from './file-save.ts'
 import { WatchedFile, type WatchedVersion } from './file-watch.ts'
 import type { ArtifactTextEditing } from './text-editing.ts'
 
-export interface ArtifactFilePreviewOptions {
+export interface ArtifactFilePreviewOptions<Actions extends ArtifactRepository = ArtifactRepository> {
   file: FileEntry
   /** Of the workspace in which the file is shown. */
   workspaceId: string
@@ -36,15 +36,15 @@ export interface ArtifactFilePreviewOptions {
   /** Without it the file is only read. */
   textEditing?: ArtifactTextEditing
   /** What else can be done with the file. */
-  actions?: { repository: ArtifactRepository; capabilities(file: FileEntry): ArtifactCapabilities }
+  actions?: { repository: Actions; capabilities(file: FileEntry): ArtifactCapabilities }
 }
 
 /** One version of a listed file, for as long as it is shown. Saving a text moves it to the version that this makes. */
-export interface ArtifactFilePreview {
+export interface ArtifactFilePreview<Actions extends ArtifactRepository = ArtifactRepository> {
   /** Follows the file. */
   readonly entry: PreviewArtifact
   readonly descriptor: Readonly<Ref<FileContentDescriptor | undefined>>
-  readonly repository: ArtifactRepository
+  readonly repository: ArtifactRepository & Actions
   describe(): Promise<FileContentDescriptor>
   download(): Promise<ArtifactDownload>
   /** Aborts with the end of the handle. Whatever is asked of it then rejects with the reason. */
@@ -58,7 +58,9 @@ export interface ArtifactFilePreview {
 }
 
 /** Throws when too many files are open, or nobody is signed in. */
-export function openArtifactFilePreview(options: ArtifactFilePreviewOptions): ArtifactFilePreview {
+export function openArtifactFilePreview<Actions extends ArtifactRepository>(
+  options: ArtifactFilePreviewOptions<Actions>,
+): ArtifactFilePreview<Actions> {
   const { actions, context, file, port, textEditing, workspaceId } = options
   const previewId = `preview:${Date.now().toString(36)}:${++previews}`
   const trace = createFileEditingTrace({ previewId, workspaceId })
@@ -219,7 +221,7 @@ export function openArtifactFilePreview(options: ArtifactFilePreviewOptions): Ar
     entry,
     descriptor: shallowReadonly(descriptor),
     repository: {
-      ...actions?.repository,
+      ...(actions?.repository as Actions),
       async list() {
         watched.signal.throwIfAborted()
         return [entry]

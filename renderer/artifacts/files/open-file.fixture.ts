@@ -4,8 +4,8 @@ import { getLogger, LOG_LEVELS } from '../../shell/diagnostics/logger.ts'
 import { sha256 } from '../../shell/support/sha256.ts'
 import { outputFile } from '../../workspace-files/file-port.fixture.ts'
 
-// Tells of each step.
-getLogger('FileEditing').level = LOG_LEVELS.fatal
+// They tell of each step, and of what tests fail on purpose.
+for (const name of ['FileEditing', 'WorkspaceArtifactPreview']) getLogger(name).level = LOG_LEVELS.fatal
 
 /** A text that the agent runtime holds, with all of its versions. */
 export class RuntimeFile {

@@ -73,7 +73,7 @@ const offline = () => {
 }
 
 test('puts the whole new text in the place of the whole old one', async () => {
-  const operations = []
+  const operations: unknown[] = []
   for (const [baseText, text] of [
     ['', 'new'],
     ['öl', 'new'],
@@ -82,13 +82,13 @@ test('puts the whole new text in the place of the whole old one', async () => {
     const { port, calls } = scriptEdits(baseText)
     const edit = createProjectFileEditTransaction({ ...inputs, port, baseText, text, signal: alive })
     expect(await edit.commit()).toMatchObject({ version: '8' })
-    operations.push((calls[1]?.[2].operations as unknown[])[0])
+    operations.push(calls[1]?.[2].operations)
   }
   const whole = { start_byte: '0', end_byte: '3', expected_sha256: expect.stringMatching(/^[0-9a-f]{64}$/) }
   expect(operations).toEqual([
-    { operation: 'insert', byte_offset: '0', text: 'new' },
-    { operation: 'replace', ...whole, text: 'new' },
-    { operation: 'delete', ...whole },
+    [{ operation: 'insert', byte_offset: '0', text: 'new' }],
+    [{ operation: 'replace', ...whole, text: 'new' }],
+    [{ operation: 'delete', ...whole }],
   ])
 })
 

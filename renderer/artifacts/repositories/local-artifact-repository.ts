@@ -18,15 +18,16 @@ import {
 import { chooseEditor, isKnownTextExtension } from '../model/editor-choice.ts'
 import { readLocalPresentationRecord } from './local-presentation.ts'
 
+/** How files of this computer get onto the web. */
+export type LocalSharing = Required<Pick<ArtifactRepository, 'share' | 'revokeShare'>>
+
 const MAX_READ_BYTES = 32 * 1024 * 1024
 
 /**
  * Files in the folders of the user. A text is saved only over the version that this repository has read or written last.
  * Without `sharing` nothing is shared.
  */
-export function createLocalArtifactRepository({
-  sharing,
-}: { sharing?: Required<Pick<ArtifactRepository, 'share' | 'revokeShare'>> } = {}) {
+export function createLocalArtifactRepository({ sharing }: { sharing?: LocalSharing } = {}) {
   const baselines = new Map<string, Pick<WorkspaceTextSaved, 'fileIdentity' | 'contentSha256'>>()
 
   return {

@@ -30,7 +30,7 @@ export type ArtifactClient = Pick<
 >
 
 /** How artifacts get onto the web. */
-export type ArtifactSharing = Pick<ArtifactRepository, 'getShareState' | 'share' | 'revokeShare'>
+export type ArtifactSharing = Required<Pick<ArtifactRepository, 'getShareState' | 'share' | 'revokeShare'>>
 
 const MAX_PAGE = 200
 
