@@ -46,7 +46,7 @@ test('the text module shapes with a font of its memory', async () => {
   module.words.set([0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0x41, 0x56, 0x41], request / 4)
   module.bytes.set(Buffer.from('en'), slots + 8)
   const status = module.exports._qo_hb_shape!(font, bytes.length, request, 15, slots + 8, 2, slots, slots + 4)
-  const [pointer = 0, count = 0] = module.words.slice(slots / 4)
+  const [pointer = 0, count = 0] = module.words.slice(slots / 4, slots / 4 + 2)
   const [glyphs, unit, ...more] = module.words.slice(pointer / 4, pointer / 4 + count)
   expect([status, glyphs, unit, count]).toEqual([0, 3, 1000, 8 + 3 * 7])
   // Of the same letter, and narrower than an em.

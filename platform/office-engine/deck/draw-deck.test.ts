@@ -1,10 +1,9 @@
-import { readFileSync } from 'node:fs'
 import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { fileURLToPath } from 'node:url'
-import { initWasm, Resvg } from '@resvg/resvg-wasm'
+import { Resvg } from '@resvg/resvg-wasm'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openInstalledResvg } from '../installed-resvg.ts'
 import { chart, chartPart, deck, picture, table, type TestSlide, textBox, timing } from './deck.fixture.ts'
 import { runDrawDeck } from './deck-drawer.ts'
 import type { DrawnDeck } from './draw-deck.ts'
@@ -16,7 +15,7 @@ const PROGRAM = path.join(import.meta.dirname, '../../agent-device/src/main.ts')
 let folder = ''
 beforeAll(async () => {
   folder = await mkdtemp(path.join(tmpdir(), 'decks-'))
-  await initWasm(readFileSync(fileURLToPath(import.meta.resolve('@resvg/resvg-wasm/index_bg.wasm'))))
+  await openInstalledResvg()
 })
 afterAll(() => rm(folder, { recursive: true }))
 

@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto'
-import { readFile, writeFile } from 'node:fs/promises'
+import { writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { fileURLToPath } from 'node:url'
 import { parentPort, workerData } from 'node:worker_threads'
-import { initWasm, Resvg } from '@resvg/resvg-wasm'
+import { Resvg } from '@resvg/resvg-wasm'
+import { openInstalledResvg } from '../installed-resvg.ts'
 import { picturePath, type ScenePage } from '../scene-format.ts'
 import { indexFonts } from './font-index.ts'
 import { outlineTexts } from './outline-text.ts'
@@ -45,7 +45,7 @@ export async function paintSlides(): Promise<void> {
   const port = parentPort
   if (!port) throw new Error('Slides are painted in threads')
   const { folder, pictures } = workerData as PaintingData
-  await initWasm(await readFile(fileURLToPath(import.meta.resolve('@resvg/resvg-wasm/index_bg.wasm'))))
+  await openInstalledResvg()
   const shaper = createShaper(indexFonts())
 
   async function paint({ id, svg, xml }: PaintingJob): Promise<PaintedSlide> {

@@ -4,14 +4,14 @@ import type {
   PlaybackSession,
   PreparedPlaybackRaster,
 } from '@quillstead/quilloffice/contracts/kernel'
-import { initWasm } from '@resvg/resvg-wasm'
+import { openResvg } from '../open-resvg.ts'
 import { type DeliveryRequest, prepareDelivery } from './delivery.ts'
 import { PptxPlayback } from './pptx-playback.ts'
 import { completedRaster, errorReply, renderedRaster, replyTo, unavailable } from './replies.ts'
 
 /** The kernel plays published presentations. What it can't do it refuses, and never pretends. */
 export async function createKernel(compiled: WebAssembly.Module): Promise<KernelModule> {
-  await initWasm(compiled)
+  await openResvg(compiled)
   return {
     dispatch_json: () => errorReply(EDITING),
     page_placements: () => errorReply(EDITING),

@@ -13,7 +13,9 @@ export async function openTestRaster(): Promise<RasterBackend> {
   function rasterImages(frame: Uint32Array, images: Uint8Array): RasterReply {
     const [words, bytes, slots] = [copyIn(module, frame), copyIn(module, images), module.malloc(8)]
     const status = call('_qo_skia_raster_images', words, frame.length, bytes, images.length, slots, slots + 4)
-    return status === 0 ? takeOut(module, frame, slots) : { status, pixels: new Uint8Array() }
+    const reply = status === 0 ? takeOut(module, frame, slots) : { status, pixels: new Uint8Array() }
+    for (const pointer of [words, bytes, slots]) module.free(pointer)
+    return reply
   }
 
   return {
@@ -52,7 +54,7 @@ function copyIn(module: ModuleObject, content: Uint32Array | Uint8Array): number
 }
 
 function takeOut(module: ModuleObject, frame: Uint32Array, slots: number): RasterReply {
-  const [pointer = 0, length = 0] = module.words.slice(slots / 4)
+  const [pointer = 0, length = 0] = module.words.slice(slots / 4, slots / 4 + 2)
   const pixels = module.bytes.slice(pointer, pointer + length)
   module.exports._qo_skia_free!(pointer)
   return { status: 0, width: frame[2], height: frame[3], pixels }

@@ -1,6 +1,5 @@
-import { readFile } from 'node:fs/promises'
-import { fileURLToPath } from 'node:url'
-import { initWasm, Resvg } from '@resvg/resvg-wasm'
+import { openInstalledResvg } from '@quillstead/office-engine/installed-resvg'
+import { Resvg } from '@resvg/resvg-wasm'
 import { imageSize } from 'image-size'
 import { encode } from 'jpeg-js'
 
@@ -64,7 +63,7 @@ const MEDIA_TYPES: ReadonlyMap<string, string> = new Map([
 ])
 
 async function drawSmaller(bytes: Uint8Array, { mediaType, width, height, turned }: Shape): Promise<Picture> {
-  await initWasm(await readFile(fileURLToPath(import.meta.resolve('@resvg/resvg-wasm/index_bg.wasm'))))
+  await openInstalledResvg()
   const scale = Math.min(1, SCALED_SIDE / Math.max(width, height))
   const [drawnWidth, drawnHeight] = turned < 5 ? [width, height] : [height, width]
   const source = `data:${mediaType};base64,${Buffer.from(bytes).toString('base64')}`
