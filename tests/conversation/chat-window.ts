@@ -19,6 +19,7 @@ export async function openChat(folder: string): Promise<{ user: Window; model: T
 export async function connectModel(user: Window, { baseUrl }: TestModelProvider, account = ACCOUNT): Promise<void> {
   await user.press(account)
   await user.press('Account settings')
+  await user.press('Models & providers')
   await user.press('Add Custom Endpoint')
   await user.fill('Connection name', 'Studio')
   await user.fill('Base URL', baseUrl)

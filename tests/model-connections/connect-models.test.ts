@@ -18,6 +18,7 @@ const WRONG_KEY = 'sk-marked-wrong'
 async function openSettings(user: Window) {
   await user.press(ACCOUNT)
   await user.press('Account settings')
+  await user.press('Models & providers')
   await user.sees('Model providers')
 }
 

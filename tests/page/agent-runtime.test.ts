@@ -24,6 +24,7 @@ it('starts the device of whoever signs in, also after its death, and ends it whe
   // The settings ask for the connected models.
   await user.press(ACCOUNT)
   await user.press('Account settings')
+  await user.press('Models & providers')
   expect(await identity()).toEqual(ann)
   await user.press('Back to app')
 

@@ -1,4 +1,5 @@
 import { invokeDesktopCommand, isDesktopClient, requireCommandResult } from '../bridge/desktop-bridge.ts'
+import { codeOf } from '../diagnostics/thrown-values.ts'
 import { LEGACY_PREFERENCE_KEYS } from './app-preferences.ts'
 import {
   DEFAULT_QUILLSTEAD_BROWSER_USE_SETTINGS,
@@ -42,7 +43,13 @@ const desktopSettings = {
     return requireCommandResult(await invokeDesktopCommand<{ available?: boolean }>('browser_use_get_status'))
   },
   async clearBrowserData(): Promise<{ removedProfileBytes: number }> {
-    return requireCommandResult(await invokeDesktopCommand<{ removedProfileBytes: number }>('browser_use_clear_data'))
+    try {
+      return requireCommandResult(await invokeDesktopCommand<{ removedProfileBytes: number }>('browser_use_clear_data'))
+    } catch (error) {
+      // A version without a browser has nothing to clear.
+      if (codeOf(error) === 'CAPABILITY_UNAVAILABLE') return { removedProfileBytes: 0 }
+      throw error
+    }
   },
   /** Answers the folder that the user chose, if any. */
   async pickDirectory(): Promise<string | null> {

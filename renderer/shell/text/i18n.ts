@@ -62,7 +62,7 @@ export function restoreInterfaceLocale(): Promise<DisplayLocale> {
 /** Shows the language that the user chooses in another window. Answers how to stop. */
 export function followInterfaceLocale(): () => void {
   const hearOtherWindows = ({ key }: StorageEvent) => {
-    if (key === STORAGE_KEY) restoreInterfaceLocale().catch(reportError)
+    if (key === STORAGE_KEY) restoreInterfaceLocale().catch((error: unknown) => reportError(error))
   }
   window.addEventListener('storage', hearOtherWindows)
   return () => window.removeEventListener('storage', hearOtherWindows)

@@ -1,0 +1,22 @@
+import { DEFAULT_APP_PREFERENCES, type AppPreferencesStore } from '../../../shell/state/app-preferences.ts'
+import type { useDesktopSettings } from '../../../shell/state/desktop-settings.ts'
+import { createDefaultExperienceSettings, type ExperienceSettings } from '../../../shell/state/experience-settings.ts'
+import { clearTelemetryQueue } from '../../../shell/telemetry/telemetry.ts'
+
+export interface LocalDataOwners {
+  settings: ReturnType<typeof useDesktopSettings>
+  shellPreferences: Pick<AppPreferencesStore, 'save'>
+  /** Shows and stores them. */
+  applyPrivacy(privacy: ExperienceSettings['privacy']): void
+}
+
+/** What the browser has kept, and how the user has set things. When the browser fails, the rest stays as it is. */
+export async function clearLocalData({ settings, shellPreferences, applyPrivacy }: LocalDataOwners): Promise<void> {
+  if (settings.isDesktopEnvironment()) await settings.clearBrowserData()
+  settings.clearLegacySettings()
+  settings.saveGeneralSettings({ ...settings.defaultGeneralSettings })
+  settings.saveBrowserSettings({ ...settings.defaultBrowserSettings })
+  shellPreferences.save({ ...DEFAULT_APP_PREFERENCES })
+  applyPrivacy(createDefaultExperienceSettings().privacy)
+  clearTelemetryQueue()
+}

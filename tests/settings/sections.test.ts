@@ -1,0 +1,84 @@
+import path from 'node:path'
+import axe from 'axe-core'
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
+
+let gallery: Gallery
+let page: Page
+
+beforeAll(async () => {
+  gallery = await startGallery(path.join(import.meta.dirname, 'page'))
+})
+afterEach(() => page.context().close())
+afterAll(() => gallery.close())
+
+async function open(query: string) {
+  page = await gallery.open(query, { reducedMotion: 'reduce', viewport: { width: 1440, height: 1200 } })
+}
+
+/** In the topmost dialog, or on the page. */
+async function faults(part = 'html'): Promise<string[]> {
+  await page.evaluate(axe.source)
+  const { violations } = await page.evaluate(
+    (selector) =>
+      (window as unknown as { axe: typeof axe }).axe.run(selector, { rules: { region: { enabled: false } } }),
+    part,
+  )
+  return violations.flatMap(({ id, nodes }) => nodes.map((node) => `${part} ${id}: ${node.html}`))
+}
+
+/** A button of each section, and what pressing it opens. */
+const SECTIONS = {
+  account: ['.settings-account .setting-row button', '[role="dialog"]'],
+  general: ['[role="combobox"]', '[role="listbox"]'],
+  privacy: ['.quillstead-button--danger', '[role="dialog"]'],
+  browser: ['.quillstead-button--danger', '[role="dialog"]'],
+  advanced: ['[role="switch"]:enabled', '[aria-checked="false"]'],
+  diagnostics: ['[data-testid="diagnostics-stop-all"]:enabled', '[role="dialog"]'],
+}
+
+test.each(['theme=paper', 'theme=mist&lang=zh', 'theme=sand', 'theme=night&lang=zh'])(
+  'all sections and what they ask are open to everybody: %s',
+  async (query) => {
+    const found: string[] = []
+    await open(`?section=account&${query}`)
+    const visit = (place: string) => page.goto(new URL(`/?${place}&${query}`, page.url()).href)
+    for (const [section, [control, opened]] of Object.entries(SECTIONS)) {
+      await visit(`section=${section}`)
+      await page.locator(control!).first().waitFor()
+      found.push(...(await faults()))
+      await page.locator(control!).first().click()
+      await page.locator(opened!).first().waitFor()
+      found.push(...(await faults(opened)))
+    }
+    await visit('section=account')
+    await page.locator('.account-deletion button').click()
+    await page.locator('.account-deletion__submit').waitFor()
+    found.push(...(await faults()))
+    await visit('panel')
+    await page.locator('.diagnostic-report .quillstead-button--primary').click()
+    await page.getByText(/Diagnostic archive is ready|诊断包已准备好/).waitFor()
+    found.push(...(await faults('.diagnostic-report')))
+    expect(found).toEqual([])
+  },
+)
+
+test('the colours and the language change at once, and a picture becomes small enough to keep', async () => {
+  await open('?settings=general')
+  await page.getByRole('button', { name: 'Night' }).click()
+  await page.locator('html[data-theme="night"]').waitFor()
+  await page.getByRole('combobox', { name: 'Interface language' }).click()
+  await page.getByRole('option', { name: 'Chinese' }).click()
+  await page.getByText('界面语言已更新').waitFor()
+
+  await page.getByRole('button', { name: '账户', exact: true }).click()
+  await page.locator('.settings-account .setting-row button').first().click()
+  const buffer = Buffer.from(await page.screenshot({ type: 'png' }))
+  await page.locator('input[type="file"]').setInputFiles({ name: 'me.png', mimeType: 'image/png', buffer })
+  const picture = page.locator('.profile-form__picture img')
+  await picture.waitFor()
+  const address = (await picture.getAttribute('src')) ?? ''
+  expect(address).toMatch(/^data:image\/webp/)
+  expect(address.length).toBeLessThan(40_000)
+})
