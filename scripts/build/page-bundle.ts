@@ -4,7 +4,9 @@ import { build, type InlineConfig, type Rolldown } from 'vite'
 import { readBuildSettings } from '../../shell/environment/build-settings.ts'
 import { compiledAtOnce } from './compiled-at-once.ts'
 import { earlyLinks } from './early-links.ts'
+import { officeEngine } from './office-engine.ts'
 import { unreadTexts } from './unread-texts.ts'
+import { WORKER_SAFE_MODULES } from './worker-safe-modules.ts'
 
 export async function bundlePage(root: string, outputFolder: string): Promise<Rolldown.RolldownOutput> {
   const config = pageConfig(root)
@@ -20,7 +22,7 @@ export function pageConfig(root: string): InlineConfig {
     root: path.join(root, 'renderer'),
     // Routes of the page have paths of their own, so its files are named from the root.
     base: '/',
-    plugins: [vue(), earlyLinks(), unreadTexts(root), compiledAtOnce()],
+    plugins: [vue(), earlyLinks(), unreadTexts(root), compiledAtOnce(), officeEngine()],
     define: {
       'import.meta.env.QUILLSTEAD_API_ORIGIN': JSON.stringify(readBuildSettings().apiOrigin),
       // Parts of the texts' library that the page does without.
@@ -29,6 +31,7 @@ export function pageConfig(root: string): InlineConfig {
       __INTLIFY_DROP_MESSAGE_COMPILER__: 'true',
     },
     worker: { format: 'es' },
+    resolve: { alias: WORKER_SAFE_MODULES },
     cacheDir: path.join(root, 'node_modules/.cache/vite'),
     logLevel: 'warn',
     build: {

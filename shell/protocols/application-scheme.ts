@@ -39,9 +39,9 @@ export function createApplicationScheme({
   }
 }
 
-/** The build names these files by their content, so none of them ever changes. */
+/** The build names these files, or their folders, by their content, so none of them ever changes. */
 export function builtFileHeaders(builtPath: string): Record<string, string> {
-  if (!builtPath.startsWith('/assets/')) return {}
+  if (!/^\/(assets|quilloffice)\//.test(builtPath)) return {}
   const lasting = { 'Cache-Control': 'public, max-age=31536000, immutable' }
   return WORKER_SCRIPT.test(builtPath) ? { ...lasting, 'Content-Security-Policy': WORKER_POLICY } : lasting
 }
