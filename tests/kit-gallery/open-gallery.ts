@@ -4,6 +4,7 @@ import vue from '@vitejs/plugin-vue'
 import { chromium, type Browser, type Page } from 'playwright-core'
 import { build, preview, type InlineConfig, type Plugin, type PreviewServer } from 'vite'
 import { findEngine } from '../../platform/window-host/engine-location.mjs'
+import { WORKER_SAFE_MODULES } from '../../scripts/build/worker-safe-modules.ts'
 
 const ROOT = path.resolve(import.meta.dirname, '../..')
 
@@ -51,6 +52,8 @@ async function servePage(folder: string): Promise<PreviewServer> {
     logLevel: 'warn',
     // Some components ask where the cloud service is, which pages play themselves.
     define: { 'import.meta.env.QUILLSTEAD_API_ORIGIN': JSON.stringify('https://cloud.test') },
+    worker: { format: 'es' },
+    resolve: { alias: WORKER_SAFE_MODULES },
     build: { target: 'esnext', outDir, emptyOutDir: true },
     preview: { port: 0, host: '127.0.0.1' },
   }

@@ -1,5 +1,6 @@
 import { getLogger } from '../../shell/diagnostics/logger.ts'
 import { translate } from '../../shell/text/translate.ts'
+import type { ArtifactReadResult } from '../model/artifact-repository.ts'
 import type { PresentationPreview } from '../model/presentation-record.ts'
 import { wordFormatFailure } from './failure-words.ts'
 import { FormatFailure } from './format-failure.ts'
@@ -18,9 +19,9 @@ export interface ReadTable {
   sheets: (TableSheetView & { warning: string })[]
 }
 
-/** A file of which only the beginning was read is `truncated`. */
-export async function readTable(file: TableFile & { truncated?: boolean }, lifetime: AbortSignal): Promise<ReadTable> {
+export async function readTable(file: TableFile & CutFile, lifetime: AbortSignal): Promise<ReadTable> {
   const { fileName, mimeType, textContent, base64Content, truncated } = file
+  if (base64Content) requireWhole(file)
   const { source, sheets } = await runInWorker('table', { fileName, mimeType, textContent, base64Content }, lifetime)
   const partialFile = truncated ? translate('desktop.shared.artifacts.preview.largePartial') : ''
   const partialSheet = translate('desktop.shared.artifacts.parser.largePartial')
@@ -33,9 +34,14 @@ export async function readTable(file: TableFile & { truncated?: boolean }, lifet
 }
 
 /** The article can be put into the page as it is. */
-export async function readWordDocument(base64: string, lifetime: AbortSignal): Promise<{ html: string; text: string }> {
+export async function readWordDocument(
+  file: OfficeFile,
+  lifetime: AbortSignal,
+): Promise<{ html: string; text: string }> {
+  const content = requireWhole(file)
+  if (!content) throw new Error(translate('desktop.shared.artifacts.preview.missingDocxBinary'))
   const [{ html, text, pictures }, { default: purifier }] = await Promise.all([
-    runInWorker('document', base64, lifetime),
+    runInWorker('document', content, lifetime),
     import('dompurify'),
   ])
   const page = purifier.sanitize(html, { RETURN_DOM: true })!
@@ -47,8 +53,10 @@ export async function readWordDocument(base64: string, lifetime: AbortSignal): P
 }
 
 /** The texts of a presentation, for when its slides can't be drawn. */
-export async function readSlideTexts(base64: string, lifetime: AbortSignal): Promise<PresentationPreview> {
-  const slides = await runInWorker('slides', base64, lifetime)
+export async function readSlideTexts(file: OfficeFile, lifetime: AbortSignal): Promise<PresentationPreview> {
+  const content = requireWhole(file)
+  if (!content) throw new Error(translate('desktop.shared.artifacts.preview.missingPptxBinary'))
+  const slides = await runInWorker('slides', content, lifetime)
   return {
     slides: slides.map(({ title, paragraphs, picture }, index) => ({
       index,
@@ -65,6 +73,16 @@ export async function readSlideTexts(base64: string, lifetime: AbortSignal): Pro
 /** Whether the visual editor can hold a Markdown text. */
 export async function readVisualEditingSafety(text: string, lifetime: AbortSignal): Promise<VisualEditingSafety> {
   return knownSafety(text) ?? runInWorker('visualSafety', text, lifetime)
+}
+
+/** Of some files only the beginning was read. */
+type CutFile = Pick<ArtifactReadResult, 'truncated'>
+type OfficeFile = Pick<ArtifactReadResult, 'base64Content' | 'truncated'>
+
+/** A part of an office document is none. */
+function requireWhole({ base64Content, truncated }: OfficeFile): string | undefined {
+  if (truncated) throw new Error(wordFormatFailure(new FormatFailure('tooLarge')))
+  return base64Content
 }
 
 const MAX_READING_MS = 20_000

@@ -3,7 +3,18 @@ import { extensionOfArtifact } from '../../model/artifact-paths.ts'
 import { chooseEditor } from '../../model/editor-choice.ts'
 import type { PreviewArtifact } from '../../model/preview-artifact.ts'
 
-export type FileKind = 'text' | 'markdown' | 'html' | 'picture' | 'sound' | 'film' | 'pdf' | 'other'
+export type FileKind =
+  | 'text'
+  | 'markdown'
+  | 'table'
+  | 'html'
+  | 'workbook'
+  | 'document'
+  | 'picture'
+  | 'sound'
+  | 'film'
+  | 'pdf'
+  | 'other'
 
 /** Which view a file gets, by what its name and its type say. */
 export function kindOfFile(artifact: PreviewArtifact): FileKind {
@@ -11,9 +22,12 @@ export function kindOfFile(artifact: PreviewArtifact): FileKind {
   const mediaType = normalizeMediaType(artifact.mimeType)
   const choice = chooseEditor({ extension, mimeType: mediaType })
   if (choice?.kind === 'markdown') return 'markdown'
+  if (choice?.kind === 'delimited-table') return 'table'
   if (choice?.kind === 'html') return 'html'
   if (choice) return 'text'
   if (extension === 'pdf' || mediaType === 'application/pdf') return 'pdf'
+  if (extension === 'xlsx' || extension === 'xlsm' || mediaType.includes('spreadsheetml')) return 'workbook'
+  if (extension === 'docx' || mediaType.includes('wordprocessingml')) return 'document'
   const [family = ''] = mediaType.split('/')
   const medium = MEDIA_FAMILIES.get(family) ?? MEDIA_EXTENSIONS.get(extension) ?? MEDIA_FAMILIES.get(artifact.kind)
   return medium ?? (family === 'text' || artifact.kind === 'text' ? 'text' : 'other')

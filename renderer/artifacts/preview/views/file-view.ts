@@ -13,6 +13,8 @@ export interface FileViewProps {
   read: ArtifactReadResult | null
   /** Changes with the file. */
   revision: string
+  /** As it looks or as it is written. Only Markdown has one view for both. */
+  mode: 'rendered' | 'source'
   /** As it stands now, with what isn't saved yet. */
   text: string
   editable: boolean
@@ -32,7 +34,10 @@ export interface FileViewEvents {
 export const FILE_VIEWS: Record<FileKind, Component> = {
   text: defineAsyncComponent(() => import('./TextView.vue')),
   markdown: defineAsyncComponent(() => import('./MarkdownView.vue')),
+  table: defineAsyncComponent(() => import('./TableView.vue')),
   html: defineAsyncComponent(() => import('./HtmlView.vue')),
+  workbook: defineAsyncComponent(() => import('./WorkbookView.vue')),
+  document: defineAsyncComponent(() => import('./WordView.vue')),
   picture: defineAsyncComponent(() => import('./ImageView.vue')),
   sound: defineAsyncComponent(() => import('./MediaView.vue')),
   film: defineAsyncComponent(() => import('./MediaView.vue')),
