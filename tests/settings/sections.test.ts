@@ -15,11 +15,11 @@ afterAll(() => gallery.close())
 
 async function open(query: string) {
   page = await gallery.open(query, { reducedMotion: 'reduce', viewport: { width: 1440, height: 1200 } })
+  await page.evaluate(axe.source)
 }
 
 /** In the topmost dialog, or on the page. */
 async function faults(part = 'html'): Promise<string[]> {
-  await page.evaluate(axe.source)
   const { violations } = await page.evaluate(
     (selector) =>
       (window as unknown as { axe: typeof axe }).axe.run(selector, { rules: { region: { enabled: false } } }),
@@ -28,35 +28,38 @@ async function faults(part = 'html'): Promise<string[]> {
   return violations.flatMap(({ id, nodes }) => nodes.map((node) => `${part} ${id}: ${node.html}`))
 }
 
-/** A button of each section, and what pressing it opens. */
-const SECTIONS = {
-  account: ['.settings-account .setting-row button', '[role="dialog"]'],
-  general: ['[role="combobox"]', '[role="listbox"]'],
-  privacy: ['.quillstead-button--danger', '[role="dialog"]'],
-  browser: ['.quillstead-button--danger', '[role="dialog"]'],
-  advanced: ['[role="switch"]:enabled', '[aria-checked="false"]'],
-  diagnostics: ['[data-testid="diagnostics-stop-all"]:enabled', '[role="dialog"]'],
-}
+/** By their place in the list: a control of each section, what pressing it opens, and the key that closes that. */
+const SECTIONS: [place: number, control: string, opened: string, key: string][] = [
+  [0, '.settings-account .setting-row button', '[role="dialog"]', 'Escape'],
+  [1, '[role="combobox"]', '[role="listbox"]', 'Escape'],
+  [3, '.settings-privacy .quillstead-button', '[role="dialog"]', 'Enter'],
+  [4, '.settings-browser .quillstead-button--danger', '[role="dialog"]', 'Enter'],
+  [5, '[role="switch"]:enabled', '[aria-checked="false"]', 'Tab'],
+  [6, '[data-testid="diagnostics-stop-all"]:enabled', '[role="dialog"]', 'Enter'],
+]
 
 test.each(['theme=paper', 'theme=mist&lang=zh', 'theme=sand', 'theme=night&lang=zh'])(
   'all sections and what they ask are open to everybody: %s',
   async (query) => {
     const found: string[] = []
     await open(`?section=account&${query}`)
-    const visit = (place: string) => page.goto(new URL(`/?${place}&${query}`, page.url()).href)
-    for (const [section, [control, opened]] of Object.entries(SECTIONS)) {
-      await visit(`section=${section}`)
-      await page.locator(control!).first().waitFor()
-      found.push(...(await faults()))
-      await page.locator(control!).first().click()
-      await page.locator(opened!).first().waitFor()
+    const entries = page.locator('nav button')
+    for (const [place, control, opened, key] of SECTIONS) {
+      await entries.nth(place).click()
+      await page.locator(control).first().click()
+      await page.locator(opened).first().waitFor()
       found.push(...(await faults(opened)))
+      await page.keyboard.press(key)
+      await page.locator('[role="dialog"], [role="listbox"]').waitFor({ state: 'detached' })
+      found.push(...(await faults()))
     }
-    await visit('section=account')
+    await entries.first().click()
     await page.locator('.account-deletion button').click()
     await page.locator('.account-deletion__submit').waitFor()
-    found.push(...(await faults()))
-    await visit('panel')
+    found.push(...(await faults('.account-deletion')))
+
+    await page.context().close()
+    await open(`?panel&${query}`)
     await page.locator('.diagnostic-report .quillstead-button--primary').click()
     await page.getByText(/Diagnostic archive is ready|诊断包已准备好/).waitFor()
     found.push(...(await faults('.diagnostic-report')))
