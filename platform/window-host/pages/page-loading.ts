@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises'
-import type { DevtoolsSession } from '../devtools/session.ts'
+import { DevtoolsError, type DevtoolsSession } from '../devtools/session.ts'
 import type { PageTarget } from './page-commands.ts'
 
 /** Follows the documents of a page's main frame. */
@@ -120,8 +120,7 @@ export function createPageLoading(dependencies: PageLoadingDependencies): PageLo
         current = frame
         if (hasPage || isBlank(frame.url)) return
         hasPage = true
-        // What the window has shown before is no place to go back to.
-        session.send('Page.resetNavigationHistory').catch(complain)
+        forgetBlankPage(session).catch(complain)
       })
       session.on('Page.lifecycleEvent', ({ frameId, loaderId, name }) => {
         if (name !== 'load' || frameId !== mainFrameId || loaderId !== current.loaderId) return
@@ -138,6 +137,23 @@ export function createPageLoading(dependencies: PageLoadingDependencies): PageLo
 /** Held down, the key stops every attempt; but an answer without content ends each in the same way. */
 const MAX_ATTEMPTS = 200
 const PAUSE_MS = 50
+
+/**
+ * What the window has shown before its first page is no place to go back to. The engine tells of that page a moment
+ * before it lets anybody change its history.
+ */
+async function forgetBlankPage(session: DevtoolsSession): Promise<void> {
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      await session.send('Page.resetNavigationHistory')
+      return
+    } catch (error) {
+      const isGone = error instanceof DevtoolsError && error.code === 'CLOSED'
+      if (isGone || attempt === MAX_ATTEMPTS) throw error
+    }
+    await delay(PAUSE_MS)
+  }
+}
 
 /** What a new window shows, and the engine's own error page. */
 function isBlank(url: string): boolean {
