@@ -29,6 +29,7 @@ test.each([
   ['theme=mist&lang=zh&drawn=1', 'a conversation with a plan'],
   ['theme=sand&drawn=1&surface=files', 'files beside it'],
   ['theme=night&mission_running_preview=1', 'a mission'],
+  ['theme=night&drawn=1&deliveries', 'pictures and files that the agent hands over'],
 ])('the screen is open to everybody: %s, %s', async (query) => {
   await open(query)
   await page.evaluate(axe.source)
@@ -101,4 +102,21 @@ test('the folder of a new conversation is chosen by keys', async () => {
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: 'Working directory: Studio' }).waitFor()
   expect(await page.locator('.landing__place').textContent()).toMatch(/ · STUDIO$/)
+})
+
+test('a presentation begins with a template, which is offered while the user writes on', async () => {
+  await open('drawn=1&templates')
+  const shelf = page.getByRole('dialog', { name: 'Templates' })
+  await shelf.getByRole('button', { name: 'Select template Studio' }).waitFor()
+  await page.keyboard.type('Slides')
+  expect(await page.locator('textarea').inputValue()).toBe('Slides')
+
+  await shelf.getByRole('button', { name: 'View Studio' }).click()
+  await page.getByRole('dialog', { name: 'Studio' }).getByRole('img', { name: 'Studio · 1' }).waitFor()
+  await page.keyboard.press('Escape')
+  await shelf.getByRole('button', { name: 'Select template Studio' }).click()
+  await button('Presentations · Studio').waitFor()
+  expect(await shelf.count()).toBe(0)
+  await button('Remove skill Presentations').click()
+  expect(await page.getByText('Presentations').count()).toBe(0)
 })

@@ -17,6 +17,8 @@ await draw('workbench', conversation, '.qs-operation-card__task-list', 'drawn=1'
 await draw('workbench-panel', conversation, '.workbench-layout__surface input', 'drawn=1&surface=files')
 await draw('workbench-approval', conversation, '.dock-frame h2', 'drawn=1&approval_preview=1')
 await draw('workbench-question', conversation, '.dock-frame h2', 'drawn=1&ask=one')
+await draw('workbench-deliveries', conversation, '.timeline-entry__artifact-images', 'drawn=1&deliveries')
+await draw('workbench-templates', conversation, '.presentation-template-card', 'drawn=1&templates')
 for (const part of ['1', '2', '3', 'more', 'notices']) {
   await draw(`tool-results-${part}`, conversation, '.timeline-entry', `drawn=1&steps=${part}&unfolded`)
 }

@@ -26,7 +26,9 @@ import { sampleRows } from '../../model-connections/page/samples.ts'
 import { sampleLists } from '../../sidebar/page/samples.ts'
 import { playShell } from '../../sidebar/page/scripted-shell.ts'
 import { drawnConversation } from './drawn-conversation.ts'
+import { sampleDeliveries } from './sample-deliveries.ts'
 import { sampleSteps } from './sample-steps.ts'
+import { playTemplates } from './sample-templates.ts'
 import { sampleGoal } from './sample-goal.ts'
 import { sampleQuestions } from './sample-questions.ts'
 import Scene from './Scene.vue'
@@ -35,7 +37,8 @@ import Scene from './Scene.vue'
 // beginning of a conversation, ?rail the navigation narrow, ?drawn=1 the conversation of the pictures, ?goal=1
 // what the agent pursues in it, ?ask=one,words the questions at its end, which `ask()` changes later. All
 // other keys choose the scene, see renderer/conversation/workbench/state/preview/scenes.ts. ?steps=1 shows steps of the
-// agent, see sample-steps.ts, with ?unfolded what came of each.
+// agent, see sample-steps.ts, with ?unfolded what came of each. ?deliveries shows what the agent hands over, and
+// ?templates (or ?templates=none) a message that asks for a presentation.
 const query = new URLSearchParams(location.search)
 const theme = query.get('theme')
 useThemeMode({ preference: isThemeName(theme) ? theme : 'paper' })
@@ -70,7 +73,11 @@ const source: ConversationWorkbenchPreviewSource = {
     if (asked['drawn'] !== '1') return { ...sample, creation }
     const withApproval = asked['approval_preview'] === '1'
     const steps = query.get('steps')
-    const drawn = steps ? sampleSteps(isChinese, steps) : drawnConversation(isChinese, { withApproval })
+    const drawn = query.has('deliveries')
+      ? sampleDeliveries(isChinese)
+      : steps
+        ? sampleSteps(isChinese, steps)
+        : drawnConversation(isChinese, { withApproval })
     const entries = computed(() => [...drawn, ...sampleQuestions(isChinese, questionNames.value)])
     return {
       ...sample,
@@ -105,6 +112,8 @@ useAuthStore().setAuth('token', user, 'refresh', 'session')
 const path = query.has('new') ? 'new' : `conversations/${idOf(1)}`
 await router.replace({ path: `/__vnext/workbench/${path}`, query: Object.fromEntries(query) })
 if (query.has('unfolded')) unfoldSteps()
+if (query.has('templates')) playTemplates(isChinese, query.get('templates') === 'none')
+rememberWebsites(['nordlund.example', 'slate-guide.example'])
 app.mount('#app')
 
 /** The sample files, as those of this conversation and its folder. */
@@ -121,6 +130,14 @@ function answerWorkspaces(workspace: WorkspaceRecord) {
   const invokeResult = bridge.invokeResult.bind(bridge)
   bridge.invokeResult = async (command, payload) =>
     command === 'quillstead_workspace_resolve' ? workspace : invokeResult(command, payload)
+}
+
+/** Where the agent's browser was for this conversation. */
+function rememberWebsites(hosts: string[]) {
+  const websites = hosts.map((host, age) => {
+    return { kind: 'website', sessionKey: idOf(1), url: `https://${host}/`, lastUsedAt: -age }
+  })
+  localStorage.setItem('quillstead.browser.recent-surfaces.v1', JSON.stringify(websites))
 }
 
 /** Presses each step once, as soon as it is there. */
