@@ -49,6 +49,7 @@ const CHINESE = {
   pageIndex: 'PPT 页面索引无效',
   contentLength: 'PPT 内容长度不符',
   contentDigest: 'PPT 内容校验失败',
+  playbackFrame: 'PPT 播放帧无效',
   slidespecPages: 'SlideSpec 版本或页面结构无效',
   slidespecNativePages: 'SlideSpec 原生页面结构无效',
   slidespecSlots: 'SlideSpec 原生槽位结构无效',
