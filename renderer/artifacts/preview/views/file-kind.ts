@@ -10,6 +10,7 @@ export type FileKind =
   | 'html'
   | 'workbook'
   | 'document'
+  | 'slides'
   | 'picture'
   | 'sound'
   | 'film'
@@ -28,6 +29,7 @@ export function kindOfFile(artifact: PreviewArtifact): FileKind {
   if (extension === 'pdf' || mediaType === 'application/pdf') return 'pdf'
   if (extension === 'xlsx' || extension === 'xlsm' || mediaType.includes('spreadsheetml')) return 'workbook'
   if (extension === 'docx' || mediaType.includes('wordprocessingml')) return 'document'
+  if (extension === 'pptx' || mediaType.includes('presentationml')) return 'slides'
   const [family = ''] = mediaType.split('/')
   const medium = MEDIA_FAMILIES.get(family) ?? MEDIA_EXTENSIONS.get(extension) ?? MEDIA_FAMILIES.get(artifact.kind)
   return medium ?? (family === 'text' || artifact.kind === 'text' ? 'text' : 'other')

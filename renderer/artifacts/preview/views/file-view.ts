@@ -38,6 +38,7 @@ export const FILE_VIEWS: Record<FileKind, Component> = {
   html: defineAsyncComponent(() => import('./HtmlView.vue')),
   workbook: defineAsyncComponent(() => import('./WorkbookView.vue')),
   document: defineAsyncComponent(() => import('./WordView.vue')),
+  slides: defineAsyncComponent(() => import('./SlidesView.vue')),
   picture: defineAsyncComponent(() => import('./ImageView.vue')),
   sound: defineAsyncComponent(() => import('./MediaView.vue')),
   film: defineAsyncComponent(() => import('./MediaView.vue')),
