@@ -1,4 +1,4 @@
-import { computed, onBeforeUnmount, shallowRef, watch } from 'vue'
+import { computed, onBeforeMount, onBeforeUnmount, shallowRef, watch } from 'vue'
 import { getLogger } from '../../shell/diagnostics/logger.ts'
 import { isAbortError } from '../../shell/diagnostics/ui-error.ts'
 import { clientFeedback } from '../../shell/feedback/client-feedback.ts'
@@ -179,8 +179,8 @@ export function useArtifactSave(options: ArtifactSaveOptions) {
     void save()
   }
 
-  // It may take a moment until the file can be written.
-  watch(options.canEdit, (canEdit) => canEdit && schedule(AUTOSAVE_DELAY_MS))
+  // It may take a moment until the file can be written. Before the component is set up, nobody can tell whether it can.
+  onBeforeMount(() => watch(options.canEdit, (canEdit) => canEdit && schedule(AUTOSAVE_DELAY_MS)))
   const stopWaiting = networkStatusMonitor.onRecovery(() => {
     if (failure.value?.canRetry) retry()
   })
