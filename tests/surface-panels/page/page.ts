@@ -9,11 +9,11 @@ import { useAuthStore } from '../../../renderer/shell/session/auth-store.ts'
 import { installKitTexts } from '../../../renderer/shell/support/kit-texts.ts'
 import { setInterfaceLocale } from '../../../renderer/shell/text/i18n.ts'
 import PanelPage from './PanelPage.vue'
-import { samplePanel } from './samples.ts'
+import { SAMPLE_KINDS, type SampleKind, samplePanel } from './samples.ts'
 import { playTerminals } from './sample-terminals.ts'
 
-// Shows one panel with samples. ?panel=diff chooses it, ?state=empty another state of it, see samples.ts. ?theme=night
-// shows another theme, ?lang=zh Chinese, ?width=640 another width.
+// Shows panels with samples, ?panel=diff one of them. ?state=empty shows another state, see samples.ts, ?theme=night
+// another theme, ?lang=zh Chinese.
 const query = new URLSearchParams(location.search)
 const theme = query.get('theme')
 useThemeMode({ preference: isThemeName(theme) ? theme : 'paper' })
@@ -24,8 +24,10 @@ clientFeedback.configure(true, desktopFeedbackHost)
 
 const state = query.get('state') ?? ''
 playTerminals(state)
-const sample = samplePanel(query.get('panel') ?? 'diff', state, isChinese)
-const app = createApp(PanelPage, { sample, width: Number(query.get('width')) || undefined }).use(createPinia())
+const panel = query.get('panel')
+const kinds = panel ? [panel as SampleKind] : SAMPLE_KINDS
+const app = createApp(PanelPage, { samples: kinds.map((kind) => samplePanel(kind, state, isChinese)) })
+app.use(createPinia())
 const user = { id: 'mara', full_name: 'Mara Lindqvist', email: 'mara@lindqvist.example' }
 useAuthStore().setAuth('token', user, 'refresh', 'session')
 app.mount('#app')

@@ -99,7 +99,7 @@ export function sampleActivity(isChinese: boolean): ActivityDetail {
 
 const ANSWER = `The language is clean in both. One thing doesn’t match:
 
-| | Page | Invitation |
+| Detail | Page | Invitation |
 |---|---|---|
 | Day | Saturday 18 April | Saturday 18 April |
 | Hours | 11–17 | 11–17 |
@@ -109,7 +109,7 @@ Your letterhead says Rope Walk 4, so I’m correcting the page.`
 
 const ANSWER_ZH = `两处的文字都没问题，只有一处不一致：
 
-| | 网页 | 请柬 |
+| 内容 | 网页 | 请柬 |
 |---|---|---|
 | 日期 | 4 月 18 日星期六 | 4 月 18 日星期六 |
 | 时间 | 11–17 | 11–17 |

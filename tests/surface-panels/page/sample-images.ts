@@ -37,7 +37,7 @@ export function sampleCoins(isChinese: boolean, resultKind: 'market' | 'recogniz
       images: [coin(40 + index * 20), coin(200)],
       ...(isMarket ? { price, priceLabel: say('Sold for', '成交价') } : { confidence: 0.9234 - index * 0.2 }),
       description: say(
-        '<p>Fine details, <b>light wear</b> on the hair.</p><ul><li>26.8 g</li><li>39 mm</li></ul>',
+        '<p class="a" style="color: red" data-b="1">Fine details, <b>light wear</b> on the <a href="https://x.example">hair</a>.</p><img src="x" onerror="alert(1)"><script>alert(1)</script><ul><li>26.8 g</li><li>39 mm</li></ul>',
         '<p>细节清晰，头发处有<b>轻微磨损</b>。</p><ul><li>26.8 克</li><li>39 毫米</li></ul>',
       ),
       facts: [

@@ -1,10 +1,6 @@
 import type { ActivityDetail } from '../../../renderer/conversation/projections/activity-detail.ts'
 import type { MissionGraph } from '../../../renderer/conversation/projections/mission-graph.ts'
-import type {
-  SurfaceInput,
-  SurfaceKind,
-  SurfaceViewState,
-} from '../../../renderer/workbench-surfaces/surfaces/surface-types.ts'
+import type { SurfaceInput, SurfaceKind } from '../../../renderer/workbench-surfaces/surfaces/surface-types.ts'
 import type { OrvandelBlock } from '../../../renderer/workbench-surfaces/tool-results/types.ts'
 import { sampleActivity } from './sample-activity.ts'
 import { SAMPLE_DIFF } from './sample-diff.ts'
@@ -15,7 +11,6 @@ import { SAMPLE_WORKSPACE } from './sample-terminals.ts'
 export interface SamplePanel {
   readonly input: SurfaceInput
   readonly width: number
-  readonly viewState?: Partial<SurfaceViewState>
   readonly failure?: string
   readonly activity?: ActivityDetail
   readonly missionWorkspace?: MissionGraph
@@ -23,7 +18,7 @@ export interface SamplePanel {
 }
 
 /** As wide as in the pictures. */
-const WIDTHS: Partial<Record<SurfaceKind, number>> = {
+const WIDTHS = {
   diff: 641,
   terminal: 561,
   subagent: 521,
@@ -32,13 +27,16 @@ const WIDTHS: Partial<Record<SurfaceKind, number>> = {
   activity: 420,
   'async-result': 440,
   'tool-result': 480,
-}
+} satisfies Partial<Record<SurfaceKind, number>>
+
+export type SampleKind = keyof typeof WIDTHS
+export const SAMPLE_KINDS = Object.keys(WIDTHS) as SampleKind[]
 
 /** Every panel knows the states "empty" and "failed"; some have more. */
-export function samplePanel(panel: string, state: string, isChinese: boolean): SamplePanel {
-  const kind = panel as SurfaceKind
-  const input: SurfaceInput = { kind, conversationId: 'sample', resourceId: 'sample', ...SAMPLE_WORKSPACE }
-  const common = { input, width: WIDTHS[kind] ?? 480, ...(state === 'failed' && { failure: 'The panel broke' }) }
+export function samplePanel(kind: SampleKind, state: string, isChinese: boolean): SamplePanel {
+  const resource = kind === 'terminal' ? {} : { resourceId: 'sample' }
+  const input: SurfaceInput = { kind, conversationId: 'sample', ...resource, ...SAMPLE_WORKSPACE }
+  const common = { input, width: WIDTHS[kind], ...(state === 'failed' && { failure: 'The panel broke' }) }
   if (state === 'empty') return common
   const withPayload = (payload: SurfaceInput['payload']) => ({
     ...common,

@@ -1,0 +1,125 @@
+import path from 'node:path'
+import axe from 'axe-core'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { THEMES } from '../../renderer/shell/kit/themes.ts'
+import { type Gallery, startGallery } from '../kit-gallery/open-gallery.ts'
+
+let gallery: Gallery
+
+beforeAll(async () => {
+  gallery = await startGallery(path.join(import.meta.dirname, 'page'))
+})
+afterAll(() => gallery.close())
+
+async function openPanels(query: string, width = 4400): Promise<Page> {
+  const page = await gallery.open(`?${query}`, { viewport: { width, height: 960 }, reducedMotion: 'reduce' })
+  onTestFinished(() => page.context().close())
+  return page
+}
+
+async function faults(page: Page): Promise<string[]> {
+  await page.evaluate(axe.source)
+  const { violations } = await page.evaluate(() => (window as unknown as { axe: typeof axe }).axe.run(document))
+  return violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html}`))
+}
+
+/** What comes last. */
+const CONTENTS = [
+  'article h2',
+  'figure img',
+  '.timeline-entry table',
+  '.conversation-mission-node',
+  '.xterm-rows:has-text("404")',
+  '[role=progressbar]',
+  '.read-only-rich-text',
+]
+
+const LANGUAGES = ['en', 'zh']
+test.each(THEMES.map(({ name }, index) => `theme=${name}&lang=${LANGUAGES[index % 2]}`))(
+  'all panels are open to everybody: %s',
+  async (query) => {
+    const page = await openPanels(query)
+    for (const content of CONTENTS) await page.locator(content).first().waitFor()
+    expect(await faults(page)).toEqual([])
+    if (query.endsWith('en')) {
+      const text = await page.locator('.panel:not(:has(.xterm))').allInnerTexts()
+      expect(text.join('\n')).not.toMatch(/\p{Script=Han}/u)
+    }
+  },
+)
+
+test.each(['empty', 'failed', 'node'])('so are panels in the state "%s"', async (state) => {
+  const page = await openPanels(`state=${state}&lang=zh`)
+  const panels = await page.locator('.panel').count()
+  if (state !== 'node') await expect.poll(() => page.locator('.quillstead-state').count()).toBeGreaterThan(panels - 2)
+  else await page.locator('.mission-node-detail table').first().waitFor()
+  expect(await faults(page)).toEqual([])
+})
+
+test('what the user has chosen and arranged in a panel is there again after a reload', async () => {
+  const page = await openPanels('panel=diff', 1440)
+  await page.getByRole('button', { name: 'index.html' }).click()
+  const review = page.getByRole('region', { name: 'Unified Diff' })
+  const isAtFile = () =>
+    page.evaluate(() => {
+      const file = document.getElementById(`diff-file-${encodeURIComponent('site/portfolio/lisbon/index.html')}`)!
+      const frame = file.parentElement!
+      const isAtEnd = frame.scrollTop + frame.clientHeight >= frame.scrollHeight - 1
+      return isAtEnd || Math.abs(file.getBoundingClientRect().top - frame.getBoundingClientRect().top) < 2
+    })
+  await expect.poll(isAtFile).toBe(true)
+  await page.reload()
+  await expect.poll(() => page.getByRole('button', { name: 'index.html' }).getAttribute('aria-pressed')).toBe('true')
+  await expect.poll(isAtFile).toBe(true)
+  expect(await review.locator('li[data-line-kind=added]').count()).toBe(12)
+  await page.getByRole('button', { name: 'Request revert' }).click()
+  const actions = await page.evaluate(() => (window as unknown as { actions: unknown }).actions)
+  const files = ['captions.yml', 'index.html', 'lisbon-08.jpg'].map((name) => `site/portfolio/lisbon/${name}`)
+  expect(actions).toEqual([{ type: 'diff.revert.request', changeSetId: 'sample', files }])
+
+  await page.goto(page.url().replace('diff', 'mission-graph'))
+  const node = page.getByRole('article', { name: 'Plan the day' })
+  await node.waitFor()
+  const before = (await node.boundingBox())!
+  await page.mouse.move(before.x + 20, before.y + 100)
+  await page.mouse.down()
+  await page.mouse.move(before.x + 50, before.y + 160, { steps: 3 })
+  await page.mouse.up()
+  await page.getByRole('button', { name: 'Zoom out' }).click()
+  await page.getByRole('article', { name: 'Cards and poster' }).getByRole('button').click()
+  await page.getByRole('article', { name: 'Cards and poster' }).getByText('Rope Walk 14').waitFor()
+  const arranged = await places(page)
+  expect(arranged[0]).toContain('translate(72px, 190px)')
+  await page.reload()
+  await page.getByText('88%').waitFor()
+  await expect.poll(() => places(page)).toEqual(arranged)
+  await page.getByRole('button', { name: 'Reset layout' }).click()
+  // It leads to the newest task.
+  await page.locator('.conversation-mission-node.is-selected', { hasText: 'Ask who comes' }).waitFor()
+  expect(await page.getByText('100%').count()).toBe(1)
+})
+
+/** Where the steps of the graph lie on its canvas. */
+function places(page: Page): Promise<string[]> {
+  return page
+    .locator('.conversation-mission-node')
+    .evaluateAll((nodes) => nodes.map((node) => node.getAttribute('style') ?? ''))
+}
+
+test('a large picture is shown from a file, and strangers’ texts are only texts', async () => {
+  const page = await openPanels('panel=image', 1440)
+  const shown = page.getByRole('figure').getByRole('img')
+  await page.getByRole('button', { name: 'Previous image' }).click()
+  await page.getByText('There is no such file').waitFor()
+  await page.getByRole('option', { name: 'Preview image 4' }).click()
+  await expect.poll(() => shown.getAttribute('src')).toContain('data:image/svg+xml;base64,')
+  const download = page.waitForEvent('download')
+  await page.getByRole('button', { name: 'Download image' }).click()
+  expect((await download).suggestedFilename()).toBe('Map.svg')
+
+  await page.goto(page.url().replace('image', 'tool-result'))
+  expect(await page.locator('.read-only-rich-text').innerHTML()).toBe(
+    '<p>Fine details, <b>light wear</b> on the hair.</p><ul><li>26.8 g</li><li>39 mm</li></ul>',
+  )
+})
