@@ -9,7 +9,7 @@ export const SURFACE_PANELS = {
   activity: defineAsyncComponent(() => import('./ConversationActivitySurface.vue')),
   'async-result': defineAsyncComponent(() => import('./ConversationAsyncResultSurface.vue')),
   diff: defineAsyncComponent(() => import('./WorkbenchDiffSurface.vue')),
-  files: defineAsyncComponent(() => import('../../workspace-files/WorkbenchFilesSurface.vue')),
+  files: defineAsyncComponent(() => import('./files-surface.ts')),
   image: defineAsyncComponent(() => import('./WorkbenchImageSurface.vue')),
   'mission-graph': defineAsyncComponent(() => import('../mission-graph/ConversationMissionGraphSurface.vue')),
   subagent: defineAsyncComponent(() => import('./ConversationSubagentSurface.vue')),
@@ -21,5 +21,9 @@ export function canShowSurface(kind: SurfaceKind): boolean {
 }
 
 /** Whether what a result names leads anywhere. */
-export const canOpenTarget: CanOpenSurface = ({ kind, path }) =>
-  isSurfaceKind(kind) && canShowSurface(kind) && (kind !== 'files' || !!path)
+export const canOpenTarget: CanOpenSurface = ({ kind, path, artifactId }) => {
+  // What was delivered is among the files of the conversation.
+  if (kind === 'artifact' || artifactId) return true
+  if (kind === 'files' || kind === 'presentation' || kind === 'video') return Boolean(path)
+  return isSurfaceKind(kind) && canShowSurface(kind)
+}

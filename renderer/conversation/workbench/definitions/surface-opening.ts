@@ -6,6 +6,7 @@ import type { ToolSurfaceTarget } from '../../../workbench-surfaces/tool-results
 export type CanOpenSurface = (target: {
   readonly kind: SurfaceKind | ToolSurfaceTarget['kind']
   readonly path?: string
+  readonly artifactId?: string
 }) => boolean
 
 const CAN_OPEN: InjectionKey<CanOpenSurface> = Symbol('can open surface')

@@ -2,6 +2,7 @@ import { computed, ref, shallowRef } from 'vue'
 import { type LocationQuery, useRoute } from 'vue-router'
 import type { ConversationCreationOptions } from '../../../agent-runtime/workbench/creation-options.ts'
 import {
+  desktopAgentRuntimeClient,
   standingGoalChangeStatus,
   standingGoalDelete,
   standingGoalList,
@@ -18,6 +19,7 @@ import { provideUnfinishedAnswers } from '../docks/unfinished-answers.ts'
 import { desktopCapabilitySelection } from '../services/capability-selection.ts'
 import { previewAttention } from '../state/preview/preview-attention.ts'
 import { useConversationWorkbenchPreviewSource } from '../state/preview/preview-source.ts'
+import { useConversationArtifactOpenActions } from '../state/use-artifact-open-actions.ts'
 import { useConversationAttentionDock } from '../state/use-attention-dock.ts'
 import { useConversationCapabilitySelection } from '../state/use-capability-selection.ts'
 import { useConversationControllerBinding } from '../state/use-controller-binding.ts'
@@ -31,7 +33,9 @@ import { useConversationMissionPlanResolution } from '../state/use-mission-plan-
 import { useQuestionAnswers } from '../state/use-question-answers.ts'
 import { useConversationWorkbenchRouteState } from '../state/use-route-state.ts'
 import { useStandingGoalState } from '../state/use-standing-goal-state.ts'
+import { useConversationWorkbenchSurfaceOrchestration } from '../state/use-surface-orchestration.ts'
 import { useConversationWorkspaceArtifactAvailability } from '../state/use-workspace-artifact-availability.ts'
+import { openTaskHubSource } from '../neighbours.ts'
 import { useReadReceipts } from './use-read-receipts.ts'
 import { useConversationWorkbenchRouteLoader } from './use-route-loader.ts'
 import { useSending } from './use-sending.ts'
@@ -72,8 +76,9 @@ export function useWorkbench() {
     attentionEntries: () => routeState.activityTimelineEntries.value,
     fallbackMissionApproval: () => routeState.missionApproval.value,
   })
+  const workspacePath = computed(() => routeState.workspace.value?.path ?? '')
   const availability = useConversationWorkspaceArtifactAvailability({
-    workspacePath: computed(() => routeState.workspace.value?.path ?? ''),
+    workspacePath,
     entries: computed(() =>
       prepareTimelineEntries(withoutAnsweredQuestions(routeState.entries.value), attentionDock.active.value),
     ),
@@ -97,10 +102,11 @@ export function useWorkbench() {
     errorMessage: operationError,
     canShow: canShowSurface,
   })
+  const conversation = computed(() => controllerSnapshot.value?.conversation.conversation)
   const surfaceContent = useSurfaceContent({
     surfaces: conversationSurfaces,
     conversationId,
-    conversation: computed(() => controllerSnapshot.value?.conversation.conversation),
+    conversation,
     entries: routeState.entries,
     activityId: computed(() => [route.params['activityId']].flat()[0] ?? ''),
     previewGraph: computed(() => scene.value?.missionGraph),
@@ -174,6 +180,26 @@ export function useWorkbench() {
     restoreRecalledDraft: sending.restoreRecalledDraft,
   })
 
+  const { actions: artifactOpenActions, resolvePreviewTarget } = useConversationArtifactOpenActions({
+    conversation,
+    workspace: routeState.workspace,
+    client: desktopAgentRuntimeClient,
+  })
+  const surfaceOrchestration = useConversationWorkbenchSurfaceOrchestration({
+    ...routeState,
+    conversationId,
+    controllerSnapshot,
+    isPreview,
+    workspacePath,
+    surfaces: conversationSurfaces,
+    content: surfaceContent,
+    canShow: canShowSurface,
+    availabilityFor: availability.availabilityFor,
+    previewUrl: artifactOpenActions.previewUrl,
+    openActivity: entryActions.openActivity,
+    openTaskHubSource,
+  })
+
   const composerOperation = computed(() => {
     const operation = routeState.composerOperation.value
     return operation === 'idle' && sending.isPreparing.value ? 'submitting' : operation
@@ -203,6 +229,9 @@ export function useWorkbench() {
     entryActions,
     conversationSurfaces,
     surfaceContent,
+    surfaceOrchestration,
+    artifactOpenActions,
+    resolvePreviewTarget,
     capabilities,
     quickAccess,
     ...routeLoader,

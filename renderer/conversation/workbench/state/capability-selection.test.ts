@@ -18,6 +18,8 @@ test('keeps what is chosen before a conversation exists for that conversation al
   expect(selection.selectedIds.value).toEqual([])
   await vi.waitFor(() => expect(selection.selectedIds.value).toEqual(['computer']))
   expect(port.write).toHaveBeenCalledTimes(1)
+  conversationId.value = 'new'
+  expect(port.read).toHaveBeenLastCalledWith('new')
 })
 
 test('writes in the order of choosing, and goes back to what holds only after the last', async () => {

@@ -16,7 +16,7 @@ export function useConversationCapabilitySelection({ conversationId, errorMessag
   const selectedIds = shallowRef<readonly string[]>([])
   /** What holds when a change fails. */
   let confirmed: readonly string[] = []
-  /** The conversation that was made with what is selected. */
+  /** The conversation that was made with what is selected, until it is on the screen. */
   let boundId = ''
   let visits = 0
   let writes = 0
@@ -26,7 +26,9 @@ export function useConversationCapabilitySelection({ conversationId, errorMessag
     conversationId,
     (id) => {
       visits++
-      if (id && id === boundId) return
+      const isBound = id !== '' && id === boundId
+      boundId = ''
+      if (isBound) return
       selectedIds.value = confirmed = []
       if (id) void load(id)
     },

@@ -1,0 +1,106 @@
+import { computed, effectScope, type Ref, watch } from 'vue'
+import { useRouter } from 'vue-router'
+import type { ConversationControllerSnapshot } from '../../../agent-runtime/workbench/conversation-controller.ts'
+import { browserUseScopeId } from '../../../shell/bridge/browser-use-lease.ts'
+import { clientFeedback } from '../../../shell/feedback/client-feedback.ts'
+import { useConversationUiContext } from '../../../shell/state/conversation-ui-context.ts'
+import type { SurfaceKind } from '../../../workbench-surfaces/surfaces/surface-types.ts'
+import type { useConversationSurfaces } from '../../../workbench-surfaces/surfaces/use-conversation-surfaces.ts'
+import type { useSurfaceContent } from '../../../workbench-surfaces/surfaces/use-surface-content.ts'
+import type { ConversationEntry } from '../../domain/entry.ts'
+import type { ConversationArtifact } from '../../domain/snapshot.ts'
+import type { TimelineImageRequest } from '../timeline/timeline-events.ts'
+import { artifactRevisionOf, outputArtifactsOf } from './output-artifacts.ts'
+import { createRunSurfaceAutoActivation } from './run-surface-activation.ts'
+import { surfaceOpenings } from './surface-openings.ts'
+import { createTaskHubSourceIntentWatcher } from './task-hub-source-intents.ts'
+import { type MissionRevealInputs, useMissionReveal } from './use-mission-reveal.ts'
+import type { useConversationWorkspaceArtifactAvailability } from './use-workspace-artifact-availability.ts'
+
+export interface SurfaceOrchestrationInputs extends MissionRevealInputs {
+  /** Empty while the conversation isn't there yet. */
+  conversationId: Readonly<Ref<string>>
+  controllerSnapshot: Readonly<Ref<ConversationControllerSnapshot | undefined>>
+  entries: Readonly<Ref<readonly ConversationEntry[]>>
+  /** Empty while the conversation has no folder. */
+  workspacePath: Readonly<Ref<string>>
+  surfaces: ReturnType<typeof useConversationSurfaces>
+  content: ReturnType<typeof useSurfaceContent>
+  canShow: (kind: SurfaceKind) => boolean
+  availabilityFor: ReturnType<typeof useConversationWorkspaceArtifactAvailability>['availabilityFor']
+  /** Answers an address that the page can load. */
+  previewUrl: (artifactId: string) => Promise<string>
+  openActivity: (activityId: string) => Promise<void>
+  /** Absent where there is no browser. */
+  openTaskHubSource: ((catalogItemId: string, browserScopeId: string) => Promise<void>) | null
+}
+
+/** What is opened beside a conversation: by the user, by the agent's work, and by what waits for the user. */
+export function useConversationWorkbenchSurfaceOrchestration(inputs: SurfaceOrchestrationInputs) {
+  const { conversationId, controllerSnapshot, workspacePath, surfaces, availabilityFor } = inputs
+  const { attachmentPreviews } = useConversationUiContext()
+  const conversation = computed(() => controllerSnapshot.value?.conversation.conversation)
+  const artifactRevision = computed(() =>
+    conversation.value ? artifactRevisionOf(conversation.value, availabilityFor) : '',
+  )
+
+  useMissionReveal(inputs)
+  createRunSurfaceAutoActivation({
+    conversationId,
+    snapshot: controllerSnapshot,
+    revealSurface: surfaces.revealSurface,
+  })
+
+  const { openTaskHubSource } = inputs
+  if (openTaskHubSource) {
+    createTaskHubSourceIntentWatcher({
+      snapshot: controllerSnapshot,
+      async openSource(catalogItemId) {
+        await surfaces.openSurface('browser')
+        await openTaskHubSource(catalogItemId, browserUseScopeId(conversationId.value))
+      },
+    })
+  }
+
+  // Only those who look at images need the code that finds them.
+  const scope = effectScope()
+  let loading: ReturnType<typeof loadImages> | undefined
+
+  async function loadImages() {
+    const { useTimelineImageOpening } = await import('./timeline-image-opening.ts')
+    return scope.active
+      ? scope.run(() => useTimelineImageOpening({ ...inputs, artifactRevision, attachmentPreviews }))
+      : undefined
+  }
+
+  async function openImage(request?: TimelineImageRequest): Promise<void> {
+    try {
+      const images = await (loading ??= loadImages())
+      if (request) await images?.openTimelineImage(request)
+    } catch (error) {
+      loading = undefined
+      clientFeedback.error(error)
+    }
+  }
+
+  watch(
+    () => surfaces.active.value?.kind === 'image',
+    (isShown) => {
+      if (isShown) void openImage()
+    },
+    { immediate: true },
+  )
+
+  return {
+    artifactRevision,
+    outputArtifacts: computed(() => (conversation.value ? outputArtifactsOf(conversation.value, availabilityFor) : [])),
+    openers: surfaceOpenings({
+      ...inputs,
+      conversationId: () => conversationId.value,
+      workspacePath: () => workspacePath.value,
+      sourceOf: (id) => conversation.value?.artifacts.get(id as ConversationArtifact['id'])?.source,
+      openImage,
+      router: useRouter(),
+    }),
+  }
+}
