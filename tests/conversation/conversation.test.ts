@@ -8,6 +8,8 @@ beforeAll(prepareBuild)
 
 it('a conversation grows as the agent answers, and is the same whenever the user comes back', async () => {
   const { user, model } = await openChat(await temporaryFolder())
+  /** Whether the agent was given the terminal in this conversation. */
+  const hasTerminal = () => user.page.evaluate(`Boolean(document.querySelector('[data-capability-id="terminal"]'))`)
   const print = (text: string) => call('run_terminal_command', { command: `echo ${text}`, description: `Says ${text}` })
 
   model.play(['Hello ', hold(), 'Ann.'])
@@ -41,15 +43,20 @@ it('a conversation grows as the agent answers, and is the same whenever the user
 
   // What the agent says elsewhere is new until the user has been there.
   await click(user, 'New task')
+  await user.fill('Task request', '@term')
+  await click(user, 'Terminal')
   model.play(['A different ', hold(), 'matter.'])
   await say(user, 'Something else')
   await hears(user, 'A different')
+  expect(await hasTerminal()).toBe(true)
   await click(user, 'Good morning')
   await vi.waitFor(async () => expect(await rowsOf(user)).toEqual(rows))
+  expect(await hasTerminal()).toBe(false)
   model.release()
   await vi.waitFor(async () => expect(await unreadTitles(user)).toEqual(['Something else']))
   await click(user, 'Something else')
   await hears(user, 'A different matter.')
+  await vi.waitFor(async () => expect(await hasTerminal()).toBe(true))
   await vi.waitFor(async () => expect(await unreadTitles(user)).toEqual([]))
 
   // Whoever leaves at once has said it all the same.
