@@ -1,3 +1,4 @@
+import { PPTX_MEDIA_TYPE } from '@quillstead/artifact-contract/media-types'
 import { strToU8, zipSync } from 'fflate'
 import type { SampleFile } from './sample-disk.ts'
 
@@ -58,6 +59,9 @@ const PERMIT = [
   `<w:tbl>${row('Step', 'From')}${row('Scaffolding', '13 April')}</w:tbl>`,
 ]
 
+const slide = (...lines: string[]) =>
+  `<p:sld xmlns:p="p" xmlns:a="a">${lines.map((line) => `<a:p><a:r><a:t>${escape(line)}</a:t></a:r></a:p>`).join('')}</p:sld>`
+
 export const OFFICE_SAMPLES: SampleFile[] = [
   { name: 'Guest list.csv', mimeType: 'text/csv', content: GUESTS },
   { name: 'broken.csv', mimeType: 'text/csv', content: 'Name,Note\nBo,"brings cake\n' },
@@ -74,6 +78,15 @@ export const OFFICE_SAMPLES: SampleFile[] = [
     name: 'Permit.docx',
     mimeType: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
     content: pack({ 'word/document.xml': `<w:document xmlns:w="w"><w:body>${PERMIT.join('')}</w:body></w:document>` }),
+  },
+  { name: 'Seed packets.pptx', mimeType: PPTX_MEDIA_TYPE, content: new Uint8Array(420_000) },
+  {
+    name: 'Texts only.pptx',
+    mimeType: PPTX_MEDIA_TYPE,
+    content: pack({
+      'ppt/slides/slide1.xml': slide('Seeds are chosen standing up', 'People see the front, and decide.'),
+      'ppt/slides/slide2.xml': slide(),
+    }),
   },
   { name: 'damaged.docx', mimeType: '', content: strToU8('no archive') },
   {

@@ -8,6 +8,7 @@ import {
 } from '../../../renderer/artifacts/model/preview-artifact.ts'
 import { extensionOfArtifact } from '../../../renderer/artifacts/model/artifact-paths.ts'
 import { sha256 } from '../../../renderer/shell/support/sha256.ts'
+import { samplePresentation } from './slide-samples.ts'
 
 export interface SampleFile {
   name: string
@@ -16,6 +17,13 @@ export interface SampleFile {
 }
 
 export const SAMPLE_WORKSPACE = { id: 'house', path: '/house', name: 'House' } as unknown as WorkspaceRecord
+
+/** What the page offers to its tests. */
+export interface SamplePage {
+  disk: ReturnType<typeof createSampleDisk>
+  show(name: string): void
+  reload(): void
+}
 
 /** Files that live as long as the page, with everything that can happen to them. */
 export function createSampleDisk(files: readonly SampleFile[]) {
@@ -54,11 +62,19 @@ export function createSampleDisk(files: readonly SampleFile[]) {
       const file = disk.get(title)
       const described = { path, fileName: title, mimeType: file?.mimeType ?? '', size: file?.content.length ?? 0 }
       if (!file) return { ...described, isBinary: false, missing: true }
+      if (title === 'Seed packets.pptx') return { ...described, isBinary: true, presentation: samplePresentation(path) }
       if (typeof file.content !== 'string')
         return { ...described, isBinary: true, base64Content: file.content.toBase64() }
       known.set(title, file.content)
       const contentSha256 = await sha256(new TextEncoder().encode(file.content))
-      return { ...described, isBinary: false, textContent: file.content, contentSha256, editable: true }
+      return {
+        ...described,
+        isBinary: false,
+        textContent: file.content,
+        contentSha256,
+        modifiedMs: file.modifiedMs,
+        editable: true,
+      }
     },
     async saveText({ artifact: { title }, text }) {
       if (failures.save) throw failures.save

@@ -6,7 +6,7 @@ To the building office, for the attention of Ms Ahlgren
 
 You asked in February how the house will look when the roof is done. **It will look as it does now:** natural grey slate, laid in the same pattern, on the same two slopes.
 
-![Costs by room](charts/costs.svg)
+![Costs by room](costs.svg)
 
 ## What changes
 
@@ -82,7 +82,7 @@ export function isEnough(quotes: readonly number[]): boolean {
 `,
   },
   { name: 'letter.md', mimeType: 'text/markdown', content: LETTER },
-  { name: 'charts/costs.svg', mimeType: 'image/svg+xml', content: new TextEncoder().encode(CHART) },
+  { name: 'costs.svg', mimeType: 'image/svg+xml', content: new TextEncoder().encode(CHART) },
   { name: 'seeds.html', mimeType: 'text/html', content: PAGE },
   { name: 'tone.wav', mimeType: 'audio/wav', content: makeSound() },
   { name: 'quote.pdf', mimeType: 'application/pdf', content: new TextEncoder().encode(PDF) },
