@@ -9,6 +9,7 @@ import type { SurfaceKind } from '../../../workbench-surfaces/surfaces/surface-t
 import type { useConversationSurfaces } from '../../../workbench-surfaces/surfaces/use-conversation-surfaces.ts'
 import type { ConversationEntry } from '../../domain/entry.ts'
 import type { MissionGraphSummary } from '../../projections/mission-summary.ts'
+import { takeFormerWebsites } from '../services/recent-surfaces.ts'
 import { missionProgressOf, planProgressOf } from './task-progress.ts'
 import type { useConversationCapabilitySelection } from './use-capability-selection.ts'
 
@@ -33,6 +34,7 @@ const MAX_RECENT_WEBSITES = 5
 export function useConversationWorkbenchQuickAccessControls(inputs: QuickAccessInputs) {
   const { conversationId, isShown, entries, missionGraph, surfaces, capabilities, openUrl } = inputs
   const websites = createRecentWebsites()
+  websites.merge(takeFormerWebsites())
   onScopeDispose(websites.dispose)
 
   function putAway(kind: SurfaceKind): void {

@@ -7,6 +7,7 @@ import type { ConversationCreationOptions } from '../../../../agent-runtime/work
 import type { ConversationEntry } from '../../../domain/entry.ts'
 import type { MissionGraphApproval } from '../../../projections/mission-graph.ts'
 import type { MissionGraphSummary } from '../../../projections/mission-summary.ts'
+import type { ArtifactOpenActions } from '../../definitions/artifact-open-actions.ts'
 
 /**
  * Shows the screen of a conversation in any state, without an agent behind it. The application itself provides none, so
@@ -29,6 +30,7 @@ export interface PreviewScene {
   readonly syncState?: 'offline' | 'failed'
   readonly draft: string
   readonly attachments: readonly ComposerAttachment[]
+  readonly artifactOpenActions?: ArtifactOpenActions
 }
 
 export const PREVIEW_SOURCE: InjectionKey<ConversationWorkbenchPreviewSource> = Symbol('conversation preview')
