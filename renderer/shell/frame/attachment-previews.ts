@@ -24,7 +24,36 @@ export interface AttachmentPreviews {
 
 export type ReadContent = (reference: ContentRef, conversationId: string) => Promise<Uint8Array<ArrayBuffer>>
 
+interface KeptAddress {
+  readonly url: Promise<string>
+  users: number
+}
+
+const MAX_UNUSED = 32
+
+/**
+ * Stored pictures are read once. Those that were let go last stay for a while, since whoever scrolls back, or sends a
+ * message with a picture, asks for them again.
+ */
 export function createAttachmentPreviews(readContent: ReadContent): AttachmentPreviews {
+  /** What was let go last comes last. */
+  const kept = new Map<string, KeptAddress>()
+
+  async function read(reference: ContentRef, conversationId: string): Promise<string> {
+    const bytes = await readContent(reference, conversationId).catch((cause: unknown) => {
+      throw readFailure(cause)
+    })
+    return URL.createObjectURL(new Blob([bytes], { type: reference.media_type }))
+  }
+
+  function forgetOldest(): void {
+    const unused = [...kept].filter(([, { users }]) => users === 0)
+    for (const [key, { url }] of unused.slice(0, -MAX_UNUSED)) {
+      kept.delete(key)
+      void url.then((address) => URL.revokeObjectURL(address))
+    }
+  }
+
   return {
     async acquire(attachment) {
       const { contentRef, conversationId } = attachment
@@ -36,11 +65,25 @@ export function createAttachmentPreviews(readContent: ReadContent): AttachmentPr
       if (!contentRef || !conversationId) {
         throw new AttachmentPreviewError('invalid_reference', '附件预览缺少持久内容引用')
       }
-      const bytes = await readContent(contentRef, conversationId).catch((cause: unknown) => {
-        throw readFailure(cause)
-      })
-      const url = URL.createObjectURL(new Blob([bytes], { type: contentRef.media_type }))
-      return { url, release: () => URL.revokeObjectURL(url) }
+      const key = JSON.stringify([conversationId, contentRef.content_id, contentRef.sha256])
+      const address = kept.get(key) ?? { url: read(contentRef, conversationId), users: 0 }
+      kept.set(key, address)
+      address.users++
+      let isHeld = true
+      const release = () => {
+        if (!isHeld) return
+        isHeld = false
+        address.users--
+        kept.delete(key)
+        kept.set(key, address)
+        forgetOldest()
+      }
+      try {
+        return { url: await address.url, release }
+      } catch (error) {
+        if (kept.get(key) === address) kept.delete(key)
+        throw error
+      }
     },
   }
 }

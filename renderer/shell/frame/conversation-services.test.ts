@@ -26,7 +26,7 @@ test.each<[string, PreviewedAttachment]>([
   })
 })
 
-test('an image is shown from where it is, or from its stored content until it is released', async () => {
+test('an image is shown from where it is, or from its stored content, which is read once', async () => {
   const readContent = vi.fn<ReadContent>(async () => new Uint8Array([1, 2, 3]))
   const revoked = vi.spyOn(URL, 'revokeObjectURL')
   const { acquire } = createAttachmentPreviews(readContent)
@@ -34,10 +34,23 @@ test('an image is shown from where it is, or from its stored content until it is
   direct.release()
   expect([direct.url, readContent.mock.calls.length]).toEqual(['quillstead-attachment://a/1', 0])
 
-  const stored = await acquire({ source: 'https://a.test/1', contentRef, conversationId: 'k' })
-  expect(readContent).toHaveBeenCalledWith(contentRef, 'k')
-  stored.release()
-  expect(revoked).toHaveBeenCalledWith(stored.url)
+  const stored = { source: 'https://a.test/1', contentRef, conversationId: 'k' }
+  const [first, second] = await Promise.all([acquire(stored), acquire(stored)])
+  expect(readContent.mock.calls).toEqual([[contentRef, 'k']])
+  first.release()
+  first.release()
+  const lookAt = async (content_id: string) =>
+    (await acquire({ ...stored, contentRef: { ...contentRef, content_id } })).release()
+  for (let id = 0; id < 32; id++) await lookAt(`other-${id}`)
+  second.release()
+  const again = await acquire(stored)
+  expect([again.url, readContent.mock.calls.length]).toEqual([first.url, 33])
+
+  // Of those that nobody looks at the oldest go.
+  await vi.waitFor(() => expect(revoked).toHaveBeenCalledOnce())
+  expect(revoked).not.toHaveBeenCalledWith(first.url)
+  await lookAt('other-0')
+  expect(readContent).toHaveBeenCalledTimes(34)
 })
 
 test('the reasoning shows unless the user hid it, whatever happens to the storage', async () => {
