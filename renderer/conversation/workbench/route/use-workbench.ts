@@ -39,6 +39,7 @@ import { openTaskHubSource } from '../neighbours.ts'
 import { useReadReceipts } from './use-read-receipts.ts'
 import { useConversationWorkbenchRouteLoader } from './use-route-loader.ts'
 import { useSending } from './use-sending.ts'
+import { useWorkbenchNotices } from './workbench-notices.ts'
 
 /** What the regions of the screen share. */
 export type Workbench = ReturnType<typeof useWorkbench>
@@ -178,6 +179,13 @@ export function useWorkbench() {
     entries: routeState.entries,
     errorMessage: operationError,
     restoreRecalledDraft: sending.restoreRecalledDraft,
+  })
+
+  useWorkbenchNotices({
+    conversationId,
+    heldId: () => binding.controller.value?.id,
+    operationError,
+    hasComposer: () => sending.composerField.value !== undefined,
   })
 
   const { actions: artifactOpenActions, resolvePreviewTarget } = useConversationArtifactOpenActions({
