@@ -70,6 +70,7 @@ function createCommandRoom() {
 
   const deps = {
     app: host.app,
+    runtimeEnv: { userDataRoot: '/data' },
     screen: host.screen,
     shell: host.system,
     clipboard: host.system,
