@@ -47,12 +47,15 @@ export const useDraftStore = defineStore('file-drafts', () => {
     if (keys.length === 0) return
     try {
       // Without a pause when it is open: a page that goes away gets no further turn.
-      const { store, done } = (opened ?? (await open())).transaction('drafts', 'readwrite', { durability: 'strict' })
+      const transaction = (opened ?? (await open())).transaction('drafts', 'readwrite', { durability: 'strict' })
+      const { store, done } = transaction
       for (const key of keys) unwritten.delete(key)
       const changes = keys.map((key) => {
         const draft = drafts.get(key)
         return draft ? store.put(draft, key) : store.delete(key)
       })
+      // Else it would wait for an answer to the page, and come to nothing when that is gone.
+      transaction.commit()
       await Promise.all([...changes, done])
     } catch (error) {
       for (const key of keys) unwritten.add(key)
