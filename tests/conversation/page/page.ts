@@ -26,7 +26,7 @@ import { sampleRows } from '../../model-connections/page/samples.ts'
 import { sampleLists } from '../../sidebar/page/samples.ts'
 import { playShell } from '../../sidebar/page/scripted-shell.ts'
 import { drawnConversation } from './drawn-conversation.ts'
-import { sampleDeliveries } from './sample-deliveries.ts'
+import { sampleDeliveries, sampleOpenActions } from './sample-deliveries.ts'
 import { sampleSteps } from './sample-steps.ts'
 import { playTemplates } from './sample-templates.ts'
 import { sampleGoal } from './sample-goal.ts'
@@ -86,6 +86,7 @@ const source: ConversationWorkbenchPreviewSource = {
         return entries.value
       },
       ...(asked['goal'] === '1' && { goal: sampleGoal(isChinese) }),
+      artifactOpenActions: sampleOpenActions,
       composerOperation: 'streaming',
       draft: '',
       attachments: [],

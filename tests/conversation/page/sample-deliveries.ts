@@ -1,6 +1,20 @@
 import type { ConversationEntry } from '../../../renderer/conversation/domain/entry.ts'
 import { ArtifactId, RunId } from '../../../renderer/conversation/domain/identifiers.ts'
+import type { ArtifactOpenActions } from '../../../renderer/conversation/workbench/definitions/artifact-open-actions.ts'
 import { previewEntry } from '../../../renderer/conversation/workbench/state/preview/timeline-entries.ts'
+
+/** A computer with two applications, of which none opens a file. */
+export const sampleOpenActions: ArtifactOpenActions = {
+  async listMethods() {
+    return [
+      { id: 'default', label: '系统默认应用（Sheets）', mode: 'default', isDefault: true },
+      { id: 'code', label: 'Code', mode: 'code' },
+    ]
+  },
+  async openWith() {
+    throw new Error('The application has gone')
+  },
+}
 
 type Delivery = ConversationEntry['artifacts'][number]
 
