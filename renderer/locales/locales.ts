@@ -72,6 +72,11 @@ export function normalizeLocale(value: string): DisplayLocale {
   )
 }
 
+/** In which direction texts in that language are read. */
+export function textDirection(locale: string): 'ltr' | 'rtl' {
+  return normalizeLocale(locale) === 'ar' ? 'rtl' : 'ltr'
+}
+
 /** How a locale writes its numbers. */
 export function resolveLocaleFormat(locale: string): { numberLocale: string } {
   // Plain "ar" keeps Western digits, as the Arabic texts do; "ar-EG" would not.

@@ -1,6 +1,7 @@
 import type english from './desktop/en-US.ts'
+import type personalAgent from './personal-agent/en-US.json'
 
-type Texts = typeof english
+type Texts = typeof english & { personalAgent: typeof personalAgent }
 
 /** The dotted path of a text: "desktop.shared.common.cancel". */
 export type MessageKey = Leaf<Texts>

@@ -15,6 +15,8 @@ export const RUNTIMES: Record<string, string[]> = {
 export const VISITORS: Record<string, string[]> = {
   'platform/window-host/': ['platform/', 'shell/main.ts'],
   'platform/memory-host/': ['platform/memory-host/'],
+  // These texts are larger than all others together.
+  'renderer/locales/personal-agent/': ['renderer/locales/', 'renderer/features/settings/capabilities/'],
   // Whatever others need of the device lies in its `wire/`.
   'platform/agent-device/src/': ['platform/agent-device/'],
   // The page loads the engine as it was built, and knows but its types.

@@ -84,8 +84,8 @@ async function showLocale(locale: DisplayLocale): Promise<DisplayLocale> {
 async function loadCatalog(locale: CatalogLocale): Promise<void> {
   if (loadedCatalogs.has(locale)) return
   const { default: texts } = await CATALOG_LOADERS[locale]()
-  // A copy, since some screens merge more texts in.
-  appI18n.global.setLocaleMessage(locale, { ...texts })
+  // Some screens merge more texts in, perhaps before this language is first shown.
+  appI18n.global.setLocaleMessage(locale, { ...appI18n.global.getLocaleMessage(locale), ...texts })
   loadedCatalogs.add(locale)
 }
 
