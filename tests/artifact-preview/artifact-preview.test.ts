@@ -1,0 +1,103 @@
+import path from 'node:path'
+import axe from 'axe-core'
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
+import type { SamplePage } from './page/sample-disk.ts'
+
+let gallery: Gallery
+let page: Page
+
+beforeAll(async () => {
+  gallery = await startGallery(path.join(import.meta.dirname, 'page'))
+})
+afterEach(() => page.context().close())
+afterAll(() => gallery.close())
+
+async function open(file: string, query = '') {
+  page = await gallery.open(`?file=${file}${query}`, { reducedMotion: 'reduce' })
+}
+
+const onDisk = (name: string) => page.evaluate((name) => (window as unknown as SamplePage).disk.read(name), name)
+const act = <Argument>(action: (page: SamplePage, argument: Argument) => void, argument?: Argument) =>
+  page.evaluate(`(${String(action)})(window, ${JSON.stringify(argument)})`)
+
+/** Writes at the very end of the text. */
+async function write(text: string) {
+  const editor = page.locator('.cm-content, .ProseMirror').first()
+  await editor.waitFor()
+  await editor.press('Control+End')
+  await page.keyboard.type(text)
+}
+
+test('what is written is saved a moment later, in the form that the file had', async () => {
+  await open('notes.txt')
+  await write('Send it.')
+  await expect.poll(() => onDisk('notes.txt')).toBe('Call Nordlund about the slate.\r\nAsk for the colour.\r\nSend it.')
+  await expect.poll(() => page.getByRole('status').last().textContent()).toMatch(/Saved \d\d:\d\d/)
+})
+
+test('the last words reach their file when another one is opened, and looking changes nothing', async () => {
+  await open('letter.md')
+  const before = await onDisk('letter.md')
+  await page.getByRole('img', { name: 'Costs by room' }).waitFor()
+  await page.getByRole('tab', { name: 'Source' }).click()
+  await page.getByRole('tab', { name: 'Preview' }).click()
+  await page.locator('.ProseMirror').waitFor()
+  expect(await onDisk('letter.md')).toBe(before)
+
+  await write(' and Tom')
+  await act((sample) => void sample.show('notes.txt'))
+  await expect.poll(() => onDisk('letter.md')).toBe(`${String(before).trimEnd()} and Tom\n`)
+})
+
+test('a text outlasts the page that could not save it', async () => {
+  await open('notes.txt')
+  await act((sample) => {
+    sample.disk.failures.save = new Error('ENOSPC: no space left on device')
+  })
+  await write('Kept')
+  await expect.poll(() => page.getByRole('status').last().textContent()).toContain('Kept as a draft')
+  await page.reload()
+  await expect.poll(() => page.locator('.cm-content').textContent()).toContain('Kept')
+  await expect.poll(() => onDisk('notes.txt')).toContain('Kept')
+})
+
+test('of two texts the user chooses, and until then both exist', async () => {
+  await open('letter.md')
+  await write(', with the neighbours')
+  await act((sample) => sample.disk.write('letter.md', '# The roof\n\nNordlund starts on 20 April.\n'))
+  await page.getByRole('heading', { name: 'This file changed while you were writing' }).waitFor()
+  expect(await onDisk('letter.md')).toBe('# The roof\n\nNordlund starts on 20 April.\n')
+  expect(await faults()).toEqual([])
+
+  // One can go on writing.
+  const mine = page.getByRole('textbox', { name: 'Your text' })
+  await mine.press('Control+End')
+  await page.keyboard.type('PS')
+  await page.getByRole('button', { name: 'Save my text' }).click()
+  await expect.poll(() => onDisk('letter.md')).toMatch(/^# New slate .*, with the neighbours\s*PS/s)
+})
+
+test('a web page lives, and reaches nothing of the application', async () => {
+  await open('seeds.html')
+  const result = page.frameLocator('.html-view').frameLocator('iframe').locator('#result')
+  await expect.poll(() => result.textContent()).toBe('SecurityError, SecurityError, SecurityError')
+})
+
+test.each(['notes.txt', 'letter.md', 'costs.svg', 'tone.wav', 'plan.dwg'])('%s is open to everybody', async (file) => {
+  for (const query of ['&theme=paper', '&theme=night&lang=zh']) {
+    await page?.context().close()
+    await open(file, query)
+    await page.locator('.file-status-line, .unsupported-view').waitFor()
+    expect(await faults()).toEqual([])
+  }
+})
+
+async function faults(): Promise<string[]> {
+  await page.evaluate(axe.source)
+  const { violations } = await page.evaluate(() =>
+    (window as unknown as { axe: typeof axe }).axe.run(document, { rules: { region: { enabled: false } } }),
+  )
+  return violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html}`))
+}
