@@ -7,7 +7,8 @@ type AvailabilityFor = ReturnType<typeof useConversationWorkspaceArtifactAvailab
 
 /** What the conversation has produced, for the panel of files. What lies on the web isn't a file. */
 export function outputArtifactsOf(
-  { id: sessionId, artifacts }: Pick<ConversationSnapshot, 'id' | 'artifacts'>,
+  artifacts: ConversationSnapshot['artifacts'],
+  sessionId: string,
   availabilityFor: AvailabilityFor,
 ): OutputArtifact[] {
   return [...artifacts.values()].flatMap((artifact) => {
@@ -22,7 +23,7 @@ export function outputArtifactsOf(
 
 /** Changes with every change of an artifact. */
 export function artifactRevisionOf(
-  { artifacts }: Pick<ConversationSnapshot, 'artifacts'>,
+  artifacts: ConversationSnapshot['artifacts'],
   availabilityFor: AvailabilityFor,
 ): string {
   return [...artifacts.values()]

@@ -39,10 +39,9 @@ export interface SurfaceOrchestrationInputs extends MissionRevealInputs {
 export function useConversationWorkbenchSurfaceOrchestration(inputs: SurfaceOrchestrationInputs) {
   const { conversationId, controllerSnapshot, workspacePath, surfaces, availabilityFor } = inputs
   const { attachmentPreviews } = useConversationUiContext()
-  const conversation = computed(() => controllerSnapshot.value?.conversation.conversation)
-  const artifactRevision = computed(() =>
-    conversation.value ? artifactRevisionOf(conversation.value, availabilityFor) : '',
-  )
+  // The same as before while none of them changes.
+  const artifacts = computed(() => controllerSnapshot.value?.conversation.conversation.artifacts)
+  const artifactRevision = computed(() => (artifacts.value ? artifactRevisionOf(artifacts.value, availabilityFor) : ''))
 
   useMissionReveal(inputs)
   createRunSurfaceAutoActivation({
@@ -93,12 +92,14 @@ export function useConversationWorkbenchSurfaceOrchestration(inputs: SurfaceOrch
 
   return {
     artifactRevision,
-    outputArtifacts: computed(() => (conversation.value ? outputArtifactsOf(conversation.value, availabilityFor) : [])),
+    outputArtifacts: computed(() =>
+      artifacts.value ? outputArtifactsOf(artifacts.value, conversationId.value, availabilityFor) : [],
+    ),
     openers: surfaceOpenings({
       ...inputs,
       conversationId: () => conversationId.value,
       workspacePath: () => workspacePath.value,
-      sourceOf: (id) => conversation.value?.artifacts.get(id as ConversationArtifact['id'])?.source,
+      sourceOf: (id) => artifacts.value?.get(id as ConversationArtifact['id'])?.source,
       openImage,
       router: useRouter(),
     }),

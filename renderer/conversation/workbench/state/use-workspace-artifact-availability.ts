@@ -28,7 +28,8 @@ export function useConversationWorkspaceArtifactAvailability({ workspacePath, en
   let timer: ReturnType<typeof setTimeout> | undefined
 
   const referenced = computed<readonly string[]>((before) => {
-    const sources = entries.value.flatMap(({ artifacts }) => artifacts.map(({ source }) => source))
+    const delivering = entries.value.filter(({ artifacts }) => artifacts.length > 0)
+    const sources = delivering.flatMap(({ artifacts }) => artifacts.map(({ source }) => source))
     const paths = sources.flatMap((source) => workspacePathOf(source, workspacePath.value) ?? [])
     const now = [...new Set(paths)].toSorted()
     return before?.length === now.length && now.every((path, index) => path === before[index]) ? before : now
