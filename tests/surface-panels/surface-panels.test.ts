@@ -3,6 +3,7 @@ import axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { THEMES } from '../../renderer/shell/kit/themes.ts'
+import './page-controls.ts'
 import { type Gallery, startGallery } from '../kit-gallery/open-gallery.ts'
 
 let gallery: Gallery
@@ -74,7 +75,7 @@ test('what the user has chosen and arranged in a panel is there again after a re
   await expect.poll(isAtFile).toBe(true)
   expect(await review.locator('li[data-line-kind=added]').count()).toBe(12)
   await page.getByRole('button', { name: 'Request revert' }).click()
-  const actions = await page.evaluate(() => (window as unknown as { actions: unknown }).actions)
+  const actions = await page.evaluate(() => window.panels.actions)
   const files = ['captions.yml', 'index.html', 'lisbon-08.jpg'].map((name) => `site/portfolio/lisbon/${name}`)
   expect(actions).toEqual([{ type: 'diff.revert.request', changeSetId: 'sample', files }])
 

@@ -1,5 +1,5 @@
 import { createPinia } from 'pinia'
-import { createApp } from 'vue'
+import { createApp, shallowReactive } from 'vue'
 import '../../../renderer/shell/kit/base.css'
 import { clientFeedback } from '../../../renderer/shell/feedback/client-feedback.ts'
 import { desktopFeedbackHost } from '../../../renderer/shell/frame/desktop-feedback.ts'
@@ -8,6 +8,8 @@ import { isThemeName } from '../../../renderer/shell/kit/themes.ts'
 import { useAuthStore } from '../../../renderer/shell/session/auth-store.ts'
 import { installKitTexts } from '../../../renderer/shell/support/kit-texts.ts'
 import { setInterfaceLocale } from '../../../renderer/shell/text/i18n.ts'
+import type { PanelPageControls } from '../page-controls.ts'
+import { longActivity } from './long-activity.ts'
 import PanelPage from './PanelPage.vue'
 import { SAMPLE_KINDS, type SampleKind, samplePanel } from './samples.ts'
 import { playTerminals } from './sample-terminals.ts'
@@ -26,7 +28,13 @@ const state = query.get('state') ?? ''
 playTerminals(state)
 const panel = query.get('panel')
 const kinds = panel ? [panel as SampleKind] : SAMPLE_KINDS
-const app = createApp(PanelPage, { samples: kinds.map((kind) => samplePanel(kind, state, isChinese)) })
+const samples = kinds.map((kind) => shallowReactive(samplePanel(kind, state, isChinese)))
+const growAnswer: PanelPageControls['growAnswer'] = (step, calls, resultSize) => {
+  Object.assign(samples.at(-1)!, { activity: longActivity(step, calls, resultSize) })
+}
+// The panel adds the rest.
+window.panels = { growAnswer } as PanelPageControls
+const app = createApp(PanelPage, { samples })
 app.use(createPinia())
 const user = { id: 'mara', full_name: 'Mara Lindqvist', email: 'mara@lindqvist.example' }
 useAuthStore().setAuth('token', user, 'refresh', 'session')

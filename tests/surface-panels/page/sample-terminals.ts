@@ -59,8 +59,13 @@ export function playTerminals(state: string) {
       return { mimeType: 'image/svg+xml', base64Content: btoa(text) }
     },
   }
+  /** Tests may put real terminals behind the page. */
+  const { askDevice } = window as { askDevice?: DesktopBridge['invokeResult'] }
   const bridge: Partial<DesktopBridge> = {
-    invokeResult: async (command, payload) => answers[command]?.((payload ?? {}) as Record<string, unknown>) ?? null,
+    invokeResult: async (command, payload) =>
+      askDevice && command.startsWith('agent_runtime_terminal_')
+        ? askDevice(command, payload)
+        : (answers[command]?.((payload ?? {}) as Record<string, unknown>) ?? null),
     on: () => () => {},
   }
   Object.assign(window, { __QUILLSTEAD_DESKTOP__: bridge })
