@@ -259,6 +259,9 @@ test('the conversation goes on from an answer, once the agent rests', async () =
   await vi.waitFor(() => expect(questions()).toEqual(['First']))
   await goBack()
   await vi.waitFor(() => expect(questions()).toEqual(['First', 'Second']))
+  // The conversation has been read anew, and no longer knows its records.
+  await session.branch({ runId: first })
+  await vi.waitFor(() => expect(questions()).toEqual(['First']))
   expect(device.given).toHaveLength(2)
 })
 

@@ -36,6 +36,7 @@ export interface SessionContext {
 export type SessionPort = Pick<
   AgentRuntimeProductPort,
   | 'getConversation'
+  | 'listRecords'
   | 'submitMessage'
   | 'retractMessage'
   | 'cancelRun'

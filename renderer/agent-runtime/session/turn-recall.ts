@@ -10,6 +10,7 @@ import { mapRunSourceMessages } from '../../conversation/ledger/run-source-messa
 import { normalizePresentationTemplateRef } from '../../shell/support/presentation-template-ref.ts'
 import { failureCodeOf } from '../port/errors.ts'
 import { PRODUCT_AGENT_SCHEMA_VERSION } from '../port/product-constants.ts'
+import { findMessageRecordId } from './message-record.ts'
 import { refusal } from './refusals.ts'
 import { isCursorConflict, MAX_CURSOR_REFRESHES, refreshAfterWrite } from './run-commands.ts'
 import type { SessionContext } from './session-context.ts'
@@ -85,7 +86,7 @@ export async function branchAtTurn(session: SessionContext, target: TurnTarget):
     throw refusal('owner_rejected', 'branchWhileRunning', { message })
   }
   const question = findUserMessage(session, target) ?? findQuestion(session, target) ?? refuseMissing()
-  const recordId = question.extra_data?.ledger_record_id
+  const recordId = await findMessageRecordId(session, question)
   if (!recordId) {
     const message = 'The selected message has no durable Ledger branch point'
     throw refusal('owner_rejected', 'branchUnavailable', { message })
