@@ -10,6 +10,7 @@ export const EDITOR_LOADERS = {
   document: () => import('./QuillsteadDocumentEditor.vue'),
   visual: () => import('../../shell/markdown/QuillsteadMarkdownVisualEditor.vue'),
   table: () => import('./QuillsteadDelimitedTableEditor.vue'),
+  presentation: () => import('../presentation/QuillsteadPptPreview.vue'),
   /** Reads office documents. */
   archive: () => import('../formats/read-format.ts'),
 } satisfies Record<string, () => Promise<object | { default: Component }>>
@@ -39,6 +40,7 @@ export async function warmUpArtifactEditors(
   const isOffice =
     /^(docx|xls[xm]|pptx)$/.test(extension) || /(wordprocessing|spreadsheet|presentation)ml/.test(mimeType)
   if (isOffice && !isManifest) loads.push(EDITOR_LOADERS.archive())
+  if (extension === 'pptx' || mimeType.includes('presentationml')) loads.push(EDITOR_LOADERS.presentation())
   // What fails now is loaded again when it is shown.
   await Promise.allSettled(loads)
 }
