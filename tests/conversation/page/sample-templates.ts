@@ -1,8 +1,10 @@
 import { idOf } from '../../../renderer/conversation/catalog/catalog.fixture.ts'
 
-/** Has the message of the conversation ask for a presentation, and the cloud know these templates. */
+/** Has the next message ask for a presentation, here as in a new conversation, and the cloud know these templates. */
 export function playTemplates(isChinese: boolean, isEmpty: boolean): void {
-  localStorage.setItem(`quillstead.conversation-skills:${idOf(1)}`, JSON.stringify(['presentation-authoring@1']))
+  for (const id of ['new', idOf(1)]) {
+    localStorage.setItem(`quillstead.conversation-skills:${id}`, JSON.stringify(['presentation-authoring@1']))
+  }
   const say = (english: string, chinese: string) => (isChinese ? chinese : english)
   const reference = (number: number) => {
     return { template_id: idOf(number), version: 1, sha256: String(number).repeat(64) }

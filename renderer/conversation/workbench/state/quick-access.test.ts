@@ -1,0 +1,67 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { effectScope, ref, shallowRef } from 'vue'
+import { RECENT_WEBSITES_KEY } from '../../../workbench-surfaces/browsing/recent-websites.ts'
+import type { SurfaceKind } from '../../../workbench-surfaces/surfaces/surface-types.ts'
+import { useConversationWorkbenchQuickAccessControls } from './use-quick-access-controls.ts'
+
+beforeEach(() => localStorage.clear())
+
+test('shows where the browser was for this conversation, each website once and the newest first', () => {
+  const visits = [0, 1, 2, 3, 4, 5, 6].map((host) => ({
+    url: `https://${host}.test`,
+    lastUsedAt: host,
+    label: `${host}`,
+  }))
+  const others = [
+    { url: 'https://elsewhere.test', sessionKey: 'another', lastUsedAt: 10 },
+    { url: 'https://again.test', label: '6', lastUsedAt: 9 },
+  ]
+  const stored = [...visits, ...others].map((visit) => ({ kind: 'website', sessionKey: 'roof', ...visit }))
+  localStorage.setItem(RECENT_WEBSITES_KEY, JSON.stringify(stored))
+  const { controls } = open()
+  const urls = () => controls.recentSurfaces.value.map(({ url }) => new URL(url).host)
+  expect(urls()).toEqual(['again.test', '5.test', '4.test', '3.test', '2.test'])
+  controls.removeSurface(controls.recentSurfaces.value[1]!)
+  expect(urls()).toEqual(['again.test', '4.test', '3.test', '2.test', '1.test'])
+})
+
+test('opens a panel and puts it away, and with an ability the panel that belongs to it', async () => {
+  const { controls, shown, selected } = open()
+  await controls.toggleSurface('files')
+  expect(shown.value?.kind).toBe('files')
+  await controls.toggleSurface('files')
+  expect(shown.value).toBeUndefined()
+
+  await controls.toggleCapability('browser')
+  expect([shown.value?.kind, selected.value]).toEqual(['browser', ['browser']])
+  await controls.toggleCapability('browser')
+  expect([shown.value, selected.value]).toEqual([undefined, []])
+  await controls.toggleCapability('computer')
+  expect([shown.value, selected.value]).toEqual([undefined, ['computer']])
+})
+
+function open() {
+  const shown = shallowRef<{ kind: SurfaceKind }>()
+  const selected = ref<string[]>([])
+  const surfaces = {
+    active: shown,
+    openSurface: async (kind: SurfaceKind) => void (shown.value = { kind }),
+    runtime: { snapshot: {}, collapse: () => (shown.value = undefined) },
+  }
+  const controls = effectScope().run(() =>
+    useConversationWorkbenchQuickAccessControls({
+      conversationId: () => 'roof',
+      isShown: () => true,
+      entries: ref([]),
+      missionGraph: ref(undefined),
+      surfaces: surfaces as unknown as Parameters<typeof useConversationWorkbenchQuickAccessControls>[0]['surfaces'],
+      capabilities: {
+        isSelected: (id) => selected.value.includes(id),
+        select: async (id) => void selected.value.push(id),
+        deselect: async (id) => void (selected.value = selected.value.filter((each) => each !== id)),
+      },
+      openUrl: vi.fn(),
+    }),
+  )!
+  return { controls, shown, selected }
+}
