@@ -164,7 +164,9 @@ function readFace(file: string, index: number, start: number, read: Read): FontF
   if (!names || !signs || !(tables.has('glyf') || tables.has('CFF ') || tables.has('CFF2'))) return []
   const style = table('OS/2', 64)
   const selection = style && style.length >= 64 ? style.readUInt16BE(62) : 0
-  const families = familiesIn(names)
+  const families = namesIn(names, FAMILY_NAMES)
+  // Not every font is marked as what its name says.
+  const isCalledItalic = namesIn(names, STYLE_NAMES).some((name) => /italic|oblique/.test(name))
   let has: FontFace['has'] | undefined
   return [
     {
@@ -172,7 +174,7 @@ function readFace(file: string, index: number, start: number, read: Read): FontF
       index,
       families,
       weight: style && style.length >= 6 ? style.readUInt16BE(4) : 400,
-      isItalic: (selection & 0x201) !== 0,
+      isItalic: isCalledItalic || (selection & 0x201) !== 0,
       isSymbol: families.some((family) => /symbol|wingdings|webdings|dingbats|emoji/.test(family)),
       has(codePoint) {
         has ??= withFile(file, (readAgain) => signsIn(readAgain(signs.offset, signs.length)))
@@ -184,13 +186,15 @@ function readFace(file: string, index: number, start: number, read: Read): FontF
 
 /** Names by which documents call a font: its family, also the typographic one, and its full name. */
 const FAMILY_NAMES = [1, 4, 16]
+const STYLE_NAMES = [2, 17]
 
-function familiesIn(names: Buffer): string[] {
+/** In lower case. */
+function namesIn(names: Buffer, wanted: readonly number[]): string[] {
   const found = new Set<string>()
   const texts = names.readUInt16BE(4)
   for (let record = 0; record < names.readUInt16BE(2); record += 1) {
     const at = 6 + record * 12
-    if (!FAMILY_NAMES.includes(names.readUInt16BE(at + 6))) continue
+    if (!wanted.includes(names.readUInt16BE(at + 6))) continue
     const start = texts + names.readUInt16BE(at + 10)
     const bytes = Buffer.from(names.subarray(start, start + names.readUInt16BE(at + 8)))
     const isWide = names.readUInt16BE(at) !== 1 && bytes.length % 2 === 0

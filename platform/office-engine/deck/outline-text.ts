@@ -1,4 +1,5 @@
 import type { FontStyle } from './font-index.ts'
+import { isRightToLeft } from './shaper.ts'
 import type { FontRun, ShapedText, Shaper } from './shaper.ts'
 import type { SvgElement } from './svg-tree.ts'
 
@@ -46,6 +47,7 @@ interface Piece {
   size: number
   /** Of its widths. */
   stretch: number
+  isRightToLeft: boolean
   y: number
   look: TextLook
 }
@@ -91,6 +93,7 @@ function shapePieces(content: string, attributes: Record<string, string>, y: num
     shaped: shaper.shape(run),
     size,
     stretch: stretchOf(run, families[0]),
+    isRightToLeft: isRightToLeft(run),
     y: baseline,
     look: { fill, decoration, ...missingStyle(run, style) },
   }))
@@ -116,12 +119,23 @@ function missingStyle({ face }: FontRun, { isBold, isItalic }: FontStyle): Pick<
 function outlineLine({ x, anchor, pieces }: Line): SvgElement[] {
   const width = pieces.reduce((sum, piece) => sum + widthOf(piece), 0)
   let start = x - width * (anchor === 'middle' ? 0.5 : anchor === 'end' ? 1 : 0)
-  return pieces.flatMap((piece) => {
+  return inOrderOfPlaces(pieces).flatMap((piece) => {
     const path = pathOf(piece, start) + decorationOf(piece, start)
     start += widthOf(piece)
     if (path === '') return []
     return { name: 'path', attributes: { ...piece.look.fill, ...thickness(piece), d: path }, children: [] }
   })
+}
+
+/** Words that are read from the right begin there. */
+function inOrderOfPlaces(pieces: readonly Piece[]): Piece[] {
+  const ordered: Piece[] = []
+  let end = 0
+  for (const piece of pieces) {
+    if (piece.isRightToLeft) ordered.splice(end, 0, piece)
+    else end = ordered.push(piece)
+  }
+  return ordered
 }
 
 function widthOf({ shaped, size, stretch }: Piece): number {

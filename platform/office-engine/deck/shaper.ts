@@ -24,6 +24,11 @@ export interface FontRun {
   text: string
   /** Nothing when no font of this computer has the signs. */
   face: FontFace | undefined
+  script: string
+}
+
+export function isRightToLeft({ script }: FontRun): boolean {
+  return script === 'Arabic' || script === 'Hebrew'
 }
 
 export function createShaper(index: FontIndex): Shaper {
@@ -56,8 +61,9 @@ export function createShaper(index: FontIndex): Shaper {
         if (last && STAYS.test(sign)) last.text += sign
         else {
           const face = wanted.find((one) => one.has(codePoint)) ?? index.findWith(codePoint, style)
-          if (last && last.face === face) last.text += sign
-          else found.push({ text: sign, face })
+          const script = scriptOf(sign)
+          if (last && last.face === face && last.script === script) last.text += sign
+          else found.push({ text: sign, face, script })
         }
       }
       return found
@@ -88,6 +94,15 @@ interface LoadedFont {
   /** So many units of the font are an em. */
   unit: number
   outlines: Map<number, OutlineStep[]>
+}
+
+/** Signs of these join or move, by rules that each of them has. */
+const SCRIPTS = 'Arabic Hebrew Devanagari Bengali Gurmukhi Gujarati Tamil Telugu Kannada Malayalam Thai Khmer Myanmar'
+  .split(' ')
+  .map((name) => ({ name, sign: new RegExp(`\\p{Script=${name}}`, 'u') }))
+
+function scriptOf(sign: string): string {
+  return sign < '\u0590' ? '' : (SCRIPTS.find((script) => script.sign.test(sign))?.name ?? '')
 }
 
 const STAYS = /[\s\p{M}\p{Cf}\ufe0f]/u

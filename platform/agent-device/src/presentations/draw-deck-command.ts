@@ -1,6 +1,8 @@
 import type { Readable, Writable } from 'node:stream'
 import { text } from 'node:stream/consumers'
 import { isMainThread, Worker } from 'node:worker_threads'
+import { DeckError } from '@quillstead/office-engine/deck/open-deck'
+import { PackageError } from '@quillstead/office-package/package-error'
 import type { DeckAnswer } from '@quillstead/office-engine/deck/deck-drawer'
 import { type DeckRequest, drawDeck } from '@quillstead/office-engine/deck/draw-deck'
 import { watchOverProcess } from '../process-watch.ts'
@@ -20,7 +22,13 @@ export async function answerDrawnDeck(program: string, input: Readable, output: 
     (workerData) => new Worker(program, { argv: ['draw-deck'], workerData }),
   ).then(
     (deck) => ({ deck }),
-    (error: Error) => ({ error: error.message }),
+    (error: Error) => ({ error: reasonOf(error) }),
   )
   output.end(JSON.stringify(answer))
+}
+
+/** In a sentence for the user and the model. */
+function reasonOf(error: Error): string {
+  const isKnown = error instanceof DeckError || error instanceof PackageError
+  return isKnown ? error.message : `The slides can’t be drawn (${error.message})`
 }
