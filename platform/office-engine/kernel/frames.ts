@@ -60,15 +60,32 @@ const FORMAT = 1
 function frameOf(layers: readonly ShownLayer[], { width, height, background }: Viewport): Frame {
   const words = new Uint32Array(HEADER + layers.length * LAYER)
   words.set([0, FORMAT, width, height, layers.length, colourOf(background)])
-  const images = new Uint8Array(layers.reduce((sum, { pixels }) => sum + pixels.length, 0))
   let offset = 0
   layers.forEach(({ x, y, pixels, opacity, ...size }, index) => {
     words.set([offset, x, y, size.width, size.height, Math.round(opacity * 255)], HEADER + index * LAYER)
-    images.set(pixels, offset)
     offset += pixels.length
   })
-  return { words, images }
+  return { words, images: joined(layers.map(({ pixels }) => pixels)) }
 }
+
+/** From frame to frame mostly the same layers show, only with another opacity. */
+function joined(parts: readonly Uint8Array[]): Uint8Array {
+  const [first] = parts
+  if (!first) return new Uint8Array()
+  const last = lastJoined.get(first)
+  if (last?.parts.length === parts.length && last.parts.every((part, index) => part === parts[index]))
+    return last.images
+  const images = new Uint8Array(parts.reduce((sum, { length }) => sum + length, 0))
+  let offset = 0
+  for (const part of parts) {
+    images.set(part, offset)
+    offset += part.length
+  }
+  lastJoined.set(first, { parts, images })
+  return images
+}
+
+const lastJoined = new WeakMap<Uint8Array, { parts: readonly Uint8Array[]; images: Uint8Array }>()
 
 /** As the bytes of a pixel lie in memory. */
 function colourOf([red = 0, green = 0, blue = 0, alpha = 255]: readonly number[]): number {
