@@ -34,6 +34,7 @@ export function createTextComparison(options: TextComparisonOptions): TextCompar
   const view = new MergeView({
     parent: options.parent,
     revertControls: 'b-to-a',
+    gutter: false,
     renderRevertControl: () => drawTakeButton(options.takeLabel),
     // Very different texts would otherwise hold up the page.
     diffConfig: { scanLimit: 500, timeout: 200 },

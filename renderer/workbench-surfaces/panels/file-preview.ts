@@ -18,5 +18,5 @@ export function createWorkbenchFilePreview(): FilePreview {
 
 const WorkbenchArtifactPreview = createLazyPreviewComponent(
   'WorkbenchArtifactPreview',
-  () => import('../../artifacts/preview/QuillsteadArtifactPreview.vue'),
+  () => import('../reading/WorkbenchArtifactPreview.vue'),
 )

@@ -3,6 +3,7 @@ import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import type { ArtifactRepository } from '../../../renderer/artifacts/model/artifact-repository.ts'
 import { chooseEditor } from '../../../renderer/artifacts/model/editor-choice.ts'
 import {
+  type ArtifactShareState,
   previewArtifactFromWorkspaceFile,
   type PreviewArtifact,
 } from '../../../renderer/artifacts/model/preview-artifact.ts'
@@ -48,7 +49,7 @@ export function createSampleDisk(files: readonly SampleFile[]) {
   const repository: ArtifactRepository = {
     getCapabilities: ({ artifact }) => ({
       canLink: false,
-      canShare: false,
+      canShare: new URLSearchParams(location.search).has('share'),
       canOpenInFileManager: true,
       canDownload: false,
       canRemove: false,
@@ -85,6 +86,11 @@ export function createSampleDisk(files: readonly SampleFile[]) {
       known.set(title, text)
       disk.set(title, { ...file, content: text, modifiedMs: Date.now() })
     },
+    async share() {
+      const url = 'https://quillstead.example/s/7k2mfp'
+      return { shareId: '1', url } as ArtifactShareState
+    },
+    async revokeShare() {},
     listOpenMethods: async () => [{ id: 'default', label: 'Writer', mode: 'default', isDefault: true }],
     openWithMethod: async () => {},
   }

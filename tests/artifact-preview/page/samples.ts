@@ -82,6 +82,12 @@ export function isEnough(quotes: readonly number[]): boolean {
 `,
   },
   { name: 'letter.md', mimeType: 'text/markdown', content: LETTER },
+  {
+    name: 'seeds.md',
+    mimeType: 'text/markdown',
+    content:
+      '# Seeds for a small garden\n\n<div>Sow in [March][1].</div>\n\nPeas come first.\n\n[1]: https://quillstead.example\n',
+  },
   { name: 'costs.svg', mimeType: 'image/svg+xml', content: new TextEncoder().encode(CHART) },
   { name: 'seeds.html', mimeType: 'text/html', content: PAGE },
   { name: 'tone.wav', mimeType: 'audio/wav', content: makeSound() },

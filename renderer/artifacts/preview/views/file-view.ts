@@ -21,6 +21,8 @@ export interface FileViewProps {
   saveStatus: SaveStatus | null
   /** Scripts of the file may run, apart from the application. */
   allowActiveContent: boolean
+  /** Whether a line below a text says how large it is and how it stands. */
+  showStatus: boolean
 }
 
 export interface FileViewEvents {
@@ -28,6 +30,15 @@ export interface FileViewEvents {
   change: [text: string]
   /** The engine can't load the file by itself. */
   unreadable: []
+  /** What the engine loads by itself can be seen. */
+  shown: []
+}
+
+/** What a host gets that draws Markdown in its own way, where that is only read. */
+export interface MarkdownPreview {
+  content: string
+  workspaceRoot: string
+  artifact: PreviewArtifact
 }
 
 /** Each loads when a file needs it. */

@@ -1,0 +1,120 @@
+import { computed, defineAsyncComponent, shallowRef, watch } from 'vue'
+import { getLogger } from '../../shell/diagnostics/logger.ts'
+import { messageOf } from '../../shell/diagnostics/thrown-values.ts'
+import { clientFeedback } from '../../shell/feedback/client-feedback.ts'
+import { copyTextToClipboard } from '../../shell/support/clipboard.ts'
+import { translate } from '../../shell/text/translate.ts'
+import type { ArtifactShareState, PreviewArtifact } from '../model/preview-artifact.ts'
+import type { SavedFile } from './use-artifact-save.ts'
+
+export interface ArtifactShareOptions {
+  file(): SavedFile
+  canShare(): boolean
+  onUpdated(): void
+}
+
+/** Shares the file by a link that anybody can open, and takes that back. */
+export function useArtifactShare({ file, canShare, onUpdated }: ArtifactShareOptions) {
+  const state = shallowRef<ArtifactShareState | null>(null)
+  const isBusy = shallowRef(false)
+  const isOpen = shallowRef(false)
+  let generation = 0
+
+  async function load() {
+    const current = ++generation
+    const { artifact, workspace, repository } = file()
+    state.value = existingShareOf(artifact)
+    if (!canShare() || !repository.getShareState) return
+    try {
+      const found = await repository.getShareState({ artifact, workspace })
+      if (current === generation && !isBusy.value) state.value = found ?? existingShareOf(artifact)
+    } catch (error) {
+      const details = { artifactId: artifact.id, error: messageOf(error) }
+      getLogger(SOURCE).warn('artifact share state load failed', details)
+    }
+  }
+
+  function toggle() {
+    if (file().repository.share) isOpen.value = !isOpen.value
+    else clientFeedback.info(translate('desktop.shared.artifacts.preview.shareUnsupported'), { source: SOURCE })
+  }
+
+  /** Whoever shares again only brings the shared copy up to date. */
+  async function share(success: 'shareEnabled' | 'shareSynced') {
+    const { artifact, workspace, repository } = file()
+    if (!repository.share) return toggle()
+    const existingShare = state.value ?? existingShareOf(artifact)
+    await act('shareFailed', success, async () => {
+      state.value = await repository.share!({ artifact, workspace, options: { expiresAt: null }, existingShare })
+    })
+  }
+
+  async function revoke() {
+    const { artifact, workspace, repository } = file()
+    const shareId = state.value?.shareId
+    if (!shareId) return
+    if (!repository.revokeShare) {
+      state.value = null
+      clientFeedback.info(translate('desktop.shared.artifacts.preview.shareDisabledLocally'), { source: SOURCE })
+      return
+    }
+    await act('shareDisableFailed', 'shareDisabled', async () => {
+      await repository.revokeShare!({ shareId, artifact, workspace })
+      state.value = null
+    })
+  }
+
+  async function act(
+    failed: 'shareFailed' | 'shareDisableFailed',
+    success: 'shareEnabled' | 'shareSynced' | 'shareDisabled',
+    work: () => Promise<void>,
+  ) {
+    isBusy.value = true
+    try {
+      await work()
+      onUpdated()
+      clientFeedback.success(translate(`desktop.shared.artifacts.preview.${success}`), { source: SOURCE })
+    } catch (error) {
+      const message = messageOf(error) || translate(`desktop.shared.artifacts.preview.${failed}`)
+      clientFeedback.error(message, { source: SOURCE })
+    } finally {
+      isBusy.value = false
+    }
+  }
+
+  async function copyLink() {
+    try {
+      await copyTextToClipboard(state.value?.url ?? '')
+      clientFeedback.success(translate('desktop.shared.artifacts.preview.shareLinkCopied'), { source: SOURCE })
+    } catch {
+      clientFeedback.error(translate('desktop.shared.artifacts.preview.shareCopyFailed'), { source: SOURCE })
+    }
+  }
+
+  watch(
+    () => [file().artifact.id, file().artifact.runtimeVersion, file().repository, canShare()],
+    () => void load(),
+    { immediate: true },
+  )
+  watch(
+    () => file().artifact.id,
+    () => (isOpen.value = false),
+  )
+
+  return { state: computed(() => state.value), isBusy, isOpen, toggle, share, revoke, copyLink }
+}
+
+/** Loads when somebody first wants to share something. */
+export const ArtifactShareDialog = defineAsyncComponent({
+  loader: () => import('../publication/QuillsteadArtifactShareDialog.vue'),
+  onError(_error, _retry, fail) {
+    clientFeedback.error(translate('desktop.shared.artifacts.preview.shareFailed'), { source: SOURCE })
+    fail()
+  },
+})
+
+const SOURCE = 'QuillsteadArtifactPreview'
+
+function existingShareOf({ share }: PreviewArtifact): ArtifactShareState | null {
+  return share?.shareId && share.url && !share.revokedAt ? share : null
+}
