@@ -24,7 +24,7 @@ test('the decks that were used last stay, and none goes that somebody may be rea
   await add('half-drawn.1', 60)
   await add('being-drawn.2', 1)
   await add('left.pptx', 60)
-  await keepRecentDecks(folder, 400)
+  await keepRecentDecks(folder, 300)
   expect((await readdir(folder)).sort()).toEqual(['being-drawn.2', 'hour', 'just', 'now'])
   await keepRecentDecks(folder, 150)
   expect((await readdir(folder)).sort()).toEqual(['being-drawn.2', 'just', 'now'])

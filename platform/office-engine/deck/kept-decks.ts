@@ -26,8 +26,9 @@ export async function keepRecentDecks(folder: string, maxBytes = MAX_BYTES): Pro
   )
   let bytes = 0
   for (const { place, usedAt, ...entry } of entries.sort((one, other) => other.usedAt - one.usedAt)) {
-    bytes += entry.bytes
-    const isOfUse = !path.basename(place).includes('.') && bytes <= maxBytes
+    const isFinished = !path.basename(place).includes('.')
+    if (isFinished) bytes += entry.bytes
+    const isOfUse = isFinished && bytes <= maxBytes
     if (!isOfUse && Date.now() - usedAt >= KEEP_MS) await rm(place, { recursive: true, force: true })
   }
 }
