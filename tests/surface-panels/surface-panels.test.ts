@@ -30,31 +30,39 @@ const CONTENTS = [
   'article h2',
   'figure img',
   '.timeline-entry table',
-  '.conversation-mission-node',
+  '.mission-node-detail table',
   '.xterm-rows:has-text("404")',
   '[role=progressbar]',
   '.read-only-rich-text',
 ]
 
-const LANGUAGES = ['en', 'zh']
-test.each(THEMES.map(({ name }, index) => `theme=${name}&lang=${LANGUAGES[index % 2]}`))(
-  'all panels are open to everybody: %s',
-  async (query) => {
-    const page = await openPanels(query)
+test('all panels are open to everybody, in every theme and language', async () => {
+  for (const [lang, themes] of [
+    ['en', THEMES.slice(0, 2)],
+    ['zh', THEMES.slice(2)],
+  ] as const) {
+    const page = await openPanels(`state=node&lang=${lang}`)
     for (const content of CONTENTS) await page.locator(content).first().waitFor()
-    expect(await faults(page)).toEqual([])
-    if (query.endsWith('en')) {
-      const text = await page.locator('.panel:not(:has(.xterm))').allInnerTexts()
-      expect(text.join('\n')).not.toMatch(/\p{Script=Han}/u)
+    const texts = await page.locator('.panel:not(:has(.xterm))').allInnerTexts()
+    expect(/\p{Script=Han}/u.test(texts.join())).toBe(lang === 'zh')
+    for (const { name, dark } of themes) {
+      await page.evaluate(
+        ([theme, isNight]) => {
+          document.documentElement.dataset['theme'] = theme
+          document.documentElement.classList.toggle('dark', isNight)
+        },
+        [name, dark] as const,
+      )
+      expect(await faults(page)).toEqual([])
     }
-  },
-)
+  }
+})
 
-test.each(['empty', 'failed', 'node'])('so are panels in the state "%s"', async (state) => {
+test.each(['empty', 'failed'])('so are panels in the state "%s"', async (state) => {
   const page = await openPanels(`state=${state}&lang=zh`)
   const panels = await page.locator('.panel').count()
-  if (state !== 'node') await expect.poll(() => page.locator('.quillstead-state').count()).toBeGreaterThan(panels - 2)
-  else await page.locator('.mission-node-detail table').first().waitFor()
+  // A terminal without tabs only has a button.
+  await expect.poll(() => page.locator('.quillstead-state').count()).toBeGreaterThan(panels - 2)
   expect(await faults(page)).toEqual([])
 })
 
