@@ -1,4 +1,6 @@
 import { computed, ref } from 'vue'
+import { previewArtifactFromWorkspaceFile } from '../../../renderer/artifacts/model/preview-artifact.ts'
+import { openFileOfEntry, type OpenFile } from '../../../renderer/workspace-files/open-files.ts'
 import type { FilePreview } from '../../../renderer/workspace-files/file-preview.ts'
 import SamplePreview from './SamplePreview.vue'
 
@@ -6,7 +8,7 @@ import SamplePreview from './SamplePreview.vue'
 export const samplePreview: FilePreview = {
   view: SamplePreview,
   follow: ({ node }) => ({
-    artifact: computed(() => node.value && { name: node.value.name }),
+    artifact: computed(() => node.value && describe(node.value)),
     repository: ref({}),
     loading: ref(false),
     error: ref(''),
@@ -15,7 +17,11 @@ export const samplePreview: FilePreview = {
   async openArtifact(entry) {
     const unavailable = () => Promise.reject(new Error('Nobody keeps files here'))
     const repository = { materialize: unavailable, openInFileManager: unavailable, download: unavailable }
-    return { entry, repository, dispose: () => {} }
+    return { entry: describe(openFileOfEntry(entry)), repository, dispose: () => {} }
   },
   canShow: () => true,
+}
+
+function describe(file: OpenFile) {
+  return previewArtifactFromWorkspaceFile({ ...file, queryFile: undefined }, { id: 'sample' })
 }
