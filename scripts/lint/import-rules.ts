@@ -9,6 +9,7 @@ import {
   PAGE_TEXTS,
   RUNTIMES,
   SHELL_ROOMS,
+  SURFACE_ROOMS,
   VISITORS,
   WORKBENCH_ROOMS,
 } from './import-table.ts'
@@ -43,6 +44,7 @@ function refuseRoom(importer: string, imported: string): string | null {
   return (
     refuseLaterRoom(importer, imported, WORKBENCH_ROOMS) ??
     refuseLaterRoom(importer, imported, ARTIFACT_ROOMS) ??
+    refuseLaterRoom(importer, imported, SURFACE_ROOMS) ??
     refuseFeature(importer, imported)
   )
 }

@@ -88,6 +88,15 @@ export const ARTIFACT_ROOMS = [
   ['preview/'],
 ].map((line) => line.map((room) => `renderer/artifacts/${room}`))
 
+/** What came of tool calls, and the panels beside a conversation, which show it as the conversation does. */
+export const SURFACE_ROOMS = [
+  ['renderer/workbench-surfaces/tool-results/'],
+  ['renderer/workbench-surfaces/surfaces/'],
+  // Only the outermost room brings panels in.
+  WORKBENCH_ROOMS.slice(0, -1).flat(),
+  ['panels/', 'terminal/', 'mission-graph/'].map((room) => `renderer/workbench-surfaces/${room}`),
+]
+
 export const FEATURE_FOLDER = 'renderer/features/'
 
 /**
