@@ -33,12 +33,13 @@ const SECTIONS: [place: number, control: string, opened: string, key: string][] 
   [0, '.settings-account .setting-row button', '[role="dialog"]', 'Escape'],
   [1, '[role="combobox"]', '[role="listbox"]', 'Escape'],
   [3, '.settings-privacy .quillstead-button', '[role="dialog"]', 'Enter'],
-  [4, '.settings-browser .quillstead-button--danger', '[role="dialog"]', 'Enter'],
-  [5, '[role="switch"]:enabled', '[aria-checked="false"]', 'Tab'],
-  [6, '[data-testid="diagnostics-stop-all"]:enabled', '[role="dialog"]', 'Enter'],
+  [4, '.device-permissions button', '.device-panel__permission', 'Tab'],
+  [5, '.settings-browser .quillstead-button--danger', '[role="dialog"]', 'Enter'],
+  [6, '[role="switch"]:enabled', '[aria-checked="false"]', 'Tab'],
+  [7, '[data-testid="diagnostics-stop-all"]:enabled', '[role="dialog"]', 'Enter'],
 ]
 
-test.each(['theme=paper', 'theme=mist&lang=zh', 'theme=sand', 'theme=night&lang=zh'])(
+test.each(['theme=paper', 'theme=mist&lang=zh', 'theme=sand', 'theme=night&lang=ar'])(
   'all sections and what they ask are open to everybody: %s',
   async (query) => {
     const found: string[] = []

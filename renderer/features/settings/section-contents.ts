@@ -3,8 +3,8 @@ import { defineAsyncComponent, type Component } from 'vue'
 import { SETTINGS_GLYPHS } from './settings-glyphs.ts'
 import type { SettingsSectionKey } from './settings-sections.ts'
 
-/** What stands in each section, and the glyph beside its name. A section without a component doesn't show. */
-export const SECTION_CONTENTS: Record<SettingsSectionKey, { glyph: LucideIcon; component?: Component }> = {
+/** What stands in each section, and the glyph beside its name. */
+export const SECTION_CONTENTS: Record<SettingsSectionKey, { glyph: LucideIcon; component: Component }> = {
   account: {
     glyph: SETTINGS_GLYPHS.account,
     component: defineAsyncComponent(() => import('./account/SettingsAccountSection.vue')),
@@ -21,7 +21,10 @@ export const SECTION_CONTENTS: Record<SettingsSectionKey, { glyph: LucideIcon; c
     glyph: SETTINGS_GLYPHS.shield,
     component: defineAsyncComponent(() => import('./general/SettingsPrivacySection.vue')),
   },
-  systemCapabilities: { glyph: Activity },
+  systemCapabilities: {
+    glyph: Activity,
+    component: defineAsyncComponent(() => import('./capabilities/SettingsSystemCapabilitiesSection.vue')),
+  },
   browser: {
     glyph: SETTINGS_GLYPHS.globe,
     component: defineAsyncComponent(() => import('./browser/SettingsBrowserSection.vue')),

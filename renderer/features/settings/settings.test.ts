@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { defineComponent } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
 import { formatSettingsByteSize } from './byte-size.ts'
-import { sanitizeSettingsReturnRoute } from './settings-sections.ts'
+import { sanitizeSettingsReturnRoute, SETTINGS_SECTION_KEYS } from './settings-sections.ts'
 import SettingsIcon from './SettingsIcon.vue'
 import { useSettingsRouting } from './use-settings-routing.ts'
 
@@ -34,9 +34,10 @@ test.each([
   expect(routing.activeSection.value).toBe(section)
 })
 
-test('while the account has no section, the first that there is shows in its place', async () => {
+test('the settings open with the account, the first of all their sections', async () => {
   const { routing } = await openAt('/settings', false)
   expect(routing.currentSection.value.key).toBe(routing.sections.value[0]?.key)
+  expect(routing.sections.value.map(({ key }) => key)).toEqual(SETTINGS_SECTION_KEYS)
 })
 
 test('the dialog changes its own part of the address only, and leaves no trail in the history', async () => {

@@ -1,7 +1,6 @@
 import { computed, ref, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
 import { useLocalizedText } from '../../shell/text/translate.ts'
-import { SECTION_CONTENTS } from './section-contents.ts'
 import {
   buildSettingsSections,
   parseSettingsSection,
@@ -22,7 +21,7 @@ export function useSettingsRouting(isDialog: () => boolean = () => false) {
     (value) => (activeSection.value = parseSettingsSection(value) ?? 'account'),
     { immediate: true },
   )
-  const sections = computed(() => buildSettingsSections(t).filter(({ key }) => SECTION_CONTENTS[key].component))
+  const sections = computed(() => buildSettingsSections(t))
   const currentSection = computed(
     () => sections.value.find(({ key }) => key === activeSection.value) ?? sections.value[0]!,
   )

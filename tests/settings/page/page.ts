@@ -1,6 +1,7 @@
 import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import { createRouter, createWebHistory } from 'vue-router'
+import { normalizeLocale } from '../../../renderer/locales/locales.ts'
 import { clientFeedback } from '../../../renderer/shell/feedback/client-feedback.ts'
 import { desktopFeedbackHost } from '../../../renderer/shell/frame/desktop-feedback.ts'
 import '../../../renderer/shell/kit/base.css'
@@ -16,14 +17,14 @@ import { playShell } from './scripted-shell.ts'
 import SettingsInUse from './SettingsInUse.vue'
 
 // ?section=general shows a section as a page, ?settings=general in the dialog, ?panel the reports that stay here.
-// ?theme=night shows another theme, ?lang=zh Chinese.
+// ?theme=night shows another theme, ?lang=zh Chinese, ?lang=ar Arabic.
 const query = new URLSearchParams(location.search)
 const theme = query.get('theme')
 const shellPreferences = createAppPreferencesStore(localStorage)
 shellPreferences.save({ ...shellPreferences.load(), theme: isThemeName(theme) ? theme : 'paper' })
 const mode = useThemeMode({ preference: shellPreferences.load().theme })
 shellPreferences.subscribe((saved) => mode.setPreference(saved.theme))
-await setInterfaceLocale(query.get('lang') === 'zh' ? 'zh-CN' : 'en-US')
+await setInterfaceLocale(normalizeLocale(query.get('lang') ?? 'en'))
 installKitTexts()
 clientFeedback.configure(true, desktopFeedbackHost)
 
@@ -35,7 +36,7 @@ const router = createRouter({
 configureSettingsNavigation(router)
 const application = createApp(SettingsInUse).use(createPinia()).use(router)
 const user = { id: 'mara', email: 'mara@lindqvist.example', full_name: 'Mara Lindqvist', username: 'mara' }
-useAuthStore().setAuth('access', { ...user, has_password: true }, 'refresh')
+useAuthStore().setAuth('access', { ...user, has_password: true }, 'refresh', '11111111-2222-4333-8444-555555555555')
 const nothing = () => {}
 provideApplicationServices(application, {
   shellPreferences,

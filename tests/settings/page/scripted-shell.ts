@@ -13,6 +13,12 @@ const ANSWERS: Partial<Record<string, (payload: Partial<Record<string, unknown>>
   }),
   desktop_keep_awake_get: () => ({ enabled: true }),
   desktop_keep_awake_set: ({ enabled }) => ({ enabled }),
+  device_tool_provider_status: () => ({ enabled: true, configuration_revision: '3', current_version: '1.4.0' }),
+  computer_use_get_permissions_status: () => ({
+    platform: 'darwin',
+    screenRecording: { state: 'granted' },
+    accessibility: { state: 'denied' },
+  }),
   browser_use_get_status: () => ({ available: true }),
   agent_runtime_device_status: () => deviceStatus,
   agent_runtime_device_stop: () => ({ ready: false, process: { ...deviceStatus.process, pid: null } }),

@@ -24,6 +24,11 @@ export interface PluginMcpTool {
 /** The plug-ins that come with the application. There are none yet. */
 const BUILT_IN_PLUGINS: readonly PluginTools[] = []
 
+/** What a built-in plug-in offers the agent. */
+export function toolsOfPlugin(id: string): PluginTools['tools'] {
+  return BUILT_IN_PLUGINS.find((plugin) => plugin.id === id)?.tools ?? []
+}
+
 /** The tool of a built-in plug-in's server. The first plug-in with that server decides. */
 export function findPluginMcpTool(
   serverName: string,
