@@ -82,10 +82,10 @@ export function startShellOwners(shell: ShellStart): void {
     host.messages.on(PERFORMANCE_PROBE_PROGRESS_CHANNEL, ({ sender }, progress) =>
       conversationProbe.observeProgress(sender, progress),
     )
-    host.messages.on(PERFORMANCE_PROBE_RESULT_CHANNEL, ({ sender }, sample) => {
-      const { schema = '' } = (sample ?? {}) as { schema?: unknown }
+    host.messages.on(PERFORMANCE_PROBE_RESULT_CHANNEL, ({ sender }, envelope) => {
+      const { schema = '' } = (envelope as { sample?: { schema?: unknown } } | null)?.sample ?? {}
       logger.info('[quillstead-conversation-renderer-result] received', { schema })
-      conversationProbe.observeResult(sender, sample)
+      conversationProbe.observeResult(sender, envelope)
     })
   }
 

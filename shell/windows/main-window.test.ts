@@ -95,6 +95,17 @@ test('a measured start that fails ends the application; a page that fails to loa
   await measured.settled()
   expect(measured.seen.failures).toBe(1)
 
+  const baselineProbe = { enabled: true, rendererReady: () => undefined }
+  for (const load of [() => Promise.reject(new Error('refused')), () => new Promise<void>(() => {})]) {
+    vi.useFakeTimers({ toFake: ['setTimeout'] })
+    const empty = createWindowRoom({ baselineProbe })
+    empty.host.answers.load = load
+    empty.createMainWindow()
+    await empty.settled()
+    vi.advanceTimersByTime(30_000)
+    expect(empty.seen.failures).toBeGreaterThan(0)
+  }
+
   const offline = createWindowRoom()
   offline.host.answers.load = () => Promise.reject(new Error('refused'))
   offline.createMainWindow()

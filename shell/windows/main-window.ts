@@ -47,6 +47,8 @@ export interface MainWindowOpener {
   createMainWindow(options?: { forceNew?: boolean }): HostWindow
 }
 
+const FIRST_LOAD_DEADLINE_MS = 30_000
+
 export function createMainWindowOpener(dependencies: MainWindowDependencies): MainWindowOpener {
   const { windowManager, conversationProbe, baselineProbe, developmentServerUrl, logger } = dependencies
 
@@ -61,13 +63,16 @@ export function createMainWindowOpener(dependencies: MainWindowDependencies): Ma
     const window = createGuardedWindow(preferred)
     windowManager.register(window, { primary })
     if (conversationProbe.enabled) logPageErrors(window)
+    const isMeasured = primary && (conversationProbe.enabled || baselineProbe.enabled)
+    if (isMeasured) endIfStuck(window)
     if (primary) whenFirstLoaded(window, () => leadStart(window, createdAtMs))
     // After every load, so that a link that came during a reload isn't stuck.
     window.page.on('load-finished', dependencies.flushPendingExternalDeepLinks)
     dependencies.bindHostWindow(window)
 
-    load(window, conversationProbe.rendererUrl(developmentServerUrl ?? 'quillstead://app/'))
-    if (primary && developmentServerUrl && !conversationProbe.enabled && !baselineProbe.enabled) {
+    const url = conversationProbe.rendererUrl(developmentServerUrl ?? 'quillstead://app/')
+    load(window, url, isMeasured ? dependencies.quitAsFailed : undefined)
+    if (primary && developmentServerUrl && !isMeasured) {
       window.page.openDevTools({ detached: true })
     }
     return window
@@ -94,10 +99,20 @@ export function createMainWindowOpener(dependencies: MainWindowDependencies): Ma
     return window
   }
 
-  function load(window: HostWindow, url: string): void {
+  function load(window: HostWindow, url: string, onFailure = () => {}): void {
     window.load(url).catch((error: unknown) => {
       if (!window.isDestroyed()) logger.error('[window] page failed to load', { url, error })
+      onFailure()
     })
+  }
+
+  /** Nobody sits at a measurement who could close a window that stays empty. */
+  function endIfStuck(window: HostWindow): void {
+    const deadline = setTimeout(() => {
+      logger.error(`[window] the measured page did not load within ${FIRST_LOAD_DEADLINE_MS}ms`)
+      dependencies.quitAsFailed()
+    }, FIRST_LOAD_DEADLINE_MS).unref()
+    whenFirstLoaded(window, () => clearTimeout(deadline))
   }
 
   function leadStart(window: HostWindow, createdAtMs: number): void {
