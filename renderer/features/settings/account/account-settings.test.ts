@@ -75,7 +75,7 @@ test('the whole account goes after the exact word, with a fresh token, and the q
   })
   const signOut = vi.spyOn(auth, 'logout').mockResolvedValue(false)
   const router = createRouter({ history: createMemoryHistory(), routes: [{ path: '/:path(.*)*', component: {} }] })
-  const section = mount(SettingsAccountSection, { global: { plugins: [router] } })
+  const section = mount(SettingsAccountSection, { global: { plugins: [router] }, attachTo: document.body })
   await flushPromises()
 
   const press = (name: string) =>
@@ -85,6 +85,7 @@ test('the whole account goes after the exact word, with a fresh token, and the q
       .trigger('click')
   await press('Delete account')
   expect(section.text()).toContain('/data/of/ann')
+  expect(document.activeElement).toBe(section.get('form input').element)
   const submit = section.get('.account-deletion__submit')
   for (const typed of ['delete', 'DELETE ', 'DELETE']) {
     await section.get('form input').setValue(typed)
