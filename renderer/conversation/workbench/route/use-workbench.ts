@@ -125,7 +125,7 @@ export function useWorkbench() {
     missionGraph: routeState.missionGraph,
     surfaces: conversationSurfaces,
     capabilities,
-    openUrl: openExternalUrl,
+    openUrl: (url) => (canShowSurface('browser') ? surfaceContent.openBrowserUrl(url) : openExternalUrl(url)),
   })
 
   const routeLoader = useConversationWorkbenchRouteLoader({
