@@ -13,6 +13,9 @@ declare class TextDecoder {
 declare function btoa(bytes: string): string
 declare function atob(base64: string): string
 
+/** A copy of all that a value holds. */
+declare function structuredClone<Value>(value: Value): Value
+
 declare const crypto: {
   subtle: { digest(algorithm: 'SHA-256', bytes: Uint8Array<ArrayBuffer>): Promise<ArrayBuffer> }
 }
