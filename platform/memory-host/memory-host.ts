@@ -108,6 +108,7 @@ export function createMemoryHost(options: MemoryHostOptions = {}): MemoryHost {
       exit: (code) => void record.exitCodes.push(code),
       setMenu: (template: MenuItem[]) => void (record.menu = template),
       setDockIcon: () => false,
+      gpuFeatures: async () => ({}),
     },
     schemes: {
       grantPrivileges(granted) {

@@ -144,6 +144,11 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
         log: warn,
       }),
       setMenu: menu.set,
+      async gpuFeatures() {
+        const { engine: running } = await launch.started
+        const { gpu } = await running.engine.send('SystemInfo.getInfo')
+        return (gpu.featureStatus ?? {}) as Record<string, string>
+      },
     },
     windows: windows.host,
     messages: messages.host,

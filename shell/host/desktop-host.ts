@@ -35,7 +35,10 @@ export interface HostLaunch {
   schemes: Pick<HostSchemes, 'grantPrivileges'>
 }
 
-export type LaunchingApp = Omit<HostApp, 'isDeepLinkHandler' | 'setDeepLinkHandler' | 'setMenu' | 'setDockIcon'>
+export type LaunchingApp = Omit<
+  HostApp,
+  'isDeepLinkHandler' | 'setDeepLinkHandler' | 'setMenu' | 'setDockIcon' | 'gpuFeatures'
+>
 
 export interface Cancelable {
   preventDefault(): void
@@ -86,6 +89,8 @@ export interface HostApp {
   setMenu(template: MenuItem[]): void
   /** macOS only; answers whether the icon was applied. */
   setDockIcon(imagePath: string): boolean
+  /** How the engine draws: what it can do with the graphics processor, and the state of each. */
+  gpuFeatures(): Promise<Record<string, string>>
 }
 
 export interface WindowOptions {

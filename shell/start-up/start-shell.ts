@@ -71,6 +71,7 @@ export async function startShell(
   for (const rule of resolverRules) app.setEngineSwitch('host-resolver-rules', rule)
   for (const endpoint of publicEndpoints) app.setEngineSwitch('ip-address-space-overrides', `${endpoint}=public`)
   setEngineLimits(app, shellProcess.platform)
+  if (env.QUILLSTEAD_CONVERSATION_PERFORMANCE_PROBE === '1') exposeMemory(app)
   launch.schemes.grantPrivileges(QUILLSTEAD_PRIVILEGED_SCHEMES)
   const ready = app.whenReady()
   // Loading the rest would hold up the engine's start. The phase that waits for it too tells of a failure.
@@ -92,6 +93,12 @@ export async function startShell(
     launches,
     ready,
   })
+}
+
+/** For measurements: pages can have their garbage collected, and read how much memory they use to the byte. */
+function exposeMemory(app: Pick<HostApp, 'setEngineSwitch'>): void {
+  app.setEngineSwitch('js-flags', '--expose-gc')
+  app.setEngineSwitch('enable-precise-memory-info', '')
 }
 
 /** The engine would let its caches grow with the free space of the disk. */

@@ -202,8 +202,9 @@ describe.each([
     await expect(page.evaluate('missing.member')).rejects.toThrow('missing is not defined')
   })
 
-  test('what must come before the engine is refused after it', async () => {
+  test('what must come before the engine is refused after it, and how it draws is known then', async () => {
     const { app, schemes } = room.host
+    for (const state of Object.values(await app.gpuFeatures())) expect(state).toBeTypeOf('string')
     expect(() => app.setEngineSwitch('a', 'b')).toThrow('must come before')
     expect(() => app.setUserDataPath('/elsewhere')).toThrow('must come before')
     expect(() => schemes.grantPrivileges([{ scheme: 'late', privileges: {} }])).toThrow('must come before')
