@@ -13,8 +13,8 @@ export interface ArtifactLoadOptions {
   initialRead?: ArtifactReadResult
   /** Some files show without being read. */
   isWanted(): boolean
-  /** What has to end before the file is read. */
-  beforeRead(): Promise<void>
+  /** Waits for what has to end first. False when the latest version shows already. */
+  isNews(): Promise<boolean>
   /** Takes the text in. What it answers is over before the result shows. */
   onRead(result: ArtifactReadResult): Promise<void>
 }
@@ -39,8 +39,7 @@ export function useArtifactLoad(options: ArtifactLoadOptions) {
     try {
       const given = initialRead
       initialRead = undefined
-      await options.beforeRead()
-      if (!isCurrent()) return
+      if (!(await options.isNews()) || !isCurrent()) return
       const read = given ?? (await readFile())
       if (!isCurrent()) return
       isOffline.value = false
