@@ -19,6 +19,15 @@ test('at most 20 places are named, each type once', () => {
   expect(issues[1]).toEqual({ type: 'html', line: 3, column: 3, offset: 9 })
 })
 
+test('a long text is read in pieces, which part no code and no list', () => {
+  const part = `Text: [a](b)\n\n- one\n\n  two\n\n${'```'}\n\nLetters <b>\n\n${'```'}\n\n`
+  const long = part.repeat(500)
+  expect(checkVisualEditingSafety(long).safe).toBe(true)
+  expect(checkVisualEditingSafety(`${long}Here <i>`).issues).toEqual([
+    { type: 'html', line: long.split('\n').length, column: 6, offset: long.length + 5 },
+  ])
+})
+
 test('blocks are the letters of the text, and the JSON of an editor is reported', () => {
   const { blocks, diagnostics } = parseMarkdownDocument('# One\n\n* two\n')
   expect(blocks.map(({ text }) => text)).toEqual(['# One', '* two'])

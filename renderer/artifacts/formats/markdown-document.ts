@@ -6,6 +6,7 @@ import { mathFromMarkdown } from 'mdast-util-math'
 import { frontmatter } from 'micromark-extension-frontmatter'
 import { gfm } from 'micromark-extension-gfm'
 import { math } from 'micromark-extension-math'
+import { splitMarkdown } from './markdown-pieces.ts'
 import { knownSafety, type VisualEditingSafety } from './visual-editing-safety.ts'
 
 export interface MarkdownDocument {
@@ -36,10 +37,7 @@ const UNSUPPORTED_TYPES: ReadonlySet<string> = new Set([
 const LINE_BREAK = /^<br\s*\/?>$/i
 
 export function parseMarkdownDocument(source: string): MarkdownDocument {
-  const ast = fromMarkdown(source, {
-    extensions: [gfm(), frontmatter(), math()],
-    mdastExtensions: [gfmFromMarkdown(), frontmatterFromMarkdown(), mathFromMarkdown()],
-  })
+  const ast = parseTree(source)
   const blocks = ast.children.map(({ type, position }, index) => {
     return { index, type, text: source.slice(position?.start.offset, position?.end.offset) }
   })
@@ -52,14 +50,24 @@ export function checkVisualEditingSafety(text: string): VisualEditingSafety {
   if (known) return known
   const types = new Set<string>()
   const issues: VisualEditingSafety['issues'] = []
-  visit(parseMarkdownDocument(text).ast, (node) => {
-    if (!UNSUPPORTED_TYPES.has(node.type)) return
-    if (node.type === 'html' && LINE_BREAK.test(node.value.trim())) return
-    types.add(node.type)
-    const { line = 1, column = 1, offset = 0 } = node.position?.start ?? {}
-    if (issues.length < MAX_ISSUES) issues.push({ type: node.type, line, column, offset })
-  })
+  for (const piece of splitMarkdown(text)) {
+    visit(parseTree(piece.text), (node) => {
+      if (!UNSUPPORTED_TYPES.has(node.type)) return
+      if (node.type === 'html' && LINE_BREAK.test(node.value.trim())) return
+      types.add(node.type)
+      const { line = 1, column = 1, offset = 0 } = node.position?.start ?? {}
+      if (issues.length === MAX_ISSUES) return
+      issues.push({ type: node.type, line: piece.line + line, column, offset: piece.offset + offset })
+    })
+  }
   return { safe: types.size === 0, unsupportedNodeTypes: [...types].toSorted(), issues }
+}
+
+function parseTree(source: string): Root {
+  return fromMarkdown(source, {
+    extensions: [gfm(), frontmatter(), math()],
+    mdastExtensions: [gfmFromMarkdown(), frontmatterFromMarkdown(), mathFromMarkdown()],
+  })
 }
 
 function visit(node: Nodes, look: (node: Nodes) => void): void {
