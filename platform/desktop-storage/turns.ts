@@ -29,6 +29,22 @@ export function createTurns(): TakeTurn {
   }
 }
 
+/** A line of its own for each key. One in which nobody stands any more is forgotten. */
+export function createTurnsByKey(): <Result>(key: string, work: () => Promise<Result>) => Promise<Result> {
+  const lines = new Map<string, { takeTurn: TakeTurn; waiting: number }>()
+  return async (key, work) => {
+    const line = lines.get(key) ?? { takeTurn: createTurns(), waiting: 0 }
+    lines.set(key, line)
+    line.waiting += 1
+    try {
+      return await line.takeTurn(work)
+    } finally {
+      line.waiting -= 1
+      if (line.waiting === 0) lines.delete(key)
+    }
+  }
+}
+
 interface Turn {
   line: object
   outer: Turn | undefined

@@ -9,6 +9,7 @@ import {
 import { DeviceCapabilityGenerationReconciler } from '@quillstead/native-device-host/runtime/generation-reconciler'
 import { loadPackagedOfficeRuntime } from '@quillstead/native-device-host/runtime/office-runtime'
 import type { BackendBridge } from '@quillstead/native-device-host/surfaces/backend-bridge'
+import type { LocalOpenMethod } from '@quillstead/types/workspace-files'
 import type { DeviceSlots } from './device-slots.ts'
 import {
   type AgentRuntimeDeviceCommandHandler,
@@ -35,7 +36,7 @@ export interface AgentRuntimeDependencies {
   releaseSource: ComponentReleaseSource
   reconcilers: DeviceReconcilers
   sharedProjectWindows: SharedProjectWindows
-  listLocalOpenAppsFor(filePath: string): Promise<readonly object[]>
+  listLocalOpenAppsFor(filePath: string): Promise<readonly LocalOpenMethod[]>
   /** The page of the window in front. */
   preferredPageId(): number | null
   /** Takes down what stands when a later step fails. */

@@ -2,6 +2,8 @@
  * The one door to capabilities that are built elsewhere, a line for each module. While one doesn't exist yet, a
  * stand-in with the same face takes its place: it can be made, knows nothing, and refuses to act.
  */
+export * from '../agent-runtime-device/artifact-materializer.ts'
+export * from '../agent-runtime-device/artifact-workspace-files.ts'
 export * from '../agent-runtime-device/device-interaction-stop-store.ts'
 export * from '../agent-runtime-device/device-slots.ts'
 export * from '../agent-runtime-device/install/development-executor.ts'
@@ -27,7 +29,6 @@ export * from '../workspace-files/quillstead-presentation-workspace-service.ts'
 export * from '../workspace-files/quillstead-workspace-file-commands.ts'
 export * from '../workspaces/default-workspace-migration.ts'
 export * from '../workspaces/quillstead-workspace-domain.ts'
-export * from './stand-ins/artifacts.ts'
 export * from './stand-ins/channels.ts'
 export * from './stand-ins/computer-use.ts'
 export * from './stand-ins/conversation-probe.ts'

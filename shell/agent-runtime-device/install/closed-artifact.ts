@@ -3,7 +3,6 @@
  * or added refuses the whole. Each kind of artifact refuses in its own words.
  */
 import { createHash } from 'node:crypto'
-import { createReadStream } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import path from 'node:path'
 
@@ -89,12 +88,6 @@ export async function sha256InTurns(bytes: Uint8Array): Promise<string> {
     hash.update(bytes.subarray(at, at + step))
     await new Promise((resolve) => setImmediate(resolve))
   }
-  return hash.digest('hex')
-}
-
-export async function sha256File(file: string): Promise<string> {
-  const hash = createHash('sha256')
-  for await (const part of createReadStream(file)) hash.update(part as Buffer)
   return hash.digest('hex')
 }
 

@@ -5,7 +5,7 @@ import { listArtifactEntries, sha256InTurns } from './closed-artifact.ts'
 import * as contract from './runtime-candidate-contract.ts'
 import { RuntimeCandidateContractError, RuntimeCandidateError } from './runtime-candidate-errors.ts'
 
-export { sha256File } from './closed-artifact.ts'
+export { sha256File } from '../file-digest.ts'
 export {
   RUNTIME_CANDIDATE_BINARY_NAME,
   RUNTIME_CANDIDATE_MANIFEST_NAME,

@@ -1,4 +1,9 @@
+import {
+  createArtifactWorkspaceReconciler,
+  createDeliveryMemory,
+} from '../../agent-runtime-device/artifact-workspace-reconciler.ts'
 import type { HandledEnvelope } from '../../registry/command-results.ts'
+import { accountKey, createArtifactMaterializationOwner } from './artifact-materialization-owner.ts'
 import { createBackgroundOwners } from './background-owners.ts'
 import { commandErrorFrom } from './command-error.ts'
 import { AGENT_RUNTIME_DEVICE_COMMANDS } from './command-names.ts'
@@ -15,13 +20,7 @@ import { hostedProjectRoutes } from './routes/hosted-projects.ts'
 import { productRoutes } from './routes/product.ts'
 import { runtimeServiceRoutes } from './routes/runtime-service.ts'
 import { surfaceRoutes } from './routes/surfaces.ts'
-import {
-  createArtifactMaterializationOwner,
-  createArtifactPublicationOwner,
-  createArtifactWorkspaceReconciler,
-  createSharedFileExports,
-  createSharedProjectClients,
-} from './stand-ins.ts'
+import { createArtifactPublicationOwner, createSharedFileExports, createSharedProjectClients } from './stand-ins.ts'
 import { createBackgroundThrottle } from './background-throttle.ts'
 import { createStreamSubscriptions } from './stream-subscriptions.ts'
 import { terminalRoutes } from './terminal-sessions.ts'
@@ -85,13 +84,22 @@ export function createAgentRuntimeDeviceCommandHandler(
     currentGeneration: () => owners.generation(),
   })
   const backgroundThrottle = createBackgroundThrottle()
+  const deliveredFor = createDeliveryMemory()
   const owners = createBackgroundOwners({
     ...dependencies,
     port,
     waitForPages: backgroundThrottle.wait,
     createArtifactDelivery: () =>
       deliverArtifactsToWorkspace
-        ? createArtifactWorkspaceReconciler({ productPort: port(), materialize, logger })
+        ? createArtifactWorkspaceReconciler({
+            productPort: port(),
+            async materialize(payload) {
+              await backgroundThrottle.wait()
+              await materialize(payload)
+            },
+            delivered: deliveredFor(accountKey(runtime.productContext())),
+            logger,
+          })
         : null,
   })
 

@@ -3,6 +3,7 @@ import type { DeviceToolDescriptor } from '@quillstead/native-device-host/device
 import { ProductCapabilitySelectionRegistry } from '@quillstead/native-device-host/surfaces/capability-selection-registry'
 import { ProductSurfaceRegistry } from '@quillstead/native-device-host/surfaces/product-surface-registry'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
+import type { ArtifactMaterializer } from '../../agent-runtime-device/artifact-materializer.ts'
 import { AutomationSupervisor } from '../../agent-runtime-device/automation-supervisor.ts'
 import { DeviceConversationProvisioningReconciler } from '../../agent-runtime-device/conversation-provisioning-reconciler.ts'
 import {
@@ -11,7 +12,6 @@ import {
 } from '../../agent-runtime-device/product-port/runtime-product-port.ts'
 import type { BackgroundOwnerDependencies } from './background-owners.ts'
 import type { ControlPlane, DeviceRuntime, SendToRenderer } from './handler-state.ts'
-import type { ArtifactMaterializer } from './routes/artifacts.ts'
 import type { TerminalDependencies } from './terminal-sessions.ts'
 
 /** What the shell hands to the command handler. */

@@ -1,5 +1,6 @@
 import type { DeviceProductControlPlane } from '@quillstead/native-device-host/control-plane/product-control-plane'
 import type { BackgroundDeviceRuntime } from '@quillstead/native-device-host/runtime/background-device-runtime'
+import type { ArtifactMaterialization } from '@quillstead/types/artifacts'
 import type { RuntimeProductPort } from '../../agent-runtime-device/product-port/runtime-product-port.ts'
 import type { HandledEnvelope } from '../../registry/command-results.ts'
 
@@ -64,7 +65,7 @@ export interface SharedProjectClients {
 }
 
 /** Reads an artifact's current version into a file, and describes that. */
-export type MaterializeArtifact = (payload: Payload) => Promise<object>
+export type MaterializeArtifact = (payload: Payload) => Promise<ArtifactMaterialization>
 
 /** Brings each new presentation into its workspace. */
 export interface ArtifactDelivery {

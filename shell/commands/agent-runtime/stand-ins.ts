@@ -3,15 +3,7 @@ import type { DeviceProductControlPlane } from '@quillstead/native-device-host/c
 import { unavailable } from '@quillstead/native-device-host/errors'
 import type { ProductContext } from '@quillstead/native-device-host/runtime/background-device-runtime'
 import type { RuntimeServiceClient } from '@quillstead/native-device-host/runtime/runtime-service-client'
-import type {
-  ArtifactDelivery,
-  ArtifactPublications,
-  GetProductPort,
-  MaterializeArtifact,
-  SharedFileExports,
-  SharedProjectClients,
-} from './handler-state.ts'
-import type { ArtifactMaterializer } from './routes/artifacts.ts'
+import type { ArtifactPublications, GetProductPort, SharedFileExports, SharedProjectClients } from './handler-state.ts'
 
 export function createArtifactPublicationOwner(_options: {
   productPort: GetProductPort
@@ -19,25 +11,6 @@ export function createArtifactPublicationOwner(_options: {
 }): ArtifactPublications {
   const publishing = unavailable('Publishing artifacts')
   return { source: publishing, prepare: publishing, readPart: publishing, release: publishing, ...holdsNothing }
-}
-
-export function createArtifactMaterializationOwner(_options: {
-  runtime: { productContext(): ProductContext }
-  productPort: GetProductPort
-  artifactMaterializer: ArtifactMaterializer
-  deliverArtifactsToWorkspace: boolean
-  /** What began under an earlier number must not be delivered. */
-  currentGeneration(): number
-}): MaterializeArtifact {
-  return unavailable('Opening artifacts')
-}
-
-export function createArtifactWorkspaceReconciler(_options: {
-  productPort: ReturnType<GetProductPort>
-  materialize: MaterializeArtifact
-  logger: Pick<Console, 'warn' | 'error'>
-}): ArtifactDelivery {
-  return { start() {}, stop: nothing }
 }
 
 export function createSharedProjectClients(_options: {

@@ -1,13 +1,8 @@
+import type { ArtifactMaterialization } from '@quillstead/types/artifacts'
+import { isJsonObject } from '@quillstead/types/json-object'
+import type { ArtifactMaterializer } from '../../../agent-runtime-device/artifact-materializer.ts'
 import { COMMANDS } from '../command-names.ts'
 import type { ArtifactPublications, MaterializeArtifact, Payload, Routes } from '../handler-state.ts'
-
-export interface ArtifactMaterializer {
-  materialize(request: object): Promise<object>
-  methods(descriptor: object): Promise<unknown>
-  open(descriptor: object, method: object): Promise<void>
-  reveal(descriptor: object): Promise<void>
-  exportTo(descriptor: object, destinationFolder: unknown): Promise<string>
-}
 
 export interface ArtifactRouteDependencies {
   publications: ArtifactPublications
@@ -17,8 +12,9 @@ export interface ArtifactRouteDependencies {
 
 /** Artifacts as files: to be uploaded by a page, or to be opened by the user. */
 export function artifactRoutes({ publications, materialize, artifactMaterializer }: ArtifactRouteDependencies): Routes {
-  const onFile = (act: (descriptor: object, payload: Payload) => Promise<unknown>) => async (payload: Payload) =>
-    act(await materialize(payload), payload)
+  const onFile =
+    (act: (descriptor: ArtifactMaterialization, payload: Payload) => Promise<unknown>) => async (payload: Payload) =>
+      act(await materialize(payload), payload)
 
   return [
     [COMMANDS.PRODUCT_GET_ARTIFACT_PUBLICATION_SOURCE, publications.source],
@@ -30,7 +26,8 @@ export function artifactRoutes({ publications, materialize, artifactMaterializer
     [
       COMMANDS.PRODUCT_OPEN_ARTIFACT,
       onFile(async (descriptor, { method }) => {
-        await artifactMaterializer.open(descriptor, (method ?? {}) as object)
+        const { preferredApp } = isJsonObject(method) ? method : {}
+        await artifactMaterializer.open(descriptor, typeof preferredApp === 'string' ? { preferredApp } : {})
         return descriptor
       }),
     ],

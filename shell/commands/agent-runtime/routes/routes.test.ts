@@ -1,9 +1,11 @@
 import type { RuntimeServiceClient } from '@quillstead/native-device-host/runtime/runtime-service-client'
+import type { ArtifactMaterialization } from '@quillstead/types/artifacts'
 import { expect, test, vi } from 'vitest'
+import type { ArtifactMaterializer } from '../../../agent-runtime-device/artifact-materializer.ts'
 import { PRODUCT_CONTEXT } from '../../../agent-runtime-device/product-port/port.fixture.ts'
 import type { RuntimeProductPort } from '../../../agent-runtime-device/product-port/runtime-product-port.ts'
 import type { ArtifactPublications, Routes, SharedFileExports, SharedProjectClients } from '../handler-state.ts'
-import { type ArtifactMaterializer, artifactRoutes } from './artifacts.ts'
+import { artifactRoutes } from './artifacts.ts'
 import { hostedProjectRoutes } from './hosted-projects.ts'
 import { productRoutes } from './product.ts'
 import { runtimeServiceRoutes } from './runtime-service.ts'
@@ -83,7 +85,7 @@ test('what the device refuses wakes nobody, and what it must not get twice needs
 
 test('an artifact is a file before anything is done with it', async () => {
   const done: unknown[][] = []
-  const materialize = vi.fn(async () => ({ path: '/a' }))
+  const materialize = vi.fn(async () => ({ path: '/a' }) as ArtifactMaterialization)
   const artifactMaterializer: ArtifactMaterializer = {
     ...echo<ArtifactMaterializer>(),
     open: async (...given) => void done.push(given),

@@ -1,0 +1,122 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createArtifactWorkspaceReconciler, createDeliveryMemory } from './artifact-workspace-reconciler.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+interface TestConversation {
+  id: string
+  lifecycle?: 'archived'
+  workspace?: false
+  revision?: string
+  isActive?: boolean
+  decks: Record<string, string>
+}
+
+/** Lists conversations as the device does, in pages of two. */
+function createTestReconciler(conversations: TestConversation[], delivered?: Map<string, string>) {
+  const delivering: string[] = []
+  const listed: string[] = []
+  const failing = new Map<string, string>()
+  const warn = vi.fn()
+  const reconciler = createArtifactWorkspaceReconciler({
+    delivered,
+    logger: { warn },
+    async materialize({ artifactId }) {
+      delivering.push(artifactId)
+      const code = failing.get(artifactId)
+      if (code) throw Object.assign(new Error(code), { code })
+    },
+    productPort: {
+      async listConversations({ lifecycle, after }) {
+        const all = conversations.filter((conversation) => (conversation.lifecycle ?? 'active') === lifecycle)
+        const start = Number((after as { at?: number } | undefined)?.at ?? 0)
+        return {
+          conversations: all.slice(start, start + 2).map(({ id, workspace, revision, isActive }) => ({
+            conversation_id: id,
+            ...(workspace !== false && { workspace_id: 'w' }),
+            latest_cursor: revision ?? '1',
+            has_active_run: isActive ?? false,
+          })),
+          ...(start + 2 < all.length && { next_cursor: { at: start + 2 } }),
+        }
+      },
+      async listArtifacts(id, { beforeArtifactId }) {
+        listed.push(id)
+        const decks = Object.entries(conversations.find((conversation) => conversation.id === id)?.decks ?? {})
+        const start = decks.findIndex(([deck]) => deck === beforeArtifactId) + 1
+        const artifacts = decks.slice(start, start + 1).map(([artifact_id, current_version]) => ({
+          artifact_id,
+          current_version,
+          kind: artifact_id.startsWith('note') ? ('note' as const) : ('presentation' as const),
+        }))
+        const has_more = start + 1 < decks.length
+        return { artifacts, has_more, ...(has_more && { next_before_artifact_id: decks[start]?.[0] }) }
+      },
+    },
+  })
+  const scan = async () => {
+    delivering.length = 0
+    listed.length = 0
+    await vi.advanceTimersByTimeAsync(10_000)
+    return { delivering: [...delivering], listed: [...new Set(listed)] }
+  }
+  return { reconciler, delivering, failing, warn, scan }
+}
+
+test('presentations of workspaces are delivered once, those of archived conversations last', async () => {
+  const talk = { id: 'talk', decks: { deck: '1', 'note-a': '1', other: '1' } }
+  const conversations: TestConversation[] = [
+    { id: 'old', lifecycle: 'archived', decks: { oldest: '1' } },
+    talk,
+    { id: 'private', workspace: false, decks: { secret: '1' } },
+    { id: 'third', decks: { last: '1' } },
+  ]
+  const { reconciler, delivering, scan } = createTestReconciler(conversations)
+  reconciler.start()
+  reconciler.start()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(delivering).toEqual(['deck', 'other', 'last', 'oldest'])
+
+  expect(await scan()).toEqual({ delivering: [], listed: [] })
+  Object.assign(talk, { revision: '2', decks: { deck: '2', other: '1' } })
+  expect(await scan()).toEqual({ delivering: ['deck'], listed: ['talk'] })
+  await reconciler.stop()
+  Object.assign(talk, { revision: '3', decks: { deck: '3' } })
+  expect(await scan()).toEqual({ delivering: [], listed: [] })
+})
+
+test('a failed delivery comes again after a minute, and is told once for each reason', async () => {
+  const { reconciler, failing, warn, scan } = createTestReconciler([{ id: 'talk', decks: { deck: '1' } }])
+  failing.set('deck', 'DISK_FULL')
+  reconciler.start()
+  await vi.advanceTimersByTimeAsync(0)
+  const soon = await scan()
+  expect(soon).toEqual({ delivering: [], listed: ['talk'] })
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(warn.mock.calls).toEqual([['Artifact workspace delivery failed', { artifactId: 'deck', code: 'DISK_FULL' }]])
+
+  // The user has deleted the file: that is settled.
+  failing.set('deck', 'ARTIFACT_WORKSPACE_FILE_MISSING')
+  await vi.advanceTimersByTimeAsync(70_000)
+  expect(warn).toHaveBeenCalledTimes(2)
+  expect(await scan()).toEqual({ delivering: [], listed: [] })
+  await reconciler.stop()
+})
+
+test('the next reconciler of the same account knows what was delivered', async () => {
+  const memory = createDeliveryMemory()
+  const conversations = [{ id: 'talk', decks: { deck: '1' } }]
+  for (const [account, delivers] of [
+    ['ada', 1],
+    ['ada', 0],
+    ['bob', 1],
+    ['ada', 1],
+  ] as const) {
+    const { reconciler, delivering } = createTestReconciler(conversations, memory(account))
+    reconciler.start()
+    await vi.advanceTimersByTimeAsync(0)
+    await reconciler.stop()
+    expect([account, delivering.length]).toEqual([account, delivers])
+  }
+})

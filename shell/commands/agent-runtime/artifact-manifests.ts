@@ -1,0 +1,73 @@
+import { isJsonMediaType } from '@quillstead/artifact-contract/media-types'
+import { UUID_PATTERN } from '@quillstead/agent-runtime-product-client/scalars'
+import type { ProductArtifact } from '@quillstead/types/artifacts'
+import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
+import type { ContentRef } from '@quillstead/types/product-record'
+import { AgentRuntimeDeviceCommandError } from './command-error.ts'
+
+/** The content that the user means by an artifact whose own content only describes it. */
+export interface ResolvedManifest {
+  reference: ContentRef
+  title: string
+}
+
+/** Null when the content is the file itself. */
+export async function resolveManifest(artifact: ProductArtifact, bytes: Uint8Array): Promise<ResolvedManifest | null> {
+  if (!isJsonMediaType(artifact.current_version_view.content_ref.media_type)) return null
+  const kind = artifact.kind.toLowerCase()
+  if (kind === 'presentation') return presentationMaterialization(artifact, bytes)
+  return kind === 'image' ? imageMaterialization(artifact, bytes) : null
+}
+
+async function presentationMaterialization(artifact: ProductArtifact, bytes: Uint8Array): Promise<ResolvedManifest> {
+  try {
+    // Large, and needed by nothing that happens at the start.
+    const { decodeRuntimePresentationFile } = await import('@quillstead/artifact-contract/presentation-file')
+    return await decodeRuntimePresentationFile(bytes as Uint8Array<ArrayBuffer>, artifact.current_version_view)
+  } catch {
+    throw new AgentRuntimeDeviceCommandError('ARTIFACT_PRESENTATION_MANIFEST_INVALID', {
+      message: 'PPT 文件描述无效或版本不受支持，无法读取文件',
+    })
+  }
+}
+
+/** Of several pictures the first. */
+function imageMaterialization(artifact: ProductArtifact, bytes: Uint8Array): ResolvedManifest {
+  const manifest = parseObject(bytes)
+  if (manifest?.source_kind !== 'image_generation_record' || !Array.isArray(manifest.assets)) return refuseImage()
+  const [asset] = manifest.assets as unknown[]
+  const reference = imageReference(isJsonObject(asset) ? asset.content_ref : null)
+  const title = textOf(manifest.title || artifact.title || 'image')
+  return reference && title ? { reference, title } : refuseImage()
+}
+
+function imageReference(value: unknown): ContentRef | null {
+  if (!isJsonObject(value)) return null
+  const content_id = textOf(value.content_id).toLowerCase()
+  const media_type = textOf(value.media_type).toLowerCase()
+  const sha256 = textOf(value.sha256).toLowerCase()
+  const byte_length = Number.isSafeInteger(value.byte_length) ? String(value.byte_length) : textOf(value.byte_length)
+  const isValid =
+    UUID_PATTERN.test(content_id) &&
+    media_type.startsWith('image/') &&
+    /^[\da-f]{64}$/.test(sha256) &&
+    /^[1-9]\d*$/.test(byte_length)
+  return isValid ? { content_id, media_type, byte_length, sha256 } : null
+}
+
+function parseObject(bytes: Uint8Array): JsonObject | null {
+  try {
+    const value: unknown = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes))
+    return isJsonObject(value) ? value : null
+  } catch {
+    return null
+  }
+}
+
+function textOf(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : ''
+}
+
+function refuseImage(): never {
+  throw new AgentRuntimeDeviceCommandError('ARTIFACT_IMAGE_MANIFEST_INVALID')
+}
