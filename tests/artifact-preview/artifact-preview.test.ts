@@ -3,6 +3,7 @@ import axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
+import { OFFICE_SAMPLES } from './page/office-samples.ts'
 import type { SamplePage } from './page/sample-disk.ts'
 
 let gallery: Gallery
@@ -15,7 +16,7 @@ afterEach(() => page.context().close())
 afterAll(() => gallery.close())
 
 async function open(file: string, query = '') {
-  page = await gallery.open(`?file=${file}${query}`, { reducedMotion: 'reduce' })
+  page = await gallery.open(`?file=${encodeURIComponent(file)}${query}`, { reducedMotion: 'reduce' })
 }
 
 const onDisk = (name: string) => page.evaluate((name) => (window as unknown as SamplePage).disk.read(name), name)
@@ -84,6 +85,68 @@ test('a web page lives, and reaches nothing of the application', async () => {
   const result = page.frameLocator('.html-view').frameLocator('iframe').locator('#result')
   await expect.poll(() => result.textContent()).toBe('SecurityError, SecurityError, SecurityError')
 })
+
+test('a table is filled in by keyboard, and only what has changed changes in its file', async () => {
+  await open('Guest list.csv')
+  await page.getByLabel('C7', { exact: true }).fill('yes')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Control+A')
+  await page.keyboard.type('yes, now')
+  const before = String(OFFICE_SAMPLES.find(({ name }) => name === 'Guest list.csv')?.content)
+  const changed = before
+    .replace('lund.example,,', 'lund.example,yes,')
+    .replace('berg.example,no', 'berg.example,"yes, now"')
+  await expect.poll(() => onDisk('Guest list.csv')).toBe(changed)
+
+  await page.getByRole('button', { name: 'Add row' }).click()
+  await page.keyboard.type('Tom Hale')
+  await expect.poll(() => onDisk('Guest list.csv')).toBe(`${changed}Tom Hale,,,,\n`)
+})
+
+test('a letter is formatted by the bar of tools, and one way leads back through both of its editors', async () => {
+  await open('letter.md')
+  const before = await onDisk('letter.md')
+  await page.getByRole('heading', { name: 'What changes' }).selectText()
+  await page.getByRole('button', { name: 'Heading 2' }).click()
+  await page.getByRole('menuitemradio', { name: 'Paragraph' }).click()
+  await page.getByRole('button', { name: /Italic/ }).click()
+  const formatted = String(before).replace('## What changes', '*What changes*')
+  await expect.poll(() => onDisk('letter.md')).toBe(formatted)
+
+  await page.getByRole('tab', { name: 'Source' }).click()
+  await page.locator('.cm-content').press('Control+Home')
+  await page.keyboard.type('Draft\n')
+  await expect.poll(() => onDisk('letter.md')).toBe(`Draft\n${formatted}`)
+  await expect
+    .poll(async () => (await page.keyboard.press('Control+Z'), page.locator('.cm-content').textContent()))
+    .toContain('## What')
+  await expect.poll(() => onDisk('letter.md')).toBe(before)
+})
+
+test('a workbook shows the sheet that is chosen, and a written document its text', async () => {
+  await open('Renovation costs.xlsx')
+  await page.getByRole('cell', { name: 'Survey before buying' }).waitFor()
+  await page.getByRole('tab', { name: 'Payments' }).press('ArrowRight')
+  await page.getByRole('cell', { name: 'Slate' }).waitFor()
+  await page.evaluate(() => (window as unknown as SamplePage).show('Permit.docx'))
+  await page.getByRole('heading', { name: 'What is enclosed' }).waitFor()
+})
+
+const SHOWN = '[role=table], .slide-preview, article, .markdown-view__page, .quillstead-error-state'
+
+test.each(['theme=paper', 'theme=mist&lang=zh', 'theme=sand', 'theme=night&lang=zh'])(
+  'documents are open to everybody: %s',
+  async (query) => {
+    await open(OFFICE_SAMPLES[0]!.name, `&${query}`)
+    const found: string[] = []
+    for (const { name } of OFFICE_SAMPLES) {
+      await page.evaluate((name) => (window as unknown as SamplePage).show(name), name)
+      await page.locator(`.artifact-document:not(.is-former) :is(${SHOWN})`).first().waitFor()
+      found.push(...(await faults()).map((fault) => `${name}: ${fault}`))
+    }
+    expect(found).toEqual([])
+  },
+)
 
 test.each(['notes.txt', 'letter.md', 'costs.svg', 'tone.wav', 'plan.dwg'])('%s is open to everybody', async (file) => {
   for (const query of ['&theme=paper', '&theme=night&lang=zh']) {
