@@ -1,13 +1,9 @@
 import { readFileSync } from 'node:fs'
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import path from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { ImageDecoderComponent, RasterBackend, ShapingBackend } from '@quillstead/quilloffice/contracts/components'
 import type { KernelModule } from '@quillstead/quilloffice/contracts/kernel'
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
-import { deck, type TestEffect, textBox, timing } from '../deck/deck.fixture.ts'
-import { runDrawDeck } from '../deck/deck-drawer.ts'
+import { drawTestDelivery, type TestDelivery } from '../deck/delivery.fixture.ts'
 import { openTestRaster } from '../raster/raster.fixture.ts'
 import type { DeliveryRequest, PageRequest } from './delivery.ts'
 import { digestOf } from './digest.ts'
@@ -17,26 +13,16 @@ import type { PlaybackHistory } from './timeline.ts'
 let kernel: KernelModule
 let raster: RasterBackend
 let source: Uint8Array
-let model: Uint8Array
+let delivery: TestDelivery
 const nothing = {} as ImageDecoderComponent & ShapingBackend
 const binding = { session: 's', revision: 1, generation: 1 }
 
-/** A red square that fades in with the first click, and a green one that appears after it. */
 beforeAll(async () => {
   const wasm = fileURLToPath(import.meta.resolve('@resvg/resvg-wasm/index_bg.wasm'))
   kernel = await createKernel(new WebAssembly.Module(readFileSync(wasm)))
   raster = await openTestRaster()
-  const square = (id: number, fill: string) => textBox({ id, x: id * 100, y: 0, width: 100, height: 100 }, '', { fill })
-  const fade: TestEffect = { shape: 3, kind: 'entr', preset: 10, start: 'clickEffect', duration: 1000 }
-  const appear: TestEffect = { shape: 4, kind: 'entr', preset: 1, start: 'clickEffect' }
-  const shapes = square(2, '0000FF') + square(3, 'FF0000') + square(4, '00FF00')
-  source = deck([{ shapes, timing: timing([[fade], [appear]]) }])
-  const folder = await mkdtemp(path.join(tmpdir(), 'kernel-'))
-  const file = path.join(folder, 'deck.pptx')
-  await writeFile(file, source)
-  const program = path.join(import.meta.dirname, '../../agent-device/src/main.ts')
-  model = await readFile((await runDrawDeck(program, { file, folder, scenes: true })).scenes!)
-  await rm(folder, { recursive: true })
+  delivery = await drawTestDelivery()
+  source = delivery.source
 })
 
 interface Inputs {
@@ -44,24 +30,9 @@ interface Inputs {
 }
 
 function prepareDelivery(change: (request: DeliveryRequest) => void = () => {}) {
-  const request: DeliveryRequest = {
-    width: 1280,
-    delivery: {
-      bundle: { documentId: 'd', pptxAssetId: 'p', modelAssetId: 'm', previews: [{ pageId: '256', assetId: 'x' }] },
-      contents: [
-        { assetId: 'p', byteOffset: '0', byteLength: String(source.length) },
-        { assetId: 'm', byteOffset: String(source.length), byteLength: String(model.length) },
-      ],
-      expected: {
-        documentId: 'd',
-        revision: digestOf(source),
-        semanticDigest: digestOf(model),
-        renderer: { profile: 'quillstead-deck-drawing-1', implementationSha256: 'of another version' },
-      },
-    },
-  }
+  const request = structuredClone(delivery.request)
   change(request)
-  const reply = kernel.prepare_delivery_playback(JSON.stringify(request), Buffer.concat([source, model]))
+  const reply = kernel.prepare_delivery_playback(JSON.stringify(request), delivery.contents)
   return JSON.parse(reply) as { status: string; inputs?: Inputs; error?: { code: string } }
 }
 
@@ -149,7 +120,7 @@ test('a page gets another size without being prepared anew', () => {
 
 test.each<[string, (request: DeliveryRequest) => void, string]>([
   ['an unknown way of drawing', ({ delivery }) => void (delivery.expected.renderer.profile = 'other-1'), 'unavailable'],
-  ['a changed file', ({ delivery }) => void (delivery.expected.revision = digestOf(model)), 'invalid_input'],
+  ['a changed file', ({ delivery }) => void (delivery.expected.revision = digestOf(new Uint8Array())), 'invalid_input'],
   ['a missing part', ({ delivery }) => void (delivery.bundle.modelAssetId = 'other'), 'invalid_input'],
   [
     'a page that isn’t there',
