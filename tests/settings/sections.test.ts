@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import axe from 'axe-core'
 import type { Page } from 'playwright-core'
@@ -67,6 +68,17 @@ test.each(['theme=paper', 'theme=mist&lang=zh', 'theme=sand', 'theme=night&lang=
     expect(found).toEqual([])
   },
 )
+
+test('the summary of how the application is doing is saved as a file', async () => {
+  await open('?section=diagnostics')
+  const saved = page.waitForEvent('download')
+  await page.getByRole('button', { name: 'Export', exact: true }).click()
+  const file = await saved
+  expect(file.suggestedFilename()).toBe('quillstead-diagnostics.json')
+  const summary = JSON.parse(await readFile(await file.path(), 'utf8')) as object
+  expect(summary).toMatchObject({ formatVersion: 3, system: { name: 'macOS' }, workspaces: { total: 3, local: 2 } })
+  expect(JSON.stringify(summary)).not.toContain('mara')
+})
 
 test('the colours and the language change at once, and a picture becomes small enough to keep', async () => {
   await open('?settings=general')

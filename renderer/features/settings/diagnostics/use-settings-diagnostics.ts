@@ -1,6 +1,7 @@
 import type { DesktopSystemInformation } from '@quillstead/types/system-information'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { computed, ref, shallowRef } from 'vue'
+import { downloadPreviewContent } from '../../../artifacts/files/content-download.ts'
 import { useWorkspaceList } from '../../../conversation/catalog/use-workspace-list.ts'
 import { invokeDesktopCommand } from '../../../shell/bridge/desktop-bridge.ts'
 import { clientFeedback } from '../../../shell/feedback/client-feedback.ts'
@@ -26,13 +27,14 @@ export function useSettingsDiagnostics() {
   const { status, ...runtime } = useRuntimeServices()
   const { workspaces, ...folders } = useWorkspaceFolders()
 
-  function exportSummary() {
+  async function exportSummary() {
     const summary = buildDiagnosticsSummary({
       runtimeStatus: status.value,
       systemInformation: information.value,
       workspaces: workspaces.value,
     })
-    download('quillstead-diagnostics.json', `${JSON.stringify(summary, null, 2)}\n`)
+    const bytes = new TextEncoder().encode(`${JSON.stringify(summary, null, 2)}\n`)
+    await downloadPreviewContent({ bytes, mimeType: 'application/json', fileName: 'quillstead-diagnostics.json' })
     clientFeedback.success(translate('desktop.settings.diagnostics.redesign.export.success'), { source })
   }
 
@@ -177,12 +179,4 @@ function resetPreferences() {
   rememberedWorkspace.forget()
   settings.clearLegacySettings()
   clientFeedback.success(translate('desktop.settings.diagnostics.clientData.resetSuccess'), { source })
-}
-
-function download(name: string, text: string) {
-  const link = document.createElement('a')
-  link.download = name
-  link.href = URL.createObjectURL(new Blob([text], { type: 'application/json' }))
-  link.click()
-  URL.revokeObjectURL(link.href)
 }
