@@ -6,4 +6,6 @@ export interface SaveStatus {
   message?: string
   /** When it was saved. */
   savedAt?: Date
+  /** Saves once more, where nobody does so by itself. */
+  retry?(): void
 }

@@ -69,7 +69,7 @@ export function useArtifactLoad(options: ArtifactLoadOptions) {
     isOffline.value = ['network', 'timeout'].includes(normalizeUiError(error).kind)
     if (!isOffline.value) result.value = null
     failure.value = isOffline.value
-      ? translate('desktop.shared.artifacts.offline')
+      ? translate('desktop.shared.artifacts.offline', {}, '文件暂时无法更新，连接恢复后会自动重试。')
       : describeError(error, translate('desktop.shared.artifacts.preview.readFailed'))
   }
 

@@ -62,6 +62,7 @@ export function useArtifactSave(options: ArtifactSaveOptions) {
     return {
       type: isPassing ? 'draft' : 'error',
       message: translate('desktop.shared.artifacts.draft.keptBecause', { message }),
+      ...(!isPassing && !isPaused.value && { retry }),
     }
   })
 
@@ -156,7 +157,7 @@ export function useArtifactSave(options: ArtifactSaveOptions) {
     if (isGone) {
       if (isAbortError(error)) return
       const title = displayTitleOfArtifact(artifact)
-      const told = translate('desktop.shared.artifacts.draft.keptAway', { title, message })
+      const told = translate('desktop.shared.artifacts.draft.keptAway', { title, message }, KEPT_AWAY)
       clientFeedback.error(told, { source: SOURCE })
       return
     }
@@ -197,8 +198,6 @@ export function useArtifactSave(options: ArtifactSaveOptions) {
     isDirty,
     isPaused,
     status,
-    /** It can be tried again, and nobody does so by itself. */
-    canRetry: computed(() => failure.value !== undefined && !failure.value.isPassing && !isPaused.value),
     change,
     show,
     retry,
@@ -219,3 +218,4 @@ export function useArtifactSave(options: ArtifactSaveOptions) {
 }
 
 const SOURCE = 'QuillsteadArtifactPreview'
+const KEPT_AWAY = '{title}：{message}，草稿已保留在当前页面'

@@ -1,0 +1,153 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createApp, type App } from 'vue'
+import { clientFeedback } from '../../shell/feedback/client-feedback.ts'
+import { QuillsteadArtifactSaveConflictError } from '../files/save-failure.ts'
+import type { PreviewArtifact } from '../model/preview-artifact.ts'
+import type { FileDraft } from './draft-store.ts'
+import { useArtifactSave } from './use-artifact-save.ts'
+
+let app: App
+const drafts = new Map<string, FileDraft>()
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  setActivePinia(createPinia())
+  drafts.clear()
+})
+afterEach(() => {
+  app.unmount()
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+/** An open file that holds "old", and what its saves come to. */
+function openFile(saveText: (text: string) => Promise<void>) {
+  const saved: [text: string, autosave: boolean | undefined][] = []
+  const onConflict = vi.fn()
+  let editing!: ReturnType<typeof useArtifactSave>
+  app = createApp({
+    setup() {
+      editing = useArtifactSave({
+        file: () => ({
+          artifact: { id: 'a', title: 'Letter.md', path: '' } as PreviewArtifact,
+          workspace: { id: 'w' } as never,
+          repository: {
+            saveText({ text, autosave }) {
+              saved.push([text, autosave])
+              return saveText(text)
+            },
+          },
+        }),
+        draftKey: 'key',
+        drafts: {
+          get: (key) => drafts.get(key),
+          set: (key, draft) => void drafts.set(key, draft),
+          delete: (key) => void drafts.delete(key),
+        },
+        canEdit: () => true,
+        onConflict,
+        onSaved: () => {},
+      })
+      return () => null
+    },
+  })
+  app.mount(document.createElement('div'))
+  editing.show('old')
+  return { editing, saved, onConflict }
+}
+
+test('saves once a pause has come, and again what was written meanwhile', async () => {
+  let finish = () => {}
+  const { editing, saved } = openFile(() => new Promise((resolve) => (finish = resolve)))
+  editing.change('one')
+  await vi.advanceTimersByTimeAsync(799)
+  expect(saved).toEqual([])
+  editing.change('one two')
+  await vi.advanceTimersByTimeAsync(800)
+  expect(saved).toEqual([['one two', true]])
+
+  editing.change('one two three')
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(saved).toHaveLength(1)
+  expect(editing.status.value?.type).toBe('saving')
+  finish()
+  await vi.advanceTimersByTimeAsync(800)
+  expect(saved[1]).toEqual(['one two three', true])
+  finish()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(drafts.size).toBe(0)
+  expect(editing.status.value?.type).toBe('saved')
+})
+
+test('what passes by itself is tried again, ever more slowly, and then left to the user', async () => {
+  let isDown = true
+  const { editing, saved } = openFile(async () => {
+    if (isDown) throw new TypeError('Failed to fetch')
+  })
+  editing.change('new')
+  await vi.advanceTimersByTimeAsync(800)
+  const counts: number[] = []
+  for (const seconds of [1, 2, 4, 8, 16]) {
+    expect(editing.status.value?.type).toBe('draft')
+    await vi.advanceTimersByTimeAsync(seconds * 1000 - 1)
+    counts.push(saved.length)
+    await vi.advanceTimersByTimeAsync(1)
+  }
+  expect(counts).toEqual([1, 2, 3, 4, 5])
+  await vi.advanceTimersByTimeAsync(600_000)
+  expect(saved).toHaveLength(6)
+  expect(editing.status.value?.type).toBe('error')
+  expect(drafts.get('key')?.text).toBe('new')
+
+  isDown = false
+  editing.status.value?.retry?.()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(drafts.size).toBe(0)
+})
+
+test('a text that others have changed waits for the user', async () => {
+  let isChanged = true
+  const { editing, saved, onConflict } = openFile(async () => {
+    if (isChanged) throw new QuillsteadArtifactSaveConflictError('文件已更新')
+  })
+  editing.change('mine')
+  await vi.advanceTimersByTimeAsync(800)
+  expect(onConflict).toHaveBeenCalledOnce()
+  editing.show('theirs')
+  editing.change('mine too')
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect([editing.isPaused.value, editing.text.value, editing.savedText.value]).toEqual([true, 'mine too', 'theirs'])
+  expect(saved).toHaveLength(1)
+
+  isChanged = false
+  await editing.keepMine()
+  // The user has decided, so this version is worth keeping.
+  expect(saved[1]).toEqual(['mine too', false])
+  expect([editing.isPaused.value, drafts.size]).toEqual([false, 0])
+})
+
+test.each([
+  ['written since', 'old', 'draft', false, 'draft'],
+  ['in the file by now', 'old', 'new', false, 'new'],
+  ['written over another version', 'older', 'draft', true, 'draft'],
+])('a draft %s', (_, baseText, text, isPaused, shown) => {
+  const { editing } = openFile(async () => {})
+  drafts.set('key', { baseText, text })
+  editing.show(text === 'new' ? 'new' : 'old')
+  expect([editing.isPaused.value, editing.text.value]).toEqual([isPaused, shown])
+})
+
+test('the last words are saved when the file is closed, and who closed it hears when they are not', async () => {
+  const told = vi.spyOn(clientFeedback, 'error').mockReturnValue(undefined)
+  const { editing, saved } = openFile(async (text) => {
+    if (text === 'last words') throw new Error('The disk is full')
+  })
+  editing.change('first')
+  editing.change('last words')
+  app.unmount()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(saved).toEqual([['last words', true]])
+  expect(told.mock.calls[0]?.[0]).toContain('Letter.md')
+  expect(drafts.get('key')?.text).toBe('last words')
+})
