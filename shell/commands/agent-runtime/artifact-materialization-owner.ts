@@ -32,9 +32,9 @@ export function createArtifactMaterializationOwner(
       throw new AgentRuntimeDeviceCommandError('ARTIFACT_MATERIALIZATION_IDENTITY_REQUIRED')
     }
     const generation = currentGeneration()
-    const account = accountKey(runtime.productContext())
+    const account = fileOwnerKey(runtime.productContext())
     const assertCurrent = () => {
-      if (currentGeneration() === generation && accountKey(runtime.productContext()) === account) return
+      if (currentGeneration() === generation && fileOwnerKey(runtime.productContext()) === account) return
       throw new AgentRuntimeDeviceCommandError('ARTIFACT_WORKSPACE_ACCOUNT_CHANGED')
     }
 
@@ -79,7 +79,7 @@ export function createArtifactMaterializationOwner(
 }
 
 /** Tells apart whose files lie where. */
-export function accountKey({ actor }: Pick<ProductContext, 'actor'>): string {
+export function fileOwnerKey({ actor }: Pick<ProductContext, 'actor'>): string {
   return JSON.stringify([actor.tenantId, actor.principalId])
 }
 

@@ -1,9 +1,10 @@
+import { createArtifactPublicationOwner } from '../../agent-runtime-device/artifact-publication-owner.ts'
 import {
   createArtifactWorkspaceReconciler,
   createDeliveryMemory,
 } from '../../agent-runtime-device/artifact-workspace-reconciler.ts'
 import type { HandledEnvelope } from '../../registry/command-results.ts'
-import { accountKey, createArtifactMaterializationOwner } from './artifact-materialization-owner.ts'
+import { createArtifactMaterializationOwner, fileOwnerKey } from './artifact-materialization-owner.ts'
 import { createBackgroundOwners } from './background-owners.ts'
 import { commandErrorFrom } from './command-error.ts'
 import { AGENT_RUNTIME_DEVICE_COMMANDS } from './command-names.ts'
@@ -20,7 +21,7 @@ import { hostedProjectRoutes } from './routes/hosted-projects.ts'
 import { productRoutes } from './routes/product.ts'
 import { runtimeServiceRoutes } from './routes/runtime-service.ts'
 import { surfaceRoutes } from './routes/surfaces.ts'
-import { createArtifactPublicationOwner, createSharedFileExports, createSharedProjectClients } from './stand-ins.ts'
+import { createSharedFileExports, createSharedProjectClients } from './stand-ins.ts'
 import { createBackgroundThrottle } from './background-throttle.ts'
 import { createStreamSubscriptions } from './stream-subscriptions.ts'
 import { terminalRoutes } from './terminal-sessions.ts'
@@ -75,6 +76,7 @@ export function createAgentRuntimeDeviceCommandHandler(
   const publications = createArtifactPublicationOwner({
     productPort: port,
     productContext: () => runtime.productContext(),
+    logger,
   })
   const materialize = createArtifactMaterializationOwner({
     runtime,
@@ -97,7 +99,7 @@ export function createAgentRuntimeDeviceCommandHandler(
               await backgroundThrottle.wait()
               await materialize(payload)
             },
-            delivered: deliveredFor(accountKey(runtime.productContext())),
+            delivered: deliveredFor(fileOwnerKey(runtime.productContext())),
             logger,
           })
         : null,

@@ -27,17 +27,6 @@ export interface PageCommands {
   releaseAll(): void
 }
 
-/** Copies of artifacts that pages upload. */
-export interface ArtifactPublications {
-  source(payload: Payload): Promise<object>
-  prepare(payload: Payload): Promise<object>
-  readPart(payload: Payload): Promise<object>
-  release(payload: Payload): Promise<void>
-  releaseSender(pageId: number): Promise<void>
-  releaseAll(): Promise<void>
-  close(): Promise<void>
-}
-
 export interface SharedFileExports {
   open(pageId: unknown, name: unknown, contentByteLength: unknown): Promise<object | null>
   write(pageId: unknown, exportHandle: unknown, offset: unknown, bytes: unknown): Promise<object>

@@ -1,6 +1,7 @@
 import type { ProductCapabilitySelectionRegistry } from '@quillstead/native-device-host/surfaces/capability-selection-registry'
 import type { ProductSurfaceRegistry } from '@quillstead/native-device-host/surfaces/product-surface-registry'
-import type { ArtifactPublications, PageCommands, SharedFileExports, SharedProjectClients } from './handler-state.ts'
+import type { ArtifactPublicationOwner } from '../../agent-runtime-device/artifact-publication-owner.ts'
+import type { PageCommands, SharedFileExports, SharedProjectClients } from './handler-state.ts'
 import type { StreamSubscriptions } from './stream-subscriptions.ts'
 import type { VaultAuthorization } from './vault-authorization.ts'
 
@@ -11,7 +12,7 @@ export interface PageHoldingOwners {
   reads: PageCommands
   mcp: PageCommands
   streams: StreamSubscriptions
-  publications: ArtifactPublications
+  publications: ArtifactPublicationOwner
   surfaces: Pick<ProductSurfaceRegistry, 'releaseSender'>
   selections: Pick<ProductCapabilitySelectionRegistry, 'releaseSender'>
   logger: Pick<Console, 'error'>

@@ -1,17 +1,8 @@
 /** In place of owners that don't exist yet: pages hold nothing through them, and are told so. */
 import type { DeviceProductControlPlane } from '@quillstead/native-device-host/control-plane/product-control-plane'
 import { unavailable } from '@quillstead/native-device-host/errors'
-import type { ProductContext } from '@quillstead/native-device-host/runtime/background-device-runtime'
 import type { RuntimeServiceClient } from '@quillstead/native-device-host/runtime/runtime-service-client'
-import type { ArtifactPublications, GetProductPort, SharedFileExports, SharedProjectClients } from './handler-state.ts'
-
-export function createArtifactPublicationOwner(_options: {
-  productPort: GetProductPort
-  productContext(): ProductContext
-}): ArtifactPublications {
-  const publishing = unavailable('Publishing artifacts')
-  return { source: publishing, prepare: publishing, readPart: publishing, release: publishing, ...holdsNothing }
-}
+import type { SharedFileExports, SharedProjectClients } from './handler-state.ts'
 
 export function createSharedProjectClients(_options: {
   runtimeClient(): RuntimeServiceClient

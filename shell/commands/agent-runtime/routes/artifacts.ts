@@ -1,11 +1,12 @@
 import type { ArtifactMaterialization } from '@quillstead/types/artifacts'
 import { isJsonObject } from '@quillstead/types/json-object'
+import type { ArtifactPublicationOwner } from '../../../agent-runtime-device/artifact-publication-owner.ts'
 import type { ArtifactMaterializer } from '../../../agent-runtime-device/artifact-materializer.ts'
 import { COMMANDS } from '../command-names.ts'
-import type { ArtifactPublications, MaterializeArtifact, Payload, Routes } from '../handler-state.ts'
+import type { MaterializeArtifact, Payload, Routes } from '../handler-state.ts'
 
 export interface ArtifactRouteDependencies {
-  publications: ArtifactPublications
+  publications: ArtifactPublicationOwner
   materialize: MaterializeArtifact
   artifactMaterializer: ArtifactMaterializer
 }

@@ -1,10 +1,11 @@
 import type { RuntimeServiceClient } from '@quillstead/native-device-host/runtime/runtime-service-client'
 import type { ArtifactMaterialization } from '@quillstead/types/artifacts'
 import { expect, test, vi } from 'vitest'
+import type { ArtifactPublicationOwner } from '../../../agent-runtime-device/artifact-publication-owner.ts'
 import type { ArtifactMaterializer } from '../../../agent-runtime-device/artifact-materializer.ts'
 import { PRODUCT_CONTEXT } from '../../../agent-runtime-device/product-port/port.fixture.ts'
 import type { RuntimeProductPort } from '../../../agent-runtime-device/product-port/runtime-product-port.ts'
-import type { ArtifactPublications, Routes, SharedFileExports, SharedProjectClients } from '../handler-state.ts'
+import type { Routes, SharedFileExports, SharedProjectClients } from '../handler-state.ts'
 import { artifactRoutes } from './artifacts.ts'
 import { hostedProjectRoutes } from './hosted-projects.ts'
 import { productRoutes } from './product.ts'
@@ -91,7 +92,7 @@ test('an artifact is a file before anything is done with it', async () => {
     open: async (...given) => void done.push(given),
     exportTo: async (...given) => `${given[1] as string}/a`,
   }
-  const routes = artifactRoutes({ publications: echo<ArtifactPublications>(), materialize, artifactMaterializer })
+  const routes = artifactRoutes({ publications: echo<ArtifactPublicationOwner>(), materialize, artifactMaterializer })
   expect(await answerOf(routes, 'product_open_artifact', {})).toEqual({ path: '/a' })
   expect(done).toEqual([[{ path: '/a' }, {}]])
   expect(await answerOf(routes, 'product_export_artifact', { destinationDir: '/b' })).toEqual({
