@@ -1,0 +1,80 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import type { AgentRuntimeDeviceStatus } from '@quillstead/types/agent-runtime-device'
+import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
+import { beforeAll, expect, it, vi } from 'vitest'
+import { prepareBuild } from '../../scripts/setup/build.mjs'
+import { temporaryFolder } from '../shell/running-application.ts'
+import { hears, openChat, say, type Window } from './chat-window.ts'
+
+beforeAll(prepareBuild)
+
+it('keeps every word that is written into a file, whatever happens right after it', async () => {
+  const { user } = await openChat(await temporaryFolder())
+  const { path: folder } = await user.call<WorkspaceRecord>('quillstead_workspace_default', {})
+  const write = (name: string, text: string) => writeFile(path.join(folder, name), text)
+  const holds = (name: string, text: string) =>
+    vi.waitFor(async () => expect(await readFile(path.join(folder, name), 'utf8')).toBe(text))
+  await write('Roof.txt', 'Slate\r\n')
+  await write('Walls.txt', 'Brick')
+  await say(user, 'Good morning')
+  await hears(user, 'Done.')
+  await user.press('Files')
+  await user.press('Project files')
+  await open(user, 'Walls.txt')
+  await shows(user, 'Brick')
+  await user.press('Files')
+  await open(user, 'Roof.txt')
+  await shows(user, 'Slate')
+
+  // Another file is opened.
+  await type(user, 'and moss', `document.querySelector('.open-file-tabs [role=tab]').click()`)
+  await shows(user, 'Brick')
+  await holds('Roof.txt', 'Slate\r\nand moss')
+
+  // The agent is gone.
+  const { process: device } = await user.call<AgentRuntimeDeviceStatus>('agent_runtime_device_status', {})
+  process.kill(device.pid!, 'SIGKILL')
+  await type(user, ' and lime')
+  await holds('Walls.txt', 'Brick and lime')
+
+  // The page is gone.
+  await user.sees('Saved')
+  await type(user, ' and straw', 'location.reload()')
+  await user.press('Project files')
+  await open(user, 'Walls.txt')
+  await shows(user, 'Brick and lime and straw')
+  await holds('Walls.txt', 'Brick and lime and straw')
+
+  // Another program has written the file.
+  await user.sees('Saved')
+  await type(user, ' and clay')
+  await write('Walls.txt', 'Concrete')
+  await user.press('Save my text')
+  await holds('Walls.txt', 'Brick and lime and straw and clay')
+  await user.quit()
+})
+
+function open({ page }: Window, name: string): Promise<void> {
+  return vi.waitFor(async () => {
+    const row = `[...document.querySelectorAll('[data-row-button]')].find((row) => row.innerText.startsWith('${name}'))`
+    expect(await page.evaluate(`${row}?.click() ?? Boolean(${row})`)).toBe(true)
+  })
+}
+
+function shows({ page }: Window, text: string): Promise<void> {
+  const shown = 'document.querySelector(".cm-content[contenteditable=true]")?.innerText.trim()'
+  return vi.waitFor(async () => expect(await page.evaluate(shown)).toBe(text))
+}
+
+/** Writes at the end of the open file, and does something else at once. */
+function type({ page }: Window, text: string, then = ''): Promise<unknown> {
+  return page.evaluate(`(() => {
+    const editor = document.querySelector('.cm-content')
+    editor.focus()
+    getSelection().selectAllChildren(editor)
+    getSelection().collapseToEnd()
+    document.execCommand('insertText', false, ${JSON.stringify(text)})
+    ${then}
+  })()`)
+}
