@@ -132,3 +132,34 @@ test('a large picture is shown from a file, and strangers’ texts are only text
     '<p>Fine details, <b>light wear</b> on the hair.</p><ul><li>26.8 g</li><li>39 mm</li></ul>',
   )
 })
+
+test('whatever tools answer, their steps can be read, and the page goes on', async () => {
+  const page = await openPanels('panel=subagent&state=hostile', 1440)
+  const errors: string[] = []
+  page.on('dialog', (dialog) => errors.push(dialog.message()))
+  page.on('pageerror', ({ message }) => errors.push(message))
+  await page.getByText('They harmed nobody.').waitFor()
+  const sequences = page.locator('.conversation-tool-sequence__count[aria-expanded=false]')
+  await sequences.evaluateAll((buttons) => buttons.map((button) => (button as HTMLElement).click()))
+  const looks = await page.evaluate(lookInside)
+  expect(looks.length).toBeGreaterThan(12)
+  expect(looks.map(({ text }) => text).join()).toContain('<script>alert(1)</script>')
+  // Whatever can hold the page up does so for much longer.
+  expect(Math.max(...looks.map(({ ms }) => ms))).toBeLessThan(5000)
+  expect(errors).toEqual([])
+})
+
+/** Opens each step and closes it again. Answers what it says, and for how long the page was busy with it. */
+async function lookInside(): Promise<{ text: string; ms: number }[]> {
+  const looks = []
+  for (const button of document.querySelectorAll<HTMLElement>('.qs-tool-item button[aria-expanded=false]')) {
+    await new Promise(requestAnimationFrame)
+    const start = performance.now()
+    button.click()
+    await new Promise((resolve) => setTimeout(resolve))
+    await new Promise(requestAnimationFrame)
+    looks.push({ text: button.closest<HTMLElement>('.qs-tool-item')!.innerText, ms: performance.now() - start })
+    button.click()
+  }
+  return looks
+}

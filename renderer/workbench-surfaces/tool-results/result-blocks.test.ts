@@ -2,6 +2,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { setInterfaceLocale } from '../../shell/text/i18n.ts'
 import { toolCallDetailText } from './detail.ts'
 import { buildToolExecutionPanelModel } from './execution-panel.ts'
+import { HOSTILE_RESULTS } from './hostile-results.fixture.ts'
 import { TOOL_PRESENTATIONS } from './presentations.ts'
 import { buildToolResultBlocks, hasToolResultBlocks } from './result-blocks.ts'
 import { buildToolResultSurfaceItem, sameToolResultSurfaceItem, toolResultSurfaceText } from './surface-item.ts'
@@ -78,27 +79,13 @@ test('a file is copied as its lines, anything else as all that it says', () => {
   ).toBeUndefined()
 })
 
-/** Each as an answer of every kind of tool. */
-const HOSTILE: Array<[string, unknown]> = [
-  ['100,000 levels', JSON.parse('['.repeat(100_000) + ']'.repeat(100_000))],
-  ['100,000 levels in an object', { data: JSON.parse('{"data":'.repeat(100_000) + '1' + '}'.repeat(100_000)) }],
-  ['one line of 96 kB', { content: 'a'.repeat(96 * 1024), line_start: 1, stdout: ' '.repeat(96 * 1024) + 'a' }],
-  ['a script', { text: '<img src=x onerror=alert(1)><script>alert(1)</script>' }],
-  ['half an emoji', { text: `${'a'.repeat(1599)}😀b`, title: '\uD83D' }],
-  [
-    'names of the language',
-    { status: 'constructor', constructor: '__proto__', items: [{ title: 'toString', status: 'valueOf' }] },
-  ],
-  ['lists in place of texts', { status: [[]], path: [], content: {}, items: {}, exit_code: [[[]]], title: [['a']] }],
-]
-
 /** Those that nobody has registered are known by their names only. */
 const OTHER_TOOLS =
   'decision_evaluate text_to_speech browser_tabs computer_use memory todo clarify skill_view image_analyze recall write ' +
   'get_activity team_mission_status team_mission_graph_summary mcp__figma__get_metadata unknown'
 const TOOLS = [...TOOL_PRESENTATIONS.map(({ canonicalKey }) => canonicalKey), ...OTHER_TOOLS.split(' ')]
 
-test.each(HOSTILE)('%s harm no step', (_, value) => {
+test.each(HOSTILE_RESULTS)('%s harm no step', (_, value) => {
   for (const name of TOOLS) {
     for (const result of [value, { result: value }, { items: [value] }]) {
       const call = aCall(name, { result, arguments: { questions: value, parameters: value } })

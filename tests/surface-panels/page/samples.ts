@@ -2,6 +2,7 @@ import type { ActivityDetail } from '../../../renderer/conversation/projections/
 import type { MissionGraph } from '../../../renderer/conversation/projections/mission-graph.ts'
 import type { SurfaceInput, SurfaceKind } from '../../../renderer/workbench-surfaces/surfaces/surface-types.ts'
 import type { OrvandelBlock } from '../../../renderer/workbench-surfaces/tool-results/types.ts'
+import { hostileActivity } from './hostile-activity.ts'
 import { sampleActivity } from './sample-activity.ts'
 import { SAMPLE_DIFF } from './sample-diff.ts'
 import { sampleCoins, sampleImages } from './sample-images.ts'
@@ -56,6 +57,6 @@ export function samplePanel(kind: SampleKind, state: string, isChinese: boolean)
         missionWorkspace: sampleMission(isChinese, { hasOpenNode: state === 'node' }),
       }
     default:
-      return { ...common, activity: sampleActivity(isChinese) }
+      return { ...common, activity: state === 'hostile' ? hostileActivity() : sampleActivity(isChinese) }
   }
 }

@@ -7,6 +7,7 @@ const MAX_STATUS_WORD = 500
 const MAX_FIELD = 4096
 const MAX_LONG_FIELD = 8000
 const MAX_LINE = 240
+const MAX_SHOWN_LINE = 2000
 
 export function clipWithEllipsis(text: string): string {
   return clip(text, MAX_RESULT, '…')
@@ -37,6 +38,15 @@ export function clipTrimmedScalar(value: unknown): string {
 /** On one line. */
 export function collapseText(value: unknown): string {
   return cut(textOrEmpty(value).replace(/\s+/g, ' ').trim(), MAX_LINE)
+}
+
+/** As much of each line as can be drawn: a page stands still for seconds to break one line of 16,000 characters. */
+export function clipLines(text: string): string {
+  if (text.length <= MAX_SHOWN_LINE) return text
+  return text
+    .split('\n')
+    .map((line) => clip(line, MAX_SHOWN_LINE, '…'))
+    .join('\n')
 }
 
 function clip(text: string, limit: number, ending: string): string {
