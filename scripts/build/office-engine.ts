@@ -2,24 +2,15 @@ import { createHash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
+import type { OfficeRuntimeAssets } from '@quillstead/quilloffice/contracts/assets'
 import { rolldown } from 'rolldown'
 import type { Plugin } from 'vite'
 import { ROOT } from '../setup/own-node.mjs'
 
-/** What the page knows of the engine that plays presentations, by `import.meta.env.OFFICE_RUNTIME_ASSETS`. */
-export interface OfficeRuntimeAssets {
-  /** The module that a worker imports. All paths begin at the root of the page. */
-  entry: string
-  code: Record<'kernel' | 'raster' | 'text', EngineCode>
-}
-
-export interface EngineCode {
-  url: string
-  sha256: string
-  bytes: number
-}
-
-/** Puts the engine beside the page, in a folder that is named by its content, and tells the page where. */
+/**
+ * Puts the engine beside the page, in a folder that is named by its content. The page knows where from
+ * `import.meta.env.OFFICE_RUNTIME_ASSETS`.
+ */
 export function officeEngine(): Plugin {
   const engine = buildEngine()
   // Whoever needs it hears of a failure.

@@ -7,6 +7,7 @@ import { ArtifactFailure } from '../model/artifact-failure.ts'
 import type { ArtifactReadResult } from '../model/artifact-repository.ts'
 import type { PresentationPageSource, PresentationRecord } from '../model/presentation-record.ts'
 import type { PreviewArtifact } from '../model/preview-artifact.ts'
+import { createPlaybackSource } from '../playback/playback-source.ts'
 import { type ReadContent, readVerifiedContent } from '../playback/verified-content.ts'
 import { sizeOfContent } from './documents.ts'
 
@@ -53,7 +54,8 @@ export function nativePresentationRecord(
   read: ReadContent,
   lifetime?: AbortSignal,
 ): PresentationRecord {
-  return pictureRecord(path, manifest.pages, { claims: manifest.claims, lifetime }, read)
+  const playback = createPlaybackSource(manifest, read, lifetime)
+  return pictureRecord(path, manifest.pages, { claims: manifest.claims, lifetime, playback }, read)
 }
 
 /** A presentation of which each page has a picture among the contents. */

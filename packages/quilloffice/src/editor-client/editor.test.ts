@@ -53,7 +53,7 @@ test('a page answers questions about what it has shown last, also after a refusa
   page.clear()
   expect(() => page.query([])).toThrow('Editor page has not been prepared')
   expect(page.prepare(REQUEST, INPUTS).pixels).toHaveLength(8)
-  replies['prepare'] = REFUSAL
+  replies.prepare = REFUSAL
   expect(() => page.prepare(REQUEST, INPUTS)).toThrow('Not this one')
   expect(page.query(['?'])).toEqual([1])
   page.close()

@@ -21,13 +21,13 @@ export class PresentationEditor {
   /** The first revision of a new document. */
   initialize(document: unknown): unknown {
     const reply = this.dispatch({ operation: 'initialize', document })
-    return requireStatus(reply, 'initialized', 'Unexpected initialization reply')['snapshot']
+    return requireStatus(reply, 'initialized', 'Unexpected initialization reply').snapshot
   }
 
   /** A stored document, with the revision that it had. */
   restore(snapshot: unknown): unknown {
     const reply = this.dispatch({ operation: 'restore', snapshot })
-    return requireStatus(reply, 'initialized', 'Unexpected restoration reply')['snapshot']
+    return requireStatus(reply, 'initialized', 'Unexpected restoration reply').snapshot
   }
 
   prepare(snapshot: unknown, transaction: unknown): EditorReply {
@@ -43,18 +43,18 @@ export class PresentationEditor {
 
   prepareText(snapshot: unknown, command: unknown): unknown {
     const reply = this.dispatch({ operation: 'prepareText', snapshot, command })
-    return requireStatus(reply, 'textPrepared', 'Unexpected text preparation reply')['result']
+    return requireStatus(reply, 'textPrepared', 'Unexpected text preparation reply').result
   }
 
   /** Which changes of text `prepareText` would take. */
   textCapabilities(snapshot: unknown, query: unknown): unknown {
     const reply = this.dispatch({ operation: 'textCapabilities', snapshot, query })
-    return requireStatus(reply, 'textCapabilities', 'Unexpected text capabilities reply')['capabilities']
+    return requireStatus(reply, 'textCapabilities', 'Unexpected text capabilities reply').capabilities
   }
 
   placements(request: unknown): unknown {
     const reply = readReply(this.#kernel.page_placements(JSON.stringify(request)))
-    return requireStatus(reply, 'evaluated', 'Unexpected placement reply')['result']
+    return requireStatus(reply, 'evaluated', 'Unexpected placement reply').result
   }
 
   /** Where a text may be parted. */
@@ -72,7 +72,7 @@ export class PresentationEditor {
   /** Carets, selections and hits in one paragraph, as it is drawn with these fonts. */
   paragraphInteraction(request: unknown, fonts: Uint8Array, shaping: ShapingBackend): unknown {
     const reply = readReply(this.#kernel.paragraph_interaction(JSON.stringify(request), fonts, shaping))
-    return requireStatus(reply, 'evaluated', 'Unexpected paragraph interaction reply')['result']
+    return requireStatus(reply, 'evaluated', 'Unexpected paragraph interaction reply').result
   }
 
   dispatch(request: unknown): EditorReply {
@@ -82,7 +82,7 @@ export class PresentationEditor {
 
 function readReply(text: string): EditorReply {
   const reply = JSON.parse(text) as EditorReply
-  if (reply.status === 'error') throw new EditorComputationError(reply['error'] as KernelDiagnostic)
+  if (reply.status === 'error') throw new EditorComputationError(reply.error as KernelDiagnostic)
   return reply
 }
 

@@ -42,8 +42,8 @@ export function prepareDeliveryInputs(
   const packed = inputBytes(contents)
   const reply = decode(kernel.prepare_delivery_playback(encode(request), packed))
   if (reply.status === 'error') throw new DeliveryPlaybackError(reply.error as KernelDiagnostic)
-  requireResponse(reply.status === 'prepared' && isWanted(reply['inputs'] as Unproven<DeliveryInputs>, request))
-  return reply['inputs'] as DeliveryInputs
+  requireResponse(reply.status === 'prepared' && isWanted(reply.inputs as Unproven<DeliveryInputs>, request))
+  return reply.inputs as DeliveryInputs
 }
 
 function isWanted(inputs: Unproven<DeliveryInputs>, { width, height, delivery }: DeliveryRequest): boolean {

@@ -80,7 +80,7 @@ test.each([
 ])('a box of %i × %i takes a frame as large as %o: %s', (width, height, size, isTaken) => {
   const { playback, script, inputs } = open()
   const info = { ...script.info, viewportRevision: 1, viewport: { ...VIEWPORT, ...size } }
-  script.replies['resizeToFit'] = { status: 'resized', info }
+  script.replies.resizeToFit = { status: 'resized', info }
   const resize = () => playback.resizeToFit(width, height, inputs)
   if (isTaken) expect(resize().viewport).toMatchObject(size)
   else expect(failureOf(resize)).toMatchObject(INVALID)

@@ -58,18 +58,18 @@ export function scriptedKernel(changes: Partial<KernelScript> = {}) {
     const { operation, generation, viewport, ...box } = JSON.parse(request) as Record<string, unknown>
     if (operation === 'advance') script.info = { ...script.info, binding: { ...BINDING, generation } }
     if (operation === 'resize' || operation === 'resizeToFit') {
-      const [width, height] = [box['width'], box['height']]
-      const viewportRevision = (script.info['viewportRevision'] as number) + 1
+      const [width, height] = [box.width, box.height]
+      const viewportRevision = (script.info.viewportRevision as number) + 1
       script.info = { ...script.info, viewportRevision, viewport: viewport ?? { ...VIEWPORT, width, height } }
     }
-    const reply = { status, info: script.info, binding: script.info['binding'] }
+    const reply = { status, info: script.info, binding: script.info.binding }
     return JSON.stringify(script.replies[String(operation)] ?? reply)
   }
 
   const rendered = (reply?: unknown): CompletedPlaybackRaster => {
     const info = { playback: script.rendered, page: { page: { scene: { raster: script.size } } } }
     return {
-      metadata: JSON.stringify(reply ?? script.replies['render'] ?? { status: 'rendered', info }),
+      metadata: JSON.stringify(reply ?? script.replies.render ?? { status: 'rendered', info }),
       invalidates_backend: script.invalidatesBackend as boolean,
       take_pixels: () => (reply ? new Uint8Array() : script.pixels),
       free: () => void ended.push('frame'),

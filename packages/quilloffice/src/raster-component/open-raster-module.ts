@@ -21,7 +21,7 @@ export function openRasterModule(load: ModuleLoader, compiled: WebAssembly.Modul
       const namespace = offered[module]
       if (!namespace) throw new Error('Missing raster import namespace')
       const given = (imports[module] ??= {})
-      if (name === MEMORY_GROWTH) given[name] = namespace[name]
+      if (name === MEMORY_GROWTH) given[name] = namespace[name]!
       else if (name === 'environ_get') given[name] = () => 0
       else if (name === 'environ_sizes_get') {
         given[name] = (count: number, byteLength: number) => writeZeros(own.memory, count, byteLength)
@@ -32,7 +32,7 @@ export function openRasterModule(load: ModuleLoader, compiled: WebAssembly.Modul
       }
     }
     const instance = new WebAssembly.Instance(compiled, imports)
-    const memory = instance.exports['memory']
+    const memory = instance.exports.memory
     if (!(memory instanceof WebAssembly.Memory)) throw new Error('Missing raster memory')
     own.memory = memory
     return instance

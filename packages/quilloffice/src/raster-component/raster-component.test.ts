@@ -125,9 +125,9 @@ test('frames of fewer extensions may be begun than drawn at once', async () => {
 
 test('what is too short or too long is refused without the module', async () => {
   const { component } = await open(({ exports }) => {
-    exports['_qo_skia_raster'] =
-      exports['_qo_skia_pick'] =
-      exports['qo_image_decode'] =
+    exports._qo_skia_raster =
+      exports._qo_skia_pick =
+      exports.qo_image_decode =
         () => {
           throw new Error('Nobody may call it')
         }
@@ -144,7 +144,7 @@ test.each([
   [4, true],
 ])('status %i ends the component: %s', async (status, isEnd) => {
   const { module, component } = await open(({ exports }) => {
-    exports['_qo_skia_raster'] = exports['_qo_skia_raster_begin'] = () => status
+    exports._qo_skia_raster = exports._qo_skia_raster_begin = () => status
   })
   expect(component.beginRaster(frameOf())).toEqual({ status, pixels: new Uint8Array() })
   expect(component.invalid).toBe(isEnd)
@@ -234,7 +234,7 @@ test('a frame in steps ends with its component', async () => {
 test('a module has one component, and the interface that is known', async () => {
   const { module } = await open()
   await expect(RasterComponent.create(loaderOf(module), EMPTY_MODULE)).rejects.toThrow('Raster module already owned')
-  await expect(open(({ exports }) => void (exports['_qo_skia_abi'] = () => 5))).rejects.toThrow('ABI mismatch')
+  await expect(open(({ exports }) => void (exports._qo_skia_abi = () => 5))).rejects.toThrow('ABI mismatch')
 })
 
 test('a module gets an empty environment and nothing else', async () => {
@@ -250,9 +250,9 @@ test('a module gets an empty environment and nothing else', async () => {
   }
   await RasterComponent.create(load, forwardingModule(imports))
   const [exit, sizes] = [exports['0'], exports['1']] as ((count: number, bytes: number) => number)[]
-  new Uint32Array((exports['memory'] as WebAssembly.Memory).buffer).fill(9, 0, 4)
+  new Uint32Array((exports.memory as WebAssembly.Memory).buffer).fill(9, 0, 4)
   expect(sizes!(4, 8)).toBe(0)
-  expect([...new Uint32Array((exports['memory'] as WebAssembly.Memory).buffer, 0, 4)]).toEqual([9, 0, 0, 9])
+  expect([...new Uint32Array((exports.memory as WebAssembly.Memory).buffer, 0, 4)]).toEqual([9, 0, 0, 9])
   expect(() => sizes!(2, 8)).toThrow('Invalid environment output pointer')
   expect(() => exit!(0, 0)).toThrow('ambient access denied: exit')
   const other = forwardingModule([['env', 'open_file']])
