@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { crc32, deflateSync } from 'node:zlib'
 import axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
@@ -132,14 +133,17 @@ test('a workbook shows the sheet that is chosen, and a written document its text
   await page.getByRole('heading', { name: 'What is enclosed' }).waitFor()
 })
 
-const SHOWN = '[role=table], .slide-preview, article, .markdown-view__page, .quillstead-error-state'
+const SHOWN =
+  '[role=table], .slide-preview, article, .markdown-view__page, .quillstead-error-state, .ProseMirror, ' +
+  '.cm-content, figure img[src], audio, .unsupported-view'
+const OTHER_KINDS = ['notes.txt', 'letter.md', 'seeds.md', 'costs.svg', 'tone.wav', 'plan.dwg']
 
 test.each(['theme=paper', 'theme=mist&lang=zh', 'theme=sand', 'theme=night&lang=zh'])(
   'documents are open to everybody: %s',
   async (query) => {
     await open(OFFICE_SAMPLES[0]!.name, `&${query}`)
     const found: string[] = []
-    for (const { name } of OFFICE_SAMPLES) {
+    for (const name of [...OFFICE_SAMPLES.map((sample) => sample.name), ...OTHER_KINDS]) {
       await page.evaluate((name) => (window as unknown as SamplePage).show(name), name)
       await page.locator(`.artifact-document:not(.is-former) :is(${SHOWN})`).first().waitFor()
       found.push(...(await faults()).map((fault) => `${name}: ${fault}`))
@@ -148,14 +152,37 @@ test.each(['theme=paper', 'theme=mist&lang=zh', 'theme=sand', 'theme=night&lang=
   },
 )
 
-test.each(['notes.txt', 'letter.md', 'costs.svg', 'tone.wav', 'plan.dwg'])('%s is open to everybody', async (file) => {
-  for (const query of ['&theme=paper', '&theme=night&lang=zh']) {
-    await page?.context().close()
-    await open(file, query)
-    await page.locator('.file-status-line, .unsupported-view').waitFor()
-    expect(await faults()).toEqual([])
-  }
+test('a picture that nothing could hold is refused, and the window goes on drawing', async () => {
+  await open('notes.txt')
+  const picture = blankPicture(40_000, 40_000).toString('base64')
+  await act((sample, base64) => {
+    sample.disk.add({ name: 'huge.png', mimeType: 'image/png', content: Uint8Array.fromBase64(base64!) })
+    sample.show('huge.png')
+  }, picture)
+  await page.getByRole('heading', { name: "The picture can't be shown" }).waitFor()
+  await act((sample) => void sample.show('costs.svg'))
+  await page.getByRole('img', { name: 'costs.svg' }).waitFor()
 })
+
+/** A PNG of a few kilobytes, whatever its size on the screen. */
+function blankPicture(width: number, height: number): Buffer {
+  const head = Buffer.alloc(13)
+  head.writeUInt32BE(width, 0)
+  head.writeUInt32BE(height, 4)
+  head[8] = 1
+  const rows = deflateSync(Buffer.alloc((width / 8 + 1) * height))
+  const parts = [chunk('IHDR', head), chunk('IDAT', rows), chunk('IEND', Buffer.alloc(0))]
+  return Buffer.concat([Buffer.from('89504e470d0a1a0a', 'hex'), ...parts])
+}
+
+function chunk(type: string, content: Buffer): Buffer {
+  const body = Buffer.concat([Buffer.from(type), content])
+  const frame = Buffer.alloc(4)
+  frame.writeUInt32BE(content.length)
+  const digest = Buffer.alloc(4)
+  digest.writeUInt32BE(crc32(body))
+  return Buffer.concat([frame, body, digest])
+}
 
 async function faults(): Promise<string[]> {
   await page.evaluate(axe.source)

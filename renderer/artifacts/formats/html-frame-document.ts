@@ -4,12 +4,9 @@ const FRAME_ADDRESS = 'about:srcdoc'
 export function prepareHtmlSrcdoc(html: string, baseAddress = ''): string {
   if (!html) return ''
   const page = new DOMParser().parseFromString(html, 'text/html')
-  let base = page.head.querySelector('base[href]')
-  if (!base) {
-    base = page.createElement('base')
-    base.setAttribute('href', baseAddress.trim() || FRAME_ADDRESS)
-    page.head.prepend(base)
-  }
+  const ownBase = page.head.querySelector('base[href]')
+  const base = page.createElement('base')
+  base.setAttribute('href', ownBase?.getAttribute('href') ?? (baseAddress.trim() || FRAME_ADDRESS))
   const leadsAway = base.getAttribute('href') !== FRAME_ADDRESS
   for (const link of page.querySelectorAll('a[href], area[href]')) {
     const fragment = link.getAttribute('href')!.trim()
@@ -18,5 +15,7 @@ export function prepareHtmlSrcdoc(html: string, baseAddress = ''): string {
     link.setAttribute('target', '_self')
   }
   const doctype = page.doctype ? new XMLSerializer().serializeToString(page.doctype) : ''
-  return doctype + page.documentElement.outerHTML
+  const text = page.documentElement.outerHTML
+  // In the parsed page the application's policy would complain about it.
+  return doctype + (ownBase ? text : text.replace(/<head\b[^>]*>/, (head) => head + base.outerHTML))
 }

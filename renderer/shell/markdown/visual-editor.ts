@@ -54,6 +54,8 @@ export interface VisualEditorOptions {
   root: HTMLElement
   markdown: string
   placeholder: string
+  /** What the text is called for those who don't see it. */
+  label: string
   upload: ImageUploader
   /** For images that lie beside the document. */
   locateImage?: ImageLocator
@@ -83,7 +85,10 @@ export async function createVisualEditor(options: VisualEditorOptions): Promise<
     .addFeature(latex, { ...controls.formula, katexOptions: { trust: false, maxSize: 20 } })
   builder.editor.config((ctx) => {
     // It looks like a text for reading.
-    ctx.update(editorViewOptionsCtx, (current) => ({ ...current, attributes: { class: 'md-content' } }))
+    ctx.update(editorViewOptionsCtx, (current) => ({
+      ...current,
+      attributes: { class: 'md-content', 'aria-label': options.label },
+    }))
     ctx.update(remarkStringifyOptionsCtx, (current) => ({ ...current, bullet: '-', rule: '-' }) as const)
     ctx.update(uploadConfig.key, (current) => ({
       ...current,
@@ -105,6 +110,7 @@ export async function createVisualEditor(options: VisualEditorOptions): Promise<
   if (options.locateImage) builder.editor.use(drawLocatedImages(options.locateImage))
   builder.on((listeners) => listeners.markdownUpdated(options.onChange))
   const editor = await builder.create()
+  const lists = watchListItems(options.root)
 
   return {
     read: builder.getMarkdown,
@@ -127,9 +133,26 @@ export async function createVisualEditor(options: VisualEditorOptions): Promise<
     setEditable: (editable) => void builder.setReadonly(!editable),
     focus: () => editor.action((ctx) => ctx.get(editorViewCtx).focus()),
     async destroy() {
+      lists.disconnect()
       await builder.destroy()
     },
   }
+}
+
+/** The framework puts each item into a block of its own, without which screen readers would find no items. */
+function watchListItems(root: HTMLElement): MutationObserver {
+  const describe = () => {
+    for (const block of root.querySelectorAll('.milkdown-list-item-block:not([role])')) {
+      block.setAttribute('role', 'listitem')
+    }
+    for (const item of root.querySelectorAll('.milkdown-list-item-block > li:not([role])')) {
+      item.setAttribute('role', 'none')
+    }
+  }
+  const observer = new MutationObserver(describe)
+  observer.observe(root, { childList: true, subtree: true })
+  describe()
+  return observer
 }
 
 /** The document keeps the address as it is written. */

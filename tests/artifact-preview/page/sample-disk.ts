@@ -111,6 +111,7 @@ export function createSampleDisk(files: readonly SampleFile[]) {
     bridge,
     artifactOf,
     failures,
+    add: (file: SampleFile) => void disk.set(file.name, { ...file, modifiedMs: Date.now() }),
     names: () => [...disk.keys()],
     read: (name: string) => disk.get(name)?.content,
     /** As another program would. */
