@@ -2,13 +2,16 @@ import { randomUUID } from 'node:crypto'
 import { tmpdir } from 'node:os'
 import { sha256Of } from '@quillstead/artifact-contract/content-ref'
 import type { ProductContext } from '@quillstead/native-device-host/runtime/background-device-runtime'
-import type { ProductArtifact } from '@quillstead/types/artifacts'
+import type {
+  ArtifactPublicationDescriptor,
+  ArtifactPublicationSource,
+  ProductArtifact,
+} from '@quillstead/types/artifacts'
 import { isJsonObject } from '@quillstead/types/json-object'
 import type { RuntimeProductPort } from './product-port/runtime-product-port.ts'
 import type { PublicationBundle } from './publication-bundle.ts'
 import {
   accountKey,
-  type ArtifactPublicationSource,
   assertFits,
   assertPublication,
   canonicalJson,
@@ -31,15 +34,6 @@ export interface ArtifactPublicationOwner {
   releaseSender(pageId: number): Promise<void>
   releaseAll(): Promise<void>
   close(): Promise<void>
-}
-
-export interface ArtifactPublicationDescriptor {
-  handle: string
-  source: ArtifactPublicationSource
-  bundleSizeBytes: number
-  bundleSha256: string
-  /** The same for the same bundle, so that an upload can be taken up again. */
-  idempotencyKey: string
 }
 
 export interface ArtifactPublicationOptions {

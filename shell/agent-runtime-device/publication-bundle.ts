@@ -3,10 +3,9 @@ import { lstat, mkdtemp, open, readdir, rename, rm } from 'node:fs/promises'
 import type { FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { yieldToEventLoop } from '@quillstead/desktop-host-storage/yield-to-event-loop'
-import type { ProductArtifact } from '@quillstead/types/artifacts'
+import type { ArtifactPublicationSource, ProductArtifact } from '@quillstead/types/artifacts'
 import type { ContentRef } from '@quillstead/types/product-record'
 import {
-  type ArtifactPublicationSource,
   assertPublication,
   canonicalJson,
   MAX_BUNDLE_BYTES,

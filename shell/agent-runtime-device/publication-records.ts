@@ -6,20 +6,9 @@ import {
   UUID_PATTERN,
 } from '@quillstead/agent-runtime-product-client/scalars'
 import type { ProductContext } from '@quillstead/native-device-host/runtime/background-device-runtime'
-import type { ProductArtifact } from '@quillstead/types/artifacts'
+import type { ArtifactPublicationSource, ProductArtifact } from '@quillstead/types/artifacts'
 import { isJsonObject } from '@quillstead/types/json-object'
 import type { ContentRef } from '@quillstead/types/product-record'
-
-/** Which version the cloud gets a public copy of. */
-export interface ArtifactPublicationSource {
-  device_id: string
-  artifact_id: string
-  conversation_id: string
-  artifact_version_id: string
-  artifact_kind: 'note' | 'presentation'
-  title: string
-  source_content_hash: string
-}
 
 export const MIB = 1024 * 1024
 export const MAX_HEADER_BYTES = 2 * MIB

@@ -76,3 +76,26 @@ export interface ArtifactMaterialization {
   /** Only the user's folder has it: whether the file has changed since. */
   externallyModified?: boolean
 }
+
+/** Which version the cloud gets a public copy of. */
+export interface ArtifactPublicationSource {
+  device_id: string
+  artifact_id: string
+  conversation_id: string
+  artifact_version_id: string
+  artifact_kind: 'note' | 'presentation'
+  title: string
+  /** Of the version's own content. */
+  source_content_hash: string
+}
+
+/** A copy that lies ready to be uploaded. */
+export interface ArtifactPublicationDescriptor {
+  /** Reads the copy until it is released, half an hour at most. */
+  handle: string
+  source: ArtifactPublicationSource
+  bundleSizeBytes: number
+  bundleSha256: string
+  /** The same for the same copy, so that an upload can be taken up again. */
+  idempotencyKey: string
+}

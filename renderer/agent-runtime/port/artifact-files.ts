@@ -1,4 +1,8 @@
-import type { ArtifactMaterialization } from '@quillstead/types/artifacts'
+import type {
+  ArtifactMaterialization,
+  ArtifactPublicationDescriptor,
+  ArtifactPublicationSource,
+} from '@quillstead/types/artifacts'
 import type { LocalOpenMethod } from '@quillstead/types/workspace-files'
 import type { InvokeCommand } from './device-commands.ts'
 
@@ -16,13 +20,12 @@ export interface ArtifactFileCommands {
     destinationDir: string,
   ): Promise<ArtifactMaterialization & { exportedPath: string }>
 
-  getArtifactPublicationSource(conversationId: string, artifactId: string): Promise<object>
-  /** Its handle stands for the prepared files until it is released. */
+  getArtifactPublicationSource(conversationId: string, artifactId: string): Promise<ArtifactPublicationSource>
   prepareArtifactPublication(
     conversationId: string,
     artifactId: string,
     expectedVersionId: string,
-  ): Promise<object & { handle: string }>
+  ): Promise<ArtifactPublicationDescriptor>
   readArtifactPublicationPart(
     handle: string,
     offset: number,

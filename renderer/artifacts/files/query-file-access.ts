@@ -11,12 +11,9 @@ import {
   NO_ARTIFACT_CAPABILITIES,
 } from '../model/artifact-repository.ts'
 import { previewArtifactFromRuntimeArtifact } from '../model/preview-artifact.ts'
-import { createLocalArtifactRepository, type LocalSharing } from '../repositories/local-artifact-repository.ts'
-import {
-  type ArtifactClient,
-  type ArtifactSharing,
-  createRuntimeArtifactRepository,
-} from '../repositories/runtime-artifact-repository.ts'
+import type { ArtifactSharing } from '../publication/artifact-sharing.ts'
+import { createLocalArtifactRepository } from '../repositories/local-artifact-repository.ts'
+import { type ArtifactClient, createRuntimeArtifactRepository } from '../repositories/runtime-artifact-repository.ts'
 import { type ArtifactFilePreview, openArtifactFilePreview } from './artifact-file-preview.ts'
 import { downloadFileName, downloadPreviewContent } from './content-download.ts'
 import { createLocalTextEditing } from './local-text-editing.ts'
@@ -28,7 +25,7 @@ import type { ArtifactEditBase, ArtifactTextEditing } from './text-editing.ts'
 export interface ArtifactServices {
   client: ArtifactClient & FileEditPort
   runtimeSharing?: ArtifactSharing
-  localSharing?: LocalSharing
+  localSharing?: ArtifactSharing
 }
 
 /** What can be done with every listed file. */
@@ -128,7 +125,7 @@ export function createQueryFileAccess({
         listOpenMethods: async () => repository.listOpenMethods(await target()),
         openWithMethod: async ({ method }) => repository.openWithMethod({ ...(await target()), method }),
         ...(sharing && {
-          getShareState: async () => (localPath ? null : (runtimeSharing?.getShareState(await target()) ?? null)),
+          getShareState: async () => sharing.getShareState(await target()),
           share: async ({ options, existingShare }) =>
             sharing.share({ ...(await target()), options, ...(localPath && { existingShare }) }),
           revokeShare: async ({ shareId }) => sharing.revokeShare({ ...(await target()), shareId }),

@@ -11,13 +11,14 @@ import type { OpenFile } from '../../workspace-files/open-files.ts'
 import { ArtifactFailure, artifactFailureText } from '../model/artifact-failure.ts'
 import type { ArtifactRepository } from '../model/artifact-repository.ts'
 import { type PreviewArtifact, previewArtifactFromWorkspaceFile } from '../model/preview-artifact.ts'
-import { createLocalArtifactRepository, type LocalSharing } from '../repositories/local-artifact-repository.ts'
+import type { ArtifactSharing } from '../publication/artifact-sharing.ts'
+import { createLocalArtifactRepository } from '../repositories/local-artifact-repository.ts'
 import type { ArtifactFilePreview } from './artifact-file-preview.ts'
 import type { OpenQueryFileArtifact } from './query-file-access.ts'
 
 export interface WorkspaceFilePreviewOptions extends Omit<FollowedFile, 'onFileUpdated' | 'onFileRemoved'> {
   openQueryFile: OpenQueryFileArtifact
-  localSharing?: LocalSharing
+  localSharing?: ArtifactSharing
   /** The component's own one, unless told otherwise. */
   context?: FileQueryContext
   /** Takes over the newer version. Without it that is an error. */

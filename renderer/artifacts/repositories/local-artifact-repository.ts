@@ -16,10 +16,8 @@ import {
   NO_ARTIFACT_CAPABILITIES,
 } from '../model/artifact-repository.ts'
 import { chooseEditor, isKnownTextExtension } from '../model/editor-choice.ts'
+import type { ArtifactSharing } from '../publication/artifact-sharing.ts'
 import { readLocalPresentationRecord } from './local-presentation.ts'
-
-/** How files of this computer get onto the web. */
-export type LocalSharing = Required<Pick<ArtifactRepository, 'share' | 'revokeShare'>>
 
 const MAX_READ_BYTES = 32 * 1024 * 1024
 
@@ -27,7 +25,7 @@ const MAX_READ_BYTES = 32 * 1024 * 1024
  * Files in the folders of the user. A text is saved only over the version that this repository has read or written last.
  * Without `sharing` nothing is shared.
  */
-export function createLocalArtifactRepository({ sharing }: { sharing?: LocalSharing } = {}) {
+export function createLocalArtifactRepository({ sharing }: { sharing?: ArtifactSharing } = {}) {
   const baselines = new Map<string, Pick<WorkspaceTextSaved, 'fileIdentity' | 'contentSha256'>>()
 
   return {
@@ -40,7 +38,7 @@ export function createLocalArtifactRepository({ sharing }: { sharing?: LocalShar
       const isRich = extension === 'pptx' || choice?.kind === 'markdown'
       return {
         ...NO_ARTIFACT_CAPABILITIES,
-        canShare: sharing !== undefined,
+        canShare: sharing?.isOffered() ?? false,
         canOpenInFileManager: true,
         canInlineEdit: isText || extension === 'pptx',
         ...((isText || isRich) && { inlineEditMode: isRich ? 'rich' : 'source' }),
@@ -85,6 +83,7 @@ export function createLocalArtifactRepository({ sharing }: { sharing?: LocalShar
     },
 
     ...(sharing && {
+      getShareState: sharing.getShareState,
       share: (request) =>
         sharing.share({ ...request, existingShare: request.existingShare ?? request.artifact.share ?? null }),
       revokeShare: sharing.revokeShare,

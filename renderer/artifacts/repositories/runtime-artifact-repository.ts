@@ -14,6 +14,7 @@ import {
   previewArtifactFromRuntimeArtifact,
   requireArtifactConversationId,
 } from '../model/preview-artifact.ts'
+import type { ArtifactSharing } from '../publication/artifact-sharing.ts'
 import { createRuntimeArtifactContentReader } from '../reading/content-reader.ts'
 import { readLocalPresentationRecord } from './local-presentation.ts'
 
@@ -28,9 +29,6 @@ export type ArtifactClient = Pick<
   | 'openArtifact'
   | 'revealArtifact'
 >
-
-/** How artifacts get onto the web. */
-export type ArtifactSharing = Required<Pick<ArtifactRepository, 'getShareState' | 'share' | 'revokeShare'>>
 
 const MAX_PAGE = 200
 
@@ -107,7 +105,7 @@ export function createRuntimeArtifactRepository({
       const isThere = artifact.availability !== 'missing'
       return {
         ...NO_ARTIFACT_CAPABILITIES,
-        canShare: sharing !== undefined && canShareRuntimeArtifact(artifact),
+        canShare: canShareRuntimeArtifact(artifact) && (sharing?.isOffered() ?? false),
         canOpenInFileManager: isThere,
         canOpenWith: isThere,
       }
@@ -119,7 +117,11 @@ export function createRuntimeArtifactRepository({
       return { ...(await reader.read(artifact)), truncated: false, editable: false, openable: true }
     },
 
-    ...sharing,
+    ...(sharing && {
+      getShareState: sharing.getShareState,
+      share: sharing.share,
+      revokeShare: sharing.revokeShare,
+    }),
 
     async materialize({ artifact }) {
       const { path } = await client.materializeArtifact(requireArtifactConversationId(artifact), artifact.id)

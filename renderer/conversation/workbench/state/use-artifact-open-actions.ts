@@ -70,11 +70,12 @@ export function useConversationArtifactOpenActions({ conversation, workspace, cl
   const resolvePreviewTarget: ArtifactResolver = async (artifactId) => {
     const { conversationId: sessionId } = find(artifactId)
     const { id: workspaceId, path: workspacePath } = workspace.value!
-    const [{ createRuntimeArtifactRepository }, place] = await Promise.all([
+    const [{ createRuntimeArtifactRepository }, { artifactSharing }, place] = await Promise.all([
       import('../../../artifacts/repositories/runtime-artifact-repository.ts'),
+      import('../../../artifacts/publication/page-sharing.ts'),
       resolveDesktopWorkspace({ workspaceId, workspacePath }),
     ])
-    const repository = createRuntimeArtifactRepository({ client })
+    const repository = createRuntimeArtifactRepository({ client, sharing: artifactSharing.runtime })
     const artifact = await repository.get({ artifactId, sessionId, workspace: place })
     if (!artifact) throw new Error(translate('desktop.chat.timeline.fileUnavailable'))
     return { artifact, repository }

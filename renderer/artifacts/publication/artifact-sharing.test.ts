@@ -1,0 +1,204 @@
+import type { ProductArtifact } from '@quillstead/types/artifacts'
+import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { ContentShelf, nativePresentation } from '../../../packages/artifact-contract/src/presentations.fixture.ts'
+import { signInByCode, startTestService, temporaryFolder } from '../../../platform/cloud/service.fixture.ts'
+import {
+  createTestPublications,
+  deckWithPages,
+  noteInBlocks,
+  publishable,
+} from '../../../shell/agent-runtime-device/publications.fixture.ts'
+import { API, installApi, signIn } from '../../shell/http/http.fixture.ts'
+import { type PreviewArtifact, previewArtifactFromRuntimeArtifact } from '../model/preview-artifact.ts'
+import { artifactShareService } from './artifact-share-service.ts'
+import { createArtifactSharing } from './artifact-sharing.ts'
+import type { PublicationDevice } from './device-publication.ts'
+
+const SHARES = 'https://share.test'
+const workspace = { id: 'work', path: '/work' } as WorkspaceRecord
+const files = vi.hoisted(() => new Map<string, { text: string; modifiedMs: number }>())
+
+vi.mock('../../shell/bridge/local-files.ts', () => ({
+  async inspectLocalFile(path: string) {
+    const { text, modifiedMs } = files.get(path)!
+    return { size: text.length, modifiedMs, fileIdentity: 'file' }
+  },
+  async readLocalFileChunk(path: string, offset: number, length: number) {
+    return { base64Content: btoa(files.get(path)!.text.slice(offset, offset + length)) }
+  },
+}))
+
+beforeEach(() => {
+  files.clear()
+  Uint8Array.fromBase64 ??= (text) => Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0))
+})
+
+interface PublicShare {
+  data: { preview_manifest: { pages: { url: string }[] } }
+}
+
+/** A page with the real shell's copies and the real service behind it. */
+async function openSharing(artifact: ProductArtifact, shelf: ContentShelf, shareOrigin: string | null = SHARES) {
+  const service = await startTestService(temporaryFolder(), shareOrigin ?? undefined)
+  signIn().access = await signInByCode(service)
+  const trouble = { before: (_route: string): Response | void => {} }
+  /** By the service itself. */
+  const answered: string[] = []
+  const requests = installApi(async ({ url, init, headers }) => {
+    const route = `${init.method ?? 'GET'} ${url.replace(`${API}/api`, '')}`
+    const failure = trouble.before(route)
+    if (failure) return failure
+    const { statusCode, rawPayload } = await service.app.inject({
+      method: (init.method ?? 'GET') as 'GET',
+      url: url.replace(API, ''),
+      payload: init.body instanceof Uint8Array ? Buffer.from(init.body) : (init.body as string | undefined),
+      headers: { ...Object.fromEntries(headers), host: '127.0.0.1:8011', origin: 'https://page.test' },
+    })
+    answered.push(route)
+    return new Response(new Uint8Array(rawPayload), { status: statusCode })
+  })
+
+  const publications = createTestPublications(shelf, artifact)
+  const { owner, page } = publications
+  const device: PublicationDevice = {
+    getArtifactPublicationSource: (conversationId, artifactId) => owner.source({ ...page, conversationId, artifactId }),
+    prepareArtifactPublication: (conversationId, artifactId, expectedVersionId) =>
+      owner.prepare({ ...page, conversationId, artifactId, expectedVersionId }),
+    readArtifactPublicationPart: (handle, offset, length) => owner.readPart({ ...page, handle, offset, length }),
+    releaseArtifactPublication: (handle) => owner.release({ ...page, handle }),
+  }
+  const storage = new Map<string, string>()
+  const sharing = createArtifactSharing({
+    device,
+    userId: () => 'ada',
+    storage: { getItem: (key) => storage.get(key) ?? null, setItem: (key, value) => void storage.set(key, value) },
+  })
+  const shown = previewArtifactFromRuntimeArtifact(artifact, workspace)
+  return {
+    ...publications,
+    ...sharing,
+    service,
+    requests,
+    answered,
+    trouble,
+    request: { artifact: shown, workspace, options: { expiresAt: null } },
+    async read(url: string) {
+      const answer = await service.app.inject({ url: new URL(url).pathname, headers: { host: '127.0.0.1:8011' } })
+      return answer.statusCode === 200 ? answer.body : answer.statusCode
+    },
+  }
+}
+
+test('a deck goes from the agent to whoever has the link, through a service that stumbles', async () => {
+  const shelf = new ContentShelf()
+  const { runtime, request, left, trouble, read } = await openSharing(await deckWithPages(shelf), shelf)
+  let failures = 0
+  trouble.before = (route) => {
+    if (route.includes('/parts/') && (failures += 1) < 3) return new Response('{}', { status: 503 })
+  }
+  const share = await runtime.share(request)
+  expect(share).toMatchObject({ visibility: 'unlisted', cacheStatus: 'fresh', revokedAt: null })
+  const about = (await artifactShareService.getPublicShare(share.slug)) as PublicShare
+  const pages = about.data.preview_manifest.pages.map(({ url }) => read(url))
+  expect(await Promise.all(pages)).toEqual(['page one', 'page two'])
+  expect(left()).toEqual([])
+  expect(await runtime.getShareState(request)).toMatchObject({ shareId: share.shareId })
+
+  // The same version again needs no upload.
+  trouble.before = (route) => {
+    if (route.includes('/parts/')) return new Response('{}', { status: 409 })
+  }
+  expect(await runtime.share(request)).toMatchObject({ shareId: share.shareId })
+  await runtime.revokeShare({ ...request, shareId: share.shareId })
+  expect(await runtime.getShareState(request)).toBeNull()
+  expect(await read(share.url)).toBe(404)
+})
+
+test('a refused upload says why, and keeps no copy', async () => {
+  const shelf = new ContentShelf()
+  const { runtime, request, left, trouble } = await openSharing(await noteInBlocks(shelf), shelf)
+  let tries = 0
+  trouble.before = (route) => {
+    if (route.endsWith('/commit')) return new Response(`{"message":"full ${(tries += 1)}"}`, { status: 409 })
+  }
+  await expect(runtime.share(request)).rejects.toThrow('full 1')
+  expect(left()).toEqual([])
+
+  const native = await nativePresentation(shelf)
+  const deck = await publishable(shelf, 'presentation', native.manifest, native.version.dependency_refs)
+  const other = await openSharing(deck, shelf)
+  await expect(other.runtime.share(other.request)).rejects.toThrow('shareUnsupported')
+  const picture: PreviewArtifact = { ...request.artifact, semanticKind: 'image' }
+  await expect(runtime.share({ ...request, artifact: picture })).rejects.toThrow('只支持分享')
+  expect(await runtime.getShareState({ ...request, artifact: picture })).toBeNull()
+})
+
+test('a file keeps its link from version to version, until its owner takes it back', async () => {
+  const shelf = new ContentShelf()
+  const { local, request, read, requests, trouble } = await openSharing(await noteInBlocks(shelf), shelf)
+  const path = '/work/Page.HTML'
+  files.set(path, { text: '<p>one', modifiedMs: 1 })
+  const artifact = { ...request.artifact, title: 'Page.HTML?x', path, localPath: path, backing: 'local' } as const
+  const file = { ...request, artifact }
+  const share = await local.share(file)
+  expect(await read(share.url)).toBe('<p>one')
+  expect(await local.getShareState(file)).toEqual(share)
+
+  files.set(path, { text: '<p>two', modifiedMs: 2 })
+  const renewed = await local.share({ ...file, existingShare: share })
+  expect(renewed).toMatchObject({ url: share.url, sourceModifiedMs: 2 })
+  expect(renewed.publishedArtifactId).not.toBe(share.publishedArtifactId)
+  expect(await read(share.url)).toBe('<p>two')
+  const [session] = requests.filter(({ url }) => url.endsWith('/artifact-publish-sessions')).slice(-1)
+  expect(JSON.parse(session!.init.body as string)).toMatchObject({
+    mime_type: 'text/html',
+    replace_published_artifact_id: share.publishedArtifactId,
+  })
+
+  // Saved while it is uploaded: the link goes on showing the whole former version.
+  trouble.before = (route) => {
+    if (route.includes('/parts/')) files.set(path, { text: '<p>new', modifiedMs: 3 })
+  }
+  await expect(local.share({ ...file, existingShare: renewed })).rejects.toMatchObject({
+    code: 'artifact.shareFileChanged',
+  })
+  expect(await read(share.url)).toBe('<p>two')
+  await local.revokeShare({ ...file, shareId: share.shareId })
+  expect(await local.getShareState(file)).toBeNull()
+  expect(await read(share.url)).toBe(404)
+})
+
+test('sharing is offered only where a link opens for others', async () => {
+  const shelf = new ContentShelf()
+  for (const origin of [SHARES, null]) {
+    const { local, runtime, requests, answered, trouble } = await openSharing(await noteInBlocks(shelf), shelf, origin)
+    trouble.before = () => new Response('{}', { status: 500 })
+    expect(local.isOffered()).toBe(false)
+    // As long as the service is out of order nobody knows, so it is asked again.
+    await expect.poll(() => (runtime.isOffered(), requests.length)).toBeGreaterThan(1)
+    trouble.before = () => {}
+    await expect.poll(() => (runtime.isOffered(), answered)).toHaveLength(1)
+    if (origin) await expect.poll(() => local.isOffered()).toBe(true)
+    else await new Promise((resolve) => setTimeout(resolve, 20))
+    const asked = requests.length
+    expect([runtime.isOffered(), requests.length]).toEqual([origin !== null, asked])
+  }
+})
+
+test('whoever reads a shared file shows nothing of the account', async () => {
+  signIn()
+  const manifest = { content_url: '/api/a', download_url: '//cdn.test/b', pages: [{ url: 'https://cdn.test/c' }] }
+  const requests = installApi(() => new Response(JSON.stringify({ data: { slug: 's', preview_manifest: manifest } })))
+  expect(await artifactShareService.getPublicShare('a/b')).toEqual({
+    data: { slug: 's', preview_manifest: { ...manifest, content_url: `${API}/api/a` } },
+  })
+  const [{ url, headers, init }] = requests as [(typeof requests)[number]]
+  expect([url, headers.get('Authorization'), init.credentials]).toEqual([
+    `${API}/api/v1/public/artifact-shares/a%2Fb`,
+    null,
+    'omit',
+  ])
+  installApi(() => new Response('{"detail":{"error":"gone"}}', { status: 410 }))
+  await expect(artifactShareService.fetchPublicContent('s')).rejects.toMatchObject({ status: 410, message: 'gone' })
+})

@@ -1,0 +1,77 @@
+import { shallowRef } from 'vue'
+import { codeOf, memberOf, statusOf } from '../../shell/diagnostics/thrown-values.ts'
+import { translate } from '../../shell/text/translate.ts'
+import type { ArtifactRepository } from '../model/artifact-repository.ts'
+import { type ArtifactShareService, artifactShareService } from './artifact-share-service.ts'
+import { getDeviceArtifactShareState, type PublicationDevice, publishDeviceArtifact } from './device-publication.ts'
+import { publishLocalArtifact, revokeArtifactShare } from './local-publication.ts'
+import { createLocalShares } from './local-shares.ts'
+
+/** How files get onto the web, and whether they can. */
+export interface ArtifactSharing extends Required<Pick<ArtifactRepository, 'getShareState' | 'share' | 'revokeShare'>> {
+  /** Becomes true once the cloud has said that it shares; whoever draws by it is drawn again then. */
+  isOffered(): boolean
+}
+
+export interface ArtifactSharingOptions {
+  device: PublicationDevice
+  /** Who is signed in. */
+  userId(): string
+  storage: Pick<Storage, 'getItem' | 'setItem'>
+  service?: Pick<ArtifactShareService, 'listShares' | 'revokeShare'>
+}
+
+export function createArtifactSharing(options: ArtifactSharingOptions): Record<'runtime' | 'local', ArtifactSharing> {
+  const { device, service = artifactShareService } = options
+  const shares = createLocalShares(options)
+  const isAvailable = shallowRef(false)
+  let asked = false
+
+  /** A link that opens on this computer alone is of no use, so a service of its own refuses all of this. */
+  async function ask(): Promise<void> {
+    asked = true
+    try {
+      await service.listShares('none')
+      isAvailable.value = true
+    } catch (error) {
+      if (memberOf(memberOf(error, 'data'), 'code') === 'not_available_here') return
+      // Whoever can't find this copy has looked for it. All else may pass.
+      isAvailable.value = statusOf(error) === 404
+      asked = isAvailable.value
+    }
+  }
+
+  function isOffered(): boolean {
+    if (!asked) void ask()
+    return isAvailable.value
+  }
+
+  return {
+    runtime: {
+      isOffered,
+      getShareState: ({ artifact }) => getDeviceArtifactShareState(artifact, { device }),
+      async share(request) {
+        try {
+          return await publishDeviceArtifact(request, { device })
+        } catch (error) {
+          if (codeOf(error) !== 'ARTIFACT_PUBLICATION_INVALID_SOURCE') throw error
+          throw new Error(translate('desktop.shared.artifacts.preview.shareUnsupported'), { cause: error })
+        }
+      },
+      revokeShare: async ({ shareId }) => void (await service.revokeShare(shareId)),
+    },
+    local: {
+      isOffered,
+      getShareState: async ({ artifact }) => shares.get(artifact),
+      async share(request) {
+        const share = await publishLocalArtifact(request)
+        shares.keep(request.artifact, share)
+        return share
+      },
+      async revokeShare({ shareId, artifact }) {
+        await revokeArtifactShare(shareId)
+        shares.forget(artifact)
+      },
+    },
+  }
+}
