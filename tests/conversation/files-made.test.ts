@@ -1,0 +1,93 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { deck, textBox } from '@quillstead/office-engine/deck/deck.fixture'
+import { call } from '@quillstead/test-model-provider/turns'
+import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
+import { beforeAll, expect, it, vi } from 'vitest'
+import { prepareBuild } from '../../scripts/setup/build.mjs'
+import { keyboardOf } from '../page/keyboard.ts'
+import { temporaryFolder } from '../shell/running-application.ts'
+import { hears, openChat, say, type Window } from './chat-window.ts'
+
+beforeAll(prepareBuild)
+
+const CHART = '<svg xmlns="http://www.w3.org/2000/svg" width="300" height="100"><rect width="200" height="80"/></svg>'
+
+it('whatever the agent makes opens with one click, and texts and tables are changed right there', async () => {
+  const { user, model } = await openChat(await temporaryFolder())
+  const keys = keyboardOf(user.page)
+  const { path: folder } = await user.call<WorkspaceRecord>('quillstead_workspace_default', {})
+  const holds = (name: string, text: string) =>
+    vi.waitFor(async () => expect(await readFile(path.join(folder, name), 'utf8')).toBe(text))
+  const title = textBox({ id: 2, x: 100, y: 100, width: 600, height: 100 }, 'Six packets')
+  await writeFile(path.join(folder, 'Seeds.pptx'), deck([{ shapes: title }, { shapes: title }]))
+  model.play(
+    [
+      call('write_file', { path: 'costs.svg', content: CHART }),
+      call('write_file', { path: 'Report.md', content: '# Report\n\n![Costs](costs.svg)\n\nThe roof comes first.\n' }),
+      call('write_file', { path: 'Costs.csv', content: 'Room,Paid\nRoof,640\n' }),
+      call('artifact_note_create', { title: 'Colours', content: '# Colours\n\nSlate is grey.' }),
+      call('publish_workspace_file', { path: 'Seeds.pptx' }),
+    ],
+    ['All is there.'],
+  )
+  await say(user, 'A report, please')
+  await hears(user, 'All is there.')
+
+  await user.press('Files')
+  await user.press('Project files')
+  await open(user, 'Report.md')
+  await vi.waitFor(async () => expect(await widthOf(user, '.ProseMirror img[alt=Costs]')).toBe(300))
+  await focus(user, '.ProseMirror')
+  await keys.type(' Then the hall.')
+  await holds('Report.md', '# Report\n\n![Costs](costs.svg)\n\nThe roof comes first. Then the hall.\n')
+
+  await user.press('Files')
+  await open(user, 'Costs.csv')
+  await focus(user, 'textarea[aria-label=B2]')
+  await keys.type('5')
+  await holds('Costs.csv', 'Room,Paid\nRoof,6405\n')
+
+  await user.press('Files')
+  await user.press('Conversation files')
+  await open(user, 'Colours')
+  await user.sees('Slate is grey.')
+  await user.press('Files')
+  await open(user, 'Seeds')
+  await vi.waitFor(async () => expect(await widthOf(user, '.slide-preview img')).toBeGreaterThan(1000))
+  await user.quit()
+})
+
+function open({ page }: Window, name: string): Promise<void> {
+  return vi.waitFor(async () => {
+    const isThere = await page.evaluate(`(() => {
+      const rows = [...document.querySelectorAll('[data-row-button]')]
+      const row = rows.find(({ innerText }) => innerText.startsWith('${name}'))
+      row?.click()
+      return Boolean(row)
+    })()`)
+    expect(isThere, name).toBe(true)
+  })
+}
+
+/** Puts the caret behind the last word there. */
+function focus({ page }: Window, selector: string): Promise<void> {
+  return vi.waitFor(async () => {
+    const isThere = await page.evaluate(`(() => {
+      const field = document.querySelector(${JSON.stringify(selector)})
+      if (!field || field.contentEditable === 'false') return false
+      field.focus()
+      if (field.value === undefined) {
+        getSelection().selectAllChildren(field)
+        getSelection().collapseToEnd()
+      }
+      return true
+    })()`)
+    expect(isThere, selector).toBe(true)
+  })
+}
+
+/** Of the picture itself, once it is there. */
+function widthOf({ page }: Window, selector: string): Promise<number> {
+  return page.evaluate(`document.querySelector(${JSON.stringify(selector)})?.naturalWidth ?? 0`)
+}
