@@ -41,6 +41,10 @@ it('whatever the agent makes opens with one click, and texts and tables are chan
   await focus(user, '.ProseMirror')
   await keys.type(' Then the hall.')
   await holds('Report.md', '# Report\n\n![Costs](costs.svg)\n\nThe roof comes first. Then the hall.\n')
+  await user.page.evaluate(`getSelection().selectAllChildren(document.querySelector('.ProseMirror > h1'))`)
+  await user.press('Ask AI to rewrite the selection')
+  const message = 'document.querySelector("textarea[aria-label=\\"Task request\\"]").value'
+  await vi.waitFor(async () => expect(await user.page.evaluate(message)).toBe('Report.md\n> Report\n\n'))
 
   await user.press('Files')
   await open(user, 'Costs.csv')

@@ -1,0 +1,84 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { createApp, type App } from 'vue'
+import { networkStatusMonitor } from '../../shell/http/network-status.ts'
+import { sha256 } from '../../shell/support/sha256.ts'
+import type { ArtifactReadResult } from '../model/artifact-repository.ts'
+import type { PreviewArtifact } from '../model/preview-artifact.ts'
+import { useArtifactLoad } from './use-artifact-load.ts'
+import { findReadOnlyReason } from './whole-text.ts'
+
+let app: App
+afterEach(() => app?.unmount())
+
+const textOf = (textContent: string) => ({ textContent, isBinary: false }) as ArtifactReadResult
+
+function openFile(read: () => Promise<ArtifactReadResult>, initialRead?: ArtifactReadResult) {
+  let reading!: ReturnType<typeof useArtifactLoad>
+  app = createApp({
+    setup() {
+      reading = useArtifactLoad({
+        file: () => ({
+          artifact: { id: 'a', path: '' } as PreviewArtifact,
+          workspace: { id: 'w' } as never,
+          repository: { read },
+        }),
+        initialRead,
+        isWanted: () => true,
+        isNews: async () => true,
+        onRead: async () => {},
+      })
+      return () => null
+    },
+  })
+  app.mount(document.createElement('div'))
+  return reading
+}
+
+test('without a connection the file stays, and is read again when that is back', async () => {
+  let answer: () => Promise<ArtifactReadResult> = async () => textOf('new')
+  const reading = openFile(() => answer(), textOf('given'))
+  await reading.load()
+  expect(reading.result.value?.textContent).toBe('given')
+
+  answer = () => Promise.reject(new TypeError('Failed to fetch'))
+  await reading.load()
+  expect([reading.result.value?.textContent, reading.isOffline.value]).toEqual(['given', true])
+
+  answer = async () => textOf('newer')
+  networkStatusMonitor.retry()
+  await vi.waitFor(() => expect(reading.result.value?.textContent).toBe('newer'))
+  expect([reading.isOffline.value, reading.failure.value]).toEqual([false, ''])
+})
+
+test('only the latest read counts', async () => {
+  const reads: PromiseWithResolvers<ArtifactReadResult>[] = []
+  const reading = openFile(() => {
+    const read = Promise.withResolvers<ArtifactReadResult>()
+    reads.push(read)
+    return read.promise
+  })
+  const loads = [reading.load(), reading.load()]
+  await vi.waitFor(() => expect(reads).toHaveLength(1))
+  reads[0]!.resolve(textOf('latest'))
+  await Promise.all(loads)
+  expect(reading.result.value?.textContent).toBe('latest')
+
+  const late = reading.load()
+  await vi.waitFor(() => expect(reads).toHaveLength(2))
+  const newest = reading.load()
+  await vi.waitFor(() => expect(reads).toHaveLength(3))
+  reads[2]!.resolve({ ...textOf(''), missing: true })
+  reads[1]!.resolve(textOf('late'))
+  await Promise.all([late, newest])
+  expect([reading.result.value, reading.isMissing.value]).toEqual([null, true])
+})
+
+test.each([
+  ['whole', '\uFEFF会议\r\n', {}, undefined],
+  ['cut off', '会', { truncated: true }, 'partial'],
+  ['in another encoding', '\uFFFD\uFFFD', {}, 'encoding'],
+])('a text that is %s', async (_, textContent, more, reason) => {
+  const file = reason === 'encoding' ? new Uint8Array([0xbb, 0xe1]) : new TextEncoder().encode(textContent)
+  const contentSha256 = await sha256(file)
+  expect(await findReadOnlyReason({ ...textOf(textContent), contentSha256, ...more })).toBe(reason)
+})
