@@ -4,6 +4,8 @@ import type {
   ArtifactPublicationSource,
 } from '@quillstead/types/artifacts'
 import type { LocalOpenMethod } from '@quillstead/types/workspace-files'
+import { codeOf, messageOf } from '../../shell/diagnostics/thrown-values.ts'
+import { type MessageKey, translate } from '../../shell/text/translate.ts'
 import type { InvokeCommand } from './device-commands.ts'
 
 /** Artifacts as files on this computer, to be opened by the user or uploaded by the page. */
@@ -35,17 +37,17 @@ export interface ArtifactFileCommands {
 }
 
 export function createArtifactFileCommands(invoke: InvokeCommand): ArtifactFileCommands {
+  const file = <Answer>(action: string, payload: object) =>
+    inWordsOfThePage(invoke<Answer>(`agent_runtime_product_${action}`, payload))
+
   return {
-    materializeArtifact: (conversationId, artifactId) =>
-      invoke('agent_runtime_product_materialize_artifact', { conversationId, artifactId }),
+    materializeArtifact: (conversationId, artifactId) => file('materialize_artifact', { conversationId, artifactId }),
     listArtifactOpenMethods: (conversationId, artifactId) =>
-      invoke('agent_runtime_product_list_artifact_open_methods', { conversationId, artifactId }),
-    openArtifact: (conversationId, artifactId, method) =>
-      invoke('agent_runtime_product_open_artifact', { conversationId, artifactId, method }),
-    revealArtifact: (conversationId, artifactId) =>
-      invoke('agent_runtime_product_reveal_artifact', { conversationId, artifactId }),
+      file('list_artifact_open_methods', { conversationId, artifactId }),
+    openArtifact: (conversationId, artifactId, method) => file('open_artifact', { conversationId, artifactId, method }),
+    revealArtifact: (conversationId, artifactId) => file('reveal_artifact', { conversationId, artifactId }),
     exportArtifact: (conversationId, artifactId, destinationDir) =>
-      invoke('agent_runtime_product_export_artifact', { conversationId, artifactId, destinationDir }),
+      file('export_artifact', { conversationId, artifactId, destinationDir }),
 
     getArtifactPublicationSource: (conversationId, artifactId) =>
       invoke('agent_runtime_product_get_artifact_publication_source', { conversationId, artifactId }),
@@ -63,6 +65,28 @@ export function createArtifactFileCommands(invoke: InvokeCommand): ArtifactFileC
     },
   }
 }
+
+/** The shell words in Chinese what keeps a presentation from being a file. */
+async function inWordsOfThePage<Answer>(answer: Promise<Answer>): Promise<Answer> {
+  try {
+    return await answer
+  } catch (error) {
+    const code = codeOf(error)
+    const failure = FILE_FAILURES.get(code)
+    if (!failure) throw error
+    const message = translate(failure, undefined, messageOf(error))
+    throw Object.assign(new Error(message, { cause: error }), { code })
+  }
+}
+
+const FILE_FAILURES: ReadonlyMap<unknown, MessageKey> = new Map([
+  ['ARTIFACT_WORKSPACE_UNAVAILABLE', 'desktop.shared.artifacts.failure.deckFolderGone'],
+  ['ARTIFACT_WORKSPACE_FILE_MISSING', 'desktop.shared.artifacts.failure.deckFileGone'],
+  ['ARTIFACT_WORKSPACE_FILE_INVALID', 'desktop.shared.artifacts.failure.deckNoFile'],
+  ['ARTIFACT_WORKSPACE_RECEIPT_CONFLICT', 'desktop.shared.artifacts.failure.deckElsewhere'],
+  ['ARTIFACT_WORKSPACE_ACCOUNT_CHANGED', 'desktop.shared.artifacts.failure.deckAccount'],
+  ['ARTIFACT_PRESENTATION_MANIFEST_INVALID', 'desktop.shared.artifacts.failure.deckUnreadable'],
+])
 
 function requireBytes(value: unknown): Uint8Array {
   if (value instanceof Uint8Array) return value
