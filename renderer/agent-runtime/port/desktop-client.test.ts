@@ -1,6 +1,7 @@
 import { encodeAgentLedgerCursor } from '@quillstead/agent-runtime-product-client/page'
 import type { ContentRef } from '@quillstead/types/product-record'
 import { expect, test, vi } from 'vitest'
+import { installTranslator } from '../../shell/text/translate.ts'
 import { createDesktopAgentRuntimeClient } from './desktop-client.ts'
 import type { InvokeCommand } from './device-commands.ts'
 import type { StandingGoalPort } from './product-port.ts'
@@ -149,4 +150,16 @@ test('parts of a publication are bytes, or refused', async () => {
   const bytes = Uint8Array.of(0, 255)
   for (const answer of [bytes, bytes.buffer, [0, 255]]) expect((await partOf(answer)).bytes).toEqual(bytes)
   for (const answer of [[256], [1.5], 'AP8=']) await expect(partOf(answer)).rejects.toThrow('bytes are invalid')
+})
+
+test('why a presentation is no file is said in the language of the page, and its code stays', async () => {
+  const gone = { code: 'ARTIFACT_WORKSPACE_FILE_MISSING' }
+  const { client } = aClient({
+    open_artifact: Object.assign(new Error('没有'), gone),
+    reveal_artifact: Object.assign(new Error('busy'), { code: 'EBUSY' }),
+  })
+  installTranslator({ global: { t: (key) => key } })
+  const message = 'desktop.shared.artifacts.failure.deckFileGone'
+  await expect(client.openArtifact('a', 'b')).rejects.toMatchObject({ ...gone, message })
+  await expect(client.revealArtifact('a', 'b')).rejects.toMatchObject({ code: 'EBUSY', message: 'busy' })
 })
