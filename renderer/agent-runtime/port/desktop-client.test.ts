@@ -158,8 +158,8 @@ test('why a presentation is no file is said in the language of the page, and its
     open_artifact: Object.assign(new Error('没有'), gone),
     reveal_artifact: Object.assign(new Error('busy'), { code: 'EBUSY' }),
   })
-  installTranslator({ global: { t: (key) => key } })
-  const message = 'desktop.shared.artifacts.failure.deckFileGone'
+  installTranslator({ global: { t: (key) => `text of ${key}` } })
+  const message = 'text of desktop.shared.artifacts.failure.deckFileGone'
   await expect(client.openArtifact('a', 'b')).rejects.toMatchObject({ ...gone, message })
   await expect(client.revealArtifact('a', 'b')).rejects.toMatchObject({ code: 'EBUSY', message: 'busy' })
 })
