@@ -59,10 +59,11 @@ export function useArtifactSave(options: ArtifactSaveOptions) {
     if (isSlow.value) return { type: 'saving' }
     if (!failure.value) return savedAt.value ? { type: 'saved', savedAt: savedAt.value } : null
     const { message, isPassing } = failure.value
+    if (isPassing) return { type: 'draft' }
     return {
-      type: isPassing ? 'draft' : 'error',
+      type: 'error',
       message: translate('desktop.shared.artifacts.draft.keptBecause', { message }),
-      ...(!isPassing && !isPaused.value && { retry }),
+      ...(!isPaused.value && { retry }),
     }
   })
 
