@@ -3,7 +3,7 @@ import { THEMES } from '../../renderer/shell/kit/themes.ts'
 import { startGallery } from './open-gallery.ts'
 
 // `node tests/kit-gallery/pictures.ts FOLDER` draws the kit, a markdown text, the model picker, the settings, the
-// screen of conversations and their list, in every theme, in English and Chinese.
+// screen of conversations, its panels and their list, in every theme, in English and Chinese.
 const folder = path.resolve(process.argv[2] ?? '.')
 await draw('kit', path.join(import.meta.dirname, 'page'), '#select')
 await draw('markdown', path.join(import.meta.dirname, '../markdown/page'), '.quillstead-diagram svg')
@@ -28,6 +28,13 @@ await draw('workbench-templates', conversation, '.presentation-template-card', '
 for (const part of ['1', '2', '3', 'more', 'notices']) {
   await draw(`tool-results-${part}`, conversation, '.timeline-entry', `drawn=1&steps=${part}&unfolded`)
 }
+const panels = path.join(import.meta.dirname, '../surface-panels/page')
+await draw('panel-terminal', panels, '.xterm-rows:has-text("404")', 'panel=terminal')
+await draw('panel-diff', panels, '.diff-surface__files', 'panel=diff')
+await draw('panel-subagent', panels, '.timeline-entry table', 'panel=subagent')
+await draw('panel-mission', panels, '.mission-graph-minimap', 'panel=mission-graph')
+await draw('panel-mission-node', panels, '.mission-node-detail table', 'panel=mission-graph&state=node')
+await draw('panel-others', panels, '.read-only-rich-text')
 await draw('sidebar', path.join(import.meta.dirname, '../sidebar/page'), '#drawn')
 
 /** The picture is taken when that element has been there and pressed. */
