@@ -1,6 +1,6 @@
-import { readFile, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { deck, textBox } from '@quillstead/office-engine/deck/deck.fixture'
+import { deck, textBox, timing } from '@quillstead/office-engine/deck/deck.fixture'
 import { call } from '@quillstead/test-model-provider/turns'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { beforeAll, expect, it, vi } from 'vitest'
@@ -20,19 +20,24 @@ it('whatever the agent makes opens with one click, and texts and tables are chan
   const holds = (name: string, text: string) =>
     vi.waitFor(async () => expect(await readFile(path.join(folder, name), 'utf8')).toBe(text))
   const title = textBox({ id: 2, x: 100, y: 100, width: 600, height: 100 }, 'Six packets')
-  await writeFile(path.join(folder, 'Seeds.pptx'), deck([{ shapes: title }, { shapes: title }]))
+  const appears = timing([[{ shape: 2, kind: 'entr', preset: 1, start: 'clickEffect' }]])
+  const presentation = Buffer.from(deck([{ shapes: title, timing: appears }, { shapes: title }]))
+  await mkdir(path.join(folder, 'drafts'))
+  await writeFile(path.join(folder, 'drafts/Seeds.pptx'), presentation)
   model.play(
     [
       call('write_file', { path: 'costs.svg', content: CHART }),
       call('write_file', { path: 'Report.md', content: '# Report\n\n![Costs](costs.svg)\n\nThe roof comes first.\n' }),
       call('write_file', { path: 'Costs.csv', content: 'Room,Paid\nRoof,640\n' }),
       call('artifact_note_create', { title: 'Colours', content: '# Colours\n\nSlate is grey.' }),
-      call('publish_workspace_file', { path: 'Seeds.pptx' }),
+      call('publish_workspace_file', { path: 'drafts/Seeds.pptx' }),
     ],
     ['All is there.'],
   )
   await say(user, 'A report, please')
   await hears(user, 'All is there.')
+  // For the user's own office program.
+  await vi.waitFor(async () => expect(await readFile(path.join(folder, 'Seeds.pptx'))).toEqual(presentation))
 
   await user.press('Files')
   await user.press('Project files')
@@ -59,6 +64,10 @@ it('whatever the agent makes opens with one click, and texts and tables are chan
   await user.press('Files')
   await open(user, 'Seeds')
   await vi.waitFor(async () => expect(await widthOf(user, '.slide-preview img')).toBeGreaterThan(1000))
+  await user.press('Play')
+  await vi.waitFor(async () => expect(await coloursOf(user, 'canvas')).toBe(1))
+  await user.press('Next animation')
+  await vi.waitFor(async () => expect(await coloursOf(user, 'canvas')).toBeGreaterThan(1))
   await user.quit()
 })
 
@@ -94,4 +103,13 @@ function focus({ page }: Window, selector: string): Promise<void> {
 /** Of the picture itself, once it is there. */
 function widthOf({ page }: Window, selector: string): Promise<number> {
   return page.evaluate(`document.querySelector(${JSON.stringify(selector)})?.naturalWidth ?? 0`)
+}
+
+/** How many a canvas shows: an empty slide has one, and what isn't drawn yet has none. */
+function coloursOf({ page }: Window, selector: string): Promise<number> {
+  return page.evaluate(`(() => {
+    const canvas = document.querySelector(${JSON.stringify(selector)})
+    const { data } = canvas.getContext('2d').getImageData(0, 0, canvas.width, canvas.height)
+    return data[3] && new Set(new Uint32Array(data.buffer)).size
+  })()`)
 }
