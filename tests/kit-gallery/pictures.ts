@@ -34,7 +34,9 @@ await draw('panel-diff', panels, '.diff-surface__files', 'panel=diff')
 await draw('panel-subagent', panels, '.timeline-entry table', 'panel=subagent')
 await draw('panel-mission', panels, '.mission-graph-minimap', 'panel=mission-graph')
 await draw('panel-mission-node', panels, '.mission-node-detail table', 'panel=mission-graph&state=node')
-await draw('panel-others', panels, '.read-only-rich-text')
+for (const panel of ['image', 'activity', 'async-result', 'tool-result']) {
+  await draw(`panel-${panel}`, panels, '.panel', `panel=${panel}`)
+}
 await draw('sidebar', path.join(import.meta.dirname, '../sidebar/page'), '#drawn')
 
 /** The picture is taken when that element has been there and pressed. */
