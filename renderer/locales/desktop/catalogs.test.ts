@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { createI18n } from 'vue-i18n'
-import { CATALOG_LOCALES, type CatalogLocale } from '../locales.ts'
+import { CATALOG_LOCALES, DISPLAY_LOCALES, type DisplayLocale } from '../locales.ts'
 import { resolveText } from '../resolve-text.ts'
 import { MESSAGE_CATALOGS } from './catalogs.ts'
 
@@ -11,32 +11,59 @@ const SILENT = [
   'desktop.vnext.conversation.catalog.indicators.activity_time',
 ]
 
-const sources = import.meta.glob<string>('./*/**/*.json', { eager: true, query: '?raw', import: 'default' })
-const files = Object.entries(sources).map(([path, source]) => {
-  const [locale, ...place] = path.replaceAll(/^\.\/|\.json$/g, '').split('/')
-  return { path, locale: locale as CatalogLocale, place, source, content: JSON.parse(source) as object }
-})
-const texts = {
-  'zh-CN': textsBelow(MESSAGE_CATALOGS['zh-CN']),
-  'en-US': textsBelow(MESSAGE_CATALOGS['en-US']),
-}
+/** The personal agent still says some things in English here: whoever finishes a language takes it out. */
+const UNFINISHED: DisplayLocale[] = [
+  'ja-JP',
+  'ar',
+  'es-ES',
+  'pt-BR',
+  'fr-FR',
+  'de-DE',
+  'ko-KR',
+  'hi-IN',
+  'id-ID',
+  'ru-RU',
+]
 
-describe.each(CATALOG_LOCALES)('%s', (locale) => {
+const sources = import.meta.glob<string>(['./*/**/*.json', '../personal-agent/*.json'], {
+  eager: true,
+  query: '?raw',
+  import: 'default',
+})
+const files = Object.entries(sources).map(([path, source]) => ({
+  path,
+  source,
+  content: JSON.parse(source) as MessageTree,
+}))
+
+const catalogs = [
+  ...CATALOG_LOCALES.map((locale) => catalogOf('the desktop', locale, MESSAGE_CATALOGS[locale])),
+  ...DISPLAY_LOCALES.map((locale) => {
+    const file = files.find(({ path }) => path === `../personal-agent/${locale}.json`)
+    return catalogOf('the personal agent', locale, file?.content ?? {})
+  }),
+]
+
+describe.each(catalogs)('$of in $locale', ({ of, locale, tree, texts }) => {
+  const english = catalogs.find((other) => other.of === of && other.locale === 'en-US')!.texts
+
   test('has the keys of the English texts in their order', () => {
-    expect([...texts[locale].keys()]).toEqual([...texts['en-US'].keys()])
+    const unfinished = of === 'the personal agent' && UNFINISHED.includes(locale)
+    const expected = [...english.keys()].filter((key) => !unfinished || texts.has(key))
+    expect([...texts.keys()]).toEqual(expected)
   })
 
   test('names the placeholders of the English texts, each once', () => {
-    const differing = [...texts[locale]].filter(([key, text]) => {
-      const english = placeholdersOf(texts['en-US'].get(key) ?? '').toSorted()
+    const differing = [...texts].filter(([key, text]) => {
+      const expected = placeholdersOf(english.get(key) ?? '').toSorted()
       const names = placeholdersOf(text).toSorted()
-      return names.join() !== english.join() || names.length !== new Set(names).size
+      return names.join() !== expected.join() || names.length !== new Set(names).size
     })
     expect(differing).toEqual([])
   })
 
   test('is silent only on purpose', () => {
-    const missing = [...texts[locale]].filter(([key, text]) => text === '' && !SILENT.includes(key))
+    const missing = [...texts].filter(([key, text]) => text === '' && !SILENT.includes(key))
     expect(missing).toEqual([])
   })
 
@@ -45,31 +72,43 @@ describe.each(CATALOG_LOCALES)('%s', (locale) => {
     ['the plug-in', undefined],
     ['our own resolver', resolveText],
   ])('shows every text as it is written with %s', (_, messageResolver) => {
-    const messages = { [locale]: MESSAGE_CATALOGS[locale] }
-    const { t } = createI18n({ legacy: false, locale, messages, messageResolver }).global
-    const shown = [...texts[locale]].map(([key, text]) => {
+    const { t } = createI18n({ legacy: false, locale, messages: { [locale]: tree }, messageResolver }).global
+    const shown = [...texts].map(([key, text]) => {
       return t(key, Object.fromEntries(placeholdersOf(text).map((name) => [name, `<${name}>`])))
     })
-    const written = [...texts[locale].values()].map((text) => {
+    const written = [...texts.values()].map((text) => {
       return text.replaceAll("{'@'}", '@').replaceAll(/\{(\w+)\}/g, '<$1>')
     })
     expect(shown).toEqual(written)
   })
 })
 
-test('every file stands where its path says, written plainly', () => {
-  const misplaced = files.filter(({ locale, place, content }) => {
-    return [...textsBelow(content, place)].some(([key, text]) => texts[locale].get(key) !== text)
+test('every file of the desktop stands where its path says', () => {
+  const misplaced = files.filter(({ path, content }) => {
+    const [, locale, place = ''] = /^\.\/([^/]+)\/(.+)\.json$/.exec(path) ?? []
+    const texts = catalogs.find((catalog) => catalog.of === 'the desktop' && catalog.locale === locale)?.texts
+    return texts && [...textsBelow(content, place.split('/'))].some(([key, text]) => texts.get(key) !== text)
   })
-  expect(misplaced).toEqual([])
+  expect(misplaced.map(({ path }) => path)).toEqual([])
+})
+
+test('every file is written plainly', () => {
   // A key that stands twice gets lost on the way.
   const odd = files.filter(({ source, content }) => source !== `${JSON.stringify(content, null, 2)}\n`)
   expect(odd.map(({ path }) => path)).toEqual([])
 })
 
-function textsBelow(node: object, place: string[] = []): Map<string, string> {
+interface MessageTree {
+  readonly [key: string]: string | MessageTree
+}
+
+function catalogOf(of: string, locale: DisplayLocale, tree: MessageTree) {
+  return { of, locale, tree, texts: textsBelow(tree) }
+}
+
+function textsBelow(node: MessageTree, place: string[] = []): Map<string, string> {
   return new Map(
-    Object.entries(node).flatMap(([key, value]: [string, string | object]): Array<[string, string]> => {
+    Object.entries(node).flatMap(([key, value]): Array<[string, string]> => {
       const here = [...place, key]
       return typeof value === 'string' ? [[here.join('.'), value]] : [...textsBelow(value, here)]
     }),
