@@ -1,3 +1,4 @@
+import { sha256Of } from '@quillstead/artifact-contract/content-ref'
 import { isJsonMediaType } from '@quillstead/artifact-contract/media-types'
 import { UUID_PATTERN } from '@quillstead/agent-runtime-product-client/scalars'
 import type { ProductArtifact } from '@quillstead/types/artifacts'
@@ -5,18 +6,52 @@ import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
 import type { ContentRef } from '@quillstead/types/product-record'
 import { AgentRuntimeDeviceCommandError } from './command-error.ts'
 
-/** The content that the user means by an artifact whose own content only describes it. */
-export interface ResolvedManifest {
+/** What the user means by an artifact whose own content only describes it. */
+export interface ArtifactFile {
+  title: string
+  reference: ContentRef
+  bytes: Uint8Array
+}
+
+type ReadContent = (reference: ContentRef) => Promise<Uint8Array>
+
+/** Null when the content is the file itself. */
+export async function resolveArtifactFile(
+  artifact: ProductArtifact,
+  bytes: Uint8Array,
+  read: ReadContent,
+): Promise<ArtifactFile | null> {
+  if (!isJsonMediaType(artifact.current_version_view.content_ref.media_type)) return null
+  const kind = artifact.kind.toLowerCase()
+  if (kind === 'note') return noteMaterialization(artifact, bytes, read)
+  if (kind !== 'presentation' && kind !== 'image') return null
+  const resolve = kind === 'presentation' ? presentationMaterialization : imageMaterialization
+  const { reference, title } = await resolve(artifact, bytes)
+  return { title, reference, bytes: await read(reference) }
+}
+
+interface ResolvedManifest {
   reference: ContentRef
   title: string
 }
 
-/** Null when the content is the file itself. */
-export async function resolveManifest(artifact: ProductArtifact, bytes: Uint8Array): Promise<ResolvedManifest | null> {
-  if (!isJsonMediaType(artifact.current_version_view.content_ref.media_type)) return null
-  const kind = artifact.kind.toLowerCase()
-  if (kind === 'presentation') return presentationMaterialization(artifact, bytes)
-  return kind === 'image' ? imageMaterialization(artifact, bytes) : null
+/** Other programs can do nothing with how the runtime keeps a note, but they know Markdown. */
+async function noteMaterialization(
+  { current_version_view: { content_ref, dependency_refs } }: ProductArtifact,
+  root: Uint8Array,
+  read: ReadContent,
+): Promise<ArtifactFile | null> {
+  const { readChunkedNoteDocument } = await import('@quillstead/artifact-contract/note-document')
+  const note = await readChunkedNoteDocument(parseObject(root), dependency_refs, read)
+  if (!note) return null
+  const bytes = new TextEncoder().encode(note.content)
+  const reference = {
+    ...content_ref,
+    media_type: 'text/markdown',
+    byte_length: String(bytes.length),
+    sha256: await sha256Of(bytes),
+  }
+  return { title: note.title, reference, bytes }
 }
 
 async function presentationMaterialization(artifact: ProductArtifact, bytes: Uint8Array): Promise<ResolvedManifest> {

@@ -2,9 +2,11 @@ import { ARTIFACT_ID, ContentShelf, nativePresentation } from '@quillstead/artif
 import type { ProductArtifact } from '@quillstead/types/artifacts'
 import type { ContentRef } from '@quillstead/types/product-record'
 import { expect, test, vi } from 'vitest'
+import { artifactFileName } from '../../agent-runtime-device/artifact-file-name.ts'
 import type { MaterializeRequest } from '../../agent-runtime-device/artifact-materializer.ts'
 import { CONVERSATION_ID, testArtifact, WORKSPACE_ID } from '../../agent-runtime-device/artifacts.fixture.ts'
 import { PRODUCT_CONTEXT } from '../../agent-runtime-device/product-port/port.fixture.ts'
+import { noteInBlocks } from '../../agent-runtime-device/publications.fixture.ts'
 import type { RuntimeProductPort } from '../../agent-runtime-device/product-port/runtime-product-port.ts'
 import { createArtifactMaterializationOwner } from './artifact-materialization-owner.ts'
 
@@ -90,6 +92,22 @@ test('a picture that the agent has drawn is the first of its record', async () =
     await expect(createTestOwner(shelf, broken).ask()).rejects.toMatchObject({
       code: 'ARTIFACT_IMAGE_MANIFEST_INVALID',
     })
+  }
+})
+
+test('a note is the Markdown that was written, also when it is kept in blocks', async () => {
+  const shelf = new ContentShelf()
+  const inline = { schema_version: 'quillstead.note-document.v3', title: 'Tea', content: '# Tea' }
+  const kept = await artifactWith(shelf, inline, 'application/json', { kind: 'note' })
+  for (const [note, text] of [
+    [kept, '# Tea'],
+    [await noteInBlocks(shelf), '# Tee 🍵\n\nGrün'],
+  ] as const) {
+    const { ask, given } = createTestOwner(shelf, note)
+    await ask()
+    expect(textOf(given[0])).toBe(text)
+    expect(artifactFileName(given[0]!.artifact.title, 'text/markdown', 'note')).toMatch(/^Te[ae].md$/)
+    expect(given[0]?.artifact.current_version_view.content_ref.media_type).toBe('text/markdown')
   }
 })
 

@@ -2,7 +2,7 @@ import type { ProductContext } from '@quillstead/native-device-host/runtime/back
 import type { ContentRef } from '@quillstead/types/product-record'
 import type { ArtifactDestination, ArtifactMaterializer } from '../../agent-runtime-device/artifact-materializer.ts'
 import type { RuntimeProductPort } from '../../agent-runtime-device/product-port/runtime-product-port.ts'
-import { resolveManifest } from './artifact-manifests.ts'
+import { resolveArtifactFile } from './artifact-manifests.ts'
 import { AgentRuntimeDeviceCommandError, safeErrorCode } from './command-error.ts'
 import type { MaterializeArtifact, Payload } from './handler-state.ts'
 
@@ -48,17 +48,17 @@ export function createArtifactMaterializationOwner(
       const { workspace_id } = await port.getConversation(conversationId)
       workspace = { workspaceId: workspace_id ?? null, conversationId, account, assertCurrent }
     }
-    assertCurrent()
 
-    const read = (reference: ContentRef) => port.readContent(reference, undefined, conversationId)
+    const read = async (reference: ContentRef) => {
+      assertCurrent()
+      return port.readContent(reference, undefined, conversationId)
+    }
     const root = await read(artifact.current_version_view.content_ref)
-    const manifest = await resolveManifest(artifact, root)
+    const file = await resolveArtifactFile(artifact, root, read)
     assertCurrent()
-    if (!manifest) return artifactMaterializer.materialize({ artifact, bytes: root, workspace })
+    if (!file) return artifactMaterializer.materialize({ artifact, bytes: root, workspace })
 
-    const { reference, title } = manifest
-    const bytes = await read(reference)
-    assertCurrent()
+    const { title, reference, bytes } = file
     const current_version_view = { ...artifact.current_version_view, content_ref: reference }
     return artifactMaterializer.materialize({
       artifact: { ...artifact, title, current_version_view },
