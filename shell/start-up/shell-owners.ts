@@ -77,6 +77,8 @@ export function startShellOwners(shell: ShellStart): void {
   const conversationProbe = createQuillsteadConversationRendererProbe({
     app,
     captureScreenshot: captureProbeScreenshot,
+    env: shellProcess.env,
+    logger,
   })
   if (conversationProbe.enabled) {
     host.messages.on(PERFORMANCE_PROBE_PROGRESS_CHANNEL, ({ sender }, progress) =>
