@@ -25,7 +25,11 @@ export default async function (measure: Measure) {
   const unread = async () => ({ error: 'There are no files here.' })
   const loop = createAgentLoop({
     journal,
-    credentials: { resolve: async () => ({ value: 'key', leaseId: 'lease' }), reportResult: async () => {} },
+    credentials: {
+      resolve: async () => ({ value: 'key', leaseId: 'lease' }),
+      hasKey: () => true,
+      reportResult: async () => {},
+    },
     toolSources: [],
     texts: { document: unread, picture: unread },
     windows: createModelWindows(store),

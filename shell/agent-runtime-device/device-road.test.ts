@@ -1,5 +1,6 @@
 import type { DeviceHandlers } from '@quillstead/agent-device/src/handlers'
-import { openTestDevice, startConversation } from '@quillstead/agent-device/src/conversations.fixture'
+import { automationsOf } from '@quillstead/agent-device/src/automations/automations.fixture'
+import { openTestDevice, startConversation, type TestDevice } from '@quillstead/agent-device/src/conversations.fixture'
 import { inMemoryClient } from '@quillstead/agent-device/src/in-memory-client.fixture'
 import { uuid } from '@quillstead/agent-runtime-product-client/messages.fixture'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -7,8 +8,8 @@ import { AutomationSupervisor } from './automation-supervisor.ts'
 import { DeviceConversationProvisioningReconciler } from './conversation-provisioning-reconciler.ts'
 
 /** Over the device's real ledger. */
-function openDevice() {
-  const device = openTestDevice()
+function openDevice(now?: () => number) {
+  const device = openTestDevice({ now })
   onTestFinished(() => device.close())
   return device
 }
@@ -32,35 +33,47 @@ test('private conversations are found and registered, automations left out', asy
   for (const { value } of reconcile.mock.settledResults) expect(value).toMatchObject({ status: 'acknowledged' })
 })
 
-test('an automation whose answer was lost runs once, in one conversation', async () => {
-  const { port, given } = openDevice()
-  const claim = {
-    occurrence: { occurrenceId: uuid(60), claimToken: 'token', claimAttempt: 1 },
-    goal: {
-      name: 'Daily',
-      objective: Buffer.from('Sum up the day'),
-      execution: { requestedModelClass: 'chat.balanced', sessionTarget: 2, approvalPolicy: 1 },
-      retry: { maxAttempts: 3 },
+test('what was missed while the computer slept runs once, in one conversation, whichever answers are lost', async () => {
+  let now = Date.parse('2026-01-05T07:00Z')
+  const device = openDevice(() => now)
+  const { port, given, handlers } = device
+  const automations = automationsOf(device)
+  const goalId = await automations.add()
+  now += 3 * 24 * 3_600_000
+
+  loseFirstAnswer(port, 'createConversation')
+  loseFirstAnswer(port, 'submitMessage')
+  const fail = vi.fn(handlers.automationFailClaim!)
+  const lostAtLast: DeviceHandlers = {
+    ...handlers,
+    automationFailClaim: fail,
+    automationAcknowledgeAdmission() {
+      throw new Error('lost')
     },
   }
-  const pages = [{ claims: [claim] }, { claims: [claim] }]
-  const admitted = vi.fn()
-  const handlers: DeviceHandlers = {
-    automationClaimDue: () => pages.shift() ?? {},
-    automationAcknowledgeAdmission(request) {
-      admitted(request.conversationId, request.runId)
-      if (admitted.mock.calls.length === 1) throw new Error('lost')
-      return {}
-    },
-    automationFailClaim: () => ({}),
-  }
-  const supervisor = new AutomationSupervisor({ runtimeClient: inMemoryClient(handlers, () => {}), productPort: port })
+  const supervisor = new AutomationSupervisor({
+    runtimeClient: inMemoryClient(lostAtLast, () => {}),
+    productPort: port,
+    now: () => now,
+  })
   onTestFinished(() => supervisor.stopAndDrain())
   supervisor.start()
-  await vi.waitFor(() => expect(pages).toHaveLength(1))
-  supervisor.wake()
-  await vi.waitFor(() => expect(admitted).toHaveBeenCalledTimes(2))
-  expect(admitted.mock.calls[1]).toEqual(admitted.mock.calls[0])
+  for (const failures of [1, 2]) {
+    await vi.waitFor(() => expect(fail).toHaveBeenCalledTimes(failures))
+    now += 60_000
+    supervisor.wake()
+  }
+  await supervisor.stopAndDrain()
   expect(given).toHaveLength(1)
-  expect((await port.listConversations({})).conversations).toHaveLength(1)
+  const { conversations } = await port.listConversations({})
+  expect(conversations).toMatchObject([{ title: 'Daily', kind: 'automation' }])
+  expect((await automations.get(goalId)).latestOccurrence).toMatchObject({ runId: given[0], claimAttempt: 2 })
 })
+
+function loseFirstAnswer(port: TestDevice['port'], name: 'createConversation' | 'submitMessage'): void {
+  const answer = port[name].bind(port) as (...parameters: unknown[]) => Promise<never>
+  vi.spyOn(port, name).mockImplementationOnce(async (...parameters: unknown[]) => {
+    await answer(...parameters)
+    throw new Error('lost')
+  })
+}

@@ -9,8 +9,9 @@ import {
 import type { ProductLedgerRecord, ProductRecordPage } from '@quillstead/types/ledger-records'
 import type { ProductProjection } from '@quillstead/types/projection'
 import { privateConversationKey } from '../../../shell/agent-runtime-device/product-port/contract/private-conversation.ts'
-import { createTestPort, DEVICE } from '../../../shell/agent-runtime-device/product-port/port.fixture.ts'
+import { createTestPort, DEVICE, PRINCIPAL } from '../../../shell/agent-runtime-device/product-port/port.fixture.ts'
 import type { RuntimeProductPort } from '../../../shell/agent-runtime-device/product-port/runtime-product-port.ts'
+import { automationHandlers } from './automations/automation-handlers.ts'
 import { type Conversations, openConversations } from './conversations.ts'
 import type { RunJournal, RunWorker } from './ledger/run-journal.ts'
 import { openDatabase } from './storage/database.ts'
@@ -45,11 +46,16 @@ export function openTestDevice(options: { folder?: string; now?: () => number; w
     database.close()
   }
 
+  const handlers = {
+    ...conversations.handlers,
+    ...automationHandlers({ ...conversations, owner: () => PRINCIPAL }),
+  }
   const given: string[] = []
   conversations.journal.assign(worker ?? { work: (runId) => void given.push(runId), cancel() {} })
   return {
     ...conversations,
-    port: createTestPort(conversations.handlers),
+    handlers,
+    port: createTestPort(handlers),
     given,
     afterKill() {
       const copy = mkdtempSync(path.join(tmpdir(), 'ledger-'))

@@ -3,6 +3,8 @@ import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
 import { RunStatus } from '@quillstead/agent-protocol/runtime'
 import { artifactReads } from './artifacts/artifact-reads.ts'
 import { type ArtifactStore, createArtifactStore } from './artifacts/artifact-store.ts'
+import { type AutomationStore, createAutomationStore } from './automations/automation-store.ts'
+import { createOccurrences, type Occurrences } from './automations/occurrences.ts'
 import { branchCommands } from './commands/branches.ts'
 import { createCommandExecutor } from './commands/command-executor.ts'
 import { conversationCommands } from './commands/conversation-commands.ts'
@@ -41,6 +43,8 @@ export interface ConversationsOptions {
   contentFolder: string
   /** Hears of failures that nobody waits for. */
   onUnobserved(error: unknown): void
+  /** Whether the vault still has the key of a model connection. */
+  hasKey?(credentialRef: string): boolean
   now?(): number
 }
 
@@ -51,6 +55,8 @@ export interface Conversations {
   contents: ContentStore
   artifacts: ArtifactStore
   ownFiles: OwnFiles
+  automations: AutomationStore
+  occurrences: Occurrences
   ledger: Ledger
   reader: RunReader
   /** For what is kept beside the records. */
@@ -63,7 +69,7 @@ export interface Conversations {
 
 /** Settles what the last process left unfinished before anybody can ask. */
 export function openConversations(options: ConversationsOptions): Conversations {
-  const { deviceId, database, contentFolder, onUnobserved, now = Date.now } = options
+  const { deviceId, database, contentFolder, onUnobserved, hasKey = () => true, now = Date.now } = options
   migrate(database)
   const store = createStore(database, onUnobserved)
   const ledger = createLedger(store, now)
@@ -72,10 +78,12 @@ export function openConversations(options: ConversationsOptions): Conversations 
   const outputs = createOutputs(ledger, contents)
   const artifacts = createArtifactStore(ledger)
   const ownFiles = createOwnFiles(ledger, artifacts)
-  const routes = createModelRoutes(ledger)
+  const routes = createModelRoutes(ledger, hasKey)
   const admission = createRunAdmission(ledger, routes)
   const runs = createRuns({ ledger, contents, outputs, reader, admission })
   runs.endAbandoned()
+  const occurrences = createOccurrences(ledger)
+  occurrences.recover()
 
   const schedule = createRunSchedule(ledger, (question) => runs.settleQuestion(question, 'expired'), onUnobserved)
   const journal = createRunJournal({ ledger, contents, outputs, reader, runs, schedule })
@@ -89,13 +97,15 @@ export function openConversations(options: ConversationsOptions): Conversations 
     contents,
     artifacts,
     ownFiles,
+    automations: createAutomationStore(ledger, occurrences),
+    occurrences,
     ledger,
     reader,
     store,
     handlers: {
       ...contentHandlers(contents),
       ...conversationCommands(ledger, executor, stopper),
-      ...runCommands({ ledger, executor, contents, routes, runs, stopper }),
+      ...runCommands({ ledger, executor, contents, routes, runs, stopper, occurrences }),
       ...retractionCommands(ledger, executor),
       ...branchCommands({ ledger, executor, contents, reader }),
       ...questionCommands(ledger, executor, contents, runs),

@@ -13,8 +13,4 @@ export const EMPTY_CAPABILITIES: DeviceHandlers = {
   evolutionListAgentMemoryDraftBatches: () => ({}),
   evolutionListAgentInstincts: () => ({}),
   hostedStatus: () => ({}),
-
-  automationList: () => ({}),
-  // Asked all the time. No claims are ever handed out, so none can be acknowledged or fail.
-  automationClaimDue: () => ({}),
 }

@@ -2,6 +2,7 @@ import path from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
 import { createDeckDrawer } from '@quillstead/office-engine/deck/deck-drawer'
 import { createKeptTexts } from './attachments/kept-texts.ts'
+import { automationHandlers } from './automations/automation-handlers.ts'
 import { openConversations } from './conversations.ts'
 import { EMPTY_CAPABILITIES } from './empty-capabilities.ts'
 import { errorTrace } from './error-trace.ts'
@@ -18,6 +19,7 @@ import { terminalHandlers } from './terminals/terminal-handlers.ts'
 import { createArtifactTools } from './tools/artifacts/artifact-tools.ts'
 import { createAttachmentTools } from './tools/attachments/attachment-tools.ts'
 import { createPlanTools } from './tools/plan/plan-tools.ts'
+import { createScheduleTools } from './tools/schedules/schedule-tools.ts'
 import { createTerminalTools } from './tools/terminal/session-tools.ts'
 import { createToolbox } from './tools/toolbox.ts'
 
@@ -54,6 +56,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
     database,
     contentFolder,
     onUnobserved: (error) => log.warn('unobserved_failure', errorTrace(error)),
+    hasKey: credentials.hasKey,
   })
   const { journal, contents, store } = conversations
   const workplaces = createWorkplaces(ownFolder)
@@ -69,6 +72,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
       createTerminalTools(terminals, journal),
       createAttachmentTools(journal, texts),
       createArtifactTools({ ...conversations, decks: createDeckPublisher(contents, decks) }),
+      createScheduleTools(conversations.automations, conversations.occurrences),
     ],
     texts,
     windows: createModelWindows(store),
@@ -90,6 +94,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
       ...EMPTY_CAPABILITIES,
       ...conversations.handlers,
       ...files,
+      ...automationHandlers({ ...conversations, owner: () => user }),
       ...terminalHandlers(terminals, workplaces),
     },
     activate(bootstrap) {

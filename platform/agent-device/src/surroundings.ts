@@ -19,6 +19,8 @@ export interface ModelCredentials {
    * status of a key that it has but can't give.
    */
   resolve(credentialRef: string, connectionId: string): Promise<{ value: string; leaseId: string }>
+  /** Whether there is one, perhaps refused by its provider. */
+  hasKey(credentialRef: string): boolean
   reportResult(leaseId: string, outcome: CredentialOutcome, errorCode?: string): Promise<void>
 }
 

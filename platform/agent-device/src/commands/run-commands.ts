@@ -9,6 +9,7 @@ import {
   type SubmitMessageCommand,
   SubmitMessageCommandSchema,
 } from '@quillstead/agent-protocol/runtime'
+import type { Occurrences } from '../automations/occurrences.ts'
 import type { ContentStore } from '../content/content-store.ts'
 import { DeviceFailure } from '../failure.ts'
 import type { DeviceHandlers } from '../handlers.ts'
@@ -30,11 +31,12 @@ export interface RunCommandDependencies {
   routes: ModelRoutes
   runs: Runs
   stopper: RunStopper
+  occurrences: Occurrences
 }
 
 /** What the user says, and how they steer the agent's work on it. */
 export function runCommands(dependencies: RunCommandDependencies): DeviceHandlers {
-  const { ledger, executor, contents, routes, runs, stopper } = dependencies
+  const { ledger, executor, contents, routes, runs, stopper, occurrences } = dependencies
   const { store } = ledger
 
   function runOf(conversation: ConversationRow, id: { value: string } | undefined): RunRow {
@@ -64,7 +66,8 @@ export function runCommands(dependencies: RunCommandDependencies): DeviceHandler
           const contentRef = messageText(contents, command)
           const { requestedModelClass, requestedFeatures, modelSelection } = command
           if (modelSelection) routes.remember(modelSelection)
-          const isUnattended = conversation.kind === ConversationKind.AUTOMATION
+          const occurrence = occurrences.byMessage(messageId)
+          const isUnattended = occurrence !== undefined || conversation.kind === ConversationKind.AUTOMATION
           const { runId, activityId } = runs.admit(conversation, {
             message: {
               new: {
@@ -80,11 +83,13 @@ export function runCommands(dependencies: RunCommandDependencies): DeviceHandler
             request: {
               requestedModelClass,
               requestedFeatures,
-              modelSelection: modelSelection ?? (isUnattended ? routes.latest(requestedModelClass) : undefined),
+              modelSelection:
+                modelSelection ?? (isUnattended ? routes.choose(requestedModelClass, conversation.id) : undefined),
             },
             correlationId,
             causationId,
           })
+          if (occurrence) occurrences.begin(occurrence, { conversationId: conversation.id, runId })
           if (conversation.title === '') {
             const text = Buffer.from(contents.load(contentRef)).toString()
             const title = titleFrom(text) || titleFrom(attachmentRefs[0]?.displayName ?? '')

@@ -13,11 +13,14 @@ import type { Outputs } from './outputs.ts'
 import type { OutputWriter, RunJournal, RunKind, RunSheet, RunState, ToolCallSheet } from './run-journal.ts'
 import type { RunReader } from './run-reader.ts'
 import type { RunSchedule } from './run-schedule.ts'
-import { openChildren } from './run-trees.ts'
+import { isUnattended, openChildren } from './run-trees.ts'
 import type { Runs } from './runs.ts'
 import type { RunRow } from './tables.ts'
 
-const TIME_TO_ANSWER_MS = 30 * 24 * 60 * 60 * 1000
+const HOUR_MS = 60 * 60 * 1000
+const TIME_TO_ANSWER_MS = 30 * 24 * HOUR_MS
+/** Soon enough for what is to run again on the next day. */
+const TIME_TO_ANSWER_AUTOMATIONS_MS = 20 * HOUR_MS
 
 export interface RunJournalDependencies {
   ledger: Ledger
@@ -87,6 +90,7 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
     return {
       runId: run.id,
       kind: run.kind,
+      isUnattended: isUnattended(store, run),
       conversationId: run.conversation,
       workspaceId: workspace,
       bindingSeq: binding_seq,
@@ -186,6 +190,7 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
     ask: (runId, { kind, invocationId, prompt, responseSchema }) =>
       pause(runId, (run) => {
         const interactionId = { value: randomUUID() }
+        const timeToAnswer = isUnattended(store, run) ? TIME_TO_ANSWER_AUTOMATIONS_MS : TIME_TO_ANSWER_MS
         const origin = originOf(run)
         ledger.append(origin, {
           case: 'interactionRequested',
@@ -194,7 +199,7 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
             kind,
             promptRef: prompt,
             responseSchema: { schemaKey: responseSchema },
-            expiresAt: timestampFromMs(ledger.now() + TIME_TO_ANSWER_MS),
+            expiresAt: timestampFromMs(ledger.now() + timeToAnswer),
           },
         })
         ledger.append(origin, {

@@ -1,16 +1,35 @@
 import { fromBinary, toBinary } from '@bufbuild/protobuf'
-import { type DeviceDirectModelRoute, DeviceDirectModelRouteSchema } from '@quillstead/agent-protocol/runtime'
+import {
+  type DeviceDirectModelRoute,
+  DeviceDirectModelRouteSchema,
+  SubmitMessageCommandSchema,
+} from '@quillstead/agent-protocol/runtime'
 import type { Ledger } from './ledger.ts'
+import type { RunRow } from './tables.ts'
 
 /** The last way to each model, for runs that nobody is there to send one with. */
 export interface ModelRoutes {
   remember(route: DeviceDirectModelRoute): void
   /** Of the given connection, if it has been used for this model, else of the one used last. */
   latest(model: string, connectionId?: string): DeviceDirectModelRoute | undefined
+  /**
+   * For work that nobody has chosen a model for: the wanted one, else that of the conversation, else the one that the
+   * user used last. Connections whose key is gone don't count.
+   */
+  choose(wantedModel: string, conversationId: string): DeviceDirectModelRoute | undefined
 }
 
-export function createModelRoutes({ store, now }: Ledger): ModelRoutes {
-  return {
+export function createModelRoutes({ store, now }: Ledger, hasKey: (credentialRef: string) => boolean): ModelRoutes {
+  function routeOfConversation(conversationId: string): DeviceDirectModelRoute | undefined {
+    const latest = store.first<Pick<RunRow, 'request'>>(
+      "SELECT request FROM run WHERE conversation = ? AND kind = 'answer' ORDER BY first_seq DESC LIMIT 1",
+      conversationId,
+    )
+    const route = latest && fromBinary(SubmitMessageCommandSchema, latest.request).modelSelection
+    return route && (routes.latest(route.modelId, route.connectionId) ?? route)
+  }
+
+  const routes: ModelRoutes = {
     remember(route) {
       store.run(
         'INSERT OR REPLACE INTO model_route (model, connection, route, used_at) VALUES (?, ?, ?, ?)',
@@ -28,5 +47,16 @@ export function createModelRoutes({ store, now }: Ledger): ModelRoutes {
       )
       return known && fromBinary(DeviceDirectModelRouteSchema, known.route)
     },
+    choose(wantedModel, conversationId) {
+      const known = store
+        .all<{ route: Uint8Array }>('SELECT route FROM model_route ORDER BY model = ? DESC, used_at DESC', wantedModel)
+        .map(({ route }) => fromBinary(DeviceDirectModelRouteSchema, route))
+      const wanted = known.filter(({ modelId }) => modelId === wantedModel)
+      const ofConversation = routeOfConversation(conversationId)
+      return [...wanted, ...(ofConversation ? [ofConversation] : []), ...known].find(
+        ({ credentialRef }) => credentialRef === '' || hasKey(credentialRef),
+      )
+    },
   }
+  return routes
 }

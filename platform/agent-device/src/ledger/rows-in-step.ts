@@ -5,6 +5,7 @@ import { RunStatus } from '@quillstead/agent-protocol/runtime'
 import { InteractionStatus } from '@quillstead/agent-protocol/tool_records'
 import type { Store } from '../storage/store.ts'
 import type { EntryOrigin, Place } from './entry-place.ts'
+import { endOccurrenceWithRun } from './occurrence-rows.ts'
 
 type EventName = NonNullable<DomainEvent['event']['case']>
 
@@ -120,6 +121,7 @@ export function keepRowsInStep(store: Store, { event }: DomainEvent, place: Plac
         AND NOT EXISTS (SELECT 1 FROM run AS child WHERE child.parent = run.id AND child.ended_revision IS NULL)`,
       runId,
     )
+    endOccurrenceWithRun(store, runId, event, at)
   }
 }
 

@@ -67,10 +67,14 @@ export function createRunAdmission(ledger: Ledger, routes: ModelRoutes): RunAdmi
     return store.first<{ seq: number | null }>(latest, id)?.seq ?? undefined
   }
 
-  /** With the model and the leave that the user has chosen last. Its connection may have got another address since. */
+  /**
+   * With the model and the leave that the user has chosen last, and not for an automation. Its connection may have got
+   * another address since.
+   */
   function latestRequest(conversationId: string): SubmitMessageCommand {
     const latest = store.first<Pick<RunRow, 'request'>>(
-      "SELECT request FROM run WHERE conversation = ? AND kind = 'answer' ORDER BY first_seq DESC LIMIT 1",
+      `SELECT request FROM run WHERE conversation = ? AND kind = 'answer'
+        ORDER BY EXISTS (SELECT 1 FROM occurrence WHERE occurrence.run = run.id), first_seq DESC LIMIT 1`,
       conversationId,
     )
     if (!latest) return create(SubmitMessageCommandSchema, { requestedFeatures: {} })

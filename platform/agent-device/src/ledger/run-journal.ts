@@ -95,6 +95,8 @@ export interface NewRun {
 export interface RunSheet {
   runId: string
   kind: RunKind
+  /** Begun by an automation, perhaps through a sub-agent's parent: nobody may be there to watch or answer. */
+  isUnattended: boolean
   conversationId: string
   /** Whose folder the agent works in. */
   workspaceId: string | null

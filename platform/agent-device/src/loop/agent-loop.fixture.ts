@@ -29,6 +29,7 @@ import type { ToolSource } from '../tools/tool.ts'
 import { createArtifactTools } from '../tools/artifacts/artifact-tools.ts'
 import { createAttachmentTools } from '../tools/attachments/attachment-tools.ts'
 import { createPlanTools } from '../tools/plan/plan-tools.ts'
+import { createScheduleTools } from '../tools/schedules/schedule-tools.ts'
 import { createTerminalTools } from '../tools/terminal/session-tools.ts'
 import { createToolbox } from '../tools/toolbox.ts'
 import { type AgentLoop, createAgentLoop } from './agent-loop.ts'
@@ -85,6 +86,7 @@ export async function openTestAgent(
   const provider = await createTestModelProvider({ format, turns, window, wantsKey })
   const credentials = {
     resolve: vi.fn<ModelCredentials['resolve']>(async () => ({ value: key, leaseId: 'lease' })),
+    hasKey: vi.fn<ModelCredentials['hasKey']>(() => true),
     reportResult: vi.fn<ModelCredentials['reportResult']>(async () => {}),
   }
   const device = openTestDevice()
@@ -111,6 +113,7 @@ export async function openTestAgent(
         createTerminalTools(terminals, journal),
         createAttachmentTools(journal, texts),
         createArtifactTools({ ...device, decks: createDeckPublisher(contents, decks) }),
+        createScheduleTools(device.automations, device.occurrences),
       ],
       texts,
       windows: createModelWindows(store),

@@ -93,12 +93,17 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
   }
 
   /** Null when nothing speaks for another try. */
-  function pauseBeforeRepeat({ runId, toolCalls }: RunSheet, speech: Speech, failure: unknown): Pause | null {
+  function pauseBeforeRepeat(
+    { runId, toolCalls, isUnattended }: RunSheet,
+    speech: Speech,
+    failure: unknown,
+  ): Pause | null {
     if (!(failure instanceof DeviceFailure) || !failure.retryable || speech.hasText()) return null
     const note = `repeats:${toolCalls.length}`
     const repeats = Number(journal.kept(runId).get(note) ?? 0)
-    const ms = failure.retryAfterMs ?? FIRST_PAUSE_MS * 2 ** repeats
-    if (failure.code === 'DEPENDENCY_TIMEOUT' || repeats === MAX_REPEATS || ms > MAX_PAUSE_MS) return null
+    const { maxRepeats, maxPauseMs } = isUnattended ? ALONE : WATCHED
+    const ms = failure.retryAfterMs ?? Math.min(FIRST_PAUSE_MS * 2 ** repeats, maxPauseMs)
+    if (failure.code === 'DEPENDENCY_TIMEOUT' || repeats === maxRepeats || ms > MAX_PAUSE_MS) return null
     return { ms, note, repeats: repeats + 1 }
   }
 
@@ -184,8 +189,10 @@ function isTooLong(error: unknown): error is DeviceFailure {
   return error instanceof DeviceFailure && error.code === 'MODEL_CONTEXT_EXCEEDED'
 }
 
-const MAX_REPEATS = 3
 const FIRST_PAUSE_MS = 1000
+const WATCHED = { maxRepeats: 3, maxPauseMs: MAX_PAUSE_MS }
+/** An hour in all. A computer that wakes for an automation may find its network much later. */
+const ALONE = { maxRepeats: 36, maxPauseMs: 2 * 60 * 1000 }
 
 /** Requests stay in the ledger for good. */
 const MAX_REQUEST_BYTES = 100_000

@@ -58,8 +58,9 @@ export function createOfferedTools(sources: readonly ToolSource[], log: DeviceLo
   }
 }
 
-function roundOf({ conversationId, runId, kind, route }: RunSheet, { folder }: Workplace): ToolRound {
-  return { conversationId, runId, folder, canSee: route?.vision ?? false, isSubAgent: kind === 'delegation' }
+function roundOf({ conversationId, runId, kind, isUnattended, route }: RunSheet, { folder }: Workplace): ToolRound {
+  const isSubAgent = kind === 'delegation'
+  return { conversationId, runId, folder, canSee: route?.vision ?? false, isSubAgent, isUnattended }
 }
 
 const NAME = /^[\w-]{1,64}$/

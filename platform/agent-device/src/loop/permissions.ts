@@ -1,12 +1,18 @@
 import { PermissionMode } from '@quillstead/agent-protocol/snapshot'
+import type { RunSheet } from '../ledger/run-journal.ts'
 import type { Leave } from '../tools/workplace.ts'
 
 export type Verdict = 'run' | 'ask' | 'refuse'
 
 /** What becomes of a call in the mode that the user has chosen. What needs no leave runs in each of them. */
-export function verdictOn(mode: PermissionMode, leave: Leave | null): Verdict {
-  return leave ? VERDICTS[mode][leave.reach] : 'run'
+export function verdictOn({ features, isUnattended }: Situation, leave: Leave | null): Verdict {
+  if (!leave) return 'run'
+  const { permissionMode: mode } = features
+  // The user has allowed an automation whatever is risky, since nobody is there to say "yes".
+  return VERDICTS[isUnattended && mode === PermissionMode.TRUSTED ? PermissionMode.FULL_ACCESS : mode][leave.reach]
 }
+
+type Situation = Pick<RunSheet, 'features' | 'isUnattended'>
 
 const SUPERVISED = { outside: 'ask', terminal: 'ask', web: 'ask' } as const
 

@@ -109,7 +109,7 @@ export function createToolWork({ journal, tools, workplaces }: ToolWorkDependenc
       return true
     }
     const leave = await tool.leave(request, workplace)
-    const verdict = verdictOn(sheet.features.permissionMode, leave)
+    const verdict = verdictOn(sheet, leave)
     if (verdict === 'refuse') {
       fail(sheet, call, ErrorCode.POLICY_DENIED, 'The user has switched this off for the conversation')
       return true

@@ -20,6 +20,8 @@ export interface ToolRound {
   /** Whether the model gets to see pictures. */
   canSee: boolean
   isSubAgent: boolean
+  /** Whether an automation has begun the run. */
+  isUnattended: boolean
 }
 
 /** Something that the model can do. */

@@ -35,7 +35,14 @@ export function createWorkplace(): TestWorkplace {
   mkdirSync(workplace.ownFolder)
   const { conversationId, runId } = TEST_CALL
   const { folder } = workplace
-  const tools = createToolbox(TEST_TEXTS).tools({ conversationId, runId, folder, canSee: true, isSubAgent: false })
+  const tools = createToolbox(TEST_TEXTS).tools({
+    conversationId,
+    runId,
+    folder,
+    canSee: true,
+    isSubAgent: false,
+    isUnattended: false,
+  })
   return {
     ...workplace,
     async use(name, args, signal = TEST_CALL.signal) {

@@ -32,6 +32,8 @@ export interface CredentialVault {
   /** Says which key seals the vault, once it has kept a value and given it back. */
   probe(): { fingerprint: string }
   status(credentialRef: string): CredentialMetadata
+  /** Whether there is a value for whoever names this credential, perhaps one that its provider refuses. */
+  hasKey(credentialRef: string): boolean
   list(): CredentialMetadata[]
   /** Keeps a key until it is known whether it works. */
   stage(request: { credentialRef?: string; secret: string; secretKind?: string }): CredentialMetadata
@@ -118,6 +120,11 @@ export function openCredentialVault(stateFolder: string, now: () => number = Dat
   }
 
   return {
+    hasKey(credentialRef) {
+      const row = successorOf(find(credentialRef))
+      return row !== undefined && row.status !== 'revoked'
+    },
+
     probe() {
       const value = randomUUID()
       run('INSERT OR REPLACE INTO probe VALUES (1, ?)', key.seal('probe', value))

@@ -26,6 +26,14 @@ export function createDeviceVault(stateFolder: string, log: DeviceLog): DeviceVa
       const { value, leaseId } = opened().resolve({ credentialRef, connectionId, purpose: 'inference' })
       return { value, leaseId }
     },
+    hasKey(credentialRef) {
+      try {
+        return opened().hasKey(credentialRef)
+      } catch {
+        // Whoever wants the key itself hears what is wrong with the vault.
+        return true
+      }
+    },
     async reportResult(leaseId, outcome, errorCode) {
       opened().reportResult({ leaseId, outcome, errorCode })
     },
