@@ -15,7 +15,6 @@ const SILENT = [
 const UNFINISHED: DisplayLocale[] = [
   'ja-JP',
   'ar',
-  'es-ES',
   'pt-BR',
   'fr-FR',
   'de-DE',
