@@ -15,7 +15,6 @@ const SILENT = [
 const UNFINISHED: DisplayLocale[] = [
   'ja-JP',
   'ar',
-  'fr-FR',
   'de-DE',
   'ko-KR',
   'hi-IN',
