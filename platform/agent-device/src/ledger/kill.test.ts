@@ -5,8 +5,11 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { createInterface } from 'node:readline'
 import { setTimeout } from 'node:timers/promises'
+import { ConversationKind } from '@quillstead/agent-protocol/conversation_records'
 import { StandingGoalPursuitStatus } from '@quillstead/agent-protocol/standing_goal'
 import { expect, test } from 'vitest'
+import { AutomationSupervisor } from '../../../../shell/agent-runtime-device/automation-supervisor.ts'
+import { automationsOf } from '../automations/automations.fixture.ts'
 import { allRecords, openTestDevice, projectionOf, startConversation, userOf } from '../conversations.fixture.ts'
 import { goalsOf } from '../goals/goals.fixture.ts'
 import type { Done } from './killed-device.fixture.ts'
@@ -39,6 +42,7 @@ test('killed at any moment, a device loses nothing that it has acknowledged, and
   const folder = mkdtempSync(path.join(tmpdir(), 'ledger-'))
   const first = openTestDevice({ folder })
   const { id } = await startConversation(first.port)
+  await automationsOf(first).add()
   first.leave()
 
   const done: Done[] = []
@@ -90,5 +94,22 @@ test('killed at any moment, a device loses nothing that it has acknowledged, and
   const steps = projection.active_runs.filter(({ run_id }) => device.journal.read(run_id).kind !== 'delegation')
   if (pursuit!.status === StandingGoalPursuitStatus.RUNNING) expect(steps.length).toBeGreaterThan(0)
   expect(steps.filter(({ run_id }) => device.journal.read(run_id).kind !== 'answer').length).toBeLessThan(2)
+
+  // Each time that the automation was to run, it has done so once, in a conversation of its own.
+  const supervisor = new AutomationSupervisor({
+    runtimeClient: automationsOf(device).client,
+    productPort: device.port,
+  })
+  supervisor.start()
+  await supervisor.stopAndDrain()
+  const due = device.store.all<{ run: string | null }>('SELECT run FROM occurrence')
+  const begun = device.store.all<{ run: string | null }>(
+    'SELECT run.id AS run FROM conversation LEFT JOIN run ON run.conversation = conversation.id WHERE conversation.kind = ?',
+    ConversationKind.AUTOMATION,
+  )
+  expect(due.length).toBeGreaterThan(KILLS)
+  expect(begun).toHaveLength(due.length)
+  expect(new Set(begun.map(({ run }) => run)).size).toBe(due.length)
+  for (const { run } of begun) expect(due).toContainEqual({ run: run ?? 'none' })
   device.close()
 })

@@ -7,6 +7,8 @@ import { writeSync } from 'node:fs'
 import { setImmediate } from 'node:timers/promises'
 import { OutputChannel } from '@quillstead/agent-protocol/records'
 import { StandingGoalStatus } from '@quillstead/agent-protocol/standing_goal'
+import { AutomationSupervisor } from '../../../../shell/agent-runtime-device/automation-supervisor.ts'
+import { automationsOf } from '../automations/automations.fixture.ts'
 import { openTestDevice, requestTool, userOf } from '../conversations.fixture.ts'
 import { editFile } from '../files/file-edits.fixture.ts'
 import { decide, goalsOf } from '../goals/goals.fixture.ts'
@@ -45,7 +47,8 @@ function delegate(runId: string): void {
 
 async function work(runId: string): Promise<void> {
   journal.begin(runId)
-  const { kind, toolCalls } = journal.read(runId)
+  const { kind, toolCalls, isUnattended } = journal.read(runId)
+  if (isUnattended) return journal.end(runId, { outcome: 'completed' })
   if (kind === 'evaluation') return decide(journal, runId, 'continue')
   if (kind === 'answer' && toolCalls.length === 0) return delegate(runId)
   for (let round = 1; round <= 3; round++) {
@@ -90,7 +93,14 @@ async function saveFile(): Promise<void> {
 
 const user = userOf(port, conversationId)
 const goals = goalsOf(device, conversationId)
+const { client } = automationsOf(device)
+const supervisor = new AutomationSupervisor({ runtimeClient: client, productPort: port })
+supervisor.start()
+const { goalId } = (await client.automationList({})).goals[0]!
 for (;;) {
+  // Refused while the last one works.
+  await client.automationEnqueueNow({ goalId }).catch(() => {})
+  supervisor.wake()
   const [kept, message] = [randomUUID(), randomUUID()]
   const keptRun = await user.say('Go on', kept)
   tell({ message: kept, run: keptRun })

@@ -1,0 +1,46 @@
+import { readdir } from 'node:fs/promises'
+import { call, refuse } from '@quillstead/test-model-provider/turns'
+import { afterEach, expect, test } from 'vitest'
+import { automationsOf } from '../automations/automations.fixture.ts'
+import { openTestAgent, type TestAgent } from './agent-loop.fixture.ts'
+
+let agent: TestAgent
+afterEach(() => agent.close())
+
+/** Has an automation say it. Answers the run. */
+async function askAlone(text: string): Promise<string> {
+  const automations = automationsOf(agent.device)
+  const { occurrence } = await automations.client.automationEnqueueNow({ goalId: await automations.add() })
+  return agent.ask(text, { message_id: occurrence!.occurrenceId })
+}
+
+test('where the user has allowed what is risky, an automation asks for nothing, nor do its sub-agents', async () => {
+  const touch = (name: string) => call('run_terminal_command', { command: `touch ${name}`, description: 'Makes it' })
+  agent = await openTestAgent({
+    turns: ({ body: { messages } }) => {
+      const isFirst = messages.length === 2
+      if (messages[1]!.content === 'Help') return isFirst ? [touch('by-helper')] : ['Helped.']
+      return isFirst ? [touch('made'), call('delegate_wait', { name: 'Ada', objective: 'Help' })] : ['Done.']
+    },
+  })
+  const run = await askAlone('Go')
+  await agent.reaches(run, 'completed')
+  expect(await readdir(agent.workspace)).toEqual(['by-helper', 'made'])
+  // What it reads must not make it come back.
+  expect(JSON.stringify(agent.provider.requests.map(({ body }) => body.tools))).not.toContain('schedules_')
+
+  await agent.ask('Go on')
+  expect(JSON.stringify(agent.provider.requests.at(-1)!.body.tools)).toContain('schedules_create')
+})
+
+test('an automation goes on trying to reach its provider', async () => {
+  const turns = Array.from({ length: 6 }, () => [refuse(503)])
+  agent = await openTestAgent({ turns })
+  const run = await askAlone('Go')
+  for (let attempt = 1; attempt <= turns.length; attempt++) {
+    await agent.reaches(run, 'waiting')
+    expect(agent.provider.requests).toHaveLength(attempt)
+    await agent.chat.resume(run, attempt)
+  }
+  await agent.reaches(run, 'completed')
+})
