@@ -1,25 +1,28 @@
 import type { ProductArtifact } from '@quillstead/types/artifacts'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { ContentShelf, nativePresentation } from '../../../packages/artifact-contract/src/presentations.fixture.ts'
-import { signInByCode, startTestService, temporaryFolder } from '../../../platform/cloud/service.fixture.ts'
+import { ContentShelf, nativePresentation } from '../../packages/artifact-contract/src/presentations.fixture.ts'
+import { signInByCode, startTestService, temporaryFolder } from '../../platform/cloud/service.fixture.ts'
 import {
   createTestPublications,
   deckWithPages,
   noteInBlocks,
   publishable,
-} from '../../../shell/agent-runtime-device/publications.fixture.ts'
-import { API, installApi, signIn } from '../../shell/http/http.fixture.ts'
-import { type PreviewArtifact, previewArtifactFromRuntimeArtifact } from '../model/preview-artifact.ts'
-import { artifactShareService } from './artifact-share-service.ts'
-import { createArtifactSharing } from './artifact-sharing.ts'
-import type { PublicationDevice } from './device-publication.ts'
+} from '../../shell/agent-runtime-device/publications.fixture.ts'
+import { API, installApi, signIn } from '../../renderer/shell/http/http.fixture.ts'
+import {
+  type PreviewArtifact,
+  previewArtifactFromRuntimeArtifact,
+} from '../../renderer/artifacts/model/preview-artifact.ts'
+import { artifactShareService } from '../../renderer/artifacts/publication/artifact-share-service.ts'
+import { createArtifactSharing } from '../../renderer/artifacts/publication/artifact-sharing.ts'
+import type { PublicationDevice } from '../../renderer/artifacts/publication/device-publication.ts'
 
 const SHARES = 'https://share.test'
 const workspace = { id: 'work', path: '/work' } as WorkspaceRecord
 const files = vi.hoisted(() => new Map<string, { text: string; modifiedMs: number }>())
 
-vi.mock('../../shell/bridge/local-files.ts', () => ({
+vi.mock('../../renderer/shell/bridge/local-files.ts', () => ({
   async inspectLocalFile(path: string) {
     const { text, modifiedMs } = files.get(path)!
     return { size: text.length, modifiedMs, fileIdentity: 'file' }
