@@ -16,12 +16,18 @@ import {
 
 /** Why one file may not import the other, or null when it may. Paths begin at the repository's root. */
 export function refuseImport(importer: string, imported: string): string | null {
-  if (isFree(importer)) return null
+  if (isFree(importer)) return refuseNode(importer, imported)
   return refuseRuntime(importer, imported) ?? refuseVisitor(importer, imported) ?? refuseRoom(importer, imported)
 }
 
 function isFree(file: string): boolean {
   return /^(tests|scripts)\/|\.(test|fixture|bench)\.ts$/.test(file) || !file.includes('/')
+}
+
+/** The types of Node would be in the whole page. */
+function refuseNode(importer: string, imported: string): string | null {
+  if (!importer.startsWith('renderer/') || !/^(shell|platform)\//.test(imported)) return null
+  return 'tests of the page and of Node together stand below tests/'
 }
 
 function refuseRuntime(importer: string, imported: string): string | null {

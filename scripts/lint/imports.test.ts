@@ -77,6 +77,7 @@ test('lets imports go down the table and refuses all others', () => {
     ['platform/window-host/in-page/keys.ts', 'shell/host/desktop-host.ts'],
     ['packages/types/src/a.ts', 'shell/host/desktop-host.ts'],
     ['renderer/shell/startup/main.ts', 'shell/host/host-name.ts'],
+    ['renderer/shell/startup/main.test.ts', 'platform/cloud/service.fixture.ts'],
     ['renderer/shell/kit/themes.ts', 'renderer/shell/text/translate.ts'],
     ['renderer/shell/http/fetch.ts', 'renderer/locales/locales.ts'],
     ['renderer/shell/frame/App.vue', 'renderer/shell/startup/router.ts'],

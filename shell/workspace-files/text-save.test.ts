@@ -75,14 +75,14 @@ test('replaced texts stay out of Git, also where earlier ones lie already', asyn
 test('a process killed while it saves leaves one whole version, and every replaced one', async () => {
   const { folder, at, read, kept } = await createSaveRoom({ 'a.md': `${sha256('')}\n` })
   const seen = new Set<string>()
-  for (let round = 0; round < 12; round += 1) {
+  // On a busy machine the first ones end before they have saved anything.
+  for (let round = 0; round < 12 || seen.size < 2; round += 1) {
     const saving = new URL('endless-saving.fixture.ts', import.meta.url)
     expect(await killWhileRunning(saving, [path.join(folder, 'ws')], round * 1.3)).toBe(true)
     const [digest, body = ''] = (await read('a.md')).split('\n')
     expect(sha256(body)).toBe(digest)
     seen.add(body)
   }
-  expect(seen.size).toBeGreaterThan(1)
   const copies = await kept()
   for (const text of seen) {
     const digest = sha256(`${sha256(text)}\n${text}`)

@@ -44,7 +44,7 @@ test('of many launches at one moment exactly one holds the lock and hears of all
   const folder = join(root, 'not', 'there', 'yet')
   const names = ['a', 'b', 'c', 'd', 'e', 'f']
   const launches = names.map((name) => launch(folder, name))
-  await vi.waitFor(() => expect(launches.every(({ lines }) => lines.length > 0)).toBe(true), 10_000)
+  await vi.waitFor(() => expect(launches.every(({ lines }) => lines.length > 0)).toBe(true))
 
   const holders = launches.filter(({ lines }) => lines[0] === 'held')
   expect(holders).toHaveLength(1)
@@ -55,7 +55,7 @@ test('of many launches at one moment exactly one holds the lock and hears of all
 test('the lock of a killed holder is free at once, that of a frozen one never', async () => {
   const folder = join(root, 'deep'.repeat(20), 'deep'.repeat(20))
   const first = launch(folder, 'first')
-  await vi.waitFor(() => expect(first.lines).toEqual(['held']), 5000)
+  await vi.waitFor(() => expect(first.lines).toEqual(['held']))
 
   first.child.kill('SIGSTOP')
   const options = { folder, commandLine: ['second'], log: expect.unreachable }
