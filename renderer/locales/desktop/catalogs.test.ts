@@ -12,7 +12,7 @@ const SILENT = [
 ]
 
 /** The personal agent still says some things in English here: whoever finishes a language takes it out. */
-const UNFINISHED: DisplayLocale[] = ['id-ID']
+const UNFINISHED: DisplayLocale[] = []
 
 const sources = import.meta.glob<string>(['./*/**/*.json', '../personal-agent/*.json'], {
   eager: true,
