@@ -36,6 +36,18 @@ test('the whole engine plays a published presentation, as it does in the worker 
   expect(colourAt(slide.sample(at, raster).pixels, 62, 12, 320)).toBe('0000ff')
   slide.dispose()
 
+  const font = readFileSync(
+    path.join(import.meta.dirname, '../../node_modules/katex/dist/fonts/KaTeX_Main-Regular.ttf'),
+  )
+  const handle = shaping.registerFont(font)
+  const letters = [...Array<number>(12).fill(0), ...Buffer.from('AVA')]
+  const run = [2, letters.length, ...Buffer.from('en'), ...letters]
+  const [status, runs, length, glyphs] = shaping.shapeRegistered(
+    handle,
+    Uint32Array.of(0x514f5342, 1, 0x0e0500, 1, ...run),
+  )
+  expect([status, runs, length, glyphs]).toEqual([0, 1, 8 + 3 * 7, 3])
+
   const refused = 'Editing presentations is not available in this version'
   expect(() => editor.initialize({})).toThrow(refused)
   expect(() => createEditorPage().inspect({ kind: 'pptx' }, source)).toThrow(refused)
