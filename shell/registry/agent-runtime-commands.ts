@@ -229,6 +229,11 @@ export const EVOLUTION_COMMANDS = names(
   'agent_runtime_evolution_set_agent_instinct_lifecycle',
   'agent_runtime_evolution_approve_proposal',
   'agent_runtime_evolution_reject_proposal',
+  'agent_runtime_evolution_get_growth_profile',
+  'agent_runtime_evolution_save_growth_profile',
+  'agent_runtime_evolution_request_dream',
+  'agent_runtime_evolution_list_dream_requests',
+  'agent_runtime_evolution_list_dream_models',
 )
 
 export const AUTOMATION_COMMANDS = names(
