@@ -11,9 +11,6 @@ const SILENT = [
   'desktop.vnext.conversation.catalog.indicators.activity_time',
 ]
 
-/** The personal agent still says some things in English here: whoever finishes a language takes it out. */
-const UNFINISHED: DisplayLocale[] = []
-
 const sources = import.meta.glob<string>(['./*/**/*.json', '../personal-agent/*.json'], {
   eager: true,
   query: '?raw',
@@ -37,9 +34,7 @@ describe.each(catalogs)('$of in $locale', ({ of, locale, tree, texts }) => {
   const english = catalogs.find((other) => other.of === of && other.locale === 'en-US')!.texts
 
   test('has the keys of the English texts in their order', () => {
-    const unfinished = of === 'the personal agent' && UNFINISHED.includes(locale)
-    const expected = [...english.keys()].filter((key) => !unfinished || texts.has(key))
-    expect([...texts.keys()]).toEqual(expected)
+    expect([...texts.keys()]).toEqual([...english.keys()])
   })
 
   test('names the placeholders of the English texts, each once', () => {
