@@ -2,7 +2,7 @@ import { createTestModelProvider } from '@quillstead/test-model-provider/server'
 import { hold } from '@quillstead/test-model-provider/turns'
 import { beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
-import { hears, openChat, reload, rowsOf, say, type Window } from '../conversation/chat-window.ts'
+import { hears, openChat, pasteFile, reload, rowsOf, say, type Window } from '../conversation/chat-window.ts'
 import { openWindow, signInByCode } from '../page/open-window.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
 
@@ -19,15 +19,6 @@ function filesOf({ page }: Window): Promise<string[]> {
     .map(({ dataset }) => dataset.attachmentStatus)`)
 }
 
-async function paste({ page }: Window, name: string, text: string, type = 'text/plain'): Promise<void> {
-  await page.evaluate(`(() => {
-    const clipboardData = new DataTransfer()
-    clipboardData.items.add(new File([${JSON.stringify(text)}], ${JSON.stringify(name)}, { type: ${JSON.stringify(type)} }))
-    const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
-    document.querySelector('.conversation-composer textarea').dispatchEvent(event)
-  })()`)
-}
-
 it('what is written while a conversation is being made goes on in it, with the files of a paste', async () => {
   const { user, model } = await openChat(await temporaryFolder())
   model.play(['Hello ', hold(), 'Ann.'])
@@ -35,9 +26,9 @@ it('what is written while a conversation is being made goes on in it, with the f
   await user.fill('Task request', 'Count these')
   await hears(user, 'Hello')
   expect(await writtenIn(user)).toEqual(['Count these', true])
-  await paste(user, 'roof.png', '', 'image/png')
+  await pasteFile(user, 'roof.png', '', 'image/png')
   await user.sees('The current model does not support images.')
-  await paste(user, 'slates.txt', 'Seven grey slates')
+  await pasteFile(user, 'slates.txt', 'Seven grey slates')
   await vi.waitFor(async () => expect(await filesOf(user)).toEqual(['ready']))
   await reload(user)
   await user.sees('slates.txt')

@@ -33,6 +33,16 @@ export async function say(user: Window, text: string): Promise<void> {
   await user.press('Send')
 }
 
+/** Pastes a file into the message, which the clipboard of a window without a display can't hold. */
+export async function pasteFile({ page }: Window, name: string, text: string, type = 'text/plain'): Promise<void> {
+  await page.evaluate(`(() => {
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File([${JSON.stringify(text)}], ${JSON.stringify(name)}, { type: ${JSON.stringify(type)} }))
+    const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+    document.querySelector('.conversation-composer textarea').dispatchEvent(event)
+  })()`)
+}
+
 /** What is said near where the user reads, row by row, without times and actions. Long answers are drawn in parts. */
 export async function rowsOf({ page }: Window): Promise<string[]> {
   const parts = await page.evaluate<[row: string, text: string][]>(

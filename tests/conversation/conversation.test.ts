@@ -1,67 +1,113 @@
+import { mkdir } from 'node:fs/promises'
+import path from 'node:path'
 import { call, hold } from '@quillstead/test-model-provider/turns'
+import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { beforeAll, expect, it, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
+import { keyboardOf } from '../page/keyboard.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
-import { click, faultsOf, hears, openChat, reload, rowsOf, say, unreadTitles } from './chat-window.ts'
+import { click, faultsOf, hears, openChat, pasteFile, reload, rowsOf, unreadTitles } from './chat-window.ts'
 
 beforeAll(prepareBuild)
 
-it('a conversation grows as the agent answers, and is the same whenever the user comes back', async () => {
-  const { user, model } = await openChat(await temporaryFolder())
+it('a conversation grows as the agent answers, and is the same whenever the user comes back, by keys alone', async () => {
+  const root = await temporaryFolder()
+  const { user, model } = await openChat(root)
+  const keys = keyboardOf(user.page)
   /** Whether the agent was given the terminal in this conversation. */
   const hasTerminal = () => user.page.evaluate(`Boolean(document.querySelector('[data-capability-id="terminal"]'))`)
   const print = (text: string) => call('run_terminal_command', { command: `echo ${text}`, description: `Says ${text}` })
+  /** The caret is in the field whenever one expects it there. */
+  const write = async (text: string) => {
+    await vi.waitFor(async () => expect(await user.page.evaluate('document.activeElement.tagName')).toBe('TEXTAREA'))
+    await keys.type(text)
+  }
+  /** Not while the agent is busy, nor in the moment in which a question has given way to the field. */
+  const send = () =>
+    vi.waitFor(async () => {
+      await keys.press('Enter')
+      expect(await user.page.evaluate('document.activeElement.value')).toBe('')
+    })
+  const say = async (text: string) => {
+    await write(text)
+    await send()
+  }
 
-  model.play(['Hello ', hold(), 'Ann.'])
-  await say(user, 'Good morning')
+  const { name } = await user.call<WorkspaceRecord>('quillstead_workspace_default', {})
+  await mkdir(path.join(root, 'Harbour Street'))
+  await user.call('quillstead_workspace_register', { path: path.join(root, 'Harbour Street') })
+  await keys.press('n', { control: true })
+  await write('Good morning')
+  await keys.tabTo(`Working directory: ${name}`)
+  await keys.press('Enter')
+  await keys.press('ArrowDown')
+  await keys.press('Enter')
+  await user.sees('HARBOUR STREET')
+  await keys.tabTo('Task request', { back: true })
+  await pasteFile(user, 'slates.txt', 'Seven grey slates')
+  await user.sees('slates.txt')
+  model.play([call('list_directory')], ['Hello ', hold(), 'Ann.'])
+  await send()
   await hears(user, 'Hello')
-  expect(await rowsOf(user)).toEqual(['Good morning', 'Hello'])
   model.release()
   await hears(user, 'Hello Ann.')
+  expect(JSON.stringify(model.requests.at(-1))).toContain('Seven grey slates')
 
   model.play([print('yes')], [print('no')], ['One of two.'])
-  await say(user, 'Run both')
+  await say('Run both')
   await user.sees('echo yes')
-  await user.press('Allow once')
+  await keys.choose('Allow once')
   await user.sees('echo no')
-  await user.press('Deny and ask how to adjust')
+  await keys.choose('Deny and ask how to adjust')
   await hears(user, 'One of two.')
 
+  const options = ['Red', 'Blue'].map((label) => ({ label }))
+  model.play([call('interaction_request', { kind: 'single_select', title: 'Which colour?', options })], ['Blue it is.'])
+  await say('Paint the house')
+  await user.sees('Which colour?')
+  await keys.tabTo('Red')
+  await keys.press('ArrowDown')
+  await keys.choose('Confirm')
+  await hears(user, 'Blue it is.')
+  expect(JSON.stringify(model.requests.at(-1))).toContain('Blue')
+
   model.play(['Once upon ', hold()])
-  await say(user, 'Tell me a story')
+  await say('Tell me a story')
   await hears(user, 'Once upon')
-  await user.press('Stop')
+  await keys.press('.', { control: true })
   await hears(user, 'Stopped')
   const rows = await rowsOf(user)
-  expect(rows.slice(3)).toEqual([
+  expect(rows.slice(0, 4)).toEqual([
+    expect.stringContaining('Good morning'),
+    expect.stringContaining('Hello Ann.'),
+    'Run both',
     expect.stringMatching(/^01–02\n2 terminal calls[^]*Partly canceled[^]*One of two\.$/),
-    'Tell me a story',
-    'Once upon',
-    'Stopped',
   ])
+  expect(rows.slice(-3)).toEqual(['Tell me a story', 'Once upon', 'Stopped'])
   expect(await faultsOf(user)).toEqual([])
 
   // What the agent says elsewhere is new until the user has been there.
-  await click(user, 'New task')
-  await user.fill('Task request', '@term')
-  await click(user, 'Terminal')
+  await keys.press('n', { control: true })
+  await write('@term')
+  await user.sees('Terminal')
+  await keys.press('Enter')
   model.play(['A different ', hold(), 'matter.'])
-  await say(user, 'Something else')
+  await say('Something else')
   await hears(user, 'A different')
   expect(await hasTerminal()).toBe(true)
-  await click(user, 'Good morning')
+  await keys.choose('Good morning', { back: true })
   await vi.waitFor(async () => expect(await rowsOf(user)).toEqual(rows))
   expect(await hasTerminal()).toBe(false)
   model.release()
   await vi.waitFor(async () => expect(await unreadTitles(user)).toEqual(['Something else']))
-  await click(user, 'Something else')
+  await keys.choose('Something else', { back: true })
   await hears(user, 'A different matter.')
   await vi.waitFor(async () => expect(await hasTerminal()).toBe(true))
   await vi.waitFor(async () => expect(await unreadTitles(user)).toEqual([]))
 
   // Whoever leaves at once has said it all the same.
-  await click(user, 'New task')
-  await say(user, 'One more thing')
+  await keys.press('n', { control: true })
+  await say('One more thing')
   await click(user, 'Good morning')
   await vi.waitFor(async () => expect(await unreadTitles(user)).toEqual(['One more thing']))
   await vi.waitFor(async () => expect(await rowsOf(user)).toEqual(rows))

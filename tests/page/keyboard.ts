@@ -4,7 +4,7 @@ import type { HostPage } from '../../shell/host/desktop-host.ts'
 export interface Keyboard {
   press(key: string, modifiers?: Modifiers): Promise<void>
   type(text: string): Promise<void>
-  /** Goes on with Tab, or back with Shift, to what has that name. On the way one must always see where one is. */
+  /** Goes on with Tab, or back with Shift, to what has a name that begins so. On the way one must always see where one is. */
   tabTo(name: string, options?: { back?: boolean }): Promise<void>
   /** Goes there, and presses Enter until something comes of it: what has just appeared may refuse it. */
   choose(name: string, options?: { back?: boolean }): Promise<void>
@@ -52,7 +52,7 @@ export function keyboardOf(page: HostPage): Keyboard {
       await press('Tab', { shift: back })
       const { label, isSeen } = await focusedIn(page)
       if (!isSeen) throw new Error(`Nobody sees where the focus is: ${label}`)
-      if (label === name) return
+      if (label.startsWith(name)) return
       passed.push(label)
     }
     throw new Error(`No Tab leads to "${name}", only to: ${passed.join(' | ')}`)
@@ -66,7 +66,7 @@ export function keyboardOf(page: HostPage): Keyboard {
       await vi.waitFor(() => tabTo(name, options))
       await vi.waitFor(async () => {
         await press('Enter')
-        if ((await focusedIn(page)).label === name) throw new Error(`Nothing comes of "${name}"`)
+        if ((await focusedIn(page)).label.startsWith(name)) throw new Error(`Nothing comes of "${name}"`)
       })
     },
   }
@@ -74,7 +74,9 @@ export function keyboardOf(page: HostPage): Keyboard {
 
 /** The contract of windows has no keys: only the host itself reaches the engine. */
 interface EnginePage extends HostPage {
-  evaluateAside(expression: string): Promise<{ session: { send(method: string, parameters: object): Promise<unknown> } }>
+  evaluateAside(
+    expression: string,
+  ): Promise<{ session: { send(method: string, parameters: object): Promise<unknown> } }>
 }
 
 /** The first line of its name. Some fields are drawn by their label. */

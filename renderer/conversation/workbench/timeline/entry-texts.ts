@@ -7,6 +7,7 @@ import {
 } from '../../../workbench-surfaces/tool-results/timeline-notices.ts'
 import type { ConversationEntry, RunRecovery } from '../../domain/entry.ts'
 import type { ContextCompaction } from '../../domain/snapshot.ts'
+import type { TimelineRow } from '../../projections/timeline-rows.ts'
 
 export type LineState = 'active' | 'failed' | 'warning' | 'resolved'
 
@@ -18,7 +19,7 @@ export interface NoticeLine {
   readonly retryLabel?: string
 }
 
-export function noticeLineOf(row: ConversationEntry): NoticeLine {
+export function noticeLineOf(row: TimelineRow): NoticeLine {
   const { contextCompaction, systemNotice, runFailure, status, runId, runAttempt } = row
   if (contextCompaction) return compactionLineOf(contextCompaction)
   const hasFailed = systemNotice === 'run.failed'
@@ -89,8 +90,9 @@ const COMPACTION_STATES = new Map<ContextCompaction['status'], LineState>([
   ['interrupted', 'warning'],
 ])
 
-function noticeText({ systemNotice, runFailure, text }: ConversationEntry): string {
-  if (!systemNotice) return text
+function noticeText({ systemNotice, runFailure, text, blocks = [] }: TimelineRow): string {
+  // Of an agent that has said nothing, the row itself has no text.
+  if (!systemNotice) return text || blocks.map((block) => block.text).join(' · ')
   if (systemNotice === 'run.failed' && runFailure) {
     return translate(`desktop.vnext.conversation.timeline.runFailureReason.${runFailureReasonKey(runFailure)}`)
   }
