@@ -71,6 +71,22 @@ test.each(CHANGES)('whoever reads keeps the line in every frame while %s', async
   }
 })
 
+test('whoever jumps to where nothing has been drawn yet finds the rows there', async () => {
+  await openTimeline('?count=2000', {})
+  const errors: Error[] = []
+  page.on('pageerror', (error) => errors.push(error))
+  for (const part of [0.5, 0.2, 0.8]) {
+    await viewport().evaluate(async (view, part) => {
+      view.scrollTop = view.scrollHeight * part
+      const isEmpty = () => !document.elementFromPoint(450, 300)?.closest('[data-timeline-entry-id]')
+      while (isEmpty()) await new Promise((resolve) => requestAnimationFrame(resolve))
+    }, part)
+    const frames = await watch('the answer grows', 10)
+    expect(frames.at(-1)!.overlap).toBeLessThanOrEqual(1)
+    expect(errors).toEqual([])
+  }
+})
+
 test.each(['pictures load', 'earlier messages arrive'])(
   'a glide goes all its way, and never back, while %s',
   async (change) => {

@@ -48,7 +48,10 @@ export function createReadingLine(scroll: TimelineScroll): ReadingLine {
         return line.element.getBoundingClientRect().top - origin - line.place
       }
     }
-    return metrics.totalSize - totalSize
+    // Once: unlike a line, the end doesn't come back when rows are drawn elsewhere.
+    const grown = metrics.totalSize - totalSize
+    totalSize = metrics.totalSize
+    return grown
   }
 
   function hold(): void {
