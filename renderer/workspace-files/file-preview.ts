@@ -40,9 +40,13 @@ export interface FollowedFile {
   onFileRemoved(file: OpenFile): void
 }
 
-export type ArtifactResolver = (
-  artifactId: string,
-) => Promise<{ artifact: PreviewArtifact; repository: ArtifactRepository }>
+export interface ResolvedArtifact {
+  artifact: PreviewArtifact
+  workspace: WorkspaceRecord
+  repository: ArtifactRepository
+}
+
+export type ArtifactResolver = (artifactId: string) => Promise<ResolvedArtifact>
 
 export interface OpenArtifact {
   entry: PreviewArtifact

@@ -103,9 +103,14 @@ test('takes an output of the agent only from its own conversation', async () => 
   }
   node.value = output
   await expect.poll(() => error.value).toBe('产出物读取服务尚未就绪，请重新打开')
-  resolver.value = async () => ({ artifact: shownArtifact({ id: 'a', sessionId: 'other' }), repository: {} })
+  const answer = (sessionId: string) => async () => ({
+    artifact: shownArtifact({ id: 'a', sessionId }),
+    workspace: WORKSPACE,
+    repository: {},
+  })
+  resolver.value = answer('other')
   await expect.poll(() => error.value).toBe('产出物与当前会话不匹配，请重新打开')
-  resolver.value = async () => ({ artifact: shownArtifact({ id: 'a', sessionId: 'b' }), repository: {} })
+  resolver.value = answer('b')
   await expect.poll(() => artifact.value?.id).toBe('a')
 })
 

@@ -29,10 +29,6 @@ export function readPart<Result>(label: string, read: () => Result): Result {
   }
 }
 
-export function bytesOfBase64(base64: string): Uint8Array<ArrayBuffer> {
-  return Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0))
-}
-
 /** The id by which an element names another part. */
 export function referenceOf({ attributes }: XmlElement, name: 'id' | 'embed' = 'id'): string {
   const prefixed = attributes[`r:${name}`]

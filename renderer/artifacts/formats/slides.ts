@@ -1,15 +1,8 @@
 import type { OfficeParts } from '@quillstead/office-package/office-parts'
 import { descendants, elementsOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
+import { bytesOfBase64 } from '../reading/base64.ts'
 import { FormatFailure } from './format-failure.ts'
-import {
-  bytesOfBase64,
-  numberedParts,
-  openOfficeFile,
-  parsePart,
-  pictureTypeOf,
-  readPart,
-  referenceOf,
-} from './office-file.ts'
+import { numberedParts, openOfficeFile, parsePart, pictureTypeOf, readPart, referenceOf } from './office-file.ts'
 
 /** What a slide says, for decks that can't be drawn. */
 export interface SlideTexts {

@@ -1,7 +1,8 @@
 import type { OfficeParts } from '@quillstead/office-package/office-parts'
 import { childOf, descendants, eachElement, elementsOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
 import { FormatFailure } from './format-failure.ts'
-import { bytesOfBase64, numberedParts, openOfficeFile, parsePart, readPart, referenceOf } from './office-file.ts'
+import { bytesOfBase64 } from '../reading/base64.ts'
+import { numberedParts, openOfficeFile, parsePart, readPart, referenceOf } from './office-file.ts'
 import {
   buildTableSheetView,
   columnLetters,

@@ -1,7 +1,8 @@
 import type { OfficeParts, OfficeTarget } from '@quillstead/office-package/office-parts'
 import { childOf, descendants, eachElement, elementsOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
 import { FormatFailure } from './format-failure.ts'
-import { bytesOfBase64, openOfficeFile, parsePart, pictureTypeOf, readPart, referenceOf } from './office-file.ts'
+import { bytesOfBase64 } from '../reading/base64.ts'
+import { openOfficeFile, parsePart, pictureTypeOf, readPart, referenceOf } from './office-file.ts'
 import { createListCounter, type ListCounter } from './word-lists.ts'
 
 export interface DocxPreview {

@@ -5,7 +5,7 @@ import { sha256 } from '../../shell/support/sha256.ts'
 import type { ArtifactReadResult } from '../model/artifact-repository.ts'
 import type { PreviewArtifact } from '../model/preview-artifact.ts'
 import { useArtifactLoad } from './use-artifact-load.ts'
-import { findReadOnlyReason } from './whole-text.ts'
+import { findReadOnlyReason, findText } from './whole-text.ts'
 
 let app: App
 afterEach(() => app?.unmount())
@@ -81,4 +81,13 @@ test.each([
   const file = reason === 'encoding' ? new Uint8Array([0xbb, 0xe1]) : new TextEncoder().encode(textContent)
   const contentSha256 = await sha256(file)
   expect(await findReadOnlyReason({ ...textOf(textContent), contentSha256, ...more })).toBe(reason)
+})
+
+test.each([
+  ['of an old Chinese program', [0xc4, 0xe3, 0xba, 0xc3], '你好'],
+  ['in two bytes for each sign', [0xff, 0xfe, 0x60, 0x4f, 0x21, 0], '\uFEFF你!'],
+  ['that is none', [1, 0, 0, 2], undefined],
+])('a text %s', (_, bytes, text) => {
+  const file = { isBinary: true, base64Content: btoa(String.fromCharCode(...bytes)) } as ArtifactReadResult
+  expect(findText(file)).toBe(text)
 })

@@ -8,3 +8,7 @@ export function base64Of(bytes: Uint8Array): string {
   }
   return btoa(slices.join(''))
 }
+
+export function bytesOfBase64(base64: string): Uint8Array<ArrayBuffer> {
+  return Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0))
+}

@@ -9,10 +9,13 @@ export function decodeText(bytes: Uint8Array): string {
 
 /**
  * The text of a file, whoever wrote it. Keeps a byte order mark, which would else be lost at the next save. Old Chinese
- * programs write no UTF-8. When nothing fits, signs are missing, but the rest can be read.
+ * programs write no UTF-8, and some of Windows two bytes for each sign. When nothing fits, signs are missing, but the
+ * rest can be read.
  */
 export function decodeFile(bytes: Uint8Array): string {
-  for (const encoding of ['utf-8', 'gb18030']) {
+  const [first, second] = bytes
+  const marked = first === 0xff && second === 0xfe ? 'utf-16le' : first === 0xfe && second === 0xff ? 'utf-16be' : ''
+  for (const encoding of marked ? [marked] : ['utf-8', 'gb18030']) {
     try {
       return new TextDecoder(encoding, { fatal: true, ignoreBOM: true }).decode(bytes)
     } catch {

@@ -1,9 +1,11 @@
 import { effectScope, nextTick, ref } from 'vue'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { ResolvedArtifact } from '../../workspace-files/file-preview.ts'
 import type { ConversationPreviewImage, SurfaceInput } from '../surfaces/surface-types.ts'
 import { imageFileName, listPreviewImages, localImagePath } from './preview-images.ts'
 import { subagentColors, subagentInitials } from './subagent-badge.ts'
 import { useLocalImages } from './use-local-images.ts'
+import { useResolvedArtifact } from './use-resolved-artifact.ts'
 
 beforeEach(() => {
   vi.unstubAllGlobals()
@@ -95,4 +97,39 @@ test('files are read a few at a time, the one to be seen first, and unchanged on
   expect(await local.load(images.value[0]!)).toBe('data:image/png;base64,QQ==')
   expect(invokeResult).toHaveBeenCalledTimes(count)
   expect(local.errorOf(images.value[1]!)).toBe('')
+})
+
+test('of two artifacts only the one asked for last shows, and a newer version takes the place of its former one', async () => {
+  const artifactId = ref<string | undefined>('a')
+  const revision = ref(0)
+  const answers = new Map<string, PromiseWithResolvers<ResolvedArtifact>>()
+  const answer = (id: string, title: string) =>
+    answers.get(id)!.resolve({ artifact: { id, title } } as ResolvedArtifact)
+  const scope = effectScope()
+  onTestFinished(() => scope.stop())
+  const { shown, isLoading, failure } = scope.run(() =>
+    useResolvedArtifact({
+      conversationId: () => 'c',
+      artifactId: () => artifactId.value,
+      revision: () => revision.value,
+      resolve: (id) => answers.set(id, Promise.withResolvers()).get(id)!.promise,
+    }),
+  )!
+
+  artifactId.value = ' b '
+  await nextTick()
+  answer('b', 'Second')
+  answer('a', 'First')
+  await vi.waitFor(() => expect(shown.value?.artifact.title).toBe('Second'))
+
+  revision.value++
+  await nextTick()
+  expect([shown.value?.artifact.title, isLoading.value]).toEqual(['Second', true])
+  answer('b', 'Second, again')
+  await vi.waitFor(() => expect(shown.value?.artifact.title).toBe('Second, again'))
+
+  artifactId.value = undefined
+  await nextTick()
+  expect(shown.value).toBeUndefined()
+  expect(failure.value).not.toBe('')
 })

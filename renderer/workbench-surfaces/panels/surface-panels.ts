@@ -7,6 +7,7 @@ import type { SurfaceKind } from '../surfaces/surface-types.ts'
 export const SURFACE_PANELS = {
   'tool-result': defineAsyncComponent(() => import('./ConversationToolResultSurface.vue')),
   activity: defineAsyncComponent(() => import('./ConversationActivitySurface.vue')),
+  artifact: defineAsyncComponent(() => import('./ConversationArtifactSurface.vue')),
   'async-result': defineAsyncComponent(() => import('./ConversationAsyncResultSurface.vue')),
   diff: defineAsyncComponent(() => import('./WorkbenchDiffSurface.vue')),
   files: defineAsyncComponent(() => import('./files-surface.ts')),

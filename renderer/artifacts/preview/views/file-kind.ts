@@ -35,6 +35,10 @@ export function kindOfFile(artifact: PreviewArtifact): FileKind {
   return medium ?? (family === 'text' || artifact.kind === 'text' ? 'text' : 'other')
 }
 
+export function isTextKind(kind: FileKind): boolean {
+  return kind === 'text' || kind === 'markdown' || kind === 'table' || kind === 'html'
+}
+
 /** The engine loads them from the disk, whatever their size. */
 export function isLoadedByEngine(kind: FileKind): boolean {
   return kind === 'picture' || kind === 'sound' || kind === 'film' || kind === 'pdf'

@@ -69,7 +69,8 @@ export function useConversationArtifactOpenActions({ conversation, workspace, cl
   /** Finds what the agent holds, for whoever shows it. */
   const resolvePreviewTarget: ArtifactResolver = async (artifactId) => {
     const { conversationId: sessionId } = find(artifactId)
-    const { id: workspaceId, path: workspacePath } = workspace.value!
+    // What has no folder of its own belongs to the default one.
+    const { id: workspaceId, path: workspacePath } = workspace.value ?? {}
     const [{ createRuntimeArtifactRepository }, { artifactSharing }, place] = await Promise.all([
       import('../../../artifacts/repositories/runtime-artifact-repository.ts'),
       import('../../../artifacts/publication/page-sharing.ts'),
@@ -78,7 +79,7 @@ export function useConversationArtifactOpenActions({ conversation, workspace, cl
     const repository = createRuntimeArtifactRepository({ client, sharing: artifactSharing.runtime })
     const artifact = await repository.get({ artifactId, sessionId, workspace: place })
     if (!artifact) throw new Error(translate('desktop.chat.timeline.fileUnavailable'))
-    return { artifact, repository }
+    return { artifact, workspace: place, repository }
   }
 
   return { actions, resolvePreviewTarget }
