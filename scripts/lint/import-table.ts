@@ -108,6 +108,8 @@ export const FEATURES: Record<string, string[]> = {
   'renderer/features/market/': [],
   'renderer/features/shared-projects/': [],
   'renderer/features/device-tools/': [],
+  'renderer/features/automation/': [],
+  'renderer/features/task-hub/': [],
   'renderer/workbench-surfaces/': ['renderer/features/device-tools/'],
   'renderer/conversation/catalog/shared-projects.ts': ['renderer/features/shared-projects/'],
 }
