@@ -84,8 +84,9 @@ export function playShell({ workspaces, rows, trouble }: SampleList) {
       return () => void listeners.delete(listener)
     },
   }
-  Object.assign(window, { __QUILLSTEAD_DESKTOP__: bridge })
-  return { change }
+  // @ts-expect-error No page replaces the real one.
+  window.__QUILLSTEAD_DESKTOP__ = bridge
+  return { bridge, change }
 
   /** Tells the page what has become of a conversation. */
   function change(conversationId: string, update: (row: ConversationCatalogRow) => ConversationCatalogRow) {
