@@ -2,6 +2,7 @@ import type { BrowserUseCommandDependencies } from '@quillstead/native-device-ho
 import type { QuillsteadRuntimeEnvironment } from '../environment/runtime-environment.ts'
 import type { ChildProcesses, HostDialogs, HostScreen, HostSystem, HostWindow } from '../host/desktop-host.ts'
 import type { AppUpdater } from '../owners/app-updater.ts'
+import type { TaskHubExternalLinkDependencies } from '../owners/task-hub-external-links.ts'
 import type { CommandPayload } from '../registry/command-registry.ts'
 import type { PresentationWorkspaceService } from '../workspace-files/quillstead-presentation-workspace-service.ts'
 import type { WorkspaceFileCommandHelpers } from '../workspace-files/quillstead-workspace-file-commands.ts'
@@ -16,6 +17,7 @@ import type { ModelConnectionCommandDependencies } from './model-connections.ts'
 export type MainCommandDependencies = DesktopCommandDependencies &
   BrowserUseCommandDependencies &
   ModelConnectionCommandDependencies &
+  TaskHubExternalLinkDependencies &
   ShellFacilities &
   ShellOwners &
   WorkspaceFileCommandHelpers &

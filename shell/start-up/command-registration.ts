@@ -7,9 +7,10 @@ import { registerLocalAttachmentCommands } from '../commands/local-attachments.t
 import type { MainCommandDependencies } from '../commands/main-command-dependencies.ts'
 import { type NeighbourRegistrars, registerQuillsteadMainCommands } from '../commands/main-commands.ts'
 import { registerModelConnectionCommands } from '../commands/model-connections.ts'
+import { registerTaskHubExternalLinkCommands } from '../commands/task-hub-external-links.ts'
 import { registerWorkspaceFileCommands } from '../commands/workspace-files.ts'
 import type { CommandInventory, CommandRegistry } from '../registry/command-registry.ts'
-import { registerComputerUseCommands, registerTaskHubExternalLinkCommands } from './neighbours.ts'
+import { registerComputerUseCommands } from './neighbours.ts'
 import type { Domains, OwnerSlots } from './owner-slots.ts'
 
 export interface CommandRegistrationDependencies {

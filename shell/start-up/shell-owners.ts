@@ -161,6 +161,8 @@ export function startShellOwners(shell: ShellStart): void {
       clipboard: system,
       systemPreferences: null,
       execFileAsync: host.processes.run,
+      // Node's own doesn't find this computer's cloud service.
+      fetchImpl: host.net.fetch,
       logger,
       now: nowIso,
       runtimeEnv,

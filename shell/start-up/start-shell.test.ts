@@ -159,7 +159,7 @@ describe('a start that failed half-way', () => {
     await eventually(() => expect(room.phases().failed).toEqual(['domains']))
     expect(detach).toHaveBeenCalledOnce()
     // A second cause behind the first one is told as it is.
-    vi.mocked(neighbours.registerTaskHubExternalLinkCommands).mockImplementationOnce(() => {
+    vi.mocked(neighbours.registerComputerUseCommands).mockImplementationOnce(() => {
       throw new Error('no registrar')
     })
     const answer = () => room.bridge().invokeResult('node_sandbox_get_init_state')
