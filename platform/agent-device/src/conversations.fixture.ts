@@ -9,10 +9,16 @@ import {
 import type { ProductLedgerRecord, ProductRecordPage } from '@quillstead/types/ledger-records'
 import type { ProductProjection } from '@quillstead/types/projection'
 import { privateConversationKey } from '../../../shell/agent-runtime-device/product-port/contract/private-conversation.ts'
-import { createTestPort, DEVICE, PRINCIPAL } from '../../../shell/agent-runtime-device/product-port/port.fixture.ts'
+import {
+  createTestPort,
+  DEVICE,
+  PRINCIPAL,
+  TENANT,
+} from '../../../shell/agent-runtime-device/product-port/port.fixture.ts'
 import type { RuntimeProductPort } from '../../../shell/agent-runtime-device/product-port/runtime-product-port.ts'
 import { automationHandlers } from './automations/automation-handlers.ts'
 import { type Conversations, openConversations } from './conversations.ts'
+import { learningHandlers } from './learning/learning-handlers.ts'
 import type { RunJournal, RunWorker } from './ledger/run-journal.ts'
 import { openDatabase } from './storage/database.ts'
 
@@ -49,6 +55,12 @@ export function openTestDevice(options: { folder?: string; now?: () => number; w
   const handlers = {
     ...conversations.handlers,
     ...automationHandlers({ ...conversations, owner: () => PRINCIPAL }),
+    ...learningHandlers({
+      ...conversations,
+      deviceId: DEVICE,
+      actor: () => ({ tenantId: TENANT, principalId: PRINCIPAL }),
+      onGrowthChanged() {},
+    }),
   }
   const given: string[] = []
   conversations.journal.assign(worker ?? { work: (runId) => void given.push(runId), cancel() {} })

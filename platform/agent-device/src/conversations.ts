@@ -20,6 +20,10 @@ import { goalHandlers } from './goals/goal-handlers.ts'
 import { createGoalStore } from './goals/goal-store.ts'
 import { createPursuits } from './goals/pursuit.ts'
 import type { DeviceHandlers } from './handlers.ts'
+import { createDreamStore, type DreamStore } from './learning/dream-store.ts'
+import { createExperiences, type Experiences } from './learning/experiences.ts'
+import { createGrowthProfiles, type GrowthProfiles } from './learning/growth-profile.ts'
+import { createLearningStore, type LearningStore } from './learning/learning-store.ts'
 import { createRunJournal } from './ledger/create-run-journal.ts'
 import { createLedger, type Ledger } from './ledger/ledger.ts'
 import { createModelRoutes } from './ledger/model-routes.ts'
@@ -57,6 +61,10 @@ export interface Conversations {
   ownFiles: OwnFiles
   automations: AutomationStore
   occurrences: Occurrences
+  learning: LearningStore
+  experiences: Experiences
+  dreams: DreamStore
+  growth: GrowthProfiles
   ledger: Ledger
   reader: RunReader
   /** For what is kept beside the records. */
@@ -85,6 +93,8 @@ export function openConversations(options: ConversationsOptions): Conversations 
   const occurrences = createOccurrences(ledger)
   occurrences.recover()
 
+  const learning = createLearningStore(ledger, contents)
+
   const schedule = createRunSchedule(ledger, (question) => runs.settleQuestion(question, 'expired'), onUnobserved)
   const journal = createRunJournal({ ledger, contents, outputs, reader, runs, schedule })
   const executor = createCommandExecutor(ledger)
@@ -99,6 +109,10 @@ export function openConversations(options: ConversationsOptions): Conversations 
     ownFiles,
     automations: createAutomationStore(ledger, occurrences),
     occurrences,
+    learning,
+    experiences: createExperiences(ledger, contents, learning),
+    dreams: createDreamStore(ledger),
+    growth: createGrowthProfiles(ledger, routes),
     ledger,
     reader,
     store,

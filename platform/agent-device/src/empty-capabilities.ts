@@ -11,6 +11,5 @@ export const EMPTY_CAPABILITIES: DeviceHandlers = {
   skillListPreviews: () => ({}),
   mcpList: () => ({}),
   evolutionListAgentMemoryDraftBatches: () => ({}),
-  evolutionListAgentInstincts: () => ({}),
   hostedStatus: () => ({}),
 }

@@ -8,8 +8,11 @@ import { EMPTY_CAPABILITIES } from './empty-capabilities.ts'
 import { errorTrace } from './error-trace.ts'
 import { fileQueryHandlers } from './files/file-queries.ts'
 import type { DeviceHandlers } from './handlers.ts'
+import { createDreaming } from './learning/dreaming.ts'
+import { learningHandlers } from './learning/learning-handlers.ts'
 import { createAgentLoop } from './loop/agent-loop.ts'
 import { createModelWindows } from './loop/context/model-windows.ts'
+import { createModelCalls } from './loop/model-calls.ts'
 import { createWorkplaces } from './loop/workplaces.ts'
 import { createDeckPublisher } from './presentations/published-deck.ts'
 import { createSlidePreviews } from './presentations/slide-previews.ts'
@@ -18,6 +21,7 @@ import { createTerminalSessions } from './terminals/terminal-sessions.ts'
 import { terminalHandlers } from './terminals/terminal-handlers.ts'
 import { createArtifactTools } from './tools/artifacts/artifact-tools.ts'
 import { createAttachmentTools } from './tools/attachments/attachment-tools.ts'
+import { createMemoryTools } from './tools/memory/memory-tools.ts'
 import { createPlanTools } from './tools/plan/plan-tools.ts'
 import { createScheduleTools } from './tools/schedules/schedule-tools.ts'
 import { createTerminalTools } from './tools/terminal/session-tools.ts'
@@ -63,6 +67,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
   const terminals = createTerminalSessions()
   const texts = createKeptTexts(contents, journal, program)
   const decks = createDeckDrawer(program, path.join(ownFolder, 'drawn-decks'))
+  const windows = createModelWindows(store)
   const agent = createAgentLoop({
     journal,
     credentials,
@@ -73,13 +78,17 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
       createAttachmentTools(journal, texts),
       createArtifactTools({ ...conversations, decks: createDeckPublisher(contents, decks) }),
       createScheduleTools(conversations.automations, conversations.occurrences),
+      createMemoryTools(conversations.learning, conversations.experiences),
     ],
     texts,
-    windows: createModelWindows(store),
+    experiences: conversations.experiences,
+    windows,
     workplaces,
     log,
   })
+  const dreaming = createDreaming({ ...conversations, models: createModelCalls(credentials, log), windows, log })
   let user = ''
+  let tenant = ''
   const files = fileQueryHandlers({
     ...conversations,
     workplaces,
@@ -95,17 +104,27 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
       ...conversations.handlers,
       ...files,
       ...automationHandlers({ ...conversations, owner: () => user }),
+      ...learningHandlers({
+        ...conversations,
+        deviceId,
+        actor: () => ({ tenantId: tenant, principalId: user }),
+        onGrowthChanged: dreaming.look,
+      }),
       ...terminalHandlers(terminals, workplaces),
     },
     activate(bootstrap) {
       user = bootstrap.actor.principalId
+      tenant = bootstrap.actor.tenantId
       workplaces.update(bootstrap)
-      if (!isActive) journal.assign(agent)
+      if (!isActive) {
+        journal.assign(agent)
+        dreaming.look()
+      }
       isActive = true
     },
     isBusy: () => conversations.isBusy() || terminals.isBusy(),
     async close() {
-      await Promise.all([agent.close(), terminals.closeAll()])
+      await Promise.all([agent.close(), dreaming.close(), terminals.closeAll()])
       conversations.close()
     },
   }

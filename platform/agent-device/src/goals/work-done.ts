@@ -29,35 +29,11 @@ const MAX_ARGUMENTS = 300
 const MAX_RESULT = 1000
 
 export function createWorkTeller(reader: RunReader, contents: ContentStore) {
-  const read = (content: ContentRef | undefined): string =>
-    content ? Buffer.from(contents.load(content)).toString() : ''
-
-  /** In the order in which it happened. */
-  function itemsOf(run: RunRow): Item[] {
-    const { messages, toolCalls } = reader.history(run)
-    const said = messages.map(({ seq, message }) => {
-      const text = read(message.contentRef)
-      const isUser = message.role === MessageRole.USER
-      const told = `The ${isUser ? 'user' : 'agent'} said: ${brief(text, MAX_SAID)}`
-      return { seq, text: told, digest: digestOf('', text, ''), isChange: false }
-    })
-    const done = toolCalls.map(({ requestedConversationSeq: seq, toolRef, requestRef, resultRef, status }) => {
-      const [args, result] = [read(requestRef), read(resultRef)]
-      const hasWorked = status === ToolInvocationStatus.COMPLETED
-      const outcome = hasWorked ? 'gave' : `ended as ${ToolInvocationStatus[status].toLowerCase()}`
-      return {
-        seq,
-        text: `${toolRef} ${brief(args, MAX_ARGUMENTS)} ${outcome}: ${brief(result, MAX_RESULT)}`,
-        digest: digestOf(toolRef, args, result),
-        isChange: hasWorked && !LOOKS.test(toolRef),
-      }
-    })
-    return [...said, ...done].sort((one, other) => Number(one.seq - other.seq))
-  }
+  const itemsOf = createRunTeller(reader, contents)
 
   /** Since the first run. What has been done before doesn't count as new. */
   return (first: RunRow, done: ReadonlySet<string>): WorkDone => {
-    const items: Item[] = []
+    const items: ToldItem[] = []
     let bytes = 0
     for (const run of reader.newestFirst(first.conversation, Number.MAX_SAFE_INTEGER)) {
       if (run.first_seq < first.first_seq || bytes > MAX_BYTES) break
@@ -78,7 +54,35 @@ export function createWorkTeller(reader: RunReader, contents: ContentStore) {
   }
 }
 
-interface Item {
+/** What was said and done in a run, in the order in which it happened. */
+export function createRunTeller(reader: RunReader, contents: ContentStore): (run: RunRow) => ToldItem[] {
+  const read = (content: ContentRef | undefined): string =>
+    content ? Buffer.from(contents.load(content)).toString() : ''
+
+  return (run) => {
+    const { messages, toolCalls } = reader.history(run)
+    const said = messages.map(({ seq, message }) => {
+      const text = read(message.contentRef)
+      const isUser = message.role === MessageRole.USER
+      const told = `The ${isUser ? 'user' : 'agent'} said: ${brief(text, MAX_SAID)}`
+      return { seq, text: told, digest: digestOf('', text, ''), isChange: false }
+    })
+    const done = toolCalls.map(({ requestedConversationSeq: seq, toolRef, requestRef, resultRef, status }) => {
+      const [args, result] = [read(requestRef), read(resultRef)]
+      const hasWorked = status === ToolInvocationStatus.COMPLETED
+      const outcome = hasWorked ? 'gave' : `ended as ${ToolInvocationStatus[status].toLowerCase()}`
+      return {
+        seq,
+        text: `${toolRef} ${brief(args, MAX_ARGUMENTS)} ${outcome}: ${brief(result, MAX_RESULT)}`,
+        digest: digestOf(toolRef, args, result),
+        isChange: hasWorked && !LOOKS.test(toolRef),
+      }
+    })
+    return [...said, ...done].sort((one, other) => Number(one.seq - other.seq))
+  }
+}
+
+export interface ToldItem {
   seq: bigint
   text: string
   digest: string
@@ -94,7 +98,7 @@ function digestOf(tool: string, args: string, result: string): string {
   return createHash('sha256').update(parts).digest('base64url').slice(0, 12)
 }
 
-function sizeOf(items: readonly Item[]): number {
+function sizeOf(items: readonly ToldItem[]): number {
   return items.reduce((bytes, { text }) => bytes + Buffer.byteLength(text), 0)
 }
 

@@ -17,6 +17,8 @@ export interface ModelRoutes {
    * user used last. Connections whose key is gone don't count.
    */
   choose(wantedModel: string, conversationId: string): DeviceDirectModelRoute | undefined
+  /** All that can be used now, the one used last first. */
+  usable(): DeviceDirectModelRoute[]
 }
 
 export function createModelRoutes({ store, now }: Ledger, hasKey: (credentialRef: string) => boolean): ModelRoutes {
@@ -28,6 +30,8 @@ export function createModelRoutes({ store, now }: Ledger, hasKey: (credentialRef
     const route = latest && fromBinary(SubmitMessageCommandSchema, latest.request).modelSelection
     return route && (routes.latest(route.modelId, route.connectionId) ?? route)
   }
+
+  const isUsable = ({ credentialRef }: DeviceDirectModelRoute): boolean => credentialRef === '' || hasKey(credentialRef)
 
   const routes: ModelRoutes = {
     remember(route) {
@@ -53,10 +57,13 @@ export function createModelRoutes({ store, now }: Ledger, hasKey: (credentialRef
         .map(({ route }) => fromBinary(DeviceDirectModelRouteSchema, route))
       const wanted = known.filter(({ modelId }) => modelId === wantedModel)
       const ofConversation = routeOfConversation(conversationId)
-      return [...wanted, ...(ofConversation ? [ofConversation] : []), ...known].find(
-        ({ credentialRef }) => credentialRef === '' || hasKey(credentialRef),
-      )
+      return [...wanted, ...(ofConversation ? [ofConversation] : []), ...known].find(isUsable)
     },
+    usable: () =>
+      store
+        .all<{ route: Uint8Array }>('SELECT route FROM model_route ORDER BY used_at DESC')
+        .map(({ route }) => fromBinary(DeviceDirectModelRouteSchema, route))
+        .filter(isUsable),
   }
   return routes
 }

@@ -5,6 +5,7 @@ import { RunStatus } from '@quillstead/agent-protocol/runtime'
 import { InteractionStatus } from '@quillstead/agent-protocol/tool_records'
 import type { Store } from '../storage/store.ts'
 import type { EntryOrigin, Place } from './entry-place.ts'
+import { endUsesWithRun } from './experience-rows.ts'
 import { endOccurrenceWithRun } from './occurrence-rows.ts'
 
 type EventName = NonNullable<DomainEvent['event']['case']>
@@ -122,6 +123,7 @@ export function keepRowsInStep(store: Store, { event }: DomainEvent, place: Plac
       runId,
     )
     endOccurrenceWithRun(store, runId, event, at)
+    endUsesWithRun(store, runId, event.case, at)
   }
 }
 

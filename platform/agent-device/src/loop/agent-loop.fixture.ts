@@ -28,6 +28,7 @@ import { createTerminalSessions, type TerminalSessions } from '../terminals/term
 import type { ToolSource } from '../tools/tool.ts'
 import { createArtifactTools } from '../tools/artifacts/artifact-tools.ts'
 import { createAttachmentTools } from '../tools/attachments/attachment-tools.ts'
+import { createMemoryTools } from '../tools/memory/memory-tools.ts'
 import { createPlanTools } from '../tools/plan/plan-tools.ts'
 import { createScheduleTools } from '../tools/schedules/schedule-tools.ts'
 import { createTerminalTools } from '../tools/terminal/session-tools.ts'
@@ -114,8 +115,10 @@ export async function openTestAgent(
         createAttachmentTools(journal, texts),
         createArtifactTools({ ...device, decks: createDeckPublisher(contents, decks) }),
         createScheduleTools(device.automations, device.occurrences),
+        createMemoryTools(device.learning, device.experiences),
       ],
       texts,
+      experiences: device.experiences,
       windows: createModelWindows(store),
       workplaces,
       log: { info() {}, warn: (event, fields) => console.warn(event, fields) },

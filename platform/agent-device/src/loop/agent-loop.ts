@@ -1,6 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import type { KeptTexts } from '../attachments/kept-texts.ts'
 import { createEvaluation } from '../goals/evaluation.ts'
+import type { Experiences } from '../learning/experiences.ts'
 import type { RunEnd, RunJournal, RunWorker } from '../ledger/run-journal.ts'
 import { diskFailure } from '../storage/storage-errors.ts'
 import type { DeviceLog, ModelCredentials } from '../surroundings.ts'
@@ -25,6 +26,8 @@ export interface AgentLoopDependencies {
   /** Of two tools of the same name the first one counts. */
   toolSources: readonly ToolSource[]
   texts: KeptTexts
+  /** What the agent knows from earlier work. */
+  experiences: Experiences
   windows: ModelWindows
   workplaces: Workplaces
   log: DeviceLog
@@ -39,10 +42,15 @@ const PAUSE_MS = 5000
 
 /** Works on runs: asks the model, does what it wants, and tells it what came of that, until it wants nothing more. */
 export function createAgentLoop(dependencies: AgentLoopDependencies): AgentLoop {
-  const { journal, credentials, toolSources, texts, windows, workplaces, log } = dependencies
+  const { journal, credentials, toolSources, texts, experiences, windows, workplaces, log } = dependencies
   const contextTool = createContextTool(journal, (call) => tellResult(journal, tools.known.get(call.toolKey), call))
   const tools: OfferedTools = createOfferedTools([...toolSources, contextTool], log)
-  const transcript = createTranscript(journal, tools.known, createMessageTeller(journal, texts))
+  const transcript = createTranscript(
+    journal,
+    tools.known,
+    createMessageTeller(journal, texts, experiences),
+    experiences,
+  )
   const doToolWork = createToolWork({ journal, tools, workplaces })
   const models = createModelCalls(credentials, log)
   const evaluate = createEvaluation(journal, createSideCalls(journal, models), log)

@@ -79,7 +79,9 @@ export function createToolWork({ journal, tools, workplaces }: ToolWorkDependenc
     const { title, description, effect, isLasting: session_reusable } = leave
     return journal.together(() => {
       if (leave.reach === 'outside') journal.keep(sheet.runId, askedAbout(call), description)
-      return ask(sheet, call, InteractionKind.APPROVAL, { title, description, ...prompt, effect, session_reusable })
+      const more = leave.document?.(call.request)
+      const question = { title, description, ...prompt, effect, session_reusable, ...more }
+      return ask(sheet, call, InteractionKind.APPROVAL, question)
     })
   }
 

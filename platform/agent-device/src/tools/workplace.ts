@@ -1,6 +1,7 @@
 import { realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
+import type { ContentRef } from '@quillstead/agent-protocol/common'
 import { ToolFailure } from './tool-failure.ts'
 
 /** Where the tools of one conversation work. */
@@ -24,6 +25,8 @@ export interface Leave {
   effect: string
   /** Whether one "yes" may count for all later calls of the tool in the conversation. */
   isLasting: boolean
+  /** What else the question has to say, given the content that holds the arguments. */
+  document?(request: ContentRef): object
 }
 
 /** A file or folder, which need not exist. */

@@ -32,7 +32,8 @@ export function takePart(record: RecordPiece[], maxBytes: number): RecordPiece[]
 }
 
 function messageOf({ message }: ToldRun): string {
-  return message.map((part) => ('text' in part ? brief(part.text, MAX_MESSAGE) : '[a picture]')).join('\n')
+  const said = message.filter((part) => !('text' in part && part.isAside))
+  return said.map((part) => ('text' in part ? brief(part.text, MAX_MESSAGE) : '[a picture]')).join('\n')
 }
 
 function roundText({ text, calls }: ToldRun['rounds'][number]): string {

@@ -1,6 +1,7 @@
 import type { AttachmentRef } from '@quillstead/agent-protocol/conversation_records'
 import { documentKindOf } from '../../attachments/document.ts'
 import type { KeptTexts } from '../../attachments/kept-texts.ts'
+import type { Experiences } from '../../learning/experiences.ts'
 import type { RunJournal, RunSheet } from '../../ledger/run-journal.ts'
 import { noteAttachments } from '../../tools/attachments/attachment-tools.ts'
 import { isText } from '../../tools/files/text-file.ts'
@@ -24,7 +25,11 @@ const BEGINNING = 4 * 1024
 /** What people may hand over as a picture. */
 const PICTURES = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/webp'])
 
-export function createMessageTeller(journal: RunJournal, texts: KeptTexts): TellMessage {
+export function createMessageTeller(
+  journal: RunJournal,
+  texts: KeptTexts,
+  experiences: Pick<Experiences, 'below'>,
+): TellMessage {
   async function pictureOf(
     { contentRef }: AttachmentRef,
     signal: AbortSignal,
@@ -79,9 +84,11 @@ export function createMessageTeller(journal: RunJournal, texts: KeptTexts): Tell
     const parts: ToldPart[] = []
     for (const attachment of attachments) parts.push(...(await tellAttachment(attachment, eyes)))
     const text = Buffer.from(journal.load(message.content)).toString()
+    const notes = experiences.below(sheet)
+    const asides = notes === '' ? [] : [{ ...words(notes), isAside: true }]
     // Providers refuse empty texts.
-    if (text.trim() === '') return parts.length > 0 ? parts : [words('…')]
-    return [{ text, rest: restIn(seq) }, ...parts]
+    if (text.trim() === '') return parts.length > 0 ? [...parts, ...asides] : [words('…'), ...asides]
+    return [{ text, rest: restIn(seq) }, ...parts, ...asides]
   }
 }
 

@@ -114,8 +114,13 @@ export function createScheduleTools(automations: AutomationStore, occurrences: O
     },
   })
 
-  const tools = [listTool, createScheduleTool, updateTool, controlTool]
-  return { tools: ({ isSubAgent, isUnattended }) => (isSubAgent || isUnattended ? [] : tools) }
+  return {
+    tools({ isSubAgent, isUnattended }) {
+      if (isSubAgent || isUnattended) return []
+      const first = [listTool, createScheduleTool]
+      return automations.all().length === 0 ? first : [...first, updateTool, controlTool]
+    },
+  }
 }
 
 type Control = 'pause' | 'resume' | 'run' | 'delete'

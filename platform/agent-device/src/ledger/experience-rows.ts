@@ -1,0 +1,40 @@
+import { LearningGraphNodeState as State } from '@quillstead/agent-protocol/evolution_services'
+import type { DomainEvent } from '@quillstead/agent-protocol/records'
+import type { Store } from '../storage/store.ts'
+
+/** Of `experience_use`. */
+export const UseOutcome = { OPEN: 0, SUCCESS: 1, FAILURE: 2, NEITHER: 3 } as const
+
+/** Whether some of the messages that an experience comes from still stand. */
+const IS_BACKED = `EXISTS (SELECT 1 FROM experience_evidence JOIN run ON run.id = experience_evidence.run
+  WHERE experience_evidence.experience = experience.number AND run.retracted_seq IS NULL)`
+
+/** Models may hear of it. */
+export const IS_KNOWN = `experience.state = ${State.ACTIVE} AND ${IS_BACKED}`
+export const IS_WAITING = `experience.state = ${State.CANDIDATE} AND ${IS_BACKED}`
+export const IS_SWITCHED_OFF = `experience.state = ${State.DISABLED} AND ${IS_BACKED}`
+
+/** Experiences that a run was told count as help once it has succeeded. */
+export function endUsesWithRun(store: Store, runId: string, event: DomainEvent['event']['case'], at: number): void {
+  const outcome =
+    event === 'runCompleted' ? UseOutcome.SUCCESS : event === 'runFailed' ? UseOutcome.FAILURE : UseOutcome.NEITHER
+  const column = COUNTERS[outcome]
+  if (column) {
+    store.run(
+      `UPDATE experience SET ${column} = ${column} + 1
+        WHERE number IN (SELECT experience FROM experience_use WHERE run = ? AND outcome = ${UseOutcome.OPEN})`,
+      runId,
+    )
+  }
+  store.run(
+    `UPDATE experience_use SET outcome = ?, ended_at = ? WHERE run = ? AND outcome = ${UseOutcome.OPEN}`,
+    outcome,
+    at,
+    runId,
+  )
+}
+
+const COUNTERS: Readonly<Record<number, string>> = {
+  [UseOutcome.SUCCESS]: 'successes',
+  [UseOutcome.FAILURE]: 'failures',
+}

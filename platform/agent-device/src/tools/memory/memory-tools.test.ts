@@ -1,0 +1,40 @@
+import { call } from '@quillstead/test-model-provider/turns'
+import { afterEach, expect, test } from 'vitest'
+import { projectionOf, startConversation } from '../../conversations.fixture.ts'
+import { openTestAgent, routeTo, type TestAgent } from '../../loop/agent-loop.fixture.ts'
+
+let agent: TestAgent
+afterEach(() => agent.close())
+
+const remember = (content: string) => [call('user_memory_remember', { fact_key: 'tea', content })]
+const lastRequest = () => JSON.stringify(agent.provider.requests.at(-1)!.body.messages)
+
+test('what the agent is told to remember it knows in later conversations, in its newest version', async () => {
+  agent = await openTestAgent({ turns: [remember('The user likes green tea')] })
+  const run = await agent.ask('Remember that I like green tea')
+  await agent.decide('approve')
+  await agent.reaches(run, 'completed')
+
+  async function startAnother(text: string): Promise<void> {
+    const chat = await startConversation(agent.device.port)
+    const route = { model_selection: routeTo(agent.provider, 'openai'), permission_mode: 'trusted' }
+    await agent.reaches(await chat.say(text, undefined, route), 'completed')
+  }
+  await startAnother('Hello')
+  expect(lastRequest()).toContain('green tea')
+
+  agent.provider.play(remember('The user likes black tea'), [call('memory_search', { query: 'tea?' })])
+  const next = await agent.ask('No, black')
+  await agent.decide('approve')
+  await agent.reaches(next, 'completed')
+  const { calls } = await agent.outcome(next)
+  expect(calls[1]!.result).toEqual({ results: [{ title: 'tea', content: 'The user likes black tea' }] })
+  await startAnother('Hello')
+  expect(lastRequest()).not.toContain('green tea')
+  expect(lastRequest()).toContain('black tea')
+
+  const { messages } = await projectionOf(agent.device.port, agent.chat.id)
+  await agent.chat.takeBack(messages[0]!.message_id)
+  await startAnother('Hello')
+  expect(lastRequest()).not.toContain('The user likes')
+})

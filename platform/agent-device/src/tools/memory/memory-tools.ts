@@ -1,0 +1,116 @@
+import { createHash } from 'node:crypto'
+import type { ContentRef } from '@quillstead/agent-protocol/common'
+import type {
+  DocumentContentRef,
+  MemoryApprovalDocument,
+  UserMemoryDocument,
+} from '@quillstead/types/interaction-documents'
+import { Type } from '@sinclair/typebox'
+import { type Experiences, isFact } from '../../learning/experiences.ts'
+import type { LearningStore } from '../../learning/learning-store.ts'
+import { ToolFailure } from '../tool-failure.ts'
+import { defineTool, type ToolSource } from '../tool.ts'
+import type { Leave } from '../workplace.ts'
+
+const MAX_BYTES = 2000
+const MAX_RESULTS = 20
+
+/**
+ * What the agent is told to remember, it knows in later conversations. The user agrees to each fact: a page that the
+ * agent reads must not plant one.
+ */
+export function createMemoryTools(learning: LearningStore, experiences: Experiences): ToolSource {
+  const rememberTool = defineTool({
+    key: 'user_memory.remember@2',
+    name: 'user_memory_remember',
+    description: 'Remembers for later conversations what the user tells you to. The same key replaces it.',
+    parameters: Type.Object(
+      {
+        fact_key: Type.String({ pattern: '^[a-z][a-z0-9_.-]{1,63}$' }),
+        content: Type.String(),
+      },
+      { additionalProperties: false },
+    ),
+    leave: (fact) => leaveFor(usable(fact)),
+    run: (fact) => usable(fact),
+    tell: () => 'You will know this in later conversations.',
+    commit: ({ fact_key: key, content }, { runId }) => learning.remember({ key, content, runId }),
+  })
+
+  const searchTool = defineTool({
+    key: 'memory.search@1',
+    name: 'memory_search',
+    description: 'Finds what you remember and have learned. Without words you get the newest.',
+    parameters: Type.Object({ query: Type.Optional(Type.String()) }),
+    run: ({ query = '' }) => ({
+      results: experiences.search(query, MAX_RESULTS).map((experience) => ({
+        title: experience.fact_key ?? experience.words.claim,
+        content: isFact(experience) ? experience.words.claim : experience.words.outcome,
+      })),
+    }),
+  })
+
+  return {
+    tools({ isSubAgent, isUnattended }) {
+      if (isSubAgent || isUnattended) return []
+      return learning.known(1).length > 0 ? [rememberTool, searchTool] : [rememberTool]
+    },
+    reminder: ({ conversationId, isSubAgent }) => (isSubAgent ? null : experiences.facts(conversationId)),
+  }
+}
+
+interface Fact {
+  fact_key: string
+  content: string
+}
+
+function usable(fact: Fact): Fact {
+  if (fact.content.trim() === '') throw new ToolFailure('There is nothing to remember')
+  if (Buffer.byteLength(fact.content) > MAX_BYTES) throw new ToolFailure(`Say it in ${MAX_BYTES} bytes at most`)
+  return fact
+}
+
+function leaveFor(fact: Fact): Leave {
+  return {
+    reach: 'outside',
+    title: 'Remember this?',
+    description: fact.content,
+    effect: 'Known in all later conversations',
+    isLasting: false,
+    document: (request) => approvalOf(fact, documentRefOf(request)),
+  }
+}
+
+/** Pages show only what stands in here, and refuse whatever isn't of this form to the letter. */
+function approvalOf({ fact_key, content }: Fact, request: DocumentContentRef): ApprovalPart {
+  const document: UserMemoryDocument = {
+    schema: 'quillstead.user-memory.approval.v1',
+    scope: 'account',
+    fact_key,
+    content,
+    request,
+  }
+  const text = JSON.stringify(document)
+  return {
+    schema: 'quillstead.tool.approval.prompt.v4',
+    capability_detail: {
+      media_type: 'application/vnd.quillstead.user-memory-approval+json',
+      content_text: null,
+      byte_length: Buffer.byteLength(text),
+      sha256: createHash('sha256').update(text).digest('hex'),
+      content_json: document,
+    },
+    request,
+  }
+}
+
+type ApprovalPart = Pick<MemoryApprovalDocument, 'schema' | 'capability_detail' | 'request'>
+
+function documentRefOf({ contentId, mediaType, byteLength, sha256 }: ContentRef): DocumentContentRef {
+  return {
+    content_id: contentId!.value,
+    media_type: mediaType,
+    byte_length: Number(byteLength),
+    sha256: Buffer.from(sha256!.value).toString('hex'),
+  }
+}
