@@ -18,13 +18,15 @@ export interface Experiences {
   forgotten(conversationId: string): string
   /** What fits a question best, or the newest without one. */
   search(query: string, limit: number): Experience[]
+  /** A run has been told of them in answer to such a question. */
+  noteSearch(runId: string, found: readonly Experience[]): void
 }
 
 const MAX_EXPERIENCES = 5
 const MIN_SHARED_WORDS = 2
 const MAX_FACT_BYTES = 4096
 /** More than anybody will ever adopt. */
-const MAX_COMPARED = 5000
+export const MAX_COMPARED = 5000
 
 const FACTS = 'What the user has told you to remember:'
 /** Where it is noted that a run has got its notes. */
@@ -108,6 +110,11 @@ export function createExperiences(
         .join(),
 
     search: (query, limit) => (query.trim() === '' ? learning.known(limit) : fitting(query, 1)).slice(0, limit),
+
+    noteSearch(runId, found) {
+      const use = 'INSERT OR IGNORE INTO experience_use (run, experience, outcome) VALUES (?, ?, ?)'
+      for (const { number } of found) store.run(use, runId, number, UseOutcome.LOOKED_UP)
+    },
   }
 }
 

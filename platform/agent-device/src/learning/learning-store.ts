@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { ExperienceKind as Kind, LearningGraphNodeState as State } from '@quillstead/agent-protocol/evolution_services'
 import { v5 } from 'uuid'
 import type { ContentStore } from '../content/content-store.ts'
-import { IS_KNOWN, IS_SWITCHED_OFF, IS_WAITING } from '../ledger/experience-rows.ts'
+import { IS_KNOWN, IS_SWITCHED_OFF, IS_WAITING, UseOutcome } from '../ledger/experience-rows.ts'
 import type { Ledger } from '../ledger/ledger.ts'
 import type { ExperienceRow } from '../ledger/tables.ts'
 
@@ -119,7 +119,12 @@ export function createLearningStore({ store, now }: Ledger, contents: ContentSto
     waiting: (limit) => select(IS_WAITING, limit),
     known: (limit) => select(IS_KNOWN, limit),
     toldTo: (runId) =>
-      select(`number IN (SELECT experience FROM experience_use WHERE run = ?) AND ${IS_KNOWN}`, runId, MAX_TOLD),
+      select(
+        `number IN (SELECT experience FROM experience_use WHERE run = ? AND outcome IS NOT ${UseOutcome.LOOKED_UP})
+          AND ${IS_KNOWN}`,
+        runId,
+        MAX_TOLD,
+      ),
     factsToldIn: (conversationId) =>
       select(
         `number IN (SELECT experience FROM run JOIN experience_use ON run.id = run WHERE conversation = ?

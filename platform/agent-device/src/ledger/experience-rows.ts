@@ -2,8 +2,8 @@ import { LearningGraphNodeState as State } from '@quillstead/agent-protocol/evol
 import type { DomainEvent } from '@quillstead/agent-protocol/records'
 import type { Store } from '../storage/store.ts'
 
-/** Of `experience_use`. */
-export const UseOutcome = { OPEN: 0, SUCCESS: 1, FAILURE: 2, NEITHER: 3 } as const
+/** Of `experience_use`. What the agent has looked up by itself doesn't count as help. */
+export const UseOutcome = { OPEN: 0, SUCCESS: 1, FAILURE: 2, NEITHER: 3, LOOKED_UP: 4 } as const
 
 /** Whether some of the messages that an experience comes from still stand. */
 const IS_BACKED = `EXISTS (SELECT 1 FROM experience_evidence JOIN run ON run.id = experience_evidence.run

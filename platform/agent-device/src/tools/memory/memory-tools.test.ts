@@ -29,6 +29,14 @@ test('what the agent is told to remember it knows in later conversations, in its
   await agent.reaches(next, 'completed')
   const { calls } = await agent.outcome(next)
   expect(calls[1]!.result).toEqual({ results: [{ title: 'tea', content: 'The user likes black tea' }] })
+  // Nor does a search of former times tell of what doesn't hold any more.
+  agent.provider.play(remember('The user likes black tea without milk'))
+  const last = await agent.ask('Without milk')
+  await agent.decide('approve')
+  await agent.reaches(last, 'completed')
+  const told = agent.provider.requests.at(-1)!.body.messages.filter(({ role }) => role === 'tool')
+  expect(told[2]!.content).toBe('{"results":[]}')
+
   await startAnother('Hello')
   expect(lastRequest()).not.toContain('green tea')
   expect(lastRequest()).toContain('black tea')

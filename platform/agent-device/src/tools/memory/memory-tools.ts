@@ -6,8 +6,8 @@ import type {
   UserMemoryDocument,
 } from '@quillstead/types/interaction-documents'
 import { Type } from '@sinclair/typebox'
-import { type Experiences, isFact } from '../../learning/experiences.ts'
-import type { LearningStore } from '../../learning/learning-store.ts'
+import { type Experiences, isFact, MAX_COMPARED } from '../../learning/experiences.ts'
+import type { Experience, LearningStore } from '../../learning/learning-store.ts'
 import { ToolFailure } from '../tool-failure.ts'
 import { defineTool, type ToolSource } from '../tool.ts'
 import type { Leave } from '../workplace.ts'
@@ -37,17 +37,20 @@ export function createMemoryTools(learning: LearningStore, experiences: Experien
     commit: ({ fact_key: key, content }, { runId }) => learning.remember({ key, content, runId }),
   })
 
+  function stillKnown(results: readonly SearchResult[]): Experience[] {
+    const found = new Set(results.map((result) => JSON.stringify(result)))
+    return learning.known(MAX_COMPARED).filter((experience) => found.has(JSON.stringify(resultOf(experience))))
+  }
+
   const searchTool = defineTool({
     key: 'memory.search@1',
     name: 'memory_search',
     description: 'Finds what you remember and have learned. Without words you get the newest.',
     parameters: Type.Object({ query: Type.Optional(Type.String()) }),
-    run: ({ query = '' }) => ({
-      results: experiences.search(query, MAX_RESULTS).map((experience) => ({
-        title: experience.fact_key ?? experience.words.claim,
-        content: isFact(experience) ? experience.words.claim : experience.words.outcome,
-      })),
-    }),
+    run: ({ query = '' }) => ({ results: experiences.search(query, MAX_RESULTS).map(resultOf) }),
+    // What was stopped since is told to no model again.
+    tell: ({ results }) => JSON.stringify({ results: stillKnown(results).map(resultOf) }),
+    commit: ({ results }, { runId }) => experiences.noteSearch(runId, stillKnown(results)),
   })
 
   return {
@@ -57,6 +60,16 @@ export function createMemoryTools(learning: LearningStore, experiences: Experien
     },
     reminder: ({ conversationId, isSubAgent }) => (isSubAgent ? null : experiences.facts(conversationId)),
   }
+}
+
+interface SearchResult {
+  title: string
+  content: string
+}
+
+function resultOf(experience: Experience): SearchResult {
+  const { claim, outcome } = experience.words
+  return isFact(experience) ? { title: experience.fact_key!, content: claim } : { title: claim, content: outcome }
 }
 
 interface Fact {
