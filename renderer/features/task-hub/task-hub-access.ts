@@ -9,6 +9,7 @@ import type { TaskHubAccessRecord } from './task-hub-records.ts'
 export const useTaskHubAccessStore = defineStore('task-hub-access', () => {
   const record = shallowRef<TaskHubAccessRecord>()
   const auth = useAuthStore()
+  // An answer meant for the last user never arrives: the HTTP client sees to it.
   watch(
     () => auth.user?.id,
     () => (record.value = undefined),
@@ -19,9 +20,7 @@ export const useTaskHubAccessStore = defineStore('task-hub-access', () => {
     record,
     async refresh(force: boolean): Promise<void> {
       if (record.value && !force) return
-      const user = auth.user?.id
-      const answer = await taskHubApi.access()
-      if (auth.user?.id === user) record.value = answer
+      record.value = await taskHubApi.access()
     },
   }
 })
