@@ -100,4 +100,39 @@ export const MIGRATIONS: readonly string[] = [
     updated_at INTEGER NOT NULL
   ) STRICT;
   CREATE INDEX shares_by_copy ON shares (copy_id);`,
+  `-- What the task hub offers, as its pages get it. The address of its source is only for whoever opens it.
+  CREATE TABLE tasks (
+    id TEXT PRIMARY KEY,
+    document TEXT NOT NULL CHECK (json_valid(document)),
+    source_url TEXT NOT NULL,
+    is_paused INTEGER NOT NULL DEFAULT 0
+  ) STRICT;
+
+  -- These two outlast their task, so that its end can be told.
+  CREATE TABLE kept_tasks (
+    id TEXT PRIMARY KEY,
+    account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    task_id TEXT NOT NULL,
+    status TEXT NOT NULL,
+    saved_at INTEGER NOT NULL,
+    UNIQUE (account_id, task_id)
+  ) STRICT;
+
+  CREATE TABLE task_reports (
+    id TEXT PRIMARY KEY,
+    account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    task_id TEXT NOT NULL,
+    type TEXT NOT NULL,
+    description TEXT NOT NULL,
+    status TEXT NOT NULL DEFAULT 'open',
+    public_message TEXT NOT NULL DEFAULT '',
+    created_at INTEGER NOT NULL
+  ) STRICT;
+  CREATE INDEX task_reports_by_account ON task_reports (account_id, created_at);
+
+  CREATE TABLE cases (
+    id TEXT PRIMARY KEY,
+    document TEXT NOT NULL CHECK (json_valid(document)),
+    published_at INTEGER NOT NULL
+  ) STRICT;`,
 ]

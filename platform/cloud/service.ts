@@ -5,6 +5,7 @@ import { createMailCodes, type Mail, type MailPurpose } from './accounts/mail-co
 import { createPasswords } from './accounts/passwords.ts'
 import { createApp, type CloudApp } from './app.ts'
 import { serveAccounts } from './families/accounts.ts'
+import { serveCaseShowcases } from './families/case-showcases.ts'
 import { serveDeviceControl } from './families/device-control.ts'
 import { serveFlows } from './families/flows.ts'
 import { serveModels } from './families/models.ts'
@@ -13,12 +14,14 @@ import { servePresentationTemplates } from './families/presentation-templates.ts
 import { servePublications } from './families/publications.ts'
 import { serveReports } from './families/reports.ts'
 import { serveSystemCapabilities } from './families/system-capabilities.ts'
+import { serveTaskHub } from './families/task-hub.ts'
 import { serveUpdateFeed } from './families/updates.ts'
 import { loadGrantKey } from './grant-key.ts'
 import { keepAnswersInert, refuseStrangers, requireLogin } from './guard.ts'
 import { createForcedFailures, type ForceFailure } from './forced-failures.ts'
 import { answerFailures } from './reply.ts'
 import { openStore, type Store } from './store.ts'
+import type { LookUp } from './task-hub/link-decisions.ts'
 
 export interface ServiceOptions {
   /** Where everything lies that the service keeps. */
@@ -34,6 +37,8 @@ export interface ServiceOptions {
   /** The code that was last shown for this is of no use any more. */
   withdraw?(to: string, purpose: MailPurpose): void
   now?(): number
+  /** Instead of the system's resolver. */
+  lookUp?: LookUp
   log: Pick<Console, 'error'>
 }
 
@@ -46,7 +51,7 @@ export interface Service {
 
 /** Everything behind the listener. It takes its time to load, so it is asked for late. */
 export async function startService(options: ServiceOptions): Promise<Service> {
-  const { dir, pageOrigins, version, shareOrigin, deliver, withdraw, now = Date.now, log } = options
+  const { dir, pageOrigins, version, shareOrigin, deliver, withdraw, now = Date.now, lookUp, log } = options
   const store = openStore(dir)
   const accounts = createAccounts(store)
   const logins = createLogins(store, now)
@@ -70,6 +75,8 @@ export async function startService(options: ServiceOptions): Promise<Service> {
   servePresentationTemplates(app)
   servePublications(app, { store, origin: shareOrigin, now })
   serveReports(app)
+  serveTaskHub(app, { store, now, lookUp })
+  serveCaseShowcases(app, store)
   serveUpdateFeed(app, version)
   await app.ready()
 
