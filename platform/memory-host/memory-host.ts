@@ -6,6 +6,7 @@ import { createNotices, raiseCancelable } from '@quillstead/window-host/services
 import { createTextCipher, KEY_BYTES } from '@quillstead/window-host/services/text-cipher'
 import type { Cancelable, DesktopHost, MenuItem, UpdateClient } from '../../shell/host/desktop-host.ts'
 import { createOutside, type MemoryAnswers, type MemoryRecord } from './memory-outside.ts'
+import { createMemoryViews, type MemoryViews } from './memory-views.ts'
 import { createMemoryWindows, type MemoryWindows } from './memory-windows.ts'
 
 /**
@@ -14,6 +15,7 @@ import { createMemoryWindows, type MemoryWindows } from './memory-windows.ts'
  */
 export interface MemoryHost extends DesktopHost {
   windows: MemoryWindows
+  views: MemoryViews
   /** What the system, the user and the network answer. A test replaces the ones it cares about. */
   answers: MemoryAnswers
   /** What the shell has asked of the system so far. */
@@ -72,6 +74,10 @@ export function createMemoryHost(options: MemoryHostOptions = {}): MemoryHost {
     name: 'memory-host',
     version: '1.0.0',
     windows,
+    views: createMemoryViews({
+      visit: (url) => outside.answers.visit(url),
+      devtools: (...command) => outside.answers.devtools(...command),
+    }),
     messages,
     answers: outside.answers,
     record,

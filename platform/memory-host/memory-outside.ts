@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process'
 import type { DesktopHost, HostDialogs, HostNotice, HostWindow, MenuItem } from '../../shell/host/desktop-host.ts'
+import type { MemoryViewAnswers } from './memory-views.ts'
 
-export interface MemoryAnswers {
+export interface MemoryAnswers extends MemoryViewAnswers {
   /** The network. Unreachable until a test answers. */
   fetch(request: Request): Response | Promise<Response>
   /** The page at this address; a promise that isn't settled keeps the page loading. */
@@ -44,6 +45,10 @@ export function createOutside(): Pick<DesktopHost, 'dialogs' | 'system' | 'power
       throw new TypeError('failed to connect')
     },
     load: () => undefined,
+    visit() {
+      throw new Error('net::ERR_INTERNET_DISCONNECTED')
+    },
+    devtools: () => ({}),
     save: () => null,
     open: () => [],
     openPath: () => '',

@@ -5,10 +5,12 @@ import type { EngineProcess } from './devtools/engine-process.ts'
 import { complainUnlessGone } from './devtools/unawaited.ts'
 import { createDialogs } from './dialogs/dialogs.ts'
 import { askForPath } from './dialogs/path-questions.ts'
+import { findEngine } from './engine-location.mjs'
 import type { WindowHostLaunch } from './host-launch.ts'
 import { createApplicationMenu } from './menus/application-menu.ts'
 import { createPageMessages } from './pages/page-messages.ts'
 import { createPageScripts } from './pages/page-scripts.ts'
+import { userDownloadsFolder } from './schemes/downloads-folder.ts'
 import { createSchemeInterception } from './schemes/scheme-interception.ts'
 import { createChildProcesses } from './services/child-processes.ts'
 import { createDeepLinkRegistration } from './services/deep-link-registration.ts'
@@ -19,6 +21,7 @@ import { createPowerSaveBlocker } from './services/power-save-blocker.ts'
 import { createSecureStorage } from './services/secure-storage.ts'
 import { createSystemActions } from './services/system-actions.ts'
 import { createUpdateClient } from './services/update-client.ts'
+import type { Views } from './views/views.ts'
 import { createWindowCollection } from './windows/window-collection.ts'
 import type { Window } from './windows/window.ts'
 
@@ -39,6 +42,9 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
   let isClosing = false
   /** Known before the engine tells of its first window. */
   let userAgent = ''
+  let engineUserAgent = ''
+  let views: Promise<Views> | null = null
+  let viewsClosed: Promise<void> | undefined
 
   const isApplication = (url: string) => applicationUrls.some((start) => url.startsWith(start))
   const schemes = createSchemeInterception({ schemes: launch.grantedSchemes, isApplication, log })
@@ -113,7 +119,8 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
     .then((started) => {
       engine = started.engine
       engine.engine.send('Browser.getVersion').then((engineVersion) => {
-        userAgent = `${engineVersion.userAgent.replace('Headless', '')} ${WINDOW_HOST_NAME}/${options.version}`
+        engineUserAgent = engineVersion.userAgent.replace('Headless', '')
+        userAgent = `${engineUserAgent} ${WINDOW_HOST_NAME}/${options.version}`
       }, complain)
       schemes.attachEngine(engine.engine, started.bodyServer)
       windows.useEngine(engine)
@@ -125,7 +132,36 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
     isClosing = true
     power.close()
     processes.close()
+    viewsClosed = views?.then((opened) => opened.close()).catch(complain)
   })
+
+  /** Few starts need them, so they are loaded at their first use. */
+  async function openViews(): Promise<Views> {
+    if (isClosing) throw new Error('The application is ending')
+    return (views ??= import('./views/views.ts').then(({ createViews }) => {
+      const profilePath = () => join(application.userDataPath(), 'website-engine')
+      return createViews({
+        profilePath,
+        downloadsFolder: userDownloadsFolder(),
+        bodyServer: async () => (await launch.started).bodyServer,
+        async engineOptions() {
+          await launch.started
+          const executable = findEngine(env)
+          if (!executable) throw new Error('No browser engine was found')
+          const scale = Number((await windows.inFront()?.page.evaluateAside('devicePixelRatio'))?.result.value ?? 1)
+          return { executable, profilePath: profilePath(), scale, userAgent: engineUserAgent, env, log }
+        },
+        pageOf(page) {
+          const window = windows.byPage(page.id)
+          if (!window) throw new Error('The window has been closed')
+          return window.page
+        },
+        chooseFiles: (page, many) => dialogs.open(windows.byPage(page.id), { many }),
+        writeClipboardText: system.writeClipboardText,
+        complain,
+      })
+    }))
+  }
 
   async function writeClipboardInWindow(text: string): Promise<void> {
     const window = windows.inFront()
@@ -151,6 +187,11 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
       },
     },
     windows: windows.host,
+    views: {
+      available: () => findEngine(env) !== null,
+      open: async (wanted) => (await openViews()).open(wanted),
+      clear: async () => (await openViews()).clear(),
+    },
     messages: messages.host,
     schemes: { ...launch.schemes, ...schemes.host },
     dialogs,
@@ -164,6 +205,9 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
     updates,
     processes,
     net: { fetch },
-    close: launch.close,
+    async close() {
+      await launch.close()
+      await viewsClosed
+    },
   }
 }

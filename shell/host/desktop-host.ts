@@ -12,6 +12,7 @@ export interface DesktopHost {
   version: string
   app: HostApp
   windows: HostWindows
+  views: HostViews
   messages: HostMessages
   schemes: HostSchemes
   dialogs: HostDialogs
@@ -158,6 +159,54 @@ export interface HostPage {
   on(event: 'console', listener: (level: string, text: string) => void): Off
   /** Reports each press once, however long the key is held, and keeps it from the page. */
   captureKeys(chords: KeyChord[], listener: (index: number) => void): Off
+}
+
+/** Websites, in an engine of their own: they find nothing there that the application has stored. */
+export interface HostViews {
+  /** Whether this machine has an engine for them. */
+  available(): boolean
+  /** One tab. The first one starts the engine. */
+  open(options: WebViewOptions): Promise<WebView>
+  /** Closes all tabs and deletes what websites have stored. Answers how many bytes that were. */
+  clear(): Promise<number>
+}
+
+export interface WebViewOptions {
+  /** Tabs of one name share a profile that leaves nothing behind; null: the profile that lasts. */
+  privateProfile: string | null
+  /** Where downloads go; empty: to the user's own folder for them. */
+  downloads: string
+}
+
+export interface WebView {
+  state(): WebViewState
+  /** Settles once the engine has the page's first answer, also when that is a failure: the state tells. */
+  navigate(url: string): Promise<void>
+  go(step: -1 | 1): Promise<void>
+  stop(): Promise<void>
+  close(): Promise<void>
+  /** Draws the tab over this place of the page, or moves it there. The last call decides how large the tab is. */
+  show(page: HostPage, place: Rect): Promise<void>
+  hide(page: HostPage): Promise<void>
+  /** A command of the engine's debugging protocol. */
+  devtools<T>(method: string, params?: object): Promise<T>
+  /** 'crashed': the next navigation revives the tab. 'closed': it is gone, perhaps with its engine. */
+  on(event: 'changed' | 'crashed' | 'closed', listener: () => void): Off
+  on(event: 'new-window', listener: (url: string) => void): Off
+}
+
+export interface WebViewState {
+  /** After a failure: the address that was wanted. */
+  url: string
+  title: string
+  /** A data URL, or empty. */
+  icon: string
+  loading: boolean
+  canGoBack: boolean
+  canGoForward: boolean
+  error: { code: string; message: string } | null
+  /** The page stands still until this is answered. Where nobody sees the tab, it is dismissed at once. */
+  dialog: { kind: 'alert' | 'confirm' | 'prompt'; message: string } | null
 }
 
 /**

@@ -1,4 +1,7 @@
-/** What pages tell the shell about the surfaces that they show and the capabilities chosen for a conversation. */
+/**
+ * What pages and the shell tell each other about browsers, about the surfaces that pages show, and about the
+ * capabilities chosen for a conversation.
+ */
 
 export const PRODUCT_SURFACE_CONTEXT_VERSION = 'quillstead.desktop.product-surface-context.v1'
 export const PRODUCT_CAPABILITY_SELECTION_VERSION = 'quillstead.desktop.product-capability-selection.v1'
@@ -44,4 +47,150 @@ export interface ProductSurfaceActivation {
   conversationId: string
   runId: string | null
   toolCallId: string | null
+}
+
+/** A browser that a conversation's user and its agent share. */
+export interface BrowserUseSession {
+  browserSessionId: string
+  ownerSessionKey: string
+  /** The run that uses it at the moment. */
+  ownerRunId: string | null
+  profileId: string
+  /** False: a private visit, of which nothing is kept. */
+  persistentProfile: boolean
+  /** Suspended, it holds nothing but the addresses of its tabs. */
+  lifecycleState: 'active' | 'suspended'
+  engineCapabilities: BrowserEngineCapabilities
+  tabs: readonly BrowserUseTab[]
+  activeTabId: string | null
+  panel: { attached: boolean; visible: boolean }
+}
+
+export interface BrowserUseTab {
+  tabId: string
+  url: string
+  title: string
+  /** A data URL, or empty. */
+  iconUrl: string
+  active: boolean
+  loadingState: 'idle' | 'loading' | 'error'
+  canGoBack: boolean
+  canGoForward: boolean
+  lastError: { code: string; message: string } | null
+}
+
+export interface BrowserEngineCapabilities {
+  engine: string
+  domSnapshot: boolean
+  visibleSurface: boolean
+}
+
+export interface BrowserUseStatus {
+  capability: 'browser_use'
+  /** Whether this machine has an engine. */
+  available: boolean
+  defaultEngine: string | null
+  engineCapabilities: BrowserEngineCapabilities | null
+  sessions: readonly BrowserUseSession[]
+}
+
+/** In whole CSS pixels of the page's viewport. */
+export interface BrowserUseRect {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+export type BrowserNavigationSource = 'user' | 'requested_url' | 'initial_home'
+
+export interface BrowserSessionRequest {
+  browserSessionId: string
+  ownerSessionKey: string
+  profileId: string
+  persistentProfile?: boolean
+  /** Left out: the user's own downloads folder. */
+  downloadDirectory?: string
+  engine: string
+}
+
+export interface BrowserPanelRequest {
+  browserSessionId: string
+  ownerSessionKey: string
+  ownerRunId?: string
+  rect: BrowserUseRect
+  visible: boolean
+}
+
+export interface BrowserNavigationRequest {
+  browserSessionId: string
+  /** Left out: the active one. */
+  tabId?: string
+  url: string
+  navigationSource?: BrowserNavigationSource
+}
+
+export interface BrowserPruningPolicy {
+  maxWarmSessions?: number
+  warmTtlMs?: number
+  suspendedTtlMs?: number
+}
+
+/** How the agent looks at a page. */
+export interface BrowserObserveRequest {
+  browserSessionId: string
+  runId?: string
+  tabId?: string
+  screenshot?: boolean
+}
+
+export interface BrowserObservation {
+  status: 'ok'
+  url: string
+  title: string
+  tabId: string
+  /** References count only as long as this stays the same. */
+  generation: number
+  /** What stands on the page, as indented text with references. */
+  output: string
+  count: number
+  truncated: boolean
+  /** A JPEG picture as data URL. */
+  screenshot?: string
+}
+
+export type BrowserAction = 'navigate' | 'back' | 'forward' | 'click' | 'type' | 'press' | 'select' | 'scroll'
+
+export interface BrowserActionRequest {
+  browserSessionId: string
+  runId?: string
+  generation?: number
+  action: BrowserAction
+  ref?: string
+  point?: { x: number; y: number }
+  text?: string
+  /** "Enter", or "Control+a". */
+  keys?: string
+  url?: string
+  deltaY?: number
+}
+
+export interface BrowserActionResult {
+  status: 'ok'
+  action: BrowserAction
+  target: string
+  url: string
+  title: string
+  output: string
+}
+
+/** The browser session of a conversation, or of whoever else owns one. */
+export function browserUseScopeId(ownerKey?: string | null): string {
+  const key = ownerKey?.trim()
+  return key ? `browser:agent-runtime:owner:${key}` : 'browser:agent-runtime:pending'
+}
+
+/** The profile with which it browses: its own, or the one in which the user stays signed in everywhere. */
+export function browserUseProfileId(ownerKey: string, kind: 'conversation' | 'shared'): string {
+  return kind === 'shared' ? 'shared' : `conversation-${encodeURIComponent(ownerKey.trim())}`
 }

@@ -12,8 +12,8 @@ export interface EngineOptions {
   isDark?: boolean
   /** Repeated names are joined by commas where the engine knows lists, else the last value holds. */
   switches: ReadonlyMap<string, string>
-  /** Blank until its page loads, under this title. */
-  firstWindow: { title: string; width: number; height: number }
+  /** Blank until its page loads, under this title. Null: it begins without a window, and lives on without any. */
+  firstWindow: { title: string; width: number; height: number } | null
   env?: NodeJS.ProcessEnv
   log: Pick<Console, 'info' | 'error'>
 }
@@ -56,9 +56,6 @@ function engineArguments({ profilePath, headless, isDark, switches, firstWindow 
   const flags = [
     '--remote-debugging-pipe',
     `--user-data-dir=${profilePath}`,
-    `--window-size=${firstWindow.width},${firstWindow.height}`,
-    // Linux desktops group windows by it, else with those of the user's browser.
-    `--class=${firstWindow.title}`,
     '--no-first-run',
     '--no-default-browser-check',
     '--disable-background-networking',
@@ -88,7 +85,12 @@ function engineArguments({ profilePath, headless, isDark, switches, firstWindow 
   if (isDark) flags.push('--force-dark-mode')
   if (isRoot()) flags.push('--no-sandbox')
   for (const [name, value] of switches) flags.push(value ? `--${name}=${value}` : `--${name}`)
-  return [...flags, `--app=${blankPage(firstWindow.title)}`]
+  if (!firstWindow) return [...flags, '--no-startup-window']
+  const { title, width, height } = firstWindow
+  flags.push(`--window-size=${width},${height}`)
+  // Linux desktops group windows by it, else with those of the user's browser.
+  flags.push(`--class=${title}`)
+  return [...flags, `--app=${blankPage(title)}`]
 }
 
 const UNWANTED_FEATURES = [

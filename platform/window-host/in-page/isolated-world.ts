@@ -25,7 +25,7 @@ export function startIsolatedWorld(applicationRoots: readonly string[]): void {
   limitContextMenu()
   if (window !== window.top) return
 
-  Object.assign(globalThis as unknown as IsolatedGlobal, { chooseFiles })
+  Object.assign(globalThis as unknown as IsolatedGlobal, { chooseFiles, tellHost: host.tell })
   const drawPanel = createPanels((id, answer) => host.tell(['panel', id, answer]))
   const state = createPageStateWatch()
   host.tell(['document', location.href, state.read()])

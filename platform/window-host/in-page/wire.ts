@@ -13,6 +13,8 @@ export type DocumentMessage =
   | [kind: 'invoke', id: number, channel: string, args: unknown[]]
   | [kind: 'send', channel: string, args: unknown[]]
   | [kind: 'panel', id: number, answer: PanelAnswer]
+  /** What the user does in the website that is drawn there. */
+  | [kind: 'view', id: number, input: ViewInput]
   /** The text with this number waits to be fetched in so many slices. */
   | [kind: 'long', id: number, slices: number]
   /** The whole of such a text, from a document that may be gone before it is fetched. */
@@ -81,6 +83,51 @@ export type PanelAnswer =
   | { choose: string[] }
   | { save: string }
 
+/** In CSS pixels of the website's own viewport. The modifiers are those of the debugging protocol. */
+export type ViewInput =
+  | {
+      kind: 'mouse'
+      type: MouseType
+      x: number
+      y: number
+      button: number
+      buttons: number
+      clicks: number
+      modifiers: number
+    }
+  | { kind: 'wheel'; x: number; y: number; deltaX: number; deltaY: number; modifiers: number }
+  | {
+      kind: 'key'
+      isDown: boolean
+      key: string
+      code: string
+      keyCode: number
+      text: string
+      repeat: boolean
+      modifiers: number
+    }
+  | { kind: 'text'; text: string }
+  /** Not decided yet: an input method still asks. */
+  | { kind: 'composition'; text: string }
+  | { kind: 'copy'; cuts: boolean }
+  | { kind: 'dialog'; accept: boolean; text: string }
+
+export type MouseType = 'mousePressed' | 'mouseReleased' | 'mouseMoved'
+
+/** What comes with the pictures of a website, as JSON. */
+export interface ViewChange {
+  place?: Rect
+  /** The shape of the pointer. */
+  cursor?: string
+  title?: string
+  dialog?: { kind: 'alert' | 'confirm' | 'prompt'; message: string; text: string } | null
+}
+
+/** Each piece of that stream: a byte for what it is, four for its length with the highest first, then so many bytes. */
+export const VIEW_CHANGE = 0
+export const VIEW_PICTURE = 1
+export const VIEW_HEAD_LENGTH = 5
+
 /** What only the page itself can tell of its window, in the screen's pixels. */
 export interface PageState {
   focused: boolean
@@ -112,6 +159,8 @@ export interface IsolatedGlobal {
   fetchSlice(id: number, index: number): string
   /** Opens the engine's file chooser; only a call with the rights of a user's click may. */
   chooseFiles(accept: string, many: boolean): Promise<File[]>
+  /** For scripts that come later than the document. */
+  tellHost(message: ToHost): void
 }
 
 export const SLICE_LENGTH = 128 * 1024

@@ -2,7 +2,7 @@ import type { Protocol } from 'devtools-protocol'
 import type { Cancelable, HostPage, KeyChord, Off } from '../../../shell/host/desktop-host.ts'
 import type { DevtoolsConnection } from '../devtools/connection.ts'
 import type { DevtoolsSession } from '../devtools/session.ts'
-import type { DocumentMessage, FrameMessage, PageState, Panel, PanelAnswer } from '../in-page/wire.ts'
+import type { DocumentMessage, FrameMessage, PageState, Panel, PanelAnswer, ViewInput } from '../in-page/wire.ts'
 import { createNotices, raiseCancelable } from '../services/notices.ts'
 import { forwardConsole } from './console.ts'
 import { createPageCommands, type PageCommands, type PageTarget } from './page-commands.ts'
@@ -47,6 +47,7 @@ type PageNotices = {
   'window-wanted': [string]
   console: [level: string, text: string]
   state: [PageState]
+  view: [id: number, input: ViewInput]
 }
 
 interface AsideResult {
@@ -99,6 +100,11 @@ export class Page implements HostPage {
 
   watchState(listener: (state: PageState) => void): Off {
     return this.#notices.on('state', listener)
+  }
+
+  /** What the user does in the websites that are drawn over this page. */
+  watchViews(listener: (id: number, input: ViewInput) => void): Off {
+    return this.#notices.on('view', listener)
   }
 
   isDestroyed(): boolean {
@@ -279,6 +285,8 @@ export class Page implements HostPage {
       this.#notices.raise('state', message[1])
     } else if (kind === 'panel') {
       this.#panels.answered(message[1], message[2])
+    } else if (kind === 'view') {
+      this.#notices.raise('view', message[1], message[2])
     } else if (this.#maySpeak) {
       this.#dependencies.receive(this, document, message)
     }

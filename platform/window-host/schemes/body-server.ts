@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { readFileSync, writeFileSync } from 'node:fs'
 import type { IncomingMessage, Server, ServerResponse } from 'node:http'
 import { listenOnLoopback } from '../../loopback.ts'
@@ -13,6 +14,8 @@ export interface BodyServer {
   offer(name: string, offer: Offer): string
   /** Gives back what is offered at this address. That ends the offer, unless it is one to be kept. */
   take(url: string): Offer | undefined
+  /** An answer without an end, for whoever asks first. The listener gets it then. */
+  stream(begins: (response: ServerResponse) => void): string
   close(): void
 }
 
@@ -35,7 +38,15 @@ export async function openBodyServer({ portFile, warn }: BodyServerOptions): Pro
   // An import would read every member of the module, also those that load the platform's HTTP client: 40 ms of a start.
   const { createServer } = process.getBuiltinModule('node:http')
   const offers = new Map<string, { offer: Offer; expiry: NodeJS.Timeout }>()
-  const server = createServer((request, response) => serve(offers.get(request.url!.slice(1))?.offer, request, response))
+  const streams = new Map<string, (response: ServerResponse) => void>()
+  const server = createServer((request, response) => {
+    const name = request.url!.slice(1)
+    const begins = streams.get(name)
+    if (!begins) return serve(offers.get(name)?.offer, request, response)
+    streams.delete(name)
+    beginStream(request, response)
+    begins(response)
+  })
   // A connection that the engine leaves unread would for ever keep one of the few that it opens.
   server.timeout = OFFER_LIFETIME_MS
   // Whoever opens more must not use up the files of the whole process. Turned away, the engine gets it by the pipe.
@@ -72,6 +83,12 @@ export async function openBodyServer({ portFile, warn }: BodyServerOptions): Pro
       if (!offer?.isKept) withdraw(name)
       return offer
     },
+    stream(begins) {
+      const name = randomUUID()
+      streams.set(name, begins)
+      setTimeout(() => streams.delete(name), OFFER_LIFETIME_MS).unref()
+      return root + name
+    },
     close() {
       for (const name of offers.keys()) withdraw(name)
       server.close()
@@ -105,4 +122,17 @@ function serve(offer: Offer | undefined, request: IncomingMessage, response: Ser
   const headers = offer.headers.flatMap(({ name, value }) => (name === 'cache-control' ? [] : [name, value]))
   const caching = offer.isKept ? 'max-age=31536000, immutable' : 'no-store'
   response.writeHead(offer.status, [...headers, 'cache-control', caching]).end(offer.body)
+}
+
+/** Between two pieces may lie hours. */
+function beginStream(request: IncomingMessage, response: ServerResponse): void {
+  request.resume()
+  request.socket.setTimeout(0)
+  request.socket.setNoDelay(true)
+  response.writeHead(200, {
+    'content-type': 'application/octet-stream',
+    'cache-control': 'no-store',
+    'access-control-allow-origin': '*',
+  })
+  response.flushHeaders()
 }

@@ -1,8 +1,7 @@
+import { browserUseProfileId, browserUseScopeId } from '@quillstead/types/device-surfaces'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import {
   acquireBrowserUseInteractiveLease,
-  browserUseProfileId,
-  browserUseScopeId,
   markBrowserUseInteractiveLeaseStale,
   releaseBrowserUseInteractiveLease,
   subscribeBrowserUseInteractiveLeases,

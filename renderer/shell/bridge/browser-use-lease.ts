@@ -92,17 +92,6 @@ export function subscribeBrowserUseInteractiveLeases(listener: LeaseListener): (
   return () => void listeners.delete(listener)
 }
 
-/** The browser session of a conversation, or of whoever else owns one. */
-export function browserUseScopeId(ownerKey?: string | null): string {
-  const key = ownerKey?.trim()
-  return key ? `browser:agent-runtime:owner:${key}` : 'browser:agent-runtime:pending'
-}
-
-/** The profile with which it browses: its own, or the one in which the user stays signed in everywhere. */
-export function browserUseProfileId(ownerKey: string, kind: 'conversation' | 'shared'): string {
-  return kind === 'shared' ? 'shared' : `conversation-${encodeURIComponent(ownerKey.trim())}`
-}
-
 function timeToLive(ttlMs = DEFAULT_TTL_MS): number {
   return ttlMs > 0 ? Math.min(ttlMs, MAX_TTL_MS) : DEFAULT_TTL_MS
 }

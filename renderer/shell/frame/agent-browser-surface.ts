@@ -1,5 +1,6 @@
+import { browserUseScopeId } from '@quillstead/types/device-surfaces'
 import type { Router } from 'vue-router'
-import { browserUseScopeId, type acquireBrowserUseInteractiveLease } from '../bridge/browser-use-lease.ts'
+import type { acquireBrowserUseInteractiveLease } from '../bridge/browser-use-lease.ts'
 import { listenDesktopEvent } from '../bridge/desktop-bridge.ts'
 import { getLogger } from '../diagnostics/logger.ts'
 import { memberOf } from '../diagnostics/thrown-values.ts'

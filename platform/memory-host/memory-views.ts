@@ -1,0 +1,106 @@
+import { createNotices } from '@quillstead/window-host/services/notices'
+import type { HostPage, HostViews, Rect, WebView, WebViewOptions, WebViewState } from '../../shell/host/desktop-host.ts'
+
+export interface MemoryViews extends HostViews {
+  /** The open tabs, oldest first. */
+  all(): MemoryView[]
+  /** The engine ends under its tabs. */
+  endEngine(): void
+}
+
+export interface MemoryView extends WebView {
+  options: WebViewOptions
+  /** Where pages show it. */
+  places: ReadonlyMap<HostPage, Rect>
+  crash(): void
+  /** The site asks for a new window. */
+  wantWindow(url: string): void
+  /** The site changes something by itself. */
+  change(state: Partial<WebViewState>): void
+}
+
+export interface MemoryViewAnswers {
+  /** A website; a failure is one of the network, such as "net::ERR_NAME_NOT_RESOLVED". */
+  visit(url: string): { title: string } | Promise<{ title: string }>
+  devtools(method: string, params?: object): unknown
+}
+
+export function createMemoryViews(answers: MemoryViewAnswers): MemoryViews {
+  const open = new Set<MemoryView>()
+
+  function endEngine(): void {
+    for (const view of open) void view.close()
+  }
+
+  return {
+    available: () => true,
+    async open(options) {
+      const view = createMemoryView(options, answers, () => void open.delete(view))
+      open.add(view)
+      return view
+    },
+    async clear() {
+      endEngine()
+      return 0
+    },
+    all: () => [...open],
+    endEngine,
+  }
+}
+
+function createMemoryView(options: WebViewOptions, answers: MemoryViewAnswers, gone: () => void): MemoryView {
+  const notices = createNotices<{ changed: []; crashed: []; closed: []; 'new-window': [url: string] }>()
+  const places = new Map<HostPage, Rect>()
+  let history = [{ url: 'about:blank', title: '' }]
+  let place = 0
+  let isClosed = false
+  let state: Omit<WebViewState, 'url' | 'title' | 'canGoBack' | 'canGoForward'> = {
+    icon: '',
+    loading: false,
+    error: null,
+    dialog: null,
+  }
+
+  function change(changes: Partial<WebViewState>): void {
+    const { url = history[place]!.url, title = history[place]!.title, ...others } = changes
+    history[place] = { url, title }
+    state = { ...state, ...others }
+    notices.raise('changed')
+  }
+
+  return {
+    options,
+    places,
+    state: () => ({ ...state, ...history[place]!, canGoBack: place > 0, canGoForward: place < history.length - 1 }),
+    async navigate(url) {
+      const isFirst = history[place]!.url === 'about:blank'
+      history = [...history.slice(0, isFirst ? place : place + 1), { url, title: '' }]
+      place = history.length - 1
+      change({ loading: true, error: null })
+      try {
+        change({ ...(await answers.visit(url)), loading: false })
+      } catch (error) {
+        const { message } = error as Error
+        change({ loading: false, error: { code: message.replace(/^net::/, ''), message } })
+      }
+    },
+    async go(step) {
+      place = Math.min(Math.max(place + step, 0), history.length - 1)
+      change({ error: null })
+    },
+    stop: async () => change({ loading: false }),
+    async close() {
+      if (isClosed) return
+      isClosed = true
+      gone()
+      notices.raise('closed')
+    },
+    show: async (page, rect) => void places.set(page, rect),
+    hide: async (page) => void places.delete(page),
+    devtools: async <T>(method: string, params?: object) => answers.devtools(method, params) as T,
+    on: notices.on as WebView['on'],
+    crash: () => notices.raise('crashed'),
+    wantWindow: (url) => notices.raise('new-window', url),
+    change,
+  }
+}

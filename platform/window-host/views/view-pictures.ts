@@ -1,0 +1,80 @@
+import type { ServerResponse } from 'node:http'
+import { once } from 'node:events'
+import type { DevtoolsSession } from '../devtools/session.ts'
+import { VIEW_CHANGE, VIEW_HEAD_LENGTH, VIEW_PICTURE, type ViewChange } from '../in-page/wire.ts'
+
+/** One page's window onto a tab. */
+export interface Viewer {
+  tell(change: ViewChange): void
+  end(): void
+}
+
+/** Sends a tab's pictures to whoever watches it. While nobody does, or nothing moves, there is nothing to do. */
+export interface ViewPictures {
+  /** `left` is called once the page has stopped reading, whoever ended it. */
+  add(response: ServerResponse, left: () => void): Viewer
+}
+
+export function createViewPictures(session: DevtoolsSession, complain: (error: unknown) => void): ViewPictures {
+  const watching = new Set<ServerResponse>()
+  let isRunning = false
+
+  /** Fails as long as the tab has no document; with the next one it's tried again. */
+  async function start(): Promise<void> {
+    if (isRunning || watching.size === 0) return
+    isRunning = true
+    try {
+      await session.send('Page.startScreencast', { format: 'jpeg', quality: PICTURE_QUALITY })
+    } catch {
+      isRunning = false
+    }
+  }
+
+  function stop(): void {
+    if (!isRunning) return
+    isRunning = false
+    session.send('Page.stopScreencast').catch(complain)
+  }
+
+  session.on('Page.screencastFrame', ({ data, sessionId }) => {
+    const picture = Buffer.from(data, 'base64')
+    // The engine goes on when all have it: a slow page gets fewer pictures, and never old ones.
+    Promise.all([...watching].map((response) => write(response, VIEW_PICTURE, picture)))
+      .then(() => session.send('Page.screencastFrameAck', { sessionId }))
+      .catch(complain)
+  })
+  session.on('Page.frameNavigated', ({ frame }) => {
+    if (!frame.parentId) void start()
+  })
+  session.on('Inspector.targetCrashed', () => void (isRunning = false))
+
+  return {
+    add(response, left) {
+      watching.add(response)
+      response.on('error', () => {})
+      response.once('close', () => {
+        watching.delete(response)
+        if (watching.size === 0) stop()
+        left()
+      })
+      // One that comes later needs a picture too, even when the page rests.
+      stop()
+      void start()
+      return {
+        tell: (change) => void write(response, VIEW_CHANGE, Buffer.from(JSON.stringify(change))),
+        end: () => void response.end(),
+      }
+    },
+  }
+}
+
+const PICTURE_QUALITY = 85
+
+async function write(response: ServerResponse, kind: number, bytes: Buffer): Promise<void> {
+  if (response.writableEnded || response.destroyed) return
+  const head = Buffer.alloc(VIEW_HEAD_LENGTH)
+  head.writeUInt8(kind)
+  head.writeUInt32BE(bytes.length, 1)
+  response.write(head)
+  if (!response.write(bytes)) await Promise.race([once(response, 'drain'), once(response, 'close')]).catch(() => {})
+}

@@ -1,0 +1,138 @@
+import { setTimeout as delay } from 'node:timers/promises'
+import type { WebViewState } from '../../../shell/host/desktop-host.ts'
+import type { DevtoolsSession } from '../devtools/session.ts'
+import { readIcon } from './view-icon.ts'
+
+/** What a tab shows, followed from the engine's own words. */
+export interface ViewStateWatch {
+  state(): WebViewState
+  /** Until the engine tells of it: this address was asked for. */
+  expect(url: string): void
+  failed(url: string, error: string): void
+  change(changes: Partial<WebViewState>): void
+  /** Steps from here; null where there is nothing. */
+  entryAt(step: -1 | 1): Promise<number | null>
+}
+
+export interface ViewStateOptions {
+  session: DevtoolsSession
+  mainFrameId: string
+  changed(): void
+  complain(error: unknown): void
+}
+
+export function watchViewState({ session, mainFrameId, changed, complain }: ViewStateOptions): ViewStateWatch {
+  let state: WebViewState = {
+    url: 'about:blank',
+    title: '',
+    icon: '',
+    loading: false,
+    canGoBack: false,
+    canGoForward: false,
+    error: null,
+    dialog: null,
+  }
+  /** Raised with each document: what belongs to an earlier one comes too late. */
+  let generation = 0
+  let isReading = false
+  let readAgain = false
+
+  function change(changes: Partial<WebViewState>): void {
+    const next = { ...state, ...changes }
+    if (JSON.stringify(next) === JSON.stringify(state)) return
+    state = next
+    changed()
+  }
+
+  async function readHistory() {
+    const { currentIndex, entries } = await session.send('Page.getNavigationHistory')
+    // What the tab has shown before its first page is no place to go back to.
+    const first = entries[0]?.url === 'about:blank' ? 1 : 0
+    return { currentIndex, entries, first }
+  }
+
+  async function read(): Promise<void> {
+    readAgain = isReading
+    if (isReading) return
+    isReading = true
+    try {
+      do {
+        readAgain = false
+        const { currentIndex, entries, first } = await readHistory()
+        const { url = 'about:blank', title = '' } = entries[currentIndex] ?? {}
+        const canGoBack = currentIndex > first
+        const canGoForward = currentIndex < entries.length - 1
+        const isShown = !state.loading || url !== 'about:blank'
+        // The engine takes the address for a title as long as there is none.
+        const ownTitle = title === url || url.endsWith(`//${title}`) ? '' : title
+        change({ ...(isShown && { url, title: ownTitle }), canGoBack, canGoForward })
+      } while (readAgain)
+    } finally {
+      isReading = false
+    }
+  }
+  const readSoon = () => void read().catch(complain)
+
+  async function readError(url: string): Promise<void> {
+    const mine = generation
+    // The engine's own page tells the reason, a moment after it has begun.
+    for (let attempt = 0; attempt < 20 && mine === generation; attempt += 1) {
+      const { result } = await session.send('Runtime.evaluate', { expression: ERROR_CODE, returnByValue: true })
+      if (result.value) return failed(url, result.value as string)
+      await delay(50)
+    }
+    if (mine === generation && !state.error) failed(url, 'ERR_FAILED')
+  }
+
+  async function findIcon(): Promise<void> {
+    const mine = generation
+    const icon = await readIcon(session, mainFrameId)
+    if (mine === generation) change({ icon })
+  }
+
+  function failed(url: string, error: string): void {
+    const code = error.replace(/^net::/, '')
+    change({ url, loading: false, error: { code, message: error } })
+  }
+
+  session.on('Page.frameNavigated', ({ frame }) => {
+    if (frame.id !== mainFrameId) return
+    generation += 1
+    if (frame.unreachableUrl) {
+      if (state.error === null) readError(frame.unreachableUrl).catch(complain)
+    } else {
+      change({ url: frame.url + (frame.urlFragment ?? ''), title: '', icon: '', error: null })
+    }
+    readSoon()
+  })
+  session.on('Page.navigatedWithinDocument', ({ frameId }) => {
+    if (frameId === mainFrameId) readSoon()
+  })
+  session.on('Page.frameStartedLoading', ({ frameId }) => {
+    if (frameId === mainFrameId) change({ loading: true })
+  })
+  session.on('Page.frameStoppedLoading', ({ frameId }) => {
+    if (frameId !== mainFrameId) return
+    change({ loading: false })
+    readSoon()
+  })
+  session.on('Page.domContentEventFired', readSoon)
+  session.on('Page.loadEventFired', () => {
+    readSoon()
+    if (!state.error) findIcon().catch(complain)
+  })
+
+  return {
+    state: () => state,
+    expect: (url) => change({ url, title: '', icon: '', loading: true, error: null }),
+    failed,
+    change,
+    async entryAt(step) {
+      const { currentIndex, entries, first } = await readHistory()
+      const index = currentIndex + step
+      return index < first ? null : (entries[index]?.id ?? null)
+    },
+  }
+}
+
+const ERROR_CODE = String.raw`/\bERR_[A-Z_\d]+/.exec(document.documentElement?.textContent ?? '')?.[0] ?? ''`

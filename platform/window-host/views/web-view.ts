@@ -1,0 +1,197 @@
+import type { HostPage, Rect, WebView } from '../../../shell/host/desktop-host.ts'
+import surfaceScript from '../in-page/views/view-surface.ts?script'
+import type { Page } from '../pages/page.ts'
+import type { BodyServer } from '../schemes/body-server.ts'
+import { createNotices } from '../services/notices.ts'
+import type { ViewTarget } from './view-engine.ts'
+import { createViewInput } from './view-input.ts'
+import { createViewPictures, type Viewer } from './view-pictures.ts'
+import { watchViewState } from './view-state.ts'
+
+export interface WebViewDependencies {
+  bodyServer: BodyServer
+  pageOf(page: HostPage): Page
+  /** The user in a file dialog of this page. */
+  chooseFiles(page: HostPage, many: boolean): Promise<string[]>
+  writeClipboardText(text: string): Promise<void>
+  complain(error: unknown): void
+}
+
+/** One tab, and the places where pages show it. */
+export function createWebView(target: ViewTarget, dependencies: WebViewDependencies): WebView {
+  const { session, targetId } = target
+  const { complain } = dependencies
+  const notices = createNotices<{ changed: []; crashed: []; closed: []; 'new-window': [url: string] }>()
+  const shown = new Map<HostPage, Promise<Surface>>()
+  const viewers = new Set<Viewer>()
+  const pictures = createViewPictures(session, complain)
+  const watch = watchViewState({ session, mainFrameId: targetId, changed, complain })
+  const input = createViewInput({
+    session,
+    cursorChanged: (cursor) => tellViewers({ cursor }),
+    writeClipboardText: dependencies.writeClipboardText,
+    complain,
+  })
+  let lastPage: HostPage | null = null
+  let size = ''
+  let title = ''
+  let promptText = ''
+
+  function changed(): void {
+    const state = watch.state()
+    if (state.title !== title) tellViewers({ title: state.title })
+    title = state.title
+    notices.raise('changed')
+  }
+
+  function tellViewers(change: Parameters<Viewer['tell']>[0]): void {
+    for (const viewer of viewers) viewer.tell(change)
+  }
+
+  async function resize({ width, height }: Rect): Promise<void> {
+    if (size === `${width}×${height}`) return
+    size = `${width}×${height}`
+    await session.send('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 0, mobile: false })
+  }
+
+  /** Settles once the page reads the pictures. */
+  async function openSurface(page: HostPage, place: Rect): Promise<Surface> {
+    const id = ++lastSurfaceId
+    const target = dependencies.pageOf(page)
+    const { promise: surface, resolve } = Promise.withResolvers<Surface>()
+    const url = dependencies.bodyServer.stream((response) => {
+      const off = target.watchViews((surfaceId, done) => {
+        if (surfaceId !== id) return
+        lastPage = page
+        if (done.kind === 'dialog') answerDialog(done.accept, done.text)
+        else input(done)
+      })
+      const viewer = pictures.add(response, () => {
+        off()
+        viewers.delete(viewer)
+        if (shown.get(page) === opening) shown.delete(page)
+        // Nobody is left who could answer.
+        if (viewers.size === 0 && watch.state().dialog) answerDialog(false, '')
+      })
+      viewers.add(viewer)
+      const { dialog } = watch.state()
+      viewer.tell({ title, ...(dialog && { dialog: { ...dialog, text: promptText } }) })
+      resolve({ viewer })
+    })
+    const opening = shown.get(page)
+    const settings = [id, url, place].map((value) => JSON.stringify(value)).join(', ')
+    await target.evaluateAside(`(() => { ${surfaceScript}\nexported.openViewSurface(${settings}) })()`)
+    return surface
+  }
+
+  function answerDialog(accept: boolean, text: string): void {
+    session.send('Page.handleJavaScriptDialog', { accept, promptText: text }).catch(complain)
+  }
+
+  session.on('Page.javascriptDialogOpening', ({ type, message, defaultPrompt = '' }) => {
+    // Whoever has asked for another page means it.
+    if (type === 'beforeunload') return answerDialog(true, '')
+    promptText = defaultPrompt
+    watch.change({ dialog: { kind: type, message } })
+    if (viewers.size > 0) tellViewers({ dialog: { kind: type, message, text: defaultPrompt } })
+    else answerDialog(false, '')
+  })
+  session.on('Page.javascriptDialogClosed', () => {
+    watch.change({ dialog: null })
+    tellViewers({ dialog: null })
+  })
+  session.on('Page.fileChooserOpened', ({ mode, backendNodeId }) => {
+    if (!lastPage || backendNodeId === undefined) return
+    dependencies
+      .chooseFiles(lastPage, mode === 'selectMultiple')
+      .then(async (files) => {
+        if (files.length > 0) await session.send('DOM.setFileInputFiles', { files, backendNodeId })
+      })
+      .catch(complain)
+  })
+  session.on('Page.windowOpen', ({ url, userGesture }) => {
+    if (userGesture && isWebAddress(url)) notices.raise('new-window', url)
+  })
+  session.on('Inspector.targetCrashed', () => {
+    watch.failed(watch.state().url, 'ERR_PAGE_CRASHED')
+    notices.raise('crashed')
+  })
+  void session.closed.then(() => {
+    for (const viewer of viewers) viewer.end()
+    notices.raise('closed')
+  })
+
+  for (const command of ['Page.enable', 'Inspector.enable'] as const) session.send(command).catch(complain)
+  session.send('Emulation.setFocusEmulationEnabled', { enabled: true }).catch(complain)
+  session.send('Page.setInterceptFileChooserDialog', { enabled: true }).catch(complain)
+  session.send('Page.addScriptToEvaluateOnNewDocument', { source: SELECTION_LISTS, worldName: 'view' }).catch(complain)
+  resize({ x: 0, y: 0, width: 1280, height: 800 }).catch(complain)
+
+  return {
+    state: watch.state,
+    async navigate(url) {
+      watch.expect(url)
+      if (!isWebAddress(url)) {
+        await session.send('Page.stopLoading')
+        return watch.failed(url, 'net::ERR_UNKNOWN_URL_SCHEME')
+      }
+      const { errorText, isDownload } = await session.send('Page.navigate', { url })
+      // Another navigation has taken its place, or a file has come instead of a page.
+      if (errorText === 'net::ERR_ABORTED' || isDownload) watch.change({ loading: false })
+      else if (errorText) watch.failed(url, errorText)
+    },
+    async go(step) {
+      const entryId = await watch.entryAt(step)
+      if (entryId !== null) await session.send('Page.navigateToHistoryEntry', { entryId })
+    },
+    stop: async () => void (await session.send('Page.stopLoading')),
+    close: target.close,
+    async show(page, place) {
+      const open = shown.get(page)
+      if (open) (await open).viewer.tell({ place })
+      else {
+        const opening = openSurface(page, place)
+        shown.set(page, opening)
+        await opening.catch((error: unknown) => {
+          shown.delete(page)
+          throw error
+        })
+      }
+      await resize(place)
+    },
+    async hide(page) {
+      const open = shown.get(page)
+      shown.delete(page)
+      const surface = await open?.catch(() => null)
+      surface?.viewer.end()
+    },
+    devtools: async <T>(method: string, params?: object) =>
+      (await session.send(method as 'Page.enable', params as never)) as T,
+    on: notices.on as WebView['on'],
+  }
+}
+
+interface Surface {
+  viewer: Viewer
+}
+
+/** Counts for all tabs, since several may lie over one page. */
+let lastSurfaceId = 0
+
+/** Whatever else the engine opens would be this machine's own: its files, and the engine's own pages. */
+function isWebAddress(url: string): boolean {
+  return url === 'about:blank' || /^https?:\/\//i.test(url)
+}
+
+/**
+ * The engine's own lists would open in a window that no picture shows. Drawn by the site's document, mouse and pictures
+ * reach them.
+ */
+const SELECTION_LISTS = `(() => {
+  const sheet = new CSSStyleSheet()
+  sheet.replaceSync(
+    'select:is(:active,:focus,:open):not([multiple]):not([size]){appearance:base-select}' +
+    'select::picker(select){appearance:base-select}'
+  )
+  document.adoptedStyleSheets = [...document.adoptedStyleSheets, sheet]
+})()`
