@@ -2,9 +2,10 @@ import path from 'node:path'
 import { THEMES } from '../../renderer/shell/kit/themes.ts'
 import { startGallery } from './open-gallery.ts'
 
-// `node tests/kit-gallery/pictures.ts FOLDER` draws the kit, a markdown text, the model picker, the settings, the
-// screen of conversations, its panels and their list, in every theme, in English and Chinese.
+// `node tests/kit-gallery/pictures.ts FOLDER [BEGINNING-OF-A-NAME …]` draws the kit, a markdown text, the model picker,
+// the settings, the screen of conversations, its panels and their list, in every theme, in English and Chinese.
 const folder = path.resolve(process.argv[2] ?? '.')
+const chosen = process.argv.slice(3)
 await draw('kit', path.join(import.meta.dirname, 'page'), '#select')
 await draw('markdown', path.join(import.meta.dirname, '../markdown/page'), '.quillstead-diagram svg')
 const models = path.join(import.meta.dirname, '../model-connections/page')
@@ -41,12 +42,13 @@ await draw('sidebar', path.join(import.meta.dirname, '../sidebar/page'), '#drawn
 
 /** The picture is taken when that element has been there and pressed. */
 async function draw(name: string, pageFolder: string, lastElement: string, query = 'still'): Promise<void> {
+  if (chosen.length > 0 && !chosen.some((beginning) => name.startsWith(beginning))) return
   const gallery = await startGallery(pageFolder)
   try {
     for (const theme of THEMES) {
       for (const language of ['en', 'zh']) {
         const page = await gallery.open(`?${query}&theme=${theme.name}&lang=${language}`, { reducedMotion: 'reduce' })
-        await page.locator(lastElement).dispatchEvent('click')
+        await page.locator(lastElement).first().dispatchEvent('click')
         const file = path.join(folder, `${name}-${theme.name}-${language}.png`)
         await page.screenshot({ path: file })
         console.log(file)
