@@ -14,6 +14,7 @@ const INPUTS = 20
 const STAGES = 120
 const LAST_LABEL = '最终阶段'
 const READY_WITHIN_MS = 20_000
+const RESTS_WITHIN_MS = 5000
 
 await runProbe(async () => {
   useThemeMode({ preference: 'paper' })
@@ -33,6 +34,7 @@ await runProbe(async () => {
   rows.value = buildWorkbenchHistory(translate)
   show()
   await waitForWorkbench()
+  await waitForRest()
   const viewport = document.querySelector('.conversation-timeline__viewport')!
   const textarea = document.querySelector<HTMLTextAreaElement>('.conversation-composer textarea')!
 
@@ -73,6 +75,16 @@ async function waitForWorkbench(): Promise<void> {
     await nextFrame()
   }
   throw new Error(`The workbench isn't there: ${JSON.stringify(probeWorkbenchShell())}`)
+}
+
+/** Opening a conversation isn't what is measured: the page has half a second in which every frame comes in time. */
+async function waitForRest(): Promise<void> {
+  const deadline = performance.now() + RESTS_WITHIN_MS
+  for (let frames = 0; frames < 30 && performance.now() < deadline;) {
+    const start = performance.now()
+    await nextFrame()
+    frames = performance.now() - start < 25 ? frames + 1 : 0
+  }
 }
 
 /** Which parts of the window stand. */
