@@ -109,7 +109,10 @@ export const FEATURES: Record<string, string[]> = {
   'renderer/features/shared-projects/': [],
   'renderer/features/device-tools/': [],
   'renderer/features/automation/': [],
+  'renderer/features/case-showcase/': [],
+  'renderer/features/learning/': [],
   'renderer/features/task-hub/': [],
   'renderer/workbench-surfaces/': ['renderer/features/device-tools/'],
   'renderer/conversation/catalog/shared-projects.ts': ['renderer/features/shared-projects/'],
+  'renderer/conversation/workbench/neighbours.ts': ['renderer/features/case-showcase/', 'renderer/features/task-hub/'],
 }
