@@ -69,8 +69,10 @@ test.each([
   ['a file that is gone', { status: 404 }, 'conflict'],
   ['another program', { code: 'WORKSPACE_FILE_CONFLICT', message: 'changed' }, 'conflict'],
   ['a lost connection', new TypeError('Failed to fetch'), 'retry'],
+  ['a full disk', { code: 'ENOSPC', message: 'ENOSPC: no space left on device, write' }, 'retry'],
+  ['a file of somebody else', new Error("EACCES: permission denied, open '/etc/a'"), 'stop'],
   ['a refusal', { status: 422, message: 'too long' }, 'stop'],
   ['nothing', undefined, 'stop'],
 ])('tells what follows from %s', (_name, error, disposition) => {
-  expect(classifySaveFailure(error)).toMatchObject({ disposition, message: expect.stringMatching(/./) })
+  expect(classifySaveFailure(error)).toMatchObject({ disposition, message: expect.stringMatching(/^(?!E[A-Z]+:)./) })
 })

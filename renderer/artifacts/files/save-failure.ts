@@ -1,4 +1,4 @@
-import { codeOf } from '../../shell/diagnostics/thrown-values.ts'
+import { codeOf, messageOf } from '../../shell/diagnostics/thrown-values.ts'
 import { normalizeUiError } from '../../shell/diagnostics/ui-error.ts'
 import { artifactFailureText } from '../model/artifact-failure.ts'
 
@@ -26,6 +26,10 @@ export function classifySaveFailure(error: unknown): SaveFailureDisposition {
   if (error instanceof QuillsteadArtifactSaveConflictError) {
     return { disposition: 'conflict', message: error.message, code: 'artifact_save_conflict' }
   }
+  const [, fault = ''] = /^(E[A-Z]+)\b/.exec(String(codeOf(error) ?? '') || messageOf(error)) ?? []
+  // There may be room again soon.
+  if (DISK_FULL.has(fault)) return { disposition: 'retry', message: artifactFailureText('diskFull'), code: fault }
+  if (NOT_WRITABLE.has(fault)) return { disposition: 'stop', message: artifactFailureText('notWritable'), code: fault }
   const { kind, message, code, retryable } = normalizeUiError(error, {
     actionLabel: '保存文件',
     fallbackMessage: artifactFailureText('saveFailed'),
@@ -35,6 +39,9 @@ export function classifySaveFailure(error: unknown): SaveFailureDisposition {
   return { disposition: isConflict ? 'conflict' : retryable ? 'retry' : 'stop', message, code }
 }
 
+/** What the system says of a local file. */
+const DISK_FULL: ReadonlySet<string> = new Set(['ENOSPC', 'EDQUOT'])
+const NOT_WRITABLE: ReadonlySet<string> = new Set(['EACCES', 'EPERM', 'EROFS'])
 const CONFLICT_CODES: ReadonlySet<unknown> = new Set([
   'resource_revision_conflict',
   'resource_file_unavailable',

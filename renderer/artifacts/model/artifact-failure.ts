@@ -76,6 +76,8 @@ const CHINESE = {
   notEditable: '当前文件不支持编辑',
   editingEnded: '当前文件不支持继续编辑',
   saveFailed: '文件保存失败，请稍后重试。',
+  diskFull: '磁盘已满。',
+  notWritable: '你没有修改此文件的权限。',
   changedBeforeSave: '文件已更新，当前草稿已保留。',
   changedAfterSave: '保存后的文件已被其他操作更新，当前草稿已保留。',
   otherFileSaved: '文件编辑来源已变化',

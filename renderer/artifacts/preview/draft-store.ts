@@ -23,6 +23,7 @@ export const useDraftStore = defineStore('file-drafts', () => {
   let opening: Promise<DraftDatabase> | undefined
   let opened: DraftDatabase | undefined
   let nextWrite: ReturnType<typeof setTimeout> | undefined
+  let isWriting = false
 
   function open(): Promise<DraftDatabase> {
     opening ??= openDraftDatabase().then(
@@ -37,14 +38,22 @@ export const useDraftStore = defineStore('file-drafts', () => {
 
   function changed(key: string) {
     unwritten.add(key)
-    nextWrite ??= setTimeout(() => void write(), WRITE_PAUSE_MS)
+    // The page may be gone at any moment. Only for long texts each key would cost too much.
+    const isLong = (drafts.get(key)?.text.length ?? 0) > MAX_QUICK_LENGTH
+    if (isLong) nextWrite ??= setTimeout(() => void write(), WRITE_PAUSE_MS)
+    else if (!isWriting) {
+      isWriting = true
+      // With what else changes in this turn.
+      queueMicrotask(() => void write())
+    }
   }
 
   async function write(): Promise<void> {
     clearTimeout(nextWrite)
     nextWrite = undefined
     const keys = [...unwritten]
-    if (keys.length === 0) return
+    isWriting = keys.length > 0
+    if (!isWriting) return
     try {
       // Without a pause when it is open: a page that goes away gets no further turn.
       const transaction = (opened ?? (await open())).transaction('drafts', 'readwrite', { durability: 'strict' })
@@ -61,7 +70,12 @@ export const useDraftStore = defineStore('file-drafts', () => {
       for (const key of keys) unwritten.add(key)
       opened = opening = undefined
       getLogger('FileDrafts').warn('Drafts are only kept while the page is open', error)
+      return
+    } finally {
+      isWriting = false
     }
+    // What has changed meanwhile.
+    if (!nextWrite) void write()
   }
 
   const writeWhenHidden = () => {
@@ -105,3 +119,4 @@ export const useDraftStore = defineStore('file-drafts', () => {
 export type DraftStore = ReturnType<typeof useDraftStore>
 
 const WRITE_PAUSE_MS = 250
+const MAX_QUICK_LENGTH = 100_000
