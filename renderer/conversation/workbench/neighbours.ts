@@ -1,3 +1,4 @@
+import { defineAsyncComponent } from 'vue'
 import type { SkillSources } from './state/skill-options.ts'
 
 /** What other features bring into the screen of a conversation. What isn't built yet is null, and nothing speaks of it. */
@@ -5,5 +6,14 @@ import type { SkillSources } from './state/skill-options.ts'
 /** The skills and plug-ins that a message can ask for. */
 export const skillSources: SkillSources | null = null
 
-/** Shows where a task of the task hub comes from, in the browser of that scope. */
-export const openTaskHubSource: ((catalogItemId: string, browserScopeId: string) => Promise<void>) | null = null
+/** Shows where a task of the task hub comes from: in the browser of that scope, else in that of the system. */
+export async function openTaskHubSource(catalogItemId: string, browserSessionId?: string): Promise<void> {
+  const { openTaskHubExternalDecision } = await import('../../features/task-hub/index.ts')
+  const options = browserSessionId === undefined ? {} : { browserSessionId }
+  await openTaskHubExternalDecision(`conversation:${catalogItemId}`, catalogItemId, 'conversation', options)
+}
+
+/** The tasks that a call of the agent has found. */
+export const TaskHubToolResultPanel = defineAsyncComponent(
+  async () => (await import('../../features/task-hub/index.ts')).TaskHubToolResultPanel,
+)

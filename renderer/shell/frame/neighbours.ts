@@ -39,6 +39,23 @@ export const presentationTemplates: Pick<PresentationTemplateApi, 'resolveDispla
   },
 }
 
+/** The tasks that the user keeps, for those that the agent proposes. */
+export const taskHub = {
+  /** Answers those that the user has saved, in the order given. */
+  async hydrate(taskIds: readonly string[]): Promise<string[]> {
+    const tasks = await keptTasks()
+    await tasks.hydrate(taskIds)
+    return taskIds.filter((id) => tasks.relationFor(id)?.status === 'saved')
+  },
+  async confirmProposal(proposalId: string, taskIds: readonly string[]): Promise<void> {
+    await (await keptTasks()).confirmAssistantProposal(proposalId, taskIds)
+  },
+}
+
+async function keptTasks() {
+  return (await import('../../features/task-hub/index.ts')).useTaskHubUserTaskStore()
+}
+
 export type AgentRuntimeReadiness = Pick<DesktopRuntimeReadiness, 'state' | 'startedAt'>
 
 /** Keeps the agent's process in step with the sign-in. Its failures carry codes. */

@@ -22,6 +22,7 @@ export interface SurfaceOpeningInputs {
   canShow: (kind: SurfaceKind) => boolean
   openImage: (request: TimelineImageRequest) => Promise<void>
   openActivity: (activityId: string) => Promise<void>
+  openTaskSource: (taskId: string) => Promise<void>
   router: Pick<Router, 'push'>
 }
 
@@ -63,6 +64,10 @@ export function surfaceOpenings(inputs: SurfaceOpeningInputs): TimelineBlockList
     openConversation: (id) => follow(inputs.router.push(`/workbench/conversations/${encodeURIComponent(id)}`)),
     openExternalUrl: (url) => follow(canShow('browser') ? content.openBrowserUrl(url) : openExternalUrl(url)),
     openSurface: (target) => follow(openTarget(target)),
+    openTaskSource(taskId) {
+      const content = translate('desktop.taskHub.external.failed')
+      inputs.openTaskSource(taskId).catch(() => clientFeedback.toast({ level: 'error', content }))
+    },
     openActivity: (id) => follow(openActivity(id)),
     openArtifact: ({ id }) => follow(openArtifact(id)),
     openAttachment: (attachment) => follow(openAttachment(attachment)),

@@ -31,8 +31,8 @@ export interface SurfaceOrchestrationInputs extends MissionRevealInputs {
   /** Answers an address that the page can load. */
   previewUrl: (artifactId: string) => Promise<string>
   openActivity: (activityId: string) => Promise<void>
-  /** Absent where there is no browser. */
-  openTaskHubSource: ((catalogItemId: string, browserScopeId: string) => Promise<void>) | null
+  /** Without a scope the browser of the system shows it. */
+  openTaskHubSource: (taskId: string, browserScopeId?: string) => Promise<void>
 }
 
 /** What is opened beside a conversation: by the user, by the agent's work, and by what waits for the user. */
@@ -50,15 +50,13 @@ export function useConversationWorkbenchSurfaceOrchestration(inputs: SurfaceOrch
     revealSurface: surfaces.revealSurface,
   })
 
-  const { openTaskHubSource } = inputs
-  if (openTaskHubSource) {
-    createTaskHubSourceIntentWatcher({
-      snapshot: controllerSnapshot,
-      async openSource(catalogItemId) {
-        await surfaces.openSurface('browser')
-        await openTaskHubSource(catalogItemId, browserUseScopeId(conversationId.value))
-      },
-    })
+  const hasBrowser = inputs.canShow('browser')
+  // The agent shows sources beside the conversation only; outside of it the user opens them.
+  if (hasBrowser) createTaskHubSourceIntentWatcher({ snapshot: controllerSnapshot, openSource: openTaskSource })
+
+  async function openTaskSource(taskId: string): Promise<void> {
+    if (hasBrowser) await surfaces.openSurface('browser')
+    await inputs.openTaskHubSource(taskId, hasBrowser ? browserUseScopeId(conversationId.value) : undefined)
   }
 
   // Only those who look at images need the code that finds them.
@@ -101,6 +99,7 @@ export function useConversationWorkbenchSurfaceOrchestration(inputs: SurfaceOrch
       workspacePath: () => workspacePath.value,
       sourceOf: (id) => artifacts.value?.get(id as ConversationArtifact['id'])?.source,
       openImage,
+      openTaskSource,
       router: useRouter(),
     }),
   }

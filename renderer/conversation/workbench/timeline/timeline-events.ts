@@ -15,6 +15,8 @@ export interface TimelineBlockEvents {
   openDiff: [step: ConversationEntry]
   openExternalUrl: [url: string]
   openSurface: [target: ToolSurfaceTarget]
+  /** Of the task hub, by its id. */
+  openTaskSource: [taskId: string]
   resolveApproval: [approval: ConversationEntry, decision: string]
   /** A text has come to its size. */
   layoutCommit: []
@@ -48,6 +50,7 @@ const NAMES = Object.keys({
   openDiff: 1,
   openExternalUrl: 1,
   openSurface: 1,
+  openTaskSource: 1,
   resolveApproval: 1,
   layoutCommit: 1,
 } satisfies Record<keyof TimelineBlockEvents, 1>)

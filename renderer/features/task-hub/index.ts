@@ -1,0 +1,3 @@
+export { openTaskHubExternalDecision } from './open-external-decision.ts'
+export { useTaskHubUserTaskStore } from './task-hub-user-tasks.ts'
+export { default as TaskHubToolResultPanel } from './TaskHubToolResultPanel.vue'
