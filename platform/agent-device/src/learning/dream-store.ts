@@ -31,9 +31,12 @@ const MAX_RETRIES = 3
 const MAX_SOURCES = 20
 const DAY_MS = 24 * 60 * 60 * 1000
 
-/** Answers to the user that have come to their end, since the last dream. Revisions keep up with the clock. */
-const WAITING_RUNS = `FROM run WHERE kind = 'answer' AND ended_revision IS NOT NULL AND ended_revision > ?
-  AND status = ${RunStatus.COMPLETED} AND retracted_seq IS NULL
+/** Nobody lets them wait for longer. */
+const MAX_AGE_MS = 30 * DAY_MS
+
+/** Answers to the user that were completed since the last dream. Revisions keep up with the clock. */
+const WAITING_RUNS = `FROM run WHERE kind = 'answer' AND status = ${RunStatus.COMPLETED} AND retracted_seq IS NULL
+  AND ended_revision > ?
   AND NOT EXISTS (SELECT 1 FROM occurrence WHERE occurrence.run = run.id)`
 
 const WORKING_RUN = `SELECT 1 FROM run WHERE ended_revision IS NULL
@@ -42,10 +45,10 @@ const WORKING_RUN = `SELECT 1 FROM run WHERE ended_revision IS NULL
 
 export function createDreamStore({ store, now }: Ledger): DreamStore {
   /** A dream that has failed leaves its runs to the next one. */
-  const lookedUntil = (): number =>
-    store.first<{ until: number | null }>(
-      `SELECT max(looked_until) AS until FROM dream WHERE state = ${State.COMPLETED}`,
-    )!.until ?? 0
+  function lookedUntil(): number {
+    const latest = `SELECT max(looked_until) AS until FROM dream WHERE state = ${State.COMPLETED}`
+    return Math.max(store.first<{ until: number | null }>(latest)!.until ?? 0, now() - MAX_AGE_MS)
+  }
 
   const dreams: DreamStore = {
     active: () => store.first<DreamRow>(`SELECT * FROM dream WHERE state IN (${State.PENDING}, ${State.RUNNING})`),

@@ -4,22 +4,22 @@ export const DAY_MS = 24 * 60 * 60 * 1000
 const DAYS = 14
 
 /** How many runs have succeeded with the help of experiences, on each of the last 14 days and since a time. */
-export function usesByDay(store: Store, until: number, since: number) {
+export function helpedRuns(store: Store, until: number, since: number) {
   const start = until - DAYS * DAY_MS
-  const found = store.all<{ day: number; uses: number }>(
-    `SELECT CAST((ended_at - ?1 - 1) / ${DAY_MS} AS INTEGER) AS day, count(DISTINCT run) AS uses FROM experience_use
-      WHERE outcome = 1 AND ended_at > ?1 AND ended_at <= ?2 GROUP BY day`,
+  const found = store.all<{ day: number; runs: number }>(
+    `SELECT CAST((ended_at - ?1 - 1) / ${DAY_MS} AS INTEGER) AS day, count(*) AS runs FROM helped_run
+      WHERE ended_at > ?1 AND ended_at <= ?2 GROUP BY day`,
     start,
     until,
   )
-  const uses = new Map(found.map((day) => [day.day, day.uses]))
-  const count = 'SELECT count(DISTINCT run) AS count FROM experience_use WHERE outcome = 1 AND ended_at > ?'
+  const runs = new Map(found.map((day) => [day.day, day.runs]))
+  const count = 'SELECT count(*) AS count FROM helped_run WHERE ended_at > ?'
   return {
     successes: store.first<{ count: number }>(count, since)!.count,
     days: Array.from({ length: DAYS }, (_, day) => ({
       start: start + day * DAY_MS,
       end: start + (day + 1) * DAY_MS,
-      uses: uses.get(day) ?? 0,
+      successes: runs.get(day) ?? 0,
     })),
   }
 }

@@ -27,7 +27,7 @@ import type { DreamRequestRow, ExperienceRow } from '../ledger/tables.ts'
 import type { DreamStore } from './dream-store.ts'
 import { type Actor, createEvolutionMessages, scheduleMessage } from './evolution-messages.ts'
 import { type GrowthProfiles, timeText } from './growth-profile.ts'
-import { DAY_MS, usesByDay } from './growth-activity.ts'
+import { DAY_MS, helpedRuns } from './growth-activity.ts'
 import { type LearningStore, memoryIdOf, relatedId } from './learning-store.ts'
 
 export interface LearningHandlerDependencies {
@@ -107,7 +107,7 @@ export function learningHandlers(dependencies: LearningHandlerDependencies): Dev
       const known = learning.known(Math.max(limits.graphLimit, limits.memoryLimit))
       const since = msOf(growthSince) ?? observedAt - 7 * DAY_MS
       const { waiting, published } = learning.figures(since)
-      const { days, successes } = usesByDay(store, observedAt, since)
+      const { days, successes } = helpedRuns(store, observedAt, since)
       const after = dreamCursor && { createdAt: msOf(dreamCursor.createdAt)!, id: dreamCursor.dreamJobId!.value }
       const found = dreams.list(dreamLimit + 1, msOf(dreamSince) ?? 0, after)
       const page = found.slice(0, dreamLimit)
@@ -130,10 +130,10 @@ export function learningHandlers(dependencies: LearningHandlerDependencies): Dev
           dreamSchedule: scheduleMessage(dreams.schedule()),
           growthSummary: { published: BigInt(published), successes: BigInt(successes) },
           metrics: { verified: BigInt(waiting) },
-          growthActivity: days.map(({ start, end, uses }) => ({
-            windowStartedAt: timestampFromMs(start),
-            windowEndedAt: timestampFromMs(end),
-            successfulUses: BigInt(uses),
+          growthActivity: days.map((day) => ({
+            windowStartedAt: timestampFromMs(day.start),
+            windowEndedAt: timestampFromMs(day.end),
+            successfulUses: BigInt(day.successes),
           })),
         },
       }

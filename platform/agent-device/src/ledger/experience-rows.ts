@@ -2,7 +2,7 @@ import { LearningGraphNodeState as State } from '@quillstead/agent-protocol/evol
 import type { DomainEvent } from '@quillstead/agent-protocol/records'
 import type { Store } from '../storage/store.ts'
 
-/** Of `experience_use`. What the agent has looked up by itself doesn't count as help. */
+/** What has come of a run that was told of an experience. What the agent has looked up by itself doesn't count as help. */
 export const UseOutcome = { OPEN: 0, SUCCESS: 1, FAILURE: 2, NEITHER: 3, LOOKED_UP: 4 } as const
 
 /** Whether some of the messages that an experience comes from still stand. */
@@ -16,25 +16,20 @@ export const IS_SWITCHED_OFF = `experience.state = ${State.DISABLED} AND ${IS_BA
 
 /** Experiences that a run was told count as help once it has succeeded. */
 export function endUsesWithRun(store: Store, runId: string, event: DomainEvent['event']['case'], at: number): void {
-  const outcome =
-    event === 'runCompleted' ? UseOutcome.SUCCESS : event === 'runFailed' ? UseOutcome.FAILURE : UseOutcome.NEITHER
-  const column = COUNTERS[outcome]
-  if (column) {
-    store.run(
-      `UPDATE experience SET ${column} = ${column} + 1
-        WHERE number IN (SELECT experience FROM experience_use WHERE run = ? AND outcome = ${UseOutcome.OPEN})`,
-      runId,
-    )
-  }
+  const outcome = OUTCOMES[event ?? ''] ?? UseOutcome.NEITHER
+  const end = `UPDATE experience_use SET outcome = ? WHERE run = ? AND outcome = ${UseOutcome.OPEN}`
+  if (store.run(end, outcome, runId) === 0 || outcome === UseOutcome.NEITHER) return
+  const counter = outcome === UseOutcome.SUCCESS ? 'successes' : 'failures'
   store.run(
-    `UPDATE experience_use SET outcome = ?, ended_at = ? WHERE run = ? AND outcome = ${UseOutcome.OPEN}`,
-    outcome,
-    at,
+    `UPDATE experience SET ${counter} = ${counter} + 1
+      WHERE number IN (SELECT experience FROM experience_use WHERE run = ? AND outcome = ?)`,
     runId,
+    outcome,
   )
+  if (outcome === UseOutcome.SUCCESS) store.run('INSERT INTO helped_run (run, ended_at) VALUES (?, ?)', runId, at)
 }
 
-const COUNTERS: Readonly<Record<number, string>> = {
-  [UseOutcome.SUCCESS]: 'successes',
-  [UseOutcome.FAILURE]: 'failures',
+const OUTCOMES: Readonly<Record<string, number>> = {
+  runCompleted: UseOutcome.SUCCESS,
+  runFailed: UseOutcome.FAILURE,
 }

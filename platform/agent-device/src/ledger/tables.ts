@@ -593,7 +593,9 @@ const MIGRATIONS: readonly string[] = [
     next_action_at INTEGER
   ) STRICT, WITHOUT ROWID;
   CREATE INDEX dream_in_order ON dream (created_at, id);
-  CREATE INDEX answer_by_end ON run (ended_revision) WHERE kind = 'answer' AND ended_revision IS NOT NULL;
+  -- Those that were completed, and whose message stands. With all of these columns nobody has to look into the table.
+  CREATE INDEX answer_by_end ON run (ended_revision, kind, status, retracted_seq)
+    WHERE kind = 'answer' AND status = 5 AND retracted_seq IS NULL;
 
   CREATE TABLE experience (
     number INTEGER PRIMARY KEY,
@@ -626,13 +628,17 @@ const MIGRATIONS: readonly string[] = [
   CREATE TABLE experience_use (
     run TEXT NOT NULL REFERENCES run,
     experience INTEGER NOT NULL REFERENCES experience,
-    -- 0 while the run goes on, 1 for a success, 2 for a failure, 3 for neither. Nothing for a fact, which each new
-    -- conversation is told: that isn't counted.
+    -- See "UseOutcome". Nothing for a fact, which each new conversation is told: that isn't counted.
     outcome INTEGER,
-    ended_at INTEGER,
     PRIMARY KEY (run, experience)
   ) STRICT, WITHOUT ROWID;
-  CREATE INDEX successful_use ON experience_use (ended_at, run) WHERE outcome = 1;
+
+  -- Those that have succeeded after they were told of experiences.
+  CREATE TABLE helped_run (
+    run TEXT PRIMARY KEY REFERENCES run,
+    ended_at INTEGER NOT NULL
+  ) STRICT, WITHOUT ROWID;
+  CREATE INDEX helped_run_by_end ON helped_run (ended_at);
 
   -- The same decision under the same key again gets the same receipt.
   CREATE TABLE learning_decision (
