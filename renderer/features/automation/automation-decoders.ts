@@ -1,0 +1,169 @@
+import { ifSet, withoutAbsent } from '@quillstead/agent-runtime-product-client/product-record'
+import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
+import {
+  type AutomationExecution,
+  type AutomationGoal,
+  type AutomationGoalDefinition,
+  type AutomationOccurrence,
+  AutomationProtocolError,
+  type AutomationRetry,
+  type AutomationSchedule,
+  wordOf,
+} from './automation-records.ts'
+import type { AutomationTextBudget } from './automation-text-budget.ts'
+
+export function decodeAutomationDefinition(value: unknown, budget: AutomationTextBudget): AutomationGoalDefinition {
+  const message = record(value, 'definition')
+  const execution = record(message.execution, 'execution')
+  const retry = record(message.retry, 'retry')
+  const schedule = record(record(message.schedule, 'schedule').schedule, 'schedule')
+  const definition = withoutAbsent<AutomationGoalDefinition>({
+    targetAgentId: ifPresent(message.targetAgentId, identifier),
+    name: budget.text(message.name, 200),
+    description: budget.text(message.description, 2000, true),
+    objective: budget.objective(message.objective),
+    constraints: budget.texts(message.constraints),
+    successMetrics: budget.texts(message.successMetrics),
+    priority: wordOf('priority', message.priority),
+    schedule: decodeSchedule(schedule, budget),
+    execution: decodeExecution(execution, budget),
+    concurrencyPolicy: wordOf('concurrencyPolicy', message.concurrencyPolicy),
+    latenessPolicy: wordOf('latenessPolicy', message.latenessPolicy),
+    latenessWindowMillis: digits(message.latenessWindowMillis),
+    retry: decodeRetry(retry),
+    timezone: budget.text(message.timezone, 128),
+    deleteAfterRun: flag(message.deleteAfterRun),
+  })
+  if (BigInt(definition.latenessWindowMillis) > MAX_LATENESS_MS) throw new AutomationProtocolError('lateness window')
+  return definition
+}
+
+export function decodeAutomationOccurrence(
+  value: unknown,
+  goalId: string,
+  budget: AutomationTextBudget,
+): AutomationOccurrence {
+  const message = record(value, 'occurrence')
+  if (message.goalId !== goalId) throw new AutomationProtocolError('occurrence')
+  return withoutAbsent<AutomationOccurrence>({
+    occurrenceId: identifier(message.occurrenceId),
+    goalId,
+    status: wordOf('occurrenceStatus', message.status),
+    scheduledAtMs: time(message.scheduledAtUnixMs),
+    claimAttempt: count(message.claimAttempt, 0, 4_294_967_295),
+    conversationId: ifPresent(message.conversationId, identifier),
+    runId: ifPresent(message.runId, identifier),
+    error: ifPresent(message.error, (error) => budget.text(error, 4096, true)),
+    createdAtMs: time(message.createdAtUnixMs),
+    updatedAtMs: time(message.updatedAtUnixMs),
+  })
+}
+
+/** With an id that was asked about, it must be that one. */
+export function decodeAutomationGoal(
+  value: unknown,
+  budget: AutomationTextBudget,
+  expectedGoalId?: string,
+): AutomationGoal {
+  const message = record(value, 'goal')
+  const goalId = identifier(message.goalId)
+  if (expectedGoalId !== undefined && goalId !== expectedGoalId) throw new AutomationProtocolError('goal')
+  const definition = decodeAutomationDefinition(message, budget)
+  const goal = withoutAbsent<AutomationGoal>({
+    goalId,
+    definition: { ...definition, targetAgentId: identifier(message.targetAgentId) },
+    revision: digits(message.revision, 1n),
+    ownerPrincipalId: identifier(message.ownerPrincipalId),
+    status: wordOf('goalStatus', message.status),
+    lastRunAtMs: ifPresent(message.lastRunAtUnixMs, time),
+    nextRunAtMs: ifPresent(message.nextRunAtUnixMs, time),
+    createdAtMs: time(message.createdAtUnixMs),
+    updatedAtMs: time(message.updatedAtUnixMs),
+    latestOccurrence: ifPresent(message.latestOccurrence, (latest) =>
+      decodeAutomationOccurrence(latest, goalId, budget),
+    ),
+  })
+  if ((goal.status === 'active') !== (goal.nextRunAtMs !== undefined)) throw new AutomationProtocolError('next run')
+  return goal
+}
+
+const MAX_LATENESS_MS = 31_536_000_000n
+const MAX_UINT64 = 2n ** 64n - 1n
+/** Of any date. */
+const MAX_TIME = 8_640_000_000_000_000
+
+function decodeSchedule({ case: kind, value }: JsonObject, budget: AutomationTextBudget): AutomationSchedule {
+  switch (kind) {
+    case 'onceAtUnixMs':
+      return { kind: 'once', atMs: time(value) }
+    case 'interval': {
+      const { everyMillis, anchorUnixMs } = record(value, 'interval')
+      return { kind: 'interval', everyMillis: digits(everyMillis, 1n), anchorMs: time(anchorUnixMs) }
+    }
+    case 'cronExpression':
+      return { kind: 'cron', expression: budget.text(value, 256) }
+    default:
+      throw new AutomationProtocolError('schedule')
+  }
+}
+
+function decodeExecution(execution: JsonObject, budget: AutomationTextBudget): AutomationExecution {
+  const decoded = withoutAbsent<AutomationExecution>({
+    requestedModelClass: budget.text(execution.requestedModelClass, 255),
+    workspaceId: ifPresent(execution.workspaceId, identifier),
+    workdir: ifPresent(execution.workdir, (workdir) => budget.text(workdir, 4096)),
+    conversationId: ifPresent(execution.conversationId, identifier),
+    sessionTarget: wordOf('sessionTarget', execution.sessionTarget),
+    approvalPolicy: wordOf('approvalPolicy', execution.approvalPolicy),
+  })
+  if (decoded.sessionTarget === 'current' && decoded.conversationId === undefined) {
+    throw new AutomationProtocolError('conversation')
+  }
+  return decoded
+}
+
+function decodeRetry(retry: JsonObject): AutomationRetry {
+  const decoded = {
+    maxAttempts: count(retry.maxAttempts, 1, 100),
+    baseBackoffMillis: digits(retry.baseBackoffMillis, 1n),
+    factor: count(retry.factor, 1, 65_535),
+    maxBackoffMillis: digits(retry.maxBackoffMillis, 1n),
+  }
+  if (BigInt(decoded.maxBackoffMillis) < BigInt(decoded.baseBackoffMillis)) throw new AutomationProtocolError('retry')
+  return decoded
+}
+
+function record(value: unknown, field: string): JsonObject {
+  if (isJsonObject(value)) return value
+  throw new AutomationProtocolError(field)
+}
+
+function ifPresent<Result>(value: unknown, decode: (value: unknown) => Result): Result | undefined {
+  return ifSet(value ?? undefined, decode)
+}
+
+function identifier(value: unknown): string {
+  if (typeof value === 'string' && /^[\x21-\x7e]{1,255}$/.test(value)) return value
+  throw new AutomationProtocolError('identifier')
+}
+
+function flag(value: unknown): boolean {
+  if (typeof value === 'boolean') return value
+  throw new AutomationProtocolError('flag')
+}
+
+function count(value: unknown, min: number, max: number): number {
+  if (typeof value === 'number' && Number.isInteger(value) && value >= min && value <= max) return value
+  throw new AutomationProtocolError('count')
+}
+
+function digits(value: unknown, min = 0n): string {
+  if (typeof value === 'bigint' && value >= min && value <= MAX_UINT64) return String(value)
+  throw new AutomationProtocolError('number')
+}
+
+function time(value: unknown): number {
+  const milliseconds = Number(digits(value))
+  if (milliseconds <= MAX_TIME) return milliseconds
+  throw new AutomationProtocolError('time')
+}

@@ -1,0 +1,278 @@
+import { computed, onBeforeUnmount, onMounted, reactive, ref, shallowRef, watch } from 'vue'
+import { useRoute } from 'vue-router'
+import { clientFeedback } from '../../shell/feedback/client-feedback.ts'
+import { trackClientEvent, trackClientFailure } from '../../shell/telemetry/telemetry.ts'
+import { translate as t } from '../../shell/text/translate.ts'
+import { loadDesktopWorkspaces } from '../../workspace-files/desktop-workspace-client.ts'
+import { resolveRouteWorkspaceContext } from '../../workspace-files/route-workspace.ts'
+import {
+  type AutomationTaskForm,
+  blankForm,
+  type EditedTask,
+  formFromJob,
+  inputFromForm,
+  validateForm,
+  type WorkspaceOption,
+} from './automation-form.ts'
+import { describeRefusal, formatSchedule, formatTimestamp, resolveJobStatusBadge } from './automation-labels.ts'
+import type { AutomationJob } from './automation-records.ts'
+import { ALL_AUTOMATIONS, useAutomationTaskStore } from './automation-task-store.ts'
+
+export type AutomationAction = 'edit' | 'toggle' | 'run' | 'delete'
+
+const REFRESH_MS = 30_000
+const CLOCK_MS = 5000
+const FILTER_PAUSE_MS = 260
+const source = 'AutomationPage'
+
+/** What the page of automations does. */
+export function useAutomationPage() {
+  const route = useRoute()
+  const tasks = useAutomationTaskStore()
+  const workspaceOptions = shallowRef<readonly WorkspaceOption[]>([])
+  const filterPopoverOpen = ref(false)
+  const formVisible = ref(false)
+  const formSubmitting = ref(false)
+  const formError = ref('')
+  const taskForm = reactive<AutomationTaskForm>(blankForm())
+  const edited = shallowRef<EditedTask>()
+  const editingJobId = computed(() => edited.value?.job.id ?? '')
+  /** What the user has entered in this dialog. Nothing else changes it. */
+  const touched = new Set<keyof AutomationTaskForm>()
+
+  const activeFilterCount = computed(() => {
+    const { query, enabled, workspaceId } = tasks.filters
+    return [query !== '', enabled !== 'all', workspaceId !== 'all'].filter(Boolean).length
+  })
+  /** The conversation of the task, else the one that the user comes from. It can be chosen again. */
+  const knownSession = ref('')
+  const sessionOptions = computed(() =>
+    knownSession.value ? [{ value: knownSession.value, label: t('desktop.automation.currentSession') }] : [],
+  )
+  const schedulePrimaryLabel = computed(() => t(PRIMARY_LABELS[taskForm.schedulePreset]))
+
+  function comesFrom(): string {
+    const { session_id, sessionId } = route.query
+    return [session_id, sessionId].flat().find(Boolean) ?? ''
+  }
+
+  /** Folders go by the ids that the agent knows them by. */
+  async function resolveContext(): Promise<{ workspaceId: string; sessionId: string }> {
+    const [context, listed] = await Promise.all([
+      resolveRouteWorkspaceContext({ routeQuery: route.query }),
+      loadDesktopWorkspaces().catch(() => []),
+    ])
+    const { workspace, sessionId = '' } = context
+    const isListed = listed.some(({ runtimeScopeId }) => runtimeScopeId === workspace.runtimeScopeId)
+    workspaceOptions.value = [...(isListed ? [] : [workspace]), ...listed].map(
+      ({ runtimeScopeId, kind, name, path }) => ({
+        id: runtimeScopeId,
+        label: kind === 'default' ? t('desktop.automation.defaultWorkspace') : name,
+        path,
+      }),
+    )
+    return { workspaceId: workspace.runtimeScopeId, sessionId }
+  }
+
+  async function load(silent: boolean): Promise<void> {
+    try {
+      const [context] = await Promise.all([resolveContext(), tasks.refreshData({ silent })])
+      if (edited.value) return
+      if (!taskForm.workspaceId && !touched.has('workspaceId')) taskForm.workspaceId = context.workspaceId
+      if (!taskForm.sessionId && !touched.has('sessionId')) taskForm.sessionId = context.sessionId
+    } catch (error) {
+      if (!silent) showFailure(error, 'desktop.automation.loadFailed')
+    }
+  }
+
+  function showFailure(error: unknown, fallback: Parameters<typeof describeRefusal>[1]): void {
+    clientFeedback.toast({ level: 'error', content: describeRefusal(error, fallback), source })
+  }
+
+  function openForm(form: AutomationTaskForm, task?: EditedTask): void {
+    edited.value = task
+    formError.value = ''
+    touched.clear()
+    Object.assign(taskForm, form)
+    knownSession.value = form.sessionId || comesFrom()
+    formVisible.value = true
+  }
+
+  async function openCreateModal(): Promise<void> {
+    const context = await resolveContext().catch(() => ({ workspaceId: '', sessionId: '' }))
+    openForm(blankForm(context.workspaceId, context.sessionId))
+  }
+
+  function openEditModal(job: AutomationJob): void {
+    const form = formFromJob(job)
+    openForm(form, { job, form: { ...form } })
+  }
+
+  function changeForm(change: Partial<AutomationTaskForm>): void {
+    for (const field in change) touched.add(field as keyof AutomationTaskForm)
+    Object.assign(taskForm, change)
+  }
+
+  function closeFormModal(): void {
+    formVisible.value = false
+    formError.value = ''
+    edited.value = undefined
+  }
+
+  async function submitTaskForm(): Promise<void> {
+    const missing = validateForm(taskForm)
+    formError.value = missing ? t(missing) : ''
+    if (missing || formSubmitting.value) return
+    formSubmitting.value = true
+    const task = edited.value
+    try {
+      const input = inputFromForm(taskForm, workspaceOptions.value, task)
+      const { enabled, workspaceId: workspace_id, sessionTarget: session_target, wakeMode: wake_mode } = input
+      if (task) {
+        await tasks.updateJob(task.job, input)
+        const properties = { automation_id: task.job.id, enabled, workspace_id, session_target }
+        trackClientEvent('client.automation.updated', properties)
+        clientFeedback.success(t('desktop.automation.updateSuccess'), { source })
+        closeFormModal()
+        return
+      }
+      const created = await tasks.createJob(input)
+      trackClientEvent('client.automation.created', { enabled, workspace_id, session_target, wake_mode })
+      clientFeedback.success(t('desktop.automation.createSuccess'), { source })
+      closeFormModal()
+      if (wake_mode === 'now') await run(created)
+    } catch (error) {
+      formError.value = describeRefusal(error, 'desktop.automation.saveFailed')
+      trackClientFailure(task ? 'client.automation.update_failed' : 'client.automation.create_failed', error)
+    } finally {
+      formSubmitting.value = false
+    }
+  }
+
+  async function toggle(job: AutomationJob): Promise<void> {
+    try {
+      await tasks.toggleEnabled(job)
+      const event = job.enabled ? 'client.automation.disabled' : 'client.automation.enabled'
+      trackClientEvent(event, propertiesOf(job), { success: true })
+      const text = job.enabled ? 'desktop.automation.disableSuccess' : 'desktop.automation.enableSuccess'
+      clientFeedback.success(t(text), { source })
+    } catch (error) {
+      trackClientFailure('client.automation.toggle_failed', error, propertiesOf(job))
+      showFailure(error, 'desktop.automation.updateStatusFailed')
+    }
+  }
+
+  async function run(job: AutomationJob): Promise<void> {
+    trackClientEvent('client.automation.run_enqueue_requested', propertiesOf(job))
+    try {
+      const { occurrenceId: occurrence_id, status: occurrence_status } = await tasks.runNow(job)
+      const properties = { ...propertiesOf(job), occurrence_id, occurrence_status }
+      trackClientEvent('client.automation.run_enqueued', properties, { success: true })
+      clientFeedback.success(t('desktop.automation.runTriggered'), { source })
+    } catch (error) {
+      trackClientFailure('client.automation.run_enqueue_failed', error, propertiesOf(job))
+      showFailure(error, 'desktop.automation.triggerFailed')
+    }
+  }
+
+  function remove(job: AutomationJob): void {
+    clientFeedback.confirmDelete({
+      title: t('desktop.automation.deleteTask'),
+      description: t('desktop.automation.deleteConfirm', { name: job.name }),
+      async onOk() {
+        try {
+          await tasks.removeJob(job)
+          trackClientEvent('client.automation.deleted', propertiesOf(job))
+          clientFeedback.success(t('desktop.automation.deleteSuccess'), { source })
+        } catch (error) {
+          showFailure(error, 'desktop.automation.updateStatusFailed')
+        }
+      },
+    })
+  }
+
+  const actions: Readonly<Record<AutomationAction, (job: AutomationJob) => unknown>> = {
+    edit: openEditModal,
+    toggle,
+    run,
+    delete: remove,
+  }
+
+  let filterTimer: ReturnType<typeof setTimeout> | undefined
+  let clock: ReturnType<typeof setInterval> | undefined
+  let nextRefreshAt = Infinity
+  let isMounted = false
+
+  async function refresh(silent: boolean): Promise<void> {
+    nextRefreshAt = Infinity
+    await load(silent)
+    if (isMounted) nextRefreshAt = Date.now() + REFRESH_MS
+  }
+
+  onMounted(() => {
+    isMounted = true
+    void refresh(false)
+    clock = setInterval(() => {
+      if (Date.now() >= nextRefreshAt && document.visibilityState === 'visible') void refresh(true)
+    }, CLOCK_MS)
+  })
+  onBeforeUnmount(() => {
+    isMounted = false
+    clearInterval(clock)
+    clearTimeout(filterTimer)
+  })
+  watch(
+    () => [tasks.filters.query, tasks.filters.enabled, tasks.filters.workspaceId],
+    () => {
+      clearTimeout(filterTimer)
+      filterTimer = setTimeout(() => void load(true), FILTER_PAUSE_MS)
+    },
+  )
+
+  return {
+    activeFilterCount,
+    changeForm,
+    closeFormModal,
+    editingJobId,
+    filterPopoverOpen,
+    formError,
+    formSubmitting,
+    formVisible,
+    formatSchedule,
+    formatTimestamp,
+    handleJobAction: (job: AutomationJob, action: AutomationAction) => void actions[action](job),
+    openCreateModal,
+    openEditModal,
+    resetFilters: () => void Object.assign(tasks.filters, ALL_AUTOMATIONS),
+    resolveJobStatusBadge,
+    resolveResultBindingLabel: ({ resultBinding }: AutomationJob) =>
+      resultBinding.mode === 'current-session'
+        ? t('desktop.automation.result.currentSessionWriteback')
+        : t('desktop.automation.result.newSession'),
+    resolveWorkspaceLabel: ({ workspaceId, workdir }: AutomationJob) =>
+      workspaceId
+        ? (workspaceOptions.value.find(({ id }) => id === workspaceId.trim())?.label ?? workspaceId)
+        : workdir || t('desktop.automation.defaultWorkspace'),
+    schedulePrimaryLabel,
+    sessionOptions,
+    submitTaskForm,
+    taskForm,
+    tasks,
+    t,
+    workspaceOptions,
+  }
+}
+
+export type AutomationPageState = ReturnType<typeof useAutomationPage>
+
+const PRIMARY_LABELS = {
+  once: 'desktop.automation.executionTime',
+  hourly: 'desktop.automation.firstExecutionTime',
+  daily: 'desktop.automation.dailyTime',
+  interval: 'desktop.automation.intervalMinutes',
+  cron: 'desktop.automation.advancedCron',
+} as const
+
+function propertiesOf({ id, enabled, workspaceId, sessionTarget }: AutomationJob) {
+  return { automation_id: id, enabled, workspace_id: workspaceId, session_target: sessionTarget }
+}

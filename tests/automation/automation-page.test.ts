@@ -1,0 +1,44 @@
+import path from 'node:path'
+import axe from 'axe-core'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
+
+let gallery: Gallery
+beforeAll(async () => {
+  gallery = await startGallery(path.join(import.meta.dirname, 'page'))
+})
+afterAll(() => gallery.close())
+
+async function faults(page: Page, part: string): Promise<string[]> {
+  const { violations } = await page.evaluate(
+    (selector) =>
+      (window as unknown as { axe: typeof axe }).axe.run(selector, { rules: { region: { enabled: false } } }),
+    part,
+  )
+  return violations.flatMap(({ id, nodes }) => nodes.map((node) => `${part} ${id}: ${node.html}`))
+}
+
+test.each(['theme=paper', 'theme=mist&lang=zh', 'theme=sand', 'theme=night&lang=zh'])(
+  'the tasks, their actions, the filter and the dialog are open to everybody: %s',
+  async (query) => {
+    const page = await gallery.open(`?${query}`, { reducedMotion: 'reduce' })
+    await page.evaluate(axe.source)
+    const found: string[] = []
+    const look = async (control: string, opened: string) => {
+      await page.locator(control).first().click()
+      await page.locator(opened).waitFor()
+      found.push(...(await faults(page, opened)))
+      await page.keyboard.press('Escape')
+      await page.locator(opened).waitFor({ state: 'detached' })
+    }
+    await page.locator('.automation-row').nth(7).waitFor()
+    found.push(...(await faults(page, 'html')))
+    await look('.automation-row__menu', '[role="menu"]')
+    await look('.automation-filter', '[role="dialog"]')
+    // Anywhere on the row.
+    await look('.automation-row', '[role="dialog"]')
+    expect(found).toEqual([])
+    await page.context().close()
+  },
+)
