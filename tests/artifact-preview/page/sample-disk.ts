@@ -9,6 +9,7 @@ import {
 } from '../../../renderer/artifacts/model/preview-artifact.ts'
 import { extensionOfArtifact } from '../../../renderer/artifacts/model/artifact-paths.ts'
 import { sha256 } from '../../../renderer/shell/support/sha256.ts'
+import type { OpeningTimes } from './opening-times.ts'
 import { samplePresentation } from './slide-samples.ts'
 
 export interface SampleFile {
@@ -24,6 +25,7 @@ export interface SamplePage {
   disk: ReturnType<typeof createSampleDisk>
   show(name: string): void
   reload(): void
+  openingTimes: OpeningTimes
 }
 
 /** Files that live as long as the page, with everything that can happen to them. */
@@ -112,6 +114,7 @@ export function createSampleDisk(files: readonly SampleFile[]) {
     artifactOf,
     failures,
     add: (file: SampleFile) => void disk.set(file.name, { ...file, modifiedMs: Date.now() }),
+    find: (name: string): SampleFile => disk.get(name)!,
     names: () => [...disk.keys()],
     read: (name: string) => disk.get(name)?.content,
     /** As another program would. */
