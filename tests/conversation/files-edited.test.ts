@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { AgentRuntimeDeviceStatus } from '@quillstead/types/agent-runtime-device'
@@ -10,7 +11,8 @@ import { hears, openChat, say, type Window } from './chat-window.ts'
 beforeAll(prepareBuild)
 
 it('keeps every word that is written into a file, whatever happens right after it', async () => {
-  const { user } = await openChat(await temporaryFolder())
+  const root = await temporaryFolder()
+  const { user } = await openChat(root)
   const { path: folder } = await user.call<WorkspaceRecord>('quillstead_workspace_default', {})
   const write = (name: string, text: string) => writeFile(path.join(folder, name), text)
   const holds = (name: string, text: string) =>
@@ -46,14 +48,29 @@ it('keeps every word that is written into a file, whatever happens right after i
   await shows(user, 'Brick and lime and straw')
   await holds('Walls.txt', 'Brick and lime and straw')
 
+  // The process that draws the page is gone, which gets no further turn.
+  await user.sees('Saved')
+  await type(user, ' and sand')
+  process.kill(pageProcessOf(root), 'SIGKILL')
+  await user.press('Project files')
+  await open(user, 'Walls.txt')
+  await holds('Walls.txt', 'Brick and lime and straw and sand')
+
   // Another program has written the file.
+  await shows(user, 'Brick and lime and straw and sand')
   await user.sees('Saved')
   await type(user, ' and clay')
   await write('Walls.txt', 'Concrete')
   await user.press('Save my text')
-  await holds('Walls.txt', 'Brick and lime and straw and clay')
+  await holds('Walls.txt', 'Brick and lime and straw and sand and clay')
   await user.quit()
 })
+
+function pageProcessOf(folder: string): number {
+  const lines = execFileSync('ps', ['-A', '-ww', '-o', 'pid=,args='], { encoding: 'utf8' }).split('\n')
+  const ofPage = lines.find((line) => line.includes(`--user-data-dir=${folder}`) && line.includes('--type=renderer'))
+  return parseInt(ofPage!, 10)
+}
 
 function open({ page }: Window, name: string): Promise<void> {
   return vi.waitFor(async () => {
