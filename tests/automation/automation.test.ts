@@ -1,0 +1,40 @@
+import { readFile } from 'node:fs/promises'
+import path from 'node:path'
+import { call } from '@quillstead/test-model-provider/turns'
+import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
+import { beforeAll, expect, it, vi } from 'vitest'
+import { prepareBuild } from '../../scripts/setup/build.mjs'
+import { click, hears, openChat, say, unreadTitles } from '../conversation/chat-window.ts'
+import { temporaryFolder } from '../shell/running-application.ts'
+
+beforeAll(prepareBuild)
+
+it('people make tasks by saying so or by a form, and they run by themselves in their folder', async () => {
+  const { user, model } = await openChat(await temporaryFolder())
+  const { path: folder } = await user.call<WorkspaceRecord>('quillstead_workspace_default', {})
+
+  const weather = { name: 'Weather', instruction: 'Tell me the weather', cron: '0 8 * * *' }
+  model.play([call('schedules_create', weather)], ['You will hear of it.'])
+  await say(user, 'Every morning at eight, tell me the weather')
+  await user.press('Allow once')
+  await hears(user, 'You will hear of it.')
+
+  await click(user, 'Automation')
+  await user.sees('Cron · 0 8 * * *')
+  await user.press('Create')
+  await user.fill('Automation title', 'Morning news')
+  await user.fill('Add a prompt, for example: check project status every day and summarize risks', 'Write the news')
+  await user.press('Result location')
+  await user.press('New session')
+  await user.press('Run timing')
+  await user.press('Run once now')
+  model.play([call('write_file', { path: 'news.md', content: 'All is well.' })], ['Written.'])
+  await user.press('Create')
+  await vi.waitFor(async () => expect(await readFile(path.join(folder, 'news.md'), 'utf8')).toBe('All is well.'))
+  await vi.waitFor(async () => expect(await unreadTitles(user)).toEqual(['Morning news']))
+
+  await click(user, 'New task')
+  await click(user, 'Automation')
+  await user.sees('2 tasks')
+  await user.sees('Healthy')
+})
