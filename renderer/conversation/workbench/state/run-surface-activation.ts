@@ -1,8 +1,8 @@
+import { browserUseScopeId } from '@quillstead/types/device-surfaces'
 import { onScopeDispose, type Ref, watch } from 'vue'
 import type { ConversationControllerSnapshot } from '../../../agent-runtime/workbench/conversation-controller.ts'
 import {
   acquireBrowserUseInteractiveLease,
-  browserUseScopeId,
   releaseBrowserUseInteractiveLease,
 } from '../../../shell/bridge/browser-use-lease.ts'
 import type { useConversationSurfaces } from '../../../workbench-surfaces/surfaces/use-conversation-surfaces.ts'
