@@ -3,6 +3,7 @@ import axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { type Gallery, startGallery } from '../kit-gallery/open-gallery.ts'
+import type { drawnFrames as DrawnFrames } from '../timeline/page/frames.ts'
 
 let gallery: Gallery
 let page: Page
@@ -91,6 +92,31 @@ test('the text keeps its place while the margin is empty, and moves only when th
   expect(await start()).toBe(withoutPlan)
   await button('Collapse quick actions').click()
   expect(await start()).toBeGreaterThan(withoutPlan)
+})
+
+test('whoever reads keeps the line in every frame, and whoever follows sees the end, while the screen moves', async () => {
+  await open('drawn=1&times=25')
+  const view = page.locator('.conversation-timeline__viewport')
+  const watch = () =>
+    page.evaluate(async () => {
+      const { drawnFrames, grow } = window as unknown as { drawnFrames: typeof DrawnFrames; grow(): void }
+      const layout = document.querySelector<HTMLElement>('.workbench-layout')!
+      const growing = await drawnFrames(20, grow)
+      const folding = await drawnFrames(20, (frame) => {
+        const { top } = document.querySelector('.conversation-timeline')!.getBoundingClientRect()
+        const steps = [...document.querySelectorAll<HTMLElement>('.conversation-timeline [aria-expanded]')]
+        if (frame % 5 === 0) steps.findLast((step) => step.getBoundingClientRect().bottom < top)?.click()
+      })
+      const narrowing = await drawnFrames(20, (frame) => (layout.style.width = `${1150 - frame * 20}px`))
+      return [...growing, ...folding, ...narrowing]
+    })
+  for (const { distance } of await watch()) expect(distance).toBeLessThanOrEqual(2)
+  await view.evaluate((element) => element.scrollBy(0, -900))
+  await button('Back to latest').waitFor()
+  for (const { movement, overlap } of await watch()) {
+    expect(Math.abs(movement)).toBeLessThanOrEqual(2)
+    expect(overlap).toBeLessThanOrEqual(1)
+  }
 })
 
 test('the folder of a new conversation is chosen by keys', async () => {

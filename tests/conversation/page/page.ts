@@ -3,7 +3,9 @@ import type { PreviewScene } from '../../../renderer/conversation/workbench/stat
 import { idOf } from '../../../renderer/conversation/catalog/catalog.fixture.ts'
 import { useThemeMode } from '../../../renderer/shell/kit/theme-mode.ts'
 import { isThemeName } from '../../../renderer/shell/kit/themes.ts'
+import { drawnFrames } from '../../timeline/page/frames.ts'
 import { drawnConversation } from './drawn-conversation.ts'
+import { lengthen } from './sample-length.ts'
 import { sampleDeliveries, sampleOpenActions } from './sample-deliveries.ts'
 import { sampleGoal } from './sample-goal.ts'
 import { sampleQuestions } from './sample-questions.ts'
@@ -16,7 +18,8 @@ import { playTemplates } from './sample-templates.ts'
 // what the agent pursues in it, ?ask=one,words the questions at its end, which `ask()` changes later. All
 // other keys choose the scene, see renderer/conversation/workbench/state/preview/scenes.ts. ?steps=1 shows steps of the
 // agent, see sample-steps.ts, with ?unfolded what came of each. ?deliveries shows what the agent hands over, and
-// ?templates (or ?templates=none) a message that asks for a presentation.
+// ?templates (or ?templates=none) a message that asks for a presentation. ?times=2500 repeats the conversation of the
+// pictures so often, and `grow()` writes on in its last answer.
 const query = new URLSearchParams(location.search)
 const theme = query.get('theme')
 useThemeMode({ preference: isThemeName(theme) ? theme : 'paper' })
@@ -24,6 +27,10 @@ const isChinese = query.get('lang') === 'zh'
 
 const questionNames = ref(query.get('ask') ?? '')
 Object.assign(window, { ask: (names: string) => (questionNames.value = names) })
+
+const times = Number(query.get('times') ?? 1)
+const long = times > 1 ? lengthen(drawnConversation(isChinese), times) : undefined
+Object.assign(window, { grow: long?.grow, drawnFrames })
 
 const show = await prepareScreen({
   isChinese,
@@ -45,7 +52,7 @@ function drawnScene(sample: PreviewScene, asked: Readonly<Record<string, unknown
     : steps
       ? sampleSteps(isChinese, steps)
       : drawnConversation(isChinese, { withApproval })
-  const entries = computed(() => [...drawn, ...sampleQuestions(isChinese, questionNames.value)])
+  const entries = computed(() => long?.entries.value ?? [...drawn, ...sampleQuestions(isChinese, questionNames.value)])
   return {
     ...sample,
     get entries() {

@@ -23,6 +23,8 @@ export interface TimelineScroll {
   /** Whether the view has moved without us since the last scroll event, but not because there is less to scroll. */
   userMoved(): boolean
   userMovedUp(): boolean
+  /** Takes note that the engine has moved the view up because there is less to scroll, before there is more again. */
+  noteShortening(): void
   /** For the scroll handler: how far the view has moved without us. From now on that is known. */
   takeMovement(): number
   readView(): void
@@ -62,6 +64,9 @@ export function createTimelineScroll(): TimelineScroll {
     },
     userMoved: () => Math.abs(movement()) >= 1 && !isAtEnd(),
     userMovedUp: () => movement() < -1 && !isAtEnd(),
+    noteShortening() {
+      if (movement() < 0 && isAtEnd()) scroll.takeMovement()
+    },
     takeMovement() {
       const taken = movement()
       knownTop += taken

@@ -47,6 +47,7 @@ export function useTimelineRowMeasurement(scroll: TimelineScroll, readingLine: R
     const anchor = metrics.captureAnchor(scrollOffset.value, viewportSize.value)
     const { totalSize } = metrics
     if (!change()) return false
+    scroll.noteShortening()
     scrollOffset.value = pinnedToLatest.value
       ? Math.max(0, metrics.totalSize - viewportSize.value)
       : ((anchor && metrics.resolveAnchor(anchor)) ?? scrollOffset.value + metrics.totalSize - totalSize)
