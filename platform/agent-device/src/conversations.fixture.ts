@@ -17,7 +17,7 @@ import {
 } from '../../../shell/agent-runtime-device/product-port/port.fixture.ts'
 import type { RuntimeProductPort } from '../../../shell/agent-runtime-device/product-port/runtime-product-port.ts'
 import { automationHandlers } from './automations/automation-handlers.ts'
-import { type Conversations, openConversations } from './conversations.ts'
+import { type Conversations, type ConversationsOptions, openConversations } from './conversations.ts'
 import { learningHandlers } from './learning/learning-handlers.ts'
 import type { RunJournal, RunWorker } from './ledger/run-journal.ts'
 import { openDatabase } from './storage/database.ts'
@@ -35,14 +35,20 @@ export interface TestDevice extends Omit<Conversations, 'close'> {
   close(): void
 }
 
-export function openTestDevice(options: { folder?: string; now?: () => number; worker?: RunWorker } = {}): TestDevice {
-  const { folder = mkdtempSync(path.join(tmpdir(), 'ledger-')), now, worker } = options
+export interface TestDeviceOptions extends Pick<ConversationsOptions, 'now' | 'hasKey'> {
+  folder?: string
+  worker?: RunWorker
+}
+
+export function openTestDevice(options: TestDeviceOptions = {}): TestDevice {
+  const { folder = mkdtempSync(path.join(tmpdir(), 'ledger-')), now, hasKey, worker } = options
   const database = openDatabase(path.join(folder, 'ledger.db'), { patienceMs: 0 })
   const conversations = openConversations({
     deviceId: DEVICE,
     database,
     contentFolder: path.join(folder, 'content'),
     now,
+    hasKey,
     onUnobserved(error) {
       throw error
     },

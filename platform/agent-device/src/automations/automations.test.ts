@@ -209,7 +209,10 @@ test('a question that nobody answers is over before the next day', async () => {
   restarted.close()
 })
 
-test('an automation works with the model of its conversation, or else with the one that the user used last', async () => {
+test('an automation works with the model of its conversation, or else with the latest that has a key', async () => {
+  device.close()
+  device = openTestDevice({ now: () => now, hasKey: (credentialRef) => !credentialRef.endsWith('gone') })
+  automations = automationsOf(device)
   const route = (model_id: string) => ({
     model_selection: {
       route_kind: 'device_direct',
@@ -223,7 +226,10 @@ test('an automation works with the model of its conversation, or else with the o
   const chat = await startConversation(device.port)
   await chat.say('Hello', undefined, route('first'))
   now += 1
-  await (await startConversation(device.port)).say('Hello', undefined, route('latest'))
+  for (const model of ['latest', 'gone']) {
+    await (await startConversation(device.port)).say('Hello', undefined, route(model))
+    now += 1
+  }
   await automations.add()
   await automations.add()
   now += HOUR

@@ -37,9 +37,11 @@ test('who names a replaced key for a model gets the latest, until it is revoked 
   vault.reportResult({ leaseId, outcome: 'auth_rejected' })
   expect(() => used(one)).toThrow(expect.objectContaining({ status: 'invalid' }))
 
+  expect(vault.hasKey(one)).toBe(true)
   vault.revoke(three, one)
   expect(() => used(two)).toThrow(expect.objectContaining({ status: 'revoked' }))
   vault.revoke(two)
+  expect(vault.hasKey(one)).toBe(false)
   vault.activate(three, vault.stage({ credentialRef: three, secret: 'again' }).generation)
   expect(() => used(one)).toThrow(expect.objectContaining({ status: 'revoked' }))
 })
