@@ -65,16 +65,16 @@ export function createDreaming(dependencies: DreamingDependencies): Dreaming {
       return now() + MINUTE_MS
     }
     if (active) return active.next_action_at! <= now() ? dreams.goOn(active) : active.next_action_at!
-    const profile = growth.profile()
     const request = growth.openRequest()
-    if (!request && !profile.settings.automatic_dream_enabled) return Infinity
+    if (!request && !growth.isAutomatic()) return Infinity
+    const schedule = dreams.schedule()
+    if (schedule.activeOrdinaryRun || schedule.pendingSourceRunCount === 0n) return Infinity
     const route = growth.route()
     if (!route) return Infinity
 
-    const schedule = dreams.schedule()
+    const profile = growth.profile()
     const { reasoning_effort: effort } = profile.settings
     const { state, nextExpectedAt } = deriveDreamSchedule(timeText(now()), schedule, [], profile)
-    if (schedule.activeOrdinaryRun || schedule.pendingSourceRunCount === 0n) return Infinity
     const earliest = schedule.lastDreamJobCreatedAt ? Date.parse(schedule.lastDreamJobCreatedAt) + SPACING_MS : 0
     if (earliest > now()) return earliest
     if (request) return dreams.begin({ route, effort, generation: request.generation })

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { DreamState } from '@quillstead/agent-protocol/evolution_services'
 import type { DeviceDirectModelRoute } from '@quillstead/agent-protocol/runtime'
+import { GrowthContractError } from '@quillstead/growth/growth-errors'
 import {
   decodeGrowthSettings,
   type GrowthEffectivePolicy,
@@ -20,6 +21,8 @@ import { systemZone } from '../tools/schedules/schedule-times.ts'
 /** Whether, when and with which model the agent dreams. It costs the user's money, so only the user switches it on. */
 export interface GrowthProfiles {
   profile(): GrowthProfile
+  /** Whether the user has switched dreams on. Quick enough to be asked all the time. */
+  isAutomatic(): boolean
   /** Refused when the profile has changed since the revision that the user saw. */
   save(revision: number, settings: unknown): GrowthProfile
   requestDream(revision: number): DreamRequestRow
@@ -83,10 +86,13 @@ export function createGrowthProfiles({ store, now }: Ledger, routes: ModelRoutes
       }
     },
 
+    isAutomatic: () =>
+      store.first("SELECT 1 FROM growth_profile WHERE settings ->> '$.automatic_dream_enabled'") !== undefined,
+
     save: (revision, settings) =>
       store.transaction(() => {
         requireSeen(revision)
-        const wanted = decodeGrowthSettings(settings, 'update')
+        const wanted = usable(settings)
         write(wanted)
         if (!wanted.automatic_dream_enabled) {
           store.run(
@@ -140,6 +146,17 @@ export function createGrowthProfiles({ store, now }: Ledger, routes: ModelRoutes
 
 export function timeText(time: number): string {
   return new Date(time).toISOString()
+}
+
+function usable(settings: unknown): GrowthSettings {
+  try {
+    return decodeGrowthSettings(settings, 'update')
+  } catch (error) {
+    if (!(error instanceof GrowthContractError)) throw error
+    throw new DeviceFailure('INVALID_REQUEST', 'These dream settings can’t be used', {
+      details: { reason: error.code },
+    })
+  }
 }
 
 function policyOf(settings: GrowthSettings, models: readonly GrowthModelEntry[]): GrowthEffectivePolicy {

@@ -134,6 +134,7 @@ test('dreams come by themselves once they are switched on, and survive what pass
   agent = await openTestAgent({ turns: [['Done.'], [refuse(503)], ['Nothing.']] })
   const growth = growthOf(agent.device)
   dreaming = dreamingOf(agent)
+  await expect(growth.save({ min_source_runs: 0 })).rejects.toMatchObject({ code: 'INVALID_REQUEST' })
   await growth.save({ automatic_dream_enabled: true, min_source_runs: 1 })
   await agent.ask('Export the report')
   dreaming.look()
