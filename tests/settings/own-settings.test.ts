@@ -3,7 +3,7 @@ import { strFromU8, unzipSync } from 'fflate'
 import { beforeAll, expect, it, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import type { HostPage } from '../../shell/host/desktop-host.ts'
-import { hears, openChat, reload, say, type Window } from '../conversation/chat-window.ts'
+import { hears, openChat, reload, rowsOf, say, type Window } from '../conversation/chat-window.ts'
 import { ACCOUNT, openWindow } from '../page/open-window.ts'
 import { drive } from '../page/page-driver.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
@@ -92,10 +92,26 @@ it('is as the user has set it up, in every window and after a restart, until the
   model.play(['Still here.'])
   await again.press('发送')
   await hears(again, 'Still here.')
-  await expect(again.call('browser_use_clear_data', { profile: '/marked/folder' })).rejects.toThrow()
+  await expect(again.call('agent_runtime_product_get_conversation', { conversationId: '/marked/id' })).rejects.toThrow()
   const report = await readReport(again)
-  expect(report).toContain('"stage":"browser_use_clear_data","phase":"failed"')
+  expect(report).toContain('"stage":"agent_runtime_product_get_conversation","phase":"failed"')
   for (const marked of ['marked', homedir(), folder, 'ann@mail.test']) expect(report).not.toContain(marked)
+
+  // What is cleared is neither theirs nor their agent's.
+  await again.fill('任务需求', 'A draft that waits')
+  await again.page.evaluate(`history.replaceState({}, '', location.pathname + '?settings=privacy')`)
+  await reload(again)
+  await again.press('清除数据')
+  await again.fill('输入 DELETE 以确认清除本机数据', 'DELETE')
+  await again.press('清除数据')
+  await again.sees('本地数据已清除')
+  await reload(again)
+  await again.press('返回应用')
+  await hears(again, 'Still here.')
+  model.play(['Even now.'])
+  await again.press('发送')
+  await hears(again, 'Even now.')
+  expect(await rowsOf(again)).toContain('A draft that waits')
 
   await again.page.evaluate(`history.replaceState({}, '', location.pathname + '?settings=account')`)
   await reload(again)
