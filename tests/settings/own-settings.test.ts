@@ -1,6 +1,6 @@
 import { homedir } from 'node:os'
 import { strFromU8, unzipSync } from 'fflate'
-import { beforeAll, expect, it, vi } from 'vitest'
+import { beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import type { HostPage } from '../../shell/host/desktop-host.ts'
 import { hears, openChat, reload, rowsOf, say, type Window } from '../conversation/chat-window.ts'
@@ -115,6 +115,9 @@ it('is as the user has set it up, in every window and after a restart, until the
 
   await again.page.evaluate(`history.replaceState({}, '', location.pathname + '?settings=account')`)
   await reload(again)
+  // The window has been open for a day, and its token is too old.
+  vi.setSystemTime(Date.now() + 24 * 60 * 60 * 1000)
+  onTestFinished(() => void vi.useRealTimers())
   await again.press('删除账号')
   await again.sees(folder)
   await again.fill('输入 DELETE 确认', 'DELETE')
