@@ -37,6 +37,7 @@ function runtimeArtifact(kind: ArtifactKind, title: string, media_type: string, 
 test.each([
   ['note', 'Quarterly review', 'text/markdown; charset=utf-8', 'Quarterly review.md', 'text'],
   ['note', 'notes/plan.final.MD', 'text/markdown', 'plan.final.MD', 'text'],
+  ['note', 'Colours', 'application/json', 'Colours.md', 'text'],
   ['presentation', 'Plans', 'application/vnd.quillstead.presentation-manifest+json', 'Plans.pptx', 'file'],
   ['image', 'Sunset', 'application/json', 'Sunset', 'image'],
   ['file', ' ', 'text/csv', 'Quillstead 产出物.csv', 'text'],

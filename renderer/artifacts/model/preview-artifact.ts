@@ -200,10 +200,11 @@ export function byteCountOf({ byte_length }: Pick<ContentRef, 'byte_length'>): n
   return Number.isSafeInteger(bytes) && bytes >= 0 ? bytes : 0
 }
 
-/** The content of presentations, images and films is often a document that names the real one. */
+/** The content of notes, presentations, images and films is often a document that names the real one. */
 function runtimeArtifactMediaType(kind: ArtifactKind, mediaType: string): string {
   if (kind === 'presentation') return PPTX_MEDIA_TYPE
   const isDocument = isJsonMediaType(mediaType)
+  if (isDocument && kind === 'note') return 'text/markdown'
   return isDocument && (kind === 'image' || kind === 'video') ? `${kind}/*` : normalizeMediaType(mediaType)
 }
 

@@ -39,8 +39,8 @@ export function useArtifactShare({ file, canShare, onUpdated }: ArtifactShareOpt
     else clientFeedback.info(translate('desktop.shared.artifacts.preview.shareUnsupported'), { source: SOURCE })
   }
 
-  /** Whoever shares again only brings the shared copy up to date. */
-  async function share(success: 'shareEnabled' | 'shareSynced') {
+  /** Whoever shares again only brings the shared copy up to date. That alone has to be said: the dialog shows the rest. */
+  async function share(success?: 'shareSynced') {
     const { artifact, workspace, repository } = file()
     if (!repository.share) return toggle()
     const existingShare = state.value ?? existingShareOf(artifact)
@@ -66,14 +66,14 @@ export function useArtifactShare({ file, canShare, onUpdated }: ArtifactShareOpt
 
   async function act(
     failed: 'shareFailed' | 'shareDisableFailed',
-    success: 'shareEnabled' | 'shareSynced' | 'shareDisabled',
+    success: 'shareSynced' | 'shareDisabled' | undefined,
     work: () => Promise<void>,
   ) {
     isBusy.value = true
     try {
       await work()
       onUpdated()
-      clientFeedback.success(translate(`desktop.shared.artifacts.preview.${success}`), { source: SOURCE })
+      if (success) clientFeedback.success(translate(`desktop.shared.artifacts.preview.${success}`), { source: SOURCE })
     } catch (error) {
       const message = messageOf(error) || translate(`desktop.shared.artifacts.preview.${failed}`)
       clientFeedback.error(message, { source: SOURCE })
