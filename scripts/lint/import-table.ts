@@ -109,6 +109,7 @@ export const FEATURES: Record<string, string[]> = {
   'renderer/features/shared-projects/': [],
   'renderer/features/device-tools/': [],
   'renderer/features/automation/': [],
+  'renderer/features/browser-use/': [],
   'renderer/features/case-showcase/': [],
   'renderer/features/learning/': [],
   'renderer/features/task-hub/': [],

@@ -1,12 +1,6 @@
 import { guessMime } from '@quillstead/desktop-host-storage/media-types'
-import {
-  type BrowserSessionStore,
-  createBrowserSessionStore,
-} from '@quillstead/native-device-host/browser-use/browser-session-store'
-import {
-  type BrowserUseController,
-  createBrowserUseController,
-} from '@quillstead/native-device-host/browser-use/browser-use-controller'
+import type { BrowserSessionStore } from '@quillstead/native-device-host/browser-use/browser-session-store'
+import type { BrowserUseController } from '@quillstead/native-device-host/browser-use/browser-use-controller'
 import type { InteractionStopStore } from '@quillstead/native-device-host/device-tools/interaction-stop-store'
 import type { LocalAttachmentFunctions, MainCommandDependencies } from '../commands/main-command-dependencies.ts'
 import { nowIso } from '../environment/shared-helpers.ts'
@@ -14,6 +8,8 @@ import { WINDOW_HOST_NAME } from '../host/host-name.ts'
 import type { QuillsteadWindowManager } from '../windows/window-manager.ts'
 import {
   clearLocalAttachments,
+  createBrowserSessionStore,
+  createBrowserUseController,
   createComputerUseController,
   createComputerUseOverlayManager,
   createComputerUseOverlayPayloadBuilder,
@@ -77,7 +73,7 @@ export function createLocalTools(
 
   const stopReceipts = createDeviceInteractionStopStore({ stateDbPath })
   const browserSessions = createBrowserSessionStore({ stateDbPath })
-  const browserUse = createBrowserUseController({
+  const browserUse = createBrowserUseController(host, {
     sessionStore: browserSessions,
     stopReceipts,
     defaultBrowserSessionId: DEFAULT_BROWSER_SESSION_ID,

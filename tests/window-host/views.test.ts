@@ -4,6 +4,8 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { HostWindow, WebView } from '../../shell/host/desktop-host.ts'
+import { createBrowserUseController } from '../../platform/device-host/browser-use/browser-use-controller.ts'
+import { normalizeComputerUseRect, normalizeComputerUseUrl } from '../../platform/device-host/browser-use/geometry.ts'
 import { playUser, startTestHost, type TestHost } from './test-host.ts'
 
 const PLACE = { x: 100, y: 50, width: 400, height: 300 }
@@ -15,6 +17,10 @@ const SITES: Record<string, string> = {
       onclick="this.textContent = confirm('Order it?')">Order</button>
     <a href="/second" target="_blank" style="position: absolute; top: 80px; left: 0">A new tab</a>
     <a href="/file" download="note.txt" style="position: absolute; top: 120px; left: 0">A file</a>`,
+  '/form': `<title>Form</title><h1>Order</h1><form onsubmit="event.preventDefault(); alert('Sent'); sent.textContent =
+    new URLSearchParams(new FormData(this))"><label>Name <input name="name" value="old"></label>
+    <select name="size" aria-label="Size"><option>Small<option>Large</select>
+    <p style="height: 3000px">Much text</p><button>Send</button></form><output id="sent" style="position: fixed; top: 0"></output>`,
   '/second': '<title>Second</title><script>localStorage.visited = "marked-word"</script>',
   '/file': 'Content',
 }
@@ -96,6 +102,8 @@ test('a website is drawn over its place in the page, and the user works in it th
   await user.click(120, 180)
   await until(async () => expect(await readFile(join(downloads, 'note.txt'), 'utf8')).toBe('Content'))
 
+  await inView(view, 'void (document.title = document.body.textContent = "Changed")')
+  await until(() => expect(view.state().title).toBe('Changed'))
   await view.hide(window.page)
   await until(async () => expect(await colorAt(480, 330)).toEqual([255, 255, 255, 255]))
   await view.close()
@@ -133,4 +141,40 @@ test('a private visit leaves nothing behind, and clearing takes the rest', async
   const view = await open()
   await view.navigate(`${address}/`)
   expect(await inView(view, 'localStorage.visited ?? null')).toBeNull()
+})
+
+test('the agent reads a form, fills it in and sends it', async () => {
+  const browser = createBrowserUseController({
+    views: host.views,
+    pageById: host.windows.pageById,
+    sessionStore: { initialize: async () => {}, list: async () => [], save: async () => {}, remove: async () => {} },
+    stopReceipts: { list: async () => [] },
+    defaultBrowserSessionId: 'default',
+    sessionUpdatedEvent: 'updated',
+    getMainWindow: () => window,
+    emitToRenderer: () => {},
+    normalizeRect: normalizeComputerUseRect,
+    normalizeUrl: normalizeComputerUseUrl,
+    now: () => new Date().toISOString(),
+  })
+  const browserSessionId = 'browser:agent-runtime:owner:talk'
+  const opened = await browser.act({ browserSessionId, action: 'navigate', url: `${address}/form` })
+  expect(opened).toMatchObject({ title: 'Form', url: `${address}/form` })
+
+  const { output, generation, screenshot } = await browser.observe({ browserSessionId, screenshot: true })
+  expect(screenshot).toMatch(/^data:image\/jpeg/)
+  expect(output.indexOf('"Name"')).toBeLessThan(output.indexOf('Out of view:'))
+  expect(output.indexOf('"Send"')).toBeGreaterThan(output.indexOf('Out of view:'))
+  const act = (name: string, more: object) => {
+    const ref = new RegExp(`\\[(e\\d+)\\] "${name}"`).exec(output)?.[1]
+    return browser.act({ browserSessionId, generation, ref, action: 'click', ...more })
+  }
+  await act('Name', { action: 'type', text: '你好 & Ü' })
+  await act('Size', { action: 'select', text: 'Large' })
+  expect(await act('Send', {})).toMatchObject({ target: 'button "Send"', output: expect.stringContaining('"Sent"') })
+  const after = await browser.observe({ browserSessionId })
+  expect(decodeURIComponent(after.output).replaceAll('+', ' ')).toContain('name=你好 & Ü&size=Large')
+  // Another look has given the references new meanings.
+  await expect(act('Send', {})).rejects.toMatchObject({ code: 'ELEMENT_GONE' })
+  await browser.closeAllBrowserUseSessions()
 })

@@ -1,21 +1,77 @@
-import { BROWSER_USE_COMMANDS } from '../command-names.ts'
+import type { BrowserPruningPolicy } from '@quillstead/types/device-surfaces'
+import type { BROWSER_USE_COMMANDS } from '../command-names.ts'
 import type { CommandRegistrar } from '../command-registrar.ts'
-import type { BrowserUseStatus } from './browser-use-controller.ts'
+import {
+  idOf,
+  optionalText,
+  readActionRequest,
+  readNavigationRequest,
+  readObserveRequest,
+  readPanelRequest,
+  readSessionRequest,
+  recordOf,
+  type Fields,
+} from './browser-requests.ts'
+import type { BrowserUseController } from './browser-use-controller.ts'
 
 export interface BrowserUseCommandDependencies {
-  browserUse: {
-    status(): BrowserUseStatus
-    perform(command: string, payload: unknown): Promise<unknown>
-  }
+  browserUse: BrowserUseController
 }
+
+type BrowserUseCommand = (typeof BROWSER_USE_COMMANDS)[number]
 
 export function registerBrowserUseCommands(registry: CommandRegistrar, deps: BrowserUseCommandDependencies): void {
   const { browserUse } = deps
-  const answered: Partial<Record<string, () => unknown>> = {
+  const session = (request: Fields) => idOf(request, 'browserSessionId')
+
+  const answers: Record<BrowserUseCommand, (request: Fields, payload: Fields) => unknown> = {
     browser_use_get_status: () => browserUse.status(),
-    browser_use_list_sessions: () => ({ sessions: browserUse.status().sessions }),
+    browser_use_list_sessions: async () => ({ sessions: (await browserUse.status()).sessions }),
+    browser_use_create_session: (request) => browserUse.createSession(readSessionRequest(request)),
+    browser_use_close_session: (_request, payload) => browserUse.closeSession(session(payload)),
+    browser_use_restore_session: (request) => browserUse.restoreSession(session(request)),
+    browser_use_suspend_session: (request) => browserUse.suspendSession(session(request)),
+    browser_use_touch_session: (request) => browserUse.touchSession(session(request)),
+    browser_use_prune_sessions: (_request, { policy }) => browserUse.prune(readPolicy(recordOf(policy))),
+    browser_use_clear_data: () => browserUse.clearData(),
+
+    browser_use_create_tab: (request) => browserUse.createTab(readNavigationRequest(request)),
+    browser_use_activate_tab: (request) => browserUse.activateTab(session(request), idOf(request, 'tabId')),
+    browser_use_close_tab: (request) =>
+      browserUse.closeTab(session(request), idOf(request, 'tabId'), optionalText(request, 'fallbackUrl') ?? ''),
+    browser_use_navigate: (request) => browserUse.navigate(readNavigationRequest(request)),
+    browser_use_go_back: (request) => browserUse.go(session(request), -1),
+    browser_use_go_forward: (request) => browserUse.go(session(request), 1),
+    browser_use_stop_loading: (request) => browserUse.stopLoading(session(request)),
+
+    browser_use_attach_panel: (request) => browserUse.attachPanel(readPanelRequest(request)),
+    browser_use_update_panel_bounds: (request) => browserUse.updatePanel(readPanelRequest(request)),
+    browser_use_detach_panel: (request) =>
+      browserUse.detachPanel(pageIdOf(request), optionalText(request, 'browserSessionId')),
+    async browser_use_cleanup_surfaces(request) {
+      await browserUse.detachPanel(pageIdOf(request))
+    },
+
+    browser_use_observe_embedded: (request) => browserUse.observe(readObserveRequest(request)),
+    browser_use_action_embedded: (request) => browserUse.act(readActionRequest(request)),
   }
-  for (const name of BROWSER_USE_COMMANDS) {
-    registry.register(name, answered[name] ?? ((payload) => browserUse.perform(name, payload)))
+  for (const [name, answer] of Object.entries(answers)) {
+    registry.register(name, async (payload) => {
+      const fields = recordOf(payload)
+      return answer(recordOf(fields.request), fields)
+    })
   }
+}
+
+function pageIdOf({ hostWebContentsId }: Fields): number | undefined {
+  return typeof hostWebContentsId === 'number' ? hostWebContentsId : undefined
+}
+
+function readPolicy(policy: Fields): BrowserPruningPolicy {
+  const limits: BrowserPruningPolicy = {}
+  for (const name of ['maxWarmSessions', 'warmTtlMs', 'suspendedTtlMs'] as const) {
+    const limit = policy[name]
+    if (typeof limit === 'number' && limit >= 0) limits[name] = limit
+  }
+  return limits
 }

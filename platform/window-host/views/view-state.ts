@@ -8,6 +8,8 @@ export interface ViewStateWatch {
   state(): WebViewState
   /** Until the engine tells of it: this address was asked for. */
   expect(url: string): void
+  /** It has given way to something else: the tab keeps its page. */
+  gaveWay(): void
   failed(url: string, error: string): void
   change(changes: Partial<WebViewState>): void
   /** Steps from here; null where there is nothing. */
@@ -34,8 +36,12 @@ export function watchViewState({ session, mainFrameId, changed, complain }: View
   }
   /** Raised with each document: what belongs to an earlier one comes too late. */
   let generation = 0
-  let isReading = false
+  /** The address that is shown isn't the engine's yet. */
+  let isExpected = false
+  let reading: Promise<void> | null = null
   let readAgain = false
+  let loads = 0
+  let soon: NodeJS.Timeout | null = null
 
   function change(changes: Partial<WebViewState>): void {
     const next = { ...state, ...changes }
@@ -51,27 +57,37 @@ export function watchViewState({ session, mainFrameId, changed, complain }: View
     return { currentIndex, entries, first }
   }
 
-  async function read(): Promise<void> {
-    readAgain = isReading
-    if (isReading) return
-    isReading = true
-    try {
-      do {
-        readAgain = false
-        const { currentIndex, entries, first } = await readHistory()
-        const { url = 'about:blank', title = '' } = entries[currentIndex] ?? {}
-        const canGoBack = currentIndex > first
-        const canGoForward = currentIndex < entries.length - 1
-        const isShown = !state.loading || url !== 'about:blank'
-        // The engine takes the address for a title as long as there is none.
-        const ownTitle = title === url || url.endsWith(`//${title}`) ? '' : title
-        change({ ...(isShown && { url, title: ownTitle }), canGoBack, canGoForward })
-      } while (readAgain)
-    } finally {
-      isReading = false
+  /** Settles when all is known that could be known at this moment. */
+  function read(): Promise<void> {
+    readAgain = true
+    reading ??= readAll().finally(() => void (reading = null))
+    return reading
+  }
+
+  async function readAll(): Promise<void> {
+    while (readAgain) {
+      readAgain = false
+      const { currentIndex, entries, first } = await readHistory()
+      const { url = 'about:blank', title = '' } = entries[currentIndex] ?? {}
+      const canGoBack = currentIndex > first
+      const canGoForward = currentIndex < entries.length - 1
+      // The engine takes the address for a title as long as there is none.
+      const ownTitle = title === url || url.endsWith(`//${title}`) ? '' : title
+      change({ ...(!isExpected && { url, title: ownTitle }), canGoBack, canGoForward })
     }
   }
   const readSoon = () => void read().catch(complain)
+
+  /** A page counts as loaded only when its title is known, too. */
+  async function finishLoading(): Promise<void> {
+    const mine = ++loads
+    try {
+      await read()
+    } finally {
+      if (mine === loads) change({ loading: false })
+    }
+    if (mine === loads && !state.error) await findIcon()
+  }
 
   async function readError(url: string): Promise<void> {
     const mine = generation
@@ -91,6 +107,7 @@ export function watchViewState({ session, mainFrameId, changed, complain }: View
   }
 
   function failed(url: string, error: string): void {
+    isExpected = false
     const code = error.replace(/^net::/, '')
     change({ url, loading: false, error: { code, message: error } })
   }
@@ -98,6 +115,7 @@ export function watchViewState({ session, mainFrameId, changed, complain }: View
   session.on('Page.frameNavigated', ({ frame }) => {
     if (frame.id !== mainFrameId) return
     generation += 1
+    isExpected = false
     if (frame.unreachableUrl) {
       if (state.error === null) readError(frame.unreachableUrl).catch(complain)
     } else {
@@ -109,22 +127,32 @@ export function watchViewState({ session, mainFrameId, changed, complain }: View
     if (frameId === mainFrameId) readSoon()
   })
   session.on('Page.frameStartedLoading', ({ frameId }) => {
-    if (frameId === mainFrameId) change({ loading: true })
+    if (frameId !== mainFrameId) return
+    loads += 1
+    change({ loading: true })
   })
   session.on('Page.frameStoppedLoading', ({ frameId }) => {
-    if (frameId !== mainFrameId) return
-    change({ loading: false })
-    readSoon()
+    if (frameId === mainFrameId) finishLoading().catch(complain)
   })
   session.on('Page.domContentEventFired', readSoon)
-  session.on('Page.loadEventFired', () => {
-    readSoon()
-    if (!state.error) findIcon().catch(complain)
+  // Nothing tells that a script has changed the title, but seldom is that all that it changes.
+  session.on('Page.screencastFrame', () => {
+    soon ??= setTimeout(() => {
+      soon = null
+      readSoon()
+    }, TITLE_PAUSE_MS).unref()
   })
 
   return {
     state: () => state,
-    expect: (url) => change({ url, title: '', icon: '', loading: true, error: null }),
+    expect(url) {
+      isExpected = true
+      change({ url, title: '', icon: '', loading: true, error: null })
+    },
+    gaveWay() {
+      isExpected = false
+      finishLoading().catch(complain)
+    },
     failed,
     change,
     async entryAt(step) {
@@ -135,4 +163,5 @@ export function watchViewState({ session, mainFrameId, changed, complain }: View
   }
 }
 
+const TITLE_PAUSE_MS = 500
 const ERROR_CODE = String.raw`/\bERR_[A-Z_\d]+/.exec(document.documentElement?.textContent ?? '')?.[0] ?? ''`

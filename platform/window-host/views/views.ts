@@ -1,7 +1,7 @@
 import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { HostViews, WebView } from '../../../shell/host/desktop-host.ts'
-import { startViewEngine, type ViewEngine, type ViewEngineOptions } from './view-engine.ts'
+import { startViewEngine, type ViewEngine, type ViewEngineOptions, type ViewTarget } from './view-engine.ts'
 import { createWebView, type WebViewDependencies } from './web-view.ts'
 
 export interface ViewsDependencies extends Omit<WebViewDependencies, 'bodyServer'> {
@@ -55,16 +55,18 @@ export function createViews(dependencies: ViewsDependencies): Views {
       await clearing.catch(() => {})
       clearTimeout(rest)
       openTabs += 1
+      let target: ViewTarget | null = null
       try {
         const bodyServer = await dependencies.bodyServer()
         if (!bodyServer) throw new Error('The pictures of websites have no way into the pages')
         const started = await running()
         started.saveDownloadsTo(downloads || dependencies.downloadsFolder)
-        const target = await started.openTab(privateProfile)
+        target = await started.openTab(privateProfile)
         void target.session.closed.then(tabClosed)
-        return createWebView(target, { ...dependencies, bodyServer })
+        return await createWebView(target, { ...dependencies, bodyServer })
       } catch (error) {
-        tabClosed()
+        if (target) await target.close().catch(complain)
+        else tabClosed()
         throw error
       }
     },

@@ -18,14 +18,19 @@ export interface WebViewDependencies {
 }
 
 /** One tab, and the places where pages show it. */
-export function createWebView(target: ViewTarget, dependencies: WebViewDependencies): WebView {
+export async function createWebView(target: ViewTarget, dependencies: WebViewDependencies): Promise<WebView> {
   const { session, targetId } = target
   const { complain } = dependencies
   const notices = createNotices<{ changed: []; crashed: []; closed: []; 'new-window': [url: string] }>()
   const shown = new Map<HostPage, Promise<Surface>>()
   const viewers = new Set<Viewer>()
   const pictures = createViewPictures(session, complain)
-  const watch = watchViewState({ session, mainFrameId: targetId, changed, complain })
+  const watch = watchViewState({
+    session,
+    mainFrameId: targetId,
+    changed,
+    complain,
+  })
   const input = createViewInput({
     session,
     cursorChanged: (cursor) => tellViewers({ cursor }),
@@ -85,7 +90,10 @@ export function createWebView(target: ViewTarget, dependencies: WebViewDependenc
   }
 
   function answerDialog(accept: boolean, text: string): void {
-    session.send('Page.handleJavaScriptDialog', { accept, promptText: text }).catch(complain)
+    session.send('Page.handleJavaScriptDialog', { accept, promptText: text }).catch((error: unknown) => {
+      // Whoever drives the tab may have been faster.
+      if (watch.state().dialog) complain(error)
+    })
   }
 
   session.on('Page.javascriptDialogOpening', ({ type, message, defaultPrompt = '' }) => {
@@ -121,11 +129,15 @@ export function createWebView(target: ViewTarget, dependencies: WebViewDependenc
     notices.raise('closed')
   })
 
-  for (const command of ['Page.enable', 'Inspector.enable'] as const) session.send(command).catch(complain)
-  session.send('Emulation.setFocusEmulationEnabled', { enabled: true }).catch(complain)
-  session.send('Page.setInterceptFileChooserDialog', { enabled: true }).catch(complain)
-  session.send('Page.addScriptToEvaluateOnNewDocument', { source: SELECTION_LISTS, worldName: 'view' }).catch(complain)
-  resize({ x: 0, y: 0, width: 1280, height: 800 }).catch(complain)
+  // The tab's process keeps these, and hands them on to that of its first page only once it has answered.
+  await Promise.all([
+    session.send('Page.enable'),
+    session.send('Inspector.enable'),
+    session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
+    session.send('Page.setInterceptFileChooserDialog', { enabled: true }),
+    session.send('Page.addScriptToEvaluateOnNewDocument', { source: SELECTION_LISTS, worldName: 'view' }),
+    resize({ x: 0, y: 0, width: 1280, height: 800 }),
+  ])
 
   return {
     state: watch.state,
@@ -137,7 +149,7 @@ export function createWebView(target: ViewTarget, dependencies: WebViewDependenc
       }
       const { errorText, isDownload } = await session.send('Page.navigate', { url })
       // Another navigation has taken its place, or a file has come instead of a page.
-      if (errorText === 'net::ERR_ABORTED' || isDownload) watch.change({ loading: false })
+      if (errorText === 'net::ERR_ABORTED' || isDownload) watch.gaveWay()
       else if (errorText) watch.failed(url, errorText)
     },
     async go(step) {

@@ -1,10 +1,6 @@
 import type { ChildProcesses, HostApp, HostScreen } from '../../host/desktop-host.ts'
-import { WINDOW_HOST_NAME } from '../../host/host-name.ts'
 import type { CommandRegistration } from '../../registry/command-registry.ts'
 import { registerUnavailableCommands } from './unavailable-commands.ts'
-
-/** The engine of the window host itself, as browser sessions store it. */
-export const DEFAULT_BROWSER_ENGINE = WINDOW_HOST_NAME
 
 export interface ComputerUseController {
   resolveApplicationIconDataUrl(application: { name: string; bundleId: string; path: string }): Promise<string | null>
@@ -32,14 +28,6 @@ export function createComputerUseOverlayManager(_options: { isDev: boolean; page
 
 export function createComputerUseOverlayPayloadBuilder(_options: { screen: HostScreen }): () => object {
   return () => ({})
-}
-
-export function normalizeComputerUseRect(_rect: unknown): object | null {
-  return null
-}
-
-export function normalizeComputerUseUrl(url: unknown): string {
-  return typeof url === 'string' ? url.trim() : ''
 }
 
 export function registerComputerUseCommands(registry: CommandRegistration): void {

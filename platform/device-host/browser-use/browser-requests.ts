@@ -1,0 +1,94 @@
+import type {
+  BrowserAction,
+  BrowserActionRequest,
+  BrowserNavigationRequest,
+  BrowserObserveRequest,
+  BrowserSessionRequest,
+} from '@quillstead/types/device-surfaces'
+import { DeviceHostError } from '../errors.ts'
+import type { PanelRequest } from './browser-use-controller.ts'
+
+export type Fields = Record<string, unknown>
+
+const MAX_ID = 512
+const MAX_URL = 64 * 1024
+const ACTIONS = ['navigate', 'back', 'forward', 'click', 'type', 'press', 'select', 'scroll'] satisfies BrowserAction[]
+
+export function readSessionRequest(request: Fields): BrowserSessionRequest {
+  return {
+    browserSessionId: idOf(request, 'browserSessionId'),
+    ownerSessionKey: optionalText(request, 'ownerSessionKey') ?? '',
+    profileId: idOf(request, 'profileId'),
+    persistentProfile: request.persistentProfile !== false,
+    downloadDirectory: optionalText(request, 'downloadDirectory') ?? '',
+    engine: optionalText(request, 'engine') ?? '',
+  }
+}
+
+export function readPanelRequest(request: Fields): PanelRequest & { ownerRunId?: string } {
+  return {
+    browserSessionId: idOf(request, 'browserSessionId'),
+    ownerRunId: optionalText(request, 'ownerRunId'),
+    rect: request.rect,
+    visible: request.visible !== false,
+    hostWebContentsId: request.hostWebContentsId as number | undefined,
+  }
+}
+
+export function readNavigationRequest(request: Fields): BrowserNavigationRequest {
+  const url = optionalText(request, 'url') ?? ''
+  if (url.length > MAX_URL) throw invalid('url')
+  return { browserSessionId: idOf(request, 'browserSessionId'), tabId: optionalText(request, 'tabId'), url }
+}
+
+export function readObserveRequest(request: Fields): BrowserObserveRequest {
+  return {
+    browserSessionId: idOf(request, 'browserSessionId'),
+    runId: optionalText(request, 'runId'),
+    tabId: optionalText(request, 'tabId'),
+    screenshot: request.screenshot === true,
+  }
+}
+
+export function readActionRequest(request: Fields): BrowserActionRequest {
+  const action = ACTIONS.find((known) => known === request.action)
+  if (!action) throw invalid('action')
+  const { x, y } = recordOf(request.point)
+  return {
+    browserSessionId: idOf(request, 'browserSessionId'),
+    runId: optionalText(request, 'runId'),
+    generation: optionalNumber(request, 'generation'),
+    action,
+    ref: optionalText(request, 'ref'),
+    point: Number.isFinite(x) && Number.isFinite(y) ? { x: x as number, y: y as number } : undefined,
+    // As it is: spaces at its ends may be meant.
+    text: typeof request.text === 'string' ? request.text : undefined,
+    keys: optionalText(request, 'keys'),
+    url: optionalText(request, 'url'),
+    deltaY: optionalNumber(request, 'deltaY'),
+  }
+}
+
+export function recordOf(value: unknown): Fields {
+  return typeof value === 'object' && value !== null ? { ...value } : {}
+}
+
+export function idOf(source: Fields, key: string): string {
+  const id = optionalText(source, key)
+  if (!id || id.length > MAX_ID) throw invalid(key)
+  return id
+}
+
+export function optionalText(source: Fields, key: string): string | undefined {
+  const value = source[key]
+  return (typeof value === 'string' && value.trim()) || undefined
+}
+
+function optionalNumber(source: Fields, key: string): number | undefined {
+  const value = source[key]
+  return typeof value === 'number' && Number.isFinite(value) ? value : undefined
+}
+
+function invalid(field: string): DeviceHostError {
+  return new DeviceHostError('INVALID_BROWSER_REQUEST', `The browser request's ${field} is missing or invalid`)
+}

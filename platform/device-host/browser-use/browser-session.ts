@@ -1,0 +1,234 @@
+import { randomUUID } from 'node:crypto'
+import type { BrowserUseSession, BrowserUseTab } from '@quillstead/types/device-surfaces'
+import type { HostViews, WebView } from '../../../shell/host/desktop-host.ts'
+import { DeviceHostError } from '../errors.ts'
+import type { StoredBrowserSession } from './browser-session-store.ts'
+
+export interface BrowserSessionOptions {
+  stored: StoredBrowserSession
+  isPrivate: boolean
+  openView: HostViews['open']
+  panel(): BrowserUseSession['panel']
+  /** Something of its record has changed. */
+  changed(): void
+  /** A tab that may be on the screen has got another view, or none. */
+  viewChanged(): void
+  now(): number
+}
+
+interface Tab {
+  tabId: string
+  url: string
+  title: string
+  /** Only of a tab that was shown or driven. */
+  view: Promise<WebView> | null
+  open: WebView | null
+  /** Why it has none. */
+  failure: BrowserUseTab['lastError']
+}
+
+export type BrowserSession = ReturnType<typeof createBrowserSession>
+
+/** The tabs of one browser. A tab has a view from the moment when somebody needs it; suspended, none has. */
+export function createBrowserSession(options: BrowserSessionOptions) {
+  const { stored, isPrivate, changed, viewChanged, now } = options
+  const { browserSessionId, ownerSessionKey, profileId, engine } = stored
+  const tabs: Tab[] = stored.tabs.map((tab) => ({ ...tab, view: null, open: null, failure: null }))
+  let { activeTabId, usedAt } = stored
+  let isSuspended = true
+  let ownerRunId: string | null = null
+  let lostAt = Number.NEGATIVE_INFINITY
+
+  const active = () => tabs.find(({ tabId }) => tabId === activeTabId) ?? tabs[0] ?? null
+
+  function find(tabId: string): Tab {
+    const tab = tabs.find((other) => other.tabId === tabId)
+    if (!tab) throw new DeviceHostError('BROWSER_TAB_NOT_FOUND', 'This tab has been closed')
+    return tab
+  }
+
+  /** The tab's view, which shows its address again when it is a new one. */
+  function viewOf(tab: Tab): Promise<WebView> {
+    usedAt = now()
+    isSuspended = false
+    return (tab.view ??= open(tab))
+  }
+
+  async function open(tab: Tab): Promise<WebView> {
+    try {
+      const view = await options.openView({
+        privateProfile: isPrivate ? profileId : null,
+        downloads: stored.downloadDirectory,
+      })
+      if (!tabs.includes(tab)) {
+        await view.close()
+        throw new DeviceHostError('BROWSER_TAB_NOT_FOUND', 'This tab has been closed')
+      }
+      tab.open = view
+      tab.failure = null
+      view.on('changed', () => {
+        const { url, title } = view.state()
+        if (tab.open !== view) return
+        Object.assign(tab, { url, title })
+        changed()
+      })
+      view.on('new-window', (url) => void newTab(url))
+      view.on('closed', () => {
+        if (tab.open !== view) return
+        letGo(tab)
+        // Its engine has ended. Where it is on the screen it comes back, unless that has just been of no use.
+        if (now() - lostAt < MIN_LIFE_MS) tab.failure = { code: 'ERR_BROWSER_ENDED', message: 'The browser has ended' }
+        else viewChanged()
+        lostAt = now()
+        changed()
+      })
+      if (tab.url !== 'about:blank') navigateView(view, tab.url)
+      return view
+    } catch (error) {
+      letGo(tab)
+      tab.failure = { code: 'ERR_BROWSER_UNAVAILABLE', message: (error as Error).message }
+      changed()
+      throw error
+    }
+  }
+
+  function letGo(tab: Tab): void {
+    tab.view = null
+    tab.open = null
+  }
+
+  async function closeView(tab: Tab): Promise<void> {
+    const view = tab.view
+    letGo(tab)
+    // The engine may have ended before it.
+    await view?.then((open) => open.close()).catch(() => {})
+  }
+
+  function newTab(url: string): Tab {
+    const tab: Tab = { tabId: randomUUID(), url, title: '', view: null, open: null, failure: null }
+    const place = tabs.findIndex(({ tabId }) => tabId === activeTabId)
+    tabs.splice(place < 0 ? tabs.length : place + 1, 0, tab)
+    activeTabId = tab.tabId
+    changed()
+    viewChanged()
+    return tab
+  }
+
+  async function suspend(): Promise<void> {
+    isSuspended = true
+    await Promise.all(tabs.map(closeView))
+    changed()
+  }
+
+  return {
+    browserSessionId,
+    isPrivate,
+    usedAt: () => usedAt,
+    isSuspended: () => isSuspended,
+    activeTabId: () => active()?.tabId ?? null,
+
+    /** Counts as used from now on. A run names itself, a user doesn't. */
+    use(runId?: string): void {
+      usedAt = now()
+      if (runId) ownerRunId = runId
+    },
+
+    record(): BrowserUseSession {
+      const current = active()
+      return {
+        browserSessionId,
+        ownerSessionKey,
+        ownerRunId,
+        profileId,
+        persistentProfile: !isPrivate,
+        lifecycleState: isSuspended ? 'suspended' : 'active',
+        engineCapabilities: capabilitiesOf(engine),
+        tabs: tabs.map((tab) => recordOf(tab, tab === current)),
+        activeTabId: current?.tabId ?? null,
+        panel: options.panel(),
+      }
+    },
+    toStore: (): StoredBrowserSession => ({
+      ...stored,
+      tabs: tabs.map(({ tabId, url, title }) => ({ tabId, url, title })),
+      activeTabId,
+      usedAt,
+    }),
+
+    /** That of the tab in front, or of this one; without any tab a blank one is made. */
+    view: (tabId?: string): Promise<WebView> => viewOf(tabId ? find(tabId) : (active() ?? newTab('about:blank'))),
+    /** Only if there is one. */
+    openView: (): WebView | null => active()?.open ?? null,
+
+    /** Settles once the address is under way: how it went is told by the record. */
+    async navigate(url: string, tabId?: string): Promise<void> {
+      const tab = tabId ? find(tabId) : active()
+      if (!tab) return void (await viewOf(newTab(url)))
+      if (!tab.view) {
+        tab.url = url
+        return void (await viewOf(tab))
+      }
+      navigateView(await viewOf(tab), url)
+    },
+    async createTab(url: string): Promise<void> {
+      await viewOf(newTab(url))
+    },
+    activate(tabId: string): void {
+      activeTabId = find(tabId).tabId
+      usedAt = now()
+      changed()
+      viewChanged()
+    },
+    async closeTab(tabId: string, fallbackUrl: string): Promise<void> {
+      const tab = find(tabId)
+      const place = tabs.indexOf(tab)
+      tabs.splice(place, 1)
+      if (tabs.length === 0) newTab(fallbackUrl)
+      else if (activeTabId === tabId) activeTabId = tabs[Math.min(place, tabs.length - 1)]!.tabId
+      await closeView(tab)
+      changed()
+      viewChanged()
+    },
+    async restore(): Promise<void> {
+      isSuspended = false
+      usedAt = now()
+      changed()
+    },
+    suspend,
+    /** Forgets the addresses as well. */
+    async clear(): Promise<void> {
+      const closing = tabs.splice(0)
+      activeTabId = null
+      isSuspended = true
+      await Promise.all(closing.map(closeView))
+      changed()
+    },
+  }
+}
+
+export function capabilitiesOf(engine: string) {
+  return { engine, domSnapshot: true, visibleSurface: true }
+}
+
+const MIN_LIFE_MS = 10_000
+
+/** A server may take its time; a view that goes away meanwhile tells so itself. */
+function navigateView(view: WebView, url: string): void {
+  view.navigate(url).catch(() => {})
+}
+
+function recordOf({ tabId, url, title, open, failure }: Tab, active: boolean): BrowserUseTab {
+  const state = open?.state()
+  const lastError = state ? state.error : failure
+  return {
+    tabId,
+    url,
+    title,
+    iconUrl: state?.icon ?? '',
+    active,
+    loadingState: lastError ? 'error' : state?.loading ? 'loading' : 'idle',
+    canGoBack: state?.canGoBack ?? false,
+    canGoForward: state?.canGoForward ?? false,
+    lastError,
+  }
+}

@@ -1,0 +1,151 @@
+import type { BrowserObservation } from '@quillstead/types/device-surfaces'
+import type { Protocol } from 'devtools-protocol'
+import type { WebView } from '../../../shell/host/desktop-host.ts'
+import { DeviceHostError } from '../errors.ts'
+
+/** What the agent has seen of a page: by its references it names what it acts on. */
+export interface PageObservations {
+  observe(view: WebView, options: { tabId: string; screenshot: boolean }): Promise<BrowserObservation>
+  /** Fails with ELEMENT_GONE when the page was looked at again since, or is another one. */
+  resolve(view: WebView, ref: string, generation: number | undefined): Promise<SeenElement>
+}
+
+export interface SeenElement {
+  backendNodeId: number
+  /** As the observation has called it. */
+  label: string
+}
+
+const MAX_OUTPUT = 20_000
+
+export function createPageObservations(): PageObservations {
+  const seen = new WeakMap<WebView, { generation: number; documentId: string; elements: Map<string, SeenElement> }>()
+  /** Counts for all tabs, so that no number is ever right for two of them. */
+  let lastGeneration = 0
+
+  return {
+    async observe(view, { tabId, screenshot }) {
+      const documentId = await documentOf(view)
+      const [{ nodes }, visible] = await Promise.all([
+        view.devtools<Protocol.Accessibility.GetFullAXTreeResponse>('Accessibility.getFullAXTree'),
+        readVisibleNodes(view),
+      ])
+      const lines = linesOf(nodes)
+      const elements = new Map<string, SeenElement>()
+      const texts = lines.map(({ depth, role, name, more, backendNodeId, isElement }) => {
+        const label = `${role}${name && ` ${JSON.stringify(name)}`}`
+        const ref = isElement && backendNodeId !== undefined ? `e${elements.size + 1}` : ''
+        if (ref) elements.set(ref, { backendNodeId: backendNodeId!, label })
+        const text = `${'  '.repeat(depth)}${role}${ref && ` [${ref}]`}${name && ` ${JSON.stringify(name)}`}${more}`
+        return { text, isVisible: backendNodeId !== undefined && visible.has(backendNodeId) }
+      })
+      const inView = texts.filter(({ isVisible }) => isVisible)
+      const further = texts.filter(({ isVisible }) => !isVisible)
+      const whole = [...inView, ...(further.length > 0 ? [{ text: 'Out of view:' }, ...further] : [])]
+      const output = whole.map(({ text }) => text).join('\n')
+
+      lastGeneration += 1
+      seen.set(view, { generation: lastGeneration, documentId, elements })
+      const { url, title } = view.state()
+      return {
+        status: 'ok',
+        url,
+        title,
+        tabId,
+        generation: lastGeneration,
+        output: output.length > MAX_OUTPUT ? output.slice(0, output.lastIndexOf('\n', MAX_OUTPUT)) : output,
+        count: elements.size,
+        truncated: output.length > MAX_OUTPUT,
+        ...(screenshot && { screenshot: await capture(view) }),
+      }
+    },
+
+    async resolve(view, ref, generation) {
+      const observation = seen.get(view)
+      const element = observation?.elements.get(ref)
+      const isLatest = observation !== undefined && generation === observation.generation
+      if (!element || !isLatest || (await documentOf(view)) !== observation.documentId) {
+        throw new DeviceHostError('ELEMENT_GONE', 'The page has changed since it was observed: observe it again')
+      }
+      return element
+    },
+  }
+}
+
+interface Line {
+  depth: number
+  role: string
+  name: string
+  more: string
+  backendNodeId: number | undefined
+  isElement: boolean
+}
+
+/** Roles that say nothing by themselves. */
+const SILENT = new Set(['none', 'generic', 'InlineTextBox', 'LineBreak', 'RootWebArea', 'ListMarker'])
+/** What one can do something with. */
+const ELEMENTS = new Set(
+  `button link textbox searchbox combobox listbox option checkbox radio switch slider spinbutton tab menuitem
+  menuitemcheckbox menuitemradio treeitem gridcell Date DateTime InputTime ColorWell MenuListPopup`.split(/\s+/),
+)
+const STATES = ['checked', 'pressed', 'expanded', 'selected', 'disabled', 'required', 'invalid']
+
+function linesOf(nodes: readonly Protocol.Accessibility.AXNode[]): Line[] {
+  const byId = new Map(nodes.map((node) => [node.nodeId, node]))
+  const lines: Line[] = []
+  const waiting = nodes.filter(({ parentId }) => !parentId).map((node) => ({ node, depth: 0, context: '' }))
+  for (let next = waiting.pop(); next; next = waiting.pop()) {
+    const { node, depth, context } = next
+    const role = String(node.role?.value ?? '')
+    const name = String(node.name?.value ?? '').trim()
+    const properties = new Map(node.properties?.map((property) => [property.name as string, property.value.value]))
+    const isElement = ELEMENTS.has(role) || (properties.get('focusable') === true && role !== 'RootWebArea')
+    // The text of a link or a button is its name already, that of a field its value.
+    const isRepeated = role === 'StaticText' && (!name || context.includes(name))
+    const isTold = !node.ignored && !isRepeated && (isElement || (!SILENT.has(role) && name !== ''))
+    const value = node.value?.value === undefined ? '' : ` = ${JSON.stringify(node.value.value)}`
+    if (isTold) {
+      const states = STATES.filter((state) => ![undefined, false, 'false'].includes(properties.get(state) as string))
+      const more = value + (states.length > 0 ? ` (${states.join(', ')})` : '')
+      const word = role === 'StaticText' ? 'text' : role
+      lines.push({ depth, role: word, name, more, backendNodeId: node.backendDOMNodeId, isElement })
+    }
+    const children = (node.childIds ?? []).flatMap((id) => byId.get(id) ?? [])
+    for (const child of children.toReversed()) {
+      waiting.push({ node: child, depth: isTold ? depth + 1 : depth, context: isTold ? name + value : context })
+    }
+  }
+  return lines
+}
+
+async function readVisibleNodes(view: WebView): Promise<Set<number>> {
+  const [snapshot, { cssVisualViewport }] = await Promise.all([
+    view.devtools<Protocol.DOMSnapshot.CaptureSnapshotResponse>('DOMSnapshot.captureSnapshot', { computedStyles: [] }),
+    view.devtools<Protocol.Page.GetLayoutMetricsResponse>('Page.getLayoutMetrics'),
+  ])
+  const visible = new Set<number>()
+  const [main] = snapshot.documents
+  if (!main) return visible
+  const { scrollOffsetX = 0, scrollOffsetY = 0, layout, nodes } = main
+  layout.nodeIndex.forEach((nodeIndex, index) => {
+    const [x = 0, y = 0, width = 0, height = 0] = layout.bounds[index] ?? []
+    const start = { x: x - scrollOffsetX, y: y - scrollOffsetY }
+    const isBeside = start.x + width <= 0 || start.x >= cssVisualViewport.clientWidth
+    const isAboveOrBelow = start.y + height <= 0 || start.y >= cssVisualViewport.clientHeight
+    const id = nodes.backendNodeId?.[nodeIndex]
+    if (id !== undefined && !isBeside && !isAboveOrBelow) visible.add(id)
+  })
+  return visible
+}
+
+/** Changes with each document, also when it has the same address. */
+async function documentOf(view: WebView): Promise<string> {
+  const { frameTree } = await view.devtools<Protocol.Page.GetFrameTreeResponse>('Page.getFrameTree')
+  return frameTree.frame.loaderId
+}
+
+async function capture(view: WebView): Promise<string> {
+  const options = { format: 'jpeg', quality: 80 }
+  const { data } = await view.devtools<Protocol.Page.CaptureScreenshotResponse>('Page.captureScreenshot', options)
+  return `data:image/jpeg;base64,${data}`
+}
