@@ -1,4 +1,5 @@
 import { defineAsyncComponent } from 'vue'
+import type { PublicCase } from '../../features/case-showcase/index.ts'
 import type { SkillSources } from './state/skill-options.ts'
 
 /** What other features bring into the screen of a conversation. What isn't built yet is null, and nothing speaks of it. */
@@ -17,3 +18,9 @@ export async function openTaskHubSource(catalogItemId: string, browserSessionId?
 export const TaskHubToolResultPanel = defineAsyncComponent(
   async () => (await import('../../features/task-hub/index.ts')).TaskHubToolResultPanel,
 )
+
+/** Published examples of work with the agent, which can be replayed. */
+export async function listPublicCases(request: { limit: number }): Promise<readonly PublicCase[]> {
+  const showcase = await import('../../features/case-showcase/index.ts')
+  return showcase.listPublicCases(request)
+}

@@ -4,6 +4,7 @@ import { listOf, recordOf, textOf } from '../../conversation/ledger/wire-readers
 /** A published example of work with the agent. Whatever the service left out is an empty text. */
 export interface CaseShowcase {
   readonly id: string
+  readonly title: string
   readonly createdAt: string
   readonly updatedAt: string
   readonly workspace: { readonly id: string; readonly name: string; readonly isLocal: boolean }
@@ -56,10 +57,11 @@ export interface CaseAsset {
 }
 
 export function readCase(record: JsonObject): CaseShowcase {
-  const { id, created_at, updated_at, workspace_snapshot, messages, tool_events, assets } = record
+  const { id, title, created_at, updated_at, workspace_snapshot, messages, tool_events, assets } = record
   const { id: workspaceId, name, kind } = recordOf(workspace_snapshot) ?? {}
   return {
     id: textOf(id),
+    title: textOf(title),
     createdAt: textOf(created_at),
     updatedAt: textOf(updated_at),
     workspace: { id: textOf(workspaceId), name: textOf(name), isLocal: kind === 'local' },
