@@ -79,6 +79,10 @@ it('is as the user has set it up, in every window and after a restart, until the
   for (const page of [user.page, other]) await vi.waitFor(async () => expect(await looksOf(page)).toEqual(chosen))
   await user.quit()
 
+  const { now } = Date
+  let passedMs = 0
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() + passedMs)
+  onTestFinished(() => clock.mockRestore())
   const again = await openWindow(folder)
   await again.sees('Remember the marked-words')
   expect(await looksOf(again.page)).toEqual(chosen)
@@ -116,8 +120,7 @@ it('is as the user has set it up, in every window and after a restart, until the
   await again.page.evaluate(`history.replaceState({}, '', location.pathname + '?settings=account')`)
   await reload(again)
   // The window has been open for a day, and its token is too old.
-  vi.setSystemTime(Date.now() + 24 * 60 * 60 * 1000)
-  onTestFinished(() => void vi.useRealTimers())
+  passedMs = 24 * 60 * 60 * 1000
   await again.press('删除账号')
   await again.sees(folder)
   await again.fill('输入 DELETE 确认', 'DELETE')
