@@ -21,7 +21,7 @@ const SITES: Record<string, string> = {
     new URLSearchParams(new FormData(this))"><label>Name <input name="name" value="old"></label>
     <select name="size" aria-label="Size"><option>Small<option>Large</select>
     <p style="height: 3000px">Much text</p><button>Send</button></form><output id="sent" style="position: fixed; top: 0"></output>`,
-  '/second': '<title>Second</title><script>localStorage.visited = "marked-word"</script>',
+  '/second': '<title>Second</title><script>localStorage.visited = "marked-word" + location.search</script>',
   '/file': 'Content',
 }
 
@@ -42,7 +42,7 @@ const inView = async <Value>(view: WebView, expression: string): Promise<Value> 
 
 beforeAll(async () => {
   server = createServer((request, response) => {
-    const site = SITES[request.url!]
+    const site = SITES[request.url!.replace(/\?.*/, '')]
     response.writeHead(site ? 200 : 404, { 'content-type': 'text/html' }).end(site)
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
@@ -124,23 +124,36 @@ test('only websites open, and a failure keeps the address that was wanted', asyn
   await view.close()
 })
 
-test('a private visit leaves nothing behind, and clearing takes the rest', async () => {
-  const visit = async (profile: string | null) => {
+test('a private visit leaves nothing on the disk, and clearing takes the rest', async () => {
+  const visit = async (profile: string | null, mark: string) => {
     const view = await open(profile)
-    await view.navigate(`${address}/second`)
-    await until(async () => expect(await inView(view, 'localStorage.visited')).toBe('marked-word'))
+    await view.navigate(`${address}/second?${mark}`)
+    await until(async () => expect(await inView(view, 'localStorage.visited')).toBe(`marked-word?${mark}`))
     return view
   }
-  const tabs = [await visit('private'), await visit(null)]
+  const stored = async () => {
+    const folder = join(host.userDataPath, 'website-engine')
+    const entries = await readdir(folder, { recursive: true, withFileTypes: true })
+    const files = entries.filter((entry) => entry.isFile()).map(({ parentPath, name }) => join(parentPath, name))
+    return Buffer.concat(await Promise.all(files.map((file) => readFile(file).catch(() => Buffer.alloc(0)))))
+  }
+  const privateTab = await visit('private', 'hidden')
+  const lastingTab = await visit(null, 'lasting')
+  await privateTab.close()
+  // The engine writes a while later.
+  await until(async () => expect((await stored()).includes('marked-word?lasting')).toBe(true))
+  expect((await stored()).includes('?hidden')).toBe(false)
+
   const closed = vi.fn()
-  for (const view of tabs) view.on('closed', closed)
+  lastingTab.on('closed', closed)
   expect(await host.views.clear()).toBeGreaterThan(0)
-  await until(() => expect(closed).toHaveBeenCalledTimes(2))
+  await until(() => expect(closed).toHaveBeenCalledOnce())
   expect(await readdir(host.userDataPath)).not.toContain('website-engine')
 
   const view = await open()
   await view.navigate(`${address}/`)
   expect(await inView(view, 'localStorage.visited ?? null')).toBeNull()
+  await view.close()
 })
 
 test('the agent reads a form, fills it in and sends it', async () => {
