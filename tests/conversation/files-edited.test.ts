@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { AgentRuntimeDeviceStatus } from '@quillstead/types/agent-runtime-device'
-import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
+import type { WorkspaceRecord, WorkspaceTextSaved } from '@quillstead/types/workspace-files'
 import { beforeAll, expect, it, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { temporaryFolder } from '../shell/running-application.ts'
@@ -56,11 +56,15 @@ it('keeps every word that is written into a file, whatever happens right after i
   await open(user, 'Walls.txt')
   await holds('Walls.txt', 'Brick and lime and straw and sand')
 
-  // Another program has written the file.
+  // Another window writes the file, in the same turn: a busy machine could let the text be saved before.
   await shows(user, 'Brick and lime and straw and sand')
   await user.sees('Saved')
-  await type(user, ' and clay')
-  await write('Walls.txt', 'Concrete')
+  const place = { file_path: path.join(folder, 'Walls.txt'), workspace_root: folder }
+  const { fileIdentity, contentSha256 } = await user.call<WorkspaceTextSaved>('workspace_read_local_file', place)
+  const save = { ...place, text: 'Concrete', expectedFileIdentity: fileIdentity, expectedContentSha256: contentSha256 }
+  const saveElsewhere = `invoke('workspace_write_local_text_file', ${JSON.stringify(save)})`
+  await type(user, ' and clay', `window.elsewhere = __QUILLSTEAD_DESKTOP__.${saveElsewhere}`)
+  expect(await user.page.evaluate('elsewhere')).not.toHaveProperty('error')
   await user.press('Save my text')
   await holds('Walls.txt', 'Brick and lime and straw and sand and clay')
   await user.quit()
