@@ -29,7 +29,7 @@ function openSearch(search: (cursor: string, request: string) => unknown, access
   return { view, filters, isShown, requests, searches, ids }
 }
 
-const page = (ids: string, next = '') => ({ items: [...ids].map(aTask), has_more: next !== '', next_cursor: next })
+const page = (ids: string, next = '') => ({ items: ids.split('').map(aTask), has_more: next !== '', next_cursor: next })
 
 test('a short list goes on by itself, without repeats, until a page brings nothing new', async () => {
   const { view, ids, searches } = openSearch((cursor) => {
