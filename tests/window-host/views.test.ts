@@ -156,8 +156,8 @@ test('a private visit leaves nothing on the disk, and clearing takes the rest', 
   await view.close()
 })
 
-test('the agent reads a form, fills it in and sends it', async () => {
-  const browser = createBrowserUseController({
+const createBrowser = () =>
+  createBrowserUseController({
     views: host.views,
     pageById: host.windows.pageById,
     sessionStore: { initialize: async () => {}, list: async () => [], save: async () => {}, remove: async () => {} },
@@ -170,6 +170,9 @@ test('the agent reads a form, fills it in and sends it', async () => {
     normalizeUrl: normalizeComputerUseUrl,
     now: () => new Date().toISOString(),
   })
+
+test('the agent reads a form, fills it in and sends it', async () => {
+  const browser = createBrowser()
   const browserSessionId = 'browser:agent-runtime:owner:talk'
   const opened = await browser.act({ browserSessionId, action: 'navigate', url: `${address}/form` })
   expect(opened).toMatchObject({ title: 'Form', url: `${address}/form` })
@@ -189,5 +192,31 @@ test('the agent reads a form, fills it in and sends it', async () => {
   expect(decodeURIComponent(after.output).replaceAll('+', ' ')).toContain('name=你好 & Ü&size=Large')
   // Another look has given the references new meanings.
   await expect(act('Send', {})).rejects.toMatchObject({ code: 'ELEMENT_GONE' })
+  await browser.closeAllBrowserUseSessions()
+})
+
+test('when its engine is killed, the page comes back to its place', async () => {
+  const browser = createBrowser()
+  const place = { browserSessionId: 'a', rect: PLACE, visible: true, hostWebContentsId: window.page.id }
+  await browser.createSession({ browserSessionId: 'a', ownerSessionKey: 'a', profileId: 'shared', engine: '' })
+  await browser.navigate({ browserSessionId: 'a', url: `${address}/` })
+  await browser.attachPanel(place)
+  const isDrawn = () =>
+    until(async () => {
+      const [red, , blue] = await colorAt(480, 330)
+      expect([red! < 30, blue! > 200]).toEqual([true, true])
+    })
+  await isDrawn()
+
+  const processes = await readdir('/proc')
+  const commandLines = processes.map(async (id) => [id, await readFile(`/proc/${id}/cmdline`, 'utf8').catch(() => '')])
+  const own = `--user-data-dir=${join(host.userDataPath, 'website-engine')}`
+  const [engine] = (await Promise.all(commandLines)).find(
+    ([, line]) => line!.includes(own) && !line!.includes('--type='),
+  )!
+  process.kill(Number(engine), 'SIGKILL')
+  await until(async () => expect(await colorAt(480, 330)).toEqual([255, 255, 255, 255]))
+  await isDrawn()
+  expect(window.isDestroyed()).toBe(false)
   await browser.closeAllBrowserUseSessions()
 })

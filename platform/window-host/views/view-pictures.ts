@@ -44,7 +44,10 @@ export function createViewPictures(session: DevtoolsSession, complain: (error: u
       .catch(complain)
   })
   session.on('Page.frameNavigated', ({ frame }) => {
-    if (!frame.parentId) void start()
+    if (frame.parentId) return
+    // It may come from another process, of which the engine sends nothing by itself.
+    stop()
+    void start()
   })
   session.on('Inspector.targetCrashed', () => void (isRunning = false))
 

@@ -63,7 +63,7 @@ export function openViewSurface(id: number, url: string, place: Rect): void {
 
 /** Draws the newest picture. Those that come while one is being decoded are dropped but for the last. */
 function createPainter(canvas: HTMLCanvasElement): (picture: Uint8Array<ArrayBuffer>) => void {
-  const context = canvas.getContext('2d', { alpha: false })!
+  const context = canvas.getContext('2d')!
   let next: Uint8Array<ArrayBuffer> | null = null
   let isDrawing = false
 
