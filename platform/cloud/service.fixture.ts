@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { onTestFinished } from 'vitest'
 import type { Mail } from './accounts/mail-codes.ts'
-import { startService, type Service } from './service.ts'
+import { startService, type Service, type ServiceOptions } from './service.ts'
 
 export const PAGE = 'https://page.test'
 
@@ -49,7 +49,11 @@ export function temporaryFolder(): string {
 }
 
 /** The service without its listener. */
-export async function startTestService(dir = temporaryFolder(), shareOrigin?: string): Promise<TestService> {
+export async function startTestService(
+  dir = temporaryFolder(),
+  shareOrigin?: string,
+  lookUp?: ServiceOptions['lookUp'],
+): Promise<TestService> {
   const mails: Mail[] = []
   const logged: unknown[][] = []
   const clock = { now: Date.UTC(2030, 0, 1) }
@@ -60,6 +64,7 @@ export async function startTestService(dir = temporaryFolder(), shareOrigin?: st
     shareOrigin,
     deliver: (mail) => void mails.push(mail),
     now: () => clock.now,
+    lookUp,
     log: { error: (...words) => void logged.push(words) },
   })
   onTestFinished(service.close)
