@@ -7,7 +7,7 @@ import { beforeAll, expect, it, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { keyboardOf } from '../page/keyboard.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
-import { hears, openChat, say, type Window } from './chat-window.ts'
+import { click, hears, openChat, say, type Window } from './chat-window.ts'
 
 beforeAll(prepareBuild)
 
@@ -38,6 +38,12 @@ it('whatever the agent makes opens with one click, and texts and tables are chan
   await hears(user, 'All is there.')
   // For the user's own office program.
   await vi.waitFor(async () => expect(await readFile(path.join(folder, 'Seeds.pptx'))).toEqual(presentation))
+
+  // Notes don't lie in the folder.
+  await click(user, 'Colours')
+  await user.sees('QUILLSTEAD ARTIFACT')
+  await user.sees('Slate is grey.')
+  await user.press('Close')
 
   await user.press('Files')
   await user.press('Project files')
