@@ -36,9 +36,11 @@ export function createOpeningTimes(
       const isLoaded = loads('.by-address')
       element.src = address
       // A picture that shows while it loads is painted several times.
-      if (isPicture) await element.decode()
+      element.hidden = isPicture
       document.body.append(element)
-      if (!isPicture) await isLoaded
+      await isLoaded
+      element.hidden = false
+      if (isPicture) await element.decode()
       await painted()
       const time = performance.now() - start
       element.remove()
