@@ -1,0 +1,57 @@
+import path from 'node:path'
+import axe from 'axe-core'
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
+
+let gallery: Gallery
+let page: Page
+
+beforeAll(async () => {
+  gallery = await startGallery(path.join(import.meta.dirname, 'page'))
+})
+afterEach(() => page.context().close())
+afterAll(() => gallery.close())
+
+async function open(query: string) {
+  page = await gallery.open(query, { reducedMotion: 'reduce' })
+  await page.locator('h2').first().waitFor()
+}
+
+test.each([
+  ['theme=paper&at=/tasks?region=Europe', 'form button[aria-haspopup="dialog"]'],
+  ['theme=mist&lang=zh&at=/tasks/ferry', 'aside button'],
+  ['theme=sand&at=/tasks/mine', 'footer button:last-child'],
+  ['theme=night&lang=zh&at=/found/proposal', 'footer button'],
+  ['theme=night&at=/tasks&state=failing', 'h1'],
+])('%s is open to everybody, also with what %s opens', async (query, opener) => {
+  await open(`?${query}`)
+  for (const step of ['before', 'after']) {
+    if (step === 'after') await page.locator(opener).first().click()
+    await page.evaluate(axe.source)
+    const { violations } = await page.evaluate(() =>
+      // Menus belong to their triggers, not to a landmark.
+      (window as unknown as { axe: typeof axe }).axe.run(document, { rules: { region: { enabled: false } } }),
+    )
+    expect(violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${step} ${id}: ${html}`))).toEqual([])
+  }
+})
+
+test('who comes back from a task finds the list where they left it', async () => {
+  await open('?at=/tasks&state=many')
+  const region = page.locator('.task-hub-page__scroll')
+  const task = page.locator('.task-hub-card').nth(40)
+  await expect
+    .poll(async () => {
+      await region.evaluate((element) => element.scrollBy(0, 800))
+      return task.count()
+    })
+    .toBe(1)
+  await task.scrollIntoViewIfNeeded()
+  const top = () => task.evaluate((card) => Math.round(card.getBoundingClientRect().top))
+  const before = await top()
+  await task.locator('.task-hub-card__open').click()
+  await page.locator('aside').waitFor()
+  await page.locator('nav button').click()
+  await expect.poll(top).toBe(before)
+})
