@@ -41,6 +41,11 @@ await draw('panel-mission-node', panels, '.mission-node-detail table', 'panel=mi
 for (const panel of ['image', 'activity', 'async-result', 'tool-result']) {
   await draw(`panel-${panel}`, panels, '.panel', `panel=${panel}`)
 }
+const tasks = path.join(import.meta.dirname, '../task-hub/page')
+await draw('task-hub', tasks, '.task-hub-card h2')
+await draw('task-detail', tasks, 'article h1', 'at=/tasks/ferry')
+await draw('task-report', tasks, 'aside button', 'at=/tasks/ferry')
+await draw('task-mine', tasks, '.task-hub-card h2', 'at=/tasks/mine')
 await draw('sidebar', path.join(import.meta.dirname, '../sidebar/page'), '#drawn')
 
 /** The picture is taken when that element has been there and pressed. */
