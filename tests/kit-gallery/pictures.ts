@@ -49,6 +49,9 @@ await draw('task-mine', tasks, '.task-hub-card h2', 'at=/tasks/mine')
 await draw('sidebar', path.join(import.meta.dirname, '../sidebar/page'), '#drawn')
 
 /** The picture is taken when that element has been there and pressed. */
+const cases = path.join(import.meta.dirname, '../case-showcase/page')
+await draw('cases', cases, '.quillstead-case-strip h2')
+await draw('case-file', cases, '.timeline-entry__artifact-preview', 'at=/cases/scans')
 async function draw(name: string, pageFolder: string, lastElement: string, query = 'still'): Promise<void> {
   if (chosen.length > 0 && !chosen.some((beginning) => name.startsWith(beginning))) return
   const gallery = await startGallery(pageFolder)
