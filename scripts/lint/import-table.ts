@@ -115,5 +115,9 @@ export const FEATURES: Record<string, string[]> = {
   'renderer/features/task-hub/': [],
   'renderer/workbench-surfaces/': ['renderer/features/device-tools/'],
   'renderer/conversation/catalog/shared-projects.ts': ['renderer/features/shared-projects/'],
-  'renderer/conversation/workbench/neighbours.ts': ['renderer/features/case-showcase/', 'renderer/features/task-hub/'],
+  'renderer/conversation/workbench/neighbours.ts': [
+    'renderer/features/case-showcase/',
+    'renderer/features/learning/',
+    'renderer/features/task-hub/',
+  ],
 }

@@ -21,6 +21,14 @@ async function open(query: string, viewport = { width: 1440, height: 960 }) {
   await page.locator('.workbench-layout__conversation').waitFor()
 }
 
+async function faults(): Promise<string[]> {
+  await page.evaluate(axe.source)
+  const { violations } = await page.evaluate(() =>
+    (window as unknown as { axe: typeof axe }).axe.run(document.querySelector('main')!),
+  )
+  return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))
+}
+
 const widthOf = async (selector: string) => Math.round((await page.locator(selector).boundingBox())!.width)
 const panel = () => page.locator('.workbench-layout__surface')
 const button = (name: string) => page.getByRole('button', { name, exact: true })
@@ -33,11 +41,7 @@ test.each([
   ['theme=night&drawn=1&deliveries', 'pictures and files that the agent hands over'],
 ])('the screen is open to everybody: %s, %s', async (query) => {
   await open(query)
-  await page.evaluate(axe.source)
-  const { violations } = await page.evaluate(() =>
-    (window as unknown as { axe: typeof axe }).axe.run(document.querySelector('main')!),
-  )
-  expect(violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))).toEqual([])
+  expect(await faults()).toEqual([])
 })
 
 test.each([
@@ -117,6 +121,15 @@ test('whoever reads keeps the line in every frame, and whoever follows sees the 
     expect(Math.abs(movement)).toBeLessThanOrEqual(2)
     expect(overlap).toBeLessThanOrEqual(1)
   }
+})
+
+test('a new conversation tells how the agent has grown, and leads there', async () => {
+  await open('new')
+  const waiting = page.getByRole('button', { name: /^Needs your review 2/ })
+  await waiting.waitFor()
+  expect(await faults()).toEqual([])
+  await waiting.click()
+  await page.locator('.landing').waitFor({ state: 'detached' })
 })
 
 test('the folder of a new conversation is chosen by keys', async () => {

@@ -24,3 +24,9 @@ export async function listPublicCases(request: { limit: number }): Promise<reado
   const showcase = await import('../../features/case-showcase/index.ts')
   return showcase.listPublicCases(request)
 }
+
+/** How the agent has grown. It comes after the first picture: whoever opens the application wants to write. */
+export const GrowthHome = defineAsyncComponent(async () => {
+  await new Promise((goOn) => requestIdleCallback(goOn))
+  return (await import('../../features/learning/index.ts')).GrowthHome
+})

@@ -18,6 +18,9 @@ export interface GrowthHomeSummary {
   recentLearning: string
 }
 
+/** Where the growth page opens. */
+export type GrowthDestination = 'overview' | 'dreams' | 'pending'
+
 const DAYS = 14
 const DAY_MS = 24 * 60 * 60 * 1000
 

@@ -25,6 +25,7 @@ import { sampleFiles } from '../../file-panel/page/samples.ts'
 import { sampleRows } from '../../model-connections/page/samples.ts'
 import { sampleLists } from '../../sidebar/page/samples.ts'
 import { playShell } from '../../sidebar/page/scripted-shell.ts'
+import { sampleGrowth } from './sample-growth.ts'
 import Scene from './Scene.vue'
 
 export interface SampleScreen {
@@ -47,7 +48,10 @@ export async function prepareScreen({
   await setInterfaceLocale(isChinese ? 'zh-CN' : 'en-US')
   installKitTexts()
   const lists = sampleLists(isChinese).drawn!
-  answerWorkspaces(playShell(lists).bridge, lists.workspaces[0]!)
+  answerMore(playShell(lists).bridge, {
+    quillstead_workspace_resolve: lists.workspaces[0]!,
+    agent_runtime_evolution_inspect_agent: { inspection: sampleGrowth(isChinese) },
+  })
   clientFeedback.configure(true, desktopFeedbackHost)
 
   const catalog = scriptedCatalog({ cloud: [], rows: sampleRows() })
@@ -97,9 +101,8 @@ function ownFiles(isChinese: boolean, { runtimeScopeId }: WorkspaceRecord): File
   return JSON.parse(text) as FileEntry[]
 }
 
-/** The folder of the conversation is known to the shell. */
-function answerWorkspaces(bridge: Partial<DesktopBridge>, workspace: WorkspaceRecord) {
+/** The shell knows the folder of the conversation, and what the agent has learned. */
+function answerMore(bridge: Partial<DesktopBridge>, answers: Readonly<Record<string, unknown>>) {
   const { invokeResult } = bridge
-  bridge.invokeResult = async (command, payload) =>
-    command === 'quillstead_workspace_resolve' ? workspace : invokeResult!(command, payload)
+  bridge.invokeResult = async (command, payload) => answers[command] ?? invokeResult!(command, payload)
 }

@@ -1,0 +1,1 @@
+export { default as GrowthHome } from './GrowthHome.vue'
