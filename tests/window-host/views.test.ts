@@ -121,6 +121,17 @@ test('only websites open, and a failure keeps the address that was wanted', asyn
   }
   await view.navigate(`${address}/`)
   await until(() => expect(view.state()).toMatchObject({ url: `${address}/`, title: 'Orders', error: null }))
+
+  // A link in a frame of another site.
+  const wanted = vi.fn()
+  view.on('new-window', wanted)
+  await inView(view, `void (document.body.innerHTML = '<iframe src="${address.replace('127.0.0.1', 'localhost')}/">')`)
+  await until(async () => {
+    const at = { x: 40, y: 92, button: 'left', clickCount: 1 }
+    await view.devtools('Input.dispatchMouseEvent', { type: 'mousePressed', ...at })
+    await view.devtools('Input.dispatchMouseEvent', { type: 'mouseReleased', ...at })
+    expect(wanted).toHaveBeenCalledWith(expect.stringMatching(/localhost.*second$/))
+  })
   await view.close()
 })
 

@@ -17,6 +17,8 @@ export interface ViewEngine {
 export interface ViewTarget {
   targetId: string
   session: DevtoolsSession
+  /** For frames that run in processes of their own, as soon as the tab's session tells of them. */
+  frameSession(sessionId: string): DevtoolsSession
   close(): Promise<void>
 }
 
@@ -78,6 +80,7 @@ export async function startViewEngine(options: ViewEngineOptions): Promise<ViewE
       return {
         targetId,
         session,
+        frameSession: process.session,
         async close() {
           await engine.send('Target.closeTarget', { targetId })
           await session.closed

@@ -1,5 +1,6 @@
 import type { HostPage, Rect, WebView } from '../../../shell/host/desktop-host.ts'
 import surfaceScript from '../in-page/views/view-surface.ts?script'
+import type { DevtoolsSession } from '../devtools/session.ts'
 import type { Page } from '../pages/page.ts'
 import type { BodyServer } from '../schemes/body-server.ts'
 import { createNotices } from '../services/notices.ts'
@@ -117,9 +118,21 @@ export async function createWebView(target: ViewTarget, dependencies: WebViewDep
       })
       .catch(complain)
   })
-  session.on('Page.windowOpen', ({ url, userGesture }) => {
-    if (userGesture && isWebAddress(url)) notices.raise('new-window', url)
-  })
+  /** Frames of other sites have processes, and so sessions, of their own. */
+  async function watchNewWindows(frame: DevtoolsSession): Promise<void> {
+    frame.on('Page.windowOpen', ({ url, userGesture }) => {
+      if (userGesture && isWebAddress(url)) notices.raise('new-window', url)
+    })
+    frame.on('Target.attachedToTarget', ({ sessionId }) => {
+      watchNewWindows(target.frameSession(sessionId)).catch(complain)
+    })
+    const filter = [{ type: 'iframe' }]
+    await Promise.all([
+      frame.send('Page.enable'),
+      frame.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter }),
+    ])
+  }
+
   session.on('Inspector.targetCrashed', () => {
     watch.failed(watch.state().url, 'ERR_PAGE_CRASHED')
     notices.raise('crashed')
@@ -131,7 +144,7 @@ export async function createWebView(target: ViewTarget, dependencies: WebViewDep
 
   // The tab's process keeps these, and hands them on to that of its first page only once it has answered.
   await Promise.all([
-    session.send('Page.enable'),
+    watchNewWindows(session),
     session.send('Inspector.enable'),
     session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
     session.send('Page.setInterceptFileChooserDialog', { enabled: true }),
