@@ -10,9 +10,17 @@ export function growthText(key: GrowthText, params?: TextParams): string {
   return translate(`desktop.vnext.learning.growth.${key}`, params)
 }
 
+type PulseKeyBelow<Key> = Key extends `desktop.vnext.conversation.landing.pulse.${infer Rest}` ? Rest : never
+
+/** And those of the card where a new conversation begins. */
+export function pulseText(key: PulseKeyBelow<MessageKey>, params?: TextParams): string {
+  return translate(`desktop.vnext.conversation.landing.pulse.${key}`, params)
+}
+
 const FORMATS = {
   clock: { hour: '2-digit', minute: '2-digit' },
   day: { month: 'short', day: 'numeric' },
+  weekday: { weekday: 'narrow' },
   moment: { month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit' },
 } as const satisfies Record<string, Intl.DateTimeFormatOptions>
 
