@@ -374,16 +374,16 @@ function readClaims(value: unknown, assets: Assets, pptxSha256: string): Present
     if (!isEvidence) refuseField('claim', 'invalid claim evidence')
 
     const isDecided = status === 'passed' || status === 'failed'
+    const reason =
+      isDecided && (claim.reason ?? null) === null
+        ? undefined
+        : boundedText('claim.reason', claim.reason, 4096, isDecided)
     if (isDecided && (evidenceAssetIds.length === 0 || basis === 'none')) {
       refuseField('claim', 'claim requires evidence and basis')
     }
     if (kind === 'target-application' && status === 'passed' && basis !== 'application-test') {
       refuseField('claim', 'target application pass requires an application test')
     }
-    const reason =
-      isDecided && (claim.reason ?? null) === null
-        ? undefined
-        : boundedText('claim.reason', claim.reason, 4096, isDecided)
     return { kind, status, subjectSha256, basis, profileId, evidenceAssetIds, ...(reason !== undefined && { reason }) }
   })
 }

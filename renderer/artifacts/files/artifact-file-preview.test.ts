@@ -146,6 +146,20 @@ test('waits for the last words before it goes, though not for ever', async () =>
   await vi.advanceTimersByTimeAsync(1)
   expect(preview.signal.aborted).toBe(true)
 
+  const preparation = Promise.withResolvers<boolean>()
+  const slow = open(file, {
+    textEditing: { prepare: () => preparation.promise, save: async ({ text }) => void file.versions.push(text) },
+  })
+  await slow.read()
+  slow.preview.disposeWhenSaved()
+  const early = slow.save('typed at once')
+  await vi.advanceTimersByTimeAsync(3000)
+  preparation.resolve(true)
+  await early
+  expect(file.text).toBe('typed at once')
+  await vi.advanceTimersByTimeAsync(1)
+  expect(slow.preview.signal.aborted).toBe(true)
+
   const idle = open(file)
   idle.preview.disposeWhenSaved()
   await vi.advanceTimersByTimeAsync(1000)

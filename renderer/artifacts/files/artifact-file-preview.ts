@@ -105,7 +105,7 @@ export function openArtifactFilePreview<Actions extends ArtifactRepository>(
       )
     },
     onMoved: move,
-    onQuiet: () => mayLeave && dispose(),
+    onQuiet: () => mayLeave && !saving.isSaving && dispose(),
   })
   const stopListening = context?.onReset(() => watched.invalidate(new ArtifactFailure('accessRevoked')))
   try {

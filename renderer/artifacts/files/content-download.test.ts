@@ -17,6 +17,7 @@ test('names what is downloaded', () => {
     ['deck', 'application/vnd.openxmlformats-officedocument.presentationml.presentation', 'deck.pptx'],
     ['a', 'image/svg+xml', 'a.svg'],
     ['a', 'image/jpeg', 'a.jpg'],
+    ['a', 'image/*', 'a'],
     ['a.tar', 'image/png', 'a.tar'],
     ['', 'application/pdf', '未命名文件'],
   ]

@@ -38,7 +38,8 @@ function extensionOf(mediaType: string): string {
   if (mediaType === 'text/markdown') return '.md'
   if (mediaType.includes('presentationml')) return '.pptx'
   const [kind, subtype] = mediaType.split('/')
-  if (kind !== 'image' || !subtype) return ''
+  // Of some pictures on the web nobody knows more than that they are pictures.
+  if (kind !== 'image' || !subtype || subtype === '*') return ''
   return `.${subtype.replace('svg+xml', 'svg').replace('jpeg', 'jpg')}`
 }
 

@@ -49,8 +49,9 @@ export class FileSaving {
     return this.#options.textEditing !== undefined && this.#base.value !== undefined
   }
 
+  /** Also while a text waits until the file can be written. */
   get isSaving(): boolean {
-    return this.#isSaving
+    return this.#isSaving || this.#running !== undefined
   }
 
   /** Nothing can be saved until a new version is prepared. */

@@ -92,8 +92,9 @@ export function artifactContentFromBytes(
   const size = bytes.length
   if (isTextualMediaType(mimeType)) {
     const textContent = decodeFile(bytes)
-    const previewUrl = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(textContent)}`
-    return { mimeType, size, isBinary: false, textContent, ...(mimeType === 'image/svg+xml' && { previewUrl }) }
+    const text = { mimeType, size, isBinary: false, textContent }
+    if (mimeType !== 'image/svg+xml') return text
+    return { ...text, previewUrl: `data:image/svg+xml;charset=utf-8,${encodeURIComponent(textContent)}` }
   }
   const base64Content = base64Of(bytes)
   const previewUrl = `data:${mimeType};base64,${base64Content}`
