@@ -67,7 +67,14 @@ export function useTaskHubDetail(taskId: Readonly<Ref<string>>) {
     }
   }
 
-  watch(taskId, load, { immediate: true })
+  watch(
+    taskId,
+    (id) => {
+      // The address names another screen before this one has gone.
+      if (id) void load()
+    },
+    { immediate: true },
+  )
 
   return {
     detail,
