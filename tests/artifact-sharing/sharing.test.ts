@@ -170,6 +170,17 @@ test('a file keeps its link from version to version, until its owner takes it ba
   await local.revokeShare({ ...file, shareId: share.shareId })
   expect(await local.getShareState(file)).toBeNull()
   expect(await read(share.url)).toBe(404)
+
+  // The service no longer knows the link.
+  trouble.before = () => {}
+  const { shareId } = await local.share(file)
+  for (const status of [503, 404]) {
+    trouble.before = () => new Response('{}', { status })
+    await local
+      .revokeShare({ ...file, shareId })
+      .catch((error: unknown) => expect(error).toMatchObject({ status: 503 }))
+    expect(await local.getShareState(file)).toEqual(status === 503 ? expect.objectContaining({ shareId }) : null)
+  }
 })
 
 test('sharing is offered only where a link opens for others', async () => {

@@ -69,7 +69,12 @@ export function createArtifactSharing(options: ArtifactSharingOptions): Record<'
         return share
       },
       async revokeShare({ shareId, artifact }) {
-        await revokeArtifactShare(shareId)
+        try {
+          await revokeArtifactShare(shareId)
+        } catch (error) {
+          // Such a link is over already, and would else be shown for ever.
+          if (statusOf(error) !== 404) throw error
+        }
         shares.forget(artifact)
       },
     },
