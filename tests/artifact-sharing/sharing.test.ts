@@ -128,6 +128,10 @@ test('a refused upload says why, and keeps no copy', async () => {
   await expect(runtime.share(request)).rejects.toThrow('full 1')
   expect(left()).toEqual([])
 
+  const origin = { event: '', eventId: '00000000-0000-4000-8000-000000000000' }
+  await expect(runtime.share({ ...request, artifact: { ...request.artifact, origin } })).rejects.toMatchObject({
+    code: 'artifact.versionChanged',
+  })
   const native = await nativePresentation(shelf)
   const deck = await publishable(shelf, 'presentation', native.manifest, native.version.dependency_refs)
   const other = await openSharing(deck, shelf)

@@ -1,6 +1,7 @@
 import { shallowRef } from 'vue'
 import { codeOf, memberOf, statusOf } from '../../shell/diagnostics/thrown-values.ts'
 import { translate } from '../../shell/text/translate.ts'
+import { ArtifactFailure } from '../model/artifact-failure.ts'
 import type { ArtifactRepository } from '../model/artifact-repository.ts'
 import { type ArtifactShareService, artifactShareService } from './artifact-share-service.ts'
 import { getDeviceArtifactShareState, type PublicationDevice, publishDeviceArtifact } from './device-publication.ts'
@@ -54,8 +55,7 @@ export function createArtifactSharing(options: ArtifactSharingOptions): Record<'
         try {
           return await publishDeviceArtifact(request, { device })
         } catch (error) {
-          if (codeOf(error) !== 'ARTIFACT_PUBLICATION_INVALID_SOURCE') throw error
-          throw new Error(translate('desktop.shared.artifacts.preview.shareUnsupported'), { cause: error })
+          throw inWordsOfThePage(error)
         }
       },
       revokeShare: async ({ shareId }) => void (await service.revokeShare(shareId)),
@@ -79,4 +79,13 @@ export function createArtifactSharing(options: ArtifactSharingOptions): Record<'
       },
     },
   }
+}
+
+/** The shell has only codes for what keeps it from making a copy. */
+function inWordsOfThePage(error: unknown): unknown {
+  const code = codeOf(error)
+  if (!code?.startsWith('ARTIFACT_PUBLICATION_')) return error
+  if (code === 'ARTIFACT_PUBLICATION_VERSION_CHANGED') return new ArtifactFailure('versionChanged', { cause: error })
+  const text = code === 'ARTIFACT_PUBLICATION_INVALID_SOURCE' ? 'shareUnsupported' : 'shareFailed'
+  return new Error(translate(`desktop.shared.artifacts.preview.${text}`), { cause: error })
 }
