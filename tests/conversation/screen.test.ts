@@ -130,6 +130,12 @@ test('a new conversation tells how the agent has grown, and leads there', async 
   expect(await faults()).toEqual([])
   await waiting.click()
   await page.locator('.landing').waitFor({ state: 'detached' })
+  await page.context().close()
+
+  await open('theme=night&new&growth=failing')
+  await button('Retry').click()
+  await page.getByText('Unable to load growth history').waitFor()
+  expect(await faults()).toEqual([])
 })
 
 test('the folder of a new conversation is chosen by keys', async () => {

@@ -14,7 +14,7 @@ import { sampleSteps } from './sample-steps.ts'
 import { playTemplates } from './sample-templates.ts'
 
 // Shows the screen of a conversation without an agent. ?theme=night shows another theme, ?lang=zh Chinese, ?new the
-// beginning of a conversation, ?rail the navigation narrow, ?drawn=1 the conversation of the pictures, ?goal=1
+// beginning of a conversation, with ?growth=fresh or failing for what the agent has learned, ?rail the navigation narrow, ?drawn=1 the conversation of the pictures, ?goal=1
 // what the agent pursues in it, ?ask=one,words the questions at its end, which `ask()` changes later. All
 // other keys choose the scene, see renderer/conversation/workbench/state/preview/scenes.ts. ?steps=1 shows steps of the
 // agent, see sample-steps.ts, with ?unfolded what came of each. ?deliveries shows what the agent hands over, and

@@ -5,15 +5,16 @@ const DAY_MS = 24 * 60 * 60 * 1000
 /** Successful uses on each of the last fourteen days. */
 const USES = [2, 3, 1, 4, 3, 2, 3, 2, 4, 1, 5, 3, 1, 7]
 
-/** What the device tells about an agent that has learned a few things. */
-export function sampleGrowth(isChinese: boolean): object {
+/** What the device tells about an agent that has learned a few things, or is "fresh". "failing" can't be read. */
+export function sampleGrowth(isChinese: boolean, state: unknown): object | null {
+  if (state === 'failing') return null
   const now = Date.now()
   const daysAgo = (days: number) => {
     return { seconds: BigInt(Math.floor((now - days * DAY_MS) / 1000)), nanos: 0 }
   }
   const id = (number: number) => ({ value: idOf(number) })
   const counts = { uses: 3n, successes: 3n, failures: 0n }
-  return {
+  const grown = {
     agentId: { value: DEFAULT_AGENT_ID },
     observedAt: daysAgo(0),
     proposals: [],
@@ -72,4 +73,8 @@ export function sampleGrowth(isChinese: boolean): object {
       successfulUses: BigInt(uses),
     })),
   }
+  if (state !== 'fresh') return grown
+  const growthActivity = grown.growthActivity.map((day) => ({ ...day, successfulUses: 0n }))
+  const nothing = { learningGraph: [], dreamRecords: [], growthSummary: { published: 0n, successes: 0n } }
+  return { ...grown, ...nothing, metrics: { verified: 0n }, growthActivity }
 }

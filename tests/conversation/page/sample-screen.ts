@@ -50,7 +50,7 @@ export async function prepareScreen({
   const lists = sampleLists(isChinese).drawn!
   answerMore(playShell(lists).bridge, {
     quillstead_workspace_resolve: lists.workspaces[0]!,
-    agent_runtime_evolution_inspect_agent: { inspection: sampleGrowth(isChinese) },
+    agent_runtime_evolution_inspect_agent: { inspection: sampleGrowth(isChinese, query['growth']) },
   })
   clientFeedback.configure(true, desktopFeedbackHost)
 
