@@ -66,7 +66,7 @@ export function createArtifactFileCommands(invoke: InvokeCommand): ArtifactFileC
   }
 }
 
-/** The shell words in Chinese what keeps a presentation from being a file. */
+/** What keeps an artifact from being a file, or from being opened. The shell words some of it, in Chinese. */
 async function inWordsOfThePage<Answer>(answer: Promise<Answer>): Promise<Answer> {
   try {
     return await answer
@@ -86,6 +86,8 @@ const FILE_FAILURES: ReadonlyMap<unknown, MessageKey> = new Map([
   ['ARTIFACT_WORKSPACE_RECEIPT_CONFLICT', 'desktop.shared.artifacts.failure.deckElsewhere'],
   ['ARTIFACT_WORKSPACE_ACCOUNT_CHANGED', 'desktop.shared.artifacts.failure.deckAccount'],
   ['ARTIFACT_PRESENTATION_MANIFEST_INVALID', 'desktop.shared.artifacts.failure.deckUnreadable'],
+  // No program for such files, as a rule.
+  ['MATERIALIZED_ARTIFACT_OPEN_FAILED', 'desktop.shared.artifacts.preview.openFailed'],
 ])
 
 function requireBytes(value: unknown): Uint8Array {
