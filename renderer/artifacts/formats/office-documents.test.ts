@@ -150,6 +150,14 @@ test('a written document becomes an article, in which nothing of it is markup', 
   expect(pictures.map(({ type }) => type)).toEqual(['image/png'])
 })
 
+test('a written document may name its parts with any prefix', () => {
+  const paragraph = '<n:p><n:pPr><n:pStyle n:val="Heading2"/></n:pPr><n:r><n:t>Roof</n:t></n:r></n:p>'
+  const { html } = parseDocxPreview(
+    base64({ 'word/document.xml': `<n:document xmlns:n="w"><n:body>${paragraph}</n:body></n:document>` }),
+  )
+  expect(html).toContain('<h2 class="qs-docx-h qs-docx-h2">Roof</h2>')
+})
+
 test('slides come in the order of the deck, with their texts and first picture', async () => {
   const slide = (text: string, picture = '') =>
     `<p:sld xmlns:p="p" xmlns:a="a" xmlns:r="r"><a:p><a:r><a:t>${text}</a:t></a:r></a:p><a:p/>${picture}</p:sld>`
@@ -183,6 +191,18 @@ test.each([
   [
     'what unpacks to 70 MB',
     () => parseDocxPreview(base64({ 'word/document.xml': ' '.repeat(70 * 1024 * 1024) })),
+    'tooLarge',
+  ],
+  [
+    'a long text that many cells share',
+    () =>
+      parseXlsxPreview(
+        base64({
+          'xl/workbook.xml': '<workbook><sheet name="A"/></workbook>',
+          'xl/sharedStrings.xml': `<sst><si><t>${'x'.repeat(1024 * 1024)}</t></si></sst>`,
+          'xl/worksheets/sheet1.xml': sheet(`<x:row>${'<x:c t="s"><x:v>0</x:v></x:c>'.repeat(65)}</x:row>`),
+        }),
+      ),
     'tooLarge',
   ],
 ])('%s is refused with a reason', (_, read, reason) => {

@@ -29,6 +29,17 @@ export function readPart<Result>(label: string, read: () => Result): Result {
   }
 }
 
+/** By its local name, since documents choose their own prefixes. */
+export function attributeOf({ attributes }: XmlElement, name: string): string {
+  const own = attributes[`w:${name}`] ?? attributes[name]
+  return own ?? Object.entries(attributes).find(([key]) => key.endsWith(`:${name}`))?.[1] ?? ''
+}
+
+/** What a property of a written document says. */
+export function valueOf(element: XmlElement | undefined): string {
+  return element ? attributeOf(element, 'val') : ''
+}
+
 /** The id by which an element names another part. */
 export function referenceOf({ attributes }: XmlElement, name: 'id' | 'embed' = 'id'): string {
   const prefixed = attributes[`r:${name}`]

@@ -13,6 +13,8 @@ import {
 } from './table-sheet-view.ts'
 
 const WORKBOOK = 'xl/workbook.xml'
+/** Cells share their texts, so a small file may say more than there is room for. */
+const MAX_SHOWN_CHARACTERS = 64 * 1024 * 1024
 
 /** The sheets of a workbook, with their values as they are stored. */
 export function parseXlsxPreview(base64: string): TableSheetView[] {
@@ -25,7 +27,11 @@ export function parseXlsxPreview(base64: string): TableSheetView[] {
   })
   if (sheets.length === 0) throw new FormatFailure('emptySheet')
   const texts = readSharedStrings(parts.get('xl/sharedStrings.xml'), sheets)
-  return sheets.map(({ rows, ...sheet }) => buildTableSheetView('xlsx', fillSharedStrings(rows, texts), sheet))
+  const views = sheets.map(({ rows, ...sheet }) => {
+    return buildTableSheetView('xlsx', fillSharedStrings(rows, texts), sheet)
+  })
+  if (countCharacters(views) > MAX_SHOWN_CHARACTERS) throw new FormatFailure('tooLarge')
+  return views
 }
 
 export function listWorkbookSheets(parts: OfficeParts): { sheetName: string; sheetPath: string }[] {
@@ -157,6 +163,12 @@ function fillSharedStrings(rows: readonly WorksheetCell[][], texts: ReadonlyMap<
       }),
     ),
   )
+}
+
+function countCharacters(sheets: readonly TableSheetView[]): number {
+  let count = 0
+  for (const { rows } of sheets) for (const row of rows) for (const text of row) count += text.length
+  return count
 }
 
 function refuseReference(cell: string, index: string): never {

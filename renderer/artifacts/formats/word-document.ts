@@ -2,7 +2,7 @@ import type { OfficeParts, OfficeTarget } from '@quillstead/office-package/offic
 import { childOf, descendants, eachElement, elementsOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
 import { FormatFailure } from './format-failure.ts'
 import { bytesOfBase64 } from '../reading/base64.ts'
-import { openOfficeFile, parsePart, pictureTypeOf, readPart, referenceOf } from './office-file.ts'
+import { attributeOf, openOfficeFile, parsePart, pictureTypeOf, readPart, referenceOf, valueOf } from './office-file.ts'
 import { createListCounter, type ListCounter } from './word-lists.ts'
 
 export interface DocxPreview {
@@ -165,7 +165,7 @@ function readStyles(parts: OfficeParts): ParagraphStyles {
   readPart('DOCX styles', () =>
     eachElement(part, ['style'], (style) => {
       const name = valueOf(childOf(style, 'name')).toLowerCase()
-      styles.set(style.attributes['w:styleId'] ?? '', { name, numbering: childOf(childOf(style, 'pPr'), 'numPr') })
+      styles.set(attributeOf(style, 'styleId'), { name, numbering: childOf(childOf(style, 'pPr'), 'numPr') })
     }),
   )
   return styles
@@ -173,10 +173,6 @@ function readStyles(parts: OfficeParts): ParagraphStyles {
 
 function childrenOf(element: XmlElement, name: string): XmlElement[] {
   return elementsOf(element).filter((child) => child.name === name)
-}
-
-function valueOf(element: XmlElement | undefined): string {
-  return element?.attributes['w:val'] ?? ''
 }
 
 const ESCAPES: Partial<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' }

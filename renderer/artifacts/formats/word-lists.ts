@@ -1,5 +1,5 @@
 import { childOf, elementsOf, parseXml, type XmlElement } from '@quillstead/office-package/xml'
-import { readPart } from './office-file.ts'
+import { attributeOf, readPart, valueOf } from './office-file.ts'
 
 /** Says what stands before the items of a document's lists, which it only describes. */
 export interface ListCounter {
@@ -46,11 +46,11 @@ function readLists(root: XmlElement): ReadonlyMap<string, ListLevel[]> {
   for (const element of elementsOf(root)) {
     if (element.name === 'abstractNum') {
       const levels = elementsOf(element).filter(({ name }) => name === 'lvl')
-      kinds.set(element.attributes['w:abstractNumId'] ?? '', levels.map(readLevel))
+      kinds.set(attributeOf(element, 'abstractNumId'), levels.map(readLevel))
     }
     if (element.name === 'num') {
       const kind = kinds.get(valueOf(childOf(element, 'abstractNumId')))
-      lists.set(element.attributes['w:numId'] ?? '', kind ?? [])
+      lists.set(attributeOf(element, 'numId'), kind ?? [])
     }
   }
   return lists
@@ -103,8 +103,4 @@ function romanOf(number: number): string {
     rest -= count * value
     return letters.repeat(count)
   }).join('')
-}
-
-function valueOf(element: XmlElement | undefined): string {
-  return element?.attributes['w:val'] ?? ''
 }
