@@ -104,6 +104,20 @@ test('after a failure the page can be played anew', async () => {
   expect(player.text()).not.toContain('Out of memory')
 })
 
+test('what fails on a page that has gone leaves no broken playback to the next one', async () => {
+  const late = Promise.withResolvers<void>()
+  let answer = () => late.promise
+  const { player, calls, drawn, go } = mountPlayer({ sample: () => answer() })
+  onTestFinished(() => player.unmount())
+  await vi.waitFor(() => expect(calls.at(-1)).toBe('sample 0'))
+  await go(1)
+  answer = async () => {}
+  late.reject(new Error('Out of memory'))
+  await vi.waitFor(() => expect(drawn).toEqual([1]))
+  expect(calls).toEqual(['open 1280', 'select 0', 'sample 0', 'close', 'open 1280', 'select 1', 'sample 0'])
+  expect(player.text()).not.toContain('Out of memory')
+})
+
 test('while the clock runs one picture is asked for after the other', async () => {
   const waiting: (() => void)[] = []
   const { player, calls, drawn } = mountPlayer({ sample: () => new Promise((resolve) => waiting.push(resolve)) })

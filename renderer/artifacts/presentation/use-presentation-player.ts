@@ -49,10 +49,11 @@ export function usePresentationPlayer(
       try {
         await step(isWanted)
       } catch (error) {
+        // Also a page that nobody waits for any more leaves no broken playback to the next one.
+        closePlayback()
         if (!isWanted()) return
         pause()
         failure.value = messageOf(error)
-        closePlayback()
       }
     })
     return lastStep
