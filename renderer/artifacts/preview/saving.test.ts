@@ -106,6 +106,19 @@ test('what passes by itself is tried again, ever more slowly, and then left to t
   expect(drafts.size).toBe(0)
 })
 
+test('what is taken back after a save without an answer is taken back in the file too', async () => {
+  let failures = 2
+  const { editing, saved } = openFile(async () => {
+    if (failures-- > 0) throw new TypeError('Failed to fetch')
+  })
+  editing.change('new')
+  await vi.advanceTimersByTimeAsync(800)
+  editing.change('old')
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(saved.map(([text]) => text)).toEqual(['new', 'old', 'old'])
+  expect([editing.status.value?.type, drafts.size]).toEqual(['saved', 0])
+})
+
 test('a text that others have changed waits for the user', async () => {
   let isChanged = true
   const { editing, saved, onConflict } = openFile(async () => {

@@ -54,6 +54,8 @@ export function useArtifactSave(options: ArtifactSaveOptions) {
   let running: Promise<boolean> | undefined
   /** Of a save that nobody has answered: what the file may hold by now is no news. */
   let lastWritten: string | undefined
+  /** Also when the user has taken back what such a save may have written. */
+  const isSaveDue = () => isDirty.value || lastWritten !== undefined
 
   const status = computed<SaveStatus | null>(() => {
     if (isSlow.value) return { type: 'saving' }
@@ -107,7 +109,7 @@ export function useArtifactSave(options: ArtifactSaveOptions) {
 
   function schedule(delayMs: number) {
     clearTimeout(nextSave)
-    nextSave = isDirty.value && !isGone ? setTimeout(() => void save(), delayMs) : undefined
+    nextSave = isSaveDue() && !isGone ? setTimeout(() => void save(), delayMs) : undefined
   }
 
   /** Saves now, or as soon as a running save has ended. */
@@ -117,8 +119,7 @@ export function useArtifactSave(options: ArtifactSaveOptions) {
       if (await running) await save({ isAutosave })
       return
     }
-    if (!isShown || isPaused.value || !isDirty.value || !options.canEdit() || !options.file().repository.saveText)
-      return
+    if (!isShown || isPaused.value || !isSaveDue() || !options.canEdit() || !options.file().repository.saveText) return
     running = write(isAutosave)
     const isWritten = await running
     running = undefined

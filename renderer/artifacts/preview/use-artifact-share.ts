@@ -44,9 +44,9 @@ export function useArtifactShare({ file, canShare, onUpdated }: ArtifactShareOpt
     const { artifact, workspace, repository } = file()
     if (!repository.share) return toggle()
     const existingShare = state.value ?? existingShareOf(artifact)
-    await act('shareFailed', success, async () => {
-      state.value = await repository.share!({ artifact, workspace, options: { expiresAt: null }, existingShare })
-    })
+    await act('shareFailed', success, () =>
+      repository.share!({ artifact, workspace, options: { expiresAt: null }, existingShare }),
+    )
   }
 
   async function revoke() {
@@ -60,18 +60,23 @@ export function useArtifactShare({ file, canShare, onUpdated }: ArtifactShareOpt
     }
     await act('shareDisableFailed', 'shareDisabled', async () => {
       await repository.revokeShare!({ shareId, artifact, workspace })
-      state.value = null
+      return null
     })
   }
 
   async function act(
     failed: 'shareFailed' | 'shareDisableFailed',
     success: 'shareSynced' | 'shareDisabled' | undefined,
-    work: () => Promise<void>,
+    work: () => Promise<ArtifactShareState | null>,
   ) {
+    const { id } = file().artifact
+    const isSameFile = () => file().artifact.id === id
     isBusy.value = true
+    // What was asked before this is out of date.
+    generation++
     try {
-      await work()
+      const next = await work()
+      if (isSameFile()) state.value = next
       onUpdated()
       if (success) clientFeedback.success(translate(`desktop.shared.artifacts.preview.${success}`), { source: SOURCE })
     } catch (error) {
@@ -79,6 +84,7 @@ export function useArtifactShare({ file, canShare, onUpdated }: ArtifactShareOpt
       clientFeedback.error(message, { source: SOURCE })
     } finally {
       isBusy.value = false
+      if (!isSameFile()) void load()
     }
   }
 
@@ -92,7 +98,7 @@ export function useArtifactShare({ file, canShare, onUpdated }: ArtifactShareOpt
   }
 
   watch(
-    () => [file().artifact.id, file().artifact.runtimeVersion, file().repository, canShare()],
+    [() => file().artifact.id, () => file().artifact.runtimeVersion, () => file().repository, canShare],
     () => void load(),
     { immediate: true },
   )

@@ -49,7 +49,7 @@ export function useOpenMethods(file: () => SavedFile, isOffered: () => boolean) 
     }
   }
 
-  watch(() => [file().artifact.id, file().repository, isOffered()], load, { immediate: true })
+  watch([() => file().artifact.id, () => file().repository, isOffered], load, { immediate: true })
 
   return {
     methods,

@@ -22,7 +22,8 @@ export function useFileAddress(props: FileViewProps, { failed, type }: { failed(
     const current = ++generation
     const { artifact, workspace, read } = props
     if (read) {
-      const next = webAddressOf(read)
+      // Whoever wants a certain type can't leave it to a server.
+      const next = type ? '' : webAddressOf(read)
       dropMade()
       address.value = next || (made = URL.createObjectURL(blobOf(read, type)))
       return
@@ -35,7 +36,8 @@ export function useFileAddress(props: FileViewProps, { failed, type }: { failed(
     if (!found) failed()
   }
 
-  watch(() => [props.read, props.revision, props.artifact.localPath], find, { immediate: true })
+  // The host describes the same file anew whenever it likes, which must not start a film again.
+  watch([() => props.read, () => props.revision, () => props.artifact.localPath], find, { immediate: true })
   onBeforeUnmount(() => {
     generation++
     dropMade()

@@ -30,7 +30,10 @@ export function useParsedFile<Parsed>(
         shown.abort()
         shown = lifetime
       } catch (error) {
-        if (!lifetime.signal.aborted) failure.value = messageOf(error)
+        if (isOver || lifetime.signal.aborted) return
+        // The former content would pass for that of the file.
+        parsed.value = undefined
+        failure.value = messageOf(error)
       }
     },
     { immediate: true },
