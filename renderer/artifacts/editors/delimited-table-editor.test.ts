@@ -30,6 +30,16 @@ test('cells, rows and columns are changed, and each change writes the whole text
   expect(props.modelValue).toBe('Coming,\n"no, never",\n,\n')
 })
 
+test('columns keep their width while somebody types', async () => {
+  const { cell, host, press } = open('Name,Coming\nBo,yes\n')
+  const columns = () => host.get<HTMLElement>('[role=table]').element.style.getPropertyValue('--sheet-columns')
+  const before = columns()
+  await cell('A2').setValue('Bartholomew of the long and winding name')
+  expect(columns()).toBe(before)
+  await press('Delete row 1')
+  expect(columns()).not.toBe(before)
+})
+
 test('an empty file has one cell, which can’t be deleted', async () => {
   const { cell, host, props } = open('')
   expect(host.findAll('button[aria-label^=Delete]')).toHaveLength(0)
