@@ -87,5 +87,6 @@ test('never tries to show programs and archives, but files that nobody knows', (
     isPreviewableArtifactFile({ title, path: title, mimeType, kind })
   expect(['a.zip', 'a.exe', 'a.doc'].map((title) => show(title, 'text/plain'))).toEqual([false, false, false])
   expect(['a.md', 'a.pdf', 'a.xyz', 'a'].map((title) => show(title))).toEqual([true, true, true, true])
+  expect(show('a.xlsm', 'application/vnd.ms-excel.sheet.macroEnabled.12')).toBe(true)
   expect([show('a.xyz', 'application/x-tar'), show('a.xyz', 'application/x-tar', 'Text ')]).toEqual([false, true])
 })

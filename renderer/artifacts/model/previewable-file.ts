@@ -23,7 +23,7 @@ const SHOWN_TYPES =
   /^(image|audio|video|text)\/|^application\/(json|pdf)$|spreadsheetml|wordprocessingml|presentationml/
 
 const SHOWN = extensions(
-  'pdf docx xlsx pptx',
+  'pdf docx xlsx xlsm pptx',
   'avif bmp gif ico jpeg jpg png svg webp',
   'aac flac m4a mov mp3 mp4 ogg opus wav webm',
 )
