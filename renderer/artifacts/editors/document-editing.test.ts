@@ -88,6 +88,24 @@ test('a text that the visual editor can’t hold stays in the source, whoever as
   expect(document.mode.value).toBe('source')
 })
 
+test('who writes before the text has been checked doesn’t stay in an editor that can’t hold it', async () => {
+  const checks: PromiseWithResolvers<void>[] = []
+  const { document, type } = open('<b>', {
+    async checkSafety(text) {
+      const check = Promise.withResolvers<void>()
+      checks.push(check)
+      await check.promise
+      return { safe: !text.includes('<'), unsupportedNodeTypes: [], issues: [] }
+    },
+  })
+  type('<b> and more')
+  checks[0]!.resolve()
+  await flushPromises()
+  checks[1]?.resolve()
+  await flushPromises()
+  expect([document.mode.value, document.text.value]).toEqual(['source', '<b> and more'])
+})
+
 test.each([
   ['somebody else writes', { streaming: () => true }, { force: true }],
   ['it is not allowed', { modeSwitchEnabled: () => false }, {}],

@@ -38,6 +38,8 @@ export function useDocumentEditing(options: DocumentEditingOptions, firstMode: D
   const revision = shallowRef(0)
   const lifetime = new AbortController()
   let isStepping = false
+  /** Only the latest check settles the mode. */
+  let checks = 0
 
   onBeforeUnmount(() => lifetime.abort())
   watch(options.text, (outside) => {
@@ -49,10 +51,13 @@ export function useDocumentEditing(options: DocumentEditingOptions, firstMode: D
   if (!mode.value) void settleMode()
 
   /** Stays visual if the text allows it. */
-  async function settleMode() {
+  async function settleMode(): Promise<void> {
     const checked = text.value
+    const check = ++checks
     const isSafe = await isVisuallySafe(checked)
-    if (lifetime.signal.aborted || checked !== text.value || mode.value === 'source') return
+    if (lifetime.signal.aborted || check !== checks || mode.value === 'source') return
+    // Whoever begins to write at once must not end up in an editor that can't hold the text.
+    if (checked !== text.value) return settleMode()
     const settled = isSafe ? 'visual' : 'source'
     if (settled === mode.value) return
     mode.value = settled
