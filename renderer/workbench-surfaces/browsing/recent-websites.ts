@@ -26,7 +26,7 @@ export interface RecentWebsite {
 export interface BrowserSessionTabs {
   readonly ownerSessionKey?: string
   readonly browserSessionId?: string
-  readonly activeTabId?: string
+  readonly activeTabId?: string | null
   readonly tabs: ReadonlyArray<{
     readonly tabId?: string
     readonly url?: string
@@ -128,6 +128,14 @@ export function createRecentWebsites(
 
     dispose: () => listening.abort(),
   }
+}
+
+/** For panels. The page's own lists hear of it too, which the storage tells to other windows alone. */
+export function rememberBrowserSessionWebsites(session: BrowserSessionTabs, ownerSessionKey?: string): void {
+  const websites = createRecentWebsites()
+  websites.rememberBrowserSession(session, ownerSessionKey)
+  websites.dispose()
+  window.dispatchEvent(new StorageEvent('storage', { key: RECENT_WEBSITES_KEY }))
 }
 
 /** The first of those that are called alike. */
