@@ -1,16 +1,19 @@
-import { shallowMount } from '@vue/test-utils'
+import { flushPromises, shallowMount } from '@vue/test-utils'
+import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { createPinia } from 'pinia'
-import { expect, onTestFinished, test } from 'vitest'
-import type { ArtifactReadResult } from '../model/artifact-repository.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { type ArtifactReadResult, NO_ARTIFACT_CAPABILITIES } from '../model/artifact-repository.ts'
 import type { PreviewArtifact } from '../model/preview-artifact.ts'
 import ArtifactDocument from './ArtifactDocument.vue'
 import QuillsteadArtifactPreview from './QuillsteadArtifactPreview.vue'
 
+const artifactOf = (id: string) => ({ id, title: id, path: id, workspaceId: 'w', mimeType: '' }) as PreviewArtifact
+const workspace = { id: 'w', path: '/' } as WorkspaceRecord
+
 test('what the host has read already is only taken for the first file', async () => {
-  const artifactOf = (id: string) => ({ id, title: id, path: id, workspaceId: 'w', mimeType: '' }) as PreviewArtifact
   const initialRead = { textContent: 'of the first file' } as ArtifactReadResult
   const preview = shallowMount(QuillsteadArtifactPreview, {
-    props: { artifact: artifactOf('a.txt'), workspace: { id: 'w', path: '/' } as never, repository: {}, initialRead },
+    props: { artifact: artifactOf('a.txt'), workspace, repository: {}, initialRead },
     global: { plugins: [createPinia()] },
   })
   onTestFinished(() => preview.unmount())
@@ -18,4 +21,21 @@ test('what the host has read already is only taken for the first file', async ()
   expect(propsOfCurrent()).toMatchObject({ artifact: { id: 'a.txt' }, initialRead })
   await preview.setProps({ artifact: artifactOf('b.txt') } as object)
   expect(propsOfCurrent()).toMatchObject({ artifact: { id: 'b.txt' }, initialRead: undefined })
+})
+
+test.each([
+  ['backup.zip', true, 0],
+  ['backup.zip', false, 1],
+  ['notes.txt', true, 1],
+])('%s, which other programs can open: %s, is read %i times', async (name, canOpenWith, times) => {
+  const read = vi.fn(async () => ({ textContent: '', isBinary: false }) as ArtifactReadResult)
+  const repository = { read, getCapabilities: () => ({ ...NO_ARTIFACT_CAPABILITIES, canOpenWith }) }
+  const shown = { draftKey: name, mode: 'rendered', allowActiveContent: true, showStatus: true } as const
+  const document = shallowMount(ArtifactDocument, {
+    props: { ...shown, artifact: artifactOf(name), workspace, repository },
+    global: { plugins: [createPinia()] },
+  })
+  onTestFinished(() => document.unmount())
+  await flushPromises()
+  expect(read).toHaveBeenCalledTimes(times)
 })

@@ -32,9 +32,9 @@ export function useArtifactLoad(options: ArtifactLoadOptions) {
 
   async function load(): Promise<void> {
     const current = ++generation
-    if (!options.isWanted()) return
+    loading.value = options.isWanted()
+    if (!loading.value) return
     const isCurrent = () => current === generation
-    loading.value = true
     failure.value = ''
     try {
       const given = initialRead
