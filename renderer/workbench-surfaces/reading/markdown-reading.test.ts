@@ -21,6 +21,13 @@ test.each([
   expect(countReadCharacters(content)).toBe(count)
 })
 
+test('no text holds up the page', () => {
+  const blanks = ' '.repeat(50_000)
+  expect(splitTitle(`# a${blanks}b`).title).toBe(`a${blanks}b`)
+  expect(countReadCharacters('['.repeat(300_000))).toBe(300_000)
+  expect(countReadCharacters(`a${'\n'.repeat(300_000)}b`)).toBe(2)
+})
+
 test('a text without a title is called like its file', () => {
   expect(nameOfArtifact({ title: 'report.final.md' })).toBe('report.final')
   expect(nameOfArtifact({ title: ' ', path: 'C:\\docs\\plan.md' })).toBe('plan')

@@ -17,7 +17,8 @@ export function splitTitle(content: string): { title: string; body: string } {
   const first = lines.findIndex((line) => line.trim() !== '')
   const heading = TITLE_LINE.exec(lines[first] ?? '')
   if (!heading) return { title: '', body: text.trim() }
-  return { title: heading[1]!.replace(/[*_`~]/g, '').trim(), body: lines.toSpliced(first, 1).join('\n').trim() }
+  const title = heading[1]!.trimEnd().replace(CLOSING_MARKS, '')
+  return { title: title.replace(/[*_`~]/g, '').trim(), body: lines.toSpliced(first, 1).join('\n').trim() }
 }
 
 /** What a text without a heading is called. */
@@ -30,10 +31,10 @@ export function countReadCharacters(content: string): number {
   const text = content
     .replace(/```[^\n]*(?:\n|$)/g, '')
     .replace(/`([^`]*)`/g, '$1')
-    .replace(/!\[([^\]]*)\]\([^)]*\)/g, '$1')
-    .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
+    .replace(/!\[([^\][]*)\]\([^)]*\)/g, '$1')
+    .replace(/\[([^\][]*)\]\([^)]*\)/g, '$1')
     .replace(/^ {0,3}#{1,6}\s+/gm, '')
-    .replace(/^\s*[-*+>]\s+/gm, '')
+    .replace(/^[^\S\n]*[-*+>]\s+/gm, '')
     .replace(/[*_~\s]/g, '')
   return Array.from(text).length
 }
@@ -54,7 +55,8 @@ export function describeUpdate(updatedAt: string | undefined, now = new Date()):
   return translate('desktop.shared.artifacts.reading.updatedAt', { time: format.format(time) })
 }
 
-const TITLE_LINE = /^ {0,3}#(?!#)\s+(.*?)(?:\s+#*)?\s*$/
+const TITLE_LINE = /^ {0,3}#(?!#)\s+([^]*)$/
+const CLOSING_MARKS = /\s#+$/
 const TIME = { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const
 const DATE = { year: 'numeric', month: '2-digit', day: '2-digit' } as const
 
