@@ -1,9 +1,11 @@
 import { flushPromises, shallowMount } from '@vue/test-utils'
-import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
+import type { LocalOpenMethod, WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { createPinia } from 'pinia'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { nextTick, type SetupContext } from 'vue'
 import { type ArtifactReadResult, NO_ARTIFACT_CAPABILITIES } from '../model/artifact-repository.ts'
 import type { PreviewArtifact } from '../model/preview-artifact.ts'
+import QuillsteadArtifactOpenWithMenu from '../controls/QuillsteadArtifactOpenWithMenu.vue'
 import ArtifactDocument from './ArtifactDocument.vue'
 import QuillsteadArtifactPreview from './QuillsteadArtifactPreview.vue'
 
@@ -38,4 +40,27 @@ test.each([
   onTestFinished(() => document.unmount())
   await flushPromises()
   expect(read).toHaveBeenCalledTimes(times)
+})
+
+test('another application gets the file with the last words', async () => {
+  const done: string[] = []
+  const repository = {
+    getCapabilities: () => ({ ...NO_ARTIFACT_CAPABILITIES, canOpenWith: true }),
+    openWithMethod: async () => void done.push('open'),
+  }
+  const save = async () => {
+    await nextTick()
+    done.push('save')
+  }
+  const preview = shallowMount(QuillsteadArtifactPreview, {
+    props: { artifact: artifactOf('a.txt'), workspace, repository },
+    global: {
+      plugins: [createPinia()],
+      stubs: { ArtifactDocument: { setup: (_: object, { expose }: SetupContext) => (expose({ save }), () => null) } },
+    },
+  })
+  onTestFinished(() => preview.unmount())
+  preview.findComponent(QuillsteadArtifactOpenWithMenu).vm.$emit('open', { id: 'default' } as LocalOpenMethod)
+  await flushPromises()
+  expect(done).toEqual(['save', 'open'])
 })

@@ -5,8 +5,11 @@ import { clientFeedback } from '../../shell/feedback/client-feedback.ts'
 import { translate } from '../../shell/text/translate.ts'
 import type { SavedFile } from './use-artifact-save.ts'
 
-/** The applications that can open the file, and the one that opens it next. */
-export function useOpenMethods(file: () => SavedFile, isOffered: () => boolean) {
+/**
+ * The applications that can open the file, and the one that opens it next. Before that the file is saved: the other
+ * application would go on with an older text, and write it over the newer one.
+ */
+export function useOpenMethods(file: () => SavedFile, isOffered: () => boolean, save: () => Promise<unknown>) {
   const methods = shallowRef<LocalOpenMethod[]>([])
   const chosenId = shallowRef('')
   const failure = shallowRef('')
@@ -36,11 +39,12 @@ export function useOpenMethods(file: () => SavedFile, isOffered: () => boolean) 
   }
 
   async function open(method: LocalOpenMethod) {
-    const { artifact, workspace, repository } = file()
-    if (opening.value || !repository.openWithMethod) return
+    if (opening.value || !file().repository.openWithMethod) return
     opening.value = true
     try {
-      await repository.openWithMethod({ artifact, workspace, method })
+      await save()
+      const { artifact, workspace, repository } = file()
+      await repository.openWithMethod?.({ artifact, workspace, method })
     } catch (error) {
       const source = 'QuillsteadArtifactPreview'
       clientFeedback.error(describeError(error, translate('desktop.shared.artifacts.preview.openFailed')), { source })
