@@ -17,7 +17,7 @@ test('a link that comes when another file shows isn’t taken for the link of th
   const view = mount({
     setup() {
       const file = () => ({ artifact: artifact.value, workspace: {} as never, repository })
-      sharing = useArtifactShare({ file, canShare: () => true, onUpdated: () => {} })
+      sharing = useArtifactShare({ file, canShare: () => true, save: async () => {}, onUpdated: () => {} })
       return () => null
     },
   })

@@ -10,11 +10,13 @@ import type { SavedFile } from './use-artifact-save.ts'
 export interface ArtifactShareOptions {
   file(): SavedFile
   canShare(): boolean
+  /** Others get the last words too. */
+  save(): Promise<unknown>
   onUpdated(): void
 }
 
 /** Shares the file by a link that anybody can open, and takes that back. */
-export function useArtifactShare({ file, canShare, onUpdated }: ArtifactShareOptions) {
+export function useArtifactShare({ file, canShare, save, onUpdated }: ArtifactShareOptions) {
   const state = shallowRef<ArtifactShareState | null>(null)
   const isBusy = shallowRef(false)
   const isOpen = shallowRef(false)
@@ -44,9 +46,10 @@ export function useArtifactShare({ file, canShare, onUpdated }: ArtifactShareOpt
     const { artifact, workspace, repository } = file()
     if (!repository.share) return toggle()
     const existingShare = state.value ?? existingShareOf(artifact)
-    await act('shareFailed', success, () =>
-      repository.share!({ artifact, workspace, options: { expiresAt: null }, existingShare }),
-    )
+    await act('shareFailed', success, async () => {
+      await save()
+      return repository.share!({ artifact, workspace, options: { expiresAt: null }, existingShare })
+    })
   }
 
   async function revoke() {

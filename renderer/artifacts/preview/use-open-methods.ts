@@ -39,12 +39,12 @@ export function useOpenMethods(file: () => SavedFile, isOffered: () => boolean, 
   }
 
   async function open(method: LocalOpenMethod) {
-    if (opening.value || !file().repository.openWithMethod) return
+    const { artifact, workspace, repository } = file()
+    if (opening.value || !repository.openWithMethod) return
     opening.value = true
     try {
       await save()
-      const { artifact, workspace, repository } = file()
-      await repository.openWithMethod?.({ artifact, workspace, method })
+      await repository.openWithMethod({ artifact, workspace, method })
     } catch (error) {
       const source = 'QuillsteadArtifactPreview'
       clientFeedback.error(describeError(error, translate('desktop.shared.artifacts.preview.openFailed')), { source })
