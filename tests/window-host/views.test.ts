@@ -67,6 +67,21 @@ async function colorAt(x: number, y: number): Promise<number[]> {
   })()`)
 }
 
+// At either moment the tab has no document, or one that has just come from another process.
+test.each([0, 150])('a tab that was shown before its first website draws that too: %d ms later', async (ms) => {
+  const view = await open()
+  const isShown = view.show(window.page, PLACE)
+  await new Promise((resolve) => setTimeout(resolve, ms))
+  await view.navigate(`${address}/`)
+  await isShown
+  await until(async () => {
+    const [red, , blue] = await colorAt(480, 330)
+    expect([red! < 30, blue! > 200]).toEqual([true, true])
+  })
+  await view.close()
+  await until(async () => expect(await colorAt(480, 330)).toEqual([255, 255, 255, 255]))
+})
+
 test('a website is drawn over its place in the page, and the user works in it there', async () => {
   const view = await open()
   await view.navigate(`${address}/`)

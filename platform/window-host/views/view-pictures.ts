@@ -18,19 +18,27 @@ export interface ViewPictures {
 export function createViewPictures(session: DevtoolsSession, complain: (error: unknown) => void): ViewPictures {
   const watching = new Set<ServerResponse>()
   let isRunning = false
+  let hasDocument = false
+  let starts = 0
+  let nextTry: NodeJS.Timeout | undefined
 
-  /** Fails as long as the tab has no document; with the next one it's tried again. */
+  /** Fails as long as the tab has no document, and for a moment after one has come from another process. */
   async function start(): Promise<void> {
     if (isRunning || watching.size === 0) return
     isRunning = true
+    const own = ++starts
     try {
       await session.send('Page.startScreencast', { format: 'jpeg', quality: PICTURE_QUALITY })
     } catch {
+      // Another start may have taken its place.
+      if (own !== starts || !isRunning) return
       isRunning = false
+      if (hasDocument) nextTry = setTimeout(() => void start(), NEXT_TRY_MS)
     }
   }
 
   function stop(): void {
+    clearTimeout(nextTry)
     if (!isRunning) return
     isRunning = false
     session.send('Page.stopScreencast').catch(complain)
@@ -45,11 +53,16 @@ export function createViewPictures(session: DevtoolsSession, complain: (error: u
   })
   session.on('Page.frameNavigated', ({ frame }) => {
     if (frame.parentId) return
+    hasDocument = true
     // It may come from another process, of which the engine sends nothing by itself.
     stop()
     void start()
   })
-  session.on('Inspector.targetCrashed', () => void (isRunning = false))
+  session.on('Inspector.targetCrashed', () => {
+    clearTimeout(nextTry)
+    isRunning = false
+    hasDocument = false
+  })
 
   return {
     add(response, left) {
@@ -72,6 +85,7 @@ export function createViewPictures(session: DevtoolsSession, complain: (error: u
 }
 
 const PICTURE_QUALITY = 85
+const NEXT_TRY_MS = 50
 
 async function write(response: ServerResponse, kind: number, bytes: Buffer): Promise<void> {
   if (response.writableEnded || response.destroyed) return
