@@ -21,6 +21,14 @@ await draw('diagnostics', settings, '.diagnostic-report .quillstead-button--prim
 const automation = path.join(import.meta.dirname, '../automation/page')
 await draw('automation', automation, '.automation-row:last-child .automation-row__menu')
 await draw('automation-edit', automation, '.automation-row__name')
+const growth = path.join(import.meta.dirname, '../learning/page')
+await draw('growth', growth, '#growth-tab-overview')
+await draw('growth-learned', growth, '#growth-tab-learned')
+await draw('growth-dreams', growth, '#growth-tab-dreams', 'state=dreaming')
+await draw('growth-settings', growth, '#growth-tab-settings')
+await draw('growth-evidence', growth, '[data-testid="growth-experience"] .growth-link')
+await draw('growth-fresh', growth, '#growth-tab-overview', 'state=fresh')
+await draw('growth-failing', growth, '#growth-tab-overview', 'state=failing')
 const conversation = path.join(import.meta.dirname, '../conversation/page')
 await draw('new-conversation', conversation, '.growth-pulse', 'new')
 await draw('workbench', conversation, '.qs-operation-card__task-list', 'drawn=1')
@@ -41,6 +49,9 @@ await draw('panel-mission-node', panels, '.mission-node-detail table', 'panel=mi
 for (const panel of ['image', 'activity', 'async-result', 'tool-result']) {
   await draw(`panel-${panel}`, panels, '.panel', `panel=${panel}`)
 }
+const cases = path.join(import.meta.dirname, '../case-showcase/page')
+await draw('cases', cases, '.quillstead-case-strip h2')
+await draw('case-file', cases, '.timeline-entry__artifact-preview', 'at=/cases/scans')
 const tasks = path.join(import.meta.dirname, '../task-hub/page')
 await draw('task-hub', tasks, '.task-hub-card h2')
 await draw('task-detail', tasks, 'article h1', 'at=/tasks/ferry')
@@ -49,9 +60,6 @@ await draw('task-mine', tasks, '.task-hub-card h2', 'at=/tasks/mine')
 await draw('sidebar', path.join(import.meta.dirname, '../sidebar/page'), '#drawn')
 
 /** The picture is taken when that element has been there and pressed. */
-const cases = path.join(import.meta.dirname, '../case-showcase/page')
-await draw('cases', cases, '.quillstead-case-strip h2')
-await draw('case-file', cases, '.timeline-entry__artifact-preview', 'at=/cases/scans')
 async function draw(name: string, pageFolder: string, lastElement: string, query = 'still'): Promise<void> {
   if (chosen.length > 0 && !chosen.some((beginning) => name.startsWith(beginning))) return
   const gallery = await startGallery(pageFolder)

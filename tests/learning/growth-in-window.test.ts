@@ -1,0 +1,17 @@
+import { beforeAll, expect, it, vi } from 'vitest'
+import { prepareBuild } from '../../scripts/setup/build.mjs'
+import { openWindow, signInByCode } from '../page/open-window.ts'
+import { temporaryFolder } from '../shell/running-application.ts'
+
+beforeAll(prepareBuild)
+
+it('an agent that has just begun says so where a conversation begins, and on the page of its growth', async () => {
+  const user = await openWindow(await temporaryFolder())
+  await signInByCode(user)
+  await user.sees('Level with the previous 7 days')
+  await user.sees('There are no new experiences waiting for review.')
+  await user.press('View growth →')
+  await vi.waitFor(async () => expect(await user.page.evaluate('location.pathname')).toBe('/learning'))
+  await user.sees('There are no new experiences waiting for your decision.')
+  await user.quit()
+})
