@@ -60,7 +60,9 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
         telling = await transcript.tell(sheet, { model: modelOf(route), maxBytes: room.maxBytes, ...eyes })
         // Some tools are there for what has just been told.
         const offered = [...tools.for(sheet, workplace), ...ownTools(sheet)]
-        const offer = { instructions: instructionsFor(workplace, sheet.kind, goal), tools: offered }
+        const own = instructionsFor(workplace, sheet.kind, goal)
+        const instructions = [own, ...tools.instructions(sheet, workplace)].join('\n\n')
+        const offer = { instructions, tools: offered }
         const fixedBytes = Buffer.byteLength(JSON.stringify(offer))
         const canRepeat = (failure: DeviceFailure): boolean => pauseBeforeRepeat(sheet, speech, failure) !== null
         await condense({ sheet, route, telling, room, fixedBytes, canRepeat }, signal)

@@ -60,6 +60,23 @@ test('a tool that is gone by the time the user has answered isn’t there any mo
   expect(told.map(({ content }) => content)).toEqual(['Seen', expect.stringContaining('no tool')])
 })
 
+test('a source speaks for its tools, shows what a question asks about, and says what a lasting yes counts for', async () => {
+  const question = { reach: 'server', title: 'May I?', description: '', effect: '', isLasting: true } as const
+  let lastsFor = 'first'
+  const leave = (args: object) => ({ ...question, lastsFor, shown: { input: args } })
+  const source: ToolSource = { tools: () => [toolNamed('look', { leave })], instructions: () => 'Look twice.' }
+  agent = await openTestAgent({ toolSources: [source], turns: [[call('look')], [call('look')], [call('look')]] })
+  const run = await agent.ask('Go')
+  expect(JSON.stringify(agent.provider.requests[0]!.body.messages[0])).toContain('Look twice.')
+  expect((await agent.question()).prompt).toMatchObject({ tool: 'look', arguments: { input: {} } })
+  await agent.decide('approve_session')
+  await agent.reaches(run, 'completed')
+  agent.provider.play([call('look')])
+  lastsFor = 'second'
+  await agent.ask('Again')
+  expect((await agent.question()).prompt).toMatchObject({ tool: 'look' })
+})
+
 test('after a restart, too, results are told in the words of their tool', async () => {
   const tool = toolNamed('look', { tell: () => 'Seen' })
   agent = await openTestAgent({ toolSources: [{ tools: () => [tool] }], turns: [[call('look')]] })

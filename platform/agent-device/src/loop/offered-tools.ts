@@ -16,6 +16,7 @@ const OWN_NAMES: ReadonlySet<string> = new Set([DELEGATION_TOOL.name, QUESTION_T
 /** What all sources have for a run. It may be something else at the next moment. */
 export interface OfferedTools {
   for(sheet: RunSheet, workplace: Workplace): readonly Tool[]
+  instructions(sheet: RunSheet, workplace: Workplace): string[]
   reminders(sheet: RunSheet, workplace: Workplace): string[]
   /** Everything that has been offered so far, by key: results are told in the words of their tool. */
   readonly known: ReadonlyMap<string, ToolWords>
@@ -35,6 +36,15 @@ export function createOfferedTools(sources: readonly ToolSource[], log: DeviceLo
     })
   }
 
+  function wordsOf(
+    sheet: RunSheet,
+    workplace: Workplace,
+    ask: (source: ToolSource, round: ToolRound) => string | null | undefined,
+  ): string[] {
+    const round = roundOf(sheet, workplace)
+    return askAll((source) => [ask(source, round) ?? '']).filter((words) => words !== '')
+  }
+
   return {
     known,
 
@@ -51,10 +61,8 @@ export function createOfferedTools(sources: readonly ToolSource[], log: DeviceLo
       return [...byName.values()]
     },
 
-    reminders(sheet, workplace) {
-      const round = roundOf(sheet, workplace)
-      return askAll((source) => [source.reminder?.(round) ?? '']).filter((reminder) => reminder !== '')
-    },
+    instructions: (sheet, workplace) => wordsOf(sheet, workplace, (source, round) => source.instructions?.(round)),
+    reminders: (sheet, workplace) => wordsOf(sheet, workplace, (source, round) => source.reminder?.(round)),
   }
 }
 

@@ -14,12 +14,12 @@ export function verdictOn({ features, isUnattended }: Situation, leave: Leave | 
 
 type Situation = Pick<RunSheet, 'features' | 'isUnattended'>
 
-const SUPERVISED = { outside: 'ask', terminal: 'ask', web: 'ask' } as const
+const SUPERVISED = { outside: 'ask', terminal: 'ask', web: 'ask', server: 'ask' } as const
 
 const VERDICTS: Record<PermissionMode, Record<Leave['reach'], Verdict>> = {
   [PermissionMode.UNSPECIFIED]: SUPERVISED,
   [PermissionMode.SUPERVISED]: SUPERVISED,
-  [PermissionMode.TRUSTED]: { outside: 'ask', terminal: 'ask', web: 'run' },
-  [PermissionMode.FULL_ACCESS]: { outside: 'run', terminal: 'run', web: 'run' },
-  [PermissionMode.DENY]: { outside: 'refuse', terminal: 'refuse', web: 'refuse' },
+  [PermissionMode.TRUSTED]: { outside: 'ask', terminal: 'ask', web: 'run', server: 'ask' },
+  [PermissionMode.FULL_ACCESS]: { outside: 'run', terminal: 'run', web: 'run', server: 'run' },
+  [PermissionMode.DENY]: { outside: 'refuse', terminal: 'refuse', web: 'refuse', server: 'refuse' },
 }

@@ -87,7 +87,7 @@ export function createToolWork({ journal, tools, workplaces }: ToolWorkDependenc
 
   /** One "yes" may count for all later calls of the tool. Links may have come to lead elsewhere since the question. */
   function isAllowedByUser({ runId, conversationId }: RunSheet, call: ToolCallSheet, leave: Leave): boolean {
-    const lasting = `allowed:${call.toolKey}`
+    const lasting = `allowed:${leave.lastsFor ?? call.toolKey}`
     if (leave.isLasting && journal.kept(conversationId).has(lasting)) return true
     if (call.answer === undefined) return false
     if (leave.reach === 'outside' && journal.kept(runId).get(askedAbout(call)) !== leave.description) return false
@@ -117,7 +117,7 @@ export function createToolWork({ journal, tools, workplaces }: ToolWorkDependenc
       return true
     }
     if (leave && verdict === 'ask' && !isAllowedByUser(sheet, call, leave)) {
-      return askForLeave(sheet, call, leave, { tool: tool.name, arguments: request })
+      return askForLeave(sheet, call, leave, { tool: tool.name, arguments: leave.shown ?? request })
     }
 
     signal.throwIfAborted()

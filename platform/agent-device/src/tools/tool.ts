@@ -7,6 +7,8 @@ import type { Leave, Workplace } from './workplace.ts'
 export interface ToolSource {
   /** Answers at once, and always in the same order: providers know the beginning of a request again. */
   tools(round: ToolRound): readonly Tool[]
+  /** What each request says of them, behind the agent's own instructions. Empty when there is nothing to say. */
+  instructions?(round: ToolRound): string
   /** What the model must not lose when the call that brought it isn't told any more, such as a plan. */
   reminder?(round: ToolRound): string | null
 }

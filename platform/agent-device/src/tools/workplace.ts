@@ -19,12 +19,16 @@ export interface Workplace {
 
 /** What a tool may only do with somebody's leave, and how the user is asked for it. */
 export interface Leave {
-  reach: 'outside' | 'terminal' | 'web'
+  reach: 'outside' | 'terminal' | 'web' | 'server'
   title: string
   description: string
   effect: string
   /** Whether one "yes" may count for all later calls of the tool in the conversation. */
   isLasting: boolean
+  /** What a lasting "yes" counts for, if that isn't the tool's key. */
+  lastsFor?: string
+  /** The arguments as the question shows them, if not as they are. */
+  shown?: object
   /** What else the question has to say, given the content that holds the arguments. */
   document?(request: ContentRef): object
 }
