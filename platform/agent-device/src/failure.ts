@@ -7,6 +7,7 @@ export type FailureCategory = Exclude<keyof typeof ErrorCategory, 'UNSPECIFIED'>
 type OwnCode =
   | 'RUNTIME_CONFLICT'
   | 'RUNTIME_NOT_FOUND'
+  | 'RESOURCE_NOT_FOUND'
   | 'RUNTIME_PRECONDITION_FAILED'
   | 'INVALID_REQUEST'
   | 'WORKSPACE_UNAVAILABLE'

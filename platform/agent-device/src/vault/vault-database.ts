@@ -78,5 +78,8 @@ const TABLES = `
     PRIMARY KEY (ref, source_generation)
   ) STRICT, WITHOUT ROWID;
 
+  -- How a tool server is reached: its arguments and addresses hold keys as often as its environment does.
+  CREATE TABLE IF NOT EXISTS server_secret (server TEXT PRIMARY KEY, sealed BLOB NOT NULL) STRICT, WITHOUT ROWID;
+
   CREATE TABLE IF NOT EXISTS probe (id INTEGER PRIMARY KEY, sealed BLOB NOT NULL) STRICT;
 `
