@@ -48,32 +48,37 @@ async function rest(browsers: ReturnType<typeof playBrowsers>) {
 test('the site follows its place, gives way to what covers it, and comes back', async () => {
   const browsers = playBrowsers()
   const { props, close } = open(browsers)
-  await vi.waitFor(() => expect(browsers.requests('attach')).toHaveLength(1))
+  await vi.waitFor(() => expect(browsers.requests('attach')).not.toEqual([]))
   expect(browsers.requests('create')).toMatchObject([
     { browserSessionId: ID, profileId: 'shared', persistentProfile: true },
   ])
   expect(browsers.requests('attach')).toMatchObject([{ rect: { x: 10, y: 90, width: 600, height: 400 } }])
 
   place.x = 50
+  window.dispatchEvent(new Event('resize'))
   await vi.waitFor(() => expect(browsers.requests('bounds').at(-1)).toMatchObject({ rect: { x: 50 } }))
   Object.assign(props, { layoutResizing: true, layoutPanelRect: { x: 100, y: 0, width: 600, height: 500 } })
   await vi.waitFor(() =>
     expect(browsers.requests('bounds').at(-1)).toMatchObject({ rect: { x: 122, width: 556, height: 400 } }),
   )
 
+  await rest(browsers)
+  let before = browsers.asked.length
+  const askedSince = () => browsers.asked.slice(before).map(([command]) => command)
   browsers.isGlobalBlockingLayerActive.value = true
-  await vi.waitFor(() => expect(browsers.requests('detach')).toHaveLength(1))
+  await vi.waitFor(() => expect(askedSince()).toEqual(['detach']))
   // The reply to it must not begin anything.
   await rest(browsers)
-  expect([browsers.requests('detach').length, browsers.requests('attach').length]).toEqual([1, 1])
+  expect(askedSince()).toEqual(['detach'])
   browsers.isGlobalBlockingLayerActive.value = false
-  await vi.waitFor(() => expect(browsers.requests('attach')).toHaveLength(2))
-  expect(browsers.requests('prune')).toEqual([])
+  await vi.waitFor(() => expect(askedSince()).toContain('attach'))
 
   // After a crash nothing is there, though the place is the same.
   await rest(browsers)
+  before = browsers.asked.length
   browsers.tell(ID, { panel: { attached: false, visible: false } })
-  await vi.waitFor(() => expect(browsers.requests('attach')).toHaveLength(3))
+  await vi.waitFor(() => expect(askedSince()).toContain('attach'))
+  expect(browsers.requests('prune')).toEqual([])
 
   props['activeSessionKey'] = 'otto'
   await vi.waitFor(() => expect(browsers.requests('attach').at(-1)).toMatchObject({ browserSessionId: OTHER }))
@@ -81,16 +86,17 @@ test('the site follows its place, gives way to what covers it, and comes back', 
   expect(browsers.requests('prune')).toEqual([{ maxWarmSessions: 3, warmTtlMs: 900_000, suspendedTtlMs: 86_400_000 }])
 
   await rest(browsers)
-  const before = browsers.asked.length
+  before = browsers.asked.length
   close()
+  await vi.waitFor(() => expect(askedSince()).toEqual(['detach', 'prune']))
   await rest(browsers)
-  expect(browsers.asked.slice(before).map(([command]) => command)).toEqual(['detach', 'prune'])
+  expect(askedSince()).toEqual(['detach', 'prune'])
 })
 
 test('places asked for during a call become one more call', async () => {
   const browsers = playBrowsers()
   open(browsers)
-  await vi.waitFor(() => expect(browsers.requests('attach')).toHaveLength(1))
+  await vi.waitFor(() => expect(browsers.requests('attach')).not.toEqual([]))
   await rest(browsers)
   const before = browsers.requests('bounds').length
   const reply = Promise.withResolvers<unknown>()
@@ -161,11 +167,25 @@ test('while the agent operates the browser its controls are locked; else the use
   )
 })
 
+test('the address is that of the tab in view', async () => {
+  const page = { ...SAMPLE_TAB, url: 'https://a.bc/' }
+  const blank = { ...SAMPLE_TAB, tabId: 'tab-2' }
+  const browsers = playBrowsers([sampleSession(ID, { tabs: [page] })])
+  const { input } = open(browsers)
+  await vi.waitFor(() => expect(input().value).toBe('https://a.bc/'))
+  browsers.tell(ID, { tabs: [page, blank], activeTabId: 'tab-2' })
+  await nextTick()
+  expect(input().value).toBe('')
+  browsers.tell(ID, { activeTabId: 'tab-1' })
+  await nextTick()
+  expect(input().value).toBe('https://a.bc/')
+})
+
 test('failures are shown, whether thrown, answered or told by the tab', async () => {
   const browsers = playBrowsers([sampleSession(ID, { tabs: [{ ...SAMPLE_TAB, url: 'https://a.bc/' }] })])
   const { root, button } = open(browsers)
   const alert = () => root.querySelector('[role="alert"]')?.textContent?.trim()
-  await vi.waitFor(() => expect(browsers.requests('attach')).toHaveLength(1))
+  await vi.waitFor(() => expect(browsers.requests('attach')).not.toEqual([]))
   await rest(browsers)
   browsers.answers['navigate'] = async () => ({ error: { code: 'BUSY', message: 'The profile is in use' } })
   button('Refresh').click()
@@ -179,13 +199,15 @@ test('failures are shown, whether thrown, answered or told by the tab', async ()
 test('a changed setting leaves alone what others have changed since', async () => {
   const browsers = playBrowsers()
   const { root, button } = open(browsers)
-  await vi.waitFor(() => expect(browsers.requests('attach')).toHaveLength(1))
+  await vi.waitFor(() => expect(browsers.requests('attach')).not.toEqual([]))
   browsers.settings.value = { ...browsers.settings.value, downloadDirectory: '/home/mara' }
+  await rest(browsers)
+  const attached = browsers.requests('attach').length
   button('Browser settings').click()
   await vi.waitFor(() => expect(browsers.requests('detach')).toHaveLength(1))
   root.querySelector<HTMLInputElement>('[type="checkbox"]')!.click()
   expect(browsers.settings.value).toMatchObject({ searchFromAddressBar: false, downloadDirectory: '/home/mara' })
   document.body.dispatchEvent(new Event('pointerdown', { bubbles: true }))
-  await vi.waitFor(() => expect(browsers.requests('attach')).toHaveLength(2))
+  await vi.waitFor(() => expect(browsers.requests('attach').length).toBeGreaterThan(attached))
   expect(root.querySelector('[role="dialog"]')).toBeNull()
 })

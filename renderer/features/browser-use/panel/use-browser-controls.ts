@@ -28,6 +28,13 @@ export function useBrowserControls(
   }
   watch(sessionId, () => (address.value = ''))
   watch(browser.requestedAddress, (url) => url && (address.value = url))
+  watch(
+    () => activeTab.value?.tabId,
+    (_, left) => {
+      // Another tab's address would be wrong for one that has none yet.
+      if (left && isBlankPage(activeTab.value?.url) && !(isFocused && isEdited)) address.value = ''
+    },
+  )
   watch(session, syncAddress, { immediate: true })
 
   const navigate = (reason: string, url: string) =>
