@@ -126,7 +126,7 @@ export function createMemoryHost(options: MemoryHostOptions = {}): MemoryHost {
     },
     dialogs: outside.dialogs,
     system: outside.system,
-    screen: { cursor: () => outside.answers.cursor() },
+    screen: outside.screen,
     power: outside.power,
     secureStorage: {
       isEncryptionAvailable: () => true,

@@ -1,5 +1,14 @@
 import { spawn } from 'node:child_process'
-import type { DesktopHost, HostDialogs, HostNotice, HostWindow, MenuItem } from '../../shell/host/desktop-host.ts'
+import { nearestDisplay } from '@quillstead/window-host/screen/nearest-display'
+import type {
+  CaptureSource,
+  DesktopHost,
+  Display,
+  HostDialogs,
+  HostNotice,
+  HostWindow,
+  MenuItem,
+} from '../../shell/host/desktop-host.ts'
 import type { MemoryViewAnswers } from './memory-views.ts'
 
 export interface MemoryAnswers extends MemoryViewAnswers {
@@ -12,6 +21,10 @@ export interface MemoryAnswers extends MemoryViewAnswers {
   open(...question: Parameters<HostDialogs['open']>): string[] | Promise<string[]>
   openPath(path: string): string
   cursor(): { x: number; y: number }
+  /** The primary one first. */
+  displays(): Display[]
+  /** None exists until a test answers. */
+  sources(...question: Parameters<DesktopHost['screen']['sources']>): CaptureSource[] | Promise<CaptureSource[]>
   /** Programs. None exists until a test answers. */
   run: DesktopHost['processes']['run']
   spawn: DesktopHost['processes']['spawn']
@@ -35,7 +48,7 @@ export interface MemoryRecord {
 }
 
 /** Everything of the host that would reach beyond the process. */
-export function createOutside(): Pick<DesktopHost, 'dialogs' | 'system' | 'power' | 'processes'> & {
+export function createOutside(): Pick<DesktopHost, 'dialogs' | 'system' | 'screen' | 'power' | 'processes'> & {
   answers: MemoryAnswers
   record: MemoryRecord
   fetch: typeof fetch
@@ -53,6 +66,10 @@ export function createOutside(): Pick<DesktopHost, 'dialogs' | 'system' | 'power
     open: () => [],
     openPath: () => '',
     cursor: () => ({ x: 0, y: 0 }),
+    displays: () => [
+      { id: 1, bounds: { x: 0, y: 0, width: 1280, height: 900 }, scaleFactor: 1, rotation: 0, internal: false },
+    ],
+    sources: () => [],
     run: async (file) => {
       throw Object.assign(new Error(`spawn ${file} ENOENT`), { code: 'ENOENT' })
     },
@@ -102,6 +119,14 @@ export function createOutside(): Pick<DesktopHost, 'dialogs' | 'system' | 'power
       },
       showInFolder: (path) => void record.shownPaths.push(path),
       writeClipboardText: async (text) => void (record.clipboard = text),
+    },
+    screen: {
+      cursor: () => answers.cursor(),
+      connect: async () => {},
+      displays: () => answers.displays(),
+      primary: () => answers.displays()[0]!,
+      nearest: (point) => nearestDisplay(answers.displays(), point),
+      sources: async (options) => answers.sources(options),
     },
     power: {
       start() {

@@ -12,6 +12,7 @@ import { createPageMessages } from './pages/page-messages.ts'
 import { createPageScripts } from './pages/page-scripts.ts'
 import { userDownloadsFolder } from './schemes/downloads-folder.ts'
 import { createSchemeInterception } from './schemes/scheme-interception.ts'
+import { createScreen } from './screen/screen.ts'
 import { createChildProcesses } from './services/child-processes.ts'
 import { createDeepLinkRegistration } from './services/deep-link-registration.ts'
 import { createDockIcon } from './services/dock-icon.ts'
@@ -99,6 +100,7 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
     log: warn,
   })
 
+  const screen = createScreen({ env, complain })
   const menu = createApplicationMenu({
     name: application.name,
     quit: application.host.quit,
@@ -132,6 +134,7 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
     isClosing = true
     power.close()
     processes.close()
+    screen.close()
     viewsClosed = views?.then((opened) => opened.close()).catch(complain)
   })
 
@@ -196,7 +199,7 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
     schemes: { ...launch.schemes, ...schemes.host },
     dialogs,
     system,
-    screen: { cursor: () => windows.inFront()?.pointer() ?? { x: 0, y: 0 } },
+    screen: { cursor: () => windows.inFront()?.pointer() ?? { x: 0, y: 0 }, ...screen },
     power,
     secureStorage: createSecureStorage({
       keyFile: () => join(application.userDataPath(), 'secure-storage.json'),

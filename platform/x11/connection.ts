@@ -10,7 +10,7 @@ export interface XConnection {
   atom(name: string): Promise<number>
   /** The property's bytes; empty when it isn't set. */
   property(window: number, name: string): Promise<Buffer>
-  /** Ends once the display has done all that it was told. Fails with the first thing that it couldn't do. */
+  /** Ends once the display has done all that it was told. */
   settle(): Promise<void>
   /** Hears once that the connection has ended by itself. */
   onEnd(listener: () => void): void
@@ -19,11 +19,10 @@ export interface XConnection {
 
 const MAX_PROPERTY_WORDS = 1 << 20
 
-/** Connects to a display such as ":0". */
-export async function connectDisplay(name: string): Promise<XConnection> {
+/** Connects to a display such as ":0". What the display refuses without having been asked a question is told aside. */
+export async function connectDisplay(name: string, refused: (error: Error) => void): Promise<XConnection> {
   const waiting = new Set<(error: Error) => void>()
   const endListeners = new Set<() => void>()
-  let refused: Error | null = null
   let ended: Error | null = null
   let isClosed = false
 
@@ -44,7 +43,7 @@ export async function connectDisplay(name: string): Promise<XConnection> {
     })
     client.on('error', (error) => {
       // What the display refuses carries a number. Anything else is the end of the connection.
-      if ('error' in error) refused ??= error
+      if ('error' in error) refused(error)
       else end(error)
     })
     client.on('end', () => end(new Error(`The display ${name} has ended`)))
@@ -77,12 +76,7 @@ export async function connectDisplay(name: string): Promise<XConnection> {
       )
       return data
     },
-    async settle() {
-      await ask((done) => client.GetInputFocus(done))
-      const error = refused
-      refused = null
-      if (error) throw error
-    },
+    settle: async () => void (await ask((done) => client.GetInputFocus(done))),
     onEnd: (listener) => void endListeners.add(listener),
     close() {
       if (isClosed) return

@@ -1,11 +1,20 @@
 import type { Done } from 'x11'
 import type { XConnection } from './connection.ts'
 
-/** One monitor. The bounds are logical: pixels divided by the scale factor, which all monitors share. */
+export interface Place {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+/** One monitor. */
 export interface XDisplay {
   id: number
   name: string
-  bounds: { x: number; y: number; width: number; height: number }
+  pixels: Place
+  /** The pixels divided by the scale factor, which all monitors share. */
+  bounds: Place
   scaleFactor: number
   rotation: number
   internal: boolean
@@ -20,11 +29,7 @@ interface RandR {
   GetCrtcInfo(crtc: number, time: number, done: Done<Crtc>): void
 }
 
-interface Crtc {
-  x: number
-  y: number
-  width: number
-  height: number
+interface Crtc extends Place {
   rotation: number
 }
 
@@ -52,10 +57,12 @@ export async function readDisplays(connection: XConnection): Promise<XDisplay[]>
     seen.add(output.crtc)
     const crtc = await ask<Crtc>((done) => randr.GetCrtcInfo(output.crtc, time, done))
     if (crtc.width === 0) continue
+    const pixels = { x: crtc.x, y: crtc.y, width: crtc.width, height: crtc.height }
     displays.push({
       id,
       name: output.name,
-      bounds: toLogical(crtc, scaleFactor),
+      pixels,
+      bounds: toLogical(pixels, scaleFactor),
       scaleFactor,
       rotation: ROTATIONS[crtc.rotation & 15] ?? 0,
       internal: BUILT_IN.test(output.name),
@@ -86,13 +93,14 @@ export async function readScaleFactor(connection: XConnection): Promise<number> 
 
 const openRandR = ({ ask, client }: XConnection) => ask<RandR>((done) => client.require('randr', done))
 
-export function toLogical({ x, y, width, height }: Omit<Crtc, 'rotation'>, scaleFactor: number): XDisplay['bounds'] {
+export function toLogical({ x, y, width, height }: Place, scaleFactor: number): Place {
   const scaled = (pixels: number) => Math.round(pixels / scaleFactor)
   return { x: scaled(x), y: scaled(y), width: scaled(width), height: scaled(height) }
 }
 
 function wholeScreen({ display }: XConnection, scaleFactor: number): XDisplay {
   const { root, pixel_width: width, pixel_height: height } = display.screen[0]!
-  const bounds = toLogical({ x: 0, y: 0, width, height }, scaleFactor)
-  return { id: root, name: 'screen', bounds, scaleFactor, rotation: 0, internal: false, isPrimary: true }
+  const pixels = { x: 0, y: 0, width, height }
+  const bounds = toLogical(pixels, scaleFactor)
+  return { id: root, name: 'screen', pixels, bounds, scaleFactor, rotation: 0, internal: false, isPrimary: true }
 }

@@ -1,15 +1,10 @@
 import { setTimeout as delay } from 'node:timers/promises'
-import { promisify } from 'node:util'
-import { crc32, deflate } from 'node:zlib'
 import type { Done } from 'x11'
 import type { XConnection } from './connection.ts'
+import type { Place } from './displays.ts'
+import type { Pixels } from './png.ts'
 
-/** Red, green and blue of each pixel, row by row. */
-export interface Picture {
-  width: number
-  height: number
-  rgb: Uint8Array
-}
+export type Picture = Pixels & { channels: 3 }
 
 interface Composite {
   RedirectWindow(window: number, mode: number): void
@@ -23,10 +18,7 @@ const AUTOMATIC = 0
 const REDRAW_MS = 150
 
 /** What stands on the screen there. The place counts in pixels. */
-export async function pictureOfScreen(
-  connection: XConnection,
-  place: { x: number; y: number; width: number; height: number },
-): Promise<Picture> {
+export async function pictureOfScreen(connection: XConnection, place: Place): Promise<Picture> {
   return readPicture(connection, connection.root, place)
 }
 
@@ -57,7 +49,7 @@ export function shrink(picture: Picture, maxWidth: number, maxHeight = Infinity)
   if (factor <= 1) return picture
   const width = Math.max(1, Math.round(picture.width / factor))
   const height = Math.max(1, Math.round(picture.height / factor))
-  const rgb = new Uint8Array(width * height * 3)
+  const samples = new Uint8Array(width * height * 3)
   let at = 0
   for (let y = 0; y < height; y++) {
     const top = Math.floor((y * picture.height) / height)
@@ -71,48 +63,23 @@ export function shrink(picture: Picture, maxWidth: number, maxHeight = Infinity)
       let blue = 0
       for (let row = top; row < bottom; row++) {
         for (let from = (row * picture.width + start) * 3, column = start; column < end; column++, from += 3) {
-          red += picture.rgb[from]!
-          green += picture.rgb[from + 1]!
-          blue += picture.rgb[from + 2]!
+          red += picture.samples[from]!
+          green += picture.samples[from + 1]!
+          blue += picture.samples[from + 2]!
         }
       }
-      rgb[at++] = red / count
-      rgb[at++] = green / count
-      rgb[at++] = blue / count
+      samples[at++] = red / count
+      samples[at++] = green / count
+      samples[at++] = blue / count
     }
   }
-  return { width, height, rgb }
-}
-
-export async function encodePng({ width, height, rgb }: Picture): Promise<Uint8Array> {
-  const header = Buffer.alloc(13)
-  header.writeUInt32BE(width, 0)
-  header.writeUInt32BE(height, 4)
-  header.set([8, TRUE_COLOUR], 8)
-  // Each row begins with how it is filtered: not at all.
-  const rows = Buffer.alloc(height * (width * 3 + 1))
-  for (let y = 0; y < height; y++) rows.set(rgb.subarray(y * width * 3, (y + 1) * width * 3), y * (width * 3 + 1) + 1)
-  const packed = await promisify<Buffer, { level: number }, Buffer>(deflate)(rows, { level: QUICK })
-  return Buffer.concat([PNG_START, chunk('IHDR', header), chunk('IDAT', packed), chunk('IEND', Buffer.alloc(0))])
-}
-
-const PNG_START = Buffer.from('89504e470d0a1a0a', 'hex')
-const TRUE_COLOUR = 2
-const QUICK = 3
-
-function chunk(kind: string, data: Buffer): Buffer {
-  const length = Buffer.alloc(4)
-  length.writeUInt32BE(data.length)
-  const body = Buffer.concat([Buffer.from(kind, 'latin1'), data])
-  const sum = Buffer.alloc(4)
-  sum.writeUInt32BE(crc32(body))
-  return Buffer.concat([length, body, sum])
+  return { width, height, samples, channels: 3 }
 }
 
 async function readPicture(
   connection: XConnection,
   drawable: number,
-  { x, y, width, height }: { x: number; y: number; width: number; height: number },
+  { x, y, width, height }: Place,
 ): Promise<Picture> {
   const { ask, client, display } = connection
   const { depth, data } = await ask<{ depth: number; data: Buffer }>((done: Done<{ depth: number; data: Buffer }>) =>
@@ -123,11 +90,11 @@ async function readPicture(
   }
   // The colours lie in 32 bits, blue lowest.
   const [red, green, blue] = display.image_byte_order === 0 ? [2, 1, 0] : [1, 2, 3]
-  const rgb = new Uint8Array(width * height * 3)
-  for (let from = 0, to = 0; to < rgb.length; from += 4) {
-    rgb[to++] = data[from + red!]!
-    rgb[to++] = data[from + green!]!
-    rgb[to++] = data[from + blue!]!
+  const samples = new Uint8Array(width * height * 3)
+  for (let from = 0, to = 0; to < samples.length; from += 4) {
+    samples[to++] = data[from + red!]!
+    samples[to++] = data[from + green!]!
+    samples[to++] = data[from + blue!]!
   }
-  return { width, height, rgb }
+  return { width, height, samples, channels: 3 }
 }

@@ -1,4 +1,5 @@
 import { numbersOf, type XConnection } from './connection.ts'
+import type { Place } from './displays.ts'
 
 /** A window of any program. The bounds count in pixels. */
 export interface XWindow {
@@ -8,7 +9,7 @@ export interface XWindow {
   instance: string
   className: string
   processId: number | null
-  bounds: { x: number; y: number; width: number; height: number }
+  bounds: Place
   isActive: boolean
   isMinimized: boolean
   isMaximized: boolean
@@ -107,8 +108,11 @@ async function describeWindow(connection: XConnection, id: number, active: numbe
 }
 
 const BAD_WINDOW = 3
+const BAD_MATCH = 8
 const BAD_DRAWABLE = 9
 
+/** Whether this failed because a window has been closed or minimised meanwhile. */
 export function isGone(error: unknown): boolean {
-  return error instanceof Error && 'error' in error && [BAD_WINDOW, BAD_DRAWABLE].includes(Number(error.error))
+  if (!(error instanceof Error && 'error' in error)) return false
+  return [BAD_WINDOW, BAD_MATCH, BAD_DRAWABLE].includes(Number(error.error))
 }

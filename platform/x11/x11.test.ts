@@ -5,9 +5,17 @@ import { connectDisplay } from './connection.ts'
 import { readDisplays } from './displays.ts'
 import { splitByKeys } from './input.ts'
 import { keysymOf, keysymsOfHotkey } from './keys.ts'
-import { encodePng, shrink, type Picture } from './pictures.ts'
+import { shrink, type Picture } from './pictures.ts'
+import { encodePng } from './png.ts'
 
-const TWO_BY_TWO: Picture = { width: 2, height: 2, rgb: new Uint8Array([0, 0, 0, 100, 0, 0, 0, 200, 0, 100, 200, 40]) }
+const fail = (error: Error) => expect.fail(error.message)
+
+const TWO_BY_TWO: Picture = {
+  width: 2,
+  height: 2,
+  samples: new Uint8Array([0, 0, 0, 100, 0, 0, 0, 200, 0, 100, 200, 40]),
+  channels: 3,
+}
 
 test('a picture becomes a PNG file, and shrinks to the mean of its pixels', async () => {
   const png = Buffer.from(await encodePng(TWO_BY_TWO))
@@ -15,7 +23,7 @@ test('a picture becomes a PNG file, and shrinks to the mean of its pixels', asyn
   const data = png.indexOf('IDAT')
   const rows = inflateSync(png.subarray(data + 4, data + 4 + png.readUInt32BE(data - 4)))
   expect([...rows]).toEqual([0, 0, 0, 0, 100, 0, 0, 0, 0, 200, 0, 100, 200, 40])
-  expect(shrink(TWO_BY_TWO, 1)).toEqual({ width: 1, height: 1, rgb: new Uint8Array([50, 100, 10]) })
+  expect(shrink(TWO_BY_TWO, 1)).toEqual({ width: 1, height: 1, samples: new Uint8Array([50, 100, 10]), channels: 3 })
   expect(shrink(TWO_BY_TWO, 2)).toBe(TWO_BY_TWO)
 })
 
@@ -38,7 +46,7 @@ test('a text with more new characters than free keys is typed in parts', () => {
 test('a display tells its monitors, scaled as its desktop wants it, and its end fails what waits', async ({ skip }) => {
   const name = await openVirtualDisplay(onTestFinished)
   if (!name) return skip('Xvfb is missing')
-  const connection = await connectDisplay(name)
+  const connection = await connectDisplay(name, fail)
   onTestFinished(connection.close)
   expect(await readDisplays(connection)).toMatchObject([
     { bounds: { x: 0, y: 0, width: 1280, height: 900 }, scaleFactor: 1, rotation: 0, isPrimary: true },
@@ -48,5 +56,5 @@ test('a display tells its monitors, scaled as its desktop wants it, and its end 
   connection.close()
   await expect(readDisplays(connection)).rejects.toThrow('closed')
   expect(ended).not.toHaveBeenCalled()
-  await expect(connectDisplay(':32123')).rejects.toThrow()
+  await expect(connectDisplay(':32123', fail)).rejects.toThrow()
 })

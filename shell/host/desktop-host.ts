@@ -259,8 +259,42 @@ export interface HostSystem {
   writeClipboardText(text: string): Promise<void>
 }
 
+/** Of the screens and other programs. All but the pointer fails with CAPABILITY_UNAVAILABLE where the system refuses. */
 export interface HostScreen {
   cursor(): { x: number; y: number }
+  /** Settles once the displays are known, which the three questions below take for granted. */
+  connect(): Promise<void>
+  displays(): Display[]
+  primary(): Display
+  nearest(point: { x: number; y: number }): Display
+  /** Pictures of whole screens and windows, shrunk to fit into this size. Minimised windows have none. */
+  sources(options: {
+    kinds: ('screen' | 'window')[]
+    width: number
+    height: number
+    icons: boolean
+  }): Promise<CaptureSource[]>
+}
+
+/** The bounds are logical: pixels divided by the scale factor. */
+export interface Display {
+  id: number
+  bounds: Rect
+  scaleFactor: number
+  /** In degrees. */
+  rotation: number
+  internal: boolean
+}
+
+export interface CaptureSource {
+  /** Begins with "screen:" or "window:". */
+  id: string
+  name: string
+  /** Empty for windows. */
+  displayId: string
+  /** A data URL. */
+  icon: string | null
+  thumbnail: { width: number; height: number; png(): Promise<Uint8Array> }
 }
 
 export interface PowerSaveBlocker {

@@ -1,0 +1,67 @@
+import type { Display, HostScreen } from '../../../shell/host/desktop-host.ts'
+import { nearestDisplay } from './nearest-display.ts'
+import type { XScreen } from './x-screen.ts'
+
+export interface Screen extends Omit<HostScreen, 'cursor'> {
+  close(): void
+}
+
+export interface ScreenDependencies {
+  env: NodeJS.ProcessEnv
+  complain: (error: unknown) => void
+}
+
+/** The screens as X11 shows them. Few starts ask for them, so everything is loaded at the first question. */
+export function createScreen({ env, complain }: ScreenDependencies): Screen {
+  let opened: Promise<XScreen> | null = null
+  let current: XScreen | null = null
+  let isClosed = false
+
+  async function open(): Promise<XScreen> {
+    // Under Wayland X11 reaches only some of the windows.
+    if (isClosed || !env.DISPLAY || env.WAYLAND_DISPLAY) throw unavailable()
+    const display = env.DISPLAY
+    opened ??= import('./x-screen.ts').then(async ({ openXScreen }) => {
+      const screen = await openXScreen(display, { complain, ended: forget })
+      if (isClosed) {
+        screen.close()
+        throw unavailable()
+      }
+      return (current = screen)
+    })
+    const attempt = opened
+    try {
+      return await attempt
+    } catch (error) {
+      if (opened === attempt) opened = null
+      throw unavailable(error)
+    }
+  }
+  /** The next question connects anew. */
+  function forget(): void {
+    opened = null
+    current = null
+  }
+  function displays(): Display[] {
+    if (!current) throw unavailable()
+    return current.displays()
+  }
+
+  return {
+    connect: async () => void (await open()),
+    displays,
+    primary: () => displays()[0]!,
+    nearest: (point) => nearestDisplay(displays(), point),
+    sources: async (options) => (await open()).sources(options),
+    close() {
+      isClosed = true
+      current?.close()
+      forget()
+    },
+  }
+}
+
+function unavailable(cause?: unknown): Error {
+  const error = new Error('The screens of this system can’t be reached', { cause })
+  return Object.assign(error, { code: 'CAPABILITY_UNAVAILABLE' })
+}
