@@ -1,0 +1,37 @@
+import { call } from '@quillstead/test-model-provider/turns'
+import { beforeAll, expect, it } from 'vitest'
+import { prepareBuild } from '../../scripts/setup/build.mjs'
+import { click, hears, openChat, say } from '../conversation/chat-window.ts'
+import { temporaryFolder } from '../shell/running-application.ts'
+
+beforeAll(prepareBuild)
+
+it('the agent dreams when it is asked to, and uses what the user lets it keep', async () => {
+  const { user, model } = await openChat(await temporaryFolder())
+  model.play(['The report lies there as a PDF.'])
+  await say(user, 'Write the quarterly report for finance')
+  await hears(user, 'The report lies there as a PDF.')
+
+  await click(user, 'Growth')
+  await user.sees('Automatic dreams are off')
+  const experience = {
+    kind: 'procedure',
+    claim: 'Quarterly reports go to finance as a PDF',
+    outcome: 'Reports arrive in the right form',
+    conditions: [{ key: 'scope', value: 'reports' }],
+    runs: [1],
+  }
+  model.play([call('learning_propose', { experiences: [experience] })], [call('learning_verify', { verified: [1] })])
+  await user.press('Dream settings')
+  await user.press('Review now')
+  await user.sees('Found 1 experiences worth confirming')
+  await user.press('View findings')
+  await user.press('Use this experience')
+  await user.sees('This experience is adopted.')
+
+  await click(user, 'New task')
+  model.play(['It is on its way.'])
+  await say(user, 'Send the quarterly reports to finance')
+  await hears(user, 'It is on its way.')
+  expect(JSON.stringify(model.requests.at(-1)?.body)).toContain(experience.claim)
+})
