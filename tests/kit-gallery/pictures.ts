@@ -49,6 +49,9 @@ await draw('panel-mission-node', panels, '.mission-node-detail table', 'panel=mi
 for (const panel of ['image', 'activity', 'async-result', 'tool-result']) {
   await draw(`panel-${panel}`, panels, '.panel', `panel=${panel}`)
 }
+const browser = path.join(import.meta.dirname, '../browser-panel/page')
+await draw('panel-browser', browser, '.site')
+await draw('panel-browser-settings', browser, '[aria-haspopup=dialog]', 'state=shared')
 const cases = path.join(import.meta.dirname, '../case-showcase/page')
 await draw('cases', cases, '.quillstead-case-strip h2')
 await draw('case-file', cases, '.timeline-entry__artifact-preview', 'at=/cases/scans')
