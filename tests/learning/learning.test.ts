@@ -1,5 +1,5 @@
 import { call } from '@quillstead/test-model-provider/turns'
-import { beforeAll, expect, it } from 'vitest'
+import { beforeAll, expect, it, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { click, hears, openChat, say } from '../conversation/chat-window.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
@@ -24,6 +24,10 @@ it('the agent dreams when it is asked to, and uses what the user lets it keep', 
   model.play([call('learning_propose', { experiences: [experience] })], [call('learning_verify', { verified: [1] })])
   await user.press('Dream settings')
   await user.press('Review now')
+  // The page looks once a minute while a dream hasn't begun, and at once when the user comes back.
+  await vi.waitFor(() => expect(JSON.stringify(model.requests.at(-1)?.body)).toContain('learning_verify'))
+  await click(user, 'New task')
+  await click(user, 'Growth')
   await user.sees('Found 1 experiences worth confirming')
   await user.press('View findings')
   await user.press('Use this experience')
