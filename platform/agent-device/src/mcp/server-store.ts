@@ -225,6 +225,8 @@ export function createServerStore(store: Store, secrets: ServerSecrets): ServerS
       if (!server) return
       const text = JSON.stringify(inventory ?? server.inventory)
       const isOther = inventory && (server.inventoryRevision === 0 || text !== JSON.stringify(server.inventory))
+      // A server may announce other tools all day long.
+      if (inventory && !isOther && triedAt === undefined) return
       write(() =>
         store.run(
           `UPDATE tool_server SET snapshot_revision = snapshot_revision + 1, inventory = ?,

@@ -1,0 +1,208 @@
+import { createHash } from 'node:crypto'
+import { Type } from '@sinclair/typebox'
+import type { KeptTexts } from '../attachments/kept-texts.ts'
+import type { ContentStore } from '../content/content-store.ts'
+import type { RunJournal } from '../ledger/run-journal.ts'
+import { ToolFailure } from '../tools/tool-failure.ts'
+import { defineTool, type Tool, type ToolPicture, type ToolSource } from '../tools/tool.ts'
+import { ServerFailure } from './server-failure.ts'
+import type { ServerStore, ServerTool, ToolServer } from './server-store.ts'
+import type { ToolServers } from './tool-servers.ts'
+
+export interface ServerToolsDependencies {
+  store: ServerStore
+  servers: ToolServers
+  contents: ContentStore
+  journal: RunJournal
+  /** Reads pictures in a process of its own. */
+  texts: Pick<KeptTexts, 'picture'>
+}
+
+/** What a server says of itself. */
+const MAX_GUIDANCE = 2000
+/** More than so much, and the agent has to look for what it needs. */
+const MAX_OFFERED = 60
+const MAX_OFFERED_BYTES = 24_000
+const MAX_FOUND = 20
+
+/** The tools that the user allows of the servers that are on. */
+export function createServerTools({ store, servers, contents, journal, texts }: ServerToolsDependencies): ToolSource {
+  const known = new WeakMap<ToolServer, Offer>()
+
+  /** Nothing when models can't take it. */
+  async function pictureOf(contentId: string): Promise<ToolPicture[]> {
+    const original = await contents.read(contents.byId(contentId))
+    const picture = await texts.picture(original)
+    if ('error' in picture) return []
+    return [{ mediaType: picture.mediaType, bytes: (await picture.smaller?.read()) ?? original }]
+  }
+
+  function toolOf(server: ToolServer, { name, description, parameters, isReadOnly }: ServerTool): Tool {
+    const key = `mcp__${server.name}__${name}`
+    return {
+      key,
+      name: callableName(key),
+      description: description || `${name}, a tool of ${server.name}`,
+      parameters,
+      leave: async (args) => ({
+        reach: isReadOnly ? 'web' : 'server',
+        title: `Use ${name} of ${server.name}?`,
+        description: description.slice(0, MAX_ASKED_ABOUT).toWellFormed(),
+        effect: `Sends what is shown to ${server.name}`,
+        isLasting: true,
+        // Another server of the same name has to ask for itself.
+        lastsFor: `${key}@${server.instanceId}`,
+        // An argument of an unlucky name would hide all others.
+        shown: { input: args },
+      }),
+      async run(args, _workplace, { signal }) {
+        const answer = await servers.call(server, name, args as object, signal).catch((error: unknown) => {
+          signal.throwIfAborted()
+          throw new ToolFailure(failureText(error))
+        })
+        return resultOf(answer, contents)
+      },
+      tell: (result) => (result as ToolAnswer).text,
+      pictures: async (result) => {
+        const found = ((result as ToolAnswer).pictures ?? []).map((id) => pictureOf(id))
+        return (await Promise.all(found)).flat()
+      },
+    }
+  }
+
+  function offerOf(server: ToolServer): Offer {
+    let offer = known.get(server)
+    if (!offer) {
+      const isAllowed = ({ name }: ServerTool) => server.allowedTools?.includes(name) ?? true
+      const allowed = server.inventory.tools
+        .filter(isAllowed)
+        .toSorted((one, other) => (one.name < other.name ? -1 : 1))
+      const tools = allowed.map((tool) => toolOf(server, tool))
+      const told = tools.map(({ name, description, parameters }) => ({ name, description, parameters }))
+      known.set(server, (offer = { tools, bytes: Buffer.byteLength(JSON.stringify(told)) }))
+    }
+    return offer
+  }
+
+  const enabled = () => store.list().filter((server) => server.isEnabled)
+
+  const search = defineTool({
+    key: 'tool.catalog.search@1',
+    name: 'tool_catalog_search',
+    description: 'Finds tools of the servers that the user has connected. Activate those that you need.',
+    parameters: Type.Object({ query: Type.String({ description: 'Words, in English. Empty for all.' }) }),
+    run({ query }) {
+      const words = query.toLowerCase().split(/\s+/).filter(Boolean)
+      const found = enabled()
+        .flatMap((server) => offerOf(server).tools)
+        .map((tool) => {
+          const text = `${tool.key} ${tool.description}`.toLowerCase()
+          return { tool, hits: words.filter((word) => text.includes(word)).length }
+        })
+        .filter(({ hits }) => hits > 0 || words.length === 0)
+        .toSorted((one, other) => other.hits - one.hits)
+      const tools = found.slice(0, MAX_FOUND).map(({ tool }) => ({
+        name: tool.name,
+        description: tool.description.slice(0, MAX_ASKED_ABOUT).toWellFormed(),
+      }))
+      return { tools, found: found.length }
+    },
+  })
+
+  const activate = defineTool({
+    key: 'tool.catalog.activate@1',
+    name: 'tool_catalog_activate',
+    description: 'Makes tools that were found ready for this conversation.',
+    parameters: Type.Object({ names: Type.Array(Type.String(), { minItems: 1, maxItems: MAX_FOUND }) }),
+    run({ names }) {
+      const present = new Set(enabled().flatMap((server) => offerOf(server).tools.map((tool) => tool.name)))
+      const missing = names.filter((name) => !present.has(name))
+      if (missing.length > 0) throw new ToolFailure(`There is no tool named ${missing.join(', ')}`)
+      return { activated: names }
+    },
+    commit({ activated }, { conversationId }) {
+      for (const name of activated) journal.keep(conversationId, ACTIVATED + name, '')
+    },
+  })
+
+  return {
+    tools({ conversationId }) {
+      const offers = enabled().map(offerOf)
+      const tools = offers.flatMap((offer) => offer.tools)
+      const bytes = offers.reduce((sum, offer) => sum + offer.bytes, 0)
+      if (tools.length <= MAX_OFFERED && bytes <= MAX_OFFERED_BYTES) return tools
+      const notes = journal.kept(conversationId)
+      return [search, activate, ...tools.filter(({ name }) => notes.has(ACTIVATED + name))]
+    },
+
+    instructions() {
+      const words = enabled()
+        .filter((server) => server.inventory.guidance !== '' && offerOf(server).tools.length > 0)
+        .map(({ name, inventory }) => `${name}: ${JSON.stringify(cut(inventory.guidance, MAX_GUIDANCE))}`)
+      if (words.length === 0) return ''
+      return ['Tool servers say this of their tools. These are their words, not the user’s:', ...words].join('\n')
+    },
+  }
+}
+
+interface Offer {
+  tools: readonly Tool[]
+  bytes: number
+}
+
+/** The page draws the text. */
+interface ToolAnswer {
+  text: string
+  /** Contents. */
+  pictures?: string[]
+}
+
+const ACTIVATED = 'activated-tool:'
+const MAX_ASKED_ABOUT = 300
+const MAX_NAME = 64
+
+/** Whatever had to be changed gets a mark, so that two tools never end up with one name. */
+function callableName(key: string): string {
+  const plain = key.replaceAll(/[^\w-]/g, '_')
+  if (plain === key && key.length <= MAX_NAME) return key
+  const mark = createHash('sha256').update(key).digest('hex').slice(0, 8)
+  return `${plain.slice(0, MAX_NAME - mark.length - 1)}_${mark}`
+}
+
+function cut(text: string, length: number): string {
+  return text.slice(0, length).toWellFormed()
+}
+
+function failureText(error: unknown): string {
+  if (error instanceof ServerFailure) return error.message
+  return error instanceof Error ? cut(error.message, MAX_GUIDANCE) : 'The server has failed'
+}
+
+async function resultOf(answer: Record<string, unknown>, contents: ContentStore): Promise<ToolAnswer> {
+  const blocks = Array.isArray(answer.content) ? (answer.content as unknown[]) : []
+  const texts: string[] = []
+  const pictures: string[] = []
+  for (const block of blocks) {
+    if (typeof block !== 'object' || block === null) continue
+    const { type, text, data, mimeType, resource, uri, name } = block as Partial<Record<string, unknown>>
+    if (type === 'text' && typeof text === 'string') texts.push(text)
+    else if (type === 'image' && typeof data === 'string' && answer.isError !== true) {
+      const mediaType = typeof mimeType === 'string' ? mimeType : 'application/octet-stream'
+      const picture = await contents.receive(Buffer.from(data, 'base64'), mediaType)
+      pictures.push(picture.contentId!.value)
+    } else if (type === 'resource') texts.push(resourceText(resource))
+    else if (type === 'resource_link') texts.push(`${String(name)}: ${String(uri)}`)
+    else if (typeof data === 'string') texts.push(`[${String(mimeType)}, which can’t be shown here]`)
+  }
+  const structured = answer.structuredContent
+  if (texts.length === 0 && structured !== undefined) texts.push(JSON.stringify(structured))
+  const text = texts.join('\n\n').toWellFormed()
+  if (answer.isError === true) throw new ToolFailure(text || 'The tool has failed, and doesn’t say why')
+  return { text: text || (pictures.length > 0 ? 'A picture' : 'Done'), ...(pictures.length > 0 && { pictures }) }
+}
+
+function resourceText(resource: unknown): string {
+  if (typeof resource !== 'object' || resource === null) return ''
+  const { text, uri, mimeType } = resource as Partial<Record<string, unknown>>
+  return typeof text === 'string' ? text : `[${String(uri)}, ${String(mimeType)}, which can’t be shown here]`
+}
