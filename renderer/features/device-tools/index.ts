@@ -16,4 +16,7 @@ export {
   type ToolCatalogDescriptor,
 } from './labels/tool-labels.ts'
 export { normalizeCatalogToolKey, parseNamespacedToolName, readableToolName } from './labels/tool-names.ts'
-export { findPluginMcpTool, toolsOfPlugin, type PluginTools } from './plug-ins/plugin-tools.ts'
+export { builtinPluginDefinitions } from './plug-ins/builtin-plugins.ts'
+export { groupComposerRuntimeSkills, type ComposerSkillGroups } from './plug-ins/composer-skills.ts'
+export type { PluginConnection, PluginDefinition } from './plug-ins/plugin-definition.ts'
+export { findPluginMcpTool, toolsOfPlugin } from './plug-ins/plugin-tools.ts'

@@ -1,7 +1,9 @@
 import { beforeAll, describe, expect, test } from 'vitest'
 import { hasText } from '../../../shell/text/translate.ts'
 import { setInterfaceLocale } from '../../../shell/text/i18n.ts'
-import { findPluginMcpTool, type PluginTools } from '../plug-ins/plugin-tools.ts'
+import { builtinPluginDefinitions } from '../plug-ins/builtin-plugins.ts'
+import { figmaPlugin } from '../plug-ins/figma.ts'
+import { findPluginMcpTool, toolsOfPlugin } from '../plug-ins/plugin-tools.ts'
 import { skillLabelEntries } from './skill-labels.ts'
 import { streamEventLabelEntries } from './stream-event-labels.ts'
 import { describeStreamEvent, describeToolName, hasCatalogedTool, resolveToolCatalogLabel } from './tool-labels.ts'
@@ -53,13 +55,6 @@ test('a description of its own counts for skills and unknown tools, not for ours
 })
 
 describe('tools from elsewhere', () => {
-  const plugin: PluginTools = {
-    id: 'figma',
-    displayName: 'Figma',
-    connections: [{ id: 'writer', displayName: 'Writer', serverName: 'quillstead-figma-writer' }],
-    tools: [{ name: 'get_metadata', displayName: 'Read metadata', description: 'All of it' }],
-  }
-
   test('carry their origin in their name', () => {
     expect(parseNamespacedToolName(' MCP__Figma__get_metadata')).toEqual({
       namespace: 'mcp',
@@ -78,14 +73,31 @@ describe('tools from elsewhere', () => {
   })
 
   test('belong to the plug-in that has their server', () => {
-    expect(findPluginMcpTool('Quillstead Figma Writer', 'Get_Metadata', [plugin])).toMatchObject({
+    expect(findPluginMcpTool('Quillstead Figma Canvas Writer', 'Get_Metadata')).toMatchObject({
       pluginId: 'figma',
-      connectionId: 'writer',
-      displayName: 'Read metadata',
+      connectionId: 'canvas_writer',
+      displayName: '读取 Figma 元数据',
     })
-    const namesake = { ...plugin, id: 'other', tools: [{ ...plugin.tools[0]!, name: 'other' }] }
-    expect(findPluginMcpTool('quillstead_figma_writer', 'other', [plugin, namesake])).toBeUndefined()
-    expect(findPluginMcpTool('other', 'get_metadata', [plugin])).toBeUndefined()
+    const ownTool = { name: 'other', displayName: 'Other', description: 'Not in the first plug-in' }
+    const namesake = { ...figmaPlugin, id: 'other', toolPresentations: [ownTool] }
+    expect(findPluginMcpTool('quillstead_figma', 'other', [namesake])).toMatchObject({ displayName: 'Other' })
+    expect(findPluginMcpTool('quillstead_figma', 'other', [figmaPlugin, namesake])).toBeUndefined()
+    expect(findPluginMcpTool('other', 'get_metadata')).toBeUndefined()
+    expect(describeToolName('mcp__quillstead_figma_desktop__get_metadata')).toMatchObject({
+      label: '读取 Figma 元数据',
+      iconKind: 'plugin',
+    })
+  })
+
+  test('of built-in plug-ins have their names in every language', async () => {
+    const tools = builtinPluginDefinitions.flatMap(({ id }) => toolsOfPlugin(id))
+    expect(tools).toEqual(builtinPluginDefinitions.flatMap(({ toolPresentations }) => toolPresentations))
+    await setInterfaceLocale('en-US')
+    const inEnglish = builtinPluginDefinitions.flatMap(({ id }) => toolsOfPlugin(id))
+    await setInterfaceLocale('zh-CN')
+    expect(
+      inEnglish.filter(({ displayName, description }) => /\p{Script=Han}/u.test(displayName + description)),
+    ).toEqual([])
   })
 })
 

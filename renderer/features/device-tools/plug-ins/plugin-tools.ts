@@ -1,15 +1,12 @@
+import { translateValue } from '../../../shell/text/translate.ts'
+import { builtinPluginDefinitions } from './builtin-plugins.ts'
+import type { PluginDefinition, PluginToolPresentation } from './plugin-definition.ts'
+
 /** What names of tools need to know of a plug-in. */
-export interface PluginTools {
-  readonly id: string
-  readonly displayName: string
-  /** The servers whose tools are the plug-in's. */
-  readonly connections: ReadonlyArray<{
-    readonly id: string
-    readonly displayName: string
-    readonly serverName: string
-  }>
-  readonly tools: ReadonlyArray<{ readonly name: string; readonly displayName: string; readonly description: string }>
-}
+export type PluginWithTools = Pick<
+  PluginDefinition,
+  'id' | 'localizationKey' | 'displayName' | 'connections' | 'toolPresentations'
+>
 
 export interface PluginMcpTool {
   readonly pluginId: string
@@ -21,38 +18,45 @@ export interface PluginMcpTool {
   readonly description: string
 }
 
-/** The plug-ins that come with the application. There are none yet. */
-const BUILT_IN_PLUGINS: readonly PluginTools[] = []
-
-/** What a built-in plug-in offers the agent. */
-export function toolsOfPlugin(id: string): PluginTools['tools'] {
-  return BUILT_IN_PLUGINS.find((plugin) => plugin.id === id)?.tools ?? []
+/** What a built-in plug-in offers the agent, in the user's language. */
+export function toolsOfPlugin(id: string): PluginToolPresentation[] {
+  const plugin = builtinPluginDefinitions.find((one) => one.id === id)
+  return plugin ? plugin.toolPresentations.map((tool) => localizedTool(plugin, tool)) : []
 }
 
-/** The tool of a built-in plug-in's server. The first plug-in with that server decides. */
+/** The tool of a built-in plug-in's server, in the user's language. The first plug-in with that server decides. */
 export function findPluginMcpTool(
   serverName: string,
   toolName: string,
-  plugins: readonly PluginTools[] = BUILT_IN_PLUGINS,
+  plugins: readonly PluginWithTools[] = builtinPluginDefinitions,
 ): PluginMcpTool | undefined {
   const server = serverKey(serverName)
-  for (const { id, displayName, connections, tools } of plugins) {
-    const connection = connections.find((one) => serverKey(one.serverName) === server)
+  for (const plugin of plugins) {
+    const connection = plugin.connections.find((one) => one.kind === 'mcp' && serverKey(one.mcp.serverName) === server)
     if (!connection) continue
-    const tool = tools.find(({ name }) => name === toolName.trim().toLowerCase())
-    return (
-      tool && {
-        pluginId: id,
-        pluginDisplayName: displayName,
-        connectionId: connection.id,
-        connectionDisplayName: connection.displayName,
-        toolName: tool.name,
-        displayName: tool.displayName,
-        description: tool.description,
-      }
-    )
+    const tool = plugin.toolPresentations.find(({ name }) => name === toolName.trim().toLowerCase())
+    if (!tool) return undefined
+    const { name, displayName, description } = localizedTool(plugin, tool)
+    return {
+      pluginId: plugin.id,
+      pluginDisplayName: plugin.displayName,
+      connectionId: connection.id,
+      connectionDisplayName: connection.displayName,
+      toolName: name,
+      displayName,
+      description,
+    }
   }
   return undefined
+}
+
+function localizedTool({ localizationKey }: PluginWithTools, tool: PluginToolPresentation): PluginToolPresentation {
+  const { name, displayName, description } = tool
+  const textOf = (member: 'name' | 'description', fallback: string) => {
+    const path = [localizationKey, 'tools', name.replaceAll(/\W/g, '_'), member]
+    return translateValue('desktop.skillMarket.plugin.catalog', path, undefined, fallback)
+  }
+  return { name, displayName: textOf('name', displayName), description: textOf('description', description) }
 }
 
 function serverKey(name: string): string {
