@@ -8,7 +8,6 @@ export type Picture = Pixels & { channels: 3 }
 
 interface Composite {
   RedirectWindow(window: number, mode: number): void
-  UnredirectWindow(window: number): void
 }
 
 const Z_PIXMAP = 2
@@ -22,7 +21,10 @@ export async function pictureOfScreen(connection: XConnection, place: Place): Pr
   return readPicture(connection, connection.root, place)
 }
 
-/** The whole window, also what others cover. Fails for a minimised one. */
+/**
+ * The whole window, also what others cover. Fails for a minimised one. The display may go on keeping a picture of the
+ * window until the connection is closed, so take one that won't last.
+ */
 export async function pictureOfWindow(connection: XConnection, window: number): Promise<Picture> {
   const { ask, client } = connection
   const { width, height } = await ask<{ width: number; height: number }>((done) => client.GetGeometry(window, done))
@@ -34,13 +36,9 @@ export async function pictureOfWindow(connection: XConnection, window: number): 
   }
   const composite = await ask<Composite>((done) => client.require('composite', done))
   composite.RedirectWindow(window, AUTOMATIC)
-  try {
-    await connection.settle()
-    await delay(REDRAW_MS)
-    return await readPicture(connection, window, whole)
-  } finally {
-    composite.UnredirectWindow(window)
-  }
+  await connection.settle()
+  await delay(REDRAW_MS)
+  return readPicture(connection, window, whole)
 }
 
 /** At most this wide and high, each pixel the mean of those that it stands for. */

@@ -3,7 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { openVirtualDisplay } from '../../tests/window-host/virtual-display.ts'
 import { connectDisplay } from './connection.ts'
 import { readDisplays } from './displays.ts'
-import { splitByKeys } from './input.ts'
+import { openInput, splitByKeys } from './input.ts'
 import { keysymOf, keysymsOfHotkey } from './keys.ts'
 import { shrink, type Picture } from './pictures.ts'
 import { encodePng } from './png.ts'
@@ -57,4 +57,22 @@ test('a display tells its monitors, scaled as its desktop wants it, and its end 
   await expect(readDisplays(connection)).rejects.toThrow('closed')
   expect(ended).not.toHaveBeenCalled()
   await expect(connectDisplay(':32123', fail)).rejects.toThrow()
+})
+
+test('whoever is stopped while dragging lets go of the button', async ({ skip }) => {
+  const name = await openVirtualDisplay(onTestFinished)
+  if (!name) return skip('Xvfb is missing')
+  const connection = await connectDisplay(name, fail)
+  onTestFinished(connection.close)
+  const { ask, client, root } = connection
+  const buttons = async () => {
+    const { keyMask } = await ask<{ keyMask: number }>((done) => client.QueryPointer(root, done))
+    return keyMask & 0x1f00
+  }
+  const input = await openInput(connection)
+  const stopped = expect(input.drag({ x: 10, y: 10 }, { x: 200, y: 200 })).rejects.toThrow('stopped')
+  await vi.waitFor(async () => expect(await buttons()).toBe(0x100), { interval: 1 })
+  await input.release()
+  expect(await buttons()).toBe(0)
+  await stopped
 })
