@@ -32,7 +32,7 @@ test.each<[string, Partial<ToolCallView>, unknown]>([
   [
     'run_terminal_command',
     { ...failed, result: { error: failed.detail }, arguments: { command: 'ls' } },
-    [{ kind: 'code', text: '$ ls' }, reason],
+    [{ kind: 'code', text: '$ ls', commandLength: 4 }, reason],
   ],
   ['web_fetch', { ...failed, result: { error: failed.detail } }, [reason]],
 ])('%s with %j shows %j', (name, fields, blocks) => {

@@ -269,6 +269,8 @@ export interface CodeBlock {
   readonly text: string
   /** As a highlighter calls it. */
   readonly language?: string
+  /** So much of the text, from its beginning, is the command that has printed the rest. */
+  readonly commandLength?: number
 }
 
 export interface DocumentBlock extends BlockTitle {
@@ -290,6 +292,8 @@ export interface KeyValueRow {
   readonly labelKey?: ToolResultTextKey
   readonly value: string
   readonly tone?: ToolResultTone
+  /** What the value names is going on. */
+  readonly isRunning?: boolean
 }
 
 export interface EntryListBlock extends BlockTitle {

@@ -4,8 +4,8 @@ import type { Family } from '../types.ts'
 import { parseRecordText } from '../values/json.ts'
 import { presentIn, rawTextIn, wordsIn } from '../values/members.ts'
 import { dataRecord, firstRawText, listOrEmpty } from '../values/readers.ts'
-import { commonRow, dispatchTone, rowBlocks, textBlocks } from '../values/tones-and-rows.ts'
-import { documentBlocks, namedRow, titleOf, wordLabel } from '../values/words.ts'
+import { commonRow, rowBlocks, textBlocks } from '../values/tones-and-rows.ts'
+import { dispatchRow, documentBlocks, namedRow, titleOf, wordLabel } from '../values/words.ts'
 
 const DISPATCH_TOOLS = ['dispatch_agent_async', 'dispatch_team_async']
 
@@ -22,7 +22,7 @@ export const asyncDispatchBlocks: Family = (call, value) => {
     ...rowBlocks(
       answer.found === false
         ? commonRow('status', 'status', translate('desktop.toolResults.items.notFound'), 'error')
-        : commonRow('status', 'status', wordLabel('dispatchStatus', status), dispatchTone(status)),
+        : dispatchRow(status),
       namedRow('kind', wordLabel('dispatchKinds', wordsIn(answer, 'kind') || tool)),
       namedRow('activity_id', wordsIn(answer, 'activity_id') || wordsIn(args, 'activity_id')),
       namedRow('target_profile_id', wordsIn(answer, 'target_profile_id') || wordsIn(args, 'target_profile_id')),

@@ -7,6 +7,7 @@ import { structuredValue } from './structured.ts'
 beforeAll(() => setInterfaceLocale('en-US'))
 
 const code = (text: string) => ({ kind: 'code', text })
+const typed = (text: string) => ({ ...code(text), commandLength: `$ ${command}`.length })
 const exitRow = { key: 'exit_code', label: 'Exit code', labelKey: 'exitCode', value: '2', tone: 'error' }
 const command = 'python3 tools/photos.py'
 
@@ -14,14 +15,14 @@ test.each<[string, unknown, unknown]>([
   [
     'a failure',
     { stdout: '', stderr: 'no such folder\n', exit_code: 2 },
-    [{ kind: 'keyValues', rows: [exitRow] }, code(`$ ${command}`), code('no such folder')],
+    [{ kind: 'keyValues', rows: [exitRow] }, typed(`$ ${command}`), code('no such folder')],
   ],
   [
     'output in colours',
     { stdout: ' a\n\u001B[32mb\u001B[0m\n', stderr: '', exit_code: 0 },
-    [code(`$ ${command}\n a\nb`)],
+    [typed(`$ ${command}\n a\nb`)],
   ],
-  ['silence', { data: { stdout: '', exit_code: '0' } }, [code(`$ ${command}`)]],
+  ['silence', { data: { stdout: '', exit_code: '0' } }, [typed(`$ ${command}`)]],
   ['a plain text', 'ok', [code('ok')]],
   ['its own JSON', '{"files": []}', [code('{"files": []}')]],
 ])('a command that answers %s', (_, result, blocks) => {

@@ -24,7 +24,7 @@ export const commandOutputBlocks: Family = (call, value) => {
   const report = structuredReportBlocks(printed, exitRow)
   if (report.length > 0) return [...report, ...codeBlocks(complained)]
   const command = firstTrimmedText(call.arguments?.command, call.arguments?.cmd)
-  return [...rowBlocks(exitRow), ...codeBlocks(command && `$ ${command}`, printed), ...codeBlocks(complained)]
+  return [...rowBlocks(exitRow), ...promptBlocks(command, printed), ...codeBlocks(complained)]
 }
 
 /** Tools for texts and dates count too: "update" holds "date". */
@@ -34,6 +34,13 @@ function isCommandTool(call: ToolCallView): boolean {
 
 function innerRecord(record: JsonObject): JsonObject {
   return [record.result, record.data].find(isJsonObject) ?? record
+}
+
+/** A command as if it had been typed, with what it has printed below. */
+function promptBlocks(command: string, printed: string): CodeBlock[] {
+  if (!command) return codeBlocks(printed)
+  const prompt = stripAnsi(`$ ${command}`)
+  return codeBlocks(prompt, printed).map((block) => ({ ...block, commandLength: prompt.length }))
 }
 
 /** Without colours and the like, which only terminals understand. */

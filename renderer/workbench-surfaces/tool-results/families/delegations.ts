@@ -3,8 +3,8 @@ import type { Family } from '../types.ts'
 import { clipWithMoreLong } from '../values/clipping.ts'
 import { wordsIn } from '../values/members.ts'
 import { recordOrEmpty } from '../values/readers.ts'
-import { commonRow, dispatchTone, rowBlocks, textBlocks } from '../values/tones-and-rows.ts'
-import { namedRow, wordLabel } from '../values/words.ts'
+import { rowBlocks, textBlocks } from '../values/tones-and-rows.ts'
+import { dispatchRow, namedRow } from '../values/words.ts'
 
 /** What a sub-agent was to do, and what it has answered. */
 export const delegationBlocks: Family = (call, value) => {
@@ -12,10 +12,9 @@ export const delegationBlocks: Family = (call, value) => {
   const objective = wordsIn(args, 'objective')
   if (toolKey(call) !== 'delegate_wait' || !objective) return null
   const answer = recordOrEmpty(value)
-  const status = wordsIn(answer, 'status')
   return [
     ...rowBlocks(
-      commonRow('status', 'status', wordLabel('dispatchStatus', status), dispatchTone(status)),
+      dispatchRow(wordsIn(answer, 'status')),
       namedRow('teammate', wordsIn(args, 'name')),
       namedRow('handed_task', objective),
     ),

@@ -103,6 +103,9 @@ test.each<[string, object, string[]]>([
 test('work that was handed over tells how it goes', () => {
   const said = (name: string, answer: object) => told(asyncDispatchBlocks(aCall(name), answer))
   expect(said('dispatch_agent_async', {})).toEqual(['状态=已派发 (muted)', '类型=智能员工任务'])
+  expect(asyncDispatchBlocks(aCall('get_activity'), { status: 'running' })).toMatchObject([
+    { rows: [{ value: '执行中', isRunning: true }, { key: 'kind' }] },
+  ])
   expect(said('get_activity', { found: false })).toEqual(['状态=未找到 (error)', '类型=异步任务'])
   const report = JSON.stringify({ results: [{ summary: 'All good' }] })
   expect(said('get_activity', { result_json: report })).toEqual(['类型=异步任务', '执行结果: All good'])

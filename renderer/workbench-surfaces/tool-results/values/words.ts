@@ -1,6 +1,6 @@
 import { translate, translateValue, type MessageKey } from '../../../shell/text/translate.ts'
 import type { DocumentBlock, KeyValueRow, ToolResultTone } from '../types.ts'
-import { keyValueRow } from './tones-and-rows.ts'
+import { commonRow, dispatchTone, keyValueRow } from './tones-and-rows.ts'
 
 // Words that families of tools have in common. They stand in the catalogs.
 
@@ -22,6 +22,12 @@ export function titleOf(name: NamesIn<'titles'>): string {
 /** A row under the label of that name; none without a value. */
 export function namedRow(name: NamesIn<'rows'>, value: unknown, tone?: ToolResultTone): KeyValueRow | undefined {
   return keyValueRow(name, translate(`desktop.toolResults.rows.${name}`), value, undefined, tone)
+}
+
+/** How far work is that was handed to others. */
+export function dispatchRow(status: string): KeyValueRow | undefined {
+  const row = commonRow('status', 'status', wordLabel('dispatchStatus', status), dispatchTone(status))
+  return row && status.trim().toLowerCase() === 'running' ? { ...row, isRunning: true } : row
 }
 
 /** A text under its title, or nothing without a text. */
