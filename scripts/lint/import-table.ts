@@ -112,6 +112,7 @@ export const FEATURES: Record<string, string[]> = {
   'renderer/features/browser-use/': [],
   'renderer/features/case-showcase/': [],
   'renderer/features/learning/': [],
+  'renderer/features/plugins/': ['renderer/features/device-tools/'],
   'renderer/features/task-hub/': [],
   'renderer/workbench-surfaces/': ['renderer/features/device-tools/'],
   'renderer/conversation/catalog/shared-projects.ts': ['renderer/features/shared-projects/'],
