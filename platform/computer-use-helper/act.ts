@@ -5,7 +5,8 @@ import type { Button, Point } from '@quillstead/x11/input'
 import { activateWindow, activeWindow } from '@quillstead/x11/windows'
 import { findDesktopEntry, splitCommand } from './desktop-entries.ts'
 import type { Desktop, DesktopWindow } from './open-desktop.ts'
-import { inBothForms, type HelperRequest } from './request.ts'
+import type { HelperRequest } from './request.ts'
+import { inBothForms } from './two-forms.ts'
 
 /** Whoever waits longer is told so at once. */
 const MAX_WAIT_MS = 45_000

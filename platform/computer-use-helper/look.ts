@@ -3,7 +3,8 @@ import { encodePng } from '@quillstead/x11/png'
 import { iconOfWindow } from '@quillstead/x11/window-icon'
 import { findDesktopEntry, readIcon } from './desktop-entries.ts'
 import type { Desktop, DesktopWindow } from './open-desktop.ts'
-import { inBothForms, type HelperRequest } from './request.ts'
+import type { HelperRequest } from './request.ts'
+import { inBothForms } from './two-forms.ts'
 
 export function listDisplays({ displays }: Desktop) {
   return displays.map(({ id, bounds, pixels, scaleFactor, rotation, internal, isPrimary }, index) => ({

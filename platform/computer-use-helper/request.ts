@@ -1,4 +1,6 @@
-/** What the shell asks: the parameters may come in camelCase or snake_case. */
+import { fieldsOf, parameter, parametersOf, textParameter } from './two-forms.ts'
+
+/** What the shell asks. */
 export interface HelperRequest {
   method: string
   /** Without the blanks around it. */
@@ -10,41 +12,21 @@ export interface HelperRequest {
 }
 
 export function parseRequest(line: string): HelperRequest {
-  const { method, payload } = recordOf(JSON.parse(line))
+  const { method, payload } = fieldsOf(JSON.parse(line))
   if (typeof method !== 'string') throw new Error('The request names no method')
-  const whole = recordOf(payload)
-  const parameters = whole.request ? recordOf(whole.request) : whole
-  const value = (name: string) => parameters[name] ?? parameters[toSnakeCase(name)]
+  const parameters = parametersOf(payload)
   return {
     method,
-    text: (name) => textOf(value(name)).trim(),
-    exactText: (name) => textOf(value(name)),
-    number: (name) => numberOf(value(name)),
+    text: (name) => textParameter(parameters, name).trim(),
+    exactText: (name) => textParameter(parameters, name),
+    number: (name) => numberOf(parameter(parameters, name)),
     point(name) {
-      const found = recordOf(value(name))
+      const found = fieldsOf(parameter(parameters, name))
       const [x, y] = [numberOf(found.x), numberOf(found.y)]
       return x === null || y === null ? null : { x, y }
     },
   }
 }
-
-/** The same record with each name of several words in both forms. */
-export function inBothForms(fields: Record<string, unknown>): Record<string, unknown> {
-  return Object.fromEntries(
-    Object.entries(fields).flatMap(([name, value]) => [
-      [name, value],
-      [toSnakeCase(name), value],
-    ]),
-  )
-}
-
-const toSnakeCase = (name: string) => name.replaceAll(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)
-
-function recordOf(value: unknown): Record<string, unknown> {
-  return value && typeof value === 'object' ? (value as Record<string, unknown>) : {}
-}
-
-const textOf = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value) : '')
 
 function numberOf(value: unknown): number | null {
   const number = typeof value === 'string' && value.trim() ? Number(value) : value

@@ -1,0 +1,50 @@
+import { spawn } from 'node:child_process'
+import { access } from 'node:fs/promises'
+import { buffer } from 'node:stream/consumers'
+
+const MAX_TIME_MS = 60_000
+
+/** Asks the helper program one thing: each question has a process of its own. */
+export async function runComputerUseHelper(
+  path: string,
+  method: string,
+  payload: unknown,
+  { timeoutMs = MAX_TIME_MS } = {},
+): Promise<unknown> {
+  await access(path)
+  const helper = spawn(path, { stdio: 'pipe' })
+  const { promise: failed, reject } = Promise.withResolvers<never>()
+  const timer = setTimeout(() => {
+    helper.kill()
+    reject(new Error(`COMPUTER_USE_HELPER_TIMEOUT: ${method}`))
+  }, timeoutMs)
+  helper.on('error', reject)
+  helper.stdin.on('error', reject)
+  const ended = new Promise<number | null>((resolve) => helper.on('close', resolve))
+  const output = Promise.all([ended, buffer(helper.stdout), buffer(helper.stderr)])
+  // After a failure nobody waits for the rest.
+  output.catch(() => {})
+  helper.stdin.end(JSON.stringify({ method, payload }))
+  try {
+    const [code, stdout, stderr] = await Promise.race([output, failed])
+    if (code !== 0) {
+      const words = stderr.toString().trim() || stdout.toString().trim()
+      throw new Error(words || `COMPUTER_USE_HELPER_EXIT_${code}`)
+    }
+    return readReply(stdout.toString(), method)
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+function readReply(text: string, method: string): unknown {
+  let reply: { ok?: unknown; error?: unknown; result?: unknown }
+  try {
+    reply = JSON.parse(text) as typeof reply
+    if (reply === null) throw new TypeError('The answer is null')
+  } catch (error) {
+    throw new Error(`COMPUTER_USE_HELPER_BAD_JSON: ${(error as Error).message}`, { cause: error })
+  }
+  if (reply.ok === false) throw new Error(String(reply.error || `COMPUTER_USE_HELPER_FAILED: ${method}`))
+  return reply.result
+}
