@@ -21,7 +21,7 @@ export default async function (measure: Measure) {
     },
   })
   const device = openTestDevice()
-  const { journal, port, store, experiences } = device
+  const { journal, port, store, experiences, skills } = device
   const unread = async () => ({ error: 'There are no files here.' })
   const loop = createAgentLoop({
     journal,
@@ -33,6 +33,7 @@ export default async function (measure: Measure) {
     toolSources: [],
     texts: { document: unread, picture: unread },
     experiences,
+    skills,
     windows: createModelWindows(store),
     workplaces: createWorkplaces(ownFolder),
     log: { info() {}, warn: console.warn },

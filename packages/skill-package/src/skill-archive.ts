@@ -90,6 +90,12 @@ export function packSkill(files: SkillFiles): Uint8Array<ArrayBuffer> {
   return zipSync(Object.fromEntries(inOrder), { mtime: new Date(2000, 0, 1) })
 }
 
+/** One file of what `packSkill` has packed. */
+export function readPackedFile(archive: Uint8Array, path: string): Uint8Array<ArrayBuffer> | undefined {
+  const limits = { maxFiles: 1, maxBytes: MAX_RESOURCE_BYTES }
+  return unpack(archive, limits, (name) => name === path).get(path)
+}
+
 const TOO_LARGE = `A skill may have ${MAX_RESOURCES} files, of 16 MB each and 64 MB together`
 const FRONT_MATTER = /^---[ \t]*\r?\n(?<yaml>[^]*?)\r?\n---[ \t]*(?:\r?\n|$)/
 

@@ -39,6 +39,7 @@ import { createCatalogRows } from './projection/catalog-rows.ts'
 import { conversationReads } from './projection/conversation-reads.ts'
 import { createWindowReader } from './projection/conversation-windows.ts'
 import { recordReads } from './projection/record-reads.ts'
+import { createSkillStore, type SkillStore } from './skills/skill-store.ts'
 import { createStore, type Store } from './storage/store.ts'
 
 export interface ConversationsOptions {
@@ -65,6 +66,7 @@ export interface Conversations {
   experiences: Experiences
   dreams: DreamStore
   growth: GrowthProfiles
+  skills: SkillStore
   ledger: Ledger
   reader: RunReader
   /** For what is kept beside the records. */
@@ -94,6 +96,7 @@ export function openConversations(options: ConversationsOptions): Conversations 
   occurrences.recover()
 
   const learning = createLearningStore(ledger, contents)
+  const skills = createSkillStore(ledger)
 
   const schedule = createRunSchedule(ledger, (question) => runs.settleQuestion(question, 'expired'), onUnobserved)
   const journal = createRunJournal({ ledger, contents, outputs, reader, runs, schedule })
@@ -113,13 +116,14 @@ export function openConversations(options: ConversationsOptions): Conversations 
     experiences: createExperiences(ledger, contents, learning),
     dreams: createDreamStore(ledger),
     growth: createGrowthProfiles(ledger, routes),
+    skills,
     ledger,
     reader,
     store,
     handlers: {
       ...contentHandlers(contents),
       ...conversationCommands(ledger, executor, stopper),
-      ...runCommands({ ledger, executor, contents, routes, runs, stopper, occurrences }),
+      ...runCommands({ ledger, executor, contents, routes, runs, stopper, occurrences, skills }),
       ...retractionCommands(ledger, executor),
       ...branchCommands({ ledger, executor, contents, reader }),
       ...questionCommands(ledger, executor, contents, runs),

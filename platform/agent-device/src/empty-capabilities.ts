@@ -7,8 +7,6 @@ import type { DeviceHandlers } from './handlers.ts'
 export const EMPTY_CAPABILITIES: DeviceHandlers = {
   listCoordinationProjects: () => ({}),
 
-  skillList: () => ({}),
-  skillListPreviews: () => ({}),
   mcpList: () => ({}),
   evolutionListAgentMemoryDraftBatches: () => ({}),
   hostedStatus: () => ({}),

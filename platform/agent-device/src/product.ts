@@ -16,6 +16,7 @@ import { createModelCalls } from './loop/model-calls.ts'
 import { createWorkplaces } from './loop/workplaces.ts'
 import { createDeckPublisher } from './presentations/published-deck.ts'
 import { createSlidePreviews } from './presentations/slide-previews.ts'
+import { createUserSkills } from './skills/user-skills.ts'
 import type { DeviceBootstrap, DeviceLog, ModelCredentials } from './surroundings.ts'
 import { createTerminalSessions } from './terminals/terminal-sessions.ts'
 import { terminalHandlers } from './terminals/terminal-handlers.ts'
@@ -68,6 +69,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
   const texts = createKeptTexts(contents, journal, program)
   const decks = createDeckDrawer(program, path.join(ownFolder, 'drawn-decks'))
   const windows = createModelWindows(store)
+  const userSkills = createUserSkills(conversations, ownFolder, log)
   const agent = createAgentLoop({
     journal,
     credentials,
@@ -79,9 +81,11 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
       createArtifactTools({ ...conversations, decks: createDeckPublisher(contents, decks) }),
       createScheduleTools(conversations.automations, conversations.occurrences),
       createMemoryTools(conversations.learning, conversations.experiences),
+      userSkills.tools,
     ],
     texts,
     experiences: conversations.experiences,
+    skills: conversations.skills,
     windows,
     workplaces,
     log,
@@ -111,6 +115,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
         onGrowthChanged: dreaming.look,
       }),
       ...terminalHandlers(terminals, workplaces),
+      ...userSkills.handlers,
     },
     activate(bootstrap) {
       user = bootstrap.actor.principalId

@@ -18,6 +18,7 @@ import type { ModelRoutes } from '../ledger/model-routes.ts'
 import type { Runs } from '../ledger/runs.ts'
 import { SHOWN_RUNS } from '../ledger/shown-runs.ts'
 import type { ConversationRow, RunRow } from '../ledger/tables.ts'
+import type { SkillStore } from '../skills/skill-store.ts'
 import type { CommandExecutor } from './command-executor.ts'
 import { requireActive } from './conversation-state.ts'
 import { titleFrom } from './conversation-title.ts'
@@ -32,17 +33,27 @@ export interface RunCommandDependencies {
   runs: Runs
   stopper: RunStopper
   occurrences: Occurrences
+  skills: Pick<SkillStore, 'instructionsOf'>
 }
 
 /** What the user says, and how they steer the agent's work on it. */
 export function runCommands(dependencies: RunCommandDependencies): DeviceHandlers {
-  const { ledger, executor, contents, routes, runs, stopper, occurrences } = dependencies
+  const { ledger, executor, contents, routes, runs, stopper, occurrences, skills } = dependencies
   const { store } = ledger
 
   function runOf(conversation: ConversationRow, id: { value: string } | undefined): RunRow {
     const run = store.first<RunRow>(`${SHOWN_RUNS} AND id = ?2`, conversation.id, id?.value ?? '')
     if (!run) throw new DeviceFailure('RUN_NOT_FOUND', 'This work does not belong to the conversation')
     return run
+  }
+
+  function requireSkills(skillRefs: readonly string[]): void {
+    const missing = skillRefs.filter((skillRef) => skills.instructionsOf(skillRef) === null)
+    if (missing.length === 0) return
+    throw new DeviceFailure(
+      'CAPABILITY_UNAVAILABLE',
+      `${missing.join(', ')} can’t be used: no such skill is switched on`,
+    )
   }
 
   return {
@@ -52,6 +63,7 @@ export function runCommands(dependencies: RunCommandDependencies): DeviceHandler
         (conversation, { correlationId, causationId }) => {
           requireActive(conversation)
           requireUser(conversation, command.participantId)
+          requireSkills(command.admissionSelection?.requestedSkillRefs ?? [])
           requirePossible(command)
           const messageId = command.messageId?.value ?? ''
           if (messageId === '') throw new DeviceFailure('INVALID_COMMAND', 'The message has no id')
@@ -173,12 +185,11 @@ export function runCommands(dependencies: RunCommandDependencies): DeviceHandler
 
 const REPEATABLE: ReadonlySet<RunWaitReason> = new Set([RunWaitReason.RETRY_BACKOFF, RunWaitReason.RECOVERY_REQUIRED])
 
-type Wishes = Pick<SubmitMessageCommand, 'admissionSelection' | 'presentationTemplate' | 'projectTaskTarget'>
+type Wishes = Pick<SubmitMessageCommand, 'presentationTemplate' | 'projectTaskTarget'>
 
 /** Whatever is left out in silence would be missing from the answer. */
-function requirePossible({ admissionSelection, presentationTemplate, projectTaskTarget }: Wishes): void {
+function requirePossible({ presentationTemplate, projectTaskTarget }: Wishes): void {
   const names = [
-    ...(admissionSelection?.requestedSkillRefs ?? []),
     ...(presentationTemplate ? [`The presentation template ${presentationTemplate.templateId}`] : []),
     ...(projectTaskTarget ? [`The project task ${projectTaskTarget.workItemId}`] : []),
   ]

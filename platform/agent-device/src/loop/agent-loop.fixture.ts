@@ -23,7 +23,8 @@ import {
 } from '../conversations.fixture.ts'
 import type { RunState } from '../ledger/run-journal.ts'
 import { createDeckPublisher } from '../presentations/published-deck.ts'
-import type { ModelCredentials } from '../surroundings.ts'
+import { createUserSkills, type UserSkills } from '../skills/user-skills.ts'
+import type { DeviceLog, ModelCredentials } from '../surroundings.ts'
 import { createTerminalSessions, type TerminalSessions } from '../terminals/terminal-sessions.ts'
 import type { ToolSource } from '../tools/tool.ts'
 import { createArtifactTools } from '../tools/artifacts/artifact-tools.ts'
@@ -46,6 +47,7 @@ export interface TestAgent {
   /** The conversation's folder. */
   workspace: string
   terminals: TerminalSessions
+  skills: UserSkills
   chat: ReturnType<typeof userOf>
   credentials: { [Name in keyof ModelCredentials]: Mock<ModelCredentials[Name]> }
   /** With the test provider's model. Answers the run. */
@@ -97,6 +99,8 @@ export async function openTestAgent(
   const decks = createDeckDrawer(program, path.join(ownFolder, 'drawn-decks'))
   const workspaceId = randomUUID()
   const terminals = createTerminalSessions()
+  const log: DeviceLog = { info() {}, warn: (event, fields) => console.warn(event, fields) }
+  const skills = createUserSkills(device, ownFolder, log)
   const workplaces = createWorkplaces(ownFolder)
   const workspaceRoots = [{ runtimeScopeId: workspaceId, path: workspace }]
   workplaces.update({ workspaceRoots, commandPath: process.env.PATH! })
@@ -116,12 +120,14 @@ export async function openTestAgent(
         createArtifactTools({ ...device, decks: createDeckPublisher(contents, decks) }),
         createScheduleTools(device.automations, device.occurrences),
         createMemoryTools(device.learning, device.experiences),
+        skills.tools,
       ],
       texts,
       experiences: device.experiences,
+      skills: device.skills,
       windows: createModelWindows(store),
       workplaces,
-      log: { info() {}, warn: (event, fields) => console.warn(event, fields) },
+      log,
     })
     journal.assign(started)
     return started
@@ -132,6 +138,7 @@ export async function openTestAgent(
     provider,
     workspace,
     terminals,
+    skills,
     chat,
     credentials,
     say: (text, part) => chat.say(text, randomUUID(), { ...route, ...part }),

@@ -3,6 +3,7 @@ import type { KeptTexts } from '../attachments/kept-texts.ts'
 import { createEvaluation } from '../goals/evaluation.ts'
 import type { Experiences } from '../learning/experiences.ts'
 import type { RunEnd, RunJournal, RunWorker } from '../ledger/run-journal.ts'
+import type { SkillStore } from '../skills/skill-store.ts'
 import { diskFailure } from '../storage/storage-errors.ts'
 import type { DeviceLog, ModelCredentials } from '../surroundings.ts'
 import { createContextTool } from '../tools/context-read.ts'
@@ -28,6 +29,7 @@ export interface AgentLoopDependencies {
   texts: KeptTexts
   /** What the agent knows from earlier work. */
   experiences: Experiences
+  skills: Pick<SkillStore, 'instructionsOf'>
   windows: ModelWindows
   workplaces: Workplaces
   log: DeviceLog
@@ -42,13 +44,13 @@ const PAUSE_MS = 5000
 
 /** Works on runs: asks the model, does what it wants, and tells it what came of that, until it wants nothing more. */
 export function createAgentLoop(dependencies: AgentLoopDependencies): AgentLoop {
-  const { journal, credentials, toolSources, texts, experiences, windows, workplaces, log } = dependencies
+  const { journal, credentials, toolSources, texts, experiences, skills, windows, workplaces, log } = dependencies
   const contextTool = createContextTool(journal, (call) => tellResult(journal, tools.known.get(call.toolKey), call))
   const tools: OfferedTools = createOfferedTools([...toolSources, contextTool], log)
   const transcript = createTranscript(
     journal,
     tools.known,
-    createMessageTeller(journal, texts, experiences),
+    createMessageTeller(journal, texts, experiences, skills),
     experiences,
   )
   const doToolWork = createToolWork({ journal, tools, workplaces })

@@ -13,7 +13,10 @@ export interface Workplace {
   isFolderGone?: boolean
   /** Where commands find programs. */
   commandPath: string
-  /** What the device itself keeps, keys among it, without links too. No file tool goes there, whatever is allowed. */
+  /**
+   * What the device itself keeps, keys among it, without links too. No file tool goes there, whatever is allowed, but to
+   * read skills.
+   */
   ownFolder: string
 }
 
@@ -40,7 +43,12 @@ export interface Place {
   /** As the user knows it: seen from the conversation's folder if it lies in there. */
   shown: string
   isInside: boolean
+  /** Whether it belongs to a skill: that is read without a question, and never written. */
+  isInSkill: boolean
 }
+
+/** Within the device's own folder. */
+export const SKILLS_FOLDER = 'skills'
 
 /** Where commands begin. What was meant for a folder that has gone could do harm elsewhere. */
 export function folderForCommands({ folder, isFolderGone }: Workplace): string {
@@ -59,9 +67,12 @@ export async function locate(name: string, { folder, isFolderGone, ownFolder }: 
     throw new ToolFailure(isFolderGone ? `${FOLDER_IS_GONE}. Give the whole path.` : NO_FOLDER)
   }
   const real = await realPath(path.resolve(folder ?? '', fromHome))
-  if (isWithin(ownFolder, real)) throw new ToolFailure(`${name} belongs to the agent itself`)
-  const isInside = folder !== null && isWithin(folder, real)
-  return { real, shown: isInside ? path.relative(folder, real).replaceAll(path.sep, '/') || '.' : real, isInside }
+  const skills = path.join(ownFolder, SKILLS_FOLDER)
+  const isInSkill = real !== skills && isWithin(skills, real)
+  if (isWithin(ownFolder, real) && !isInSkill) throw new ToolFailure(`${name} belongs to the agent itself`)
+  const isInside = folder !== null && isWithin(folder, real) && !isInSkill
+  const shown = isInside ? path.relative(folder, real).replaceAll(path.sep, '/') || '.' : real
+  return { real, shown, isInside, isInSkill }
 }
 
 /** Looks again, since links may have changed after the user was asked. */
@@ -74,16 +85,18 @@ export async function placeToWrite(name: string, workplace: Workplace, isAllowed
 }
 
 function requireLeave(place: Place, leaveTo: (place: Place) => Leave | null, isAllowed: boolean): Place {
-  if (isAllowed || leaveTo(place) === null) return place
+  if (leaveTo(place) === null || isAllowed) return place
   throw new ToolFailure(`${place.shown} lies outside the workspace`)
 }
 
 export function leaveToRead(...places: Place[]): Leave | null {
-  const outside = places.filter(({ isInside }) => !isInside)
+  const outside = places.filter(({ isInside, isInSkill }) => !isInside && !isInSkill)
   return leaveFor(outside, { title: 'Read outside the workspace?', effect: 'Reads', isLasting: true })
 }
 
 export function leaveToWrite(...places: Place[]): Leave | null {
+  const skill = places.find(({ isInSkill }) => isInSkill)
+  if (skill) throw new ToolFailure(`${skill.shown} belongs to a skill, which can’t be changed there`)
   const delicate = places.filter(({ isInside, real }) => !isInside || isRunByGit(real))
   return leaveFor(delicate, { title: 'Change files outside the workspace?', effect: 'Changes', isLasting: false })
 }

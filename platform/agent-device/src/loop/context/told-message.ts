@@ -3,6 +3,8 @@ import { documentKindOf } from '../../attachments/document.ts'
 import type { KeptTexts } from '../../attachments/kept-texts.ts'
 import type { Experiences } from '../../learning/experiences.ts'
 import type { RunJournal, RunSheet } from '../../ledger/run-journal.ts'
+import { tellRequestedSkill } from '../../skills/skill-tools.ts'
+import type { SkillStore } from '../../skills/skill-store.ts'
 import { noteAttachments } from '../../tools/attachments/attachment-tools.ts'
 import { isText } from '../../tools/files/text-file.ts'
 import type { ToldPart, ToldPicture } from './told-run.ts'
@@ -29,6 +31,7 @@ export function createMessageTeller(
   journal: RunJournal,
   texts: KeptTexts,
   experiences: Pick<Experiences, 'below'>,
+  skills: Pick<SkillStore, 'instructionsOf'>,
 ): TellMessage {
   async function pictureOf(
     { contentRef }: AttachmentRef,
@@ -78,7 +81,7 @@ export function createMessageTeller(
 
   return async (sheet, eyes) => {
     const { conversationId, message } = sheet
-    const { seq, attachments } = message
+    const { seq, attachments, skillRefs } = message
     const ids = attachments.map(({ contentRef }) => contentRef!.contentId!.value)
     if (ids.length > 0) noteAttachments(journal, conversationId, seq, ids)
     const parts: ToldPart[] = []
@@ -86,9 +89,10 @@ export function createMessageTeller(
     const text = Buffer.from(journal.load(message.content)).toString()
     const notes = experiences.below(sheet)
     const asides = notes === '' ? [] : [{ ...words(notes), isAside: true }]
+    const wanted = skillRefs.map((skillRef) => ({ ...words(tellRequestedSkill(skills, skillRef)), isAside: true }))
     // Providers refuse empty texts.
-    if (text.trim() === '') return parts.length > 0 ? [...parts, ...asides] : [words('…'), ...asides]
-    return [{ text, rest: restIn(seq) }, ...parts, ...asides]
+    if (text.trim() === '') return [...wanted, ...(parts.length > 0 ? parts : [words('…')]), ...asides]
+    return [...wanted, { text, rest: restIn(seq) }, ...parts, ...asides]
   }
 }
 

@@ -1,0 +1,29 @@
+import type { Conversations } from '../conversations.ts'
+import type { DeviceHandlers } from '../handlers.ts'
+import type { DeviceLog } from '../surroundings.ts'
+import type { ToolSource } from '../tools/tool.ts'
+import { createSkillFolders } from './skill-folders.ts'
+import { skillHandlers } from './skill-handlers.ts'
+import { createSkillImport } from './skill-import.ts'
+import { createSkillPreviews } from './skill-previews.ts'
+import { createSkillTools } from './skill-tools.ts'
+
+export interface UserSkills {
+  handlers: DeviceHandlers
+  tools: ToolSource
+}
+
+/** Instructions with files: the user takes them in and switches them, and the agent follows them and drafts new ones. */
+export function createUserSkills(
+  { ledger, contents, skills }: Pick<Conversations, 'ledger' | 'contents' | 'skills'>,
+  ownFolder: string,
+  log: DeviceLog,
+): UserSkills {
+  const folders = createSkillFolders(ownFolder)
+  const skillImport = createSkillImport(ledger.store, skills, folders)
+  const previews = createSkillPreviews(ledger, contents, skills, skillImport)
+  return {
+    handlers: skillHandlers({ skills, folders, skillImport, previews, contents, log }),
+    tools: createSkillTools(skills, folders, previews),
+  }
+}
