@@ -36,6 +36,11 @@ test.each(['theme=paper', 'theme=mist&lang=zh', 'theme=sand', 'theme=night&lang=
     found.push(...(await faults(page, 'html')))
     await look('.automation-row__menu', '[role="menu"]')
     await look('.automation-filter', '[role="dialog"]')
+    // Why a run failed shows without a pointer.
+    await page.locator('button.automation-row__state').first().focus()
+    await page.locator('[role="tooltip"]').waitFor()
+    found.push(...(await faults(page, 'html')))
+    await page.keyboard.press('Escape')
     // Anywhere on the row.
     await look('.automation-row', '[role="dialog"]')
     expect(found).toEqual([])

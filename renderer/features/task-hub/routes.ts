@@ -3,7 +3,7 @@ import { lazyRoute } from '../../shell/state/route-load-failure.ts'
 
 /** "tasks/mine" comes before the addresses of single tasks. */
 export function createTaskHubRoutes(): RouteRecordRaw[] {
-  const frame = { access: 'authenticated', layout: 'desktop-shell', fullWidth: true } as const
+  const frame = { access: 'authenticated', layout: 'desktop-shell' } as const
   return [
     {
       path: 'tasks',
