@@ -118,6 +118,7 @@ export const FEATURES: Record<string, string[]> = {
   'renderer/conversation/catalog/shared-projects.ts': ['renderer/features/shared-projects/'],
   'renderer/conversation/workbench/neighbours.ts': [
     'renderer/features/case-showcase/',
+    'renderer/features/device-tools/',
     'renderer/features/learning/',
     'renderer/features/task-hub/',
   ],

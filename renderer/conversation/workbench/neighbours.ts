@@ -7,6 +7,9 @@ import type { SkillSources } from './state/skill-options.ts'
 /** The skills and plug-ins that a message can ask for. */
 export const skillSources: SkillSources | null = null
 
+/** Tells skills that belong to a plug-in from others. */
+export { groupComposerRuntimeSkills } from '../../features/device-tools/index.ts'
+
 /** Shows where a task of the task hub comes from: in the browser of that scope, else in that of the system. */
 export async function openTaskHubSource(catalogItemId: string, browserSessionId?: string): Promise<void> {
   const { openTaskHubExternalDecision } = await import('../../features/task-hub/index.ts')
