@@ -46,6 +46,7 @@ declare module 'x11' {
     GetKeyboardMapping(first: number, count: number, done: Done<number[][]>): void
     GetModifierMapping(done: Done<number[][]>): void
 
+    ChangeProperty(mode: 0, window: number, name: number, type: number, format: 8, data: string): void
     ChangeKeyboardMapping(first: number, columns: number, keysyms: number[]): void
     SendClientMessage(to: number, about: number, type: number, format: 32, data: number[]): void
     SetInputFocus(window: number, revertTo: number): void

@@ -51,6 +51,11 @@ test('a display tells its monitors, scaled as its desktop wants it, and its end 
   expect(await readDisplays(connection)).toMatchObject([
     { bounds: { x: 0, y: 0, width: 1280, height: 900 }, scaleFactor: 1, rotation: 0, isPrimary: true },
   ])
+  const [settings, text] = [await connection.atom('RESOURCE_MANAGER'), await connection.atom('STRING')]
+  connection.client.ChangeProperty(0, connection.root, settings, text, 8, 'Xcursor.size:\t24\nXft.dpi:\t192\n')
+  expect(await readDisplays(connection)).toMatchObject([
+    { bounds: { width: 640, height: 450 }, pixels: { width: 1280, height: 900 }, scaleFactor: 2 },
+  ])
   const ended = vi.fn<() => void>()
   connection.onEnd(ended)
   connection.close()
