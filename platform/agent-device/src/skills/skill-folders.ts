@@ -29,6 +29,8 @@ export function createSkillFolders(ownFolder: string): SkillFolders {
           await writeNewFile(place, bytes, { mode: 0o600 })
           await chmod(place, 0o400)
         }
+        const inner = new Set([...files.keys()].flatMap((file) => foldersAbove(file)))
+        for (const folder of inner) await syncDirectory(path.join(unfinished, folder))
         // Left by a process that was killed before it could write down the version.
         await rm(target, { recursive: true, force: true })
         await rename(unfinished, target)
@@ -54,4 +56,10 @@ export function createSkillFolders(ownFolder: string): SkillFolders {
     },
   }
   return folders
+}
+
+/** The skill's own is the empty one. */
+function foldersAbove(file: string): string[] {
+  const parts = file.split('/').slice(0, -1)
+  return ['', ...parts.map((_, index) => parts.slice(0, index + 1).join('/'))]
 }

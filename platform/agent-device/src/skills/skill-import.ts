@@ -51,7 +51,7 @@ const TRUSTS: Readonly<Partial<Record<Origin, Trust>>> = {
 export function createSkillImport(store: Store, skills: SkillStore, folders: SkillFolders): SkillImport {
   const takeTurn = createTurns()
 
-  return {
+  const skillImport: SkillImport = {
     async importArchive(request) {
       const archive = await readArchive(request.archivePath)
       const sha256 = createHash('sha256').update(archive).digest('hex')
@@ -72,7 +72,7 @@ export function createSkillImport(store: Store, skills: SkillStore, folders: Ski
         // Nobody switches on afterwards what comes from the catalogue.
         ...(request.source === Source.MARKETPLACE && { flags: { isInstalled: true, isEnabled: true } }),
       }
-      return this.add(added, (skill) => skill)
+      return skillImport.add(added, (skill) => skill)
     },
 
     add: ({ key, origin, trust, flags, displayName, package: skillPackage }, conclude) =>
@@ -107,6 +107,7 @@ export function createSkillImport(store: Store, skills: SkillStore, folders: Ski
         return skill
       }),
   }
+  return skillImport
 }
 
 /** Read from a path that the user has chosen. */

@@ -55,8 +55,12 @@ export function resourceMessage(resource: KeptResource): MessageInitShape<typeof
   }
 }
 
+/** Lists carry them of all skills. */
+const MAX_WORDS = 2000
+
 export function wordsOf({ frontMatter, files }: SkillPackage, key: string, displayName?: string): SkillWords {
-  const say = (...names: string[]) => names.map((name) => textIn(frontMatter[name])).find((text) => text !== '')
+  const say = (...names: string[]) =>
+    names.map((name) => textIn(frontMatter[name]).slice(0, MAX_WORDS).toWellFormed()).find((text) => text !== '')
   const title = displayName?.trim() || (say('title', 'display_name', 'display-name', 'name') ?? key)
   const description = say('description') ?? title
   const icon = say('icon')

@@ -42,6 +42,8 @@ export interface NewSkillVersion extends SkillWords {
 export interface SkillStore {
   /** By their keys. */
   list(): Skill[]
+  /** What the agent is told of the skills that it may use. */
+  enabled(limit: number): { ref: string; title: string; whenToUse: string }[]
   find(id: string): Skill | undefined
   byKey(key: string): Skill | undefined
   /** The SKILL.md of any version of an enabled skill; null when there is none. */
@@ -58,6 +60,20 @@ const SELECT = `SELECT skill.*, skill_version.id AS version_id, payload_sha256, 
 export function createSkillStore({ store, now }: Ledger): SkillStore {
   const skills: SkillStore = {
     list: () => store.all<SkillRow>(`${SELECT} ORDER BY key`).map(skillOf),
+
+    // Asked for before each request to a model, so it leaves the lists of files alone.
+    enabled: (limit) =>
+      store
+        .all<{ ref: string; words: string }>(
+          `SELECT key || '@' || skill.version AS ref, words FROM skill
+            JOIN skill_version ON skill_version.skill = skill.id AND skill_version.version = skill.version
+            WHERE enabled = 1 ORDER BY key LIMIT ?`,
+          limit,
+        )
+        .map(({ ref, words }) => {
+          const { title, whenToUse } = JSON.parse(words) as SkillWords
+          return { ref, title, whenToUse }
+        }),
 
     find(id) {
       const row = store.first<SkillRow>(`${SELECT} WHERE skill.id = ?`, id)

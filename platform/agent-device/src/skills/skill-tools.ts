@@ -27,8 +27,9 @@ export function createSkillTools(skills: SkillStore, folders: SkillFolders, prev
   const prepared = new WeakMap<object, PreparedPreview>()
 
   function requireEnabled(skillRef: string): Skill {
-    const skill = skills.list().find(({ ref, key, isEnabled }) => isEnabled && (ref === skillRef || key === skillRef))
-    if (!skill) throw new ToolFailure(`There is no skill ${skillRef}, or the user has switched it off`)
+    // Models may leave the version out, or remember an earlier one.
+    const skill = skills.byKey(skillRef.replace(/@\d+$/, ''))
+    if (!skill?.isEnabled) throw new ToolFailure(`There is no skill ${skillRef}, or the user has switched it off`)
     return skill
   }
 
@@ -133,23 +134,21 @@ export function createSkillTools(skills: SkillStore, folders: SkillFolders, prev
 
   return {
     tools({ isSubAgent }) {
-      const isAnyEnabled = skills.list().some(({ isEnabled }) => isEnabled)
+      const isAnyEnabled = skills.enabled(1).length > 0
       const draftTools = previews.hasAny() ? [createTool, updateTool] : [createTool]
       return [...(isAnyEnabled ? [viewTool, readTool] : []), ...(isSubAgent ? [] : draftTools)]
     },
 
     instructions() {
-      const enabled = skills.list().filter(({ isEnabled }) => isEnabled)
-      if (enabled.length === 0) return ''
-      const lines = enabled
-        .slice(0, MAX_NAMED)
-        .map(({ ref, title, whenToUse }) => `- ${ref}: ${wordsFor(title, whenToUse)}`)
-      return `The user has given you these skills. Read one by skills_view before you work on what it is for:\n${lines.join('\n')}`
+      const lines = skills.enabled(MAX_NAMED).map(({ ref, title, whenToUse }) => `- ${ref}: ${brief(title, whenToUse)}`)
+      return lines.length === 0 ? '' : [INTRODUCTION, ...lines].join('\n')
     },
   }
 }
 
-/** What the skills that a message asks for say, for the model. */
+const INTRODUCTION = 'The user has given you these skills. Read one by skills_view before you work on what it is for:'
+
+/** What a skill that a message asks for says, for the model. */
 export function tellRequestedSkill(skills: Pick<SkillStore, 'instructionsOf'>, skillRef: string): string {
   const instructions = skills.instructionsOf(skillRef)
   return instructions === null
@@ -162,7 +161,7 @@ function shortened(text: string): string {
   return `${text.slice(0, MAX_TEXT).toWellFormed()}\n[… The rest is in the file, in the folder that skills_view names.]`
 }
 
-function wordsFor(title: string, whenToUse: string): string {
+function brief(title: string, whenToUse: string): string {
   const words = `${title}. ${whenToUse}`.replaceAll(/\s+/g, ' ')
   return words.length <= MAX_WORDS ? words : `${words.slice(0, MAX_WORDS - 1).toWellFormed()}…`
 }

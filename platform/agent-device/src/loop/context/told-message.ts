@@ -89,7 +89,11 @@ export function createMessageTeller(
     const text = Buffer.from(journal.load(message.content)).toString()
     const notes = experiences.below(sheet)
     const asides = notes === '' ? [] : [{ ...words(notes), isAside: true }]
-    const wanted = skillRefs.map((skillRef) => ({ ...words(tellRequestedSkill(skills, skillRef)), isAside: true }))
+    const wanted = skillRefs.map((skillRef) => ({
+      text: tellRequestedSkill(skills, skillRef),
+      rest: `The whole is read by skills_view, skill_ref ${skillRef}.`,
+      isAside: true,
+    }))
     // Providers refuse empty texts.
     if (text.trim() === '') return [...wanted, ...(parts.length > 0 ? parts : [words('…')]), ...asides]
     return [...wanted, { text, rest: restIn(seq) }, ...parts, ...asides]
