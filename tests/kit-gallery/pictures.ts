@@ -30,7 +30,12 @@ await draw('growth-evidence', growth, '[data-testid="growth-experience"] .growth
 await draw('growth-fresh', growth, '#growth-tab-overview', 'state=fresh')
 await draw('growth-failing', growth, '#growth-tab-overview', 'state=failing')
 const conversation = path.join(import.meta.dirname, '../conversation/page')
-await draw('new-conversation', conversation, '.growth-pulse', 'new')
+await draw(
+  'new-conversation',
+  conversation,
+  '.landing:has(.quillstead-case-strip) .growth-pulse',
+  'new&attachments_preview=0',
+)
 await draw('workbench', conversation, '.qs-operation-card__task-list', 'drawn=1')
 await draw('workbench-panel', conversation, '.workbench-layout__surface input', 'drawn=1&surface=files')
 await draw('workbench-approval', conversation, '.dock-frame h2', 'drawn=1&approval_preview=1')

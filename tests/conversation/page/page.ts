@@ -3,6 +3,7 @@ import type { PreviewScene } from '../../../renderer/conversation/workbench/stat
 import { idOf } from '../../../renderer/conversation/catalog/catalog.fixture.ts'
 import { useThemeMode } from '../../../renderer/shell/kit/theme-mode.ts'
 import { isThemeName } from '../../../renderer/shell/kit/themes.ts'
+import { playCases } from '../../case-showcase/page/sample-cases.ts'
 import { drawnFrames } from '../../timeline/page/frames.ts'
 import { drawnConversation } from './drawn-conversation.ts'
 import { lengthen } from './sample-length.ts'
@@ -14,12 +15,13 @@ import { sampleSteps } from './sample-steps.ts'
 import { playTemplates } from './sample-templates.ts'
 
 // Shows the screen of a conversation without an agent. ?theme=night shows another theme, ?lang=zh Chinese, ?new the
-// beginning of a conversation, with ?growth=fresh or failing for what the agent has learned, ?rail the navigation narrow, ?drawn=1 the conversation of the pictures, ?goal=1
-// what the agent pursues in it, ?ask=one,words the questions at its end, which `ask()` changes later. All
-// other keys choose the scene, see renderer/conversation/workbench/state/preview/scenes.ts. ?steps=1 shows steps of the
-// agent, see sample-steps.ts, with ?unfolded what came of each. ?deliveries shows what the agent hands over, and
-// ?templates (or ?templates=none) a message that asks for a presentation. ?times=2500 repeats the conversation of the
-// pictures so often, and `grow()` writes on in its last answer.
+// beginning of a conversation, with ?growth=fresh or failing for what the agent has learned, ?rail the navigation
+// narrow, ?drawn=1 the conversation of the pictures, ?goal=1 what the agent pursues in it, ?ask=one,words the questions
+// at its end, which `ask()` changes later. All other keys choose the scene, see
+// renderer/conversation/workbench/state/preview/scenes.ts. ?steps=1 shows steps of the agent, see sample-steps.ts, with
+// ?unfolded what came of each. ?deliveries shows what the agent hands over, and ?templates (or ?templates=none) a
+// message that asks for a presentation. ?times=2500 repeats the conversation of the pictures so often, and `grow()`
+// writes on in its last answer.
 const query = new URLSearchParams(location.search)
 const theme = query.get('theme')
 useThemeMode({ preference: isThemeName(theme) ? theme : 'paper' })
@@ -40,6 +42,7 @@ const show = await prepareScreen({
   sceneOf: (sample, asked) => (asked['drawn'] === '1' ? drawnScene(sample, asked) : sample),
 })
 if (query.has('unfolded')) unfoldSteps()
+if (query.has('new')) playCases('', isChinese)
 if (query.has('templates')) playTemplates(isChinese, query.get('templates') === 'none')
 rememberWebsites(['nordlund.example', 'slate-guide.example'])
 show()
