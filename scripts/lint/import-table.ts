@@ -114,6 +114,11 @@ export const FEATURES: Record<string, string[]> = {
   'renderer/features/learning/': [],
   'renderer/features/plugins/': ['renderer/features/device-tools/'],
   'renderer/features/task-hub/': [],
+  'renderer/workbench-surfaces/panels/': [
+    'renderer/features/browser-use/',
+    'renderer/features/device-tools/',
+    'renderer/features/plugins/',
+  ],
   'renderer/workbench-surfaces/': ['renderer/features/device-tools/'],
   'renderer/conversation/catalog/shared-projects.ts': ['renderer/features/shared-projects/'],
   'renderer/conversation/workbench/neighbours.ts': [

@@ -1,4 +1,7 @@
-import { createDeviceProviderManagement } from '@quillstead/native-device-host/device-tools/provider-management'
+import {
+  createDeviceProviderManagement,
+  type DeviceProviderManagementDependencies,
+} from '@quillstead/native-device-host/device-tools/provider-management'
 import type { CommandRegistration } from '../registry/command-registry.ts'
 
 export { registerDeviceToolProviderCommands as register }
@@ -6,7 +9,7 @@ export { registerDeviceToolProviderCommands as register }
 /** Pages inspect, configure and update the device tools. */
 export function registerDeviceToolProviderCommands(
   registry: Pick<CommandRegistration, 'register'>,
-  deps: object = {},
+  deps: DeviceProviderManagementDependencies,
 ): void {
   const management = createDeviceProviderManagement(deps)
   for (const name of management.commands) registry.register(name, (payload) => management.invoke(name, payload))

@@ -1,4 +1,5 @@
 import type { BrowserUseCommandDependencies } from '@quillstead/native-device-host/browser-use/browser-use-commands'
+import type { DeviceToolProviderRuntime } from '@quillstead/native-device-host/device-tools/provider-runtime'
 import type { QuillsteadRuntimeEnvironment } from '../environment/runtime-environment.ts'
 import type { ChildProcesses, HostDialogs, HostScreen, HostSystem, HostWindow } from '../host/desktop-host.ts'
 import type { AppUpdater } from '../owners/app-updater.ts'
@@ -56,7 +57,7 @@ interface ShellOwners {
     ): Promise<{ value: Value; runtimeReloaded: boolean }>
   }
   deviceCapabilityReconciler: object
-  deviceToolProviderRuntime: object
+  deviceToolProviderRuntime: Pick<DeviceToolProviderRuntime, 'status' | 'setEnabled'>
   /** Changes with the account's device slot. */
   readonly componentHostClient: object | null
   quillsteadPresentationWorkspaceService: PresentationWorkspaceService

@@ -76,6 +76,8 @@ export function createDeviceTools(
       : null
 
   const deviceToolProviders = createDeviceToolProviderRuntime({
+    applicationVersion: host.app.version,
+    canBrowse: host.views.available,
     releaseSource,
     componentHostClient: () => slots.componentHostClient,
     browserComponents,

@@ -1,18 +1,55 @@
 import { DEVICE_TOOL_PROVIDER_COMMANDS, HOSTED_DEVICE_RESOURCE_COMMANDS } from '../command-names.ts'
 import type { CommandRegistrar } from '../command-registrar.ts'
-import { unavailable } from '../errors.ts'
+import { DeviceHostError, unavailable } from '../errors.ts'
+import type { DeviceTool, DeviceToolProviderRuntime } from './provider-runtime.ts'
 
 export interface DeviceProviderManagement {
   commands: readonly string[]
   invoke(command: string, payload: unknown): Promise<unknown>
 }
 
-/** Answers the commands by which pages inspect, configure and update the device tools. */
-export function createDeviceProviderManagement(_deps: object): DeviceProviderManagement {
-  return { commands: DEVICE_TOOL_PROVIDER_COMMANDS, invoke: unavailable('Computer and browser use') }
+export interface DeviceProviderManagementDependencies {
+  deviceToolProviderRuntime: Pick<DeviceToolProviderRuntime, 'status' | 'setEnabled'>
+}
+
+/** Answers the commands by which pages inspect and switch the device tools. Their components come with the system. */
+export function createDeviceProviderManagement({
+  deviceToolProviderRuntime: runtime,
+}: DeviceProviderManagementDependencies): DeviceProviderManagement {
+  const refuse = unavailable('Configuring computer and browser use')
+  return {
+    commands: DEVICE_TOOL_PROVIDER_COMMANDS,
+    async invoke(command, payload) {
+      switch (command) {
+        case 'device_tool_provider_status':
+        case 'device_tool_provider_update':
+          return runtime.status(toolOf(payload))
+        case 'device_tool_provider_set_state': {
+          const { operation, expectedRevision } = payload as Record<string, unknown>
+          if (operation !== 'enable' && operation !== 'disable') throw invalid('operation')
+          if (expectedRevision !== undefined && typeof expectedRevision !== 'string') throw invalid('expectedRevision')
+          const tool = toolOf(payload)
+          await runtime.setEnabled(tool, operation === 'enable', expectedRevision)
+          return runtime.status(tool)
+        }
+        default:
+          return refuse()
+      }
+    },
+  }
 }
 
 /** Picks files or folders of this machine for a shared project. */
 export function registerHostedDeviceResourceCommands(registry: CommandRegistrar): void {
   for (const name of HOSTED_DEVICE_RESOURCE_COMMANDS) registry.register(name, unavailable('Sharing local files'))
+}
+
+function toolOf(payload: unknown): DeviceTool {
+  const tool = (payload as { tool?: unknown } | null)?.tool
+  if (tool !== 'browser_use' && tool !== 'computer_use') throw invalid('tool')
+  return tool
+}
+
+function invalid(field: string): DeviceHostError {
+  return new DeviceHostError('INVALID_PAYLOAD', `The field "${field}" is missing or unknown`)
 }
