@@ -29,7 +29,7 @@ declare module 'x11' {
       to: number,
       x: number,
       y: number,
-      done: Done<{ destX: number; destY: number }>,
+      done: Done<{ child: number; destX: number; destY: number }>,
     ): void
     GetImage(
       format: number,
@@ -46,6 +46,43 @@ declare module 'x11' {
     GetKeyboardMapping(first: number, count: number, done: Done<number[][]>): void
     GetModifierMapping(done: Done<number[][]>): void
 
+    AllocID(): number
+    CreateWindow(
+      id: number,
+      parent: number,
+      x: number,
+      y: number,
+      width: number,
+      height: number,
+      border: 0,
+      depth: number,
+      kind: number,
+      visual: number,
+      values: Record<string, number>,
+    ): void
+    ChangeWindowAttributes(window: number, values: Record<string, number>): void
+    ConfigureWindow(window: number, values: Record<string, number>): void
+    MapWindow(window: number): void
+    DestroyWindow(window: number): void
+    ClearArea(window: number, x: number, y: number, width: number, height: number, exposures: 0): void
+    CreateColormap(id: number, window: number, visual: number, allocate: 0): void
+    FreeColormap(id: number): void
+    CreatePixmap(id: number, drawable: number, depth: number, width: number, height: number): void
+    FreePixmap(id: number): void
+    CreateGC(id: number, drawable: number, values: Record<string, number>): void
+    FreeGC(id: number): void
+    PutImage(
+      format: number,
+      drawable: number,
+      context: number,
+      width: number,
+      height: number,
+      x: number,
+      y: number,
+      padding: 0,
+      depth: number,
+      data: Buffer,
+    ): void
     ChangeProperty(mode: 0, window: number, name: number, type: number, format: 8, data: string): void
     ChangeKeyboardMapping(first: number, columns: number, keysyms: number[]): void
     SendClientMessage(to: number, about: number, type: number, format: 32, data: number[]): void
@@ -55,7 +92,13 @@ declare module 'x11' {
 
   interface Display {
     client: Client
-    screen: { root: number; pixel_width: number; pixel_height: number }[]
+    screen: {
+      root: number
+      pixel_width: number
+      pixel_height: number
+      /** The visuals of each depth, by their number. */
+      depths: Record<number, Record<number, { class: number }>>
+    }[]
     image_byte_order: number
     min_keycode: number
     max_keycode: number
