@@ -140,6 +140,22 @@ export interface HostWindow {
   on(event: 'closed', listener: () => void): Off
 }
 
+/** A page over the screen, seen through where it draws nothing. It takes no click and never the keyboard. */
+export interface HostOverlay extends Pick<
+  HostWindow,
+  'page' | 'isDestroyed' | 'isVisible' | 'bounds' | 'load' | 'destroy' | 'on'
+> {
+  setBounds(bounds: Rect): void
+  showInactive(): void
+  /** Above all other windows. */
+  raise(): void
+}
+
+export interface OverlayOptions {
+  bounds: Rect
+  pageScript: string
+}
+
 export interface HostPage {
   /** Counts from 1 up; an id is never used again. */
   id: number
