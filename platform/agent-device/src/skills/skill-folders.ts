@@ -27,7 +27,8 @@ export function createSkillFolders(ownFolder: string): SkillFolders {
           const place = path.join(unfinished, file)
           await mkdir(path.dirname(place), { recursive: true, mode: 0o700 })
           await writeNewFile(place, bytes, { mode: 0o600 })
-          await chmod(place, 0o400)
+          const isProgram = bytes[0] === 0x23 && bytes[1] === 0x21
+          await chmod(place, isProgram ? 0o500 : 0o400)
         }
         const inner = new Set([...files.keys()].flatMap((file) => foldersAbove(file)))
         for (const folder of inner) await syncDirectory(path.join(unfinished, folder))

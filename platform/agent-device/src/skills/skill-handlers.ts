@@ -114,13 +114,13 @@ export function skillHandlers(dependencies: SkillHandlerDependencies): DeviceHan
 
     async skillCreatePreview({ archivePath, targetSkillId }) {
       const target = targetSkillId === undefined ? null : requireSkill(skills, targetSkillId)
-      const prepared = await previews.prepare(packageIn(await readArchive(archivePath)), { target })
+      const prepared = await previews.prepare(await packageIn(await readArchive(archivePath)), { target })
       return { preview: previewMessage(previews.keep(prepared), contents) }
     },
 
     async skillUpdatePreview({ previewId, expectedRevision, archivePath }) {
       const preview = previews.require(previewId, expectedRevision)
-      const prepared = await previews.prepare(packageIn(await readArchive(archivePath)), { preview })
+      const prepared = await previews.prepare(await packageIn(await readArchive(archivePath)), { preview })
       return { preview: previewMessage(previews.keep(prepared), contents) }
     },
 

@@ -9,10 +9,11 @@ import {
 } from '@quillstead/agent-protocol/local_runtime'
 import { hasCode } from '@quillstead/desktop-host-storage/has-code'
 import { createTurns } from '@quillstead/desktop-host-storage/turns'
-import { readSkillArchive, type SkillPackage, SkillPackageError } from '@quillstead/skill-package/skill-archive'
+import type { SkillPackage } from '@quillstead/skill-package/skill-archive'
 import { MAX_SKILL_BYTES } from '@quillstead/skill-package/skill-contract'
 import { DeviceFailure } from '../failure.ts'
 import type { Store } from '../storage/store.ts'
+import { loadSkillArchives } from './skill-archives.ts'
 import type { SkillFolders } from './skill-folders.ts'
 import { describeFiles, payloadDigest, skillKeyFrom, textIn, wordsOf } from './skill-resources.ts'
 import { requireSkill, type Skill, type SkillFlags, type SkillStore } from './skill-store.ts'
@@ -58,7 +59,7 @@ export function createSkillImport(store: Store, skills: SkillStore, folders: Ski
       const expected = request.expectedArchiveSha256
       if (expected && expected !== sha256)
         throw refusal('archive_changed', 'This archive isn’t the one that was chosen')
-      const skillPackage = packageIn(archive)
+      const skillPackage = await packageIn(archive)
       const fileName = path.basename(request.archivePath, path.extname(request.archivePath))
       const name = request.suggestedName || textIn(skillPackage.frontMatter.name) || fileName
       const isPlugin = request.sourceRef.startsWith(PLUGIN_REFERENCE)
@@ -123,7 +124,8 @@ export async function readArchive(archivePath: string): Promise<Buffer> {
   }
 }
 
-export function packageIn(archive: Uint8Array): SkillPackage {
+export async function packageIn(archive: Uint8Array): Promise<SkillPackage> {
+  const { readSkillArchive, SkillPackageError } = await loadSkillArchives()
   try {
     return readSkillArchive(archive)
   } catch (error) {

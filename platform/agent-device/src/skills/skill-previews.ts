@@ -8,10 +8,11 @@ import {
   SkillPreviewStatus as Status,
   SkillTrust,
 } from '@quillstead/agent-protocol/local_runtime'
-import { packSkill, readPackedFile, readSkillArchive, type SkillPackage } from '@quillstead/skill-package/skill-archive'
+import type { SkillPackage } from '@quillstead/skill-package/skill-archive'
 import type { ContentStore } from '../content/content-store.ts'
 import { DeviceFailure } from '../failure.ts'
 import type { Ledger } from '../ledger/ledger.ts'
+import { loadSkillArchives } from './skill-archives.ts'
 import type { SkillImport } from './skill-import.ts'
 import { describeFiles, type KeptResource, payloadDigest, skillKeyFrom, textIn } from './skill-resources.ts'
 import { requireSkill, type Skill, type SkillStore } from './skill-store.ts'
@@ -110,6 +111,7 @@ export function createSkillPreviews(
       const before = 'preview' in of ? of.preview : null
       const target = 'target' in of ? of.target : (skills.find(of.preview.target ?? '') ?? null)
       const key = before?.key ?? target?.key ?? skillKeyFrom(textIn(content.frontMatter.name) || 'skill')
+      const { packSkill } = await loadSkillArchives()
       const packed = packSkill(content.files)
       if (packed.length > MAX_ARCHIVE_BYTES) {
         throw new DeviceFailure('QUOTA_EXCEEDED', 'This skill is larger than 32 MB when it is packed')
@@ -166,10 +168,14 @@ export function createSkillPreviews(
       return previews.require(id)
     },
 
-    files: async ({ archive }) => readSkillArchive(await contents.read(contents.byId(archive))),
+    async files({ archive }) {
+      const { readSkillArchive } = await loadSkillArchives()
+      return readSkillArchive(await contents.read(contents.byId(archive)))
+    },
 
     async read({ archive, resources }, path) {
       const resource = resources.find((one) => one.path === path)
+      const { readPackedFile } = await loadSkillArchives()
       const content = resource && readPackedFile(await contents.read(contents.byId(archive)), path)
       if (!content) throw new DeviceFailure('RUNTIME_NOT_FOUND', 'The skill has no such file')
       return { resource, content }

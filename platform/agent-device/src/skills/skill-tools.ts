@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises'
 import path from 'node:path'
-import { type SkillPackage, SkillPackageError, toSkillPackage } from '@quillstead/skill-package/skill-archive'
+import type { SkillPackage } from '@quillstead/skill-package/skill-archive'
 import {
   INSTRUCTIONS_PATH,
   isSkillPath,
@@ -13,6 +13,7 @@ import { isText, readWholeFile } from '../tools/files/text-file.ts'
 import { ToolFailure } from '../tools/tool-failure.ts'
 import { defineTool, type ToolSource } from '../tools/tool.ts'
 import { locate, type Workplace } from '../tools/workplace.ts'
+import { loadSkillArchives } from './skill-archives.ts'
 import type { SkillFolders } from './skill-folders.ts'
 import type { PreparedPreview, SkillPreviews } from './skill-previews.ts'
 import type { Skill, SkillStore } from './skill-store.ts'
@@ -86,7 +87,7 @@ export function createSkillTools(skills: SkillStore, folders: SkillFolders, prev
       const content = new Map(target ? await folders.readAll(target.ref, paths) : [])
       if (folder !== undefined) for (const [file, bytes] of await filesIn(folder, workplace)) content.set(file, bytes)
       for (const { path: file, content: text } of written) content.set(file, new Uint8Array(Buffer.from(text)))
-      return resultOf(await prepare(packageOf(content), { target }))
+      return resultOf(await prepare(await packageOf(content), { target }))
     },
     commit: (result) => void previews.keep(prepared.get(result)!),
   })
@@ -110,7 +111,7 @@ export function createSkillTools(skills: SkillStore, folders: SkillFolders, prev
         if (!content.delete(file)) throw new ToolFailure(`The skill has no file ${file}`)
       }
       for (const { path: file, content: text } of written) content.set(file, new Uint8Array(Buffer.from(text)))
-      return resultOf(await prepare(packageOf(content), { preview }))
+      return resultOf(await prepare(await packageOf(content), { preview }))
     },
     commit: (result) => void previews.keep(prepared.get(result)!),
   })
@@ -166,7 +167,8 @@ function brief(title: string, whenToUse: string): string {
   return words.length <= MAX_WORDS ? words : `${words.slice(0, MAX_WORDS - 1).toWellFormed()}…`
 }
 
-function packageOf(files: Map<string, Uint8Array<ArrayBuffer>>): SkillPackage {
+async function packageOf(files: Map<string, Uint8Array<ArrayBuffer>>): Promise<SkillPackage> {
+  const { SkillPackageError, toSkillPackage } = await loadSkillArchives()
   try {
     return toSkillPackage(files)
   } catch (error) {

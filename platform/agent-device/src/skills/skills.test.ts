@@ -88,7 +88,7 @@ test('a hostile archive, or another one than expected, is refused with a reason 
 test('the agent is told of enabled skills, and follows one that a message asks for', async () => {
   const wish = { requested_skill_refs: ['quotes@1'] }
   await expect(agent.say('Compare them', wish)).rejects.toThrow('quotes@1')
-  await importSkill({ 'SKILL.md': SKILL_MD, 'scripts/sum.sh': 'echo 42' })
+  await importSkill({ 'SKILL.md': SKILL_MD, 'scripts/sum.sh': '#!/bin/sh\necho 42' })
 
   const script = path.join(agent.workspace, '../state/skills/quotes@1/scripts/sum.sh')
   agent.provider.play(
@@ -102,7 +102,13 @@ test('the agent is told of enabled skills, and follows one that a message asks f
   expect(status).toBe('completed')
   expect(calls.map((one) => one.status)).toEqual(['completed', 'completed', 'failed'])
   expect(calls[0]!.result).toMatchObject({ name: 'quotes', files: ['scripts/sum.sh'] })
-  expect(await readFile(script, 'utf8')).toBe('echo 42')
+  expect(await readFile(script, 'utf8')).toBe('#!/bin/sh\necho 42')
+
+  agent.provider.play([call('run_terminal_command', { command: `'${script}'`, description: 'Sums up' })])
+  const asked = await agent.ask('Run it')
+  await agent.decide('approve')
+  await agent.reaches(asked, 'completed')
+  expect(JSON.stringify((await agent.outcome(asked)).calls[0]!.result)).toContain('42')
 
   const [{ skillId, pointerVersion }] = (await listed()) as [Awaited<ReturnType<typeof importSkill>>]
   const off = { saved: true, installed: true, enabled: false }
