@@ -2,6 +2,7 @@ import type { ConversationEntry } from '../../../renderer/conversation/domain/en
 import { ActivityId, RunId } from '../../../renderer/conversation/domain/identifiers.ts'
 import type { JsonValue } from '../../../renderer/conversation/domain/snapshot.ts'
 import { previewEntry } from '../../../renderer/conversation/workbench/state/preview/timeline-entries.ts'
+import { figmaPlugin } from '../../../renderer/features/device-tools/plug-ins/figma.ts'
 
 type Say = (english: string, chinese: string) => string
 type Call = readonly [name: string, args: Record<string, JsonValue>, result: JsonValue, more?: CallFields]
@@ -258,7 +259,7 @@ function sampleNotices(say: Say, user: Partial<ConversationEntry>): Conversation
       text: Array.from({ length: 12 }, (_, line) =>
         say(`Line ${line + 1} of a long request`, `长请求的第 ${line + 1} 行`),
       ).join('\n'),
-      requestedSkillRefs: ['web-research@2', 'house-style@1'],
+      requestedSkillRefs: ['web-research@2', 'house-style@1', ...figmaPlugin.skills],
       operationToolSelection: { kind: 'browser', toolset: 'browser', label: say('Browser control', '浏览器操作') },
       sourceChannel: { provider: 'telegram' },
     }),
