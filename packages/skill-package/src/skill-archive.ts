@@ -97,11 +97,13 @@ export function readPackedFile(archive: Uint8Array, path: string): Uint8Array<Ar
 }
 
 const TOO_LARGE = `A skill may have ${MAX_RESOURCES} files, of 16 MB each and 64 MB together`
+/** A megabyte of brackets takes half a minute to parse. */
+const MAX_FRONT_MATTER = 32 * 1024
 const FRONT_MATTER = /^---[ \t]*\r?\n(?<yaml>[^]*?)\r?\n---[ \t]*(?:\r?\n|$)/
 
 function frontMatterOf(instructions: string): Record<string, unknown> {
   const yaml = FRONT_MATTER.exec(instructions)?.groups!.yaml
-  if (yaml === undefined) return {}
+  if (yaml === undefined || yaml.length > MAX_FRONT_MATTER) return {}
   try {
     const value: unknown = parse(yaml, { maxAliasCount: 0, logLevel: 'error' })
     return typeof value === 'object' && value !== null && !Array.isArray(value)

@@ -91,6 +91,11 @@ test('a colon in a description costs nothing', () => {
   expect(frontMatter).toEqual({ description: 'Use it: always' })
 })
 
+test('a front matter that would take long to parse is passed over', () => {
+  const endless = text(`---\na: ${'['.repeat(500_000)}\n---\nDo.`)
+  expect(readSkillArchive(zipSync({ 'SKILL.md': endless })).frontMatter).toEqual({})
+})
+
 const many = Object.fromEntries(Array.from({ length: 600 }, (_, index) => [`${index}`, new Uint8Array()]))
 
 test.each([

@@ -78,9 +78,12 @@ export function createSkillPreviews(
   skills: SkillStore,
   skillImport: SkillImport,
 ): SkillPreviews {
-  function problemsOf({ frontMatter }: SkillPackage, key: string, target: Skill | null): string[] {
+  function hasBeenTakenOver({ id }: Preview): boolean {
+    return store.first('SELECT 1 FROM skill_commit WHERE subject LIKE ?', `% ${id} %`) !== undefined
+  }
+
+  function problemsOf({ frontMatter }: SkillPackage, isTaken: boolean, key: string): string[] {
     const missing = ['name', 'description'].filter((name) => textIn(frontMatter[name]) === '')
-    const isTaken = !target && skills.byKey(key) !== undefined
     return [
       ...missing.map((name) => `SKILL.md has no ${name} in its front matter, between two lines of ---`),
       ...(isTaken ? [`There is a skill ${key} already. Give this one another name, or change that one.`] : []),
@@ -110,13 +113,15 @@ export function createSkillPreviews(
     async prepare(content, of) {
       const before = 'preview' in of ? of.preview : null
       const target = 'target' in of ? of.target : (skills.find(of.preview.target ?? '') ?? null)
-      const key = before?.key ?? target?.key ?? skillKeyFrom(textIn(content.frontMatter.name) || 'skill')
+      // A skill that is there already keeps its key, whatever it is called now.
+      const keptKey = before && (before.target !== null || hasBeenTakenOver(before)) ? before.key : target?.key
+      const key = keptKey ?? skillKeyFrom(textIn(content.frontMatter.name) || 'skill')
       const { packSkill } = await loadSkillArchives()
       const packed = packSkill(content.files)
       if (packed.length > MAX_ARCHIVE_BYTES) {
         throw new DeviceFailure('QUOTA_EXCEEDED', 'This skill is larger than 32 MB when it is packed')
       }
-      const problems = problemsOf(content, key, target)
+      const problems = problemsOf(content, keptKey === undefined && skills.byKey(key) !== undefined, key)
       const report = JSON.stringify({ passed: problems.length === 0, problems })
       const resources = describeFiles(content.files)
       return {
@@ -141,7 +146,7 @@ export function createSkillPreviews(
         store.run(
           `INSERT INTO skill_preview (id, key, target, baseline, revision, archive, payload_sha256, report, passed,
               status, resources, created_at, updated_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
-            ON CONFLICT (id) DO UPDATE SET revision = excluded.revision, archive = excluded.archive,
+            ON CONFLICT (id) DO UPDATE SET key = excluded.key, revision = excluded.revision, archive = excluded.archive,
               payload_sha256 = excluded.payload_sha256, report = excluded.report, passed = excluded.passed,
               status = excluded.status, resources = excluded.resources,
               updated_at = max(created_at, excluded.updated_at)`,

@@ -132,7 +132,7 @@ test('what the agent drafts is a skill once the user installs it', async () => {
   const better = [{ path: 'SKILL.md', content: SKILL_MD }]
   agent.provider.play([call('update_skill_package_preview', { preview_id: previewId, files: better })])
   const updated = (await agent.outcome(await agent.ask('Go on'))).calls[0]!.result
-  expect(updated).toMatchObject({ preview_id: previewId, revision: 2, status: 'ready', problems: [] })
+  expect(updated).toMatchObject({ preview_id: previewId, revision: 2, identity_key: 'quotes', problems: [] })
 
   const { preview, resources } = await client.skillInspectPreview({ previewId })
   expect(validateSkillResources(resources)).toHaveLength(1)
@@ -149,6 +149,13 @@ test('what the agent drafts is a skill once the user installs it', async () => {
   expect(installed.skill!.skillRef.startsWith(`${preview!.identityKey}@`)).toBe(true)
   await agent.ask('Hello')
   expect(lastRequest()).toContain('Compares quotes')
+
+  const renamed = [{ path: 'SKILL.md', content: SKILL_MD.replace('name: quotes', 'name: offers') }]
+  agent.provider.play([call('update_skill_package_preview', { preview_id: previewId, files: renamed })])
+  const third = (await agent.outcome(await agent.ask('Better'))).calls[0]!.result
+  expect(third).toMatchObject({ revision: 3, identity_key: 'quotes', status: 'ready' })
+  const next = await client.skillSavePreview({ previewId, expectedRevision: 3n, idempotencyKey: 'd' })
+  expect(next).toMatchObject({ createdVersion: true, skill: { skillRef: 'quotes@2', title: 'offers', enabled: true } })
 })
 
 test.each([
