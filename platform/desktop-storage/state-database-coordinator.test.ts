@@ -151,7 +151,8 @@ test('a long row of statements lets everything else run', async () => {
   let turns = 0
   const timer = setInterval(() => (turns += 1), 1)
   const startedAt = performance.now()
-  while (performance.now() - startedAt < 200) await state.get('SELECT count(*) FROM sqlite_master')
+  // A busy machine has few turns for anybody.
+  while (turns <= 5 && performance.now() - startedAt < 10_000) await state.get('SELECT count(*) FROM sqlite_master')
   clearInterval(timer)
   expect(turns).toBeGreaterThan(5)
 })

@@ -8,6 +8,8 @@ import type { WalkedFile } from './walk.ts'
 export type Matcher = (lists: readonly (readonly string[])[]) => number[][]
 
 const MAX_MS = 500
+/** Of one list, so that a long text isn't taken for a slow pattern where the machine is busy. */
+const MAX_TEXTS = 20_000
 
 const MATCH = new Script('lists.map((texts) => texts.flatMap((text, index) => (regex.test(text) ? index : [])))')
 
@@ -18,7 +20,7 @@ const MATCH = new Script('lists.map((texts) => texts.flatMap((text, index) => (r
 export function createMatcher(regex: RegExp): Matcher {
   const scope = { regex, lists: [] as readonly (readonly string[])[] }
   const context = createContext(scope)
-  return (lists) => {
+  function matching(lists: readonly (readonly string[])[]): number[][] {
     scope.lists = lists
     try {
       return MATCH.runInContext(context, { timeout: MAX_MS }) as number[][]
@@ -26,6 +28,18 @@ export function createMatcher(regex: RegExp): Matcher {
       if ((error as NodeJS.ErrnoException).code !== 'ERR_SCRIPT_EXECUTION_TIMEOUT') throw error
       throw new ToolFailure('This pattern takes too long. Use a simpler one.')
     }
+  }
+
+  return (lists) => {
+    if (lists.every(({ length }) => length <= MAX_TEXTS)) return matching(lists)
+    return lists.map((texts) => {
+      const places: number[] = []
+      for (let from = 0; from < texts.length; from += MAX_TEXTS) {
+        const [found] = matching([texts.slice(from, from + MAX_TEXTS)])
+        for (const place of found!) places.push(from + place)
+      }
+      return places
+    })
   }
 }
 
