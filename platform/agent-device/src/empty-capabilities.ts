@@ -7,7 +7,6 @@ import type { DeviceHandlers } from './handlers.ts'
 export const EMPTY_CAPABILITIES: DeviceHandlers = {
   listCoordinationProjects: () => ({}),
 
-  mcpList: () => ({}),
   evolutionListAgentMemoryDraftBatches: () => ({}),
   hostedStatus: () => ({}),
 }

@@ -14,6 +14,10 @@ import { createAgentLoop } from './loop/agent-loop.ts'
 import { createModelWindows } from './loop/context/model-windows.ts'
 import { createModelCalls } from './loop/model-calls.ts'
 import { createWorkplaces } from './loop/workplaces.ts'
+import { mcpHandlers } from './mcp/mcp-handlers.ts'
+import { createServerStore } from './mcp/server-store.ts'
+import { createServerTools } from './mcp/server-tools.ts'
+import { createToolServers } from './mcp/tool-servers.ts'
 import { createDeckPublisher } from './presentations/published-deck.ts'
 import { createSlidePreviews } from './presentations/slide-previews.ts'
 import { createUserSkills } from './skills/user-skills.ts'
@@ -27,6 +31,7 @@ import { createPlanTools } from './tools/plan/plan-tools.ts'
 import { createScheduleTools } from './tools/schedules/schedule-tools.ts'
 import { createTerminalTools } from './tools/terminal/session-tools.ts'
 import { createToolbox } from './tools/toolbox.ts'
+import { createServerSecrets } from './vault/server-secrets.ts'
 
 export interface ProductDependencies {
   /** The device's own, for what is better done in another process. */
@@ -70,6 +75,9 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
   const decks = createDeckDrawer(program, path.join(ownFolder, 'drawn-decks'))
   const windows = createModelWindows(store)
   const userSkills = createUserSkills(conversations, ownFolder, log)
+  const serverSecrets = createServerSecrets(path.join(ownFolder, 'state'))
+  const serverStore = createServerStore(store, serverSecrets)
+  const toolServers = createToolServers(serverStore, log)
   const agent = createAgentLoop({
     journal,
     credentials,
@@ -82,6 +90,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
       createScheduleTools(conversations.automations, conversations.occurrences),
       createMemoryTools(conversations.learning, conversations.experiences),
       userSkills.tools,
+      createServerTools({ store: serverStore, servers: toolServers, contents, journal, texts }),
     ],
     texts,
     experiences: conversations.experiences,
@@ -116,11 +125,13 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
       }),
       ...terminalHandlers(terminals, workplaces),
       ...userSkills.handlers,
+      ...mcpHandlers(serverStore, toolServers),
     },
     activate(bootstrap) {
       user = bootstrap.actor.principalId
       tenant = bootstrap.actor.tenantId
       workplaces.update(bootstrap)
+      toolServers.begin(bootstrap.commandPath)
       if (!isActive) {
         journal.assign(agent)
         dreaming.look()
@@ -129,7 +140,8 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
     },
     isBusy: () => conversations.isBusy() || terminals.isBusy(),
     async close() {
-      await Promise.all([agent.close(), dreaming.close(), terminals.closeAll()])
+      await Promise.all([agent.close(), dreaming.close(), terminals.closeAll(), toolServers.close()])
+      serverSecrets.close()
       conversations.close()
     },
   }

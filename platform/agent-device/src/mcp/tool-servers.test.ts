@@ -132,8 +132,8 @@ test('what can’t work is refused with the reason, and nothing of it stays', as
     expect((await client.mcpList({})).servers).toEqual([])
   }
 
-  const missing = { case: 'stdio', value: { command: 'no-such-command --at all', arguments: [] } } as const
-  await refused({ ...program('odd'), transport: missing }, 'command_not_found')
+  const missing = { command: 'no-such-command --at all' }
+  await refused({ ...program('odd'), transport: { case: 'stdio', value: missing } }, 'command_not_found')
   await refused(program('odd', '-e', ''), 'server_ended')
   await refused(program('odd', '-e', 'process.stdout.write("x".repeat(4e8))'), 'answer_too_large')
   await withHttp(
