@@ -5,22 +5,26 @@ import { ServerFailure } from './server-failure.ts'
 const MAX_BYTES = 10 * 1024 * 1024
 
 /** Redirects to another origin are refused, so a token stays with the server that it is for. */
-export function createHttpTransport(url: string, token: string): StreamableHTTPClientTransport {
+export function createHttpTransport(url: string, token: string, onTooLarge: () => void): StreamableHTTPClientTransport {
   return new StreamableHTTPClientTransport(new URL(url), {
-    fetch: fetchWithLimit,
+    fetch: (address, init) => fetchWithLimit(address, init, onTooLarge),
     ...(token !== '' && { requestInit: { headers: { authorization: `Bearer ${token}` } } }),
   })
 }
 
-async function fetchWithLimit(url: string | URL, init?: RequestInit): Promise<Response> {
+async function fetchWithLimit(
+  url: string | URL,
+  init: RequestInit | undefined,
+  onTooLarge: () => void,
+): Promise<Response> {
   const response = await fetch(url, init)
   if (!response.body) return response
   const isStream = response.headers.get('content-type')?.startsWith('text/event-stream') ?? false
-  return new Response(response.body.pipeThrough(limitTo(MAX_BYTES, isStream)), response)
+  return new Response(response.body.pipeThrough(limitTo(MAX_BYTES, isStream, onTooLarge)), response)
 }
 
 /** An event ends with an empty line. */
-function limitTo(maxBytes: number, isStream: boolean): TransformStream<Uint8Array, Uint8Array> {
+function limitTo(maxBytes: number, isStream: boolean, onTooLarge: () => void): TransformStream<Uint8Array, Uint8Array> {
   const [newline, carriageReturn] = [10, 13]
   let size = 0
   let isLineEmpty = true
@@ -38,7 +42,11 @@ function limitTo(maxBytes: number, isStream: boolean): TransformStream<Uint8Arra
         if (size > maxBytes) break
       }
       if (!isStream) size += chunk.length
-      if (size > maxBytes) throw new ServerFailure('answer_too_large')
+      if (size > maxBytes) {
+        // Of a stream the library would only ask for the rest.
+        onTooLarge()
+        throw new ServerFailure('answer_too_large')
+      }
       controller.enqueue(chunk)
     },
   })

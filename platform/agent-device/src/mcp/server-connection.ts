@@ -11,7 +11,7 @@ import { type Static, Type } from '@sinclair/typebox'
 import { Value } from '@sinclair/typebox/value'
 import { isOnThisComputer } from './addresses.ts'
 import { createHttpTransport } from './http-transport.ts'
-import { ServerFailure } from './server-failure.ts'
+import { ServerFailure, type ServerFailureCode } from './server-failure.ts'
 import type { Inventory, ServerConfiguration, ServerTool } from './server-store.ts'
 import { createProgramTransport } from './stdio-transport.ts'
 
@@ -46,15 +46,23 @@ export async function connectServer(options: ConnectionOptions): Promise<ServerC
   const { configuration, searchPath, signal, onLost, onOtherTools } = options
   const { transport: way, environment, token } = configuration
   const program = 'command' in way ? createProgramTransport({ ...way, environment, searchPath }) : null
-  const transport = program ?? createHttpTransport((way as { url: string }).url, token)
+  const transport = program ?? createHttpTransport((way as { url: string }).url, token, breakOff)
   const client = new Client({ name: 'quillstead', version: '1' })
   let isOpen = false
+  let httpEnd: ServerFailureCode = 'connection_lost'
+
+  function breakOff(): void {
+    httpEnd = 'answer_too_large'
+    void transport.close()
+  }
+
+  const endOf = () => program?.failure() ?? new ServerFailure(httpEnd)
 
   /** What the transport knows tells more than the request that has failed with it. */
   function failureOf(error: unknown): unknown {
     if (error instanceof ServerFailure) return error
     if (error instanceof McpError && error.code === Number(ErrorCode.ConnectionClosed)) {
-      return program?.failure() ?? new ServerFailure('connection_lost')
+      return endOf()
     }
     if (error instanceof McpError && error.code === Number(ErrorCode.RequestTimeout)) {
       return new ServerFailure('server_silent')
@@ -111,7 +119,7 @@ export async function connectServer(options: ConnectionOptions): Promise<ServerC
   }
   isOpen = true
   client.onclose = () => {
-    if (isOpen) onLost(program?.failure() ?? new ServerFailure('connection_lost'))
+    if (isOpen) onLost(endOf())
     isOpen = false
   }
   client.setNotificationHandler(ToolListChangedNotificationSchema, onOtherTools)

@@ -156,6 +156,13 @@ test('what can’t work is refused with the reason, and nothing of it stays', as
     },
     (url) => refused(at(url), 'answer_too_large'),
   )
+  await withHttp(
+    (_, response) => {
+      response.writeHead(200, { 'content-type': 'text/event-stream' })
+      response.write(`data: ${'x'.repeat(11e6)}`)
+    },
+    (url) => refused(at(url), 'answer_too_large'),
+  )
   let free = ''
   await withHttp(
     () => {},

@@ -43,6 +43,9 @@ const PASSING: ReadonlySet<ServerFailureCode> = new Set([
   'external_runtime_unavailable',
 ])
 
+/** Behind an address nobody tells when the server goes. */
+const UNREACHED: ReadonlySet<ServerFailureCode> = new Set(['server_unreachable', 'external_runtime_unavailable'])
+
 export function createToolServers(store: ServerStore, log: DeviceLog): ToolServers {
   const links = new Map<string, Link>()
   let searchPath: string | null = null
@@ -57,8 +60,10 @@ export function createToolServers(store: ServerStore, log: DeviceLog): ToolServe
     return link
   }
 
-  function open(server: ToolServer): Promise<ServerConnection> {
-    if (isClosed) throw new ServerFailure('connection_lost')
+  function open({ instanceId }: ToolServer): Promise<ServerConnection> {
+    // It may have been switched off since somebody wanted it.
+    const server = store.list().find((candidate) => candidate.instanceId === instanceId)
+    if (isClosed || !server?.isEnabled) return Promise.reject(new ServerFailure('connection_lost'))
     const link = linkTo(server)
     return (link.connection ??= establish(server, link))
   }
@@ -161,8 +166,14 @@ export function createToolServers(store: ServerStore, log: DeviceLog): ToolServe
       const wasOpen = links.get(server.instanceId)?.opened != null
       const connection = await open(server)
       if (!wasOpen) return
-      const inventory = await connection.look(linkTo(server).ended.signal)
-      store.observe(server.instanceId, { inventory, triedAt: Date.now() })
+      try {
+        const inventory = await connection.look(linkTo(server).ended.signal)
+        store.observe(server.instanceId, { inventory, triedAt: Date.now() })
+      } catch (error) {
+        if (!(error instanceof ServerFailure)) throw error
+        await disconnect(server.instanceId)
+        await open(server)
+      }
     },
 
     async call(server, tool, args, signal) {
@@ -171,8 +182,13 @@ export function createToolServers(store: ServerStore, log: DeviceLog): ToolServe
       try {
         return await connection.call(tool, args, signal)
       } catch (error) {
+        if (!(error instanceof ServerFailure)) throw error
+        if (link?.opened != null && UNREACHED.has(error.code)) {
+          lose(link, error)
+          await connection.close()
+        }
         // A server that was started anew doesn't know this connection any more, and has done nothing.
-        if (!(error instanceof ServerFailure && error.code === 'not_a_tool_server')) throw error
+        if (error.code !== 'not_a_tool_server') throw error
         if (link && links.get(server.instanceId) === link) await disconnect(server.instanceId)
         return (await unlessAborted(open(server), signal)).call(tool, args, signal)
       }
@@ -214,10 +230,10 @@ function stateOf(
 }
 
 async function unlessAborted<Value>(promise: Promise<Value>, signal: AbortSignal): Promise<Value> {
-  signal.throwIfAborted()
   const aborted = Promise.withResolvers<never>()
   const abort = () => aborted.reject(signal.reason as Error)
   signal.addEventListener('abort', abort)
+  if (signal.aborted) abort()
   try {
     return await Promise.race([promise, aborted.promise])
   } finally {
