@@ -32,10 +32,7 @@ const MAX_TABS = 100
 
 /** Presses real keys: the page can't tell them from those of a user. */
 export function keyboardOf(page: HostPage): Keyboard {
-  const send = async (method: string, parameters: object) => {
-    const { session } = await (page as EnginePage).evaluateAside('0')
-    await session.send(method, parameters)
-  }
+  const send = (method: string, parameters: object) => sendInput(page, method, parameters)
 
   async function press(key: string, { control = false, shift = false }: Modifiers = {}) {
     const [code, text] = KEYS[key] ?? [key.toUpperCase().charCodeAt(0)]
@@ -70,6 +67,18 @@ export function keyboardOf(page: HostPage): Keyboard {
       })
     },
   }
+}
+
+/** Presses the mouse there, also on what no script of the page can reach. */
+export async function clickAt(page: HostPage, x: number, y: number): Promise<void> {
+  const at = { x, y, button: 'left', clickCount: 1 }
+  await sendInput(page, 'Input.dispatchMouseEvent', { type: 'mousePressed', ...at })
+  await sendInput(page, 'Input.dispatchMouseEvent', { type: 'mouseReleased', ...at })
+}
+
+async function sendInput(page: HostPage, method: string, parameters: object): Promise<void> {
+  const { session } = await (page as EnginePage).evaluateAside('0')
+  await session.send(method, parameters)
 }
 
 /** The contract of windows has no keys: only the host itself reaches the engine. */

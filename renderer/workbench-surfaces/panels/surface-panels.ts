@@ -9,6 +9,7 @@ export const SURFACE_PANELS = {
   activity: defineAsyncComponent(() => import('./ConversationActivitySurface.vue')),
   artifact: defineAsyncComponent(() => import('./ConversationArtifactSurface.vue')),
   'async-result': defineAsyncComponent(() => import('./ConversationAsyncResultSurface.vue')),
+  browser: defineAsyncComponent(() => import('./ConversationBrowserSurface.vue')),
   diff: defineAsyncComponent(() => import('./WorkbenchDiffSurface.vue')),
   files: defineAsyncComponent(() => import('./files-surface.ts')),
   image: defineAsyncComponent(() => import('./WorkbenchImageSurface.vue')),

@@ -236,3 +236,13 @@ export type SurfaceAction =
   | { readonly type: 'run.stop'; readonly runId: string }
   | { readonly type: 'subagent.interrupt'; readonly subagentId: string; readonly runtimeScopeKey: string }
   | { readonly type: 'mission.cancel'; readonly missionId: string }
+
+/** Where the panel beside the conversation stands, for what is drawn over it. */
+export interface SurfaceLayout {
+  /** The user drags its edge. */
+  readonly resizing: boolean
+  /** On the screen; null when it isn't known. */
+  readonly panelRect: { readonly x: number; readonly y: number; readonly width: number; readonly height: number } | null
+  /** How often this has changed. */
+  readonly changes: number
+}
