@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { homedir } from 'node:os'
 import type { Readable, Writable } from 'node:stream'
 import { getDefaultEnvironment, StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js'
-import { ReadBuffer, serializeMessage } from '@modelcontextprotocol/sdk/shared/stdio.js'
+import { ReadBuffer, serializeMessage, STDIO_DEFAULT_MAX_BUFFER_SIZE } from '@modelcontextprotocol/sdk/shared/stdio.js'
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import { closeFilesFrom, SHELL } from '../terminals/program-start.ts'
 import { ServerFailure } from './server-failure.ts'
@@ -39,20 +39,33 @@ export function createProgramTransport(options: ProgramOptions): ProgramTranspor
 
 function createGuarded({ command, args, environment, searchPath }: ProgramOptions): ProgramTransport {
   const received = new ReadBuffer()
+  let unfinished: Buffer[] = []
+  let unfinishedBytes = 0
   const lastWords = createLastWords()
   const closed = Promise.withResolvers<void>()
   let input: Writable | null = null
   let guard: Writable | null = null
   let failure: ServerFailure['code'] = 'server_ended'
 
+  function giveUp(): void {
+    failure = 'answer_too_large'
+    unfinished = []
+    guard?.destroy()
+  }
+
   function receive(chunk: Buffer): void {
+    unfinished.push(chunk)
+    unfinishedBytes += chunk.length
+    if (unfinishedBytes > STDIO_DEFAULT_MAX_BUFFER_SIZE) return giveUp()
+    // The library copies all that it has with each piece, so it gets whole messages.
+    if (!chunk.includes('\n')) return
     try {
-      received.append(chunk)
+      received.append(Buffer.concat(unfinished))
     } catch {
-      failure = 'answer_too_large'
-      guard?.destroy()
-      return
+      return giveUp()
     }
+    unfinished = []
+    unfinishedBytes = 0
     for (;;) {
       try {
         const message = received.readMessage()
@@ -125,7 +138,13 @@ function createUnguarded({ command, args, environment, searchPath }: ProgramOpti
 }
 
 function environmentOf(own: Readonly<Record<string, string>>, searchPath: string): Record<string, string> {
-  return { ...getDefaultEnvironment(), ...(searchPath !== '' && { PATH: searchPath }), ...own }
+  return {
+    ...getDefaultEnvironment(),
+    // Without it, bash takes our pipe for a call from the network, and runs the user's `.bashrc` first.
+    SHLVL: '1',
+    ...(searchPath !== '' && { PATH: searchPath }),
+    ...own,
+  }
 }
 
 function createLastWords() {

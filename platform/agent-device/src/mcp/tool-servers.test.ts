@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import { createRequire } from 'node:module'
 import type { AddressInfo } from 'node:net'
@@ -26,7 +26,7 @@ let client: ReturnType<typeof inMemoryClient>
 
 beforeEach(() => {
   folder = mkdtempSync(path.join(tmpdir(), 'servers-'))
-  device = openTestDevice()
+  device = openTestDevice({ folder })
   secrets = createServerSecrets(folder)
   open()
 })
@@ -35,7 +35,7 @@ afterEach(async () => {
   await servers.close()
   secrets.close()
   device.close()
-  rmSync(folder, { recursive: true })
+  rmSync(folder, { recursive: true, force: true })
 })
 
 /** As another process finds it. */
@@ -135,7 +135,7 @@ test('what can’t work is refused with the reason, and nothing of it stays', as
   const missing = { command: 'no-such-command --at all' }
   await refused({ ...program('odd'), transport: { case: 'stdio', value: missing } }, 'command_not_found')
   await refused(program('odd', '-e', ''), 'server_ended')
-  await refused(program('odd', '-e', 'process.stdout.write("x".repeat(4e8))'), 'answer_too_large')
+  await refused(program('odd', '-e', 'process.stdout.write("x".repeat(4e7))'), 'answer_too_large')
   await withHttp(
     (_, response) => response.writeHead(401).end(),
     (url) => refused(at(url), 'sign_in_required'),
@@ -204,4 +204,18 @@ test('a server ends with all that it has started', async () => {
   expect(process.kill(pid, 0)).toBe(true)
   await client.mcpSetEnabled({ name: 'parent', expectedRevision: 1n, enabled: false })
   await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'))
+})
+
+test('keys among arguments and variables are in no file, and gone with the server', async () => {
+  const key = 'sk-marked-0123456789abcdef'
+  const environment = [{ name: 'SERVICE_KEY', value: Buffer.from(key) }]
+  const request = { ...program('keys', '--key', key), enabled: false, credentials: { environment } }
+  const { server } = await client.mcpCreate(request)
+  expect(server).toMatchObject({ environmentKeys: ['SERVICE_KEY'], stdio: { arguments: ['--key', key] } })
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
+  expect(files.map(({ name }) => name)).toEqual(expect.arrayContaining(['ledger.db', 'vault.db']))
+  for (const file of files) expect(readFileSync(path.join(file.parentPath, file.name)).includes(key)).toBe(false)
+  const { instanceId } = await client.mcpInspect({ name: 'keys' })
+  await client.mcpRemove({ name: 'keys', expectedRevision: 1n })
+  expect(secrets.get(instanceId)).toBe(null)
 })
