@@ -74,6 +74,8 @@ test('the menu works by keyboard, and its editing items reach what had the keybo
   await shown(1)
   await press('ArrowDown', 'Enter')
   await vi.waitFor(() => expect(chosen).toHaveBeenCalledOnce())
+  // The next key would still belong to the menu.
+  await shown(0)
 
   for (const steps of [1, 2]) {
     await press('Alt')
