@@ -19,7 +19,7 @@ import { createArtifactSharing } from '../../renderer/artifacts/publication/arti
 import type { PublicationDevice } from '../../renderer/artifacts/publication/device-publication.ts'
 
 const SHARES = 'https://share.test'
-const workspace = { id: 'work', path: '/work' } as WorkspaceRecord
+const workspace = { id: 'work', path: '/documents' } as WorkspaceRecord
 const files = vi.hoisted(() => new Map<string, { text: string; modifiedMs: number }>())
 
 vi.mock('../../renderer/shell/bridge/local-files.ts', () => ({
@@ -144,7 +144,7 @@ test('a refused upload says why, and keeps no copy', async () => {
 test('a file keeps its link from version to version, until its owner takes it back', async () => {
   const shelf = new ContentShelf()
   const { local, request, read, requests, trouble } = await openSharing(await noteInBlocks(shelf), shelf)
-  const path = '/work/Page.HTML'
+  const path = '/documents/Page.HTML'
   files.set(path, { text: '<p>one', modifiedMs: 1 })
   const artifact = { ...request.artifact, title: 'Page.HTML?x', path, localPath: path, backing: 'local' } as const
   const file = { ...request, artifact }
