@@ -8,6 +8,8 @@ export interface DeviceBootstrap {
   commandPath: string
   /** Tools of this machine that the application has made ready, such as one that uses the browser. */
   deviceProviders: readonly { id: string; [member: string]: unknown }[]
+  /** Programs that speak with messaging platforms, once the application has found them. */
+  channelConnectors?: readonly { provider: string; program: string }[]
   /** Where the device reaches the application; without an endpoint it can't. */
   desktopBridge: { endpoint: string | null }
 }

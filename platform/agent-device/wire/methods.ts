@@ -7,6 +7,7 @@ import { LocalReplicaMaintenanceService } from '@quillstead/agent-protocol/local
 import { AutomationService, McpService, SkillService, TerminalService } from '@quillstead/agent-protocol/local_runtime'
 import { AgentRuntimeService } from '@quillstead/agent-protocol/runtime'
 import { StandingGoalService } from '@quillstead/agent-protocol/standing_goal'
+import { DeviceChannels } from '../gen/device_pb.js'
 
 const SERVICES = [
   AgentRuntimeService,
@@ -20,6 +21,7 @@ const SERVICES = [
   LocalHostedClientService,
   LocalHostedSharingService,
   LocalReplicaMaintenanceService,
+  DeviceChannels,
 ] as const
 
 /** What the device can be asked for, of whatever service, by name. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { decodeChannelIngressText, decodeCompactionOutcome, decodeNotePreviewHeader } from './document-decoders.ts'
+import { decodeCompactionOutcome, decodeNotePreviewHeader } from './document-decoders.ts'
 
 test('compaction outcomes are told by their endings', () => {
   expect(decodeCompactionOutcome('CONTEXT_COMPACTION_OUTCOME_FAILED_CONTINUED_UNCOMPRESSED')).toBe('failed_continued')
@@ -32,14 +32,4 @@ test('only the tool that writes a note heads its text', () => {
   for (const fields of refused) expect(decode(fields)).toBeUndefined()
   for (const text of ['no line', 'no header\nA', '[]\nA'])
     expect(decodeNotePreviewHeader('output', text)).toBeUndefined()
-})
-
-test('a message from a messenger is taken out of its wrapping', () => {
-  const mediaType = 'application/vnd.tavel.channel.We.Talk-ingress+json'
-  const decode = (message: unknown) => decodeChannelIngressText(mediaType, JSON.stringify(message))
-  expect(decode({ text: ' hi ', provider: 'wetalk' })).toEqual({ text: ' hi ', channelProvider: 'wetalk' })
-  expect(decode({ text: 'hi', provider: ' ' })).toEqual({ text: 'hi', channelProvider: 'channel.we.talk' })
-  for (const message of [{ text: ' ' }, ['hi'], 'hi']) expect(decode(message)).toBeUndefined()
-  expect(decodeChannelIngressText('text/plain', '{"text":"hi"}')).toBeUndefined()
-  expect(decodeChannelIngressText(mediaType, 'hi')).toBeUndefined()
 })

@@ -75,20 +75,6 @@ const NOTE_OPERATIONS = new Map<string, readonly NoteOperation[]>([
   ['tavel.note-preview.v1', WITHOUT_PATCH],
 ])
 
-/** A message that the user has written in a messenger. Any other text gives nothing, and stands for itself. */
-export function decodeChannelIngressText(
-  mediaType: string,
-  text: string,
-): { text: string; channelProvider: string } | undefined {
-  const channel = CHANNEL_MEDIA_TYPE.exec(mediaType.toLowerCase())?.[1]
-  const message = channel === undefined ? undefined : parseJson(text)
-  if (!isJsonObject(message) || textOf(message.text).trim() === '') return undefined
-  const provider = textOf(message.provider)
-  return { text: textOf(message.text), channelProvider: provider.trim() ? provider : `channel.${channel}` }
-}
-
-const CHANNEL_MEDIA_TYPE = /^application\/vnd\.(?:quillstead|tavel)\.channel\.([a-z0-9._-]+)-ingress\+json$/
-
 function parseJson(text: string): unknown {
   try {
     return JSON.parse(text)

@@ -1,5 +1,6 @@
 import { projectionHydrationContentRefs } from '@quillstead/agent-runtime-product-client/projection-content-refs'
 import { isSupportedProjectionSnapshotSchema } from '@quillstead/agent-runtime-product-client/projection-schema'
+import { decodeChannelIngressText } from '@quillstead/types/channel-messages'
 import type { ContentRef } from '@quillstead/types/product-record'
 import type {
   OutputCheckpoint,
@@ -14,7 +15,6 @@ import { endAnswerOfRun, upsertCoordinationIngress, type WorkState } from './act
 import { placeArtifact } from './artifact-entries.ts'
 import { mergeRunAssistantMessage } from './chat-message-helpers.ts'
 import type { ContextCompactionProjector } from './context-compactions.ts'
-import { decodeChannelIngressText } from './document-decoders.ts'
 import { applyImportedProjection, filesOfAttachments } from './event-data.ts'
 import type { InteractionProjector } from './interactions.ts'
 import { timeOf } from './message-artifacts.ts'
