@@ -3,6 +3,7 @@ import {
   CAPABILITIES,
   FEATURE_FOLDER,
   FEATURES,
+  MARKET_ROOMS,
   PAGE_FRAME,
   PAGE_FRAME_ROOMS,
   PAGE_FRAME_TOP,
@@ -50,6 +51,7 @@ function refuseRoom(importer: string, imported: string): string | null {
   return (
     refuseLaterRoom(importer, imported, WORKBENCH_ROOMS) ??
     refuseLaterRoom(importer, imported, ARTIFACT_ROOMS) ??
+    refuseLaterRoom(importer, imported, MARKET_ROOMS) ??
     refuseLaterRoom(importer, imported, SURFACE_ROOMS) ??
     refuseFeature(importer, imported)
   )

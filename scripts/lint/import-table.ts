@@ -88,6 +88,17 @@ export const ARTIFACT_ROOMS = [
   ['preview/'],
 ].map((line) => line.map((room) => `renderer/artifacts/${room}`))
 
+/** Where people find skills, plug-ins and tool servers. A room imports only from its own line and those before it. */
+export const MARKET_ROOMS = [
+  ['base/'],
+  ['service/'],
+  ['owner/'],
+  ['connections/'],
+  ['extensions/', 'mcp/', 'plug-ins/', 'skills/'],
+  ['screens/'],
+  ['entry/'],
+].map((line) => line.map((room) => `renderer/features/market/${room}`))
+
 /** What came of tool calls, and the panels beside a conversation, which show it as the conversation does. */
 export const SURFACE_ROOMS = [
   ['renderer/workbench-surfaces/tool-results/'],
@@ -105,7 +116,7 @@ export const FEATURE_FOLDER = 'renderer/features/'
  */
 export const FEATURES: Record<string, string[]> = {
   'renderer/features/settings/': [FEATURE_FOLDER],
-  'renderer/features/market/': [],
+  'renderer/features/market/': ['renderer/features/device-tools/', 'renderer/features/plugins/'],
   'renderer/features/shared-projects/': [],
   'renderer/features/device-tools/': [],
   'renderer/features/automation/': [],
@@ -125,6 +136,7 @@ export const FEATURES: Record<string, string[]> = {
     'renderer/features/case-showcase/',
     'renderer/features/device-tools/',
     'renderer/features/learning/',
+    'renderer/features/plugins/',
     'renderer/features/task-hub/',
   ],
 }

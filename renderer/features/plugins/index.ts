@@ -5,3 +5,12 @@ export {
   useDeviceCapabilityContributions,
   type DeviceCapabilityContribution,
 } from './device-capabilities.ts'
+export type { McpServerRecord } from './mcp/mcp-records.ts'
+export type {
+  CapabilityOperation,
+  PluginConnectionMode,
+  PluginIntegrationSnapshot,
+  PluginState,
+  SkillMarketDetail,
+  SkillMarketItem,
+} from './records.ts'

@@ -1,0 +1,262 @@
+import { isJsonObject } from '@quillstead/types/json-object'
+
+/** A tool server that the agent has, as lists show it. Texts that say nothing are empty. */
+export interface McpServerRecord {
+  /** "mcp:" and the name. */
+  readonly id: string
+  readonly name: string
+  /** The name in words. */
+  readonly displayName: string
+  readonly description: string
+  readonly source: string
+  readonly transport: 'stdio' | 'http' | 'unknown'
+  readonly authType: 'none' | 'oauth' | 'bearer'
+  readonly command: string
+  readonly args: readonly string[]
+  readonly url: string
+  /** What a server wants to know before it can be installed. Those of the agent are. */
+  readonly requiredEnvironment: readonly RequiredEnvironment[]
+  readonly missingEnvironment: readonly string[]
+  readonly postInstall: string
+  readonly needsInstall: boolean
+  readonly installed: boolean
+  readonly enabled: boolean
+  /** Without a filter the agent may use every tool. */
+  readonly toolFilterConfigured: boolean
+  readonly enabledTools: readonly string[]
+  readonly environmentKeys: readonly string[]
+  readonly connected: boolean
+  readonly runtimeState: McpRuntimeState
+  readonly discoveredToolCount: number
+  readonly lastErrorCode: string
+  readonly lastError: string
+  readonly lastErrorDetail: string
+  readonly origin: 'custom' | 'quillstead_plugin' | 'quillstead_mcp'
+  readonly ownerType: string
+  readonly ownerId: string
+  readonly ownerVersion: string
+  readonly raw: {
+    readonly runtimeServer: object
+    /** Counts the user's changes. Whoever changes something must have seen the latest. */
+    readonly revision: number
+    readonly credentialRevision: number
+    readonly credentialVaultState: string
+    readonly authorizationConfigured: boolean
+  }
+}
+
+export interface RequiredEnvironment {
+  readonly name: string
+  readonly prompt: string
+  readonly required: boolean
+  readonly secret: boolean
+  readonly defaultValue: string
+}
+
+export type McpRuntimeState = (typeof RUNTIME_STATES)[number] | 'unknown'
+
+export interface McpTool {
+  readonly name: string
+  readonly description: string
+}
+
+/** Everything about one server at one moment. */
+export interface McpManagementSnapshot {
+  readonly server: McpServerRecord
+  /** Another server of the same name has another one. */
+  readonly instanceId: string
+  readonly configurationRevision: bigint
+  /** A snapshot with a lower one is older. */
+  readonly snapshotRevision: bigint
+  /** 0: nobody has been told of any tools yet. */
+  readonly inventoryRevision: bigint
+  readonly transportRevision: bigint
+  readonly observationRevision: bigint
+  readonly tools: readonly McpTool[]
+  readonly lastProbeAt: number | null
+  readonly lastSuccessAt: number | null
+  readonly probeState: McpRuntimeState | null
+  readonly promptCount: number | null
+  readonly resourceCount: number | null
+}
+
+/** What came of trying a connection. */
+export interface ConnectionTestResult {
+  readonly ok: boolean
+  readonly connected: boolean
+  readonly state: string
+  readonly tools: readonly McpTool[]
+  readonly toolCount: number
+  readonly promptCount: number
+  readonly resourceCount: number
+  readonly expectedTools: readonly string[]
+  readonly errorCode: string
+  readonly message: string
+  readonly diagnostic: string
+}
+
+/** Which tools the agent may use from now on. It counts only while nobody else has changed the server. */
+export interface McpToolAccessChange {
+  readonly instanceId: string
+  /** Stays the same when the change is sent again. */
+  readonly operationId: string
+  readonly expectedRevision: bigint
+  readonly expectedInventoryRevision: bigint
+  readonly changes: ReadonlyArray<{ readonly toolName: string; readonly enabled: boolean }>
+}
+
+/** In the order of their codes, from 1. */
+const RUNTIME_STATES = [
+  'disabled',
+  'not_started',
+  'ready',
+  'connected_empty',
+  'awaiting_authorization',
+  'failed',
+] as const
+const VAULT_STATES = [
+  'not_configured',
+  'available',
+  'unavailable',
+  'authorization_required',
+  'access_denied',
+  'corrupt',
+] as const
+
+export function decodeMcpServer(message: unknown): McpServerRecord {
+  if (!isJsonObject(message)) throw new Error('The MCP server response is unavailable')
+  const name = textOf(message.name)
+  if (!name) throw new Error('The MCP name is unavailable')
+  const origin = ({ 2: 'quillstead_plugin', 3: 'quillstead_mcp' } as const)[Number(message.origin)] ?? 'custom'
+  const isCustom = origin === 'custom'
+  const { stdio, streamableHttp } = message
+  return {
+    id: `mcp:${name}`,
+    name,
+    displayName: wordsOf(name),
+    description: isCustom
+      ? 'Custom MCP server configured for this Quillstead runtime.'
+      : 'Quillstead-managed MCP runtime binding.',
+    source: isCustom ? 'Custom connection' : 'Quillstead',
+    transport: ({ 1: 'stdio', 2: 'http' } as const)[Number(message.transportKind)] ?? 'unknown',
+    authType: ({ 2: 'oauth', 3: 'bearer' } as const)[Number(message.authorizationKind)] ?? 'none',
+    command: isJsonObject(stdio) ? textOf(stdio.command) : '',
+    args: isJsonObject(stdio) ? textsOf(stdio.arguments) : [],
+    url: isJsonObject(streamableHttp) ? textOf(streamableHttp.url) : '',
+    requiredEnvironment: [],
+    missingEnvironment: [],
+    postInstall: '',
+    needsInstall: false,
+    installed: true,
+    enabled: message.enabled === true,
+    toolFilterConfigured: message.toolFilterConfigured === true,
+    enabledTools: textsOf(message.enabledTools),
+    environmentKeys: textsOf(message.environmentKeys),
+    connected: message.connected === true,
+    runtimeState: runtimeStateOf(message.runtimeState),
+    discoveredToolCount: countOf(message.discoveredToolCount),
+    lastErrorCode: textOf(message.lastErrorCode),
+    lastError: textOf(message.lastError),
+    lastErrorDetail: textOf(message.lastErrorDetail),
+    origin,
+    ownerType: textOf(message.ownerType),
+    ownerId: textOf(message.ownerId),
+    ownerVersion: textOf(message.ownerVersion),
+    raw: {
+      runtimeServer: message,
+      revision: countOf(message.revision),
+      credentialRevision: countOf(message.credentialRevision),
+      credentialVaultState: VAULT_STATES[Number(message.credentialVaultState) - 1] ?? 'unknown',
+      authorizationConfigured: message.authorizationConfigured === true,
+    },
+  }
+}
+
+/** What a change of the server must expect. */
+export function revisionOf({ raw }: McpServerRecord): bigint {
+  const revision = raw.revision || countOf((raw.runtimeServer as { revision?: unknown }).revision)
+  if (revision < 1) throw new Error('The MCP server revision is unavailable')
+  return BigInt(revision)
+}
+
+export function decodeMcpSnapshot(message: unknown): McpManagementSnapshot {
+  if (!isJsonObject(message) || !isJsonObject(message.server)) return refuseSnapshot()
+  const instanceId = textOf(message.instanceId)
+  const snapshotRevision = wholeOf(message.snapshotRevision)
+  if (!/^[\da-f]{32}$/.test(instanceId) || snapshotRevision < 1n) refuseSnapshot()
+  return {
+    server: decodeMcpServer(message.server),
+    instanceId,
+    configurationRevision: wholeOf(message.server.revision),
+    snapshotRevision,
+    inventoryRevision: wholeOf(message.inventoryRevision),
+    transportRevision: wholeOf(message.transportRevision),
+    observationRevision: wholeOf(message.observationRevision),
+    tools: (message.tools ?? []) as McpTool[],
+    lastProbeAt: numberOrNull(message.lastProbeAtUnixMs),
+    lastSuccessAt: numberOrNull(message.lastSuccessAtUnixMs),
+    probeState: message.probeState == null ? null : runtimeStateOf(message.probeState),
+    promptCount: numberOrNull(message.promptCount),
+    resourceCount: numberOrNull(message.resourceCount),
+  }
+}
+
+export function decodeMcpProbe(reply: unknown): ConnectionTestResult {
+  const { server, tools, promptCount, resourceCount } = isJsonObject(reply) ? reply : {}
+  if (!isJsonObject(server)) throw new Error('The MCP server response is unavailable')
+  const found = (Array.isArray(tools) ? tools : [])
+    .filter(isJsonObject)
+    .map((tool) => ({ name: textOf(tool.name), description: textOf(tool.description) }))
+    .filter(({ name }) => name)
+  const connected = server.connected === true
+  return {
+    ok: connected,
+    connected,
+    state: runtimeStateOf(server.runtimeState),
+    tools: found,
+    toolCount: countOf(server.discoveredToolCount) || found.length,
+    promptCount: countOf(promptCount),
+    resourceCount: countOf(resourceCount),
+    expectedTools: textsOf(server.enabledTools),
+    errorCode: textOf(server.lastErrorCode),
+    message: textOf(server.lastError),
+    diagnostic: textOf(server.lastErrorDetail),
+  }
+}
+
+export function textOf(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : ''
+}
+
+/** Without the empty ones. */
+export function textsOf(values: unknown): string[] {
+  return Array.isArray(values) ? values.map(textOf).filter(Boolean) : []
+}
+
+function refuseSnapshot(): never {
+  throw new Error('Invalid MCP management snapshot')
+}
+
+function wordsOf(name: string): string {
+  const words = name.split(/[-_]/).filter(Boolean)
+  return words.map((word) => word.replace(/^./su, (first) => first.toUpperCase())).join(' ')
+}
+
+function runtimeStateOf(code: unknown): McpRuntimeState {
+  return RUNTIME_STATES[Number(code) - 1] ?? 'unknown'
+}
+
+/** 64-bit numbers arrive as bigints. */
+function countOf(value: unknown): number {
+  const count = typeof value === 'bigint' ? Number(value) : value
+  return Number.isSafeInteger(count) && Number(count) > 0 ? Number(count) : 0
+}
+
+function wholeOf(value: unknown): bigint {
+  if (typeof value === 'bigint') return value
+  return Number.isSafeInteger(value) ? BigInt(value as number) : refuseSnapshot()
+}
+
+function numberOrNull(value: unknown): number | null {
+  return value == null ? null : Number(value)
+}
