@@ -1,5 +1,6 @@
 import { desktopSessionRuntime, invokeAgentCommand } from '../../agent-runtime/runtime.ts'
 import { listenDesktopEvent } from '../../shell/bridge/desktop-bridge.ts'
+import { createMcpClient } from './mcp/mcp-client.ts'
 
 /** What the page has of the agent's skills, tool servers and plug-ins, each once. */
 
@@ -9,3 +10,5 @@ export const agentAccess = {
   listen: listenDesktopEvent,
   runtime: desktopSessionRuntime,
 }
+
+export const mcpRuntimeClient = createMcpClient(agentAccess)
