@@ -122,6 +122,7 @@ export function createOutside(): Pick<DesktopHost, 'dialogs' | 'system' | 'scree
     },
     screen: {
       cursor: () => answers.cursor(),
+      available: () => true,
       connect: async () => {},
       displays: () => answers.displays(),
       primary: () => answers.displays()[0]!,

@@ -1,6 +1,14 @@
 import { createPageMessages } from '@quillstead/window-host/pages/page-messages'
 import { createNotices } from '@quillstead/window-host/services/notices'
-import type { HostMessages, HostWindow, HostWindows, Rect, WindowOptions } from '../../shell/host/desktop-host.ts'
+import type {
+  HostMessages,
+  HostOverlay,
+  HostWindow,
+  HostWindows,
+  OverlayOptions,
+  Rect,
+  WindowOptions,
+} from '../../shell/host/desktop-host.ts'
 import { createMemoryPage, type MemoryPage } from './memory-page.ts'
 
 export interface MemoryWindows extends HostWindows {
@@ -85,9 +93,20 @@ export function createMemoryWindows(settings: MemoryWindowsSettings): {
     return window
   }
 
+  /** Among the live windows, though the user couldn't do anything with it. */
+  function createOverlay({ bounds, pageScript }: OverlayOptions): HostOverlay {
+    const look = { title: '', backgroundColor: '', spellcheck: false, backgroundThrottling: false }
+    const inFront = focused
+    const window = createWindow({ ...bounds, ...look, pageScript })
+    window.hide()
+    focused = inFront
+    return Object.assign(window, { setBounds: window.moveTo, showInactive: window.show, raise() {} })
+  }
+
   return {
     windows: {
       create: createWindow,
+      createOverlay,
       all: () => [...live.values()],
       pageById: (id) => live.get(id)?.page ?? null,
       windowOf: (page) => live.get(page.id) ?? null,

@@ -8,6 +8,7 @@ import { askForPath } from './dialogs/path-questions.ts'
 import { findEngine } from './engine-location.mjs'
 import type { WindowHostLaunch } from './host-launch.ts'
 import { createApplicationMenu } from './menus/application-menu.ts'
+import { createOverlay } from './overlay/overlay.ts'
 import { createPageMessages } from './pages/page-messages.ts'
 import { createPageScripts } from './pages/page-scripts.ts'
 import { userDownloadsFolder } from './schemes/downloads-folder.ts'
@@ -189,7 +190,7 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
         return (gpu.featureStatus ?? {}) as Record<string, string>
       },
     },
-    windows: windows.host,
+    windows: { ...windows.host, createOverlay },
     views: {
       available: () => findEngine(env) !== null,
       open: async (wanted) => (await openViews()).open(wanted),

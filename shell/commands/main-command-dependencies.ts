@@ -8,6 +8,7 @@ import type { CommandPayload } from '../registry/command-registry.ts'
 import type { PresentationWorkspaceService } from '../workspace-files/quillstead-presentation-workspace-service.ts'
 import type { WorkspaceFileCommandHelpers } from '../workspace-files/quillstead-workspace-file-commands.ts'
 import type { QuillsteadWorkspaceDomain } from '../workspaces/quillstead-workspace-domain.ts'
+import type { ComputerUseCommandDependencies } from './computer-use.ts'
 import type { DesktopCommandDependencies } from './desktop.ts'
 import type { ModelConnectionCommandDependencies } from './model-connections.ts'
 
@@ -17,6 +18,7 @@ import type { ModelConnectionCommandDependencies } from './model-connections.ts'
  */
 export type MainCommandDependencies = DesktopCommandDependencies &
   BrowserUseCommandDependencies &
+  ComputerUseCommandDependencies &
   ModelConnectionCommandDependencies &
   TaskHubExternalLinkDependencies &
   ShellFacilities &
@@ -47,9 +49,6 @@ interface ShellFacilities {
 
 interface ShellOwners {
   appUpdater: AppUpdater
-  computerUse: object
-  computerUseOverlay: object
-  buildComputerUseOverlayPayload(request?: object, result?: object): object
   agentRuntimeDeviceCommands: {
     mutateDeviceProcessBootstrap<Value>(
       mutation: () => Promise<Value>,
@@ -57,7 +56,7 @@ interface ShellOwners {
     ): Promise<{ value: Value; runtimeReloaded: boolean }>
   }
   deviceCapabilityReconciler: object
-  deviceToolProviderRuntime: Pick<DeviceToolProviderRuntime, 'status' | 'setEnabled'>
+  deviceToolProviderRuntime: Pick<DeviceToolProviderRuntime, 'status' | 'setEnabled' | 'computerPermissions'>
   /** Changes with the account's device slot. */
   readonly componentHostClient: object | null
   quillsteadPresentationWorkspaceService: PresentationWorkspaceService

@@ -29,8 +29,17 @@ export interface ComputerUseController {
   runComputerUseHelperOrFallback(method: string, payload: unknown, fallback: () => unknown): Promise<unknown>
   emptyComputerUseAppIconResult(payload: unknown): Fields
   /** A data URL; empty when there is none. */
-  resolveApplicationIconDataUrl(application: Fields): Promise<string>
+  resolveApplicationIconDataUrl(application: ApplicationDescription): Promise<string>
   performComputerUseAction(request: Fields): Promise<Fields>
+}
+
+export interface ApplicationDescription {
+  name?: unknown
+  appName?: unknown
+  bundleId?: unknown
+  path?: unknown
+  appPath?: unknown
+  size?: unknown
 }
 
 const USUAL_ICON_SIZE = 32

@@ -4,6 +4,15 @@ import { buffer } from 'node:stream/consumers'
 
 const MAX_TIME_MS = 60_000
 
+/** Where the build puts the program, below the application's resources. */
+export function computerUseHelperPath(
+  resourcePath: (...segments: string[]) => string,
+  { platform, arch }: Pick<NodeJS.Process, 'platform' | 'arch'>,
+): string {
+  const program = `quillstead-computer-use-helper${platform === 'win32' ? '.exe' : ''}`
+  return resourcePath('resources/computer-use-helper', `${platform}-${arch}`, program)
+}
+
 /** Asks the helper program one thing: each question has a process of its own. */
 export async function runComputerUseHelper(
   path: string,

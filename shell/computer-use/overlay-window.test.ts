@@ -1,6 +1,5 @@
 import { createMemoryHost } from '@quillstead/memory-host/memory-host'
 import { expect, test, vi } from 'vitest'
-import type { HostOverlay, OverlayOptions } from '../host/desktop-host.ts'
 import { createComputerUseOverlayManager } from './overlay-window.ts'
 
 const RECT = { x: 10, y: 20, width: 300, height: 200 }
@@ -10,14 +9,8 @@ function setUp() {
   const load = vi.fn<(url: string) => void | Promise<void>>()
   host.answers.load = load
   const warn = vi.fn<(line: string) => void>()
-  function createOverlay({ bounds, pageScript }: OverlayOptions): HostOverlay {
-    const look = { title: '', backgroundColor: '', spellcheck: false, backgroundThrottling: false }
-    const window = host.windows.create({ ...bounds, ...look, pageScript })
-    window.hide()
-    return { ...window, setBounds: window.moveTo, showInactive: window.show, raise: () => {} }
-  }
   const overlay = createComputerUseOverlayManager({
-    createOverlay,
+    createOverlay: host.windows.createOverlay,
     screen: host.screen,
     pageScript: '',
     applicationUrl: 'quillstead://app/',

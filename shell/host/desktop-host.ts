@@ -119,6 +119,8 @@ export interface WindowOptions {
 export interface HostWindows {
   /** Answers a live window at once; its page loads later. */
   create(options: WindowOptions): HostWindow
+  /** Answers at once; where the system refuses, its load fails with CAPABILITY_UNAVAILABLE. */
+  createOverlay(options: OverlayOptions): HostOverlay
   pageById(id: number): HostPage | null
   windowOf(page: HostPage): HostWindow | null
 }
@@ -278,6 +280,8 @@ export interface HostSystem {
 /** Of the screens and other programs. All but the pointer fails with CAPABILITY_UNAVAILABLE where the system refuses. */
 export interface HostScreen {
   cursor(): { x: number; y: number }
+  /** Whether this system lets anybody see its screens. */
+  available(): boolean
   /** Settles once the displays are known, which the three questions below take for granted. */
   connect(): Promise<void>
   displays(): Display[]

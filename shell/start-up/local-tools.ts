@@ -3,11 +3,13 @@ import type { BrowserSessionStore } from '@quillstead/native-device-host/browser
 import type { BrowserUseController } from '@quillstead/native-device-host/browser-use/browser-use-controller'
 import type { InteractionStopStore } from '@quillstead/native-device-host/device-tools/interaction-stop-store'
 import type { LocalAttachmentFunctions, MainCommandDependencies } from '../commands/main-command-dependencies.ts'
+import { readBuildSettings } from '../environment/build-settings.ts'
 import { nowIso } from '../environment/shared-helpers.ts'
 import { WINDOW_HOST_NAME } from '../host/host-name.ts'
 import type { QuillsteadWindowManager } from '../windows/window-manager.ts'
 import {
   clearLocalAttachments,
+  computerUseHelperPath,
   createBrowserSessionStore,
   createBrowserUseController,
   createComputerUseController,
@@ -29,6 +31,7 @@ import {
   type WorkspaceFileCommandHelpers,
 } from './neighbours.ts'
 import type { OwnerSlots } from './owner-slots.ts'
+import { readPageLocale } from './page-language.ts'
 import type { ShellStart } from './start-shell.ts'
 
 export interface LocalToolDependencies {
@@ -64,7 +67,7 @@ const DEFAULT_BROWSER_SESSION_ID = `browser:${WINDOW_HOST_NAME}:default`
 
 /** What works on this machine's files, screen and web pages. Nothing here waits for a phase of the start. */
 export function createLocalTools(
-  { host, isDev, logger, runtimeEnv, resourcePath, process: { platform, arch } }: ShellStart,
+  { host, isDev, logger, runtimeEnv, resourcePath, process: shellProcess }: ShellStart,
   { slots, windowManager, pageScript, createLocalPreviewUrl }: LocalToolDependencies,
 ): LocalTools {
   const { app, screen, system, processes } = host
@@ -86,20 +89,24 @@ export function createLocalTools(
   })
 
   const computerUse = createComputerUseController({
-    app,
     screen,
     execFileAsync: processes.run,
-    computerUseHelperPath() {
-      const extension = platform === 'win32' ? '.exe' : ''
-      const folder = `resources/computer-use-helper/${platform}-${arch}`
-      return resourcePath(folder, `quillstead-computer-use-helper${extension}`)
-    },
+    computerUseHelperPath: () => computerUseHelperPath(resourcePath, shellProcess),
     storeLocalAttachment,
     getLocalAttachment,
     getUserDataRoot: () => runtimeEnv.userDataRoot,
     now: nowIso,
+    logger,
   })
-  const computerUseOverlay = createComputerUseOverlayManager({ isDev, pageScript })
+  const computerUseOverlay = createComputerUseOverlayManager({
+    createOverlay: host.windows.createOverlay,
+    screen,
+    pageScript,
+    applicationUrl: (isDev && readBuildSettings(shellProcess.env).developmentServerUrl) || 'quillstead://app/',
+    locale: () => readPageLocale(windowManager.getPreferred()),
+    now: nowIso,
+    logger,
+  })
 
   const workspaceFiles = createQuillsteadWorkspaceFileCommandHelpers({
     app,
@@ -112,7 +119,7 @@ export function createLocalTools(
     shell: system,
   })
   const filePicker = createLocalFilePicker({
-    platform,
+    platform: shellProcess.platform,
     dialogs: host.dialogs,
     getMainWindow: windowManager.getPreferred,
     runProgram: processes.run,

@@ -17,10 +17,12 @@ export function createScreen({ env, complain }: ScreenDependencies): Screen {
   let current: XScreen | null = null
   let isClosed = false
 
+  /** Under Wayland X11 reaches only some of the windows, and on other systems none of theirs. */
+  const available = () => process.platform === 'linux' && Boolean(env.DISPLAY) && !env.WAYLAND_DISPLAY
+
   async function open(): Promise<XScreen> {
-    // Under Wayland X11 reaches only some of the windows.
-    if (isClosed || !env.DISPLAY || env.WAYLAND_DISPLAY) throw unavailable()
-    const display = env.DISPLAY
+    if (isClosed || !available()) throw unavailable()
+    const display = env.DISPLAY!
     opened ??= import('./x-screen.ts').then(async ({ openXScreen }) => {
       const screen = await openXScreen(display, { complain, ended: forget })
       if (isClosed) {
@@ -48,6 +50,7 @@ export function createScreen({ env, complain }: ScreenDependencies): Screen {
   }
 
   return {
+    available,
     connect: async () => void (await open()),
     displays,
     primary: () => displays()[0]!,

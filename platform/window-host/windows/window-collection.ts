@@ -5,7 +5,7 @@ import { createWindowTargets } from './window-targets.ts'
 import { Window } from './window.ts'
 
 export interface WindowCollection {
-  host: HostWindows
+  host: Omit<HostWindows, 'createOverlay'>
   /** From here on windows are drawn; those created before have waited. */
   useEngine(connection: DevtoolsConnection): void
   /** The one with the keyboard, else the oldest. */
