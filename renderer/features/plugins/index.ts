@@ -14,3 +14,9 @@ export type {
   SkillMarketDetail,
   SkillMarketItem,
 } from './records.ts'
+export { runtimeSkillCatalog, runtimeSkillLibrary, skillPreviewClient } from './runtime.ts'
+export type { RuntimeLibrarySkill } from './skills/runtime-library-skill.ts'
+export type { ImportedSkill, RuntimeSkillCatalog, SkillArchiveImport } from './skills/runtime-skill-catalog.ts'
+export type { RuntimeSkillLibrary } from './skills/runtime-skill-library.ts'
+export type { SkillPreviewClient, SkillPreviewCommitResult, SkillPreviewInspection } from './skills/skill-preview.ts'
+export type { SkillPreviewRecord } from './skills/skill-preview-record.ts'

@@ -1,6 +1,9 @@
 import { desktopSessionRuntime, invokeAgentCommand } from '../../agent-runtime/runtime.ts'
 import { listenDesktopEvent } from '../../shell/bridge/desktop-bridge.ts'
 import { createMcpClient } from './mcp/mcp-client.ts'
+import { createRuntimeSkillCatalog } from './skills/runtime-skill-catalog.ts'
+import { createRuntimeSkillLibrary } from './skills/runtime-skill-library.ts'
+import { createSkillPreviewClient } from './skills/skill-preview.ts'
 
 /** What the page has of the agent's skills, tool servers and plug-ins, each once. */
 
@@ -12,3 +15,7 @@ export const agentAccess = {
 }
 
 export const mcpRuntimeClient = createMcpClient(agentAccess)
+
+export const runtimeSkillCatalog = createRuntimeSkillCatalog(agentAccess)
+export const runtimeSkillLibrary = createRuntimeSkillLibrary(runtimeSkillCatalog)
+export const skillPreviewClient = createSkillPreviewClient(agentAccess)

@@ -1,0 +1,235 @@
+import { invalid } from '@quillstead/agent-runtime-product-client/scalars'
+import {
+  instructionsAmong,
+  type RuntimeSkillItem,
+  SKILL_IMPORT_SOURCES,
+  skillCounter,
+  type SkillImportSource,
+  type SkillResourceDescriptor,
+  skillText,
+  validateRuntimeSkillItem,
+  validateSkillResource,
+  validateSkillResources,
+} from '@quillstead/skill-package/skill-contract'
+import type { InvokeCommand } from '../../../agent-runtime/port/device-commands.ts'
+import { ensureProductReadable, type ReadGate } from '../read-gate.ts'
+import type { SkillMarketDetail, SkillMarketFile, SkillMarketItem } from '../records.ts'
+import { mapWithConcurrency } from './map-with-concurrency.ts'
+import { type RuntimeLibrarySkill, toRuntimeLibrarySkill } from './runtime-library-skill.ts'
+import { requireSameResource, requireSameSkill } from './same-records.ts'
+import { createSkillPresentations, type SkillPresentationReply } from './skill-presentations.ts'
+
+/** The skills of the agent on this device. What the device answers is tested before anybody sees it. */
+export interface RuntimeSkillCatalog {
+  listRuntimeSkills(): Promise<RuntimeLibrarySkill[]>
+  /** Those that a message can ask for. */
+  listSelectableRuntimeSkills(): Promise<SelectableRuntimeSkill[]>
+  /** With the texts of all files that a model may read. */
+  inspectRuntimeSkill(skill: SkillMarketItem): Promise<SkillMarketDetail>
+  importRuntimeSkillArchive(archive: SkillArchiveImport): Promise<ImportedSkill>
+  setRuntimeSkillAvailability(skill: SkillMarketItem, availability: SkillAvailability): Promise<RuntimeLibrarySkill>
+}
+
+export interface SelectableRuntimeSkill {
+  /** "runtime-skill:" and the reference. */
+  readonly id: string
+  readonly name: string
+  readonly skillRef: string
+  readonly title: string
+  readonly description: string
+  readonly whenToUse: string
+  readonly origin: 'plugin' | 'builtin' | 'installed'
+  readonly iconUrl?: string
+}
+
+export interface SkillArchiveImport {
+  archivePath: string
+  source?: SkillImportSource
+  sourceRef?: string
+  publisherRef?: string
+  /** Becomes its name for the agent. */
+  suggestedName?: string
+  displayName?: string
+  expectedArchiveSha256?: string
+}
+
+export interface ImportedSkill {
+  readonly imported: true
+  readonly name: string
+  readonly displayName: string
+  readonly sourceArchive: string
+}
+
+export interface SkillAvailability {
+  installed: boolean
+  enabled: boolean
+  /** Without it, the skill leaves this device. */
+  saved?: boolean
+}
+
+export interface SkillCommandDependencies {
+  invoke: InvokeCommand
+  runtime: ReadGate
+}
+
+const MAX_AT_ONCE = 8
+const SELECTABLE_VIEW = 2
+/** Every agent has it anyway. */
+const BASE_SKILL = 'quillstead-base@1'
+
+export function createRuntimeSkillCatalog({ invoke, runtime }: SkillCommandDependencies): RuntimeSkillCatalog {
+  const ready = (operation: string) => ensureProductReadable(runtime, 'skill_product', operation)
+  const send = (operation: string, request: object) =>
+    invoke<SkillReply | null>(`agent_runtime_skill_${operation}`, { request })
+
+  const presentationOf = createSkillPresentations((skillId) =>
+    invoke<SkillPresentationReply | null>('agent_runtime_skill_inspect_presentation', { request: { skillId } }),
+  )
+
+  async function readText(skill: RuntimeSkillItem, resource: SkillResourceDescriptor): Promise<string> {
+    const reply = await send('read_resource', { skillId: skill.skillId, path: resource.path })
+    if (typeof reply !== 'object' || reply === null) return invalid('Skill resource response')
+    requireSameSkill(validateRuntimeSkillItem(reply.skill), skill)
+    requireSameResource(validateSkillResource(reply.resource), resource)
+    return skillText(reply.content, resource.size)
+  }
+
+  async function fileOf(
+    { skill, instructions }: RuntimeSkillInspection,
+    resource: SkillResourceDescriptor,
+  ): Promise<SkillMarketFile> {
+    const { path, size, role, mediaType } = resource
+    const file = { path, size, truncated: false, isBinary: false }
+    if (role === 'instructions') return { ...file, content: instructions }
+    if (resource.modelReadable) return { ...file, content: await readText(skill, resource) }
+    const content = `[${role}; ${mediaType}; content requires an authorized capability]`
+    return { ...file, content, isBinary: !mediaType.startsWith('text/') }
+  }
+
+  return {
+    async listRuntimeSkills() {
+      await ready('list')
+      return skillsIn(await invoke<SkillReply | null>('agent_runtime_skill_list'))
+    },
+
+    async listSelectableRuntimeSkills() {
+      await ready('list-selectable')
+      const skills = skillsIn(await send('list', { view: SELECTABLE_VIEW }))
+      const offered = skills.filter(
+        ({ installed, enabled, raw }) => installed && enabled && raw.skillRef !== BASE_SKILL,
+      )
+      return mapWithConcurrency(offered, MAX_AT_ONCE, async (skill) => {
+        const entry = selectableOf(skill)
+        if (entry.origin === 'plugin') return entry
+        const shown = await presentationOf(validateRuntimeSkillItem(skill.raw.runtimeItem))
+        return {
+          ...entry,
+          title: shown.displayName ?? entry.title,
+          description: shown.shortDescription ?? entry.description,
+          ...(shown.iconUrl && { iconUrl: shown.iconUrl }),
+        }
+      })
+    },
+
+    async inspectRuntimeSkill(skill) {
+      const skillId = skillIdOf(skill)
+      await ready('inspect')
+      const inspection = validateInspection(await send('inspect', { skillId }), skillId)
+      const files = await mapWithConcurrency(inspection.resources, MAX_AT_ONCE, (resource) =>
+        fileOf(inspection, resource),
+      )
+      const { name, displayName, description, source, sourceType, category, tags, identifier, raw } =
+        toRuntimeLibrarySkill(inspection.received)
+      const words = { name, displayName, description, source, sourceType, category, tags, identifier }
+      return { ...words, files, raw: raw.runtimeItem }
+    },
+
+    async importRuntimeSkillArchive({ archivePath, source, sourceRef = '', publisherRef = '', ...wishes }) {
+      const path = requiredText(archivePath, 'archivePath')
+      await ready('import')
+      const number = SKILL_IMPORT_SOURCES.findIndex((name) => name === source) + 1
+      const suggestedName = wishes.suggestedName?.trim()
+      const shownName = wishes.displayName?.trim()
+      const sha256 = wishes.expectedArchiveSha256?.trim().toLowerCase()
+      const reply = await send('import_archive', {
+        archivePath: path,
+        ...(number > 0 && { source: number }),
+        sourceRef,
+        publisherRef,
+        ...(suggestedName && { suggestedName }),
+        ...(shownName && { displayName: shownName }),
+        ...(sha256 && { expectedArchiveSha256: sha256 }),
+      })
+      const { name, displayName } = toRuntimeLibrarySkill(skillIn(reply))
+      return { imported: true, name, displayName, sourceArchive: archivePath }
+    },
+
+    async setRuntimeSkillAvailability(skill, { installed, enabled, saved = true }) {
+      const skillId = skillIdOf(skill)
+      const expectedPointerVersion = BigInt(skillCounter(rawTextOf(skill, 'pointerVersion')))
+      await ready('set_availability')
+      const request = { skillId, expectedPointerVersion, saved, installed, enabled }
+      return toRuntimeLibrarySkill(skillIn(await send('set_availability', request)))
+    },
+  }
+}
+
+export function requiredText(value: string | undefined, field: string): string {
+  const text = value?.trim()
+  if (!text) throw new Error(`A request about skills needs the field ${field}`)
+  return text
+}
+
+/** What the device answers, before anybody has tested it. */
+interface SkillReply {
+  readonly skill?: unknown
+  readonly skills?: unknown
+  readonly resources?: unknown
+  readonly instructions?: unknown
+  readonly resource?: unknown
+  readonly content?: unknown
+}
+
+interface RuntimeSkillInspection {
+  readonly skill: RuntimeSkillItem
+  readonly received: unknown
+  readonly instructions: string
+  readonly resources: readonly SkillResourceDescriptor[]
+}
+
+function validateInspection(reply: SkillReply | null, skillId: string): RuntimeSkillInspection {
+  if (typeof reply !== 'object' || reply === null) return invalid('Skill inspection')
+  const skill = validateRuntimeSkillItem(reply.skill)
+  if (skill.skillId !== skillId) invalid('Skill inspection.identity')
+  const resources = validateSkillResources(reply.resources)
+  const main = instructionsAmong(resources) ?? invalid('Skill inspection.instructions')
+  return { skill, received: reply.skill, resources, instructions: skillText(reply.instructions, main.size) }
+}
+
+function skillsIn(reply: SkillReply | null): RuntimeLibrarySkill[] {
+  const skills = reply?.skills ?? []
+  return Array.isArray(skills) ? skills.map(toRuntimeLibrarySkill) : invalid('Skill item')
+}
+
+function skillIn(reply: SkillReply | null): unknown {
+  if (!reply?.skill) throw new Error('The agent has answered without the skill')
+  return reply.skill
+}
+
+function selectableOf({ name, displayName, description, source, sourceType, raw }: RuntimeLibrarySkill) {
+  const { skillRef, whenToUse } = raw
+  const origin = source === 'quillstead-plugin' ? 'plugin' : sourceType === 'builtin' ? 'builtin' : 'installed'
+  const id = `runtime-skill:${skillRef}`
+  return { id, name, skillRef, title: displayName, description, whenToUse, origin } satisfies SelectableRuntimeSkill
+}
+
+/** Lists of the market hold merged records too, so the identifier may be that of a published skill. */
+function skillIdOf(skill: SkillMarketItem): string {
+  const skillId = rawTextOf(skill, 'skillId') || skill.identifier || skill.id.replace(/^runtime:/, '')
+  return requiredText(skillId, 'skillId')
+}
+
+function rawTextOf({ raw }: SkillMarketItem, field: 'skillId' | 'pointerVersion'): string | undefined {
+  const value = typeof raw === 'object' && raw !== null ? (raw as Record<string, unknown>)[field] : undefined
+  return typeof value === 'string' ? value : undefined
+}
