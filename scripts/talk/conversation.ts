@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
+import { privateConversationKey } from '@quillstead/agent-protocol/private-conversation'
 import { decodeAgentLedgerCursor } from '@quillstead/agent-runtime-product-client/ledger-cursor'
 import type { ProductLedgerRecord } from '@quillstead/types/ledger-records'
-import { privateConversationKey } from '../../shell/agent-runtime-device/product-port/contract/private-conversation.ts'
 import type { Assistant } from './assistant.ts'
 import { type Answer, describeQuestion, type Question, readAnswer } from './questions.ts'
 import type { Terminal } from './terminal.ts'

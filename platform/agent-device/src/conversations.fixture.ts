@@ -2,13 +2,13 @@ import { randomUUID } from 'node:crypto'
 import { cpSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { privateConversationKey } from '@quillstead/agent-protocol/private-conversation'
 import {
   decodeAgentLedgerCursor,
   encodeAgentLedgerCursor,
 } from '@quillstead/agent-runtime-product-client/ledger-cursor'
 import type { ProductLedgerRecord, ProductRecordPage } from '@quillstead/types/ledger-records'
 import type { ProductProjection } from '@quillstead/types/projection'
-import { privateConversationKey } from '../../../shell/agent-runtime-device/product-port/contract/private-conversation.ts'
 import {
   createTestPort,
   DEVICE,

@@ -1,4 +1,5 @@
 import type { Message } from '@bufbuild/protobuf'
+import { privateConversationCommand, privateConversationKey } from '@quillstead/agent-protocol/private-conversation'
 import { type CommandAck, CommandAckSchema, CreateConversationCommandSchema } from '@quillstead/agent-protocol/runtime'
 import { PRODUCT_SCHEMA } from '@quillstead/agent-runtime-product-client/scalars'
 import type { PlainMessage, RuntimeServiceClient } from '@quillstead/native-device-host/runtime/runtime-service-client'
@@ -19,7 +20,6 @@ import {
   type ProductRequest,
   refuse,
 } from './contract/primitives.ts'
-import { privateConversationCommand, privateConversationKey } from './contract/private-conversation.ts'
 import * as build from './contract/write-requests.ts'
 import { activeUserParticipant, transportAdmissionContext } from './conversation-context.ts'
 import { type CommandControlPlane, type PortParts, replyBytes } from './port-parts.ts'
@@ -137,11 +137,13 @@ export async function createConversation(
   const request = build.productCreateRequest(value)
   const key = normalizedIdempotencyKey(idempotencyKey)
   if (request.kind === 'automation') return createAutomationConversation(parts, request, key)
-  const command = privateConversationCommand({ actor, deviceId, request, idempotencyKey: key })
+  const { conversation_id: conversationId, title, workspace_id: workspaceId } = request
+  if (key !== privateConversationKey(conversationId)) return refuse('INVALID_PRIVATE_CONVERSATION_IDENTITY')
+  const command = privateConversationCommand({ actor, deviceId, conversationId, title, workspaceId })
   const ack = await runtime.createConversation(command, { idempotencyKey: key })
   const { decodeCommandAck } = await mapping()
-  const receipt = decodeCommandAck(replyBytes(CommandAckSchema, ack), request.conversation_id, '1')
-  parts.committed(request.conversation_id)
+  const receipt = decodeCommandAck(replyBytes(CommandAckSchema, ack), conversationId, '1')
+  parts.committed(conversationId)
   return receipt
 }
 
@@ -182,7 +184,7 @@ export async function reconcileDesktopConversationProvisioning(
     ...(workspace_id !== undefined && { workspace_id }),
   })
   const idempotencyKey = privateConversationKey(conversationId)
-  const command = privateConversationCommand({ actor, deviceId, request, idempotencyKey })
+  const command = privateConversationCommand({ actor, deviceId, conversationId, title: '', workspaceId: workspace_id })
   let ack
   try {
     ack = await runtime.recoverConversationCreation(command, { idempotencyKey })

@@ -1,6 +1,6 @@
+import { privateConversationKey } from '@quillstead/agent-protocol/private-conversation'
 import { uuid } from '@quillstead/agent-runtime-product-client/messages.fixture'
 import { expect, test, vi } from 'vitest'
-import { privateConversationKey } from '../../agent-runtime-device/product-port/contract/private-conversation.ts'
 import {
   type AgentRuntimeDeviceCommandHandlerOptions as HandlerOptions,
   createAgentRuntimeDeviceCommandHandler,

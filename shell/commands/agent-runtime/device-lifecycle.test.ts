@@ -1,8 +1,8 @@
 import { startConversation } from '@quillstead/agent-device/src/conversations.fixture'
+import { privateConversationKey } from '@quillstead/agent-protocol/private-conversation'
 import { uuid } from '@quillstead/agent-runtime-product-client/messages.fixture'
 import { expect, test, vi } from 'vitest'
 import { DeviceConversationProvisioningReconciler } from '../../agent-runtime-device/conversation-provisioning-reconciler.ts'
-import { privateConversationKey } from '../../agent-runtime-device/product-port/contract/private-conversation.ts'
 import { createTestHandler, SESSION } from './handler.fixture.ts'
 
 test('two windows that start the device at once share it and its background work', async () => {
