@@ -15,6 +15,7 @@ export type {
   SkillMarketItem,
 } from './records.ts'
 export { runtimeSkillCatalog, runtimeSkillLibrary, skillPreviewClient } from './runtime.ts'
+export { describeSkillFailure } from './skills/skill-failure.ts'
 export type { RuntimeLibrarySkill } from './skills/runtime-library-skill.ts'
 export type { ImportedSkill, RuntimeSkillCatalog, SkillArchiveImport } from './skills/runtime-skill-catalog.ts'
 export type { RuntimeSkillLibrary } from './skills/runtime-skill-library.ts'
