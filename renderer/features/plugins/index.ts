@@ -5,7 +5,17 @@ export {
   useDeviceCapabilityContributions,
   type DeviceCapabilityContribution,
 } from './device-capabilities.ts'
-export type { McpServerRecord } from './mcp/mcp-records.ts'
+export type { McpClient } from './mcp/mcp-client.ts'
+export type { McpServerConfig } from './mcp/mcp-create-request.ts'
+export type {
+  ConnectionTestResult,
+  McpManagementSnapshot,
+  McpServerRecord,
+  McpTool,
+  McpToolAccessChange,
+  RequiredEnvironment,
+} from './mcp/mcp-records.ts'
+export type { McpWatcher } from './mcp/mcp-watch.ts'
 export type {
   CapabilityOperation,
   PluginConnectionMode,
@@ -14,7 +24,7 @@ export type {
   SkillMarketDetail,
   SkillMarketItem,
 } from './records.ts'
-export { runtimeSkillCatalog, runtimeSkillLibrary, skillPreviewClient } from './runtime.ts'
+export { runtimeSkillCatalog, runtimeSkillLibrary, skillChanges, skillPreviewClient } from './runtime.ts'
 export { describeSkillFailure } from './skills/skill-failure.ts'
 export type { RuntimeLibrarySkill } from './skills/runtime-library-skill.ts'
 export type { ImportedSkill, RuntimeSkillCatalog, SkillArchiveImport } from './skills/runtime-skill-catalog.ts'
