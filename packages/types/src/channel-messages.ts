@@ -11,6 +11,12 @@ export interface ChannelIngress {
   provider: string
   /** Who has written it, by the name that they have there. */
   sender: string
+  /** Others read it too. */
+  inGroup?: boolean
+}
+
+export function isChannelMediaType(mediaType: string): boolean {
+  return CHANNEL_MEDIA_TYPE.test(mediaType.toLowerCase())
 }
 
 /** A message that somebody has written in a messenger. Any other text gives nothing, and stands for itself. */

@@ -1,4 +1,5 @@
 import { fromBinary } from '@bufbuild/protobuf'
+import type { ContentRef } from '@quillstead/agent-protocol/common'
 import { ConversationKind, MessageRole } from '@quillstead/agent-protocol/conversation_records'
 import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
 import {
@@ -11,6 +12,7 @@ import {
 } from '@quillstead/agent-protocol/runtime'
 import type { Occurrences } from '../automations/occurrences.ts'
 import type { ContentStore } from '../content/content-store.ts'
+import { chatWriterOf, userWords } from '../content/user-words.ts'
 import { DeviceFailure } from '../failure.ts'
 import type { DeviceHandlers } from '../handlers.ts'
 import type { Ledger } from '../ledger/ledger.ts'
@@ -56,6 +58,12 @@ export function runCommands(dependencies: RunCommandDependencies): DeviceHandler
     )
   }
 
+  /** For messages that are sent without a choice, since nobody sits at the device. */
+  function chosenFor(conversation: ConversationRow, message: ContentRef, modelClass: string, isUnattended: boolean) {
+    if (isUnattended) return routes.choose(modelClass, conversation.id)
+    return chatWriterOf(contents, message) && routes.usable()[0]
+  }
+
   return {
     submitMessage: (command) =>
       executor.executeIn(
@@ -95,16 +103,14 @@ export function runCommands(dependencies: RunCommandDependencies): DeviceHandler
             request: {
               requestedModelClass,
               requestedFeatures,
-              modelSelection:
-                modelSelection ?? (isUnattended ? routes.choose(requestedModelClass, conversation.id) : undefined),
+              modelSelection: modelSelection ?? chosenFor(conversation, contentRef, requestedModelClass, isUnattended),
             },
             correlationId,
             causationId,
           })
           if (occurrence) occurrences.begin(occurrence, { conversationId: conversation.id, runId })
           if (conversation.title === '') {
-            const text = Buffer.from(contents.load(contentRef)).toString()
-            const title = titleFrom(text) || titleFrom(attachmentRefs[0]?.displayName ?? '')
+            const title = titleFrom(userWords(contents, contentRef)) || titleFrom(attachmentRefs[0]?.displayName ?? '')
             const origin = { conversationId: conversation.id, correlationId, causationId }
             if (title !== '') ledger.append(origin, { case: 'conversationTitleChanged', value: { title } })
           }

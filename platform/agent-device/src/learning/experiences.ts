@@ -1,4 +1,5 @@
 import type { ContentStore } from '../content/content-store.ts'
+import { userWords } from '../content/user-words.ts'
 import { IS_KNOWN, UseOutcome } from '../ledger/experience-rows.ts'
 import type { Ledger } from '../ledger/ledger.ts'
 import type { RunSheet } from '../ledger/run-journal.ts'
@@ -62,8 +63,9 @@ export function createExperiences(
   }
 
   function choose(sheet: RunSheet): void {
-    const text = Buffer.from(contents.load(sheet.message.content)).toString()
-    const fit = fitting(text, MIN_SHARED_WORDS).filter((experience) => !isFact(experience))
+    const fit = fitting(userWords(contents, sheet.message.content), MIN_SHARED_WORDS).filter(
+      (experience) => !isFact(experience),
+    )
     const facts = isFirst(sheet) ? newestFacts() : []
     store.transaction(() => {
       store.run('INSERT INTO note (owner, name, value) VALUES (?, ?, ?)', sheet.runId, CHOSEN, '')

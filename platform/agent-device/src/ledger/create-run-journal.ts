@@ -7,13 +7,14 @@ import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
 import { RunStatus, SubmitMessageCommandSchema, ToolInvocationStatus } from '@quillstead/agent-protocol/runtime'
 import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
 import type { ContentStore } from '../content/content-store.ts'
+import { type ChatWriter, chatWriterOf } from '../content/user-words.ts'
 import type { Ledger } from './ledger.ts'
 import { createOutputWriter } from './output-writer.ts'
 import type { Outputs } from './outputs.ts'
 import type { OutputWriter, RunJournal, RunKind, RunSheet, RunState, ToolCallSheet } from './run-journal.ts'
 import type { RunReader } from './run-reader.ts'
 import type { RunSchedule } from './run-schedule.ts'
-import { isUnattended, openChildren } from './run-trees.ts'
+import { isUnattended, openChildren, rootOf } from './run-trees.ts'
 import type { Runs } from './runs.ts'
 import type { RunRow } from './tables.ts'
 
@@ -83,7 +84,12 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
     }
   }
 
+  function chatOf(run: RunRow, { content }: RunSheet['message']): ChatWriter | undefined {
+    return chatWriterOf(contents, run.parent === null ? content : messageOf(rootOf(store, run)).content)
+  }
+
   function sheetOf(run: RunRow): RunSheet {
+    const message = messageOf(run)
     const { run: state, messages, toolCalls, answers } = reader.history(run)
     const request = fromBinary(SubmitMessageCommandSchema, run.request)
     const { workspace, binding_seq } = ledger.conversation(run.conversation)!
@@ -91,18 +97,19 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
       runId: run.id,
       kind: run.kind,
       isUnattended: isUnattended(store, run),
+      chat: chatOf(run, message),
       conversationId: run.conversation,
       workspaceId: workspace,
       bindingSeq: binding_seq,
       status: RUN_STATES[run.status as keyof typeof RUN_STATES],
       attempt: run.attempt,
-      message: messageOf(run),
+      message,
       route: request.modelSelection,
       modelClass: request.requestedModelClass,
       features: request.requestedFeatures!,
       replies: messages
-        .filter(({ message }) => message.role === MessageRole.ASSISTANT)
-        .map(({ message }) => ({ messageId: message.messageId!.value, content: message.contentRef! })),
+        .filter((reply) => reply.message.role === MessageRole.ASSISTANT)
+        .map((reply) => ({ messageId: reply.message.messageId!.value, content: reply.message.contentRef! })),
       toolCalls: toolCalls.map((call) => {
         const invocationId = call.invocationId!.value
         const answer = answers.get(invocationId)

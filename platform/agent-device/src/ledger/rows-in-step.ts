@@ -4,6 +4,7 @@ import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
 import { RunStatus } from '@quillstead/agent-protocol/runtime'
 import { InteractionStatus } from '@quillstead/agent-protocol/tool_records'
 import type { Store } from '../storage/store.ts'
+import { answerChatWithRun, tellChatOfWait } from './channel-rows.ts'
 import type { EntryOrigin, Place } from './entry-place.ts'
 import { endUsesWithRun } from './experience-rows.ts'
 import { endOccurrenceWithRun } from './occurrence-rows.ts'
@@ -52,6 +53,7 @@ export function keepRowsInStep(store: Store, { event }: DomainEvent, place: Plac
       break
     case 'runWaiting':
       store.run('UPDATE run SET wait_reason = ? WHERE id = ?', event.value.waitReason, runId)
+      tellChatOfWait(store, runId, event.value.waitReason, at)
       break
     case 'runRetryScheduled':
       store.run(
@@ -124,6 +126,7 @@ export function keepRowsInStep(store: Store, { event }: DomainEvent, place: Plac
     )
     endOccurrenceWithRun(store, runId, event, at)
     endUsesWithRun(store, runId, event.case, at)
+    answerChatWithRun(store, runId, at)
   }
 }
 

@@ -7,6 +7,7 @@ import { DEFAULT_AGENT_ID } from '@quillstead/types/default-agent'
 import type { Ledger, NewEvent } from './ledger.ts'
 import type { ModelRoutes } from './model-routes.ts'
 import type { NewRun } from './run-journal.ts'
+import { rootOf } from './run-trees.ts'
 import { SHOWN_RUNS } from './shown-runs.ts'
 import type { ConversationRow, RunRow } from './tables.ts'
 
@@ -114,7 +115,7 @@ export function createRunAdmission(ledger: Ledger, routes: ModelRoutes): RunAdmi
       value: {
         kind: ActivityKind.DELEGATION,
         parentActivityId: { value: parent.activity },
-        rootActivityId: { value: rootOf(parent).activity },
+        rootActivityId: { value: rootOf(store, parent).activity },
         policySnapshotRef: policyOf(fromBinary(SubmitMessageCommandSchema, parent.request)),
       },
     })
@@ -124,10 +125,6 @@ export function createRunAdmission(ledger: Ledger, routes: ModelRoutes): RunAdmi
     })
     ledger.append(ofRun, { case: 'runAdmitted', value: { parentRunId: { value: parentId }, delegationId } })
     return runId
-  }
-
-  function rootOf(run: RunRow): RunRow {
-    return run.parent === null ? run : rootOf(ledger.run(run.parent)!)
   }
 
   return {

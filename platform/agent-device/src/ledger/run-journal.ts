@@ -4,6 +4,7 @@ import type { AttachmentRef } from '@quillstead/agent-protocol/conversation_reco
 import type { DomainEventSchema, OutputChannel } from '@quillstead/agent-protocol/records'
 import type { DeviceDirectModelRoute, RequestedFeatures } from '@quillstead/agent-protocol/runtime'
 import type { ApprovalDecision, InteractionKind } from '@quillstead/agent-protocol/tool_records'
+import type { ChatWriter } from '../content/user-words.ts'
 import type { RunKind } from './tables.ts'
 
 /**
@@ -97,6 +98,11 @@ export interface RunSheet {
   kind: RunKind
   /** Begun by an automation, perhaps through a sub-agent's parent: nobody may be there to watch or answer. */
   isUnattended: boolean
+  /**
+   * Who has written the message, if it came from a messenger, also for a sub-agent. They can't answer questions, and
+   * never give leave: that is the user's, in the application.
+   */
+  chat: ChatWriter | undefined
   conversationId: string
   /** Whose folder the agent works in. */
   workspaceId: string | null

@@ -7,10 +7,14 @@ export function openChildren(store: Store, runId: string): RunRow[] {
   return store.all<RunRow>('SELECT * FROM run WHERE parent = ? AND ended_revision IS NULL ORDER BY first_seq', runId)
 }
 
+/** The run that a sub-agent works for in the end. Any other is its own. */
+export function rootOf(store: Store, run: RunRow): RunRow {
+  return run.parent === null ? run : rootOf(store, store.first<RunRow>('SELECT * FROM run WHERE id = ?', run.parent)!)
+}
+
 /** Whether an automation has begun it, or the run that it works for. */
-export function isUnattended(store: Store, { id, parent }: Pick<RunRow, 'id' | 'parent'>): boolean {
-  if (parent === null) return store.first('SELECT 1 FROM occurrence WHERE run = ?', id) !== undefined
-  return isUnattended(store, store.first<RunRow>('SELECT id, parent FROM run WHERE id = ?', parent)!)
+export function isUnattended(store: Store, run: RunRow): boolean {
+  return store.first('SELECT 1 FROM occurrence WHERE run = ?', rootOf(store, run).id) !== undefined
 }
 
 /** Such a run isn't worked on, also when it has been called off meanwhile. */

@@ -254,6 +254,87 @@ export interface GrowthProfileRow {
   updated_at: number
 }
 
+/** A bot on a messaging platform, by which people write to the agent. */
+export interface ChannelAccountRow {
+  id: string
+  /** Whose it is. */
+  principal: string
+  region: 'feishu' | 'lark'
+  /** Its App ID. */
+  app: string
+  name: string
+  status: 'active' | 'paused' | 'revoked'
+  revision: number
+  created_at: number
+  updated_at: number
+}
+
+/** Somebody who has written to an account. */
+export interface ChannelSenderRow {
+  id: string
+  account: string
+  /** In the words of the platform. */
+  sender: string
+  name: string
+  created_at: number
+  wrote_at: number
+  /** When they were last told that they have to wait, or 0. */
+  told_at: number
+  /** When the user has let them in. */
+  claimed_at: number | null
+}
+
+/** Which conversation a chat belongs to. */
+export interface ChannelThreadRow {
+  id: string
+  account: string
+  /** A chat, or a topic in it, in the words of the platform. */
+  thread: string
+  conversation: string
+  created_at: number
+}
+
+/** What somebody has written. Its words are the conversation's once they were handed to it. */
+export interface ChannelMessageRow {
+  /** Grows with each. */
+  number: number
+  /** Also of the message in the conversation. */
+  id: string
+  account: string
+  /** In the words of the platform. */
+  message: string
+  sender: string
+  thread: string
+  in_group: number
+  sent_at: number
+  text: string
+  /** A JSON list of {id, name}. */
+  files: string
+  received_at: number
+  /** How often its files couldn't be fetched, and when the next try is due. */
+  tries: number
+  try_at: number
+  handed_at: number | null
+  has_asked: number
+}
+
+/** What is still to be sent to a chat, or couldn't be. */
+export interface ChannelAnswerRow {
+  /** By which the platform knows repetitions. */
+  id: string
+  account: string
+  thread: string
+  /** The message that it answers, in the words of the platform. */
+  reply_to: string
+  /** Either the run that has ended, or a `ChatLine`. */
+  run: string | null
+  line: string | null
+  created_at: number
+  tries: number
+  try_at: number
+  given_up_at: number | null
+}
+
 export interface ModelWindowRow {
   model: string
   max_tokens: number | null
@@ -788,7 +869,7 @@ const MIGRATIONS: readonly string[] = [
     tries INTEGER NOT NULL,
     try_at INTEGER NOT NULL,
     handed_at INTEGER,
-    -- Whether its sender has heard that the user has to decide something.
+    -- Whether its sender was told that the user has to decide something.
     has_asked INTEGER NOT NULL,
     UNIQUE (account, message)
   ) STRICT;

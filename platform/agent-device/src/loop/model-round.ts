@@ -60,7 +60,7 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
         telling = await transcript.tell(sheet, { model: modelOf(route), maxBytes: room.maxBytes, ...eyes })
         // Some tools are there for what has just been told.
         const offered = [...tools.for(sheet, workplace), ...ownTools(sheet)]
-        const own = instructionsFor(workplace, sheet.kind, goal)
+        const own = instructionsFor(workplace, sheet, goal)
         const instructions = [own, ...tools.instructions(sheet, workplace)].join('\n\n')
         const offer = { instructions, tools: offered }
         const fixedBytes = Buffer.byteLength(JSON.stringify(offer))

@@ -6,9 +6,12 @@ import type { Workplace } from '../tools/workplace.ts'
 import { DELEGATION_KEY, DELEGATION_TOOL } from './delegation.ts'
 import { QUESTION_TOOL } from './questions.ts'
 
-/** What the loop sees to by itself. Only whoever answers the user may have others work. */
-export function ownTools({ kind }: RunSheet) {
-  return kind === 'delegation' ? [QUESTION_TOOL] : [DELEGATION_TOOL, QUESTION_TOOL]
+/**
+ * What the loop sees to by itself. Only whoever answers the user may have others work, and nobody can answer a question
+ * in a messenger but by the next message.
+ */
+export function ownTools({ kind, chat }: RunSheet) {
+  return [...(kind === 'delegation' ? [] : [DELEGATION_TOOL]), ...(chat ? [] : [QUESTION_TOOL])]
 }
 
 const OWN_NAMES: ReadonlySet<string> = new Set([DELEGATION_TOOL.name, QUESTION_TOOL.name])

@@ -5,14 +5,16 @@ import type { Leave } from '../tools/workplace.ts'
 export type Verdict = 'run' | 'ask' | 'refuse'
 
 /** What becomes of a call in the mode that the user has chosen. What needs no leave runs in each of them. */
-export function verdictOn({ features, isUnattended }: Situation, leave: Leave | null): Verdict {
+export function verdictOn({ features, isUnattended, chat }: Situation, leave: Leave | null): Verdict {
   if (!leave) return 'run'
   const { permissionMode: mode } = features
+  // What somebody wants by messenger is looked at each time, also when the user has it done again.
+  if (chat && mode !== PermissionMode.DENY) return 'ask'
   // The user has allowed an automation whatever is risky, since nobody is there to say "yes".
   return VERDICTS[isUnattended && mode === PermissionMode.TRUSTED ? PermissionMode.FULL_ACCESS : mode][leave.reach]
 }
 
-type Situation = Pick<RunSheet, 'features' | 'isUnattended'>
+type Situation = Pick<RunSheet, 'features' | 'isUnattended' | 'chat'>
 
 const SUPERVISED = { outside: 'ask', terminal: 'ask', web: 'ask', server: 'ask' } as const
 

@@ -75,23 +75,28 @@ export function createToolWork({ journal, tools, workplaces }: ToolWorkDependenc
     return true
   }
 
+  /** Whoever allows something for somebody in a messenger has seen that one call alone. */
+  const mayLast = ({ chat }: RunSheet, { isLasting }: Leave): boolean => isLasting && !chat
+
   function askForLeave(sheet: RunSheet, call: ToolCallSheet, leave: Leave, prompt: AskedCall): false {
-    const { title, description, effect, isLasting: session_reusable } = leave
+    const { title, description, effect } = leave
     return journal.together(() => {
       if (leave.reach === 'outside') journal.keep(sheet.runId, askedAbout(call), description)
       const more = leave.document?.(call.request)
-      const question = { title, description, ...prompt, effect, session_reusable, ...more }
+      const question = { title, description, ...prompt, effect, session_reusable: mayLast(sheet, leave), ...more }
       return ask(sheet, call, InteractionKind.APPROVAL, question)
     })
   }
 
   /** One "yes" may count for all later calls of the tool. Links may have come to lead elsewhere since the question. */
-  function isAllowedByUser({ runId, conversationId }: RunSheet, call: ToolCallSheet, leave: Leave): boolean {
+  function isAllowedByUser(sheet: RunSheet, call: ToolCallSheet, leave: Leave): boolean {
+    const { runId, conversationId } = sheet
     const lasting = `allowed:${leave.lastsFor ?? call.toolKey}`
-    if (leave.isLasting && journal.kept(conversationId).has(lasting)) return true
+    if (mayLast(sheet, leave) && journal.kept(conversationId).has(lasting)) return true
     if (call.answer === undefined) return false
     if (leave.reach === 'outside' && journal.kept(runId).get(askedAbout(call)) !== leave.description) return false
-    if (call.answer === ApprovalDecision.APPROVE_SESSION && leave.isLasting) journal.keep(conversationId, lasting, '')
+    const isForAll = call.answer === ApprovalDecision.APPROVE_SESSION && mayLast(sheet, leave)
+    if (isForAll) journal.keep(conversationId, lasting, '')
     return true
   }
 
