@@ -128,9 +128,13 @@ test('a server is added without any tool, gets some, is off and on, and goes', a
 test('a server that can’t work is refused with the reason, and one of a plug-in is made all the same', async () => {
   const command = 'no-such-command'
   await expect(client.addMcp('odd', { command })).rejects.toMatchObject({ details: { reason: 'command_not_found' } })
+  const url = 'http://mara@localhost:1'
+  await expect(client.addMcp('odd', { url })).rejects.toMatchObject({ details: { reason: 'address_unusable' } })
+  await expect(client.addMcp('奇', { command })).rejects.toMatchObject({ details: { reason: 'name_unusable' } })
   const quillstead = { owner_type: 'plugin', owner_id: 'figma', manifest_version: '2' }
   const owned = await client.addMcp('odd', { command, quillstead })
   expect(owned).toMatchObject({ origin: 'quillstead_plugin', ownerVersion: '2', toolFilterConfigured: false })
+  await expect(client.addMcp('odd', { command })).rejects.toMatchObject({ details: { reason: 'name_taken' } })
   expect(await client.testMcp(owned)).toMatchObject({ ok: false, state: 'failed', errorCode: 'command_not_found' })
 })
 

@@ -85,7 +85,8 @@ export function mcpHandlers(store: ServerStore, servers: ToolServers): DeviceHan
       const known = store.find(server.name)
       if (known) {
         if (isSame(known, server)) return { server: messageOf(known) }
-        throw new DeviceFailure('RUNTIME_CONFLICT', 'There is another connection of this name')
+        const details = { reason: 'name_taken' }
+        throw new DeviceFailure('RUNTIME_CONFLICT', 'There is another connection of this name', { details })
       }
       const created = store.create(server)
       const failure = created.isEnabled ? await connect(created) : null
@@ -203,7 +204,7 @@ function vaultStateOf(configuration: ServerConfiguration | null): McpCredentialV
 function newServerOf(request: McpCreateRequest) {
   const { name, transport, authorizationKind, enabled, toolFilterConfigured, enabledTools, credentials } = request
   if (!NAME.test(name)) {
-    throw invalid('A name has 1 to 96 letters, digits, dots, hyphens and underscores')
+    throw invalid('A name has 1 to 96 letters, digits, dots, hyphens and underscores', 'name_unusable')
   }
   const configuration = { transport: wayOf(transport), ...credentialsOf(credentials) }
   requireSafeToken(configuration)
@@ -228,7 +229,7 @@ function wayOf(transport: McpCreateRequest['transport']): ServerConfiguration['t
   }
   const url = URL.parse(transport.value?.url ?? '')
   if (!url || !/^https?:$/.test(url.protocol) || url.username || url.password) {
-    throw invalid('An address begins with https:// or http://, and has no user name in it')
+    throw invalid('An address begins with https:// or http://, and has no user name in it', 'address_unusable')
   }
   return { url: url.href }
 }
@@ -259,6 +260,7 @@ function isSame(known: ToolServer, { configuration, origin, owner }: ReturnType<
   return textOf(known.configuration, known.origin, known.owner) === textOf(configuration, origin, owner)
 }
 
-function invalid(message: string): DeviceFailure {
-  return new DeviceFailure('INVALID_REQUEST', message)
+/** With a reason, pages have words of their own for it. */
+function invalid(message: string, reason?: string): DeviceFailure {
+  return new DeviceFailure('INVALID_REQUEST', message, { details: reason && { reason } })
 }
