@@ -9,6 +9,7 @@ import {
 import { DeviceCapabilityGenerationReconciler } from '@quillstead/native-device-host/runtime/generation-reconciler'
 import { loadPackagedOfficeRuntime } from '@quillstead/native-device-host/runtime/office-runtime'
 import type { BackendBridge } from '@quillstead/native-device-host/surfaces/backend-bridge'
+import type { ProductCapabilitySelectionRegistry } from '@quillstead/native-device-host/surfaces/capability-selection-registry'
 import type { LocalOpenMethod } from '@quillstead/types/workspace-files'
 import type { DeviceSlots } from './device-slots.ts'
 import {
@@ -32,6 +33,7 @@ export interface AgentRuntimeDependencies {
   controlPlane: DeviceProductControlPlane
   workspaceDomain: QuillsteadWorkspaceDomain
   backendBridge: BackendBridge
+  capabilitySelections: ProductCapabilitySelectionRegistry
   deviceToolProviders: DeviceToolProviderRuntime
   releaseSource: ComponentReleaseSource
   reconcilers: DeviceReconcilers
@@ -99,6 +101,7 @@ export async function createAgentRuntime(
       enabled: isDev || shellProcess.env.QUILLSTEAD_TERMINAL_SESSION_DIAGNOSTICS?.trim() === '1',
     }),
     logger,
+    productCapabilitySelectionRegistry: dependencies.capabilitySelections,
     resolveSurfaceRenderer: dependencies.preferredPageId,
   })
   return { agentRuntimeDevice, agentRuntimeCommands }

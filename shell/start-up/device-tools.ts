@@ -19,7 +19,7 @@ import {
   type DeviceToolProviderRuntime,
 } from '@quillstead/native-device-host/device-tools/provider-runtime'
 import type { AppUpdater } from '../owners/app-updater.ts'
-import type { DesktopLocalState } from './neighbours.ts'
+import { computerUseHelperPath, type DesktopLocalState } from './neighbours.ts'
 import type { OwnerSlots } from './owner-slots.ts'
 import type { ShellStart } from './start-shell.ts'
 
@@ -28,8 +28,8 @@ export interface DeviceToolDependencies {
   localState: DesktopLocalState
   appUpdater: Pick<AppUpdater, 'getInstallationId'>
   stopReceipts: InteractionStopStore
-  /** The driver that runs in this process has changed, so the running device knows an old one. */
-  onDriverChange(): void
+  /** What the running device knows of the tools is out of date. */
+  onChange(): void
 }
 
 export interface DeviceTools {
@@ -39,10 +39,11 @@ export interface DeviceTools {
 
 /** The agent's hands on this machine: its browser and its control of other programs, which come as components. */
 export function createDeviceTools(
-  { host, isDev, resourcePath, runtimeEnv, process: { platform, execPath } }: ShellStart,
-  { slots, localState, appUpdater, stopReceipts, onDriverChange }: DeviceToolDependencies,
+  { host, isDev, resourcePath, runtimeEnv, process: shellProcess }: ShellStart,
+  { slots, localState, appUpdater, stopReceipts, onChange }: DeviceToolDependencies,
 ): DeviceTools {
   const { runtimeRoot, appNamespace } = runtimeEnv
+  const { platform, execPath } = shellProcess
   const { repositoryRoot } = resolveDesktopComponentStorage(runtimeRoot)
   const source = {
     resourcePath,
@@ -70,7 +71,7 @@ export function createDeviceTools(
       ? createEmbeddedComputerUseDriver({
           hostBundleId: appNamespace,
           stopReceipts,
-          onGenerationChange: onDriverChange,
+          onGenerationChange: onChange,
           hostIdentity: () => readMacosHostIdentity(execPath),
         })
       : null
@@ -78,6 +79,8 @@ export function createDeviceTools(
   const deviceToolProviders = createDeviceToolProviderRuntime({
     applicationVersion: host.app.version,
     canBrowse: host.views.available,
+    canReachScreens: host.screen.available,
+    computerUseHelperPath: () => computerUseHelperPath(resourcePath, shellProcess),
     releaseSource,
     componentHostClient: () => slots.componentHostClient,
     browserComponents,
@@ -85,6 +88,7 @@ export function createDeviceTools(
     embeddedComputerUseDriver,
     readAppLocalKv: localState.readAppLocalKv,
     writeAppLocalKv: localState.writeAppLocalKv,
+    onSwitched: onChange,
   })
   return { releaseSource, deviceToolProviders }
 }

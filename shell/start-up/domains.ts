@@ -9,6 +9,7 @@ import type { RecordDiagnostic } from '@quillstead/native-device-host/diagnostic
 import type { InteractionStopStore } from '@quillstead/native-device-host/device-tools/interaction-stop-store'
 import type { BackgroundDeviceRuntime } from '@quillstead/native-device-host/runtime/background-device-runtime'
 import { createQuillsteadBackendBridge } from '@quillstead/native-device-host/surfaces/backend-bridge'
+import { ProductCapabilitySelectionRegistry } from '@quillstead/native-device-host/surfaces/capability-selection-registry'
 import { createQuillsteadAppUpdater } from '../owners/app-updater.ts'
 import { createDesktopHttpTransport } from '../owners/desktop-http-transport.ts'
 import { createQuillsteadPowerSaveController } from '../owners/power-save.ts'
@@ -37,6 +38,7 @@ export interface DomainDependencies extends Omit<AgentRuntimeDependencies, Built
 type BuiltHere =
   | 'workspaceDomain'
   | 'backendBridge'
+  | 'capabilitySelections'
   | 'deviceToolProviders'
   | 'releaseSource'
   | 'reconcilers'
@@ -120,23 +122,31 @@ async function buildDomains(
   })
   const desktopHttpTransport = createDesktopHttpTransport({ net: host.net, diagnostic })
 
-  const backendBridge = createQuillsteadBackendBridge({ handleCommand: dependencies.handleCommand, logger })
-  unfinished.defer(backendBridge.close)
-
   const reconcilers = createDeviceReconcilers(slots, logger)
   const { releaseSource, deviceToolProviders } = createDeviceTools(shell, {
     slots,
     localState,
     appUpdater,
     stopReceipts,
-    onDriverChange: () => reconcilers.providers.markCapabilityReady(),
+    onChange: () => reconcilers.providers.markCapabilityReady(),
   })
   unfinished.defer(async () => void (await deviceToolProviders.close()))
+
+  const capabilitySelections = new ProductCapabilitySelectionRegistry()
+  const backendBridge = createQuillsteadBackendBridge({
+    handleCommand: dependencies.handleCommand,
+    isEnabled: async (tool) => (await deviceToolProviders.status(tool)).enabled,
+    stopReceipts,
+    selections: capabilitySelections,
+    logger,
+  })
+  unfinished.defer(backendBridge.close)
 
   const { agentRuntimeDevice, agentRuntimeCommands } = await createAgentRuntime(shell, {
     ...dependencies,
     workspaceDomain,
     backendBridge,
+    capabilitySelections,
     deviceToolProviders,
     releaseSource,
     reconcilers,

@@ -61,7 +61,7 @@ function createCapabilityRoom(tools: Partial<DeviceToolProviderRuntime> = {}) {
     },
     workspaceDomain: { listWorkspaces: async () => [{ path: '/w', runtimeScopeId: 's' } as WorkspaceRecord] },
     deviceToolProviders,
-    backendBridge: { runtimeBinding: async () => ({ endpoint: null }) },
+    backendBridge: { runtimeBinding: async () => ({ endpoint: null, token: null }) },
     releaseSource: { runtimeBootstrap: async (ids) => ids.map((componentId) => ({ componentId, version: '1' })) },
     reconcilers,
   })

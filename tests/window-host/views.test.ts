@@ -187,7 +187,7 @@ const createBrowser = () =>
     views: host.views,
     pageById: host.windows.pageById,
     sessionStore: { initialize: async () => {}, list: async () => [], save: async () => {}, remove: async () => {} },
-    stopReceipts: { list: async () => [] },
+    stopReceipts: { add: async () => {}, has: async () => false },
     defaultBrowserSessionId: 'default',
     sessionUpdatedEvent: 'updated',
     getMainWindow: () => window,

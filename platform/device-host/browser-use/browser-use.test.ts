@@ -31,7 +31,7 @@ function start(): void {
       save: async (session) => void stored.set(session.browserSessionId, structuredClone(session)),
       remove: async (id) => void stored.delete(id),
     },
-    stopReceipts: { list: async () => [] },
+    stopReceipts: { add: async () => {}, has: async () => false },
     defaultBrowserSessionId: 'default',
     sessionUpdatedEvent: 'updated',
     getMainWindow: () => null,

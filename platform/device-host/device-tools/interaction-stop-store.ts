@@ -1,14 +1,42 @@
+import type { SqlState, StateDbAccess } from '@quillstead/desktop-host-storage/sql-state'
+
 export interface InteractionStopStoreOptions {
   stateDbPath: () => string
-  createStateDbAccess: (...options: never[]) => unknown
+  createStateDbAccess: (options: {
+    stateDbPath: () => string
+    initializeKey: string
+    ownedTables: readonly string[]
+    initialize(state: SqlState): Promise<void>
+  }) => StateDbAccess
 }
 
-/** Receipts of device interactions that the user stopped. */
+/** Runs that the user has stopped while they used the browser or the computer. They never do so again. */
 export interface InteractionStopStore {
-  list(): Promise<readonly object[]>
+  /** Counts at once. */
+  add(runId: string): Promise<void>
+  has(runId: string): Promise<boolean>
 }
 
-/** Without computer and browser use there is nothing to stop, so no receipt exists. */
-export function createDeviceInteractionStopStore(_options: InteractionStopStoreOptions): InteractionStopStore {
-  return { list: async () => [] }
+export function createDeviceInteractionStopStore(options: InteractionStopStoreOptions): InteractionStopStore {
+  const { openStateDb } = options.createStateDbAccess({
+    stateDbPath: options.stateDbPath,
+    initializeKey: 'device-interaction-stops',
+    ownedTables: ['device_interaction_stops'],
+    async initialize(state) {
+      await state.exec('CREATE TABLE IF NOT EXISTS device_interaction_stops (run_id TEXT PRIMARY KEY)')
+    },
+  })
+  const stopped = new Set<string>()
+
+  return {
+    async add(runId) {
+      stopped.add(runId)
+      await (await openStateDb()).run('INSERT OR IGNORE INTO device_interaction_stops (run_id) VALUES (?)', [runId])
+    },
+    async has(runId) {
+      if (stopped.has(runId)) return true
+      const row = await (await openStateDb()).get('SELECT 1 FROM device_interaction_stops WHERE run_id = ?', [runId])
+      return row !== undefined || stopped.has(runId)
+    },
+  }
 }

@@ -1,25 +1,33 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { createDeviceProviderManagement } from './provider-management.ts'
 import { createDeviceToolProviderRuntime, type DeviceToolProviderRuntimeOptions } from './provider-runtime.ts'
 
-function start(kept: Map<string, unknown>, canBrowse = true) {
+const EVERYTHING = { canBrowse: true, canReachScreens: true, helper: process.execPath }
+
+function start(kept: Map<string, unknown>, has: Partial<typeof EVERYTHING> = {}) {
+  const { canBrowse, canReachScreens, helper } = { ...EVERYTHING, ...has }
+  const onSwitched = vi.fn()
   const options = {
+    onSwitched,
     applicationVersion: '1.2.0',
     canBrowse: () => canBrowse,
+    canReachScreens: () => canReachScreens,
+    computerUseHelperPath: () => helper,
     readAppLocalKv: async (key: string, fallback: unknown) => kept.get(key) ?? fallback,
     writeAppLocalKv: async (key: string, value: unknown) => void kept.set(key, value),
-  } as DeviceToolProviderRuntimeOptions
-  const { invoke } = createDeviceProviderManagement({
-    deviceToolProviderRuntime: createDeviceToolProviderRuntime(options),
-  })
+  } as Partial<DeviceToolProviderRuntimeOptions> as DeviceToolProviderRuntimeOptions
+  const runtime = createDeviceToolProviderRuntime(options)
+  const { invoke } = createDeviceProviderManagement({ deviceToolProviderRuntime: runtime })
   const change = (operation: string, expectedRevision: string) =>
     invoke('device_tool_provider_set_state', { tool: 'browser_use', operation, expectedRevision })
-  return { change, read: (tool = 'browser_use') => invoke('device_tool_provider_status', { tool }) }
+  const told = async () => (await runtime.bootstrapDescriptors()).map(({ id }) => id)
+  return { change, told, onSwitched, read: (tool = 'browser_use') => invoke('device_tool_provider_status', { tool }) }
 }
 
 test('a tool that was switched off stays so, and nobody undoes what they have not seen', async () => {
   const kept = new Map<string, unknown>()
-  const { change, read } = start(kept)
+  const { change, read, told, onSwitched } = start(kept)
+  expect(await told()).toContain('browser_use')
   const ready = { supported: true, installed: true, provisioned: true, enabled: true, error: null }
   expect(await read()).toMatchObject({ ...ready, configuration_revision: '0', current_version: '1.2.0' })
   const answers = await Promise.allSettled([change('disable', '0'), change('enable', '0')])
@@ -27,14 +35,18 @@ test('a tool that was switched off stays so, and nobody undoes what they have no
     { status: 'fulfilled', value: { enabled: false, configuration_revision: '1' } },
     { status: 'rejected', reason: { code: 'CONFIGURATION_CHANGED' } },
   ])
+  expect(onSwitched).toHaveBeenCalledOnce()
+  expect(await told()).not.toContain('browser_use')
   expect(await start(kept).read()).toMatchObject({ enabled: false, configuration_revision: '1' })
 })
 
 test('what this device cannot do says why, and other tools are unknown', async () => {
-  const { change, read } = start(new Map(), false)
+  const { change, read } = start(new Map(), { canBrowse: false, canReachScreens: false })
   const missing = { supported: false, installed: false, enabled: false, error: expect.stringContaining('Chrom') }
   expect(await read()).toMatchObject(missing)
-  expect(await read('computer_use')).toMatchObject({ supported: false, error: expect.stringContaining('Computer') })
+  expect(await read('computer_use')).toMatchObject({ ...missing, error: expect.stringContaining('X11') })
+  const incomplete = start(new Map(), { helper: '/nowhere' })
+  expect(await incomplete.read('computer_use')).toMatchObject({ supported: true, installed: false, enabled: false })
   await expect(read('constructor')).rejects.toMatchObject({ code: 'INVALID_PAYLOAD' })
   await expect(change('remove', '0')).rejects.toMatchObject({ code: 'INVALID_PAYLOAD' })
 })

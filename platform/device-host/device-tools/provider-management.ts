@@ -23,7 +23,11 @@ export function createDeviceProviderManagement({
       switch (command) {
         case 'device_tool_provider_status':
         case 'device_tool_provider_update':
+        // Neither tool signs in anywhere, so there is nobody to sign out.
+        case 'device_tool_provider_auth_logout':
           return runtime.status(toolOf(payload))
+        case 'device_tool_provider_configuration':
+          return { tool: toolOf(payload), hostedModel: null, sessionPreferences: null }
         case 'device_tool_provider_set_state': {
           const { operation, expectedRevision } = payload as Record<string, unknown>
           if (operation !== 'enable' && operation !== 'disable') throw invalid('operation')

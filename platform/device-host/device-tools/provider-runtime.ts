@@ -3,14 +3,13 @@ import type { ComponentReleaseSource } from '../components/component-releases.ts
 import type { BrowserComponentRepository } from '../components/component-repositories.ts'
 import { unavailable } from '../errors.ts'
 import type { ComputerUseDriverRuntime, EmbeddedComputerUseDriver } from './computer-use-driver.ts'
+import { findProvider, type DeviceTool, type ProviderSources } from './provider-status.ts'
 import { createProviderSwitches, type ProviderSwitchStorage } from './provider-switches.ts'
 
-export type DeviceTool = 'computer_use' | 'browser_use'
+export type { DeviceTool } from './provider-status.ts'
 
-export interface DeviceToolProviderRuntimeOptions extends ProviderSwitchStorage {
+export interface DeviceToolProviderRuntimeOptions extends ProviderSwitchStorage, ProviderSources {
   applicationVersion: string
-  /** Whether this machine has an engine for websites. */
-  canBrowse: () => boolean
   releaseSource: ComponentReleaseSource
   /** Asked at each use: the client changes with the account's device slot. */
   componentHostClient: () => ComponentHostClient | null
@@ -18,6 +17,8 @@ export interface DeviceToolProviderRuntimeOptions extends ProviderSwitchStorage 
   computerUseDriver: ComputerUseDriverRuntime
   /** macOS only. */
   embeddedComputerUseDriver: EmbeddedComputerUseDriver | null
+  /** The user has switched a tool on or off. */
+  onSwitched: () => void
 }
 
 /** As pages read it. */
@@ -69,38 +70,46 @@ export interface DeviceToolProviderRuntime {
 export function createDeviceToolProviderRuntime(options: DeviceToolProviderRuntimeOptions): DeviceToolProviderRuntime {
   const refuse = unavailable('Computer and browser use')
   const switches = createProviderSwitches(options)
+  const tools: readonly DeviceTool[] = ['browser_use', 'computer_use']
 
-  function obstacleOf(tool: DeviceTool): string | null {
-    if (tool === 'computer_use') return 'Computer use is not available in this version'
-    return options.canBrowse() ? null : 'No Chromium, Chrome or Edge was found on this device'
+  async function status(tool: DeviceTool): Promise<DeviceToolProviderStatus> {
+    const { supported, installed, error } = await findProvider(tool, options)
+    const { enabled, revision } = await switches.read(tool)
+    return {
+      supported,
+      installed,
+      provisioned: installed,
+      compatible: installed,
+      enabled: installed && enabled,
+      activation_pending: false,
+      configuration_revision: revision,
+      current_version: installed ? options.applicationVersion : null,
+      update_available: false,
+      error,
+    }
   }
 
   return {
-    async status(tool) {
-      const error = obstacleOf(tool)
-      const isThere = error === null
-      const { enabled, revision } = await switches.read(tool)
-      return {
-        supported: isThere,
-        installed: isThere,
-        provisioned: isThere,
-        compatible: isThere,
-        enabled: isThere && enabled,
-        activation_pending: false,
-        configuration_revision: revision,
-        current_version: isThere ? options.applicationVersion : null,
-        update_available: false,
-        error,
-      }
+    status,
+    async setEnabled(tool, enabled, expectedRevision) {
+      await switches.change(tool, enabled, expectedRevision)
+      options.onSwitched()
     },
-    setEnabled: switches.change,
-    ensureInitialized: refuse,
+    // They come with the system, so there is never one to install.
+    ensureInitialized: async () => ({ changed: false, transactionId: '' }),
     commitUpdate: refuse,
     rollBackUpdate: refuse,
-    descriptor: refuse,
+    descriptor: async (tool) => ({ id: tool }),
     invalidateDescriptor() {},
-    bootstrapDescriptors: async () => [],
-    computerPermissions: async () => ({}),
+    async bootstrapDescriptors() {
+      const states = await Promise.all(tools.map(async (id) => ({ id, ...(await status(id)) })))
+      return states.filter(({ enabled }) => enabled).map(({ id }) => ({ id }))
+    },
+    async computerPermissions() {
+      // X11 asks nobody.
+      const isGranted = options.canReachScreens()
+      return { accessibility: isGranted, screen_recording: isGranted }
+    },
     close: async () => ({ stopped: false }),
   }
 }

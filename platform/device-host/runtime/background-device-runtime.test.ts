@@ -54,7 +54,7 @@ function createRuntime(more: Partial<BackgroundDeviceRuntimeOptions> = {}, accou
       account: async () => ({ apiOrigin: 'https://cloud.test', accountId: account.id }),
       enrolDevice: async () => 'enrolled',
     },
-    desktopBridgeProvider: async () => ({ endpoint: null }),
+    desktopBridgeProvider: async () => ({ endpoint: null, token: null }),
     processBootstrapProvider: async ({ deviceId }) => ({ ...bootstrap, deviceId }),
     ...more,
   })

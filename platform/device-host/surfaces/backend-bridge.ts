@@ -1,22 +1,138 @@
+import { randomBytes } from 'node:crypto'
+import { once } from 'node:events'
+import { createServer, type Socket } from 'node:net'
+import type { ApplicationCall, FromApplication, ToApplication } from '@quillstead/agent-device/wire/application-channel'
+import { readMessages } from '@quillstead/agent-device/wire/process-channel'
+import { createSocketPlace } from '@quillstead/agent-device/wire/socket-place'
+import { isSameToken } from '@quillstead/agent-device/wire/token'
+import { PRODUCT_CAPABILITY_SELECTION_COMMANDS, PRODUCT_SURFACE_COMMANDS } from '../command-names.ts'
+import type { InteractionStopStore } from '../device-tools/interaction-stop-store.ts'
+import type { DeviceTool } from '../device-tools/provider-runtime.ts'
+import { DeviceHostError } from '../errors.ts'
+import type { ProductCapabilitySelectionRegistry } from './capability-selection-registry.ts'
+
 export interface BackendBridgeOptions {
   handleCommand: (command: string, payload: unknown) => Promise<unknown>
+  /** Whether this device has the tool, switched on. */
+  isEnabled(tool: DeviceTool): Promise<boolean>
+  stopReceipts: InteractionStopStore
+  selections: Pick<ProductCapabilitySelectionRegistry, 'conversationsWith' | 'onChange'>
   logger: Pick<Console, 'info' | 'warn' | 'error'>
 }
 
 /** Where the device process reaches the shell's commands; without an endpoint it can't. */
 export interface DesktopBridgeBinding {
   endpoint: string | null
+  token: string | null
 }
 
 export interface BackendBridge {
+  /** Begins to listen when somebody asks for the first time. */
   runtimeBinding(): Promise<DesktopBridgeBinding>
   close(): Promise<void>
 }
 
-/** The device's road into the shell. No device needs one yet, so nothing listens. */
-export function createQuillsteadBackendBridge(_options: BackendBridgeOptions): BackendBridge {
-  return {
-    runtimeBinding: async () => ({ endpoint: null }),
-    close: async () => {},
+/** What the device may ask for, and the tool that has to be switched on for it. */
+const COMMANDS: ReadonlyMap<string, DeviceTool | null> = new Map([
+  [PRODUCT_CAPABILITY_SELECTION_COMMANDS.GET, null],
+  ...[PRODUCT_SURFACE_COMMANDS.ENSURE, 'browser_use_observe_embedded', 'browser_use_action_embedded'].map(
+    (name) => [name, 'browser_use'] as const,
+  ),
+  ...`list_displays list_windows list_apps list_targets get_app_icon capture_frame capture_ax_snapshot
+    capture_ocr_snapshot perform_action overlay_show overlay_hide`
+    .split(/\s+/)
+    .map((name) => [`computer_use_${name}`, 'computer_use'] as const),
+])
+
+/** The device's road into the shell: its agents use the browser and the computer, and nothing else. */
+export function createQuillsteadBackendBridge(options: BackendBridgeOptions): BackendBridge {
+  const { handleCommand, isEnabled, stopReceipts, selections, logger } = options
+  let listening: Promise<Listener> | null = null
+
+  async function run({ runId, command, payload }: ApplicationCall): Promise<unknown> {
+    const tool = COMMANDS.get(command)
+    if (tool === undefined) throw new DeviceHostError('COMMAND_NOT_ALLOWED', `The device may not use ${command}`)
+    if (await stopReceipts.has(runId)) throw new DeviceHostError('INTERACTION_STOPPED', 'The user has stopped this')
+    if (tool && !(await isEnabled(tool))) {
+      throw new DeviceHostError('DEVICE_TOOL_DISABLED', 'The user has switched this off on this device')
+    }
+    return handleCommand(command, payload)
   }
+
+  async function answer(call: ApplicationCall): Promise<FromApplication> {
+    const { id } = call
+    try {
+      return { id, value: (await run(call)) ?? null }
+    } catch (error) {
+      const { code = 'DESKTOP_COMMAND_FAILED', message } = error as Error & { code?: unknown }
+      return { id, error: { code: String(code), message } }
+    }
+  }
+
+  async function serve(socket: Socket, token: string): Promise<void> {
+    const send = (message: FromApplication) => {
+      if (socket.writable) socket.write(`${JSON.stringify(message)}\n`)
+    }
+    const nextMessage = readMessages(socket)
+    if (!isSameToken(await nextMessage(), token)) return
+    const tellChoices = () => send({ computerConversationIds: selections.conversationsWith('computer') })
+    socket.once('close', selections.onChange(tellChoices))
+    tellChoices()
+    for (let message; (message = (await nextMessage()) as ToApplication | undefined) !== undefined;) {
+      if ('stoppedRunId' in message) {
+        stopReceipts.add(message.stoppedRunId).catch((error) => {
+          logger.error('[device] a stopped interaction could not be written down', error)
+        })
+      } else void answer(message).then(send)
+    }
+  }
+
+  async function listen(): Promise<Listener> {
+    const place = await createSocketPlace('qsa')
+    const [endpoint, token] = [place.socketPath('s'), randomBytes(32).toString('base64url')]
+    const sockets = new Set<Socket>()
+    const server = createServer((socket) => {
+      sockets.add(socket)
+      socket.once('close', () => sockets.delete(socket))
+      // A device that was killed.
+      socket.on('error', () => {})
+      serve(socket, token)
+        .catch((error) => logger.warn('[device] a connection of the device has failed', error))
+        .finally(() => socket.destroy())
+    })
+    await once(server.listen(endpoint), 'listening')
+    return {
+      binding: { endpoint, token },
+      async close() {
+        const closed = new Promise((resolve) => server.close(resolve))
+        for (const socket of sockets) socket.destroy()
+        await closed
+        await place.remove()
+      },
+    }
+  }
+
+  return {
+    async runtimeBinding() {
+      listening ??= listen()
+      try {
+        return (await listening).binding
+      } catch (error) {
+        // The device can do everything else without it.
+        listening = null
+        logger.error('[device] the agent can’t use the browser', error)
+        return { endpoint: null, token: null }
+      }
+    },
+    async close() {
+      const listener = await listening?.catch(() => null)
+      listening = null
+      await listener?.close()
+    },
+  }
+}
+
+interface Listener {
+  binding: DesktopBridgeBinding
+  close(): Promise<void>
 }

@@ -8,6 +8,7 @@ import { DeviceHostError } from '../errors.ts'
 export class ProductCapabilitySelectionRegistry {
   /** In the order of choosing, the latest last. */
   #selections: { pageId: number; selection: ProductCapabilitySelection }[] = []
+  readonly #listeners = new Set<() => void>()
 
   set(payload: unknown, pageId: number): ProductCapabilitySelection {
     const selection = parseSelection(payload)
@@ -15,6 +16,7 @@ export class ProductCapabilitySelectionRegistry {
       (held) => held.pageId !== pageId || held.selection.conversationId !== selection.conversationId,
     )
     this.#selections.push({ pageId, selection })
+    this.#tell()
     return selection
   }
 
@@ -25,8 +27,25 @@ export class ProductCapabilitySelectionRegistry {
     return held?.selection ?? { schemaVersion: PRODUCT_CAPABILITY_SELECTION_VERSION, conversationId, capabilities: [] }
   }
 
+  /** Those whose latest selection has it. */
+  conversationsWith(capability: string): string[] {
+    const latest = new Map(this.#selections.map(({ selection }) => [selection.conversationId, selection.capabilities]))
+    return [...latest].filter(([, capabilities]) => capabilities.includes(capability)).map(([id]) => id)
+  }
+
+  /** Answers how to stop listening. */
+  onChange(listener: () => void): () => void {
+    this.#listeners.add(listener)
+    return () => void this.#listeners.delete(listener)
+  }
+
   releaseSender(pageId: number): void {
     this.#selections = this.#selections.filter((held) => held.pageId !== pageId)
+    this.#tell()
+  }
+
+  #tell(): void {
+    for (const listener of this.#listeners) listener()
   }
 }
 

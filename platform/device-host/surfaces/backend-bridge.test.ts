@@ -1,0 +1,81 @@
+import { once } from 'node:events'
+import { connect } from 'node:net'
+import type { FromApplication, ToApplication } from '@quillstead/agent-device/wire/application-channel'
+import { readMessages } from '@quillstead/agent-device/wire/process-channel'
+import { expect, onTestFinished, test } from 'vitest'
+import { createQuillsteadBackendBridge } from './backend-bridge.ts'
+import { ProductCapabilitySelectionRegistry } from './capability-selection-registry.ts'
+
+async function listen() {
+  const stopped = new Set<string>()
+  const enabled = new Set(['browser_use'])
+  const selections = new ProductCapabilitySelectionRegistry()
+  const bridge = createQuillsteadBackendBridge({
+    async handleCommand(command, payload) {
+      if (payload === null) throw Object.assign(new Error('Nothing there'), { code: 'ELEMENT_GONE' })
+      return { command, payload }
+    },
+    isEnabled: async (tool) => enabled.has(tool),
+    stopReceipts: { add: async (id) => void stopped.add(id), has: async (id) => stopped.has(id) },
+    selections,
+    logger: console,
+  })
+  onTestFinished(bridge.close)
+  const { endpoint, token } = await bridge.runtimeBinding()
+  expect(await bridge.runtimeBinding()).toEqual({ endpoint, token })
+
+  function connectWith(firstLine: unknown) {
+    const socket = connect(endpoint!)
+    const next = readMessages(socket) as () => Promise<FromApplication | undefined>
+    const send = (message: ToApplication) => void socket.write(`${JSON.stringify(message)}\n`)
+    socket.write(`${JSON.stringify(firstLine)}\n`)
+    async function call(command: string, runId = 'run', payload: object | null = { a: 1 }) {
+      send({ id: 7, runId, command, payload: payload! })
+      return next()
+    }
+    return { socket, next, send, call }
+  }
+  return { connectWith, token, enabled, selections }
+}
+
+const failure = (code: string) => ({ id: 7, error: { code, message: expect.any(String) } })
+
+test('the device uses what is switched on, for runs that the user hasn’t stopped', async () => {
+  const { connectWith, token, enabled } = await listen()
+  const { call, next, send } = connectWith(token)
+  expect(await next()).toEqual({ computerConversationIds: [] })
+  const observe = 'browser_use_observe_embedded'
+  expect(await call(observe)).toEqual({ id: 7, value: { command: observe, payload: { a: 1 } } })
+  expect(await call(observe, 'run', null)).toEqual(failure('ELEMENT_GONE'))
+  for (const command of ['browser_use_clear_data', 'computer_use_request_permissions', 'constructor']) {
+    expect(await call(command)).toEqual(failure('COMMAND_NOT_ALLOWED'))
+  }
+  expect(await call('computer_use_perform_action')).toEqual(failure('DEVICE_TOOL_DISABLED'))
+  enabled.delete('browser_use')
+  expect(await call(observe)).toEqual(failure('DEVICE_TOOL_DISABLED'))
+  enabled.add('browser_use')
+
+  send({ stoppedRunId: 'run' })
+  expect(await call(observe)).toEqual(failure('INTERACTION_STOPPED'))
+  expect(await call(observe, 'other')).toMatchObject({ value: {} })
+})
+
+test('the device hears where the computer was chosen, and strangers hear nothing', async () => {
+  const { connectWith, token, selections } = await listen()
+  const choose = (conversationId: string, pageId: number, ...capabilities: string[]) =>
+    selections.set(
+      { schemaVersion: 'quillstead.desktop.product-capability-selection.v1', conversationId, capabilities },
+      pageId,
+    )
+  choose('a', 1, 'computer')
+  const { next } = connectWith(token)
+  expect(await next()).toEqual({ computerConversationIds: ['a'] })
+  choose('b', 2, 'browser', 'computer')
+  expect(await next()).toEqual({ computerConversationIds: ['a', 'b'] })
+  choose('a', 2)
+  expect(await next()).toEqual({ computerConversationIds: ['b'] })
+
+  const stranger = connectWith('another token')
+  await once(stranger.socket, 'close')
+  expect(await stranger.next()).toBeUndefined()
+})
