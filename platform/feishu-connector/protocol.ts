@@ -4,6 +4,9 @@ import { Value } from '@sinclair/typebox/value'
 // The device writes requests to the connector's standard input, and reads answers and events from its standard
 // output. Each is a line of JSON.
 
+/** Larger files of a message are refused. */
+export const MAX_FILE_BYTES = 16 * 1024 * 1024
+
 export type App = Static<typeof App>
 const App = Type.Object({
   region: Type.Union([Type.Literal('feishu'), Type.Literal('lark')]),

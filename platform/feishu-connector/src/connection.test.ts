@@ -1,0 +1,26 @@
+import { createTestFeishu } from '@quillstead/test-feishu/server'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { Event } from '../protocol.ts'
+import { keepConnected } from './connection.ts'
+import { PATIENCE } from './connector.fixture.ts'
+import { createFeishuClient } from './feishu-client.ts'
+import { prepareHttp } from './http.ts'
+
+test('a connection that has fallen silent is replaced, and what was missed arrives', async () => {
+  const service = await createTestFeishu({ repeatAfterMs: 100 })
+  onTestFinished(service.close)
+  prepareHttp(service.url)
+  const bot = service.createBot()
+  const events: Event[] = []
+  const tell = (event: Event) => void events.push(event)
+  // Less than the service lets pass between two signs of life.
+  const connection = keepConnected({ account: 'a', client: createFeishuClient(bot.app), tell, maxSilenceMs: 300 })
+  onTestFinished(connection.end)
+  await vi.waitFor(() => expect(bot.connections).toBe(1), PATIENCE)
+
+  bot.fallSilent()
+  bot.hear('Are you there?')
+  await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ text: 'Are you there?' }), PATIENCE)
+  const states = events.flatMap((event) => (event.event === 'connection' ? event.state : []))
+  expect(states.slice(0, 4)).toEqual(['connecting', 'connected', 'connecting', 'connected'])
+})
