@@ -78,13 +78,17 @@ export function createLocalTools(
   const browserSessions = createBrowserSessionStore({ stateDbPath })
   const browserUse = createBrowserUseController(host, {
     sessionStore: browserSessions,
-    stopReceipts,
     defaultBrowserSessionId: DEFAULT_BROWSER_SESSION_ID,
     sessionUpdatedEvent: 'browser-use:session-updated',
     getMainWindow: windowManager.getPreferred,
     emitToRenderer,
     normalizeRect: normalizeComputerUseRect,
     normalizeUrl: normalizeComputerUseUrl,
+    async keepPicture(bytes) {
+      const labels = { fileName: 'browser.jpg', mimeType: 'image/jpeg' }
+      const { localUri, localPath } = await storeLocalAttachment(runtimeEnv.userDataRoot, { bytes, ...labels })
+      return { url: localUri, path: localPath }
+    },
     now: nowIso,
   })
 

@@ -1,7 +1,8 @@
 import { createServer, type Server } from 'node:http'
-import { readFile, readdir } from 'node:fs/promises'
+import { readFile, readdir, writeFile } from 'node:fs/promises'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
+import { decode } from 'jpeg-js'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { HostWindow, WebView } from '../../shell/host/desktop-host.ts'
 import { createBrowserUseController } from '../../platform/device-host/browser-use/browser-use-controller.ts'
@@ -20,7 +21,7 @@ const SITES: Record<string, string> = {
   '/form': `<title>Form</title><h1>Order</h1><form onsubmit="event.preventDefault(); alert('Sent'); sent.textContent =
     new URLSearchParams(new FormData(this))"><label>Name <input name="name" value="old"></label>
     <select name="size" aria-label="Size"><option>Small<option>Large</select>
-    <p style="height: 3000px">Much text</p><button>Send</button></form><output id="sent" style="position: fixed; top: 0"></output>`,
+    <p style="height: 3000px">Much text</p><button style="background: red; border: 0">Send</button></form><output id="sent" style="position: fixed; top: 0"></output>`,
   '/second': '<title>Second</title><script>localStorage.visited = "marked-word" + location.search</script>',
   '/file': 'Content',
 }
@@ -187,13 +188,17 @@ const createBrowser = () =>
     views: host.views,
     pageById: host.windows.pageById,
     sessionStore: { initialize: async () => {}, list: async () => [], save: async () => {}, remove: async () => {} },
-    stopReceipts: { add: async () => {}, has: async () => false },
     defaultBrowserSessionId: 'default',
     sessionUpdatedEvent: 'updated',
     getMainWindow: () => window,
     emitToRenderer: () => {},
     normalizeRect: normalizeComputerUseRect,
     normalizeUrl: normalizeComputerUseUrl,
+    async keepPicture(jpeg) {
+      const path = join(host.userDataPath, 'seen.jpg')
+      await writeFile(path, jpeg)
+      return { url: 'picture:seen', path }
+    },
     now: () => new Date().toISOString(),
   })
 
@@ -203,8 +208,7 @@ test('the agent reads a form, fills it in and sends it', async () => {
   const opened = await browser.act({ browserSessionId, action: 'navigate', url: `${address}/form` })
   expect(opened).toMatchObject({ title: 'Form', url: `${address}/form` })
 
-  const { output, generation, screenshot } = await browser.observe({ browserSessionId, screenshot: true })
-  expect(screenshot).toMatch(/^data:image\/jpeg/)
+  const { output, generation } = await browser.observe({ browserSessionId })
   expect(output.indexOf('"Name"')).toBeLessThan(output.indexOf('Out of view:'))
   expect(output.indexOf('"Send"')).toBeGreaterThan(output.indexOf('Out of view:'))
   const act = (name: string, more: object) => {
@@ -218,6 +222,16 @@ test('the agent reads a form, fills it in and sends it', async () => {
   expect(decodeURIComponent(after.output).replaceAll('+', ' ')).toContain('name=你好 & Ü&size=Large')
   // Another look has given the references new meanings.
   await expect(act('Send', {})).rejects.toMatchObject({ code: 'ELEMENT_GONE' })
+
+  const { screenshot, screenshotPath } = await browser.observe({ browserSessionId, screenshot: true })
+  expect(screenshot).toBe('picture:seen')
+  const { data, width } = decode(await readFile(screenshotPath!))
+  const red = Array.from({ length: data.length / 4 }, (_, pixel) => pixel).find(
+    (pixel) => data[pixel * 4]! > 240 && data[pixel * 4 + 1]! < 20,
+  )!
+  const point = { x: (red % width) + 2, y: Math.floor(red / width) + 2 }
+  const again = await browser.act({ browserSessionId, action: 'click', point })
+  expect(again.output).toContain('"Sent"')
   await browser.closeAllBrowserUseSessions()
 })
 

@@ -155,8 +155,9 @@ export interface BrowserObservation {
   output: string
   count: number
   truncated: boolean
-  /** A JPEG picture as data URL. */
+  /** Where the picture of what is in view lies: its address for pages, and its file. */
   screenshot?: string
+  screenshotPath?: string
 }
 
 export type BrowserAction = 'navigate' | 'back' | 'forward' | 'click' | 'type' | 'press' | 'select' | 'scroll'
@@ -167,6 +168,7 @@ export interface BrowserActionRequest {
   generation?: number
   action: BrowserAction
   ref?: string
+  /** In the pixels of the latest screenshot. */
   point?: { x: number; y: number }
   text?: string
   /** "Enter", or "Control+a". */

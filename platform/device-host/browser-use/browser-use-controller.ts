@@ -13,17 +13,15 @@ import {
   type BrowserUseStatus,
 } from '@quillstead/types/device-surfaces'
 import type { HostPage, HostViews, HostWindow } from '../../../shell/host/desktop-host.ts'
-import type { InteractionStopStore } from '../device-tools/interaction-stop-store.ts'
 import { DeviceHostError } from '../errors.ts'
 import type { BrowserSessionStore, StoredBrowserSession } from './browser-session-store.ts'
 import { capabilitiesOf, createBrowserSession, type BrowserSession } from './browser-session.ts'
 import { actOnPage } from './page-actions.ts'
-import { createPageObservations } from './page-observation.ts'
+import { createPageObservations, type KeepPicture } from './page-observation.ts'
 import { createBrowserPanels, type PanelPlace } from './panels.ts'
 
 export interface BrowserUseControllerOptions {
   sessionStore: BrowserSessionStore
-  stopReceipts: InteractionStopStore
   views: HostViews
   pageById(id: number): HostPage | null
   defaultBrowserSessionId: string
@@ -32,6 +30,7 @@ export interface BrowserUseControllerOptions {
   emitToRenderer: (event: string, payload: unknown) => void
   normalizeRect: (rect: unknown) => BrowserUseRect | null
   normalizeUrl: (url: unknown) => string
+  keepPicture: KeepPicture
   /** ISO date-time text in UTC. */
   now: () => string
 }
@@ -43,7 +42,7 @@ export function createBrowserUseController(options: BrowserUseControllerOptions)
   const { sessionStore, views, defaultBrowserSessionId, normalizeRect, normalizeUrl } = options
   const now = () => Date.parse(options.now())
   const sessions = new Map<string, BrowserSession>()
-  const observations = createPageObservations()
+  const observations = createPageObservations(options.keepPicture)
   const panels = createBrowserPanels({
     viewOf: async (id) => (await find(id)).view(),
     dropped: (id) => changed(id),

@@ -31,13 +31,13 @@ function start(): void {
       save: async (session) => void stored.set(session.browserSessionId, structuredClone(session)),
       remove: async (id) => void stored.delete(id),
     },
-    stopReceipts: { add: async () => {}, has: async () => false },
     defaultBrowserSessionId: 'default',
     sessionUpdatedEvent: 'updated',
     getMainWindow: () => null,
     emitToRenderer: (_event, session) => void events.push(session as BrowserUseSession),
     normalizeRect: normalizeComputerUseRect,
     normalizeUrl: normalizeComputerUseUrl,
+    keepPicture: async () => ({ url: '', path: '' }),
     now: () => new Date(time).toISOString(),
   })
   registerBrowserUseCommands(

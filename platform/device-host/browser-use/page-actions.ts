@@ -13,6 +13,7 @@ export async function actOnPage(
   observations: PageObservations,
 ): Promise<BrowserActionResult> {
   const { action, ref, generation } = request
+  const point = request.point && observations.onPage(view, request.point)
   const notes: string[] = []
   // The page stands still while it asks, and the agent has no answer to give.
   const dismiss = () => {
@@ -27,7 +28,7 @@ export async function actOnPage(
   ]
   try {
     const element = ref ? await observations.resolve(view, ref, generation) : null
-    await perform(view, request, element)
+    await perform(view, { ...request, point }, element)
     await settle(view)
     const { url, title, error } = view.state()
     if (error) notes.push(`The page could not be loaded: ${error.code}`)

@@ -8,7 +8,12 @@ export interface PageObservations {
   observe(view: WebView, options: { tabId: string; screenshot: boolean }): Promise<BrowserObservation>
   /** Fails with ELEMENT_GONE when the page was looked at again since, or is another one. */
   resolve(view: WebView, ref: string, generation: number | undefined): Promise<SeenElement>
+  /** From the latest picture of the page onto the page. */
+  onPage(view: WebView, point: { x: number; y: number }): { x: number; y: number }
 }
+
+/** Puts a picture where pages and the device can read it. */
+export type KeepPicture = (jpeg: Uint8Array) => Promise<{ url: string; path: string }>
 
 export interface SeenElement {
   backendNodeId: number
@@ -17,11 +22,29 @@ export interface SeenElement {
 }
 
 const MAX_OUTPUT = 20_000
+/** Providers make larger pictures smaller, and then the model points beside what it means. */
+const MAX_PICTURE_WIDTH = 1280
 
-export function createPageObservations(): PageObservations {
+export function createPageObservations(keepPicture: KeepPicture): PageObservations {
+  const scales = new WeakMap<WebView, number>()
   const seen = new WeakMap<WebView, { generation: number; documentId: string; elements: Map<string, SeenElement> }>()
   /** Counts for all tabs, so that no number is ever right for two of them. */
   let lastGeneration = 0
+
+  async function capture(view: WebView): Promise<Pick<BrowserObservation, 'screenshot' | 'screenshotPath'>> {
+    const [{ cssVisualViewport }, devicePixels] = await Promise.all([
+      view.devtools<Protocol.Page.GetLayoutMetricsResponse>('Page.getLayoutMetrics'),
+      view.devtools<Protocol.Runtime.EvaluateResponse>('Runtime.evaluate', { expression: 'devicePixelRatio' }),
+    ])
+    const { pageX: x, pageY: y, clientWidth: width, clientHeight: height } = cssVisualViewport
+    const scale = Math.min(1, MAX_PICTURE_WIDTH / width)
+    const clip = { x, y, width, height, scale: scale / Number(devicePixels.result.value) }
+    const options = { format: 'jpeg', quality: 80, clip }
+    const { data } = await view.devtools<Protocol.Page.CaptureScreenshotResponse>('Page.captureScreenshot', options)
+    scales.set(view, scale)
+    const { url, path } = await keepPicture(Buffer.from(data, 'base64'))
+    return { screenshot: url, screenshotPath: path }
+  }
 
   return {
     async observe(view, { tabId, screenshot }) {
@@ -56,8 +79,13 @@ export function createPageObservations(): PageObservations {
         output: output.length > MAX_OUTPUT ? output.slice(0, output.lastIndexOf('\n', MAX_OUTPUT)) : output,
         count: elements.size,
         truncated: output.length > MAX_OUTPUT,
-        ...(screenshot && { screenshot: await capture(view) }),
+        ...(screenshot && (await capture(view))),
       }
+    },
+
+    onPage(view, { x, y }) {
+      const scale = scales.get(view) ?? 1
+      return { x: x / scale, y: y / scale }
     },
 
     async resolve(view, ref, generation) {
@@ -142,10 +170,4 @@ async function readVisibleNodes(view: WebView): Promise<Set<number>> {
 async function documentOf(view: WebView): Promise<string> {
   const { frameTree } = await view.devtools<Protocol.Page.GetFrameTreeResponse>('Page.getFrameTree')
   return frameTree.frame.loaderId
-}
-
-async function capture(view: WebView): Promise<string> {
-  const options = { format: 'jpeg', quality: 80 }
-  const { data } = await view.devtools<Protocol.Page.CaptureScreenshotResponse>('Page.captureScreenshot', options)
-  return `data:image/jpeg;base64,${data}`
 }
