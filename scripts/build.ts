@@ -1,7 +1,7 @@
 import { readdir, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { bundleComputerUseHelper } from './build/computer-use-helper.ts'
-import { bundleDevice, DEVICE_PROGRAM } from './build/device-bundle.ts'
+import { bundleDevice, bundleFeishuConnector, DEVICE_PROGRAM } from './build/device-bundle.ts'
 import { bundleForNode } from './build/node-bundle.ts'
 import { describeScripts } from './build/output-size.ts'
 import { bundlePage } from './build/page-bundle.ts'
@@ -19,6 +19,7 @@ await stampBuild(async () => {
     bundleForNode({ main: path.join(ROOT, 'shell/main.ts'), ...PRODUCT_MAPPING }, path.join(dist, 'shell')),
     bundlePage(ROOT, path.join(dist, 'page')),
     bundleDevice(path.join(dist, 'device')),
+    bundleFeishuConnector(path.join(dist, 'connector')),
     bundleComputerUseHelper(path.join(ROOT, 'resources/computer-use-helper')),
   ])
   await removeLeftovers(dist)

@@ -13,8 +13,9 @@ inspect.defaultOptions.breakLength = Infinity
 
 // The build puts this file two folders below the application's own.
 const appRoot = path.resolve(import.meta.dirname, '../..')
-// The build makes the agent's device, too. Developers may name another one.
+// The build makes the agent's device, too, and what connects it to Feishu. Developers may name others.
 process.env.QUILLSTEAD_AGENT_DEVICE_BIN ||= path.join(appRoot, 'dist/device/quillstead-agent-device')
+process.env.QUILLSTEAD_FEISHU_CONNECTOR_PATH ||= path.join(appRoot, 'dist/connector/quillstead-feishu-connector')
 const { version } = JSON.parse(readFileSync(path.join(appRoot, 'package.json'), 'utf8')) as { version: string }
 const { apiOrigin, localCloudPort, developmentServerUrl } = readBuildSettings()
 

@@ -12,10 +12,21 @@ export const DEVICE_PROGRAM = 'quillstead-agent-device'
 const KEEP_COMPILED_CODE =
   'process.getBuiltinModule("node:module").enableCompileCache(`${import.meta.dirname}/../compiled`);'
 
+/** Connects bots of Feishu and Lark; the device starts it. */
+const FEISHU_CONNECTOR = 'quillstead-feishu-connector'
+
 /** Bundles the agent device into a program of its own. What only some of its sub-commands need gets chunks. */
-export async function bundleDevice(outputFolder: string): Promise<RolldownOutput> {
+export function bundleDevice(outputFolder: string): Promise<RolldownOutput> {
+  return bundleProgram(DEVICE_PROGRAM, 'platform/agent-device/src/main.ts', outputFolder)
+}
+
+export function bundleFeishuConnector(outputFolder: string): Promise<RolldownOutput> {
+  return bundleProgram(FEISHU_CONNECTOR, 'platform/feishu-connector/src/main.ts', outputFolder)
+}
+
+async function bundleProgram(name: string, main: string, outputFolder: string): Promise<RolldownOutput> {
   const bundle = await rolldown({
-    input: { [DEVICE_PROGRAM]: path.join(ROOT, 'platform/agent-device/src/main.ts') },
+    input: { [name]: path.join(ROOT, main) },
     platform: 'node',
     plugins: [wasmFiles(), builtinModules()],
     logLevel: 'warn',
@@ -31,7 +42,7 @@ export async function bundleDevice(outputFolder: string): Promise<RolldownOutput
     })
     // A program's name tells nothing of its kind of module.
     await writeFile(path.join(outputFolder, 'package.json'), '{ "type": "module" }\n')
-    await chmod(path.join(outputFolder, DEVICE_PROGRAM), 0o755)
+    await chmod(path.join(outputFolder, name), 0o755)
     return output
   } finally {
     await bundle.close()
