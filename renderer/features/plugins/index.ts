@@ -17,11 +17,14 @@ export type {
 } from './mcp/mcp-records.ts'
 export type { McpWatcher } from './mcp/mcp-watch.ts'
 export type {
+  CanvasWriterInstallation,
+  CanvasWriterStatus,
   CapabilityOperation,
   PluginConnectionMode,
   PluginIntegrationSnapshot,
   PluginState,
   SkillMarketDetail,
+  SkillMarketFile,
   SkillMarketItem,
 } from './records.ts'
 export { runtimeSkillCatalog, runtimeSkillLibrary, skillChanges, skillPreviewClient } from './runtime.ts'
