@@ -4,13 +4,12 @@ import {
   createQuillsteadRuntimeEnvironment,
   prepareQuillsteadRuntimeEnvironmentStorage,
 } from '../environment/runtime-environment.ts'
-import {
-  closeAllStateDbs,
-  createPreparedDesktopLocalState,
-  createQuillsteadWorkspaceDomain,
-  migrateDefaultWorkspaceForStartup,
-  migrateLegacyTavelNamespace,
-} from './neighbours.ts'
+// Not through the door of all neighbours: loading them would be most of the work.
+import { createPreparedDesktopLocalState } from '../state/desktop-local-state.ts'
+import { migrateLegacyTavelNamespace } from '../state/quillstead-namespace-migration.ts'
+import { closeAllStateDbs } from '../state/quillstead-state-db.ts'
+import { migrateDefaultWorkspaceForStartup } from '../workspaces/default-workspace-migration.ts'
+import { createQuillsteadWorkspaceDomain } from '../workspaces/quillstead-workspace-domain.ts'
 
 const [folder = ''] = process.argv.slice(2)
 const logger = { info() {}, warn() {} }

@@ -5,7 +5,7 @@ import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { fileURLToPath } from 'node:url'
 import { promisify } from 'node:util'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { killWhileRunning } from '@quillstead/desktop-host-storage/killed-process.fixture'
 
 const FILES = Array.from({ length: 60 }, (_file, index) => `part-${index % 4}/${index}.md`)
@@ -19,6 +19,8 @@ test('a start that is killed while it takes over the data of an earlier release 
   const earlier = await createEarlierData(at('template'))
   onTestFinished(() => earlier.close())
 
+  // Otherwise each of the processes would spend most of its time on compiling the same files.
+  vi.stubEnv('NODE_COMPILE_CACHE', at('compiled'))
   const start = new URL('taking-over.fixture.ts', import.meta.url)
   let killed = 0
   for (let round = 0; round < 8; round += 1) {
