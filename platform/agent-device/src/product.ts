@@ -3,6 +3,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import { createDeckDrawer } from '@quillstead/office-engine/deck/deck-drawer'
 import { createKeptTexts } from './attachments/kept-texts.ts'
 import { automationHandlers } from './automations/automation-handlers.ts'
+import { createChannels } from './channels/channels.ts'
 import { openConversations } from './conversations.ts'
 import { EMPTY_CAPABILITIES } from './empty-capabilities.ts'
 import { errorTrace } from './error-trace.ts'
@@ -100,6 +101,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
     log,
   })
   const dreaming = createDreaming({ ...conversations, models: createModelCalls(credentials, log), windows, log })
+  const channels = createChannels({ ...conversations, deviceId, stateFolder: path.join(ownFolder, 'state'), log })
   let user = ''
   let tenant = ''
   const files = fileQueryHandlers({
@@ -126,6 +128,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
       ...terminalHandlers(terminals, workplaces),
       ...userSkills.handlers,
       ...mcpHandlers(serverStore, toolServers),
+      ...channels.handlers,
     },
     activate(bootstrap) {
       user = bootstrap.actor.principalId
@@ -137,10 +140,12 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
         dreaming.look()
       }
       isActive = true
+      channels.begin(bootstrap)
     },
-    isBusy: () => conversations.isBusy() || terminals.isBusy(),
+    isBusy: () => conversations.isBusy() || terminals.isBusy() || channels.isBusy(),
     async close() {
-      await Promise.all([agent.close(), dreaming.close(), terminals.closeAll(), toolServers.close()])
+      const parts = [agent, dreaming, toolServers, channels]
+      await Promise.all([...parts.map((part) => part.close()), terminals.closeAll()])
       serverSecrets.close()
       conversations.close()
     },

@@ -4,7 +4,7 @@ import type { Store } from '../storage/store.ts'
 import type { ChannelAnswerRow, ChannelMessageRow, RunRow } from './tables.ts'
 
 /** What the device says by itself to somebody in a messenger. */
-export type ChatLine = 'pairing_code' | 'decision_needed' | 'new_conversation' | 'nothing_to_read'
+export type ChatLine = `pairing_code ${string}` | 'decision_needed' | 'new_conversation'
 
 /** Where it goes, and either the run that it tells of or a line. */
 export type NewChatAnswer = Pick<ChannelAnswerRow, 'account' | 'thread' | 'reply_to'> &

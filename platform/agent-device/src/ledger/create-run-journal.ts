@@ -90,6 +90,7 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
 
   function sheetOf(run: RunRow): RunSheet {
     const message = messageOf(run)
+    const chat = chatOf(run, message)
     const { run: state, messages, toolCalls, answers } = reader.history(run)
     const request = fromBinary(SubmitMessageCommandSchema, run.request)
     const { workspace, binding_seq } = ledger.conversation(run.conversation)!
@@ -97,9 +98,10 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
       runId: run.id,
       kind: run.kind,
       isUnattended: isUnattended(store, run),
-      chat: chatOf(run, message),
+      chat,
       conversationId: run.conversation,
-      workspaceId: workspace,
+      // Whoever is allowed to write to the agent isn't allowed into the user's folders.
+      workspaceId: chat ? null : workspace,
       bindingSeq: binding_seq,
       status: RUN_STATES[run.status as keyof typeof RUN_STATES],
       attempt: run.attempt,

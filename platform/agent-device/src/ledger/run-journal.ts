@@ -104,7 +104,7 @@ export interface RunSheet {
    */
   chat: ChatWriter | undefined
   conversationId: string
-  /** Whose folder the agent works in. */
+  /** Whose folder the agent works in. Null without one, and always for messages from a messenger. */
   workspaceId: string | null
   /** The last record that changed what earlier ones mean, such as one that has taken a message back. */
   bindingSeq: number

@@ -81,5 +81,8 @@ const TABLES = `
   -- How a tool server is reached: its arguments and addresses hold keys as often as its environment does.
   CREATE TABLE IF NOT EXISTS server_secret (server TEXT PRIMARY KEY, sealed BLOB NOT NULL) STRICT, WITHOUT ROWID;
 
+  -- Of the bots by which people write to the agent.
+  CREATE TABLE IF NOT EXISTS channel_secret (account TEXT PRIMARY KEY, sealed BLOB NOT NULL) STRICT, WITHOUT ROWID;
+
   CREATE TABLE IF NOT EXISTS probe (id INTEGER PRIMARY KEY, sealed BLOB NOT NULL) STRICT;
 `
