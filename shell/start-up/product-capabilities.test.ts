@@ -103,6 +103,8 @@ it('tells device processes of tools and channels once these are ready', async ()
 })
 
 it('rolls back what cannot be taken over', async () => {
+  const busy = Object.assign(new Error('busy'), { code: 'INSTALL_BUSY' })
+  vi.mocked(neighbours.resolveDeviceChannelConnectors).mockRejectedValueOnce(busy)
   const { calls, initialize, bootstrap } = createCapabilityRoom({
     commitUpdate: () => Promise.reject(new Error('no space')),
     descriptor: () => Promise.reject(Object.assign(new Error('no answer'), { code: 'BROWSER_SILENT' })),
@@ -110,7 +112,7 @@ it('rolls back what cannot be taken over', async () => {
   expect(await initialize()).toMatchObject({
     computerRuntime: { state: 'degraded', reasonCode: 'CAPABILITY_STARTUP_FAILED' },
     browserRuntime: { state: 'degraded', reasonCode: 'BROWSER_SILENT' },
-    channelConnectors: { state: 'degraded', reasonCode: 'CAPABILITY_UNAVAILABLE' },
+    channelConnectors: { state: 'degraded', reasonCode: 'INSTALL_BUSY' },
   })
   for (const tool of ['computer_use', 'browser_use']) {
     const own = calls.filter((call) => call.endsWith(tool))

@@ -3,8 +3,10 @@
  * or added refuses the whole. Each kind of artifact refuses in its own words.
  */
 import { createHash } from 'node:crypto'
-import { readdir } from 'node:fs/promises'
+import type { Stats } from 'node:fs'
+import { lstat, readdir } from 'node:fs/promises'
 import path from 'node:path'
+import { hasCode } from '@quillstead/desktop-host-storage/has-code'
 
 export type Refuse = (code: string, message: string) => never
 
@@ -65,15 +67,25 @@ export function closedEntries(
   return Object.freeze(listed)
 }
 
-/** Everything in the folder at any depth. Links are listed and not followed. */
-export async function listArtifactEntries(folder: string): Promise<ArtifactEntry[]> {
-  const entries = await readdir(folder, { recursive: true, withFileTypes: true })
+/** Everything in the folder, at any depth unless said otherwise. Links are listed and not followed. */
+export async function listArtifactEntries(folder: string, { recursive = true } = {}): Promise<ArtifactEntry[]> {
+  const entries = await readdir(folder, { recursive, withFileTypes: true })
   return entries.map((entry) => {
     const entryPath = path.relative(folder, path.join(entry.parentPath, entry.name)).replaceAll(path.sep, '/')
     if (entry.isSymbolicLink()) return { path: entryPath, kind: 'symlink' }
     if (entry.isDirectory()) return { path: entryPath, kind: 'directory' }
     return { path: entryPath, kind: entry.isFile() ? 'file' : 'other' }
   })
+}
+
+/** Nothing for what is missing. Links are not followed. */
+export async function statusOf(file: string): Promise<Stats | null> {
+  try {
+    return await lstat(file)
+  } catch (error) {
+    if (hasCode(error, 'ENOENT')) return null
+    throw error
+  }
 }
 
 export function sha256Bytes(bytes: Uint8Array): string {

@@ -1,7 +1,6 @@
-import { lstat, readFile } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import path from 'node:path'
-import { hasCode } from '@quillstead/desktop-host-storage/has-code'
-import { listArtifactEntries, sha256InTurns } from './closed-artifact.ts'
+import { listArtifactEntries, sha256InTurns, statusOf } from './closed-artifact.ts'
 import * as contract from './runtime-candidate-contract.ts'
 import { RuntimeCandidateContractError, RuntimeCandidateError } from './runtime-candidate-errors.ts'
 
@@ -63,16 +62,6 @@ async function readManifest(manifestPath: string): Promise<unknown> {
     return JSON.parse(await readFile(manifestPath, 'utf8')) as unknown
   } catch (error) {
     throw new RuntimeCandidateError('INVALID_MANIFEST', 'runtime candidate manifest is unreadable', error)
-  }
-}
-
-/** Nothing for what is missing. Links are not followed. */
-async function statusOf(file: string) {
-  try {
-    return await lstat(file)
-  } catch (error) {
-    if (hasCode(error, 'ENOENT')) return null
-    throw error
   }
 }
 
