@@ -38,6 +38,7 @@ import { catalogReads } from './projection/catalog-reads.ts'
 import { createCatalogRows } from './projection/catalog-rows.ts'
 import { conversationReads } from './projection/conversation-reads.ts'
 import { createWindowReader } from './projection/conversation-windows.ts'
+import { createFollowedConversations, type FollowedConversations } from './projection/followed-conversations.ts'
 import { recordReads } from './projection/record-reads.ts'
 import { createSkillStore, type SkillStore } from './skills/skill-store.ts'
 import { createStore, type Store } from './storage/store.ts'
@@ -69,6 +70,7 @@ export interface Conversations {
   skills: SkillStore
   ledger: Ledger
   reader: RunReader
+  followed: FollowedConversations
   /** For what is kept beside the records. */
   store: Store
   /** Whether a run goes on without the user. */
@@ -103,6 +105,7 @@ export function openConversations(options: ConversationsOptions): Conversations 
   const executor = createCommandExecutor(ledger)
   const stopper = createRunStopper(ledger, runs, schedule)
   const goals = createGoalStore(ledger)
+  const followed = createFollowedConversations()
   const pursuits = createPursuits({ ledger, goals, journal, reader, contents, stopper, onUnobserved })
   pursuits.begin()
   return {
@@ -119,6 +122,7 @@ export function openConversations(options: ConversationsOptions): Conversations 
     skills,
     ledger,
     reader,
+    followed,
     store,
     handlers: {
       ...contentHandlers(contents),
@@ -136,7 +140,7 @@ export function openConversations(options: ConversationsOptions): Conversations 
       ...artifactReads(ledger, contents, artifacts),
       ...ownFileReads(ledger, ownFiles),
       ...fileEditCommands({ ledger, executor, contents, artifacts, ownFiles }),
-      ...recordReads(ledger),
+      ...recordReads(ledger, followed),
       ...catalogReads(ledger, createCatalogRows(store, goals, deviceId)),
       ...goalHandlers(ledger, goals, pursuits),
     },

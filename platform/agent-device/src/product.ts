@@ -1,6 +1,7 @@
 import path from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
 import { createDeckDrawer } from '@quillstead/office-engine/deck/deck-drawer'
+import { createApplication } from './application/application.ts'
 import { createKeptTexts } from './attachments/kept-texts.ts'
 import { automationHandlers } from './automations/automation-handlers.ts'
 import { createChannels } from './channels/channels.ts'
@@ -27,6 +28,7 @@ import { createTerminalSessions } from './terminals/terminal-sessions.ts'
 import { terminalHandlers } from './terminals/terminal-handlers.ts'
 import { createArtifactTools } from './tools/artifacts/artifact-tools.ts'
 import { createAttachmentTools } from './tools/attachments/attachment-tools.ts'
+import { createBrowserTools } from './tools/browser/browser-tools.ts'
 import { createMemoryTools } from './tools/memory/memory-tools.ts'
 import { createPlanTools } from './tools/plan/plan-tools.ts'
 import { createScheduleTools } from './tools/schedules/schedule-tools.ts'
@@ -79,6 +81,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
   const serverSecrets = createServerSecrets(path.join(ownFolder, 'state'))
   const serverStore = createServerStore(store, serverSecrets)
   const toolServers = createToolServers(serverStore, log)
+  const application = createApplication()
   const agent = createAgentLoop({
     journal,
     credentials,
@@ -90,6 +93,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
       createArtifactTools({ ...conversations, decks: createDeckPublisher(contents, decks) }),
       createScheduleTools(conversations.automations, conversations.occurrences),
       createMemoryTools(conversations.learning, conversations.experiences),
+      createBrowserTools({ ...conversations, application }),
       userSkills.tools,
       createServerTools({ store: serverStore, servers: toolServers, contents, journal, texts }),
     ],
@@ -134,6 +138,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
       user = bootstrap.actor.principalId
       tenant = bootstrap.actor.tenantId
       workplaces.update(bootstrap)
+      application.update(bootstrap)
       toolServers.begin(bootstrap.commandPath)
       if (!isActive) {
         journal.assign(agent)
@@ -144,6 +149,8 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
     },
     isBusy: () => conversations.isBusy() || terminals.isBusy() || channels.isBusy(),
     async close() {
+      // First, or it would hear that the user has stopped what only goes on later.
+      application.close()
       const parts = [agent, dreaming, toolServers, channels]
       await Promise.all([...parts.map((part) => part.close()), terminals.closeAll()])
       serverSecrets.close()

@@ -11,7 +11,7 @@ export interface DeviceBootstrap {
   /** Programs that speak with messaging platforms, once the application has found them. */
   channelConnectors?: readonly { provider: string; program: string }[]
   /** Where the device reaches the application; without an endpoint it can't. */
-  desktopBridge: { endpoint: string | null }
+  desktopBridge: { endpoint: string | null; token: string | null }
 }
 
 /** The vault, as model calls use it. */

@@ -6,7 +6,10 @@ import { DeviceHostError } from '../errors.ts'
 /** What the agent has seen of a page: by its references it names what it acts on. */
 export interface PageObservations {
   observe(view: WebView, options: { tabId: string; screenshot: boolean }): Promise<BrowserObservation>
-  /** Fails with ELEMENT_GONE when the page was looked at again since, or is another one. */
+  /**
+   * Fails with ELEMENT_GONE when the page was looked at again since, or is another one. No reference is ever given twice,
+   * so it may come without its generation.
+   */
   resolve(view: WebView, ref: string, generation: number | undefined): Promise<SeenElement>
   /** From the latest picture of the page onto the page. */
   onPage(view: WebView, point: { x: number; y: number }): { x: number; y: number }
@@ -30,6 +33,7 @@ export function createPageObservations(keepPicture: KeepPicture): PageObservatio
   const seen = new WeakMap<WebView, { generation: number; documentId: string; elements: Map<string, SeenElement> }>()
   /** Counts for all tabs, so that no number is ever right for two of them. */
   let lastGeneration = 0
+  let lastRef = 0
 
   async function capture(view: WebView): Promise<Pick<BrowserObservation, 'screenshot' | 'screenshotPath'>> {
     const [{ cssVisualViewport }, devicePixels] = await Promise.all([
@@ -57,7 +61,7 @@ export function createPageObservations(keepPicture: KeepPicture): PageObservatio
       const elements = new Map<string, SeenElement>()
       const texts = lines.map(({ depth, role, name, more, backendNodeId, isElement }) => {
         const label = `${role}${name && ` ${JSON.stringify(name)}`}`
-        const ref = isElement && backendNodeId !== undefined ? `e${elements.size + 1}` : ''
+        const ref = isElement && backendNodeId !== undefined ? `e${++lastRef}` : ''
         if (ref) elements.set(ref, { backendNodeId: backendNodeId!, label })
         const text = `${'  '.repeat(depth)}${role}${ref && ` [${ref}]`}${name && ` ${JSON.stringify(name)}`}${more}`
         return { text, isVisible: backendNodeId !== undefined && visible.has(backendNodeId) }
@@ -91,8 +95,8 @@ export function createPageObservations(keepPicture: KeepPicture): PageObservatio
     async resolve(view, ref, generation) {
       const observation = seen.get(view)
       const element = observation?.elements.get(ref)
-      const isLatest = observation !== undefined && generation === observation.generation
-      if (!element || !isLatest || (await documentOf(view)) !== observation.documentId) {
+      const isLatest = generation === undefined || generation === observation?.generation
+      if (!element || !isLatest || (await documentOf(view)) !== observation?.documentId) {
         throw new DeviceHostError('ELEMENT_GONE', 'The page has changed since it was observed: observe it again')
       }
       return element

@@ -13,6 +13,7 @@ import {
 } from '@quillstead/test-model-provider/server'
 import type { RuntimeFailureInfo } from '@quillstead/types/run-records'
 import { type Mock, vi } from 'vitest'
+import { type Application, createApplication } from '../application/application.ts'
 import { createKeptTexts } from '../attachments/kept-texts.ts'
 import {
   openTestDevice,
@@ -29,6 +30,7 @@ import { createTerminalSessions, type TerminalSessions } from '../terminals/term
 import type { ToolSource } from '../tools/tool.ts'
 import { createArtifactTools } from '../tools/artifacts/artifact-tools.ts'
 import { createAttachmentTools } from '../tools/attachments/attachment-tools.ts'
+import { createBrowserTools } from '../tools/browser/browser-tools.ts'
 import { createMemoryTools } from '../tools/memory/memory-tools.ts'
 import { createPlanTools } from '../tools/plan/plan-tools.ts'
 import { createScheduleTools } from '../tools/schedules/schedule-tools.ts'
@@ -77,11 +79,14 @@ export interface Outcome {
 export async function openTestAgent(
   options: Partial<TestModelProviderOptions> & {
     toolSources?: readonly ToolSource[]
+    /** Left out: there is none. */
+    application?: Application
     mode?: string
     key?: string
   } = {},
 ): Promise<TestAgent> {
   const { format = 'openai', turns, window, wantsKey, toolSources, mode = 'trusted', key = MARKED_KEY } = options
+  const { application = createApplication() } = options
   const folder = await realpath(await mkdtemp(path.join(tmpdir(), 'agent-')))
   const workspace = path.join(folder, 'workspace')
   const ownFolder = path.join(folder, 'state')
@@ -120,6 +125,7 @@ export async function openTestAgent(
         createArtifactTools({ ...device, decks: createDeckPublisher(contents, decks) }),
         createScheduleTools(device.automations, device.occurrences),
         createMemoryTools(device.learning, device.experiences),
+        createBrowserTools({ ...device, application }),
         skills.tools,
       ],
       texts,

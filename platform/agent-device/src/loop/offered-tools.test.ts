@@ -1,6 +1,7 @@
 import { Type } from '@sinclair/typebox'
 import { call } from '@quillstead/test-model-provider/turns'
 import { afterEach, expect, test, vi } from 'vitest'
+import { createApplication } from '../application/application.ts'
 import { defineTool, type ToolRound, type ToolSource } from '../tools/tool.ts'
 import { openTestAgent, type TestAgent } from './agent-loop.fixture.ts'
 
@@ -41,6 +42,7 @@ test('each round has the tools that its sources have for it, and none that a pro
     canSee: false,
     isSubAgent: false,
     isUnattended: false,
+    isForMessenger: false,
   })
 })
 
@@ -111,13 +113,13 @@ test('what a tool leaves behind stands or falls with its success', async () => {
 })
 
 test('small models read all tools with each request, so they are told briefly', async () => {
-  agent = await openTestAgent()
+  agent = await openTestAgent({ application: { ...createApplication(), offers: () => true } })
   // As if all that brings more tools had happened.
   for (const note of ['attachment:a:1', 'shortened', 'terminals', 'plan']) {
     agent.device.journal.keep(agent.chat.id, note, '')
   }
   await agent.ask('Go')
-  const names = ['conversation_attachment_read', 'context_read', 'read_terminal', 'plan_get']
+  const names = ['browser_act', 'conversation_attachment_read', 'context_read', 'read_terminal', 'plan_get']
   expect(offeredNames(agent)).toEqual(expect.arrayContaining(names))
   const tools = agent.provider.requests.at(-1)!.body.tools as { function: object }[]
   expect(JSON.stringify(tools.map((tool) => tool.function)).length).toBeLessThan(12_000)

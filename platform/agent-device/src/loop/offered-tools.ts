@@ -69,9 +69,17 @@ export function createOfferedTools(sources: readonly ToolSource[], log: DeviceLo
   }
 }
 
-function roundOf({ conversationId, runId, kind, isUnattended, route }: RunSheet, { folder }: Workplace): ToolRound {
-  const isSubAgent = kind === 'delegation'
-  return { conversationId, runId, folder, canSee: route?.vision ?? false, isSubAgent, isUnattended }
+function roundOf(sheet: RunSheet, { folder }: Workplace): ToolRound {
+  const { conversationId, runId, kind, isUnattended, chat, route } = sheet
+  return {
+    conversationId,
+    runId,
+    folder,
+    canSee: route?.vision ?? false,
+    isSubAgent: kind === 'delegation',
+    isUnattended,
+    isForMessenger: chat !== undefined,
+  }
 }
 
 const NAME = /^[\w-]{1,64}$/

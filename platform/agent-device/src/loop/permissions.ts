@@ -16,12 +16,19 @@ export function verdictOn({ features, isUnattended, chat }: Situation, leave: Le
 
 type Situation = Pick<RunSheet, 'features' | 'isUnattended' | 'chat'>
 
-const SUPERVISED = { outside: 'ask', terminal: 'ask', web: 'ask', server: 'ask' } as const
+const everywhere = (verdict: Verdict): Record<Leave['reach'], Verdict> => ({
+  outside: verdict,
+  terminal: verdict,
+  web: verdict,
+  server: verdict,
+  browser: verdict,
+  computer: verdict,
+})
 
 const VERDICTS: Record<PermissionMode, Record<Leave['reach'], Verdict>> = {
-  [PermissionMode.UNSPECIFIED]: SUPERVISED,
-  [PermissionMode.SUPERVISED]: SUPERVISED,
-  [PermissionMode.TRUSTED]: { outside: 'ask', terminal: 'ask', web: 'run', server: 'ask' },
-  [PermissionMode.FULL_ACCESS]: { outside: 'run', terminal: 'run', web: 'run', server: 'run' },
-  [PermissionMode.DENY]: { outside: 'refuse', terminal: 'refuse', web: 'refuse', server: 'refuse' },
+  [PermissionMode.UNSPECIFIED]: everywhere('ask'),
+  [PermissionMode.SUPERVISED]: everywhere('ask'),
+  [PermissionMode.TRUSTED]: { ...everywhere('ask'), web: 'run', browser: 'run' },
+  [PermissionMode.FULL_ACCESS]: everywhere('run'),
+  [PermissionMode.DENY]: everywhere('refuse'),
 }

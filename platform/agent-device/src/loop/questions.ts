@@ -3,17 +3,16 @@ import type { InteractionPromptDocument, InteractionPromptKind } from '@quillste
 import { type Static, Type } from '@sinclair/typebox'
 import { Value } from '@sinclair/typebox/value'
 import { ToolFailure } from '../tools/tool-failure.ts'
+import { told } from '../tools/tool.ts'
 
 /** Lets the model ask the user something. No tool runs for it: the answer is the result. */
 export const QUESTION_KEY = 'interaction.request@2'
 
 const Parameters = Type.Object({
-  kind: Type.Union([
-    Type.Literal('confirm', { description: 'yes or no' }),
-    Type.Literal('single_select'),
-    Type.Literal('multi_select'),
-    Type.Literal('text_input'),
-  ]),
+  kind: Type.Union(
+    [Type.Literal('confirm'), Type.Literal('single_select'), Type.Literal('multi_select'), Type.Literal('text_input')],
+    { description: 'confirm: yes or no' },
+  ),
   title: Type.String({ minLength: 1, description: 'The question' }),
   description: Type.Optional(Type.String({ description: 'What the user should know to answer' })),
   options: Type.Optional(
@@ -28,7 +27,7 @@ export const QUESTION_TOOL = {
   key: QUESTION_KEY,
   name: 'interaction_request',
   description: 'Asks the user, and waits for the answer. Only for what you can’t find out or decide by yourself.',
-  parameters: Parameters,
+  parameters: told(Parameters),
 }
 
 const KINDS: Readonly<Record<InteractionPromptKind, InteractionKind>> = {

@@ -127,9 +127,9 @@ export function createToolWork({ journal, tools, workplaces }: ToolWorkDependenc
 
     signal.throwIfAborted()
     const { runId, conversationId } = sheet
-    const { invocationId } = call
+    const { invocationId, toolCallId } = call
     journal.append(runId, { case: 'toolInvocationStarted', value: { invocationId: { value: invocationId } } })
-    const toolCall: ToolCall = { conversationId, runId, invocationId, signal, isAllowed: leave !== null }
+    const toolCall: ToolCall = { conversationId, runId, invocationId, toolCallId, signal, isAllowed: leave !== null }
     const result = await tool.run(request, workplace, toolCall)
     succeed(sheet, call, result, () => tool.commit?.(result, toolCall))
     return true

@@ -8,12 +8,13 @@ import { HOME_EPOCH, type Ledger } from '../ledger/ledger.ts'
 import { ownConversation } from '../ledger/own-conversation.ts'
 import type { ConversationRow } from '../ledger/tables.ts'
 import { cursorAt } from './conversation-view.ts'
+import type { FollowedConversations } from './followed-conversations.ts'
 
 const MAX_PAGE = 1000
 const STREAM_PAGE = 200
 
 /** Records leave as they were written, without a look into them. */
-export function recordReads(ledger: Ledger): DeviceHandlers {
+export function recordReads(ledger: Ledger, followed: FollowedConversations): DeviceHandlers {
   function recordsAfter(conversationId: string, seq: number, limit: number): Uint8Array[] {
     const page = 'SELECT bytes FROM record WHERE conversation = ? AND seq > ? ORDER BY seq LIMIT ?'
     return ledger.store.all<{ bytes: Uint8Array }>(page, conversationId, seq, limit).map(({ bytes }) => bytes)
@@ -46,12 +47,17 @@ export function recordReads(ledger: Ledger): DeviceHandlers {
     // There is no queue for a subscriber: it may be any distance behind.
     async *subscribeConversationRecords(request, { signal }) {
       const { conversation, after } = locate(request)
-      yield LIVE
-      for (let last = after; !signal.aborted;) {
-        const records = recordsAfter(conversation.id, last, STREAM_PAGE)
-        last += records.length
-        if (records.length === 0) await ledger.nextCommit(conversation.id, signal)
-        else yield* records
+      const leave = followed.follow(conversation.id)
+      try {
+        yield LIVE
+        for (let last = after; !signal.aborted;) {
+          const records = recordsAfter(conversation.id, last, STREAM_PAGE)
+          last += records.length
+          if (records.length === 0) await ledger.nextCommit(conversation.id, signal)
+          else yield* records
+        }
+      } finally {
+        leave()
       }
     },
   }

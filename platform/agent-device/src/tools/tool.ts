@@ -24,6 +24,8 @@ export interface ToolRound {
   isSubAgent: boolean
   /** Whether an automation has begun the run. */
   isUnattended: boolean
+  /** Whether the answer goes to a messenger, where others than the user may read it. */
+  isForMessenger: boolean
 }
 
 /** Something that the model can do. */
@@ -59,6 +61,8 @@ export interface ToolCall {
   conversationId: string
   runId: string
   invocationId: string
+  /** As the model has named the call, and pages do. */
+  toolCallId: string
   /** Aborted when the user has called the run off, or the device ends. */
   signal: AbortSignal
   /** Whether the leave that the tool asked for was given, by the user or by the mode of the conversation. */
@@ -87,13 +91,26 @@ export function defineTool<Parameters extends TObject, Result extends object>(
     key,
     name,
     description,
-    parameters,
+    parameters: told(parameters),
     leave: async (args, workplace) => (await definition.leave?.(check(args), workplace)) ?? null,
     run: async (args, workplace, call) => definition.run(check(args), workplace, call),
     tell: (result) => definition.tell?.(result as Result) ?? JSON.stringify(result),
     ...(pictures && { pictures: (result) => pictures(result as Result) }),
     ...(commit && { commit: (result, call) => commit(result as Result, call) }),
   }
+}
+
+/** The same schema in fewer words, since models read it with each request: a choice of words is a list. */
+export function told(schema: TObject): object {
+  return JSON.parse(JSON.stringify(schema), (_key, part: { anyOf?: Choice[] } | null) => {
+    const { anyOf, ...rest } = part ?? {}
+    const areWords = Array.isArray(anyOf) && anyOf.every((choice) => typeof choice.const === 'string')
+    return areWords ? { ...rest, type: 'string', enum: anyOf.map((choice) => choice.const) } : part
+  }) as object
+}
+
+interface Choice {
+  const?: unknown
 }
 
 export function checkArguments<Parameters extends TObject>(parameters: Parameters, args: unknown): Static<Parameters> {

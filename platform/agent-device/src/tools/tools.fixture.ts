@@ -21,6 +21,7 @@ export const TEST_CALL: ToolCall = {
   conversationId: 'conversation',
   runId: 'run',
   invocationId: 'call',
+  toolCallId: 'model-call',
   signal: new AbortController().signal,
   isAllowed: false,
 }
@@ -42,6 +43,7 @@ export function createWorkplace(): TestWorkplace {
     canSee: true,
     isSubAgent: false,
     isUnattended: false,
+    isForMessenger: false,
   })
   return {
     ...workplace,

@@ -22,7 +22,7 @@ export interface Workplace {
 
 /** What a tool may only do with somebody's leave, and how the user is asked for it. */
 export interface Leave {
-  reach: 'outside' | 'terminal' | 'web' | 'server'
+  reach: 'outside' | 'terminal' | 'web' | 'server' | 'browser' | 'computer'
   title: string
   description: string
   effect: string

@@ -1,0 +1,100 @@
+import { rmSync } from 'node:fs'
+import { mkdtemp, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { call } from '@quillstead/test-model-provider/turns'
+import type { BrowserObservation } from '@quillstead/types/device-surfaces'
+import { afterEach, expect, test } from 'vitest'
+import { type Application, createApplication } from '../../application/application.ts'
+import { openTestAgent, routeTo, type TestAgent } from '../../loop/agent-loop.fixture.ts'
+
+let agent: TestAgent
+afterEach(() => agent.close())
+
+const PAGE: BrowserObservation = {
+  status: 'ok',
+  url: 'https://shop.example/',
+  title: 'Shop',
+  tabId: 'tab',
+  generation: 3,
+  output: 'heading "Shop"\n  button [e7] "Order"',
+  count: 1,
+  truncated: false,
+}
+const look = call('browser_observe')
+const order = call('browser_act', { action: 'click', ref: 'e7' })
+const open = (url: string) => call('browser_act', { action: 'navigate', url })
+
+/** Has a browser in which nothing ever changes. */
+function createBrowser(page: Partial<BrowserObservation> = {}) {
+  const asked: [command: string, payload: Record<string, unknown>][] = []
+  const application: Application = {
+    ...createApplication(),
+    offers: (tool) => tool === 'browser_use',
+    async call<Reply>(command: string, payload: object) {
+      asked.push([command.replace(/^.*(ensure|observe|action).*$/, '$1'), payload as Record<string, unknown>])
+      return (command.includes('ensure') ? { browserSessionId: 'shown' } : { ...PAGE, ...page }) as Reply
+    },
+  }
+  return { application, asked }
+}
+
+test('a run brings the browser up once, if somebody looks at the conversation', async () => {
+  const { application, asked } = createBrowser()
+  agent = await openTestAgent({ application, turns: [[look], [order], ['Done.'], [look]] })
+  const { chat, device } = agent
+  const unseen = await agent.ask('Order')
+  const owner = `browser:agent-runtime:owner:${chat.id}`
+  expect(asked).toEqual([
+    ['observe', { request: { browserSessionId: owner, runId: unseen } }],
+    ['action', { request: { browserSessionId: owner, runId: unseen, action: 'click', ref: 'e7' } }],
+  ])
+
+  asked.length = 0
+  const leave = device.followed.follow(chat.id)
+  const [runId, toolCallId] = [await agent.ask('Look'), expect.any(String)]
+  leave()
+  expect(asked).toEqual([
+    ['ensure', { conversationId: chat.id, runId, toolCallId }],
+    ['observe', { request: { browserSessionId: 'shown', runId } }],
+  ])
+  const told = agent.provider.requests.at(-1)!.body.messages.at(-1)!
+  expect(told.content).toBe('Shop (https://shop.example/)\nheading "Shop"\n  button [e7] "Order"')
+})
+
+test.each([
+  ['request_approval', look, 'completed'],
+  ['request_approval', order, 'click button "Order"'],
+  ['request_approval', open('https://93.184.216.34/'), 'https://93.184.216.34/'],
+  ['trusted', order, 'completed'],
+  ['trusted', open('https://93.184.216.34/'), 'completed'],
+  ['trusted', open('http://localhost:3000/'), 'http://localhost:3000/'],
+  ['trusted', open('http://[::1]/'), 'http://[::1]/'],
+  ['full_access', open('http://192.168.0.1/'), 'completed'],
+  ['deny', order, 'failed'],
+])('%s: %j comes to %s', async (mode, use, outcome) => {
+  const { application } = createBrowser()
+  agent = await openTestAgent({ application, mode, turns: [[look], [use]] })
+  const run = await agent.ask('Go')
+  const { calls, status } = await agent.outcome(run)
+  if (status === 'waiting') expect((await agent.question()).prompt).toMatchObject({ description: outcome })
+  else expect(calls[1]!.status).toBe(outcome)
+})
+
+test('models that see get the picture for as long as its file is there', async () => {
+  const screenshotPath = path.join(await mkdtemp(path.join(tmpdir(), 'seen-')), 'seen.jpg')
+  await writeFile(screenshotPath, 'a picture')
+  const { application, asked } = createBrowser({ screenshot: 'picture:seen', screenshotPath })
+  const picture = call('browser_observe', { screenshot: true })
+  agent = await openTestAgent({
+    application,
+    turns({ body: { messages } }) {
+      const isSeen = JSON.stringify(messages).includes(Buffer.from('a picture').toString('base64'))
+      if (isSeen) rmSync(path.dirname(screenshotPath), { recursive: true })
+      return isSeen || asked.length === 0 ? [picture] : ['It has gone.']
+    },
+  })
+  const run = await agent.ask('Look', { model_selection: routeTo(agent.provider, 'openai', { vision: true }) })
+  expect(asked).toHaveLength(2)
+  expect((await agent.outcome(run)).said).toEqual(['It has gone.'])
+})
