@@ -8,9 +8,10 @@ import { askForPath } from './dialogs/path-questions.ts'
 import { findEngine } from './engine-location.mjs'
 import type { WindowHostLaunch } from './host-launch.ts'
 import { createApplicationMenu } from './menus/application-menu.ts'
-import { createOverlay } from './overlay/overlay.ts'
+import { createOverlays } from './overlay/overlay.ts'
 import { createPageMessages } from './pages/page-messages.ts'
 import { createPageScripts } from './pages/page-scripts.ts'
+import { Page, type PageDependencies } from './pages/page.ts'
 import { userDownloadsFolder } from './schemes/downloads-folder.ts'
 import { createSchemeInterception } from './schemes/scheme-interception.ts'
 import { createScreen } from './screen/screen.ts'
@@ -55,18 +56,19 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
     applicationRoots: () => applicationUrls.map(schemes.toEngineUrl),
     environment: () => Object.fromEntries((options.pageEnvironment ?? []).map((name) => [name, env[name]])),
   })
+  const pageDependencies = (pageScript: string): Omit<PageDependencies, 'engineOpened'> => ({
+    addresses: schemes,
+    isApplication,
+    pageScript: scripts.forPage(pageScript),
+    isolatedScript: scripts.isolated(),
+    headless,
+    userAgent: () => userAgent,
+    receive: messages.receive,
+    menuWanted: (page) => menu.toggle(windows.byPage(page.id)!),
+    complain,
+  })
   const windows = createWindowCollection({
-    pageDependencies: ({ pageScript }) => ({
-      addresses: schemes,
-      isApplication,
-      pageScript: scripts.forPage(pageScript),
-      isolatedScript: scripts.isolated(),
-      headless,
-      userAgent: () => userAgent,
-      receive: messages.receive,
-      menuWanted: (page) => menu.toggle(windows.byPage(page.id)!),
-      complain,
-    }),
+    pageDependencies: ({ pageScript }) => pageDependencies(pageScript),
     isOnScreen: !headless,
     pageDrawn: shade.pageDrawn,
     pageLoaded: () => void updates?.confirmVersion().catch(complain),
@@ -116,6 +118,22 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
     fetch,
     run: processes.run,
     quit: application.host.quit,
+  })
+
+  const createOverlay = createOverlays({
+    /** It shares its engine with websites, so it only hears: nobody answers what it asks. */
+    createPage: (pageScript) =>
+      new Page(windows.newPageId(), {
+        ...pageDependencies(pageScript),
+        addresses: { ...schemes, attach: schemes.attachElsewhere },
+        headless: true,
+        receive: createPageMessages(log).receive,
+        menuWanted() {},
+        engineOpened: () => false,
+      }),
+    display: screen.displayName,
+    openTab: async () => (await openViews()).openTab('overlay'),
+    complain,
   })
 
   launch.started

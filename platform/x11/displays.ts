@@ -98,6 +98,11 @@ export function toLogical({ x, y, width, height }: Place, scaleFactor: number): 
   return { x: scaled(x), y: scaled(y), width: scaled(width), height: scaled(height) }
 }
 
+export function toPixels({ x, y, width, height }: Place, scaleFactor: number): Place {
+  const scaled = (length: number) => Math.round(length * scaleFactor)
+  return { x: scaled(x), y: scaled(y), width: scaled(width), height: scaled(height) }
+}
+
 function wholeScreen({ display }: XConnection, scaleFactor: number): XDisplay {
   const { root, pixel_width: width, pixel_height: height } = display.screen[0]!
   const pixels = { x: 0, y: 0, width, height }

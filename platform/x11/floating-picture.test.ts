@@ -1,19 +1,45 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { openVirtualDisplay } from '../../tests/window-host/virtual-display.ts'
 import { connectDisplay } from './connection.ts'
-import { openFloatingPicture, visibleParts } from './floating-picture.ts'
+import { openFloatingPicture } from './floating-picture.ts'
+import { changedPart, visibleParts } from './picture-part.ts'
 import { pictureOfScreen } from './pictures.ts'
+import { encodePng, type Pixels } from './png.ts'
+import { readPng } from './read-png.ts'
 
 const CLEAR = [0, 0, 0, 0]
 const RED = [200, 0, 0, 255]
+const HALF_BLUE = [0, 0, 100, 127]
+
+const picture = (width: number, pixels: number[][]): Pixels => ({
+  width,
+  height: pixels.length / width,
+  channels: 4,
+  samples: new Uint8Array(pixels.flat()),
+})
 
 test('equal rows of a picture are one part', () => {
-  const rows = [RED, CLEAR, RED, RED, CLEAR, RED, RED, RED, RED]
-  expect(visibleParts({ width: 3, height: 3, samples: new Uint8Array(rows.flat()) })).toEqual([
+  const rows = picture(3, [RED, CLEAR, RED, RED, CLEAR, RED, RED, RED, RED])
+  expect(visibleParts(rows)).toEqual([
     [0, 0, 1, 2],
     [2, 0, 1, 2],
     [0, 2, 3, 1],
   ])
+})
+
+test('only what has changed goes to the display', () => {
+  const ways = { isBlueFirst: true, isMixed: true }
+  const before = picture(3, [RED, RED, RED, RED, RED, RED, RED, RED, RED])
+  const after = picture(3, [RED, RED, RED, RED, HALF_BLUE, CLEAR, RED, RED, RED])
+  const change = { x: 1, y: 1, width: 2, height: 1, pixels: new Uint8Array([49, 0, 0, 127, 0, 0, 0, 0]) }
+  expect(changedPart(before, after, ways)).toEqual({ ...change, outline: null })
+  expect(changedPart(after, after, ways)).toBeNull()
+  expect(changedPart(before, picture(1, [RED]), ways)).toMatchObject({ x: 0, y: 0, width: 1, height: 1 })
+})
+
+test('a picture is read as it was written', async () => {
+  const written = picture(2, [RED, CLEAR, HALF_BLUE, RED])
+  expect(readPng(Buffer.from(await encodePng(written)))).toEqual(written)
 })
 
 test('a floating picture shows only its own pixels, and lets pointer and keyboard through', async ({ skip }) => {
@@ -31,8 +57,15 @@ test('a floating picture shows only its own pixels, and lets pointer and keyboar
 
   const floating = await openFloatingPicture(connection, { x: 10, y: 10, width: 2, height: 1 })
   expect(await pixels()).toEqual(before)
-  await floating.draw({ width: 2, height: 1, channels: 4, samples: new Uint8Array([...RED, ...CLEAR]) })
+  const ways = await floating.ways()
+  const first = picture(2, [RED, CLEAR])
+  await floating.draw(changedPart(null, first, ways)!)
   expect(await pixels()).toEqual([[200, 0, 0], before[1]])
+  await floating.draw(changedPart(first, picture(2, [RED, RED]), ways)!)
+  expect(await pixels()).toEqual([
+    [200, 0, 0],
+    [200, 0, 0],
+  ])
   expect(await focus()).toEqual(focusBefore)
   // Where the pointer's events would go.
   const below = await ask<{ child: number }>((done) => client.TranslateCoordinates(root, root, 10, 10, done))

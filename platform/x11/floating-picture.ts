@@ -1,11 +1,13 @@
 import type { XConnection } from './connection.ts'
 import type { Place } from './displays.ts'
-import type { Pixels } from './png.ts'
+import type { DisplayWays, PicturePart, Rectangle } from './picture-part.ts'
 
 /** A picture above all windows, which takes no click and no key: whatever lies below goes on working. */
 export interface FloatingPicture {
-  /** Of the window's size. It stays until the next one. */
-  draw(picture: Pixels & { channels: 4 }): Promise<void>
+  /** How the parts are to be made now. */
+  ways(): Promise<DisplayWays>
+  /** It stays until something else is drawn there. In a window of another size than before the first one is whole. */
+  draw(part: PicturePart): Promise<void>
   place(place: Place): Promise<void>
   raise(): void
   close(): void
@@ -14,8 +16,6 @@ export interface FloatingPicture {
 interface Shape {
   Rectangles(operation: number, kind: number, window: number, x: number, y: number, rectangles: Rectangle[]): void
 }
-
-type Rectangle = [x: number, y: number, width: number, height: number]
 
 const DEPTH = 32
 const INPUT_OUTPUT = 1
@@ -27,7 +27,6 @@ const UNION = 1
 const OUTLINE = 0
 const INPUT = 2
 const MAX_RECTANGLES = 10_000
-const VISIBLE_ALPHA = 128
 
 /** The place counts in pixels. */
 export async function openFloatingPicture(connection: XConnection, place: Place): Promise<FloatingPicture> {
@@ -43,79 +42,56 @@ export async function openFloatingPicture(connection: XConnection, place: Place)
   const window = client.AllocID()
   // No window manager frames it, moves it or gives it the keyboard.
   const values = { backgroundPixel: 0, borderPixel: 0, overrideRedirect: 1, colormap: colours }
-  const { x, y, width, height } = place
-  client.CreateWindow(window, root, x, y, width, height, 0, DEPTH, INPUT_OUTPUT, visual, values)
+  let { width, height } = place
+  client.CreateWindow(window, root, place.x, place.y, width, height, 0, DEPTH, INPUT_OUTPUT, visual, values)
+  const context = client.AllocID()
+  client.CreateGC(context, window, {})
   shape.Rectangles(SET, INPUT, window, 0, 0, [])
   // Until the first picture nothing of it is seen.
   shape.Rectangles(SET, OUTLINE, window, 0, 0, [])
   client.MapWindow(window)
   await connection.settle()
 
+  let pixmap = 0
+  function forgetPicture(): void {
+    if (pixmap) client.FreePixmap(pixmap)
+    pixmap = 0
+  }
+
   return {
-    async draw(picture) {
-      const hasCompositor = (await ask<number>((done) => client.GetSelectionOwner(compositor, done))) !== 0
-      // As the window's background the display draws it anew by itself, whatever has covered it.
-      const pixmap = client.AllocID()
-      const context = client.AllocID()
-      client.CreatePixmap(pixmap, window, DEPTH, picture.width, picture.height)
-      client.CreateGC(context, pixmap, {})
-      const pixels = toDisplayPixels(picture, display.image_byte_order === 0)
-      client.PutImage(Z_PIXMAP, pixmap, context, picture.width, picture.height, 0, 0, 0, DEPTH, pixels)
-      client.ChangeWindowAttributes(window, { backgroundPixmap: pixmap })
-      client.FreeGC(context)
-      client.FreePixmap(pixmap)
-      const outline: Rectangle[] = hasCompositor ? [[0, 0, picture.width, picture.height]] : visibleParts(picture)
-      for (let start = 0; start === 0 || start < outline.length; start += MAX_RECTANGLES) {
-        const part = outline.slice(start, start + MAX_RECTANGLES)
-        shape.Rectangles(start === 0 ? SET : UNION, OUTLINE, window, 0, 0, part)
+    async ways() {
+      const owner = await ask<number>((done) => client.GetSelectionOwner(compositor, done))
+      return { isBlueFirst: display.image_byte_order === 0, isMixed: owner !== 0 }
+    },
+    async draw(part) {
+      if (!pixmap) {
+        pixmap = client.AllocID()
+        client.CreatePixmap(pixmap, window, DEPTH, width, height)
       }
-      client.ClearArea(window, 0, 0, 0, 0, 0)
+      const pixels = Buffer.from(part.pixels.buffer, part.pixels.byteOffset, part.pixels.length)
+      client.PutImage(Z_PIXMAP, pixmap, context, part.width, part.height, part.x, part.y, 0, DEPTH, pixels)
+      // As the window's background the display draws it anew by itself, whatever has covered it.
+      client.ChangeWindowAttributes(window, { backgroundPixmap: pixmap })
+      const outline: Rectangle[] = part.outline ?? [[0, 0, width, height]]
+      for (let start = 0; start === 0 || start < outline.length; start += MAX_RECTANGLES) {
+        const rectangles = outline.slice(start, start + MAX_RECTANGLES)
+        shape.Rectangles(start === 0 ? SET : UNION, OUTLINE, window, 0, 0, rectangles)
+      }
+      client.ClearArea(window, part.x, part.y, part.width, part.height, 0)
       await connection.settle()
     },
     async place(wanted) {
-      client.ConfigureWindow(window, { x: wanted.x, y: wanted.y, width: wanted.width, height: wanted.height })
+      if (wanted.width !== width || wanted.height !== height) forgetPicture()
+      ;({ width, height } = wanted)
+      client.ConfigureWindow(window, { x: wanted.x, y: wanted.y, width, height })
       await connection.settle()
     },
     raise: () => client.ConfigureWindow(window, { stackMode: ABOVE }),
     close() {
+      forgetPicture()
+      client.FreeGC(context)
       client.DestroyWindow(window)
       client.FreeColormap(colours)
     },
   }
-}
-
-/** Compositors want colours that are multiplied by their alpha already. */
-function toDisplayPixels({ samples }: Pixels, isBlueFirst: boolean): Buffer {
-  const pixels = Buffer.alloc(samples.length)
-  const [red, green, blue, alpha] = isBlueFirst ? [2, 1, 0, 3] : [1, 2, 3, 0]
-  for (let at = 0; at < samples.length; at += 4) {
-    const opacity = samples[at + 3]!
-    pixels[at + red!] = (samples[at]! * opacity) / 255
-    pixels[at + green!] = (samples[at + 1]! * opacity) / 255
-    pixels[at + blue!] = (samples[at + 2]! * opacity) / 255
-    pixels[at + alpha!] = opacity
-  }
-  return pixels
-}
-
-/** Without a compositor a window has no translucent parts, only missing ones. */
-export function visibleParts({ width, height, samples }: Pick<Pixels, 'width' | 'height' | 'samples'>): Rectangle[] {
-  const parts: Rectangle[] = []
-  let above = new Map<string, Rectangle>()
-  for (let y = 0; y < height; y++) {
-    const row = new Map<string, Rectangle>()
-    for (let x = 0; x < width; x++) {
-      const isVisible = (column: number) => samples[(y * width + column) * 4 + 3]! >= VISIBLE_ALPHA
-      if (!isVisible(x)) continue
-      const start = x
-      while (x < width && isVisible(x)) x++
-      const key = `${start} ${x}`
-      const part: Rectangle = above.get(key) ?? [start, y, x - start, 0]
-      if (part[3] === 0) parts.push(part)
-      part[3]++
-      row.set(key, part)
-    }
-    above = row
-  }
-  return parts
 }

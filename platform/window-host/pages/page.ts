@@ -56,6 +56,12 @@ interface AsideResult {
   result: Protocol.Runtime.RemoteObject
 }
 
+export interface AttachedTarget {
+  sessionId: string
+  targetInfo: Pick<Protocol.Target.TargetInfo, 'targetId'>
+  waitingForDebugger: boolean
+}
+
 interface KeyCapture {
   chords: KeyChord[]
   listener: (index: number) => void
@@ -192,7 +198,7 @@ export class Page implements HostPage {
    * Everything is sent at once and then the page is let go: waiting for an answer before that would block the page
    * that has opened it. A page that stood still may go somewhere only then; the engine's first one never stands still.
    */
-  attach({ engine, session: openSession }: DevtoolsConnection, attached: Protocol.Target.AttachedToTargetEvent): void {
+  attach({ engine, session: openSession }: Omit<DevtoolsConnection, 'close'>, attached: AttachedTarget): void {
     const { addresses, pageScript, userAgent, complain } = this.#dependencies
     const session = openSession(attached.sessionId)
     this.#isAttached = true

@@ -23,6 +23,8 @@ export interface SchemeInterception extends EngineUrls {
   expect(engineUrl: string): void
   /** For each page before it runs: nothing is awaited. */
   attach(session: DevtoolsSession, page: InterceptedPage): void
+  /** The same for a page of another engine, which may not reach this computer: all goes over the pipe. */
+  attachElsewhere(session: DevtoolsSession, page: InterceptedPage): void
 }
 
 export interface InterceptedPage {
@@ -48,19 +50,31 @@ export function createSchemeInterception(options: SchemeInterceptionOptions): Sc
   const complain = complainUnlessGone(log)
   let bodyServer: BodyServer | null = null
 
-  function intercept(session: DevtoolsSession, further: RequestPattern[], refuses: RefuseRequest): void {
+  function intercept(
+    session: DevtoolsSession,
+    further: RequestPattern[],
+    refuses: RefuseRequest,
+    server = () => bodyServer,
+  ): void {
     const patterns = [...schemes].flatMap((scheme) => [
       { urlPattern: `${scheme}:*` },
       { urlPattern: `https://*.${scheme}.invalid/*` },
     ])
     session.on('Fetch.requestPaused', (paused) => {
-      const done = isAnswered(paused) ? completeAnswer(session, paused, bodyServer) : answer(session, paused, refuses)
+      const done = isAnswered(paused)
+        ? completeAnswer(session, paused, server())
+        : answer(session, paused, refuses, server())
       done.catch((error: unknown) => fail(session, paused, error))
     })
     session.send('Fetch.enable', { patterns: [...patterns, ...further] }).catch(complain)
   }
 
-  async function answer(session: DevtoolsSession, paused: PausedRequest, refuses: RefuseRequest): Promise<void> {
+  async function answer(
+    session: DevtoolsSession,
+    paused: PausedRequest,
+    refuses: RefuseRequest,
+    server: BodyServer | null,
+  ): Promise<void> {
     const { requestId, request, resourceType } = paused
     const fileName = readDownloadMark(request.urlFragment)
     if (fileName === null && (await refuses(paused))) {
@@ -72,7 +86,7 @@ export function createSchemeInterception(options: SchemeInterceptionOptions): Sc
       const headers = fileName === null ? [...given.headers] : downloadHeaders(given, fileName)
       const isForeign = resourceType === 'Document' && !isApplication(urls.toCanonicalUrl(request.url))
       if (isForeign) headers.push(FOREIGN_DOCUMENT_POLICY)
-      await deliverAnswer(session, paused, { ...given, headers }, bodyServer)
+      await deliverAnswer(session, paused, { ...given, headers }, server)
     }
   }
 
@@ -84,6 +98,19 @@ export function createSchemeInterception(options: SchemeInterceptionOptions): Sc
     session.send('Fetch.failRequest', { requestId, errorReason }).catch((refusal: unknown) => {
       if (!isForgotten(refusal)) complain(refusal)
     })
+  }
+
+  function attach(session: DevtoolsSession, page: InterceptedPage, server?: () => null): void {
+    const target = session.send('Target.getTargetInfo')
+    target.catch(complain)
+    const everyDocument: RequestPattern = { urlPattern: '*', resourceType: 'Document' }
+    async function refuses({ frameId, resourceType, request }: PausedRequest): Promise<boolean> {
+      if (resourceType !== 'Document' || frameId !== (await target).targetInfo.targetId) return false
+      return !(await page.allowsNavigation(urls.toCanonicalUrl(request.url) + (request.urlFragment ?? '')))
+    }
+    intercept(session, [everyDocument], refuses, server)
+    const source = `(() => { ${addressScript}\nexported.translateAddresses(${JSON.stringify([...schemes])}) })()`
+    session.send('Page.addScriptToEvaluateOnNewDocument', { source }).catch(complain)
   }
 
   function schemeOf(url: string): string {
@@ -104,17 +131,8 @@ export function createSchemeInterception(options: SchemeInterceptionOptions): Sc
       intercept(engine, [], async () => false)
       saveDownloads(engine, downloadsFolder, log)
     },
-    attach(session, page) {
-      const target = session.send('Target.getTargetInfo')
-      target.catch(complain)
-      const everyDocument: RequestPattern = { urlPattern: '*', resourceType: 'Document' }
-      intercept(session, [everyDocument], async ({ frameId, resourceType, request }) => {
-        if (resourceType !== 'Document' || frameId !== (await target).targetInfo.targetId) return false
-        return !(await page.allowsNavigation(urls.toCanonicalUrl(request.url) + (request.urlFragment ?? '')))
-      })
-      const source = `(() => { ${addressScript}\nexported.translateAddresses(${JSON.stringify([...schemes])}) })()`
-      session.send('Page.addScriptToEvaluateOnNewDocument', { source }).catch(complain)
-    },
+    attach: (session, page) => attach(session, page),
+    attachElsewhere: (session, page) => attach(session, page, () => null),
   }
 }
 

@@ -3,6 +3,8 @@ import { nearestDisplay } from './nearest-display.ts'
 import type { XScreen } from './x-screen.ts'
 
 export interface Screen extends Omit<HostScreen, 'cursor'> {
+  /** Where others connect as well. Fails where the system refuses. */
+  displayName(): string
   close(): void
 }
 
@@ -20,9 +22,12 @@ export function createScreen({ env, complain }: ScreenDependencies): Screen {
   /** Under Wayland X11 reaches only some of the windows, and on other systems none of theirs. */
   const available = () => process.platform === 'linux' && Boolean(env.DISPLAY) && !env.WAYLAND_DISPLAY
 
-  async function open(): Promise<XScreen> {
+  function displayName(): string {
     if (isClosed || !available()) throw unavailable()
-    const display = env.DISPLAY!
+    return env.DISPLAY!
+  }
+  async function open(): Promise<XScreen> {
+    const display = displayName()
     opened ??= import('./x-screen.ts').then(async ({ openXScreen }) => {
       const screen = await openXScreen(display, { complain, ended: forget })
       if (isClosed) {
@@ -51,6 +56,7 @@ export function createScreen({ env, complain }: ScreenDependencies): Screen {
 
   return {
     available,
+    displayName,
     connect: async () => void (await open()),
     displays,
     primary: () => displays()[0]!,

@@ -15,6 +15,7 @@ export interface ViewEngine {
 }
 
 export interface ViewTarget {
+  engine: DevtoolsSession
   targetId: string
   session: DevtoolsSession
   /** For frames that run in processes of their own, as soon as the tab's session tells of them. */
@@ -78,6 +79,7 @@ export async function startViewEngine(options: ViewEngineOptions): Promise<ViewE
         engine.send('Target.disposeBrowserContext', { browserContextId: context.id }).catch(complain)
       })
       return {
+        engine,
         targetId,
         session,
         frameSession: process.session,

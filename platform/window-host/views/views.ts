@@ -13,6 +13,8 @@ export interface ViewsDependencies extends Omit<WebViewDependencies, 'bodyServer
 }
 
 export interface Views extends Pick<HostViews, 'open' | 'clear'> {
+  /** A tab that somebody else makes something of. */
+  openTab(privateProfile: string | null): Promise<ViewTarget>
   close(): Promise<void>
 }
 
@@ -50,23 +52,31 @@ export function createViews(dependencies: ViewsDependencies): Views {
     rest = setTimeout(() => void end().catch(complain), IDLE_MS).unref()
   }
 
+  async function openTab(privateProfile: string | null): Promise<ViewTarget> {
+    await clearing.catch(() => {})
+    clearTimeout(rest)
+    openTabs += 1
+    try {
+      const target = await (await running()).openTab(privateProfile)
+      void target.session.closed.then(tabClosed)
+      return target
+    } catch (error) {
+      tabClosed()
+      throw error
+    }
+  }
+
   return {
+    openTab,
     async open({ privateProfile, downloads }): Promise<WebView> {
-      await clearing.catch(() => {})
-      clearTimeout(rest)
-      openTabs += 1
-      let target: ViewTarget | null = null
+      const bodyServer = await dependencies.bodyServer()
+      if (!bodyServer) throw new Error('The pictures of websites have no way into the pages')
+      const target = await openTab(privateProfile)
       try {
-        const bodyServer = await dependencies.bodyServer()
-        if (!bodyServer) throw new Error('The pictures of websites have no way into the pages')
-        const started = await running()
-        started.saveDownloadsTo(downloads || dependencies.downloadsFolder)
-        target = await started.openTab(privateProfile)
-        void target.session.closed.then(tabClosed)
+        ;(await running()).saveDownloadsTo(downloads || dependencies.downloadsFolder)
         return await createWebView(target, { ...dependencies, bodyServer })
       } catch (error) {
-        if (target) await target.close().catch(complain)
-        else tabClosed()
+        await target.close().catch(complain)
         throw error
       }
     },

@@ -6,6 +6,8 @@ import { Window } from './window.ts'
 
 export interface WindowCollection {
   host: Omit<HostWindows, 'createOverlay'>
+  /** For pages without a window of the engine. */
+  newPageId(): number
   /** From here on windows are drawn; those created before have waited. */
   useEngine(connection: DevtoolsConnection): void
   /** The one with the keyboard, else the oldest. */
@@ -84,6 +86,7 @@ export function createWindowCollection(dependencies: WindowCollectionDependencie
       pageById: (id) => windows.get(id)?.page ?? null,
       windowOf: (page) => windows.get(page.id) ?? null,
     },
+    newPageId: () => ++lastId,
     useEngine(connection) {
       void connection.engine.closed.then(engineEnded)
       targets.useEngine(connection)
