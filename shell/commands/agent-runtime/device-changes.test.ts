@@ -2,7 +2,7 @@ import * as fc from 'fast-check'
 import { expect, test, vi } from 'vitest'
 import { createTestHandler, SESSION } from './handler.fixture.ts'
 
-type Step = 'start' | 'start in vain' | 'stop' | 'detach' | 'reload' | 'exchange tools' | 'die' | 'wait'
+type Step = 'start' | 'start in vain' | 'stop' | 'detach' | 'reload' | 'tell' | 'exchange tools' | 'die' | 'wait'
 
 /** Every change takes a while, so that all of them meet. */
 async function play(steps: readonly Step[], delays: readonly number[]) {
@@ -21,7 +21,8 @@ async function play(steps: readonly Step[], delays: readonly number[]) {
     },
     stop: () => call('device_stop'),
     detach: () => call('device_detach'),
-    reload: () => handler.reloadDeviceProcessCapabilities(),
+    reload: () => handler.mutateDeviceProcessBootstrap(() => {}),
+    tell: () => handler.reloadDeviceProcessCapabilities(),
     'exchange tools': () => handler.reloadDeviceProviders(),
     die: () => void (process.isRunning = false),
     wait: nextTurn,
@@ -46,6 +47,7 @@ test('however windows start, stop and reload the device, nothing is left over an
     'stop',
     'detach',
     'reload',
+    'tell',
     'exchange tools',
     'die',
     'wait',

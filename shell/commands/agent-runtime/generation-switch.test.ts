@@ -12,7 +12,7 @@ async function startDevice(options?: Parameters<typeof createTestHandler>[0]) {
   return { ...room, gate }
 }
 
-test('a new capability reaches a new process, and no other command comes in between', async () => {
+test('a new component reaches a new process, and no other command comes in between', async () => {
   const { handler, call, process, events, device, gate } = await startDevice()
   const { id: conversationId } = await startConversation(device.port)
   const { latest_cursor: cursor } = await device.port.getConversation(conversationId)
@@ -36,7 +36,7 @@ test('a new capability reaches a new process, and no other command comes in betw
   await call('product_get_conversation', { ...page, conversationId })
 })
 
-test('a new folder reaches the running process, whatever that and its pages are doing', async () => {
+test('a new folder or capability reaches the running process, whatever that and its pages are doing', async () => {
   const { handler, call, process, events, device, runtime, logger } = await startDevice()
   const conversation = await startConversation(device.port)
   await conversation.say('Hello')
@@ -49,7 +49,8 @@ test('a new folder reaches the running process, whatever that and its pages are 
   const folder = async () => 'folder'
   const taken = { value: 'folder', runtimeReloaded: true }
   expect(await handler.mutateDeviceProcessBootstrap(folder, { reason })).toEqual(taken)
-  expect(process).toMatchObject({ starts: 1, stops: 0, renewals: 1 })
+  expect(await handler.reloadDeviceProcessCapabilities()).toBe(true)
+  expect(process).toMatchObject({ starts: 1, stops: 0, renewals: 2 })
   expect(events.some(({ payload }) => payload.kind === 'closed')).toBe(false)
 
   vi.spyOn(runtime, 'renewBootstrap').mockRejectedValueOnce(new Error('busy'))
@@ -57,7 +58,7 @@ test('a new folder reaches the running process, whatever that and its pages are 
   expect(logger.error).toHaveBeenCalledOnce()
   const failed = handler.mutateDeviceProcessBootstrap(() => Promise.reject(new Error('no folder')), { reason })
   await expect(failed).rejects.toThrow('no folder')
-  expect(process.renewals).toBe(1)
+  expect(process.renewals).toBe(2)
 })
 
 test('reloads come one after the other, and share no change', async () => {
@@ -78,7 +79,7 @@ test('reloads come one after the other, and share no change', async () => {
     handler.mutateDeviceProcessBootstrap(change),
   ])
   expect(running).toEqual([1, 1, 1])
-  expect(process.starts).toBe(5)
+  expect(process).toMatchObject({ starts: 4, renewals: 1 })
 })
 
 test('a running task keeps its process, and the change is not made', async () => {
@@ -116,7 +117,7 @@ test('a message that is on its way when a reload begins keeps its run', async ()
     permission_mode: 'trusted',
   }
   const sent = call('product_submit_message', { conversationId, request, idempotencyKey: 'key' })
-  const reloaded = expect(handler.reloadDeviceProcessCapabilities()).rejects.toEqual(
+  const reloaded = expect(handler.mutateDeviceProcessBootstrap(() => 'component')).rejects.toEqual(
     code('DEVICE_PROCESS_ACTIVE_RUN_CONFLICT'),
   )
   setTimeout(gate.resolve, 50)
@@ -143,7 +144,7 @@ test('while tools are exchanged only runs wait, and a failure leaves everything 
 test('a device that does not come back ends the reload, and the next start brings everything back', async () => {
   const { handler, call, runtime, process } = await startDevice()
   vi.spyOn(runtime, 'start').mockRejectedValueOnce(new Error('no memory'))
-  await expect(handler.reloadDeviceProcessCapabilities()).rejects.toThrow('no memory')
+  await expect(handler.mutateDeviceProcessBootstrap(() => 'component')).rejects.toThrow('no memory')
   expect(await call('device_status')).toMatchObject({ ready: false })
   expect(await handler.reloadDeviceProcessCapabilities()).toBe(false)
   await call('device_start', SESSION)

@@ -32,13 +32,13 @@ export interface GenerationSwitch {
   assertDeviceProcessReloadable(): Promise<void>
   /**
    * Runs a change of what device processes are told at their start, and replaces the running process by a new one. One
-   * that concerns the workspaces is told to the running process, which goes on with all that it does.
+   * that concerns workspaces or capabilities is told to the running process, which goes on with all that it does.
    */
   mutateDeviceProcessBootstrap<Value>(
     mutation: () => Promise<Value> | Value,
     options?: { reason?: string },
   ): Promise<BootstrapMutationResult<Value>>
-  /** Answers whether there was a process to replace. */
+  /** Tells the running process what else there is. Answers whether there was one. */
   reloadDeviceProcessCapabilities(): Promise<boolean>
   /** Exchanges the device tools of the running process. Answers whether there was one. */
   reloadDeviceProviders(): Promise<boolean>
@@ -107,7 +107,7 @@ export function createGenerationSwitch(dependencies: GenerationSwitchDependencie
       // A device has started meanwhile, perhaps too early for the change.
       return mutateDeviceProcessBootstrap(() => value, { reason })
     }
-    if (reason === 'workspace_catalog_changed') return tellRunningProcess(await mutation())
+    if (TOLD_TO_RUNNING_PROCESS.has(reason)) return tellRunningProcess(await mutation())
     const switched = switchProcess(mutation, reason).finally(() => {
       processSwitch = null
     })
@@ -185,8 +185,7 @@ export function createGenerationSwitch(dependencies: GenerationSwitchDependencie
 
     async reloadDeviceProcessCapabilities() {
       if (!runtime.status().ready) return false
-      const reason = 'device_process_capability_reload'
-      const { runtimeReloaded } = await mutateDeviceProcessBootstrap(() => true, { reason })
+      const { runtimeReloaded } = await mutateDeviceProcessBootstrap(() => true, { reason: CAPABILITIES_CHANGED })
       return runtimeReloaded
     },
 
@@ -199,6 +198,9 @@ export function createGenerationSwitch(dependencies: GenerationSwitchDependencie
     },
   }
 }
+
+const CAPABILITIES_CHANGED = 'device_process_capability_reload'
+const TOLD_TO_RUNNING_PROCESS: ReadonlySet<string> = new Set(['workspace_catalog_changed', CAPABILITIES_CHANGED])
 
 const RUN_STARTING_COMMANDS: ReadonlySet<string> = new Set([
   ...PROVIDER_GENERATION_SWITCH_BLOCKED_COMMANDS,
