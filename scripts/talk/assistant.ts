@@ -23,6 +23,8 @@ export interface Assistant {
   notes: Notes
   /** Where the agent may work. A running device hears of a change by `runtime.renewBootstrap`. */
   workspaceRoots: DeviceWorkspaceRoot[]
+  /** By which people write to it from messengers. The same holds for them. */
+  channelConnectors: { provider: string; program: string }[]
   deviceId: string
   runtimeRoot: string
   /** The device runs on for a while, as it does behind a closed window. */
@@ -73,13 +75,14 @@ export async function startAssistant(folder: string): Promise<Assistant> {
   })
   controlPlane.configureSession(session)
   const workspaceRoots = [{ runtimeScopeId: deviceId, path: workspace }]
+  const channelConnectors: Assistant['channelConnectors'] = []
   const resolveLocalBindings = async (): Promise<ProcessBootstrapBindings> => ({
     localResourceScope: 'trusted_host',
     terminalHost: null,
     desktopBridge: { endpoint: null },
     workspaceRoots,
     deviceProviders: [],
-    channelConnectors: [],
+    channelConnectors,
     componentReleases: [],
   })
   const runtime = new BackgroundDeviceRuntime({
@@ -99,6 +102,7 @@ export async function startAssistant(folder: string): Promise<Assistant> {
     controlPlane,
     notes,
     workspaceRoots,
+    channelConnectors,
     port: () =>
       new RuntimeProductPort({
         runtimeClient: runtime.runtimeServiceClient(),
