@@ -1,7 +1,7 @@
 import { createInterface } from 'node:readline'
 import { parseArgs } from 'node:util'
 import { type Answer, type Event, parseRequest, type Refused, type Request } from '../protocol.ts'
-import { sendAnswer } from './answers.ts'
+import { createAnswers } from './answers.ts'
 import { logCodes } from './codes-only.ts'
 import { createFeishuAccounts } from './feishu-accounts.ts'
 import { askForBot, createFeishuClient, ServiceFailure } from './feishu-client.ts'
@@ -20,6 +20,7 @@ prepareHttp(values.service)
 
 const accounts = createFeishuAccounts(tell)
 const registration = createRegistration(tell)
+const sendAnswer = createAnswers()
 
 for await (const line of createInterface({ input: process.stdin })) void answer(line)
 // Whoever has started this program is gone.
