@@ -104,6 +104,9 @@ test('a picture shows no mark', async () => {
   }
   expect(await run('capture_frame')).toMatchObject({ frameId: 'a', frame_url: 'quillstead-attachment://a' })
   expect(steps).toEqual(['hidden', 'captured'])
+  const preview = await run('capture_frame', { request: { preview: true } })
+  expect(preview).toMatchObject({ base64Png: Buffer.from('picture').toString('base64') })
+  expect(preview).not.toHaveProperty('frameId')
 })
 
 test('only macOS asks for permissions, and opens its settings for what is missing', async () => {

@@ -1,14 +1,9 @@
-import { parametersOf, textParameter, type Fields } from '@quillstead/computer-use-helper/two-forms'
+import { parameter, parametersOf, textParameter, type Fields } from '@quillstead/computer-use-helper/two-forms'
+import type { ComputerUsePermission, ComputerUsePermissionsStatus } from '@quillstead/types/computer-use'
 import { appsOfWindows, captureTargets, windowsOfSources } from '../computer-use/capture-targets.ts'
 import type { ComputerUseController } from '../computer-use/computer-use-controller.ts'
 import { performMarkedAction } from '../computer-use/marked-action.ts'
-import {
-  computerUsePermissionSettingsUrl,
-  permissionsStatus,
-  requestPermissions,
-  type ComputerUsePermissionsStatus,
-  type PermissionKind,
-} from '../computer-use/permissions.ts'
+import { computerUsePermissionSettingsUrl, permissionsStatus, requestPermissions } from '../computer-use/permissions.ts'
 import type { HostScreen, HostSystem } from '../host/desktop-host.ts'
 import type { CommandHandler, CommandRegistration } from '../registry/command-registry.ts'
 
@@ -68,7 +63,7 @@ export function registerComputerUseCommands(
     return computerUseOverlay.show(deps.buildComputerUseOverlayPayload(request, (result ?? {}) as Fields))
   }
   const openSettings = (target: unknown) => shell.openExternal(computerUsePermissionSettingsUrl(target))
-  async function prompt(kind: PermissionKind): Promise<void> {
+  async function prompt(kind: ComputerUsePermission): Promise<void> {
     if (kind === 'accessibility') return void systemPreferences?.isAccessibilityTrusted(true)
     // The system asks the user when somebody looks at the screen.
     await computerUse.listCaptureSources().catch((error: unknown) => {
@@ -102,7 +97,8 @@ export function registerComputerUseCommands(
       const frame = await runHelper('capture_frame', payload, () =>
         computerUse.captureComputerUseFrame(parametersOf(payload)),
       )
-      return computerUse.persistComputerUseFrame(frame)
+      // Pages that follow the screen would else fill the disk.
+      return parameter(parametersOf(payload), 'preview') === true ? frame : computerUse.persistComputerUseFrame(frame)
     },
     capture_ax_snapshot: (payload) => runHelper('ax_snapshot', payload, () => NO_CONTROLS),
     async capture_ocr_snapshot(payload) {

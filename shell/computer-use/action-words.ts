@@ -1,7 +1,6 @@
-/** How an action is marked on the screen. */
-export type OverlayKind = 'click' | 'point' | 'drag' | 'scroll' | 'text' | 'key' | 'focus'
+import type { ComputerUseMarkKind } from '@quillstead/types/computer-use'
 
-const ACTIONS = new Map<string, { label: string; kind: OverlayKind }>(
+const ACTIONS = new Map<string, { label: string; kind: ComputerUseMarkKind }>(
   Object.entries({
     click: { label: '点击', kind: 'click' },
     double_click: { label: '双击', kind: 'click' },
@@ -26,4 +25,4 @@ export function computerUseActionLabel(action: string): string {
   return ACTIONS.get(name)?.label ?? (name || '电脑操作')
 }
 
-export const computerUseOverlayKind = (action: string): OverlayKind => ACTIONS.get(action)?.kind ?? 'point'
+export const computerUseOverlayKind = (action: string): ComputerUseMarkKind => ACTIONS.get(action)?.kind ?? 'point'

@@ -1,44 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { fieldsOf, parameter, textParameter, type Fields } from '@quillstead/computer-use-helper/two-forms'
+import type { ComputerUseOverlayPayload, ComputerUsePoint as Point } from '@quillstead/types/computer-use'
 import type { HostScreen, Rect } from '../host/desktop-host.ts'
-import { computerUseActionLabel, computerUseOverlayKind, type OverlayKind } from './action-words.ts'
-
-/** What the page over the screen draws for one action. Its coordinates begin at the corner of the frame. */
-export interface ComputerUseOverlayPayload {
-  /** The same for the marks before and after one action. */
-  id: string
-  frame: { width: number; height: number }
-  targetId: unknown
-  targetKind: unknown
-  appName: string
-  bundleId: string
-  windowId: string
-  blocking: boolean
-  /** 0: until the next one. */
-  hideAfterMs: number
-  event: ComputerUseOverlayEvent
-}
-
-export interface ComputerUseOverlayEvent {
-  key: string
-  kind: OverlayKind
-  point: Point
-  fromPoint: Point | null
-  toPoint: Point | null
-  rect: unknown
-  deltaX: number
-  deltaY: number
-  label: string
-  backendLabel: string
-  nativeFallback: boolean
-  focusLocked: boolean
-  cursorRestored: boolean
-}
-
-interface Point {
-  x: number
-  y: number
-}
+import { computerUseActionLabel, computerUseOverlayKind } from './action-words.ts'
 
 const USUAL_MARK_MS = 2400
 

@@ -1,22 +1,10 @@
 import { fieldsOf, parameter, parametersOf, type Fields } from '@quillstead/computer-use-helper/two-forms'
-
-export interface ComputerUsePermissionsStatus {
-  platform: string
-  screenRecording: PermissionStatus
-  accessibility: PermissionStatus
-  observeAllowed: boolean
-  controlAllowed: boolean
-  supportsDisplayCapture: true
-  supportsWindowCapture: true
-  supportsOcr: false
-}
-
-interface PermissionStatus {
-  state: 'granted' | 'denied' | 'unknown'
-  canPrompt: boolean
-}
-
-export type PermissionKind = 'accessibility' | 'screen_recording'
+import type {
+  ComputerUsePermission,
+  ComputerUsePermissionReply,
+  ComputerUsePermissionsStatus,
+  ComputerUsePermissionState,
+} from '@quillstead/types/computer-use'
 
 const SETTINGS = 'x-apple.systempreferences:com.apple.preference.security?Privacy'
 export const MACOS_PRIVACY_SETTINGS_URLS = {
@@ -33,7 +21,7 @@ export function computerUsePermissionSettingsUrl(target: unknown): string {
 /** `observed` comes from whatever really operates the computer. */
 export function permissionsStatus(observed: unknown, platform: string): ComputerUsePermissionsStatus {
   const { screen_recording: recording, accessibility } = fieldsOf(observed)
-  const statusOf = (value: unknown): PermissionStatus => ({
+  const statusOf = (value: unknown): ComputerUsePermissionState => ({
     state: value === true ? 'granted' : value === false ? 'denied' : 'unknown',
     canPrompt: platform === 'darwin',
   })
@@ -51,13 +39,16 @@ export function permissionsStatus(observed: unknown, platform: string): Computer
 
 export interface PermissionRequestSteps {
   platform: string
-  prompt(kind: PermissionKind): Promise<void>
+  prompt(kind: ComputerUsePermission): Promise<void>
   readStatus(): Promise<ComputerUsePermissionsStatus>
-  openSettings(target: PermissionKind | 'all'): Promise<void>
+  openSettings(target: ComputerUsePermission | 'all'): Promise<void>
 }
 
 /** Has the system ask the user for what is wanted, and opens its settings for what is missing, if that is wanted too. */
-export async function requestPermissions(payload: unknown, steps: PermissionRequestSteps) {
+export async function requestPermissions(
+  payload: unknown,
+  steps: PermissionRequestSteps,
+): Promise<ComputerUsePermissionReply> {
   const request = parametersOf(payload)
   const requested = wantedKinds(request)
   const isMacos = steps.platform === 'darwin'
@@ -70,7 +61,7 @@ export async function requestPermissions(payload: unknown, steps: PermissionRequ
   return { requested, openedSettings: opens ? missing : [], status }
 }
 
-function wantedKinds({ kinds }: Fields): PermissionKind[] {
+function wantedKinds({ kinds }: Fields): ComputerUsePermission[] {
   const listed = Array.isArray(kinds) ? new Set<unknown>(kinds) : []
   return [...listed].filter((kind) => kind === 'accessibility' || kind === 'screen_recording')
 }
