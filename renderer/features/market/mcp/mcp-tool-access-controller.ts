@@ -1,24 +1,10 @@
 import { codeOf } from '../../../shell/diagnostics/thrown-values.ts'
-import type {
-  ConnectionTestResult,
-  McpManagementSnapshot,
-  McpServerRecord,
-  McpToolAccessChange,
-  McpWatcher,
-} from '../../plugins/index.ts'
+import type { McpManagementSnapshot, McpServerRecord, McpToolAccessChange } from '../../plugins/index.ts'
 import type { MarketScheduler } from '../base/market-scheduler.ts'
+import type { CapabilityMarket } from '../owner/market-runtime.ts'
 
-/** What the market can do with the tools of a server. The scope is handed on as it is. */
-export interface McpToolMarket {
-  inspectMcp(server: McpServerRecord, scope?: object): Promise<McpManagementSnapshot>
-  watchMcp(server: McpServerRecord, watcher: McpWatcher, scope?: object): Promise<void>
-  testMcp(server: McpServerRecord, scope?: object): Promise<ConnectionTestResult>
-  updateMcpToolAccess(
-    server: McpServerRecord,
-    change: McpToolAccessChange,
-    scope?: object,
-  ): Promise<McpManagementSnapshot>
-}
+/** What this takes of the market. The scope is handed on as it is. */
+export type McpToolMarket = Pick<CapabilityMarket, 'inspectMcp' | 'watchMcp' | 'testMcp' | 'updateMcpToolAccess'>
 
 export interface McpToolAccessState {
   readonly snapshot?: McpManagementSnapshot

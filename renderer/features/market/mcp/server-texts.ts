@@ -1,9 +1,27 @@
 import { codeOf, memberOf } from '../../../shell/diagnostics/thrown-values.ts'
 import { describeError } from '../../../shell/diagnostics/ui-error.ts'
 import { translate, translateValue } from '../../../shell/text/translate.ts'
+import type { StateMark } from '../../../shell/kit/state-marks.ts'
 import type { McpServerRecord } from '../../plugins/index.ts'
+import type { ServerHealth, ServerStatus } from './server-health.ts'
 
-/** What records say in English, in the user's language. */
+export const STATUS_MARKS: Record<ServerStatus, StateMark> = {
+  connected: 'reached',
+  disabled: 'off',
+  available: 'open',
+  attention: 'attention',
+}
+export const HEALTH_MARKS: Record<ServerHealth, StateMark> = {
+  ready: 'reached',
+  connectedEmpty: 'reached',
+  connecting: 'running',
+  awaitingAuth: 'open',
+  notReady: 'open',
+  notConnected: 'open',
+  failed: 'failed',
+}
+
+// What records say in English, in the user's language.
 
 export function sourceOf({ origin, source }: McpServerRecord): string {
   return origin === 'custom' ? translate('desktop.skillMarket.mcp.sourceCustom', {}, source) : source

@@ -33,15 +33,17 @@ export function useToolList(props: { readonly state: McpToolAccessState; readonl
     return { enable: disabled.map(({ name }) => name), disable: enabled.map(({ name }) => name) }
   }
 
-  /** What is going on, or went wrong, with all changes together. */
+  /** What is going on, or went wrong, with several changes together. A single one tells that itself. */
   const feedback = computed(() => {
     const rows = [...props.state.rows.values()]
     const count = pending.value.length
-    if (rows.some(({ phase }) => phase === 'confirming'))
-      return { text: translate(`${TEXTS}.confirmingCount`, { count }) }
-    if (count > 0) return { text: translate(`${TEXTS}.savingCount`, { count }) }
+    if (count > 0) {
+      const isConfirming = rows.some(({ phase }) => phase === 'confirming')
+      const text = translate(isConfirming ? `${TEXTS}.confirmingCount` : `${TEXTS}.savingCount`, { count })
+      return count > 1 ? { text } : undefined
+    }
     const failed = rows.filter(({ phase }) => phase === 'error').length
-    return failed > 0 ? { text: translate(`${TEXTS}.failedCount`, { count: failed }), isError: true } : undefined
+    return failed > 1 ? { text: translate(`${TEXTS}.failedCount`, { count: failed }), isError: true } : undefined
   })
 
   return {
