@@ -49,6 +49,7 @@ function createCapabilityRoom(tools: Partial<DeviceToolProviderRuntime> = {}) {
     logger: { info() {}, warn() {}, error() {} },
     runtimeEnv: { runtimeRoot: '/data/runtime' },
     resourcePath: (name: string) => name,
+    process: { env: {} },
   } as unknown as ShellStart
   const capabilities = createProductCapabilities(shell, {
     slots,

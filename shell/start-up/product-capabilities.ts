@@ -25,7 +25,7 @@ export interface ProductCapabilities {
 }
 
 export function createProductCapabilities(
-  { host, logger, isDev, resourcePath, runtimeEnv, ready }: ShellStart,
+  { host, logger, isDev, resourcePath, runtimeEnv, ready, process: { env } }: ShellStart,
   { slots, emitToRenderer }: ProductCapabilityDependencies,
 ): ProductCapabilities {
   let readiness: Promise<ProductCapabilityReadiness> | null = null
@@ -37,6 +37,7 @@ export function createProductCapabilities(
         desktopRoot: host.app.appRoot,
         packagedRoot: resourcePath('resources/agent-runtime-channel-connectors'),
         installRoot: `${runtimeEnv.runtimeRoot}/agent-runtime-channel-connectors/installation`,
+        environment: env,
       })
       slots.channelConnectors = Object.freeze([...connectors])
       if (connectors.length > 0) slots.domains?.reconcilers.processCapabilities.markCapabilityReady()

@@ -3,8 +3,9 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { readInstalledChannelConnector } from './channel-connector-installer.ts'
-import { writeConnectorPackage } from './channel-connector.fixture.ts'
+import { connectorManifestOf, writeConnectorPackage } from './channel-connector.fixture.ts'
 import { type DeviceChannelConnectorSources, resolveDeviceChannelConnectors } from './channel-connectors.ts'
+import { packagedProgram } from './runtime-candidate.fixture.ts'
 
 const PROGRAM = 'quillstead-feishu-connector'
 let root = ''
@@ -54,6 +55,31 @@ test('the connector of a package is installed once it is signed as the applicati
   expect(await readInstalledChannelConnector(installRoot, { arch: 'arm64' })).toEqual(installed)
   expect(await readdir(path.join(installRoot, 'versions'))).toHaveLength(1)
   await expect(resolve({ platform: 'linux' })).rejects.toMatchObject({ code: 'UNSUPPORTED_PLATFORM' })
+})
+
+test('a connector of an earlier release is read until the next one takes its place', async () => {
+  await writeConnectorPackage(packagedRoot)
+  const program = packagedProgram(7)
+  const manifest = connectorManifestOf(program)
+  const { sha256: artifactSha256 } = manifest.binary
+  const version = path.join(installRoot, `versions/sha256-${artifactSha256}`)
+  await mkdir(version, { recursive: true })
+  await writeFile(path.join(version, 'tavel-feishu-connector'), program, { mode: 0o755 })
+  const legacy = {
+    ...manifest,
+    schemaVersion: 'tavel.channel-connector-artifact.v1',
+    connector: { ...manifest.connector, protocolVersion: 'tavel.channel.feishu-sidecar.v3' },
+    binary: { ...manifest.binary, file: 'tavel-feishu-connector' },
+  }
+  await writeFile(path.join(version, 'connector-manifest.json'), JSON.stringify(legacy))
+  const schemaVersion = 'tavel.channel-connector-install-pointer.v1'
+  const pointer = { schemaVersion, artifactSha256, versionDirectory: path.basename(version) }
+  await writeFile(path.join(installRoot, 'current.json'), JSON.stringify(pointer))
+  expect(await readInstalledChannelConnector(installRoot, { arch: 'arm64' })).toMatchObject({ artifactSha256 })
+
+  const [connector] = await resolve({ verifyCodeIdentity: async () => ({}) as never })
+  expect(path.basename(connector!.program)).toBe(PROGRAM)
+  expect(await readFile(path.join(installRoot, 'current.json'), 'utf8')).toContain('install-pointer.v2')
 })
 
 test('a package with a foreign schema is refused before anything is copied', async () => {
