@@ -1,5 +1,6 @@
 import { defineAsyncComponent } from 'vue'
 import type { PublicCase } from '../../features/case-showcase/index.ts'
+import { getDeviceToolProviderStatus } from '../../features/device-tools/index.ts'
 import type { SkillSources } from './state/skill-options.ts'
 
 /** What other features bring into the screen of a conversation. What isn't built yet is null, and nothing speaks of it. */
@@ -9,6 +10,12 @@ export const skillSources: SkillSources | null = null
 
 /** Tells skills that belong to a plug-in from others. */
 export { groupComposerRuntimeSkills } from '../../features/device-tools/index.ts'
+
+/** Whether this system lets the agent use other programs. Outside of the application nobody knows. */
+export async function canUseComputer(): Promise<boolean> {
+  const status = await getDeviceToolProviderStatus({ tool: 'computer_use', checkLatest: false }).catch(() => null)
+  return status?.supported === true
+}
 
 /** Shows where a task of the task hub comes from: in the browser of that scope, else in that of the system. */
 export async function openTaskHubSource(catalogItemId: string, browserSessionId?: string): Promise<void> {

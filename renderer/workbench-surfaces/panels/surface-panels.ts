@@ -10,6 +10,7 @@ export const SURFACE_PANELS = {
   artifact: defineAsyncComponent(() => import('./ConversationArtifactSurface.vue')),
   'async-result': defineAsyncComponent(() => import('./ConversationAsyncResultSurface.vue')),
   browser: defineAsyncComponent(() => import('./ConversationBrowserSurface.vue')),
+  computer: defineAsyncComponent(() => import('./ConversationComputerSurface.vue')),
   diff: defineAsyncComponent(() => import('./WorkbenchDiffSurface.vue')),
   files: defineAsyncComponent(() => import('./files-surface.ts')),
   image: defineAsyncComponent(() => import('./WorkbenchImageSurface.vue')),
@@ -18,8 +19,9 @@ export const SURFACE_PANELS = {
   terminal: defineAsyncComponent(() => import('../terminal/WorkbenchTerminalSurface.vue')),
 }
 
+/** The one of the computer stays closed: it would cover the conversation, and marks on the screen tell the same. */
 export function canShowSurface(kind: SurfaceKind): boolean {
-  return Object.hasOwn(SURFACE_PANELS, kind)
+  return kind !== 'computer' && Object.hasOwn(SURFACE_PANELS, kind)
 }
 
 /** Whether what a result names leads anywhere. */

@@ -231,7 +231,7 @@ export interface SurfaceRuntime {
 /** What a panel asks of the conversation. */
 export type SurfaceAction =
   | { readonly type: 'diff.revert.request'; readonly changeSetId: string; readonly files: readonly string[] }
-  | { readonly type: 'computer.stop' }
+  | { readonly type: 'computer.stop'; readonly reason: 'emergency_stop' }
   | { readonly type: 'activity.cancel'; readonly activityId: string }
   | { readonly type: 'run.stop'; readonly runId: string }
   | { readonly type: 'subagent.interrupt'; readonly subagentId: string; readonly runtimeScopeKey: string }
