@@ -83,7 +83,7 @@ export function keepConnected({ account, client, tell, maxSilenceMs = 10_000 }: 
     const eventDispatcher = new EventDispatcher(identity).register({
       async 'im.message.receive_v1'(event) {
         const message = await takeTurn(() => readMessage(event as RawMessageEvent, bot, nameOf))
-        if (!message) return
+        if (!message || end.signal.aborted) return
         const id = event.event_id ?? message.message
         const isWrittenDown = new Promise((resolve) => confirmations.once(id, resolve))
         tell({ event: 'message', id, account, ...message })

@@ -14,7 +14,10 @@ async function openService(options?: TestFeishuOptions) {
 
 async function connect(connector: TestConnector, bot: TestBot): Promise<void> {
   await connector.ask({ do: 'connect', account: 'account', app: bot.app })
-  await vi.waitFor(() => expect(bot.connections).toBe(1), PATIENCE)
+  await vi.waitFor(async () => {
+    expect((await connector.events('connection')).at(-1)?.state).toBe('connected')
+    expect(bot.connections).toBe(1)
+  }, PATIENCE)
 }
 
 test('quick messages stay apart and in order, and come again until they are confirmed', async () => {
