@@ -1,7 +1,7 @@
 import { translate } from '../../../shell/text/translate.ts'
 import type { MarketScheduler } from '../base/market-scheduler.ts'
 import type { ExtensionMarketClient } from '../service/extension-market-client.ts'
-import type { ExtensionAuthorizationFlow } from '../service/extension-records.ts'
+import type { ExtensionAuthorizationFlow } from '../service/extension-connection.ts'
 import { connectionErrorText } from './connection-errors.ts'
 import type { ExtensionMarketStore } from './extension-market-state.ts'
 

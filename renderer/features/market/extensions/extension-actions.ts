@@ -1,6 +1,7 @@
 import type { ExtensionMarketClient } from '../service/extension-market-client.ts'
 import type { AuthorizationContext } from '../service/extension-operation.ts'
-import type { ExtensionCatalogueEntry, ExtensionIdentity } from '../service/extension-records.ts'
+import type { ExtensionIdentity } from '../service/extension-connection.ts'
+import type { ExtensionCatalogueEntry } from '../service/extension-records.ts'
 import type { AuthorizationObserver } from './authorization-observer.ts'
 import type { ExtensionDetail } from './extension-detail.ts'
 import type { ExtensionMarketStore } from './extension-market-state.ts'

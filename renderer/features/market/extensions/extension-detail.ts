@@ -1,5 +1,6 @@
 import type { ExtensionMarketClient } from '../service/extension-market-client.ts'
-import type { ExtensionCatalogueEntry, ExtensionConnection } from '../service/extension-records.ts'
+import type { ExtensionConnection } from '../service/extension-connection.ts'
+import type { ExtensionCatalogueEntry } from '../service/extension-records.ts'
 import type { AuthorizationObserver } from './authorization-observer.ts'
 import type { ExtensionActivity, ExtensionErrorArea, ExtensionMarketStore } from './extension-market-state.ts'
 import { isOnCurrentRelease, type NativeComponentRuntime } from './native-component.ts'

@@ -7,7 +7,8 @@ import {
   sampleSkill,
   scriptExtensionService,
 } from '../service/extension-service.fixture.ts'
-import type { ExtensionAuthorizationFlow, ExtensionCatalogueEntry } from '../service/extension-records.ts'
+import type { ExtensionAuthorizationFlow } from '../service/extension-connection.ts'
+import type { ExtensionCatalogueEntry } from '../service/extension-records.ts'
 import { SkillImportStatus } from '../service/protocol.ts'
 import { createExtensionMarketController } from './extension-market-controller.ts'
 

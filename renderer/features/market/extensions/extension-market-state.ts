@@ -1,12 +1,8 @@
 import { isAbortError } from '../../../shell/diagnostics/thrown-values.ts'
 import { translate } from '../../../shell/text/translate.ts'
 import { ExtensionMarketError } from '../base/market-error.ts'
-import type {
-  ExtensionAuthorizationFlow,
-  ExtensionCatalogueEntry,
-  ExtensionCategory,
-  ExtensionConnection,
-} from '../service/extension-records.ts'
+import type { ExtensionAuthorizationFlow, ExtensionConnection } from '../service/extension-connection.ts'
+import type { ExtensionCatalogueEntry, ExtensionCategory } from '../service/extension-records.ts'
 import type { InstalledMarketSkill } from '../service/skill-import-client.ts'
 import type { SkillImportOperation } from '../service/skill-import-operation.ts'
 import type { NativeComponentRuntime, NativeComponentState } from './native-component.ts'

@@ -1,6 +1,7 @@
 import { type MessageKey, translate } from '../../../shell/text/translate.ts'
 import { ExtensionMarketError } from '../base/market-error.ts'
-import type { ExtensionCatalogueEntry, ExtensionToolPolicyRow } from '../service/extension-records.ts'
+import type { ExtensionToolPolicyRow } from '../service/extension-connection.ts'
+import type { ExtensionCatalogueEntry } from '../service/extension-records.ts'
 
 /**
  * The part of an application that works on this device. The account's installation is only half of it: the component

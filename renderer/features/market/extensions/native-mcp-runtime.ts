@@ -4,7 +4,8 @@ import { bytesToHex } from '../base/checks.ts'
 import { type MarketScheduler, throwIfOperationAborted, waitOneSecond } from '../base/market-scheduler.ts'
 import type { SkillMarketRuntime } from '../owner/market-runtime.ts'
 import type { ExtensionMarketClient } from '../service/extension-market-client.ts'
-import type { ExtensionCatalogueEntry, ExtensionToolPolicyRow } from '../service/extension-records.ts'
+import type { ExtensionToolPolicyRow } from '../service/extension-connection.ts'
+import type { ExtensionCatalogueEntry } from '../service/extension-records.ts'
 import {
   componentError,
   isOnCurrentRelease,

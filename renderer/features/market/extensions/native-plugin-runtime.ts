@@ -2,7 +2,8 @@ import { isAbortError } from '../../../shell/diagnostics/thrown-values.ts'
 import type { PluginState } from '../../plugins/index.ts'
 import { type MarketScheduler, throwIfOperationAborted, waitOneSecond } from '../base/market-scheduler.ts'
 import type { SkillMarketRuntime } from '../owner/market-runtime.ts'
-import type { ExtensionMarketClient, NativeMaterialReceipt } from '../service/extension-market-client.ts'
+import type { ExtensionMarketClient } from '../service/extension-market-client.ts'
+import type { NativeMaterialReceipt } from '../service/native-material.ts'
 import type { ExtensionCatalogueEntry } from '../service/extension-records.ts'
 import {
   componentError,

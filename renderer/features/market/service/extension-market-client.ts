@@ -1,30 +1,31 @@
 import { isJsonObject } from '@quillstead/types/json-object'
-import * as v from 'valibot'
 import type { HttpClient } from '../../../shell/http/http-client.ts'
 import { throwIfReadAborted } from '../../../shell/support/abortable-read.ts'
 import { requireCanonicalUuid } from '../base/checks.ts'
-import { checkRecord } from './check-record.ts'
-import type { AuthorizationContext, ExtensionMarketOperation } from './extension-operation.ts'
 import {
   decodeExtensionAuthorizationFlow,
-  decodeExtensionCatalogueEntry,
-  decodeExtensionCataloguePage,
   decodeExtensionConnection,
-  decodeMarketReplyData,
   type ExtensionAuthorizationFlow,
-  type ExtensionCatalogueEntry,
-  type ExtensionCataloguePage,
   type ExtensionConnection,
   type ExtensionIdentity,
+} from './extension-connection.ts'
+import type { AuthorizationContext, ExtensionMarketOperation } from './extension-operation.ts'
+import {
+  decodeExtensionCatalogueEntry,
+  decodeExtensionCataloguePage,
+  decodeMarketReplyData,
+  type ExtensionCatalogueEntry,
+  type ExtensionCataloguePage,
   type ExtensionKind,
-  INVALID_RESPONSE,
 } from './extension-records.ts'
 import {
   buildExtensionMarketRequest,
   type ExtensionMarketAudience,
   type ExtensionMarketRequest,
 } from './extension-request.ts'
+import { decodeNativeMaterial, type NativeMaterialReceipt } from './native-material.ts'
 import type { ProtobufMarketTransport } from './protobuf-transport.ts'
+import { INVALID_RESPONSE } from './record-rules.ts'
 import { createSkillImportClient, type InstalledMarketSkill, type SkillImportClient } from './skill-import-client.ts'
 import { decodeSkillImportReply, type SkillImportOperation } from './skill-import-operation.ts'
 
@@ -92,15 +93,6 @@ export interface ExtensionCatalogueQuery {
   readonly keyword: string
   readonly installedOnly: boolean
   readonly offset: number
-}
-
-export interface NativeMaterialReceipt {
-  readonly componentId: string
-  readonly artifactContract: string
-  readonly version: string
-  readonly archiveSha256: string
-  /** Of a bundle that the device tests by itself. */
-  readonly bundleSha256?: string
 }
 
 /** Answers parsed JSON, or the bytes of a message, of which there may be none. */
@@ -260,7 +252,7 @@ export function createExtensionMarketClient(
         arch,
         version: release.version,
       })
-      return toMaterialReceipt(data)
+      return decodeNativeMaterial(data)
     },
 
     ...(readInstalledSkill && {
@@ -285,28 +277,4 @@ function refuse(): never {
 function repeats(data: unknown, expected: Readonly<Record<string, unknown>>): void {
   const fields = isJsonObject(data) ? data : refuse()
   for (const [name, value] of Object.entries(expected)) if (fields[name] !== value) refuse()
-}
-
-const COMPONENT_BUNDLE = 'quillstead.component-bundle.v1'
-const sha256 = v.pipe(v.string(), v.regex(/^[\da-f]{64}$/))
-const nativeMaterial = v.object({
-  component_id: v.string(),
-  artifact_contract: v.string(),
-  version: v.string(),
-  archive_sha256: sha256,
-  bundle_sha256: v.nullish(sha256),
-})
-
-function toMaterialReceipt(data: unknown): NativeMaterialReceipt {
-  const material = checkRecord(nativeMaterial, data, INVALID_RESPONSE)
-  const { artifact_contract: artifactContract, bundle_sha256: bundleSha256 } = material
-  // Only such a bundle has a digest of its own, and none is without it.
-  if ((artifactContract === COMPONENT_BUNDLE) !== Boolean(bundleSha256)) refuse()
-  return {
-    componentId: material.component_id,
-    artifactContract,
-    version: material.version,
-    archiveSha256: material.archive_sha256,
-    ...(bundleSha256 && { bundleSha256 }),
-  }
 }

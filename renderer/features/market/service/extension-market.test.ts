@@ -5,14 +5,13 @@ import {
   INVALID_OPERATION,
   validateExtensionMarketOperation,
 } from './extension-operation.ts'
+import { decodeExtensionAuthorizationFlow, decodeExtensionConnection } from './extension-connection.ts'
 import {
-  decodeExtensionAuthorizationFlow,
   decodeExtensionCatalogueEntry,
   decodeExtensionCataloguePage,
-  decodeExtensionConnection,
   decodeMarketReplyData,
-  INVALID_RESPONSE,
 } from './extension-records.ts'
+import { INVALID_RESPONSE } from './record-rules.ts'
 import { buildExtensionMarketRequest } from './extension-request.ts'
 import { id, sampleConnection, sampleEntry, sampleSkill, scriptExtensionService } from './extension-service.fixture.ts'
 import { SkillImportStatus } from './protocol.ts'
@@ -183,6 +182,24 @@ test('the material of a skill belongs to its installation', async () => {
   service.importStatus = SkillImportStatus.CONFLICT
   expect(await install(skill, signal)).toMatchObject({ status: 'conflict' })
   await expect(install(sampleEntry(1), signal)).rejects.toThrow(INVALID_RESPONSE)
+})
+
+test('what is published of a component is told for one kind of device', async () => {
+  const component = { component_id: 'notes', native_execution_profile: 'cli' } as const
+  const entry = sampleEntry(1, {
+    release: component,
+    installation: { installed: true, revision: 2, release_id: id(1001) },
+  })
+  const { client, requests } = scriptExtensionService([entry])
+  expect(await client.nativeMaterial!(entry, 'linux-x64', signal)).toEqual({
+    componentId: 'notes',
+    artifactContract: 'quillstead.component.v1',
+    version: '1.0',
+    archiveSha256: 'b'.repeat(64),
+  })
+  await expect(client.nativeMaterial!(entry, 'linux-x64-musl', signal)).rejects.toThrow(INVALID_RESPONSE)
+  await expect(client.nativeMaterial!(sampleEntry(1), 'linux-x64', signal)).rejects.toThrow(INVALID_RESPONSE)
+  expect(requests).toHaveLength(1)
 })
 
 test('an answer that nobody waits for any more is dropped', async () => {

@@ -1,6 +1,6 @@
 import { isJsonObject, ownMember } from '@quillstead/types/json-object'
 import * as v from 'valibot'
-import { checkRecord, uuid } from './check-record.ts'
+import { checkRecord, uuid } from './record-rules.ts'
 
 /** Everything that can be asked of the extension market. Nothing is sent that breaks one of these rules. */
 

@@ -3,12 +3,8 @@ import { SkillInventorySchema } from '@quillstead/agent-protocol/local_runtime'
 import { ClientSurface } from '@quillstead/agent-protocol/snapshot'
 import { ApiError } from '../../../shell/http/api-error.ts'
 import { createExtensionMarketHttpClient, type ExtensionMarketClient } from './extension-market-client.ts'
-import type {
-  ExtensionAuthorizationFlow,
-  ExtensionCatalogueEntry,
-  ExtensionCategory,
-  ExtensionConnection,
-} from './extension-records.ts'
+import type { ExtensionAuthorizationFlow, ExtensionConnection } from './extension-connection.ts'
+import type { ExtensionCatalogueEntry, ExtensionCategory } from './extension-records.ts'
 import type { ProtobufMarketTransport } from './protobuf-transport.ts'
 import {
   SkillImportDisposition,
@@ -119,6 +115,18 @@ export function scriptExtensionService(entries: ExtensionCatalogueEntry[] = []):
       case 'authorizations':
         service.flow ??= { id: id(1), status: 'pending', error_code: null, expires_at: '2030-01-01T00:00:00Z' }
         return reply(service.flow)
+      case 'native-material':
+        return reply({
+          entry_id: entryId,
+          release_id: query.get('release_id'),
+          installation_revision: Number(query.get('installation_revision')),
+          component_id: entry.release.component_id,
+          platform: query.get('platform'),
+          arch: query.get('arch'),
+          version: entry.release.version,
+          artifact_contract: 'quillstead.component.v1',
+          archive_sha256: 'b'.repeat(64),
+        })
       default:
         return reply(null)
     }
