@@ -1,3 +1,4 @@
+import { AutomationGoalStatus, AutomationOccurrenceStatus as Status } from '@quillstead/agent-protocol/local_runtime'
 import type { DeviceHandlers } from '@quillstead/agent-device/src/handlers'
 import { automationsOf } from '@quillstead/agent-device/src/automations/automations.fixture'
 import { openTestDevice, startConversation, type TestDevice } from '@quillstead/agent-device/src/conversations.fixture'
@@ -68,6 +69,41 @@ test('what was missed while the computer slept runs once, in one conversation, w
   const { conversations } = await port.listConversations({})
   expect(conversations).toMatchObject([{ title: 'Daily', kind: 'automation' }])
   expect((await automations.get(goalId)).latestOccurrence).toMatchObject({ runId: given[0], claimAttempt: 2 })
+})
+
+test('while its conversation is archived an automation says so, and each day tries anew', async () => {
+  let now = Date.parse('2026-01-05T07:00Z')
+  const device = openDevice(() => now)
+  const { port, handlers } = device
+  const chat = await startConversation(port, { title: 'Plans' })
+  const automations = automationsOf(device)
+  const execution = {
+    requestedModelClass: 'chat.balanced',
+    sessionTarget: 1,
+    approvalPolicy: 1,
+    conversationId: chat.id,
+  }
+  const goalId = await automations.add({ execution })
+  await port.archiveConversation(chat.id, { ...(await chat.head()), active_run_policy: 'reject' }, 'archive')
+
+  const runtimeClient = inMemoryClient(handlers, () => {})
+  const supervisor = new AutomationSupervisor({ runtimeClient, productPort: port, now: () => now })
+  onTestFinished(() => supervisor.stopAndDrain())
+  supervisor.start()
+  const failed = new Set<string>()
+  for (const days of [1, 2]) {
+    now += 24 * 3_600_000
+    await vi.waitFor(async () => {
+      // Between its attempts.
+      now += 60_000
+      supervisor.wake()
+      const { latestOccurrence } = await automations.get(goalId)
+      expect(latestOccurrence).toMatchObject({ status: Status.FAILED, error: 'CONVERSATION_ARCHIVED' })
+      failed.add(latestOccurrence!.occurrenceId)
+      expect(failed.size).toBe(days)
+    })
+  }
+  expect(await automations.get(goalId)).toMatchObject({ status: AutomationGoalStatus.ACTIVE })
 })
 
 function loseFirstAnswer(port: TestDevice['port'], name: 'createConversation' | 'submitMessage'): void {

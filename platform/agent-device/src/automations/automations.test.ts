@@ -1,8 +1,10 @@
 import { AutomationGoalStatus, AutomationOccurrenceStatus as Status } from '@quillstead/agent-protocol/local_runtime'
 import { ErrorCategory, ErrorCode } from '@quillstead/agent-protocol/common'
 import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { refuse } from '@quillstead/test-model-provider/turns'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { openTestDevice, requestTool, startConversation, type TestDevice } from '../conversations.fixture.ts'
+import { openTestAgent, routeTo } from '../loop/agent-loop.fixture.ts'
 import { automationDefinition, automationsOf, type Schedule } from './automations.fixture.ts'
 
 const HOUR = 3_600_000
@@ -207,6 +209,21 @@ test('a question that nobody answers is over before the next day', async () => {
   const restarted = device.afterKill()
   expect(restarted.given).toEqual([run])
   restarted.close()
+})
+
+test('the day after a refused key brings the next run', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: MONDAY })
+  onTestFinished(() => void vi.useRealTimers())
+  const agent = await openTestAgent({ turns: [[refuse(401)], ['All is well.']] })
+  onTestFinished(agent.close)
+  const daily = automationsOf(agent.device)
+  const goalId = await daily.add()
+  for (const expected of [{ status: Status.FAILED, error: 'UNAUTHENTICATED' }, { status: Status.SUCCEEDED }]) {
+    vi.setSystemTime(Date.now() + DAY)
+    const [claim] = (await daily.claim()).claims
+    await daily.begin(claim!.occurrence!.occurrenceId, { model_selection: routeTo(agent.provider, 'openai') })
+    await vi.waitFor(async () => expect((await daily.get(goalId)).latestOccurrence).toMatchObject(expected))
+  }
 })
 
 test('an automation works with the model of its conversation, or else with the latest that has a key', async () => {

@@ -11,8 +11,8 @@ import { refuse } from '@quillstead/test-model-provider/turns'
 import { DEFAULT_AGENT_ID } from '@quillstead/types/default-agent'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DEVICE } from '../../../../shell/agent-runtime-device/product-port/port.fixture.ts'
-import { projectionOf } from '../conversations.fixture.ts'
-import { openTestAgent, type TestAgent } from '../loop/agent-loop.fixture.ts'
+import { projectionOf, startConversation } from '../conversations.fixture.ts'
+import { openTestAgent, routeTo, type TestAgent } from '../loop/agent-loop.fixture.ts'
 import type { Dreaming } from './dreaming.ts'
 import { dreamer, dreamingOf, FOUND, growthOf } from './learning.fixture.ts'
 
@@ -128,6 +128,28 @@ test('what came of a message goes with it', async () => {
   await agent.chat.takeBack(message!.message_id)
   expect(await list()).toEqual([])
   expect(await growth.inspect()).toMatchObject({ learningGraph: [], dreamSchedule: { pendingSourceRunCount: 0n } })
+})
+
+test('an archived conversation is still learned from, and what came of it still helps', async () => {
+  agent = await openTestAgent({ turns: dreamer(FOUND, WRONG) })
+  const growth = growthOf(agent.device)
+  dreaming = dreamingOf(agent)
+  const run = await agent.ask('Export the quarterly report for finance')
+  const policy = { ...(await agent.chat.head()), active_run_policy: 'reject' }
+  await agent.device.port.archiveConversation(agent.chat.id, policy, 'archive')
+  await growth.requestDream()
+  dreaming.look()
+  await growth.dreamt()
+  const [proposal] = (await growth.inspect()).proposals
+  await growth.approve(proposal!.proposalId!.value, 'a')
+  pass(1)
+  const other = await startConversation(agent.device.port)
+  const model_selection = routeTo(agent.provider, 'openai')
+  await agent.reaches(await other.say('Which reports does finance want?', undefined, { model_selection }), 'completed')
+  expect(lastRequest()).toContain(CLAIM)
+  expect((await growth.inspect()).learningGraph).toMatchObject([
+    { successes: 1n, claimDetail: { state: ExperienceClaimState.READY, evidence: [{ runId: { value: run } }] } },
+  ])
 })
 
 test('dreams come by themselves once they are switched on, and survive what passes', async () => {
