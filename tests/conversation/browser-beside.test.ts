@@ -1,5 +1,8 @@
+import { readFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import path from 'node:path'
+import { call, type ReceivedRequest, type Turn } from '@quillstead/test-model-provider/turns'
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { clickAt, keyboardOf } from '../page/keyboard.ts'
@@ -9,46 +12,115 @@ import { hears, openChat, say, type Window } from './chat-window.ts'
 
 beforeAll(prepareBuild)
 
+const LINES = ['name', 'size', 'send', 'ask', 'invoice', 'note'] as const
+const LINE = 50
+/** Where the site's parts stand: one below the other, as wide as the site. */
+const line = (name: (typeof LINES)[number]) =>
+  `style="position: fixed; inset: ${LINES.indexOf(name) * LINE}px 0 auto; height: ${LINE}px; width: 100%"`
+
 const SITES: Record<string, string> = {
-  // It tells the server what it has kept, and what is typed.
-  '/orders': `<title>Orders</title>
+  // It tells the server what it has kept, and all that is done there.
+  '/orders': `<title>Orders</title><body style="background: blue">
     <script>fetch('/kept?' + (localStorage.name ?? 'nothing'))</script>
-    <body style="background: blue">
-    <input style="position: fixed; inset: 0 0 auto; height: 50px; box-sizing: border-box; width: 100%"
-      oninput="localStorage.name = value; fetch('/typed?' + encodeURIComponent(value))">
-    <a href="/invoice" target="_blank" style="position: fixed; inset: 50px 0 0">Invoice</a>`,
+    <form action="/ordered">
+      <input name="name" aria-label="Name" ${line('name')}
+        oninput="localStorage.name = value; fetch('/typed?' + encodeURIComponent(value))">
+      <select name="size" aria-label="Size" ${line('size')} onchange="fetch('/picked?' + value)">
+        <option>Small<option>Large</select>
+      <button ${line('send')}>Order</button>
+    </form>
+    <button ${line('ask')} onclick="disabled = true; fetch('/answered?' + confirm('Cancel it?'))">Cancel</button>
+    <a href="/invoice" target="_blank" ${line('invoice')}>Invoice</a>
+    <a href="/note" download="note.txt" ${line('note')}>Note</a>`,
+  '/ordered': '<title>Thanks</title>',
   '/invoice': '<title>Invoice</title>',
+  '/note': 'Two lamps',
 }
 
-test('the user browses beside a conversation, and what a site has stored outlives a restart', async () => {
+async function startShop() {
   const asked: string[] = []
-  const server = createServer(({ url = '' }, response) => {
+  const { promise: packed, resolve: pack } = Promise.withResolvers<void>()
+  const server = createServer(async ({ url = '' }, response) => {
+    const page = url.replace(/\?.*/, '')
     asked.push(decodeURIComponent(url))
-    response.writeHead(200, { 'content-type': 'text/html; charset=utf-8' }).end(SITES[url])
+    if (page === '/ordered') await packed
+    response.writeHead(200, { 'content-type': 'text/html; charset=utf-8' }).end(SITES[page])
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   onTestFinished(() => {
     server.close()
     server.closeAllConnections()
   })
-  const address = `127.0.0.1:${(server.address() as AddressInfo).port}/orders`
-  const isAsked = (url: string) => vi.waitFor(() => expect(asked).toContain(url))
+  return {
+    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}/orders`,
+    /** Lets orders be answered. */
+    pack,
+    asked,
+    hears: (url: string) => vi.waitFor(() => expect(asked).toContain(url)),
+  }
+}
 
+/** A model that orders something there, by what it has read on the page. */
+function orderFrom(address: string) {
+  let page = ''
+  const on = (name: string, action: string, more: object = {}) =>
+    call('browser_act', { action, ref: new RegExp(`\\[(e\\d+)\\] "${name}"`).exec(page)?.[1], ...more })
+  const steps = [
+    () => call('browser_act', { action: 'navigate', url: address }),
+    () => call('browser_observe'),
+    () => on('Name', 'type', { text: 'Ann' }),
+    () => on('Size', 'select', { text: 'Large' }),
+    () => on('Order', 'click'),
+  ]
+  return ({ body: { messages } }: ReceivedRequest): Turn => {
+    const told = String(messages.at(-1)!.content)
+    if (told.includes('"Order"')) page = told
+    const step = messages.at(-1)!.role === 'system' ? undefined : steps.shift()
+    return [step?.() ?? `Done. ${told}`]
+  }
+}
+
+test('the agent orders something in the browser beside the conversation, and the user goes on there', async () => {
+  const shop = await startShop()
   const folder = await temporaryFolder()
-  const { user } = await openChat(folder)
-  await say(user, 'Good morning')
-  await hears(user, 'Done.')
+  vi.stubEnv('XDG_DOWNLOAD_DIR', path.join(folder, 'downloads'))
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const { user } = await openChat(folder, { turns: orderFrom(shop.address) })
+  await say(user, 'Order a lamp')
+  // A page of this computer is the user's own.
+  await user.press('Allow once')
 
-  await user.press('Browser operation')
-  await visit(user, address)
+  await shop.hears('/ordered?name=Ann&size=Large')
+  await user.sees('Agent is using the browser')
+  const canBrowse = () => user.page.evaluate(`!document.querySelector('.browser-panel input').disabled`)
+  expect(await canBrowse()).toBe(false)
+  shop.pack()
+  await hears(user, 'Now at Thanks')
+  await vi.waitFor(async () => expect(await canBrowse()).toBe(true))
+
+  await visit(user, shop.address)
   await showsTabs(user, 'Orders')
-  await isAsked('/kept?nothing')
+  await shop.hears('/kept?Ann')
   await vi.waitFor(async () => expect(await isSiteBlue(user)).toBe(true))
-  await clickInSite(user, 25)
-  await keyboardOf(user.page).type('Ünï 你好')
-  await isAsked('/typed?Ünï 你好')
-
-  await clickInSite(user, 100)
+  const keyboard = keyboardOf(user.page)
+  await clickInSite(user, 'name')
+  await keyboard.type('Ünï 你好')
+  await shop.hears('/typed?Ünï 你好')
+  await clickInSite(user, 'size')
+  await keyboard.press('ArrowDown')
+  await keyboard.press('Enter')
+  await shop.hears('/picked?Large')
+  await clickInSite(user, 'ask')
+  // The question has the keyboard as soon as it is drawn.
+  await vi.waitFor(async () => {
+    await keyboard.press('Enter')
+    expect(shop.asked).toContain('/answered?true')
+  })
+  await clickInSite(user, 'note')
+  await vi.waitFor(async () =>
+    expect(await readFile(path.join(folder, 'downloads/note.txt'), 'utf8')).toBe(SITES['/note']),
+  )
+  await clickInSite(user, 'invoice')
   await showsTabs(user, 'Orders', 'Invoice')
   await user.press('Close tab')
   await showsTabs(user, 'Orders')
@@ -57,8 +129,8 @@ test('the user browses beside a conversation, and what a site has stored outlive
   const later = await openWindow(folder)
   await openConversation(later)
   await later.press('Browser operation')
-  await visit(later, address)
-  await isAsked('/kept?Ünï 你好')
+  await visit(later, shop.address)
+  await shop.hears('/kept?Ünï 你好')
   await later.quit()
 })
 
@@ -86,10 +158,9 @@ function showsTabs({ page }: Window, ...titles: string[]): Promise<void> {
   })
 }
 
-/** In the middle, that far below the site's upper edge. */
-async function clickInSite(user: Window, below: number): Promise<void> {
+async function clickInSite(user: Window, name: (typeof LINES)[number]): Promise<void> {
   const { x, y, width } = await placeOfSite(user)
-  await clickAt(user.page, x + width / 2, y + below)
+  await clickAt(user.page, x + width / 2, y + (LINES.indexOf(name) + 0.5) * LINE)
 }
 
 /** Whether the window shows that colour in the site's middle. */

@@ -1,4 +1,8 @@
-import { createTestModelProvider, type TestModelProvider } from '@quillstead/test-model-provider/server'
+import {
+  createTestModelProvider,
+  type TestModelProvider,
+  type TestModelProviderOptions,
+} from '@quillstead/test-model-provider/server'
 import axe from 'axe-core'
 import { expect, onTestFinished, vi } from 'vitest'
 import { ACCOUNT, openWindow, signInByCode } from '../page/open-window.ts'
@@ -6,8 +10,11 @@ import { ACCOUNT, openWindow, signInByCode } from '../page/open-window.ts'
 export type Window = Awaited<ReturnType<typeof openWindow>>
 
 /** A window in which Ann has connected a model that plays a script. */
-export async function openChat(folder: string): Promise<{ user: Window; model: TestModelProvider }> {
-  const model = await createTestModelProvider({ format: 'openai', wantsKey: false })
+export async function openChat(
+  folder: string,
+  script: Pick<TestModelProviderOptions, 'turns'> = {},
+): Promise<{ user: Window; model: TestModelProvider }> {
+  const model = await createTestModelProvider({ format: 'openai', wantsKey: false, ...script })
   onTestFinished(() => model.close())
   const user = await openWindow(folder)
   await signInByCode(user)
