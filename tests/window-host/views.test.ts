@@ -30,6 +30,7 @@ let host: TestHost
 let window: HostWindow
 let server: Server
 let address: string
+const asked: string[] = []
 let downloads: string
 const open = (privateProfile: string | null = null) => host.views.open({ privateProfile, downloads })
 const until = (check: () => unknown) => vi.waitFor(check, { timeout: 20_000, interval: 50 })
@@ -43,6 +44,7 @@ const inView = async <Value>(view: WebView, expression: string): Promise<Value> 
 
 beforeAll(async () => {
   server = createServer((request, response) => {
+    asked.push(request.url!)
     const site = SITES[request.url!.replace(/\?.*/, '')]
     response.writeHead(site ? 200 : 404, { 'content-type': 'text/html' }).end(site)
   })
@@ -117,6 +119,8 @@ test('a website is drawn over its place in the page, and the user works in it th
   await until(() => expect(wanted).toHaveBeenCalledExactlyOnceWith(`${address}/second`))
   await user.click(120, 180)
   await until(async () => expect(await readFile(join(downloads, 'note.txt'), 'utf8')).toBe('Content'))
+  // Whoever opens the tab asks for its page.
+  expect(asked).not.toContain('/second')
 
   await inView(view, 'void (document.title = document.body.textContent = "Changed")')
   await until(() => expect(view.state().title).toBe('Changed'))

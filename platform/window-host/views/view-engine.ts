@@ -109,6 +109,8 @@ function followTargets(
   }
   engine.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, openerId } }) => {
     const session = openSession(sessionId)
+    // The shell's tab asks for the page, and this one must not do so as well.
+    if (openerId) session.send('Fetch.enable').catch(complain)
     // A site's window has to go on before it can be closed, or its opener would wait for it for ever.
     const released = session.send('Runtime.runIfWaitingForDebugger').catch(complain)
     if (openerId) engine.send('Target.closeTarget', { targetId }).catch(complain)
