@@ -54,9 +54,16 @@ await draw('panel-mission-node', panels, '.mission-node-detail table', 'panel=mi
 for (const panel of ['image', 'activity', 'async-result', 'tool-result']) {
   await draw(`panel-${panel}`, panels, '.panel', `panel=${panel}`)
 }
+await draw('panel-skill', panels, '.markdown-view__page h1', 'panel=skill-package')
+await draw('panel-skill-invalid', panels, '[title="scripts/totals.py"] button', 'panel=skill-package&state=invalid')
+await draw('panel-skill-gone', panels, '.quillstead-error-state', 'panel=skill-package&state=gone')
 const browser = path.join(import.meta.dirname, '../browser-panel/page')
 await draw('panel-browser', browser, '.site')
 await draw('panel-browser-settings', browser, '[aria-haspopup=dialog]', 'state=shared')
+const computer = path.join(import.meta.dirname, '../computer-use/page')
+await draw('computer-use', computer, '.overlay__badge')
+await draw('computer-marks', computer, '.overlay__badge', 'marks')
+await draw('panel-computer', computer, 'figure img', 'panel=ready')
 const cases = path.join(import.meta.dirname, '../case-showcase/page')
 await draw('cases', cases, '.quillstead-case-strip h2')
 await draw('case-file', cases, '.timeline-entry__artifact-preview', 'at=/cases/scans')

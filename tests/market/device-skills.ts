@@ -6,6 +6,7 @@ import { inMemoryClient } from '../../platform/agent-device/src/in-memory-client
 import { openTestAgent } from '../../platform/agent-device/src/loop/agent-loop.fixture.ts'
 import type { InvokeCommand } from '../../renderer/agent-runtime/port/device-commands.ts'
 import type { SkillCommandDependencies } from '../../renderer/features/plugins/skills/runtime-skill-catalog.ts'
+import { createSkillChanges } from '../../renderer/features/plugins/skills/skill-changes.ts'
 import { runtimeServiceRoutes } from '../../shell/commands/agent-runtime/routes/runtime-service.ts'
 
 type Reply = Record<string, unknown>
@@ -35,6 +36,7 @@ export async function openAgentWithSkills() {
       getSnapshot: () => ({ state: 'ready', reason: '', status: null }),
       ensureControlPlaneReadyForRead: () => Promise.reject(new Error('It is ready')),
     },
+    changes: createSkillChanges(),
   }
   return {
     agent,

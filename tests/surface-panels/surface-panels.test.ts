@@ -13,7 +13,7 @@ beforeAll(async () => {
 })
 afterAll(() => gallery.close())
 
-async function openPanels(query: string, width = 4400): Promise<Page> {
+async function openPanels(query: string, width = 5100): Promise<Page> {
   const page = await gallery.open(`?${query}`, { viewport: { width, height: 960 }, reducedMotion: 'reduce' })
   onTestFinished(() => page.context().close())
   return page
@@ -34,6 +34,7 @@ const CONTENTS = [
   '.xterm-rows:has-text("404")',
   '[role=progressbar]',
   '.read-only-rich-text',
+  '.skill-package .markdown-view__page h1',
 ]
 
 test('all panels are open to everybody, in every theme and language', async () => {

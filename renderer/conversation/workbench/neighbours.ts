@@ -6,7 +6,19 @@ import type { SkillSources } from './state/skill-options.ts'
 /** What other features bring into the screen of a conversation. What isn't built yet is null, and nothing speaks of it. */
 
 /** The skills and plug-ins that a message can ask for. */
-export const skillSources: SkillSources | null = null
+export const skillSources: SkillSources = {
+  // None can be switched on yet.
+  listPlugins: async () => [],
+  listSkills: async () => (await loadPlugins()).runtimeSkillCatalog.listSelectableRuntimeSkills(),
+  follow(listener) {
+    const following = loadPlugins().then(({ skillChanges }) => skillChanges.follow(listener))
+    return () => void following.then((stop) => stop())
+  },
+}
+
+function loadPlugins() {
+  return import('../../features/plugins/index.ts')
+}
 
 /** Tells skills that belong to a plug-in from others. */
 export { groupComposerRuntimeSkills } from '../../features/device-tools/index.ts'

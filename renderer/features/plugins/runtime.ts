@@ -3,6 +3,7 @@ import { listenDesktopEvent } from '../../shell/bridge/desktop-bridge.ts'
 import { createMcpClient } from './mcp/mcp-client.ts'
 import { createRuntimeSkillCatalog } from './skills/runtime-skill-catalog.ts'
 import { createRuntimeSkillLibrary } from './skills/runtime-skill-library.ts'
+import { createSkillChanges } from './skills/skill-changes.ts'
 import { createSkillPreviewClient } from './skills/skill-preview.ts'
 
 /** What the page has of the agent's skills, tool servers and plug-ins, each once. */
@@ -16,6 +17,8 @@ export const agentAccess = {
 
 export const mcpRuntimeClient = createMcpClient(agentAccess)
 
-export const runtimeSkillCatalog = createRuntimeSkillCatalog(agentAccess)
+export const skillChanges = createSkillChanges()
+const skillAccess = { ...agentAccess, changes: skillChanges }
+export const runtimeSkillCatalog = createRuntimeSkillCatalog(skillAccess)
 export const runtimeSkillLibrary = createRuntimeSkillLibrary(runtimeSkillCatalog)
-export const skillPreviewClient = createSkillPreviewClient(agentAccess)
+export const skillPreviewClient = createSkillPreviewClient(skillAccess)

@@ -15,6 +15,7 @@ export const SURFACE_PANELS = {
   files: defineAsyncComponent(() => import('./files-surface.ts')),
   image: defineAsyncComponent(() => import('./WorkbenchImageSurface.vue')),
   'mission-graph': defineAsyncComponent(() => import('../mission-graph/ConversationMissionGraphSurface.vue')),
+  'skill-package': defineAsyncComponent(() => import('./ConversationSkillPackageSurface.vue')),
   subagent: defineAsyncComponent(() => import('./ConversationSubagentSurface.vue')),
   terminal: defineAsyncComponent(() => import('../terminal/WorkbenchTerminalSurface.vue')),
 }

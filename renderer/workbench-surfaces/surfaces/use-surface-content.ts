@@ -10,6 +10,7 @@ import {
 } from '../../conversation/projections/mission-summary.ts'
 import { isToolEntry, toToolCallView } from '../tool-results/call-view.ts'
 import { findOrvandelResult } from '../tool-results/families/orvandel.ts'
+import { latestSkillPackagePreviews } from '../tool-results/families/skill-packages.ts'
 import { createSurfaceResourceObserver, RESOURCE_BOUND_SURFACE_KINDS } from './surface-resource-observer.ts'
 import type { ConversationPreviewImage, SurfacePayload } from './surface-types.ts'
 import type { useConversationSurfaces } from './use-conversation-surfaces.ts'
@@ -45,6 +46,11 @@ export function useSurfaceContent(inputs: SurfaceContentInputs) {
     const ids = [active.value?.conversationId, conversation.value?.id]
     if (active.value?.kind !== 'tool-result' || ids.some((id) => id !== conversationId.value)) return undefined
     return findOrvandelResult(entries.value, resourceId.value)
+  })
+  const skillRevision = computed(() => {
+    if (active.value?.kind !== 'skill-package') return undefined
+    const drafts = latestSkillPackagePreviews(entries.value).map(({ result }) => result)
+    return drafts.find(({ previewId }) => previewId === resourceId.value)?.revision
   })
   const activity = computed(() => {
     const isBound = active.value && RESOURCE_BOUND_SURFACE_KINDS.includes(active.value.kind)
@@ -98,6 +104,7 @@ export function useSurfaceContent(inputs: SurfaceContentInputs) {
     activity,
     graph,
     missionWorkspace,
+    skillRevision,
     width,
 
     async openBrowserUrl(url: string): Promise<void> {

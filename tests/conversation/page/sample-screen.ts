@@ -12,6 +12,7 @@ import {
   type PreviewScene,
 } from '../../../renderer/conversation/workbench/state/preview/preview-source.ts'
 import { createSamplePreviewSource } from '../../../renderer/conversation/workbench/state/preview/scenes.ts'
+import { skillItem } from '../../../renderer/features/plugins/skills/skill-items.fixture.ts'
 import { scriptedCatalog } from '../../../renderer/model-connections/scripted-models.fixture.ts'
 import { clientFeedback } from '../../../renderer/shell/feedback/client-feedback.ts'
 import { desktopFeedbackHost } from '../../../renderer/shell/frame/desktop-feedback.ts'
@@ -48,7 +49,10 @@ export async function prepareScreen({
   await setInterfaceLocale(isChinese ? 'zh-CN' : 'en-US')
   installKitTexts()
   const lists = sampleLists(isChinese).drawn!
+  const skill = skillItem('presentation-authoring', { origin: 'builtin' })
   answerMore(playShell(lists).bridge, {
+    agent_runtime_skill_list: { skills: [skill] },
+    agent_runtime_skill_inspect_presentation: { skill },
     quillstead_workspace_resolve: lists.workspaces[0]!,
     agent_runtime_evolution_inspect_agent: { inspection: sampleGrowth(isChinese, query['growth']) },
   })
@@ -101,7 +105,7 @@ function ownFiles(isChinese: boolean, { runtimeScopeId }: WorkspaceRecord): File
   return JSON.parse(text) as FileEntry[]
 }
 
-/** The shell knows the folder of the conversation, and what the agent has learned. */
+/** The shell knows the folder of the conversation, and what the agent has learned and can do. */
 function answerMore(bridge: Partial<DesktopBridge>, answers: Readonly<Record<string, unknown>>) {
   const { invokeResult } = bridge
   bridge.invokeResult = async (command, payload) => answers[command] ?? invokeResult!(command, payload)

@@ -12,6 +12,7 @@ import type { PanelPageControls } from '../page-controls.ts'
 import { longActivity } from './long-activity.ts'
 import PanelPage from './PanelPage.vue'
 import { SAMPLE_KINDS, type SampleKind, samplePanel } from './samples.ts'
+import { skillAnswers } from './sample-skill.ts'
 import { playTerminals } from './sample-terminals.ts'
 
 // Shows panels with samples, ?panel=diff one of them. ?state=empty shows another state, see samples.ts, ?theme=night
@@ -25,7 +26,7 @@ installKitTexts()
 clientFeedback.configure(true, desktopFeedbackHost)
 
 const state = query.get('state') ?? ''
-playTerminals(state)
+playTerminals(state, skillAnswers(state, isChinese))
 const panel = query.get('panel')
 const kinds = panel ? [panel as SampleKind] : SAMPLE_KINDS
 const samples = kinds.map((kind) => shallowReactive(samplePanel(kind, state, isChinese)))

@@ -20,8 +20,10 @@ Following every link on 38 pages, one after another
 
 162 of 212 links  `
 
-/** Gives the page a shell with two terminals, or none, and a few files. */
-export function playTerminals(state: string) {
+type Answers = Partial<Record<string, (payload: Record<string, unknown>) => unknown>>
+
+/** Gives the page a shell with two terminals, or none, a few files, and whatever else it is to answer. */
+export function playTerminals(state: string, others: Answers) {
   const terminal = (sessionId: string, program: string, selected: boolean) => ({
     sessionId,
     workspaceId: WORKSPACE.runtimeScopeId,
@@ -37,7 +39,8 @@ export function playTerminals(state: string) {
   const encoded = btoa(String.fromCharCode(...new TextEncoder().encode(OUTPUT.replaceAll('\n', '\r\n'))))
   const ready = { ready: true, startupProgress: null, lastFailure: null, vaultAuthorization: null, process: PROCESS }
 
-  const answers: Partial<Record<string, (payload: Record<string, unknown>) => unknown>> = {
+  const answers: Answers = {
+    ...others,
     agent_runtime_device_start: () => ready,
     agent_runtime_device_status: () => ready,
     agent_runtime_product_readiness: () => ({ ready: true, identity: null }),

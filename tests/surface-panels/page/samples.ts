@@ -7,6 +7,7 @@ import { sampleActivity } from './sample-activity.ts'
 import { SAMPLE_DIFF } from './sample-diff.ts'
 import { sampleCoins, sampleImages } from './sample-images.ts'
 import { sampleMission } from './sample-mission.ts'
+import { SAMPLE_SKILL_DRAFT } from './sample-skill.ts'
 import { SAMPLE_WORKSPACE } from './sample-terminals.ts'
 
 export interface SamplePanel {
@@ -28,6 +29,7 @@ const WIDTHS = {
   activity: 420,
   'async-result': 440,
   'tool-result': 480,
+  'skill-package': 680,
 } satisfies Partial<Record<SurfaceKind, number>>
 
 export type SampleKind = keyof typeof WIDTHS
@@ -35,7 +37,8 @@ export const SAMPLE_KINDS = Object.keys(WIDTHS) as SampleKind[]
 
 /** Every panel knows the states "empty" and "failed"; some have more. */
 export function samplePanel(kind: SampleKind, state: string, isChinese: boolean): SamplePanel {
-  const resource = kind === 'terminal' ? {} : { resourceId: 'sample' }
+  const resourceId = kind === 'skill-package' ? SAMPLE_SKILL_DRAFT : 'sample'
+  const resource = kind === 'terminal' ? {} : { resourceId }
   const input: SurfaceInput = { kind, conversationId: 'sample', ...resource, ...SAMPLE_WORKSPACE }
   const common = { input, width: WIDTHS[kind], ...(state === 'failed' && { failure: 'The panel broke' }) }
   if (state === 'empty') return common

@@ -41,6 +41,8 @@ export interface PluginActivationContribution {
 export interface SkillSources {
   listPlugins(): Promise<readonly ComposerPlugin[]>
   listSkills(): Promise<readonly SelectableRuntimeSkill[]>
+  /** Tells when there are others. Answers how to stop that. */
+  follow(listener: () => void): () => void
 }
 
 /** What a plug-in adds to a message: an ability of the product, or all of its skills. */

@@ -39,7 +39,12 @@ async function openSelection(listed: Partial<SkillSources> = {}, conversationId 
       storage: localStorage,
       errorMessage,
       selectedCapabilityIds: () => ['browser'],
-      sources: { listPlugins: async () => [ledger], listSkills: async () => [...skills, ...bookSkills], ...listed },
+      sources: {
+        listPlugins: async () => [ledger],
+        listSkills: async () => [...skills, ...bookSkills],
+        follow: () => () => {},
+        ...listed,
+      },
     }),
   )!
   await new Promise((resolve) => setTimeout(resolve))

@@ -1,4 +1,4 @@
-import { computed, type Ref, shallowRef, watch } from 'vue'
+import { computed, onScopeDispose, type Ref, shallowRef, watch } from 'vue'
 import { messageOf } from '../../../shell/diagnostics/thrown-values.ts'
 import { getLogger } from '../../../shell/diagnostics/logger.ts'
 import { translate } from '../../../shell/text/translate.ts'
@@ -18,7 +18,7 @@ export interface RuntimeSkillSelectionInputs {
   storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>
   errorMessage: Ref<string>
   selectedCapabilityIds: () => readonly string[]
-  sources: SkillSources | null
+  sources: SkillSources
 }
 
 /** What becomes of an option that the user has chosen. */
@@ -36,15 +36,16 @@ export function useConversationRuntimeSkillSelection(inputs: RuntimeSkillSelecti
   const requestedSkillRefs = shallowRef<readonly string[]>([])
 
   watch(conversationId, (id) => (requestedSkillRefs.value = readRefs(storage, id)), { immediate: true, flush: 'sync' })
-  if (sources) void load(sources)
+  void load()
+  onScopeDispose(sources.follow(() => void load()))
 
-  async function load({ listPlugins, listSkills }: SkillSources): Promise<void> {
-    const plugins = await listPlugins().catch((error: unknown) => {
+  async function load(): Promise<void> {
+    const plugins = await sources.listPlugins().catch((error: unknown) => {
       getLogger('Quillstead').warn('The composer offers no plug-ins', error)
       return undefined
     })
     try {
-      const skills = await listSkills()
+      const skills = await sources.listSkills()
       const activations = pluginActivations(plugins ?? [], skills)
       catalog.value = { skills, activations }
       // While plug-ins can't be asked, nothing that the user has chosen of them is dropped.

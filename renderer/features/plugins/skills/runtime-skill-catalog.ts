@@ -17,6 +17,7 @@ import type { SkillMarketDetail, SkillMarketFile, SkillMarketItem } from '../rec
 import { mapWithConcurrency } from './map-with-concurrency.ts'
 import { type RuntimeLibrarySkill, toRuntimeLibrarySkill } from './runtime-library-skill.ts'
 import { requireSameResource, requireSameSkill } from './same-records.ts'
+import type { SkillChanges } from './skill-changes.ts'
 import { createSkillPresentations, type SkillPresentationReply } from './skill-presentations.ts'
 
 /** The skills of the agent on this device. What the device answers is tested before anybody sees it. */
@@ -70,6 +71,7 @@ export interface SkillAvailability {
 export interface SkillCommandDependencies {
   invoke: InvokeCommand
   runtime: ReadGate
+  changes: Pick<SkillChanges, 'tell'>
 }
 
 const MAX_AT_ONCE = 8
@@ -77,7 +79,7 @@ const SELECTABLE_VIEW = 2
 /** Every agent has it anyway. */
 const BASE_SKILL = 'quillstead-base@1'
 
-export function createRuntimeSkillCatalog({ invoke, runtime }: SkillCommandDependencies): RuntimeSkillCatalog {
+export function createRuntimeSkillCatalog({ invoke, runtime, changes }: SkillCommandDependencies): RuntimeSkillCatalog {
   const ready = (operation: string) => ensureProductReadable(runtime, 'skill_product', operation)
   const send = (operation: string, request: object) =>
     invoke<SkillReply | null>(`agent_runtime_skill_${operation}`, { request })
@@ -160,6 +162,7 @@ export function createRuntimeSkillCatalog({ invoke, runtime }: SkillCommandDepen
         ...(shownName && { displayName: shownName }),
         ...(sha256 && { expectedArchiveSha256: sha256 }),
       })
+      changes.tell()
       const { name, displayName } = toRuntimeLibrarySkill(skillIn(reply))
       return { imported: true, name, displayName, sourceArchive: archivePath }
     },
@@ -169,7 +172,9 @@ export function createRuntimeSkillCatalog({ invoke, runtime }: SkillCommandDepen
       const expectedPointerVersion = BigInt(skillCounter(rawTextOf(skill, 'pointerVersion')))
       await ready('set_availability')
       const request = { skillId, expectedPointerVersion, saved, installed, enabled }
-      return toRuntimeLibrarySkill(skillIn(await send('set_availability', request)))
+      const reply = await send('set_availability', request)
+      changes.tell()
+      return toRuntimeLibrarySkill(skillIn(reply))
     },
   }
 }

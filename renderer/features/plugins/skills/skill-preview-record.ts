@@ -94,7 +94,12 @@ export function flagOf(value: unknown): boolean {
 }
 
 export function refuse(word: string): never {
-  return invalid(`Skill Package Preview ${word}`)
+  return invalid(fieldOf(word))
+}
+
+/** As the failure names it in its details. */
+export function fieldOf(word: string): string {
+  return `Skill Package Preview ${word}`
 }
 
 const SHA256 = /^[0-9a-f]{64}$/

@@ -10,11 +10,19 @@ import {
   validateSkillResource,
   validateSkillResources,
 } from '@quillstead/skill-package/skill-contract'
+import { codeOf, memberOf } from '../../../shell/diagnostics/thrown-values.ts'
 import { ensureProductReadable } from '../read-gate.ts'
 import { type RuntimeLibrarySkill, toRuntimeLibrarySkill } from './runtime-library-skill.ts'
 import { requiredText, type SkillCommandDependencies } from './runtime-skill-catalog.ts'
 import { isSameRecord, requireSameResource } from './same-records.ts'
-import { flagOf, previewIdOf, refuse, type SkillPreviewRecord, validateSkillPreview } from './skill-preview-record.ts'
+import {
+  fieldOf,
+  flagOf,
+  previewIdOf,
+  refuse,
+  type SkillPreviewRecord,
+  validateSkillPreview,
+} from './skill-preview-record.ts'
 
 /** The skills that the agent has drafted: the user looks at one, and takes it over. */
 export interface SkillPreviewClient {
@@ -51,7 +59,9 @@ export interface SkillPreviewCommitResult {
   readonly createdVersion: boolean
 }
 
-export function createSkillPreviewClient({ invoke, runtime }: SkillCommandDependencies): SkillPreviewClient {
+const CHANGED = 'checkout changed'
+
+export function createSkillPreviewClient({ invoke, runtime, changes }: SkillCommandDependencies): SkillPreviewClient {
   async function ask(operation: string, request: object): Promise<PreviewReply> {
     await ensureProductReadable(runtime, 'skill_product', `preview_${operation}`)
     return (await invoke<PreviewReply | null>(`agent_runtime_skill_preview_${operation}`, { request })) ?? {}
@@ -65,6 +75,7 @@ export function createSkillPreviewClient({ invoke, runtime }: SkillCommandDepend
     const revision = skillCounter(expectedRevision)
     const idempotencyKey = requiredText(key, 'idempotencyKey')
     const reply = await ask(operation, { previewId, expectedRevision: BigInt(revision), idempotencyKey })
+    changes.tell()
     const preview = validateSkillPreview(reply.preview, previewId)
     const isExpected = preview.revision === revision && preview.status === 'ready' && preview.validationPassed
     if (!isExpected) refuse('saved checkout')
@@ -90,7 +101,7 @@ export function createSkillPreviewClient({ invoke, runtime }: SkillCommandDepend
       if (!known) throw new Error('The skill package had no such file when it was inspected')
       const reply = await ask('read_resource', { previewId, path })
       const preview = validateSkillPreview(reply.preview, previewId)
-      if (!isSameRecord(preview, inspection.preview)) refuse('checkout changed')
+      if (!isSameRecord(preview, inspection.preview)) refuse(CHANGED)
       const resource = validateSkillResource(reply.resource)
       requireSameResource(resource, known)
       const bytes = skillContentBytes(reply.content)
@@ -101,6 +112,11 @@ export function createSkillPreviewClient({ invoke, runtime }: SkillCommandDepend
     saveSkillPreview: (request) => commit('save', request),
     installSkillPreview: (request) => commit('install', request),
   }
+}
+
+/** Whether the agent has changed the draft meanwhile, so that it has to be inspected again. */
+export function isOutdatedPreview(error: unknown): boolean {
+  return codeOf(error) === 'RUNTIME_CONFLICT' || memberOf(memberOf(error, 'details'), 'field') === fieldOf(CHANGED)
 }
 
 /** What the device answers, before anybody has tested it. */
