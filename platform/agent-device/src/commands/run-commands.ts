@@ -10,9 +10,10 @@ import {
   type SubmitMessageCommand,
   SubmitMessageCommandSchema,
 } from '@quillstead/agent-protocol/runtime'
+import { isChannelMediaType } from '@quillstead/types/channel-messages'
 import type { Occurrences } from '../automations/occurrences.ts'
 import type { ContentStore } from '../content/content-store.ts'
-import { chatWriterOf, userWords } from '../content/user-words.ts'
+import { readMessage } from '../content/user-words.ts'
 import { DeviceFailure } from '../failure.ts'
 import type { DeviceHandlers } from '../handlers.ts'
 import type { Ledger } from '../ledger/ledger.ts'
@@ -61,7 +62,7 @@ export function runCommands(dependencies: RunCommandDependencies): DeviceHandler
   /** For messages that are sent without a choice, since nobody sits at the device. */
   function chosenFor(conversation: ConversationRow, message: ContentRef, modelClass: string, isUnattended: boolean) {
     if (isUnattended) return routes.choose(modelClass, conversation.id)
-    return chatWriterOf(contents, message) && routes.usable()[0]
+    return isChannelMediaType(message.mediaType) ? routes.usable()[0] : undefined
   }
 
   return {
@@ -110,7 +111,8 @@ export function runCommands(dependencies: RunCommandDependencies): DeviceHandler
           })
           if (occurrence) occurrences.begin(occurrence, { conversationId: conversation.id, runId })
           if (conversation.title === '') {
-            const title = titleFrom(userWords(contents, contentRef)) || titleFrom(attachmentRefs[0]?.displayName ?? '')
+            const title =
+              titleFrom(readMessage(contents, contentRef).text) || titleFrom(attachmentRefs[0]?.displayName ?? '')
             const origin = { conversationId: conversation.id, correlationId, causationId }
             if (title !== '') ledger.append(origin, { case: 'conversationTitleChanged', value: { title } })
           }

@@ -2,12 +2,11 @@ import type { ContentRef } from '@quillstead/agent-protocol/common'
 import { type ChannelIngress, decodeChannelIngressText, isChannelMediaType } from '@quillstead/types/channel-messages'
 import type { ContentStore } from './content-store.ts'
 
-type Contents = Pick<ContentStore, 'load'>
-
-/** What the user has said. A message from a messenger is kept with who has written it there. */
-export function userWords(contents: Contents, content: ContentRef): string {
-  const text = Buffer.from(contents.load(content)).toString()
-  return decodeChannelIngressText(content.mediaType, text)?.text ?? text
+/** What the user has said, or somebody else from a messenger. */
+export interface SaidMessage {
+  text: string
+  /** Missing for what was written in the application. */
+  writer?: ChatWriter
 }
 
 /** Somebody who writes from a messenger: perhaps the user, perhaps another whom the user has let in. */
@@ -16,11 +15,11 @@ export interface ChatWriter {
   isInGroup: boolean
 }
 
-/** Nothing for a message that was written in the application. */
-export function chatWriterOf(contents: Contents, content: ContentRef): ChatWriter | undefined {
-  if (!isChannelMediaType(content.mediaType)) return undefined
-  const text = Buffer.from(contents.load(content)).toString()
-  if (!decodeChannelIngressText(content.mediaType, text)) return undefined
-  const { sender = '', inGroup = false } = JSON.parse(text) as Partial<ChannelIngress>
-  return { name: String(sender).replace(/\s+/g, ' ').trim(), isInGroup: inGroup }
+export function readMessage(contents: Pick<ContentStore, 'load'>, content: ContentRef): SaidMessage {
+  const raw = Buffer.from(contents.load(content)).toString()
+  if (!isChannelMediaType(content.mediaType)) return { text: raw }
+  const message = decodeChannelIngressText(content.mediaType, raw)
+  if (!message) return { text: raw }
+  const { sender = '', inGroup = false } = JSON.parse(raw) as Partial<ChannelIngress>
+  return { text: message.text, writer: { name: sender.replace(/\s+/g, ' ').trim(), isInGroup: inGroup } }
 }

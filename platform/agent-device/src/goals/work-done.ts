@@ -3,7 +3,7 @@ import type { ContentRef } from '@quillstead/agent-protocol/common'
 import { MessageRole } from '@quillstead/agent-protocol/conversation_records'
 import { ToolInvocationStatus } from '@quillstead/agent-protocol/runtime'
 import type { ContentStore } from '../content/content-store.ts'
-import { userWords } from '../content/user-words.ts'
+import { readMessage } from '../content/user-words.ts'
 import type { RunReader } from '../ledger/run-reader.ts'
 import type { RunRow } from '../ledger/tables.ts'
 import { shortened } from '../loop/context/shortened.ts'
@@ -64,7 +64,7 @@ export function createRunTeller(reader: RunReader, contents: ContentStore): (run
     const { messages, toolCalls } = reader.history(run)
     const said = messages.map(({ seq, message }) => {
       const isUser = message.role === MessageRole.USER
-      const text = isUser ? userWords(contents, message.contentRef!) : read(message.contentRef)
+      const text = isUser ? readMessage(contents, message.contentRef!).text : read(message.contentRef)
       const told = `The ${isUser ? 'user' : 'agent'} said: ${brief(text, MAX_SAID)}`
       return { seq, text: told, digest: digestOf('', text, ''), isChange: false }
     })

@@ -1,5 +1,5 @@
 import type { ContentStore } from '../content/content-store.ts'
-import { userWords } from '../content/user-words.ts'
+import { readMessage } from '../content/user-words.ts'
 import { IS_KNOWN, UseOutcome } from '../ledger/experience-rows.ts'
 import type { Ledger } from '../ledger/ledger.ts'
 import type { RunSheet } from '../ledger/run-journal.ts'
@@ -63,7 +63,7 @@ export function createExperiences(
   }
 
   function choose(sheet: RunSheet): void {
-    const fit = fitting(userWords(contents, sheet.message.content), MIN_SHARED_WORDS).filter(
+    const fit = fitting(readMessage(contents, sheet.message.content).text, MIN_SHARED_WORDS).filter(
       (experience) => !isFact(experience),
     )
     const facts = isFirst(sheet) ? newestFacts() : []

@@ -6,8 +6,9 @@ import { MessageRole } from '@quillstead/agent-protocol/conversation_records'
 import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
 import { RunStatus, SubmitMessageCommandSchema, ToolInvocationStatus } from '@quillstead/agent-protocol/runtime'
 import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
+import { isChannelMediaType } from '@quillstead/types/channel-messages'
 import type { ContentStore } from '../content/content-store.ts'
-import { type ChatWriter, chatWriterOf } from '../content/user-words.ts'
+import { readMessage } from '../content/user-words.ts'
 import type { Ledger } from './ledger.ts'
 import { createOutputWriter } from './output-writer.ts'
 import type { Outputs } from './outputs.ts'
@@ -84,13 +85,10 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
     }
   }
 
-  function chatOf(run: RunRow, { content }: RunSheet['message']): ChatWriter | undefined {
-    return chatWriterOf(contents, run.parent === null ? content : messageOf(rootOf(store, run)).content)
-  }
-
   function sheetOf(run: RunRow): RunSheet {
     const message = messageOf(run)
-    const chat = chatOf(run, message)
+    const { content: origin } = run.parent === null ? message : messageOf(rootOf(store, run))
+    const isFromChat = isChannelMediaType(origin.mediaType)
     const { run: state, messages, toolCalls, answers } = reader.history(run)
     const request = fromBinary(SubmitMessageCommandSchema, run.request)
     const { workspace, binding_seq } = ledger.conversation(run.conversation)!
@@ -98,10 +96,13 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
       runId: run.id,
       kind: run.kind,
       isUnattended: isUnattended(store, run),
-      chat,
+      // Most sheets are of earlier runs, for which nobody asks.
+      get chat() {
+        return isFromChat ? readMessage(contents, origin).writer : undefined
+      },
       conversationId: run.conversation,
       // Whoever is allowed to write to the agent isn't allowed into the user's folders.
-      workspaceId: chat ? null : workspace,
+      workspaceId: isFromChat ? null : workspace,
       bindingSeq: binding_seq,
       status: RUN_STATES[run.status as keyof typeof RUN_STATES],
       attempt: run.attempt,

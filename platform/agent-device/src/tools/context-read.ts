@@ -1,5 +1,5 @@
 import { Type } from '@sinclair/typebox'
-import { userWords } from '../content/user-words.ts'
+import { readMessage } from '../content/user-words.ts'
 import type { RunJournal, RunSheet, ToolCallSheet } from '../ledger/run-journal.ts'
 import { ToolFailure } from './tool-failure.ts'
 import { defineTool, type ToolRound, type ToolSource } from './tool.ts'
@@ -35,7 +35,7 @@ export function createContextTool(journal: RunJournal, tellCall: (call: ToolCall
       const call = run?.toolCalls.find((one) => one.seq === seq)
       const isMessage = run?.message.seq === seq
       if (!run || !(call || isMessage)) throw new ToolFailure('Nothing in this conversation has this id')
-      const whole = call ? tellCall(call) : userWords(journal, run.message.content)
+      const whole = call ? tellCall(call) : readMessage(journal, run.message.content).text
       const end = from + MAX_PART
       return {
         title: call ? call.toolKey : 'What the user said',

@@ -1,7 +1,7 @@
 import type { AttachmentRef } from '@quillstead/agent-protocol/conversation_records'
 import { documentKindOf } from '../../attachments/document.ts'
 import type { KeptTexts } from '../../attachments/kept-texts.ts'
-import { chatWriterOf, userWords } from '../../content/user-words.ts'
+import { readMessage } from '../../content/user-words.ts'
 import type { Experiences } from '../../learning/experiences.ts'
 import type { RunJournal, RunSheet } from '../../ledger/run-journal.ts'
 import { tellRequestedSkill } from '../../skills/skill-tools.ts'
@@ -87,8 +87,7 @@ export function createMessageTeller(
     if (ids.length > 0) noteAttachments(journal, conversationId, seq, ids)
     const parts: ToldPart[] = []
     for (const attachment of attachments) parts.push(...(await tellAttachment(attachment, eyes)))
-    const said = userWords(journal, message.content)
-    const writer = chatWriterOf(journal, message.content)
+    const { text: said, writer } = readMessage(journal, message.content)
     const text = writer?.isInGroup ? `${writer.name} has written in the group:\n${said}` : said
     const notes = experiences.below(sheet)
     const asides = notes === '' ? [] : [{ ...words(notes), isAside: true }]

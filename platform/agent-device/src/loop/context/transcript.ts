@@ -34,7 +34,7 @@ export interface KeptRound extends Pick<ModelReply, 'text' | 'calls' | 'original
 const ROUNDS = 'rounds:'
 const REFUSED_PICTURE: ToldPart = { text: '[This picture couldn’t be shown to you.]', rest: '' }
 /** Of so many models and conversations it is known what they have been told. */
-const MAX_REMEMBERED = 16
+const MAX_REMEMBERED = 32
 
 export function createTranscript(
   journal: RunJournal,
