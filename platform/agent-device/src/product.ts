@@ -29,6 +29,7 @@ import { terminalHandlers } from './terminals/terminal-handlers.ts'
 import { createArtifactTools } from './tools/artifacts/artifact-tools.ts'
 import { createAttachmentTools } from './tools/attachments/attachment-tools.ts'
 import { createBrowserTools } from './tools/browser/browser-tools.ts'
+import { createComputerTools } from './tools/computer/computer-tools.ts'
 import { createMemoryTools } from './tools/memory/memory-tools.ts'
 import { createPlanTools } from './tools/plan/plan-tools.ts'
 import { createScheduleTools } from './tools/schedules/schedule-tools.ts'
@@ -94,6 +95,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
       createScheduleTools(conversations.automations, conversations.occurrences),
       createMemoryTools(conversations.learning, conversations.experiences),
       createBrowserTools({ ...conversations, application }),
+      createComputerTools({ ...conversations, application }),
       userSkills.tools,
       createServerTools({ store: serverStore, servers: toolServers, contents, journal, texts }),
     ],

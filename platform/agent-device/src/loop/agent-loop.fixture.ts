@@ -31,6 +31,7 @@ import type { ToolSource } from '../tools/tool.ts'
 import { createArtifactTools } from '../tools/artifacts/artifact-tools.ts'
 import { createAttachmentTools } from '../tools/attachments/attachment-tools.ts'
 import { createBrowserTools } from '../tools/browser/browser-tools.ts'
+import { createComputerTools } from '../tools/computer/computer-tools.ts'
 import { createMemoryTools } from '../tools/memory/memory-tools.ts'
 import { createPlanTools } from '../tools/plan/plan-tools.ts'
 import { createScheduleTools } from '../tools/schedules/schedule-tools.ts'
@@ -126,6 +127,7 @@ export async function openTestAgent(
         createScheduleTools(device.automations, device.occurrences),
         createMemoryTools(device.learning, device.experiences),
         createBrowserTools({ ...device, application }),
+        createComputerTools({ ...device, application }),
         skills.tools,
       ],
       texts,
