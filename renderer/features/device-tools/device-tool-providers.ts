@@ -30,6 +30,16 @@ export interface DeviceToolProviderStatus {
   update_available?: boolean
   blocked_update_required?: boolean
   update_check_error?: string | null
+  /** Platform and architecture, joined by a hyphen. */
+  native_target?: string | null
+  native_material?: NativeMaterial | null
+}
+
+/** Which published component is installed. */
+export interface NativeMaterial {
+  readonly component_id: string
+  readonly version: string
+  readonly archive_sha256: string
 }
 
 /** How far an update is. The stages "complete", "activation_pending" and "failed" end it. */

@@ -6,6 +6,7 @@ export {
   type DeviceTool,
   type DeviceToolProviderStatus,
   type DeviceToolUpdateProgress,
+  type NativeMaterial,
 } from './device-tool-providers.ts'
 export { builtinBrandIconUrl } from './icons/brand-icons.ts'
 export { capabilityToolEntries } from './labels/capability-tools.ts'

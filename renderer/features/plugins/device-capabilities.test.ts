@@ -29,3 +29,25 @@ test('the browser and the computer can be used once their components say so', as
   expect(isEnabled('browser')).toBe(false)
   expect(contributions.value.get('browser')).toMatchObject({ installed: true, enabled: false })
 })
+
+test('who asks after a change is told of it, though somebody has asked before', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  let enabled = false
+  const answers: Array<() => void> = []
+  const { isEnabled, refresh } = createDeviceCapabilities(({ tool }) => {
+    if (tool === 'computer_use') return Promise.reject(new Error('No display'))
+    const status = { installed: true, enabled }
+    return new Promise((resolve) => answers.push(() => resolve(status)))
+  })
+  const before = refresh()
+  await Promise.resolve()
+  enabled = true
+  const after = Promise.all([refresh(), refresh()])
+  answers.shift()!()
+  await before
+  expect(isEnabled('browser')).toBe(false)
+  await vi.waitFor(() => expect(answers).toHaveLength(1))
+  answers.shift()!()
+  await after
+  expect(isEnabled('browser')).toBe(true)
+})

@@ -26,7 +26,7 @@ export interface DeviceCapabilityContribution {
   readonly error: string
 }
 
-/** Never fails. Who asks while it runs gets the same answer. */
+/** Never fails. The answer is never older than the question. */
 export const refreshDeviceCapabilityContributions = (): Promise<void> => pageCapabilities.refresh()
 
 export const isDeviceCapabilityEnabled = (capabilityId: string): boolean => pageCapabilities.isEnabled(capabilityId)
@@ -47,16 +47,29 @@ export function useDeviceCapabilityContributions() {
 export function createDeviceCapabilities(readStatus: typeof getDeviceToolProviderStatus) {
   const contributions = shallowRef(byCapability(contributionsOfPlugins()))
   let running: Promise<void> | undefined
+  let next: Promise<void> | undefined
+  let hasJustBegun = false
 
   async function readAll() {
+    hasJustBegun = true
+    queueMicrotask(() => (hasJustBegun = false))
     const known = [...contributions.value.values()]
     contributions.value = byCapability(await Promise.all(known.map((one) => readContribution(one, readStatus))))
     running = undefined
   }
 
+  function readNext(): Promise<void> {
+    next = undefined
+    return (running = readAll())
+  }
+
   return {
     contributions,
-    refresh: () => (running ??= readAll()),
+    /** What runs already may have read what has been changed since. So who asks later waits for another turn. */
+    refresh(): Promise<void> {
+      if (!running) return readNext()
+      return hasJustBegun ? running : (next ??= running.then(readNext))
+    },
     isEnabled(capabilityId: string): boolean {
       const contribution = contributions.value.get(capabilityId)
       return Boolean(contribution?.loaded && contribution.enabled)

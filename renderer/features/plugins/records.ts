@@ -1,4 +1,9 @@
-import type { DeviceToolProviderStatus, PluginConnection, PluginDefinition } from '../device-tools/index.ts'
+import type {
+  DeviceToolProviderStatus,
+  NativeMaterial,
+  PluginConnection,
+  PluginDefinition,
+} from '../device-tools/index.ts'
 import type { McpServerRecord } from './mcp/mcp-records.ts'
 
 /** What the market shows of plug-ins and skills, and what tells how a long operation is doing. */
@@ -97,13 +102,6 @@ export interface PluginState {
     }>
     readonly server: McpServerRecord | undefined
   }
-}
-
-/** Which published component is installed. */
-export interface NativeMaterial {
-  readonly component_id: string
-  readonly version: string
-  readonly archive_sha256: string
 }
 
 /** How a plug-in's connection by an account is doing. */
