@@ -3,7 +3,7 @@ import type { Pixels } from './png.ts'
 
 /** What has changed in a floating picture, ready for the display. */
 export interface PicturePart extends Place {
-  /** In the display's own order; the colours are multiplied by their alpha. */
+  /** In the display's own order. Compositors want the colours multiplied by their alpha. */
   pixels: Uint8Array
   /** What of the whole window is seen; null: all of it. */
   outline: Rectangle[] | null
@@ -57,7 +57,11 @@ function changedPlace(before: Pixels | null, { width, height, samples, channels 
   return { x, y: top, width: Math.ceil(right / channels) - x, height: bottom - top }
 }
 
-function toDisplayPixels({ width, samples, channels }: Pixels, place: Place, { isBlueFirst }: DisplayWays): Uint8Array {
+function toDisplayPixels(
+  { width, samples, channels }: Pixels,
+  place: Place,
+  { isBlueFirst, isMixed }: DisplayWays,
+): Uint8Array {
   const pixels = new Uint8Array(place.width * place.height * 4)
   const [red, green, blue, alpha] = isBlueFirst ? [2, 1, 0, 3] : [1, 2, 3, 0]
   let to = 0
@@ -65,9 +69,10 @@ function toDisplayPixels({ width, samples, channels }: Pixels, place: Place, { i
     let from = (y * width + place.x) * channels
     for (let x = 0; x < place.width; x++, from += channels, to += 4) {
       const opacity = channels === 4 ? samples[from + 3]! : 255
-      pixels[to + red!] = (samples[from]! * opacity) / 255
-      pixels[to + green!] = (samples[from + 1]! * opacity) / 255
-      pixels[to + blue!] = (samples[from + 2]! * opacity) / 255
+      const share = isMixed ? opacity / 255 : 1
+      pixels[to + red!] = samples[from]! * share
+      pixels[to + green!] = samples[from + 1]! * share
+      pixels[to + blue!] = samples[from + 2]! * share
       pixels[to + alpha!] = opacity
     }
   }

@@ -126,6 +126,7 @@ export const FEATURES: Record<string, string[]> = {
   'renderer/features/learning/': [],
   'renderer/features/plugins/': ['renderer/features/device-tools/'],
   'renderer/features/task-hub/': [],
+  'renderer/shell/startup/overlay-window.ts': ['renderer/features/computer-use/'],
   'renderer/workbench-surfaces/panels/': [
     'renderer/features/browser-use/',
     'renderer/features/computer-use/',
