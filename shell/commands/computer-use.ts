@@ -104,12 +104,16 @@ export function registerComputerUseCommands(
     async capture_ocr_snapshot(payload) {
       return runHelper('ocr_snapshot', await computerUse.withComputerUseOcrFramePayload(payload), () => NO_TEXT)
     },
-    perform_action: (payload) =>
-      performMarkedAction(payload, {
-        perform: (request) => runHelper('perform_action', payload, () => computerUse.performComputerUseAction(request)),
+    perform_action(payload) {
+      // The user may stop it while it is being marked.
+      const signal = computerUse.actionSignal()
+      return performMarkedAction(payload, {
+        perform: (request) =>
+          runHelper('perform_action', payload, () => computerUse.performComputerUseAction(request), signal),
         show: showAction,
         hide: computerUseOverlay.hide,
-      }),
+      })
+    },
     overlay_show(payload) {
       const request = parametersOf(payload)
       return textParameter(request, 'action') ? showAction(request, {}) : computerUseOverlay.show(request)

@@ -121,3 +121,19 @@ test('displays are told in device pixels', async () => {
   const told = { id: '7', name: 'Display 2', x: -1512, width: 3024, height: 1964, isPrimary: false, isBuiltin: true }
   expect(controller.displayToInfo(display, 1)).toMatchObject(told)
 })
+
+test('an action that is stopped ends at once, is not tried in another way, and harms no later one', async () => {
+  const { controller, folder } = await setUp(`cat > "$0.asked"; trap 'echo ended > "$0.ended"; exit' TERM
+    while :; do sleep 0.01; done`)
+  const fallback = vi.fn()
+  const act = () => controller.runComputerUseHelperOrFallback('perform_action', {}, fallback, controller.actionSignal())
+  for (let time = 0; time < 2; time++) {
+    const stopped = expect(act()).rejects.toThrow('COMPUTER_USE_ACTION_STOPPED')
+    await vi.waitFor(() => readFile(join(folder, 'helper.asked')))
+    controller.stopActions()
+    await stopped
+    await vi.waitFor(() => readFile(join(folder, 'helper.ended')))
+    await Promise.all(['asked', 'ended'].map((name) => rm(join(folder, `helper.${name}`))))
+  }
+  expect(fallback).not.toHaveBeenCalled()
+})

@@ -26,11 +26,21 @@ export interface ComputerUseController {
   captureComputerUseFrame(request: Fields): Promise<Fields>
   persistComputerUseFrame(result: unknown): Promise<Fields>
   withComputerUseOcrFramePayload(payload: unknown): Promise<Fields>
-  runComputerUseHelperOrFallback(method: string, payload: unknown, fallback: () => unknown): Promise<unknown>
+  /** Once the signal is aborted, neither of them begins. */
+  runComputerUseHelperOrFallback(
+    method: string,
+    payload: unknown,
+    fallback: () => unknown,
+    signal?: AbortSignal,
+  ): Promise<unknown>
   emptyComputerUseAppIconResult(payload: unknown): Fields
   /** A data URL; empty when there is none. */
   resolveApplicationIconDataUrl(application: ApplicationDescription): Promise<string>
   performComputerUseAction(request: Fields): Promise<Fields>
+  /** For an action that begins now. */
+  actionSignal(): AbortSignal
+  /** Those under way end at once. */
+  stopActions(): void
 }
 
 export interface ApplicationDescription {
@@ -47,10 +57,18 @@ const USUAL_ICON_SIZE = 32
 export function createComputerUseController(options: ComputerUseControllerOptions): ComputerUseController {
   const { screen, execFileAsync, computerUseHelperPath, now, logger = console } = options
 
-  async function runComputerUseHelperOrFallback(method: string, payload: unknown, fallback: () => unknown) {
+  let actions = new AbortController()
+
+  async function runComputerUseHelperOrFallback(
+    method: string,
+    payload: unknown,
+    fallback: () => unknown,
+    signal?: AbortSignal,
+  ) {
     try {
-      return await runComputerUseHelper(computerUseHelperPath(), method, payload)
+      return await runComputerUseHelper(computerUseHelperPath(), method, payload, { signal })
     } catch (error) {
+      signal?.throwIfAborted()
       logger.warn(`[computer-use-helper] ${method} fallback: ${error instanceof Error ? error.message : String(error)}`)
       return fallback()
     }
@@ -85,5 +103,10 @@ export function createComputerUseController(options: ComputerUseControllerOption
       return textParameter((icon ?? {}) as Fields, 'dataUrl')
     },
     performComputerUseAction: (request) => performFallbackAction(execFileAsync, request, now),
+    actionSignal: () => actions.signal,
+    stopActions() {
+      actions.abort(new Error('COMPUTER_USE_ACTION_STOPPED'))
+      actions = new AbortController()
+    },
   }
 }

@@ -18,15 +18,22 @@ export async function runComputerUseHelper(
   path: string,
   method: string,
   payload: unknown,
-  { timeoutMs = MAX_TIME_MS } = {},
+  { timeoutMs = MAX_TIME_MS, signal }: { timeoutMs?: number; signal?: AbortSignal } = {},
 ): Promise<unknown> {
   await access(path)
+  signal?.throwIfAborted()
   const helper = spawn(path, { stdio: 'pipe' })
   const { promise: failed, reject } = Promise.withResolvers<never>()
   const timer = setTimeout(() => {
     helper.kill()
     reject(new Error(`COMPUTER_USE_HELPER_TIMEOUT: ${method}`))
   }, timeoutMs)
+  // It lets go of keys and buttons before it ends.
+  const stop = () => {
+    helper.kill()
+    reject(signal!.reason)
+  }
+  signal?.addEventListener('abort', stop)
   helper.on('error', reject)
   helper.stdin.on('error', reject)
   const ended = new Promise<number | null>((resolve) => helper.on('close', resolve))
@@ -43,6 +50,7 @@ export async function runComputerUseHelper(
     return readReply(stdout.toString(), method)
   } finally {
     clearTimeout(timer)
+    signal?.removeEventListener('abort', stop)
   }
 }
 

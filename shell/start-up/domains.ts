@@ -28,6 +28,7 @@ export interface DomainDependencies extends Omit<AgentRuntimeDependencies, Built
   slots: OwnerSlots
   diagnostic: RecordDiagnostic
   stopReceipts: InteractionStopStore
+  stopComputerActions(): void
   defaultWorkspaceDir(): string
   emitToRenderer(event: string, payload: unknown): unknown
   /** For the device, which reaches the shell's commands by a road of its own. */
@@ -137,6 +138,7 @@ async function buildDomains(
     handleCommand: dependencies.handleCommand,
     isEnabled: async (tool) => (await deviceToolProviders.status(tool)).enabled,
     stopReceipts,
+    stopComputerActions: dependencies.stopComputerActions,
     selections: capabilitySelections,
     logger,
   })

@@ -189,6 +189,7 @@ export function startShellOwners(shell: ShellStart): void {
     controlPlane,
     diagnostic,
     stopReceipts: tools.stopReceipts,
+    stopComputerActions: tools.forCommands.computerUse.stopActions,
     defaultWorkspaceDir: tools.workspaceFiles.defaultQuillsteadWorkspaceDir,
     listLocalOpenAppsFor: tools.workspaceFiles.listLocalOpenAppsFor,
     sharedProjectWindows: createSharedProjectWindows(host),

@@ -2,21 +2,25 @@ import { once } from 'node:events'
 import { connect } from 'node:net'
 import type { FromApplication, ToApplication } from '@quillstead/agent-device/wire/application-channel'
 import { readMessages } from '@quillstead/agent-device/wire/process-channel'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { createQuillsteadBackendBridge } from './backend-bridge.ts'
 import { ProductCapabilitySelectionRegistry } from './capability-selection-registry.ts'
 
 async function listen() {
   const stopped = new Set<string>()
   const enabled = new Set(['browser_use'])
+  const begun = vi.fn<(end: () => void) => void>()
+  const stopComputerActions = vi.fn(() => begun.mock.lastCall![0]())
   const selections = new ProductCapabilitySelectionRegistry()
   const bridge = createQuillsteadBackendBridge({
     async handleCommand(command, payload) {
+      if (command === 'computer_use_perform_action') await new Promise<void>(begun)
       if (payload === null) throw Object.assign(new Error('Nothing there'), { code: 'ELEMENT_GONE' })
       return { command, payload }
     },
     isEnabled: async (tool) => enabled.has(tool),
     stopReceipts: { add: async (id) => void stopped.add(id), has: async (id) => stopped.has(id) },
+    stopComputerActions,
     selections,
     logger: console,
   })
@@ -35,13 +39,13 @@ async function listen() {
     }
     return { socket, next, send, call }
   }
-  return { connectWith, token, enabled, selections }
+  return { connectWith, token, enabled, selections, begun, stopComputerActions }
 }
 
 const failure = (code: string) => ({ id: 7, error: { code, message: expect.any(String) } })
 
 test('the device uses what is switched on, for runs that the user hasn’t stopped', async () => {
-  const { connectWith, token, enabled } = await listen()
+  const { connectWith, token, enabled, begun, stopComputerActions } = await listen()
   const { call, next, send } = connectWith(token)
   expect(await next()).toEqual({ computerConversationIds: [] })
   const observe = 'browser_use_observe_embedded'
@@ -58,6 +62,14 @@ test('the device uses what is switched on, for runs that the user hasn’t stopp
   send({ stoppedRunId: 'run' })
   expect(await call(observe)).toEqual(failure('INTERACTION_STOPPED'))
   expect(await call(observe, 'other')).toMatchObject({ value: {} })
+
+  enabled.add('computer_use')
+  const acting = call('computer_use_perform_action', 'other')
+  await vi.waitFor(() => expect(begun).toHaveBeenCalled())
+  send({ stoppedRunId: 'third' })
+  send({ stoppedRunId: 'other' })
+  expect(await acting).toMatchObject({ id: 7, value: {} })
+  expect(stopComputerActions).toHaveBeenCalledOnce()
 })
 
 test('the device hears where the computer was chosen, and strangers hear nothing', async () => {

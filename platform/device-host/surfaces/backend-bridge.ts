@@ -16,6 +16,8 @@ export interface BackendBridgeOptions {
   /** Whether this device has the tool, switched on. */
   isEnabled(tool: DeviceTool): Promise<boolean>
   stopReceipts: InteractionStopStore
+  /** Ends what is being done with mouse and keyboard. */
+  stopComputerActions(): void
   selections: Pick<ProductCapabilitySelectionRegistry, 'conversationsWith' | 'onChange'>
   logger: Pick<Console, 'info' | 'warn' | 'error'>
 }
@@ -32,6 +34,8 @@ export interface BackendBridge {
   close(): Promise<void>
 }
 
+const PERFORM_ACTION = 'computer_use_perform_action'
+
 /** What the device may ask for, and the tool that has to be switched on for it. */
 const COMMANDS: ReadonlyMap<string, DeviceTool | null> = new Map([
   [PRODUCT_CAPABILITY_SELECTION_COMMANDS.GET, null],
@@ -47,16 +51,27 @@ const COMMANDS: ReadonlyMap<string, DeviceTool | null> = new Map([
 /** The device's road into the shell: its agents use the browser and the computer, and nothing else. */
 export function createQuillsteadBackendBridge(options: BackendBridgeOptions): BackendBridge {
   const { handleCommand, isEnabled, stopReceipts, selections, logger } = options
+  /** Of the runs that do something on the computer right now. */
+  const acting = new Set<ApplicationCall>()
   let listening: Promise<Listener> | null = null
 
-  async function run({ runId, command, payload }: ApplicationCall): Promise<unknown> {
+  async function run(call: ApplicationCall): Promise<unknown> {
+    const { runId, command, payload } = call
     const tool = COMMANDS.get(command)
     if (tool === undefined) throw new DeviceHostError('COMMAND_NOT_ALLOWED', `The device may not use ${command}`)
-    if (await stopReceipts.has(runId)) throw new DeviceHostError('INTERACTION_STOPPED', 'The user has stopped this')
     if (tool && !(await isEnabled(tool))) {
       throw new DeviceHostError('DEVICE_TOOL_DISABLED', 'The user has switched this off on this device')
     }
-    return handleCommand(command, payload)
+    if (await stopReceipts.has(runId)) throw new DeviceHostError('INTERACTION_STOPPED', 'The user has stopped this')
+    if (command !== PERFORM_ACTION) return handleCommand(command, payload)
+    acting.add(call)
+    return handleCommand(command, payload).finally(() => acting.delete(call))
+  }
+
+  async function stop(runId: string): Promise<void> {
+    const written = stopReceipts.add(runId)
+    if ([...acting].some((call) => call.runId === runId)) options.stopComputerActions()
+    await written
   }
 
   async function answer(call: ApplicationCall): Promise<FromApplication> {
@@ -80,7 +95,7 @@ export function createQuillsteadBackendBridge(options: BackendBridgeOptions): Ba
     tellChoices()
     for (let message; (message = (await nextMessage()) as ToApplication | undefined) !== undefined;) {
       if ('stoppedRunId' in message) {
-        stopReceipts.add(message.stoppedRunId).catch((error) => {
+        stop(message.stoppedRunId).catch((error) => {
           logger.error('[device] a stopped interaction could not be written down', error)
         })
       } else void answer(message).then(send)
