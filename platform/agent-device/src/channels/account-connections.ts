@@ -9,7 +9,7 @@ import type { ConnectorProcess } from './connector-process.ts'
 export interface AccountConnections {
   /** Connects those that aren't yet, and ends all others. */
   keep(): void
-  /** The connector knows of none any more. */
+  /** The same, for a connector that knows of none yet. */
   renew(): void
   /** Also with another secret. */
   connect(account: ChannelAccountRow): void
@@ -31,8 +31,8 @@ export interface AccountConnection {
 }
 
 export interface AccountConnectionsDependencies {
-  channels: ChannelStore
-  secrets: ChannelSecrets
+  channels: Pick<ChannelStore, 'accounts' | 'now' | 'tell'>
+  secrets: Pick<ChannelSecrets, 'get'>
   connector: Pick<ConnectorProcess, 'ask'>
   onConnected(accountId: string): void
 }
@@ -63,6 +63,11 @@ export function createAccountConnections(dependencies: AccountConnectionsDepende
     channels.tell()
   }
 
+  function activeAccounts(): Map<string, ChannelAccountRow> {
+    const active = channels.accounts().filter(({ status }) => status === 'active')
+    return new Map(active.map((account) => [account.id, account]))
+  }
+
   function forget(accountId: string): void {
     clearTimeout(connections.get(accountId)?.patience)
     connections.delete(accountId)
@@ -70,16 +75,16 @@ export function createAccountConnections(dependencies: AccountConnectionsDepende
 
   const all: AccountConnections = {
     keep() {
-      const active = channels.accounts().filter(({ status }) => status === 'active')
-      const ids = new Set(active.map(({ id }) => id))
-      for (const id of connections.keys()) if (!ids.has(id)) all.disconnect(id)
-      for (const account of active) if (!connections.has(account.id)) all.connect(account)
+      const active = activeAccounts()
+      for (const id of connections.keys()) if (!active.has(id)) all.disconnect(id)
+      for (const [id, account] of active) if (!connections.has(id)) all.connect(account)
     },
 
     renew() {
       clearTimeout(restart)
-      for (const id of connections.keys()) forget(id)
-      all.keep()
+      const active = activeAccounts()
+      for (const id of connections.keys()) if (!active.has(id)) forget(id)
+      for (const account of active.values()) all.connect(account)
     },
 
     connect({ id, region, app: appId }) {

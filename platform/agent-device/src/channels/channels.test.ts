@@ -124,6 +124,18 @@ test('a yes in a chat is no leave, and that of the user counts for one call', as
   expect((await answers(test, 5)).slice(3)).toEqual(['It is done.', 'You said yes.'])
 })
 
+test('whoever helps the agent with it has no more leave', async () => {
+  const test = await openWithAda()
+  const { provider } = test.agent
+  const command = call('run_terminal_command', { command: 'echo done', description: '' })
+  provider.play([call('delegate_wait', { name: 'Ben', objective: 'Do it' })], [command])
+  test.platform.hear('Have it done')
+  expect((await answers(test, 3))[2]).toContain('decided in the window')
+  const { messages, tools } = provider.requests.at(-1)!.body
+  expect(messages.at(-1)!.content).toBe('Do it')
+  expect(JSON.stringify(tools)).not.toContain('interaction_request')
+})
+
 test('work that has not come to an answer is told in a line', async () => {
   const test = await openWithAda({ turns: [] })
   test.agent.provider.play([refuse(400)], [refuse(400)], ['Let me see. ', hold()])
@@ -285,6 +297,24 @@ test('what can not be done is refused by a code', async () => {
   for (const [refusal, operation, request] of cases) {
     await expect(test.ask(operation, request), `${operation}: ${refusal}`).rejects.toThrow(refusal)
   }
+})
+
+test('whoever watches hears of the connector at once, and of each change', async () => {
+  const test = await open()
+  const ended = new AbortController()
+  const news = test.channels.handlers.watchChannels!({} as never, { signal: ended.signal, idempotencyKey: '' })
+  const heard: unknown[] = []
+  const watching = (async () => {
+    for await (const one of news) heard.push(one)
+  })()
+  await vi.waitFor(() => expect(heard).toEqual([{ connector: 'ready' }]))
+  await test.connect()
+  expect(heard.length).toBeGreaterThan(1)
+  test.platform.killConnector()
+  await vi.waitFor(() => expect(heard).toContainEqual({ connector: 'connector_failed' }))
+  await vi.waitFor(() => expect(heard.at(-1)).toEqual({ connector: 'ready' }))
+  ended.abort()
+  await watching
 })
 
 test('a connection that is refused says so', async () => {

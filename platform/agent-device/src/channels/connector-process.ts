@@ -101,10 +101,11 @@ export function createConnectorProcess(log: DeviceLog, listener: ConnectorListen
     try {
       const reply = parseReply(line)
       note(false)
+      stopWhenIdle()
       if ('event' in reply) listener.onEvent(reply)
       else from.waiting.get(reply.id)?.resolve(reply)
     } catch (error) {
-      log.warn('connector_not_understood', errorTrace(error))
+      log.warn('connector_line_failed', errorTrace(error))
     }
   }
 
@@ -145,7 +146,6 @@ export function createConnectorProcess(log: DeviceLog, listener: ConnectorListen
       } finally {
         clearTimeout(patience)
         waiting.delete(id)
-        stopWhenIdle()
       }
     },
 

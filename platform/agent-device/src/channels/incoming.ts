@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs'
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { create, type MessageInitShape } from '@bufbuild/protobuf'
@@ -18,6 +19,7 @@ import type { ChannelMessageRow } from '../ledger/tables.ts'
 import type { DeviceLog } from '../surroundings.ts'
 import type { ChannelStore } from './channel-store.ts'
 import { missingFileText, type Region } from './chat-texts.ts'
+import { isToWait, pauseAfter } from './pauses.ts'
 import { ConnectorFailure, type ConnectorProcess } from './connector-process.ts'
 
 /** Brings the agent what people have written, in the order in which they wrote it. */
@@ -48,8 +50,6 @@ export type Actor = MessageInitShape<typeof ActorSchema> & { tenantId: { value: 
 type ToHand = ReturnType<ChannelStore['toHand']>[number]
 type Attachment = MessageInitShape<typeof AttachmentRefSchema>
 
-const MIN_PAUSE_MS = 2000
-const MAX_PAUSE_MS = 10 * 60 * 1000
 /** After that long the agent gets the words alone. */
 const MAX_FETCHING_MS = 24 * 60 * 60 * 1000
 const NO_FILES = '[]'
@@ -64,6 +64,8 @@ export function createIncoming(dependencies: IncomingDependencies): Incoming {
   const busy = new Set<string>()
   let timer: NodeJS.Timeout | undefined
   let isClosed = false
+  // What a killed process was fetching.
+  rmSync(folder, { recursive: true, force: true })
 
   function look(): void {
     if (isClosed) return
@@ -76,8 +78,8 @@ export function createIncoming(dependencies: IncomingDependencies): Incoming {
       seen.add(thread)
       // Files come by the account's connection. Once it stands, somebody looks here again.
       if (message.files !== NO_FILES && !isConnected(message.account)) continue
-      if (message.try_at > channels.now()) wakeAt = Math.min(wakeAt, message.try_at)
-      else void bring(message, thread)
+      if (isToWait(message.try_at, channels.now())) wakeAt = Math.min(wakeAt, message.try_at)
+      else bring(message, thread).catch((error) => log.warn('chat_messages_not_read', errorTrace(error)))
     }
     if (wakeAt < Infinity) timer = setTimeout(look, wakeAt - channels.now()).unref()
   }
@@ -100,9 +102,8 @@ export function createIncoming(dependencies: IncomingDependencies): Incoming {
   }
 
   function putOff(message: ToHand): void {
-    const pause = Math.min(MIN_PAUSE_MS * 2 ** message.tries, MAX_PAUSE_MS)
     try {
-      channels.handLater(message, channels.now() + pause)
+      channels.handLater(message, channels.now() + pauseAfter(message.tries))
     } catch (error) {
       log.warn('chat_message_not_put_off', errorTrace(error))
     }
@@ -123,7 +124,6 @@ export function createIncoming(dependencies: IncomingDependencies): Incoming {
   async function fetchFile({ id, account, message, received_at }: ToHand, file: string): Promise<ContentRef | null> {
     await mkdir(folder, { recursive: true, mode: 0o700 })
     const into = path.join(folder, v5(file, id))
-    await rm(into, { force: true })
     try {
       const { mediaType } = await connector.ask({ do: 'fetch', account, message, file, into })
       return await contents.receive(await readFile(into), mediaType)

@@ -10,6 +10,7 @@ import type { DeviceLog } from '../surroundings.ts'
 import type { ChannelStore } from './channel-store.ts'
 import { endText, lineText, type Region } from './chat-texts.ts'
 import { ConnectorFailure, type ConnectorProcess } from './connector-process.ts'
+import { isToWait, pauseAfter } from './pauses.ts'
 
 /** Sends what there is to say to people in messengers, and tries again until it has arrived. */
 export interface Outgoing {
@@ -28,8 +29,6 @@ export interface OutgoingDependencies {
   log: DeviceLog
 }
 
-const MIN_PAUSE_MS = 1000
-const MAX_PAUSE_MS = 10 * 60 * 1000
 const MAX_TRYING_MS = 24 * 60 * 60 * 1000
 
 export function createOutgoing(dependencies: OutgoingDependencies): Outgoing {
@@ -47,12 +46,12 @@ export function createOutgoing(dependencies: OutgoingDependencies): Outgoing {
     for (const answer of channels.toSend()) {
       const thread = threadOf(answer)
       if (threads.has(thread) || !isConnected(answer.account)) continue
-      if (answer.try_at > channels.now()) {
+      if (isToWait(answer.try_at, channels.now())) {
         wakeAt = Math.min(wakeAt, answer.try_at)
         continue
       }
       threads.add(thread)
-      void send(answer, thread)
+      send(answer, thread).catch((error) => log.warn('chat_answers_not_read', errorTrace(error)))
     }
     if (wakeAt < Infinity) timer = setTimeout(look, wakeAt - channels.now()).unref()
   }
@@ -76,10 +75,9 @@ export function createOutgoing(dependencies: OutgoingDependencies): Outgoing {
     if (!(error instanceof ConnectorFailure)) log.warn('chat_answer_not_sent', errorTrace(error))
     const isHopeless = error instanceof ConnectorFailure && error.code === 'malformed'
     const isOver = channels.now() - answer.created_at > MAX_TRYING_MS
-    const pause = Math.min(MIN_PAUSE_MS * 2 ** answer.tries, MAX_PAUSE_MS)
     try {
       if (isHopeless || isOver) channels.giveUp(answer)
-      else channels.sendLater(answer, channels.now() + pause)
+      else channels.sendLater(answer, channels.now() + pauseAfter(answer.tries))
     } catch (failure) {
       log.warn('chat_answer_not_put_off', errorTrace(failure))
     }
