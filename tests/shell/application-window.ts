@@ -14,10 +14,11 @@ export interface ApplicationWindow {
   quit(): Promise<void>
 }
 
-/** The built page with a shell in this process, without a display. It shares nothing with an earlier start. */
+/** The built page with a shell in this process, as a rule without a display. It shares nothing with an earlier start. */
 export async function startApplication(
   folder: string,
   services?: Pick<LocalServices, 'start' | 'fetch'>,
+  { headless = true } = {},
 ): Promise<ApplicationWindow> {
   vi.resetModules()
   const { launchWindowHost } = await import('../../platform/window-host/host-launch.ts')
@@ -38,7 +39,7 @@ export async function startApplication(
     resourcesRoot: ROOT,
     launchScript: null,
     applicationUrls: ['quillstead://app/'],
-    headless: true,
+    headless,
     env,
     process: { exit },
     log,
