@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
-import { call, type ReceivedRequest, type Turn } from '@quillstead/test-model-provider/turns'
+import { call, pause, type ReceivedRequest, type Turn } from '@quillstead/test-model-provider/turns'
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { clickAt, keyboardOf } from '../page/keyboard.ts'
@@ -60,7 +60,7 @@ async function startShop() {
   }
 }
 
-/** A model that orders something there, by what it has read on the page. */
+/** A model that orders something there, by what it has read on the page. Asked to watch it, it does so while it can. */
 function orderFrom(address: string) {
   let page = ''
   const on = (name: string, action: string, more: object = {}) =>
@@ -72,8 +72,12 @@ function orderFrom(address: string) {
     () => on('Size', 'select', { text: 'Large' }),
     () => on('Order', 'click'),
   ]
-  return ({ body: { messages } }: ReceivedRequest): Turn => {
+  return ({ body: { messages, tools } }: ReceivedRequest): Turn => {
     const told = String(messages.at(-1)!.content)
+    if (JSON.stringify(messages).includes('Watch the page')) {
+      const canLook = JSON.stringify(tools).includes('browser_observe')
+      return canLook ? [pause(200), call('browser_observe')] : ['The browser is gone.']
+    }
     if (told.includes('"Order"')) page = told
     const step = messages.at(-1)!.role === 'system' ? undefined : steps.shift()
     return [step?.() ?? `Done. ${told}`]
@@ -85,7 +89,7 @@ test('the agent orders something in the browser beside the conversation, and the
   const folder = await temporaryFolder()
   vi.stubEnv('XDG_DOWNLOAD_DIR', path.join(folder, 'downloads'))
   onTestFinished(() => void vi.unstubAllEnvs())
-  const { user } = await openChat(folder, { turns: orderFrom(shop.address) })
+  const { user, model } = await openChat(folder, { turns: orderFrom(shop.address) })
   await say(user, 'Order a lamp')
   // A page of this computer is the user's own.
   await user.press('Allow once')
@@ -131,6 +135,10 @@ test('the agent orders something in the browser beside the conversation, and the
   await later.press('Browser operation')
   await visit(later, shop.address)
   await shop.hears('/kept?Ünï 你好')
+  await say(later, 'Watch the page')
+  await vi.waitFor(() => expect(model.requests.at(-1)!.body.messages.at(-1)!.content).toContain('"Cancel"'))
+  await later.press('Disable on this device')
+  await hears(later, 'The browser is gone.')
   await later.quit()
 })
 
