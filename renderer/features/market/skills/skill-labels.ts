@@ -1,0 +1,72 @@
+import type { IconName } from '../../../shell/kit/icons.ts'
+import type { StateMark } from '../../../shell/kit/state-marks.ts'
+import { memberOf } from '../../../shell/diagnostics/thrown-values.ts'
+import { translate } from '../../../shell/text/translate.ts'
+import type { SkillMarketItem } from '../../plugins/index.ts'
+
+const TEXTS = 'desktop.skillMarket'
+
+export function isPublicSkill({ id }: Pick<SkillMarketItem, 'id'>): boolean {
+  return id.startsWith('public:')
+}
+
+export function statusText(skill: SkillMarketItem): string {
+  const { installed, sourceType, packageLocation } = skill
+  if (installed) return translate(`${TEXTS}.status.installed`)
+  if (sourceType === 'builtin' && packageLocation === 'profile') return translate(`${TEXTS}.status.builtin`)
+  if (isCatalogued(skill)) return translate(`${TEXTS}.status.imported`)
+  return translate(`${TEXTS}.status.${packageLocation === 'profile' ? 'availableToAdd' : 'notInstalled'}`)
+}
+
+/** Whether a skill is in use, only on this device, or neither. */
+export function statusClass(skill: SkillMarketItem): 'installed' | 'local' | 'not_installed' {
+  if (skill.installed) return 'installed'
+  return isCatalogued(skill) || skill.packageLocation === 'profile' ? 'local' : 'not_installed'
+}
+
+export const STATUS_MARKS = {
+  installed: 'reached',
+  local: 'open',
+  not_installed: 'open',
+} as const satisfies Record<ReturnType<typeof statusClass>, StateMark>
+
+export function sourceText(skill: SkillMarketItem): string {
+  if (isPublicSkill(skill)) return translate(`${TEXTS}.source.public`)
+  const { sourceType } = skill
+  return sourceType === 'hub' ? 'Hub' : translate(`${TEXTS}.source.${sourceType}`)
+}
+
+export function iconNameFor({ name, displayName, category, description, tags }: SkillMarketItem): IconName {
+  const words = [name, displayName, category, description, ...tags].join(' ').toLowerCase()
+  return ICON_RULES.find(([, hints]) => hints.some((hint) => words.includes(hint)))?.[0] ?? 'grid'
+}
+
+/** The first that fits counts. */
+const ICON_RULES: readonly (readonly [IconName, readonly string[]])[] = [
+  ['mail', ['email', 'mail', '邮箱']],
+  ['code', ['code', 'dev', '编程', '代码']],
+  ['web', ['web', 'browser', 'search', '网页', '搜索']],
+  ['data', ['data', 'database', '数据']],
+  ['file', ['file', 'doc', 'pdf', '文档']],
+  ['api', ['api', 'mcp', 'integration']],
+  ['tool', ['tool', 'workflow', '工具', '工作流']],
+]
+
+export function coverUrl({ raw }: SkillMarketItem): string {
+  const url = memberOf(memberOf(raw, 'cover_asset'), 'public_url')
+  return typeof url === 'string' ? url.trim() : ''
+}
+
+export function canDeleteLocalSkill({ capabilities, boundProfileIds }: SkillMarketItem): boolean {
+  return capabilities.canDelete && boundProfileIds.length === 0
+}
+
+/** What deleting does, or why it can't be done. */
+export function deleteSkillTitle(skill: SkillMarketItem): string {
+  if (canDeleteLocalSkill(skill)) return translate(`${TEXTS}.deleteLocalSkillData`)
+  return translate(skill.boundProfileIds.length > 0 ? `${TEXTS}.deleteInstalledFirst` : `${TEXTS}.deleteUnsupported`)
+}
+
+function isCatalogued({ id, packageLocation }: SkillMarketItem): boolean {
+  return packageLocation === 'catalog' || id.startsWith('catalog:')
+}
