@@ -93,10 +93,8 @@ test('while its conversation is archived an automation says so, and each day tri
   const failed = new Set<string>()
   for (const days of [1, 2]) {
     now += 24 * 3_600_000
+    supervisor.wake()
     await vi.waitFor(async () => {
-      // Between its attempts.
-      now += 60_000
-      supervisor.wake()
       const { latestOccurrence } = await automations.get(goalId)
       expect(latestOccurrence).toMatchObject({ status: Status.FAILED, error: 'CONVERSATION_ARCHIVED' })
       failed.add(latestOccurrence!.occurrenceId)

@@ -57,6 +57,9 @@ export interface Claim {
 /** The application asks once a minute. What is no later than that isn't late. */
 const MIN_LATENESS_MS = 2 * 60 * 1000
 
+/** What another attempt can't change is told at once. */
+const LASTING_FAILURES: ReadonlySet<string> = new Set(['CONVERSATION_ARCHIVED', 'CONVERSATION_NOT_FOUND'])
+
 export function createOccurrences({ store, now }: Ledger): Occurrences {
   function free(condition: string, ...values: (string | number)[]): void {
     store.run(
@@ -153,7 +156,7 @@ export function createOccurrences({ store, now }: Ledger): Occurrences {
       store.transaction(() => {
         const occurrence = occurrences.byMessage(occurrenceId)
         if (occurrence?.status !== Status.CLAIMED || occurrence.claim_token !== claimToken) return
-        if (retryAtUnixMs === undefined) {
+        if (retryAtUnixMs === undefined || LASTING_FAILURES.has(error)) {
           store.run('UPDATE automation SET last_run_at = ? WHERE id = ?', now(), occurrence.automation)
           return settleOccurrence(store, occurrence, { status: Status.FAILED, error }, now())
         }
