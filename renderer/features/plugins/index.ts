@@ -1,4 +1,5 @@
 /** What others take of the plug-ins on this device. */
+export { getCanvasWriterStatus, installCanvasWriterCompanion } from './canvas-writer.ts'
 export {
   isDeviceCapabilityEnabled,
   refreshDeviceCapabilityContributions,
@@ -16,6 +17,9 @@ export type {
   RequiredEnvironment,
 } from './mcp/mcp-records.ts'
 export type { McpWatcher } from './mcp/mcp-watch.ts'
+export type { PluginManager } from './plugin-manager.ts'
+export { applyPluginIntegrationStatus, derivePluginState } from './plugin-state.ts'
+export { localizePluginCatalogEntry } from './plugin-texts.ts'
 export type {
   CanvasWriterInstallation,
   CanvasWriterStatus,
@@ -27,7 +31,14 @@ export type {
   SkillMarketFile,
   SkillMarketItem,
 } from './records.ts'
-export { runtimeSkillCatalog, runtimeSkillLibrary, skillChanges, skillPreviewClient } from './runtime.ts'
+export {
+  createOwnedPluginManager,
+  pluginManager,
+  runtimeSkillCatalog,
+  runtimeSkillLibrary,
+  skillChanges,
+  skillPreviewClient,
+} from './runtime.ts'
 export { describeSkillFailure } from './skills/skill-failure.ts'
 export type { RuntimeLibrarySkill } from './skills/runtime-library-skill.ts'
 export type { ImportedSkill, RuntimeSkillCatalog, SkillArchiveImport } from './skills/runtime-skill-catalog.ts'

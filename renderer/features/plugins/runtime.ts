@@ -1,6 +1,16 @@
 import { desktopSessionRuntime, invokeAgentCommand } from '../../agent-runtime/runtime.ts'
-import { listenDesktopEvent } from '../../shell/bridge/desktop-bridge.ts'
+import { invokeDesktopCommand, listenDesktopEvent, requireCommandResult } from '../../shell/bridge/desktop-bridge.ts'
+import {
+  getDeviceToolProviderStatus,
+  setDeviceToolProviderState,
+  updateDeviceToolProvider,
+} from '../device-tools/index.ts'
+import { getCanvasWriterStatus } from './canvas-writer.ts'
+import { refreshDeviceCapabilityContributions } from './device-capabilities.ts'
 import { createMcpClient } from './mcp/mcp-client.ts'
+import type { AssertOwner } from './owned-calls.ts'
+import { createPluginManager, type PluginManager } from './plugin-manager.ts'
+import { createPluginSkillSync, type PluginSkillArchives } from './plugin-skills.ts'
 import { createRuntimeSkillCatalog } from './skills/runtime-skill-catalog.ts'
 import { createRuntimeSkillLibrary } from './skills/runtime-skill-library.ts'
 import { createSkillChanges } from './skills/skill-changes.ts'
@@ -22,3 +32,27 @@ const skillAccess = { ...agentAccess, changes: skillChanges }
 export const runtimeSkillCatalog = createRuntimeSkillCatalog(skillAccess)
 export const runtimeSkillLibrary = createRuntimeSkillLibrary(runtimeSkillCatalog)
 export const skillPreviewClient = createSkillPreviewClient(skillAccess)
+
+const syncPluginSkills = createPluginSkillSync({
+  catalog: runtimeSkillCatalog,
+  prepareArchives: async (plugin) =>
+    requireCommandResult(
+      await invokeDesktopCommand<PluginSkillArchives>('desktop_prepare_quillstead_plugin_skill_archives', plugin),
+    ),
+})
+
+/** Refuses everything as soon as `assertOwner` fails. */
+export function createOwnedPluginManager(assertOwner: AssertOwner): PluginManager {
+  return createPluginManager(assertOwner, {
+    mcp: mcpRuntimeClient,
+    getProviderStatus: getDeviceToolProviderStatus,
+    setProviderState: setDeviceToolProviderState,
+    updateProvider: updateDeviceToolProvider,
+    getCanvasWriterStatus,
+    syncSkills: syncPluginSkills,
+    refreshCapabilities: refreshDeviceCapabilityContributions,
+  })
+}
+
+/** For whoever lives only as long as the sign-in. */
+export const pluginManager = createOwnedPluginManager(() => {})
