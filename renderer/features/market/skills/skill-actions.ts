@@ -2,9 +2,15 @@ import { ref, shallowRef } from 'vue'
 import { translate } from '../../../shell/text/translate.ts'
 import type { TelemetryEventName } from '../../../shell/telemetry/telemetry.ts'
 import type { SkillMarketItem } from '../../plugins/index.ts'
-import type { SkillCatalogRuntime } from './use-skill-market-catalog.ts'
+import type { SkillMarketRuntime } from '../owner/market-runtime.ts'
 import { matchesSkillName } from './skill-identity.ts'
 import { canDeleteLocalSkill, deleteSkillTitle, isPublicSkill } from './skill-labels.ts'
+
+/** What the skills take of the market's runtime. */
+export type SkillCatalogRuntime = Pick<
+  SkillMarketRuntime,
+  'publicMarket' | 'localMarket' | 'archive' | 'client' | 'presentation'
+>
 
 export interface SkillActionInputs {
   runtime: SkillCatalogRuntime

@@ -4,7 +4,8 @@ import { setInterfaceLocale } from '../../../shell/text/i18n.ts'
 import type { SkillMarketDetail, SkillMarketItem } from '../../plugins/index.ts'
 import type { MarketQuestion } from '../owner/market-runtime.ts'
 import { localSkill, publicSkill } from './skills.fixture.ts'
-import { type SkillCatalogRuntime, useSkillMarketCatalog } from './use-skill-market-catalog.ts'
+import type { SkillCatalogRuntime } from './skill-actions.ts'
+import { useSkillMarketCatalog } from './use-skill-market-catalog.ts'
 
 beforeAll(() => setInterfaceLocale('en-US'))
 
@@ -17,7 +18,8 @@ async function openCatalog() {
     return skill
   }
   const imported = (name: string) => ({ imported: true, name, displayName: name, sourceArchive: '' }) as const
-  const inspect = async ({ name }: SkillMarketItem) => ({ name, files: [{ path: 'SKILL.md' }] }) as SkillMarketDetail
+  const inspect = async ({ name }: SkillMarketItem) =>
+    ({ name, files: [{ path: 'SKILL.md' }] }) as unknown as SkillMarketDetail
   const browse = vi.fn(async () => published)
   const publicMarket = {
     browse,

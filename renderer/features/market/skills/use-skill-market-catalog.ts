@@ -2,8 +2,8 @@ import { computed, onActivated, onDeactivated, onMounted, onScopeDispose, ref, s
 import { translate } from '../../../shell/text/translate.ts'
 import { describeSkillFailure, type SkillMarketDetail, type SkillMarketItem } from '../../plugins/index.ts'
 import { type MarketScheduler, marketScheduler } from '../base/market-scheduler.ts'
-import type { PublicSkillCategory, SkillMarketRuntime } from '../owner/market-runtime.ts'
-import { skillTelemetryProperties, useSkillActions } from './skill-actions.ts'
+import type { PublicSkillCategory } from '../owner/market-runtime.ts'
+import { type SkillCatalogRuntime, skillTelemetryProperties, useSkillActions } from './skill-actions.ts'
 import { useSkillFilePreview } from './skill-file-preview.ts'
 import { ACCOUNT_LIBRARY, matchesSkillName } from './skill-identity.ts'
 import {
@@ -23,12 +23,6 @@ import {
   skillCategorySlug,
   skillMatchesCategory,
 } from './skill-lists.ts'
-
-/** What this takes of the market's runtime. */
-export type SkillCatalogRuntime = Pick<
-  SkillMarketRuntime,
-  'publicMarket' | 'localMarket' | 'archive' | 'client' | 'presentation'
->
 
 /** What is published, or what is on this device. */
 export type SkillTab = 'public' | 'mine'
