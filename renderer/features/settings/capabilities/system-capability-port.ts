@@ -1,6 +1,11 @@
+import type { ComputerUsePermission } from '@quillstead/types/computer-use'
 import { createSystemCapabilityRequests } from '../../../shell/account/system-capability-requests.ts'
-import { invokeDesktopCommand, requireCommandResult } from '../../../shell/bridge/desktop-bridge.ts'
 import { codeOf } from '../../../shell/diagnostics/thrown-values.ts'
+import {
+  getComputerUsePermissionsStatus,
+  openComputerUsePermissionSettings,
+  requestComputerUsePermissions,
+} from '../../computer-use/index.ts'
 import {
   getDeviceToolProviderStatus,
   setDeviceToolProviderState,
@@ -17,7 +22,7 @@ export const DEVICE_CAPABILITIES = {
 } as const satisfies Record<string, DeviceTool>
 
 export type DeviceCapabilityId = keyof typeof DEVICE_CAPABILITIES
-export type DevicePermission = 'screen_recording' | 'accessibility'
+export type DevicePermission = ComputerUsePermission
 
 export interface DevicePermissions {
   /** Of the operating system, as Node names it. */
@@ -77,19 +82,12 @@ export function createSystemCapabilityPort(guard: () => void): SystemCapabilityP
           return setDeviceToolProviderState({ tool: DEVICE_CAPABILITIES[id], operation, expectedRevision })
         }, signal),
       permissions: {
-        read: () => guarded(() => unlessMissing(ask<DevicePermissions>('computer_use_get_permissions_status'))),
-        request: ({ kinds, openSettings }) =>
-          guarded(() =>
-            ask('computer_use_request_permissions', { request: { kinds, openSettings, open_settings: openSettings } }),
-          ),
-        open: (target) => guarded(() => ask('computer_use_open_permission_settings', { target })),
+        read: () => guarded(() => unlessMissing(getComputerUsePermissionsStatus())),
+        request: (request) => guarded(() => requestComputerUsePermissions(request)),
+        open: (target) => guarded(() => openComputerUsePermissionSettings(target)),
       },
     },
   }
-}
-
-async function ask<Answer>(command: string, payload?: object): Promise<Answer> {
-  return requireCommandResult(await invokeDesktopCommand<Answer>(command, payload))
 }
 
 /** Null in a version that can't do this at all. */
