@@ -136,6 +136,7 @@ export const FEATURES: Record<string, string[]> = {
   'renderer/workbench-surfaces/': ['renderer/features/device-tools/'],
   'renderer/conversation/catalog/shared-projects.ts': ['renderer/features/shared-projects/'],
   'renderer/conversation/workbench/neighbours.ts': [
+    'renderer/features/browser-use/',
     'renderer/features/case-showcase/',
     'renderer/features/device-tools/',
     'renderer/features/learning/',

@@ -112,6 +112,8 @@ export interface BrowserSessionRequest {
   /** Left out: the user's own downloads folder. */
   downloadDirectory?: string
   engine: string
+  /** Goes on as this session, with its tabs, if there is one: a new conversation has got its id. */
+  formerSessionId?: string
 }
 
 export interface BrowserPanelRequest {

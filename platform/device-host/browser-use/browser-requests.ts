@@ -22,6 +22,7 @@ export function readSessionRequest(request: Fields): BrowserSessionRequest {
     persistentProfile: request.persistentProfile !== false,
     downloadDirectory: optionalText(request, 'downloadDirectory') ?? '',
     engine: optionalText(request, 'engine') ?? '',
+    formerSessionId: optionalText(request, 'formerSessionId'),
   }
 }
 

@@ -32,9 +32,9 @@ export type BrowserSession = ReturnType<typeof createBrowserSession>
 /** The tabs of one browser. A tab has a view from the moment when somebody needs it; suspended, none has. */
 export function createBrowserSession(options: BrowserSessionOptions) {
   const { stored, isPrivate, changed, viewChanged, now } = options
-  const { browserSessionId, ownerSessionKey, profileId, engine } = stored
+  const { profileId, engine } = stored
   const tabs: Tab[] = stored.tabs.map((tab) => ({ ...tab, view: null, open: null, failure: null }))
-  let { activeTabId, usedAt } = stored
+  let { browserSessionId, ownerSessionKey, activeTabId, usedAt } = stored
   let isSuspended = true
   let ownerRunId: string | null = null
   let lostAt = Number.NEGATIVE_INFINITY
@@ -121,11 +121,18 @@ export function createBrowserSession(options: BrowserSessionOptions) {
   }
 
   return {
-    browserSessionId,
+    id: () => browserSessionId,
     isPrivate,
+    profileId,
     usedAt: () => usedAt,
     isSuspended: () => isSuspended,
     activeTabId: () => active()?.tabId ?? null,
+
+    /** What it has open stays as it is. */
+    rename(names: Pick<StoredBrowserSession, 'browserSessionId' | 'ownerSessionKey'>): void {
+      browserSessionId = names.browserSessionId
+      ownerSessionKey = names.ownerSessionKey
+    },
 
     /** Counts as used from now on. A run names itself, a user doesn't. */
     use(runId?: string): void {
@@ -150,6 +157,8 @@ export function createBrowserSession(options: BrowserSessionOptions) {
     },
     toStore: (): StoredBrowserSession => ({
       ...stored,
+      browserSessionId,
+      ownerSessionKey,
       tabs: tabs.map(({ tabId, url, title }) => ({ tabId, url, title })),
       activeTabId,
       usedAt,

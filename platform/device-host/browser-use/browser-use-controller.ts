@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import {
   browserUseProfileId,
   browserUseScopeId,
@@ -70,19 +71,28 @@ export function createBrowserUseController(options: BrowserUseControllerOptions)
   }
 
   function add(stored: StoredBrowserSession, privately: boolean): BrowserSession {
-    const { browserSessionId: id } = stored
-    const session = createBrowserSession({
+    const session: BrowserSession = createBrowserSession({
       stored,
       isPrivate: privately,
       openView: views.open,
-      panel: () => panels.of(id),
-      changed: () => changed(id),
+      panel: () => panels.of(session.id()),
+      changed: () => changed(session.id()),
       // What goes wrong stands in the tab's record.
-      viewChanged: () => void (isClosing || panels.refresh(id).catch(() => changed(id))),
+      viewChanged: () => void (isClosing || panels.refresh(session.id()).catch(() => changed(session.id()))),
       now,
     })
-    sessions.set(id, session)
+    sessions.set(session.id(), session)
     return session
+  }
+
+  function rename(session: BrowserSession, names: BrowserSessionRequest): void {
+    const [former, id] = [session.id(), names.browserSessionId]
+    sessions.delete(former)
+    session.rename(names)
+    sessions.set(id, session)
+    panels.rename(former, id)
+    save(() => sessionStore.remove(former))
+    changed(id)
   }
 
   function changed(id: string): void {
@@ -122,11 +132,14 @@ export function createBrowserUseController(options: BrowserUseControllerOptions)
   }
 
   function create(request: BrowserSessionRequest): BrowserSession {
-    const { persistentProfile = true, downloadDirectory = '', ...names } = request
+    const { persistentProfile = true, downloadDirectory = '', formerSessionId: _, ...names } = request
     if (!request.browserSessionId) {
       throw new DeviceHostError('INVALID_BROWSER_SESSION', 'A browser session needs an id')
     }
-    const stored = { ...names, downloadDirectory, tabs: [], activeTabId: null, usedAt: now() }
+    // Tabs of one private profile know each other, and a renamed session has kept its own.
+    const isTaken = [...sessions.values()].some((other) => other.isPrivate && other.profileId === names.profileId)
+    const profileId = isTaken ? `${names.profileId}-${randomUUID()}` : names.profileId
+    const stored = { ...names, profileId, downloadDirectory, tabs: [], activeTabId: null, usedAt: now() }
     const session = add(stored, !persistentProfile)
     changed(request.browserSessionId)
     return session
@@ -177,6 +190,9 @@ export function createBrowserUseController(options: BrowserUseControllerOptions)
     /** Writes down a session and starts nothing. Asked again for one that exists, it answers that. */
     createSessionState,
     async createSession(request: BrowserSessionRequest): Promise<BrowserUseSession> {
+      await load()
+      const former = sessions.get(request.formerSessionId ?? '')
+      if (former && !sessions.has(request.browserSessionId)) rename(former, request)
       isPrivate = request.persistentProfile === false
       await createSessionState(request)
       const session = await find(request.browserSessionId)
@@ -205,7 +221,7 @@ export function createBrowserUseController(options: BrowserUseControllerOptions)
       await load()
       const { maxWarmSessions = Infinity, warmTtlMs = Infinity, suspendedTtlMs = Infinity } = policy
       const idle = [...sessions.values()]
-        .filter(({ browserSessionId: id }) => !panels.of(id).visible)
+        .filter((session) => !panels.of(session.id()).visible)
         .map((session) => ({ session, restsFor: now() - session.usedAt() }))
         .filter(({ restsFor }) => restsFor >= MIN_REST_MS)
         .sort((one, other) => one.restsFor - other.restsFor)
@@ -213,11 +229,11 @@ export function createBrowserUseController(options: BrowserUseControllerOptions)
       const surplus = warm.filter(({ restsFor }, index) => index >= maxWarmSessions || restsFor > warmTtlMs)
       const forgotten = idle.filter(
         ({ session, restsFor }) =>
-          session.isSuspended() && restsFor > suspendedTtlMs && session.browserSessionId !== defaultBrowserSessionId,
+          session.isSuspended() && restsFor > suspendedTtlMs && session.id() !== defaultBrowserSessionId,
       )
       await Promise.all([
         ...surplus.map(({ session }) => session.suspend()),
-        ...forgotten.map(({ session }) => closeSession(session.browserSessionId)),
+        ...forgotten.map(({ session }) => closeSession(session.id())),
       ])
     },
 

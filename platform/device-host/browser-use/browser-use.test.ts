@@ -134,6 +134,27 @@ test('the panel shows the tab in front, wherever that changes, until its page go
   await vi.waitFor(() => expect(events.at(-1)?.panel).toEqual({ attached: false, visible: false }))
 })
 
+test('the browser of a new conversation goes on under its id', async () => {
+  const { page } = openWindow()
+  const privately = { persistentProfile: false, profileId: 'own' }
+  await create('new', privately)
+  await navigate('new', 'https://one.example/')
+  await attach(page, 'new')
+  const [view] = host.views.all()
+  expect(urlsOf(await create('talk', { ...privately, formerSessionId: 'new' }))).toEqual(['https://one.example/'])
+  expect(await attach(page, 'talk')).toMatchObject({ browserSessionId: 'talk', panel: { visible: true } })
+  expect(host.views.all()).toEqual([view])
+  view!.change({ title: 'Changed' })
+  await vi.waitFor(() =>
+    expect(events.at(-1)).toMatchObject({ browserSessionId: 'talk', tabs: [{ title: 'Changed' }] }),
+  )
+
+  // The next new conversation begins with nothing, and nobody is signed in there.
+  expect(await create('new', { ...privately, formerSessionId: 'gone' })).toMatchObject({ tabs: [] })
+  await navigate('new', 'https://one.example/')
+  expect(host.views.all()[1]!.options.privateProfile).not.toBe('own')
+})
+
 test('an engine that ends comes back with its page once, and says so the next time', async () => {
   const { page } = openWindow()
   await create('a')

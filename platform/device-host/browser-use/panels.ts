@@ -17,6 +17,8 @@ export interface BrowserPanels {
   detach(page: HostPage, browserSessionId?: string): Promise<string | null>
   /** On all pages. */
   detachAll(): Promise<void>
+  /** The session has another id from now on. */
+  rename(browserSessionId: string, next: string): void
   /** Has the panels of a session show another tab. */
   refresh(browserSessionId: string): Promise<void>
   of(browserSessionId: string): { attached: boolean; visible: boolean }
@@ -98,6 +100,10 @@ export function createBrowserPanels({ viewOf, dropped }: BrowserPanelsOptions): 
     },
     async detachAll() {
       await Promise.all([...panels.keys()].map(remove))
+    },
+    rename(browserSessionId, next) {
+      for (const panel of panels.values())
+        if (panel.browserSessionId === browserSessionId) panel.browserSessionId = next
     },
     async refresh(browserSessionId) {
       const showing = [...panels].filter(([, panel]) => panel.browserSessionId === browserSessionId)

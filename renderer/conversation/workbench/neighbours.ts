@@ -1,6 +1,8 @@
+import { browserUseScopeId } from '@quillstead/types/device-surfaces'
 import { defineAsyncComponent } from 'vue'
 import type { PublicCase } from '../../features/case-showcase/index.ts'
 import { getDeviceToolProviderStatus } from '../../features/device-tools/index.ts'
+import { NEW_CONVERSATION } from '../../workbench-surfaces/surfaces/use-conversation-surfaces.ts'
 import type { SkillSources } from './state/skill-options.ts'
 
 /** What other features bring into the screen of a conversation. What isn't built yet is null, and nothing speaks of it. */
@@ -27,6 +29,24 @@ export { groupComposerRuntimeSkills } from '../../features/device-tools/index.ts
 export async function canUseComputer(): Promise<boolean> {
   const status = await getDeviceToolProviderStatus({ tool: 'computer_use', checkLatest: false }).catch(() => null)
   return status?.supported === true
+}
+
+/** What was opened in the browser beside a new conversation stays with it, now that it has an id. */
+export async function carryBrowserTo(conversationId: string): Promise<void> {
+  const { browserUseClient } = await import('../../features/browser-use/index.ts')
+  const formerSessionId = browserUseScopeId(NEW_CONVERSATION)
+  const { sessions } = await browserUseClient.listBrowserUseSessions()
+  const former = sessions.find(({ browserSessionId }) => browserSessionId === formerSessionId)
+  if (!former) return
+  const { profileId, persistentProfile, engineCapabilities } = former
+  await browserUseClient.createBrowserUseSession({
+    browserSessionId: browserUseScopeId(conversationId),
+    ownerSessionKey: conversationId,
+    profileId,
+    persistentProfile,
+    engine: engineCapabilities.engine,
+    formerSessionId,
+  })
 }
 
 /** Shows where a task of the task hub comes from: in the browser of that scope, else in that of the system. */

@@ -28,6 +28,7 @@ async function openScreen(address: string) {
   const router = createRouter({
     history: createMemoryHistory(),
     routes: [
+      { path: '/workbench/new', component },
       { path: '/workbench/conversations/:conversationId', component },
       { path: '/workbench/conversations/:conversationId/activities/:activityId', component },
     ],
@@ -37,7 +38,7 @@ async function openScreen(address: string) {
   const conversation = shallowRef<ConversationSnapshot>()
   const entries = shallowRef<readonly ConversationEntry[]>([])
   const errorMessage = ref('')
-  const conversationId = computed(() => String(router.currentRoute.value.params['conversationId']))
+  const conversationId = computed(() => String(router.currentRoute.value.params['conversationId'] ?? ''))
   const scope = effectScope()
   const app = createApp(component).use(router)
   const [surfaces, content] = app.runWithContext(() =>
@@ -99,6 +100,21 @@ test('files wait for the folder, and what the agent can do alone is refused', as
   await screen.surfaces.openSurface('computer')
   expect(screen.errorMessage.value).toContain('computer.control')
   expect(await screen.surfaces.revealSurface('computer', undefined, { intentId: 'i', scopeId: 's' })).toBe(false)
+  screen.end()
+})
+
+test('the browser beside a new conversation stays when that gets its id, and no other panel does', async () => {
+  const screen = await openScreen('/workbench/new')
+  const { surfaces, router } = screen
+  expect(surfaces.bindConversation('c')).toBe(false)
+  await surfaces.openSurface('browser')
+  expect(surfaces.bindConversation('c')).toBe(true)
+  await router.replace('/workbench/conversations/c')
+  expect(surfaces.active.value).toMatchObject({ kind: 'browser', conversationId: 'c' })
+  await vi.waitFor(() => expect(screen.query()).toEqual({ surface: 'browser' }))
+  await router.push('/workbench/new')
+  expect(surfaces.runtime.snapshot).toMatchObject({ conversationId: 'new', suspended: [] })
+  expect(surfaces.active.value).toBeUndefined()
   screen.end()
 })
 

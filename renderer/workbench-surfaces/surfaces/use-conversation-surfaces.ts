@@ -32,6 +32,8 @@ export interface ConversationSurfacesInputs {
   canShow: (kind: SurfaceKind) => boolean
 }
 
+/** Stands for a conversation that has no id yet. */
+export const NEW_CONVERSATION = 'new'
 const DEFAULT_WIDTH = 420
 const MAX_WIDTHS: Partial<Record<SurfaceWidthKind, number>> = { 'files-preview': 1440, 'skill-package': 960 }
 
@@ -53,7 +55,7 @@ export function useConversationSurfaces(inputs: ConversationSurfacesInputs) {
     dispose()
   })
 
-  const sessionId = computed(() => conversationId.value || 'new')
+  const sessionId = computed(() => conversationId.value || NEW_CONVERSATION)
   const active = computed(() => snapshot.value.active)
   const widthKind = computed(() => active.value && surfaceWidthKind(active.value))
   const width = computed(() => {
@@ -65,11 +67,17 @@ export function useConversationSurfaces(inputs: ConversationSurfacesInputs) {
     () => new Set(participant.value?.capabilities.filter((name) => name !== 'computer.control')),
   )
 
+  /** Of the conversation that was made beside an open browser, until it is on the screen. */
+  let boundId = ''
   watch(
     sessionId,
     (id) => {
+      const isBound = id === boundId
+      boundId = ''
       queue.begin()
+      if (isBound) runtime.close({ discardDirty: true, reason: 'system' })
       runtime.activateConversation(id)
+      if (isBound) void openSurface('browser')
     },
     { immediate: true, flush: 'sync' },
   )
@@ -211,6 +219,12 @@ export function useConversationSurfaces(inputs: ConversationSurfacesInputs) {
   return {
     runtime,
     active,
+    /** The new conversation has got its id. Answers whether the browser stays open beside it. */
+    bindConversation(id: string): boolean {
+      const hasBrowser = sessionId.value === NEW_CONVERSATION && active.value?.kind === 'browser'
+      if (hasBrowser) boundId = id
+      return hasBrowser
+    },
     open: computed(() => active.value !== undefined),
     label: computed(() =>
       translate(active.value ? surfaceTitleKey(active.value.kind) : 'desktop.vnext.surface.workspace'),

@@ -41,6 +41,8 @@ export interface SendingInputs {
   followPlace: () => () => boolean
   capabilities: ReturnType<typeof useConversationCapabilitySelection>
   openTerminal: () => Promise<void>
+  /** What is open beside a new conversation goes on beside this one. Never rejects. */
+  carrySurfacesTo: (conversationId: string) => Promise<void>
   /** What the agent pursues in the conversation. */
   goal: {
     pause: () => Promise<void>
@@ -181,6 +183,8 @@ export function useSending(inputs: SendingInputs) {
       if (mode?.id === 'goal' && mode.phase === 'selected') await goal.deleteDraft()
       target ??= await runtime.create(creation.value!)
       if (!bound) await capabilities.bindConversation(target.id)
+      // The message may be about what is open there.
+      if (!bound && isStillHere()) await inputs.carrySurfacesTo(target.id)
     } catch (error) {
       if (target !== bound) target?.close()
       if (isStillHere()) operationError.value = describeError(error, translate('desktop.vnext.conversation.sendFailed'))

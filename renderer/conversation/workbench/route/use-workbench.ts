@@ -9,6 +9,7 @@ import {
   standingGoalReplace,
 } from '../../../agent-runtime/runtime.ts'
 import { useConversationWorkbenchRuntime } from '../../../agent-runtime/workbench/workbench-runtime.ts'
+import { clientFeedback } from '../../../shell/feedback/client-feedback.ts'
 import { canShowSurface } from '../../../workbench-surfaces/panels/surface-panels.ts'
 import { useSurfaceContent } from '../../../workbench-surfaces/surfaces/use-surface-content.ts'
 import { useConversationSurfaces } from '../../../workbench-surfaces/surfaces/use-conversation-surfaces.ts'
@@ -35,7 +36,7 @@ import { useConversationWorkbenchRouteState } from '../state/use-route-state.ts'
 import { useStandingGoalState } from '../state/use-standing-goal-state.ts'
 import { useConversationWorkbenchSurfaceOrchestration } from '../state/use-surface-orchestration.ts'
 import { useConversationWorkspaceArtifactAvailability } from '../state/use-workspace-artifact-availability.ts'
-import { openTaskHubSource } from '../neighbours.ts'
+import { carryBrowserTo, openTaskHubSource } from '../neighbours.ts'
 import { useReadReceipts } from './use-read-receipts.ts'
 import { useConversationWorkbenchRouteLoader } from './use-route-loader.ts'
 import { useSending } from './use-sending.ts'
@@ -170,6 +171,9 @@ export function useWorkbench() {
     followPlace,
     capabilities,
     openTerminal: () => conversationSurfaces.openSurface('terminal'),
+    async carrySurfacesTo(id) {
+      if (conversationSurfaces.bindConversation(id)) await carryBrowserTo(id).catch(clientFeedback.error)
+    },
     goal: { pause: standingGoals.deactivateMode, deleteDraft: standingGoals.deleteDraft },
     scene,
   })
