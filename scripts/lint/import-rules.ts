@@ -8,6 +8,7 @@ import {
   PAGE_FRAME_ROOMS,
   PAGE_FRAME_TOP,
   PAGE_TEXTS,
+  REMOTE_CONNECTION_ROOMS,
   RUNTIMES,
   SHELL_ROOMS,
   SURFACE_ROOMS,
@@ -52,6 +53,7 @@ function refuseRoom(importer: string, imported: string): string | null {
     refuseLaterRoom(importer, imported, WORKBENCH_ROOMS) ??
     refuseLaterRoom(importer, imported, ARTIFACT_ROOMS) ??
     refuseLaterRoom(importer, imported, MARKET_ROOMS) ??
+    refuseLaterRoom(importer, imported, REMOTE_CONNECTION_ROOMS) ??
     refuseLaterRoom(importer, imported, SURFACE_ROOMS) ??
     refuseFeature(importer, imported)
   )

@@ -99,6 +99,11 @@ export const MARKET_ROOMS = [
   ['entry/'],
 ].map((line) => line.map((room) => `renderer/features/market/${room}`))
 
+/** Messengers by which people reach the agent. A room imports only from those before its own. */
+export const REMOTE_CONNECTION_ROOMS = ['records/', 'runtime/', 'controller/', 'page/', 'entry/'].map((room) => [
+  `renderer/features/remote-connection/${room}`,
+])
+
 /** What came of tool calls, and the panels beside a conversation, which show it as the conversation does. */
 export const SURFACE_ROOMS = [
   ['renderer/workbench-surfaces/tool-results/'],
@@ -125,6 +130,7 @@ export const FEATURES: Record<string, string[]> = {
   'renderer/features/case-showcase/': [],
   'renderer/features/learning/': [],
   'renderer/features/plugins/': ['renderer/features/device-tools/'],
+  'renderer/features/remote-connection/': [],
   'renderer/features/task-hub/': [],
   'renderer/shell/startup/overlay-window.ts': ['renderer/features/computer-use/'],
   'renderer/workbench-surfaces/panels/': [
