@@ -1,6 +1,7 @@
 import { encodeAgentLedgerCursor } from '@quillstead/agent-runtime-product-client/page'
 import type { ContentRef } from '@quillstead/types/product-record'
 import { expect, test, vi } from 'vitest'
+import { DesktopIpcCommandError } from '../../shell/bridge/desktop-bridge.ts'
 import { installTranslator } from '../../shell/text/translate.ts'
 import { createDesktopAgentRuntimeClient } from './desktop-client.ts'
 import type { InvokeCommand } from './device-commands.ts'
@@ -35,7 +36,21 @@ function aClient(answers: Record<string, unknown> = {}) {
   }
 }
 
+const switching = (retryAfterMs: number) =>
+  new DesktopIpcCommandError({ code: 'DEVICE_PROVIDER_GENERATION_SWITCHING', retryAfterMs })
+
 const reference: ContentRef = { content_id: 'a', media_type: 'text/plain', byte_length: '1', sha256: '' }
+
+test('what the user says waits while the agent gets other tools, and is refused for any other reason', async () => {
+  const answers = { submit_message: switching(1), cancel_run: new Error('No') } as Record<string, unknown>
+  const { client, sent } = aClient(answers)
+  const submitted = client.submitMessage('a', {} as never, 'key')
+  await vi.waitFor(() => expect(sent.length).toBeGreaterThan(1))
+  answers.submit_message = 'admitted'
+  expect(await submitted).toBe('admitted')
+  await expect(client.cancelRun('a', {} as never, 'key')).rejects.toThrow('No')
+  expect(sent.filter(({ command }) => command === 'cancel_run')).toHaveLength(1)
+})
 
 test('the shell hears of a read that is cancelled while it runs, and of no other', async () => {
   const { client, sent } = aClient({ read_content: new Promise(() => {}), get_conversation: {} })

@@ -15,6 +15,7 @@ import { cancellableRead } from './cancellable-read.ts'
 import { DESKTOP_STREAMS } from './desktop-streams.ts'
 import { createDeviceCommands, type DeviceCommands } from './device-commands.ts'
 import { AgentRuntimeProductOperationUnavailableError } from './errors.ts'
+import { patientInvoke } from './patient-invoke.ts'
 import type { AgentRuntimeProductPort, StandingGoalPort } from './product-port.ts'
 import { type StreamBridge, subscriptionStream } from './subscription-stream.ts'
 
@@ -42,11 +43,12 @@ export function createDesktopAgentRuntimeClient({
   ...bridge
 }: DesktopClientDependencies): DesktopAgentRuntimeClient {
   const { invoke } = bridge
+  const send = patientInvoke(invoke)
 
   /** An operation that sends its arguments under these names. */
   function sends<Arguments extends unknown[], Answer>(command: string, ...names: NamesOf<NoInfer<Arguments>>) {
     return (...values: Arguments): Promise<Answer> =>
-      invoke(command, withoutAbsent(Object.fromEntries(names.map((name, index) => [name, values[index]]))))
+      send(command, withoutAbsent(Object.fromEntries(names.map((name, index) => [name, values[index]]))))
   }
 
   const read = <Answer>(command: string, payload: object, signal?: AbortSignal) =>
