@@ -79,7 +79,7 @@ export async function startAssistant(folder: string): Promise<Assistant> {
   const resolveLocalBindings = async (): Promise<ProcessBootstrapBindings> => ({
     localResourceScope: 'trusted_host',
     terminalHost: null,
-    desktopBridge: { endpoint: null },
+    desktopBridge: { endpoint: null, token: null },
     workspaceRoots,
     deviceProviders: [],
     channelConnectors,
@@ -91,7 +91,7 @@ export async function startAssistant(folder: string): Promise<Assistant> {
     deviceSlots: { select: async () => slot, adopted: async () => {}, released: async () => {} },
     officeRuntime: { previewPresentation: async () => ({}) },
     controlPlane,
-    desktopBridgeProvider: async () => ({ endpoint: null }),
+    desktopBridgeProvider: async () => ({ endpoint: null, token: null }),
     processBootstrapProvider: (request) => controlPlane.createProcessBootstrap({ ...request, resolveLocalBindings }),
   })
   await runtime.start()
