@@ -32,11 +32,32 @@ test('the initial stands for the picture until that has loaded, whatever an olde
   expect(avatar.html()).not.toContain('img')
 })
 
-test('the card stays while the pointer is on its way into it', async () => {
+function mountCard() {
   vi.useFakeTimers()
   const labels = { menu: 'menu', open: 'open', settings: 'settings', logout: 'logout' }
   const props = { classPrefix: 'desktop', displayName: 'Ann', contact: '', accountMeta: '', initial: 'A', labels }
-  const account = mount(SidebarAccountCard, { props, attachTo: document.body })
+  return mount(SidebarAccountCard, { props, attachTo: document.body })
+}
+
+test('the card doesn’t fetch back who has left it, also where the focus is nowhere for a moment', async () => {
+  const trigger = mountCard().get('button').element
+  const closesAfter = async (leave: () => void) => {
+    trigger.focus()
+    await vi.advanceTimersByTimeAsync(0)
+    expect(document.querySelector('.account-card')).not.toBeNull()
+    leave()
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(document.querySelector('.account-card')).toBeNull()
+    return document.activeElement
+  }
+  expect(await closesAfter(() => trigger.blur())).toBe(document.body)
+  const escape = new KeyboardEvent('keydown', { key: 'Escape', bubbles: true })
+  const inside = () => document.querySelector<HTMLElement>('.account-card button')!
+  expect(await closesAfter(() => (inside().focus(), inside().dispatchEvent(escape)))).toBe(trigger)
+})
+
+test('the card stays while the pointer is on its way into it', async () => {
+  const account = mountCard()
   const isOpen = () => document.querySelector('.account-card') !== null
   await account.trigger('pointerenter')
   await account.trigger('pointerleave')

@@ -19,8 +19,11 @@ export interface OverlayLayerOptions {
   modal?: boolean
   /** Moves the focus into the container when the layer opens. On unless false. */
   autoFocus?: boolean
-  /** Gives the focus back when the layer closes. On unless false. */
-  restoreFocus?: boolean
+  /**
+   * Gives the focus back when the layer closes. On unless false. What closes by itself takes "from-inside": when it does,
+   * the focus can be nowhere for a moment, on its way from one thing to the next.
+   */
+  restoreFocus?: boolean | 'from-inside'
   /** The element after which the container comes in the tab order, wherever it stands in the document. */
   follows?: MaybeRefOrGetter<HTMLElement | null | undefined>
 }
@@ -56,7 +59,15 @@ export function useOverlayLayer(options: OverlayLayerOptions): void {
     },
     { immediate: true },
   )
-  onScopeDispose(() => deactivate(layer, false))
+  // Whoever goes elsewhere from a dialog would otherwise be nowhere.
+  onScopeDispose(() => deactivate(layer, options.modal ?? false))
+}
+
+/** Focuses something on the page. While a modal layer covers it, it gets the focus when that closes. */
+export function focusBelowLayers(element: HTMLElement): void {
+  const cover = stack.find((layer) => layer.modal && !toValue(layer.container)?.contains(element))
+  if (cover) cover.returnTo = element
+  else element.focus()
 }
 
 /** Calls `onPress` when the user presses outside all `elements`, the first of which is the surface of a layer. */
@@ -93,7 +104,7 @@ function activate(layer: Layer) {
   stackChanged()
 }
 
-function deactivate(layer: Layer, restoreFocus: boolean) {
+function deactivate(layer: Layer, restoreFocus: boolean | 'from-inside') {
   const index = stack.indexOf(layer)
   if (index < 0) return
   stack.splice(index, 1)
@@ -107,7 +118,8 @@ function deactivate(layer: Layer, restoreFocus: boolean) {
   const { activeElement } = document
   const focusIsAbove = above.some((other) => other.modal || toValue(other.container)?.contains(activeElement))
   // What closes late must not fetch the user back from elsewhere.
-  const hasMovedOn = activeElement !== document.body && container?.contains(activeElement) === false
+  const hasFocus = container?.contains(activeElement)
+  const hasMovedOn = restoreFocus === 'from-inside' ? !hasFocus : activeElement !== document.body && hasFocus === false
   if (restoreFocus && !focusIsAbove && !hasMovedOn && layer.returnTo?.isConnected) layer.returnTo.focus()
 }
 

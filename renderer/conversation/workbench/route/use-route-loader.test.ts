@@ -76,6 +76,23 @@ test('a new conversation begins in the folder and with the text that its address
   expect(runtime.creationOptions).toHaveBeenCalledTimes(2)
 })
 
+test('people can write at once where a new conversation has begun before', async () => {
+  const { runtime, creation, fatalRouteError, router } = await visit('/workbench/new')
+  const options = (workspaceId: string) =>
+    ({ workspaceId, workspaces: [{ id: 'a' }, { id: 'b' }] }) as unknown as ConversationCreationOptions
+  runtime.creationOptions.mockResolvedValueOnce(options('a'))
+  await router.push('/workbench/new?workspace_id=a')
+  await vi.waitFor(() => expect(creation.value?.workspaceId).toBe('a'))
+  await router.push('/workbench/conversations/c')
+  const asked = Promise.withResolvers<ConversationCreationOptions>()
+  runtime.creationOptions.mockReturnValueOnce(asked.promise)
+  await router.push('/workbench/new?workspace_id=b')
+  expect(creation.value?.workspaceId).toBe('b')
+  asked.reject(new Error('Broken'))
+  await vi.waitFor(() => expect(fatalRouteError.value).not.toBe(''))
+  expect(creation.value).toBeUndefined()
+})
+
 test('whoever comes back finds the latest conversation', async () => {
   const { binding, place } = await visit('/workbench/new?restore_recent=1', 'late')
   await vi.waitFor(() => expect(binding.controller.value?.id).toBe('late'))

@@ -33,6 +33,9 @@ export function useConversationWorkbenchRouteLoader(inputs: RouteLoaderInputs) {
   const routeLoading = ref(false)
   /** Moves with the address. */
   let generation = 0
+  /** With what a new conversation began last. */
+  let known: ConversationCreationOptions | undefined
+  let loading = Promise.resolve()
 
   const routeLoadKey = computed(() =>
     routeLoadKeyOf({ conversationId: conversationId.value, isPreview: scene.value !== undefined, query: query.value }),
@@ -48,15 +51,23 @@ export function useConversationWorkbenchRouteLoader(inputs: RouteLoaderInputs) {
     },
   )
 
-  async function loadRoute(): Promise<void> {
+  function loadRoute(): Promise<void> {
+    loading = load()
+    return loading
+  }
+
+  async function load(): Promise<void> {
     generation += 1
     const isStillHere = followPlace()
     const id = conversationId.value
     fatalRouteError.value = ''
     if (id && binding.controller.value?.id === id) return
     binding.releaseController()
+    known = creation.value ?? known
     creation.value = scene.value?.creation
     if (scene.value) return
+    // People write at once, and what is typed into a field that isn't there yet is lost.
+    if (!id) creation.value = knownFor(queryText(query.value, 'workspace_id'))
     routeLoading.value = true
     try {
       await (id ? open(id, isStillHere) : begin(isStillHere))
@@ -101,6 +112,12 @@ export function useConversationWorkbenchRouteLoader(inputs: RouteLoaderInputs) {
     if (isStillHere()) creation.value = options
   }
 
+  /** Stands until the true options are there. */
+  function knownFor(workspaceId: string): ConversationCreationOptions | undefined {
+    if (!known || !workspaceId) return known
+    return known.workspaces.some(({ id }) => id === workspaceId) ? { ...known, workspaceId } : undefined
+  }
+
   /** A conversation that isn't there any more gives way to the latest one. */
   async function recover(id: string, error: unknown, isStillHere: () => boolean): Promise<void> {
     // One that is open tells itself how it is.
@@ -110,6 +127,7 @@ export function useConversationWorkbenchRouteLoader(inputs: RouteLoaderInputs) {
       if (!isStillHere()) return
       return latest && latest !== id ? showConversation(latest) : void router.replace('/workbench/new')
     }
+    creation.value = undefined
     fatalRouteError.value = translate('desktop.vnext.conversation.loadFailed')
   }
 
@@ -123,5 +141,8 @@ export function useConversationWorkbenchRouteLoader(inputs: RouteLoaderInputs) {
     return () => current === generation
   }
 
-  return { loadRoute, routeLoadKey, routeLoading, followPlace }
+  /** Ends when the screen has what it needs, or says why not. */
+  const whenLoaded = () => loading
+
+  return { loadRoute, routeLoadKey, routeLoading, followPlace, whenLoaded }
 }

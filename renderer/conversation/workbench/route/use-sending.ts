@@ -39,6 +39,7 @@ export interface SendingInputs {
   operationError: Ref<string>
   conversationId: Readonly<Ref<string>>
   followPlace: () => () => boolean
+  whenLoaded: () => Promise<void>
   capabilities: ReturnType<typeof useConversationCapabilitySelection>
   openTerminal: () => Promise<void>
   /** What is open beside a new conversation goes on beside this one. Never rejects. */
@@ -61,7 +62,7 @@ export interface ComposerField {
 /** What the user writes in each conversation, and its way to the agent. */
 export function useSending(inputs: SendingInputs) {
   const { runtime, binding, creation, operationError, conversationId, followPlace, goal, scene } = inputs
-  const { capabilities, openTerminal } = inputs
+  const { capabilities, openTerminal, whenLoaded } = inputs
   const router = useRouter()
   const signIn = useAuthStore()
   const { catalog, snapshot: models } = useModelCatalog()
@@ -173,9 +174,10 @@ export function useSending(inputs: SendingInputs) {
     let target = bound
     try {
       await mutations.flush()
+      if (!bound) await whenLoaded()
       const { complaint } = await gate.sort(message.attachments)
       // What isn't on its way yet stays where it was written.
-      if (!isStillHere()) return
+      if (!isStillHere() || !(bound ?? creation.value)) return
       if (complaint) {
         operationError.value = complaint
         return

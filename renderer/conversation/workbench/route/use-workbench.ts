@@ -150,7 +150,7 @@ export function useWorkbench() {
     runtime,
     errorMessage: operationError,
   })
-  const { followPlace } = routeLoader
+  const { followPlace, whenLoaded } = routeLoader
   const standingGoals = useStandingGoalState({
     conversationId: computed(() => (isPreview.value ? '' : conversationId.value)),
     conversationCursor: computed(() => controllerSnapshot.value?.conversation.conversation?.replay.cursor ?? 0),
@@ -169,6 +169,7 @@ export function useWorkbench() {
     operationError,
     conversationId,
     followPlace,
+    whenLoaded,
     capabilities,
     openTerminal: () => conversationSurfaces.openSurface('terminal'),
     async carrySurfacesTo(id) {
