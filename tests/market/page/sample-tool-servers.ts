@@ -1,4 +1,9 @@
-import { snapshotOf, toolServer } from '../../../renderer/features/market/mcp/tool-servers.fixture.ts'
+import {
+  scriptToolServers,
+  snapshotOf,
+  toolServer,
+} from '../../../renderer/features/market/mcp/tool-servers.fixture.ts'
+import type { McpMarketRuntime } from '../../../renderer/features/market/mcp/use-mcp-market.ts'
 import type { SkillMarketRuntime } from '../../../renderer/features/market/owner/market-runtime.ts'
 import type { McpManagementSnapshot, McpServerRecord, McpTool } from '../../../renderer/features/plugins/index.ts'
 import { playMarket } from './play-market.ts'
@@ -68,60 +73,25 @@ const PRESS: Partial<Record<string, Partial<McpServerRecord>>> = {
   },
 }
 
+const NOT_THERE = new Error('The agent isn’t there.')
+
+/** What goes another way than usual. */
+const ANSWERS: Partial<Record<string, Partial<McpMarketRuntime['capabilityMarket']>>> = {
+  loading: { listMcp: never },
+  unreadable: { listMcp: () => Promise.reject(NOT_THERE) },
+  looking: { inspectMcp: never },
+  'not-found': { inspectMcp: () => Promise.reject(NOT_THERE) },
+  saving: { updateMcpToolAccess: never },
+  refused: {
+    updateMcpToolAccess: () => Promise.reject(Object.assign(new Error('Too late'), { code: 'RUNTIME_CONFLICT' })),
+    addMcp: () => Promise.reject(Object.assign(new Error('No command'), { details: { reason: 'command_not_found' } })),
+  },
+}
+
 /** Plays the agent's servers. Changes are kept as long as the page is open. */
 export function playToolServers(state: string): SkillMarketRuntime {
-  const servers = new Map(toolServersIn(state).map((snapshot) => [snapshot.server.name, snapshot]))
-
-  function change(name: string, part: Partial<McpServerRecord>): McpManagementSnapshot {
-    const { server, snapshotRevision, configurationRevision, ...rest } = servers.get(name)!
-    const changed = {
-      ...rest,
-      server: { ...server, ...part },
-      snapshotRevision: snapshotRevision + 1n,
-      configurationRevision: configurationRevision + 1n,
-    }
-    servers.set(name, changed)
-    return changed
-  }
-
-  return playMarket({
-    capabilityMarket: {
-      async listMcp() {
-        if (state === 'unreadable') throw new Error('The agent isn’t there.')
-        return state === 'loading' ? never() : [...servers.values()].map(({ server }) => server)
-      },
-      async inspectMcp({ name }) {
-        if (state === 'not-found') throw new Error('The agent isn’t there.')
-        return state === 'looking' ? never() : servers.get(name)!
-      },
-      watchMcp: () => never(),
-      async testMcp() {
-        return never()
-      },
-      async updateMcpToolAccess({ name, enabledTools }, { changes }) {
-        if (state === 'saving') return never()
-        if (state === 'refused') throw Object.assign(new Error('Changed elsewhere'), { code: 'RUNTIME_CONFLICT' })
-        const allowed = new Set(enabledTools)
-        for (const { toolName, enabled } of changes) allowed[enabled ? 'add' : 'delete'](toolName)
-        return change(name, { enabledTools: [...allowed], toolFilterConfigured: true })
-      },
-      installMcp: () => Promise.reject(new Error('Nothing is offered here.')),
-      async addMcp(name) {
-        if (state === 'refused') {
-          const details = { reason: 'command_not_found' }
-          throw Object.assign(new Error('There is no such command.'), { details })
-        }
-        servers.set(name, snapshotOf(toolServer(name, { displayName: name.replaceAll('-', ' ') }), { tools: TOOLS }))
-      },
-      async setMcpEnabled({ name }, enabled) {
-        change(name, { enabled, connected: enabled })
-      },
-      async removeMcp({ name }) {
-        servers.delete(name)
-      },
-      authorizeMcp: () => Promise.reject(new Error('None of them wants it.')),
-    },
-  })
+  const capabilityMarket = { ...scriptToolServers(toolServersIn(state)), ...ANSWERS[state] }
+  return playMarket({ capabilityMarket })
 }
 
 function never(): Promise<never> {
