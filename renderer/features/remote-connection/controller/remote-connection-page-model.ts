@@ -7,6 +7,7 @@ import type {
   RemoteFormValue,
   RemotePairingItem,
   RemotePlatformItem,
+  RemotePlatformStatus,
 } from '../runtime/page-runtime-types.ts'
 import type { RemoteAccountAction, RemoteConnectionState } from './remote-connection-state.ts'
 
@@ -46,8 +47,10 @@ export interface RemoteConnectionPageModel extends Readonly<RemoteConnectionStat
   readonly canMarkCompromised: boolean
   readonly canTakeOver: boolean
 
+  /** As its text says it: a platform of which this device can't connect an account is degraded. */
+  platformStatus(platform: RemotePlatformItem): RemotePlatformStatus
   platformStatusText(platform: RemotePlatformItem): string
-  platformTone(status: RemotePlatformItem['status']): PlatformTone
+  platformTone(status: RemotePlatformStatus): PlatformTone
   accountStatusText(status: RemoteAccountItem['status']): string
   accountPlacementText(account: RemoteAccountItem): string
   accountAction(accountId: string): RemoteAccountAction | ''
