@@ -26,7 +26,8 @@ export interface McpServerRecord {
   readonly enabledTools: readonly string[]
   readonly environmentKeys: readonly string[]
   readonly connected: boolean
-  readonly runtimeState: McpRuntimeState
+  /** The agent's own servers never say that they are connecting. */
+  readonly runtimeState: McpRuntimeState | 'connecting'
   readonly discoveredToolCount: number
   readonly lastErrorCode: string
   readonly lastError: string
