@@ -3,7 +3,6 @@ import type {
   RemoteAccountItem,
   RemoteConnectionClient,
   RemoteConnectionRuntime,
-  RemoteConnectionTarget,
   RemoteFormValue,
   RemotePairingItem,
   RemotePlatformItem,
@@ -14,7 +13,6 @@ import type { RemoteAccountAction, RemoteConnectionState } from './remote-connec
 /** What the page is opened with. */
 export interface RemoteConnectionPageProps {
   runtime: RemoteConnectionRuntime
-  target: RemoteConnectionTarget
   /** Cancelled when the user signs out, which ends the page. */
   owner: Cancellation
   client: RemoteConnectionClient

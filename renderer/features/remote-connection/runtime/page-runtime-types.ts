@@ -61,12 +61,6 @@ export interface RemoteConnectionClient {
   failure: typeof trackClientFailure
 }
 
-/** Whom the channels lead to. */
-export interface RemoteConnectionTarget {
-  kind: 'conversation'
-  runtimeHome: 'device'
-}
-
 export interface RemoteConnectionSnapshot {
   /** Whether accounts can be connected at all. */
   placementAvailable: boolean
