@@ -21,6 +21,14 @@ export interface PageClock {
   schedule(callback: () => void, delayMs: number): () => void
 }
 
+export const WALL_CLOCK: PageClock = {
+  now: () => Date.now(),
+  schedule(callback, delayMs) {
+    const timer = setTimeout(callback, delayMs)
+    return () => clearTimeout(timer)
+  },
+}
+
 /** What the user is told of a failure: its own words, where it has any. */
 export function failureText({ client }: PageServices, error: unknown, fallback: MessageKey): string {
   return (error instanceof Error && error.message) || client.translate(fallback)

@@ -1,7 +1,7 @@
 import { computed, onBeforeUnmount, onMounted, reactive, shallowReactive, toRefs, watch } from 'vue'
 import type { RemoteAccountItem, RemotePlatformItem, RemotePlatformStatus } from '../runtime/page-runtime-types.ts'
 import { hasAccountInventory, hasPairingInventory } from './channel-reads.ts'
-import type { PageClock } from './page-services.ts'
+import { WALL_CLOCK } from './page-services.ts'
 import { isOpen } from './qr-login.ts'
 import { RemoteConnectionController } from './remote-connection-controller.ts'
 import type {
@@ -100,14 +100,6 @@ export function useRemoteConnectionPage(props: RemoteConnectionPageProps): Remot
     markAccountCompromised: accounts.markCompromised.bind(accounts),
   })
   return page
-}
-
-const WALL_CLOCK: PageClock = {
-  now: Date.now,
-  schedule(callback, delayMs) {
-    const timer = setTimeout(callback, delayMs)
-    return () => clearTimeout(timer)
-  },
 }
 
 const SYNCING = 'desktop.remote.syncingChannels'
