@@ -4,6 +4,7 @@ import {
   toolServer,
 } from '../../../renderer/features/market/mcp/tool-servers.fixture.ts'
 import type { McpMarketRuntime } from '../../../renderer/features/market/mcp/use-mcp-market.ts'
+import type { McpAgentAccessPort } from '../../../renderer/features/market/owner/market-ports.ts'
 import type { SkillMarketRuntime } from '../../../renderer/features/market/owner/market-runtime.ts'
 import type { McpManagementSnapshot, McpServerRecord, McpTool } from '../../../renderer/features/plugins/index.ts'
 import { playMarket } from './play-market.ts'
@@ -91,7 +92,26 @@ const ANSWERS: Partial<Record<string, Partial<McpMarketRuntime['capabilityMarket
 /** Plays the agent's servers. Changes are kept as long as the page is open. */
 export function playToolServers(state: string): SkillMarketRuntime {
   const capabilityMarket = { ...scriptToolServers(toolServersIn(state)), ...ANSWERS[state] }
-  return playMarket({ capabilityMarket })
+  return playMarket({ capabilityMarket, ...(state === 'agent-access' && { mcpAgentAccess }) })
+}
+
+/** One agent may use less than the others. */
+const mcpAgentAccess: McpAgentAccessPort = {
+  read: async () => ({
+    enabled: true,
+    current: true,
+    canEnable: true,
+    tools: TOOLS.map(({ name, description }, index) => ({
+      name,
+      description,
+      selected: index === 0,
+      hostEnabled: ALLOWED.includes(name),
+    })),
+  }),
+  save: async (record, toolNames) => ({
+    ...record,
+    tools: record.tools.map((tool) => ({ ...tool, selected: toolNames.includes(tool.name) })),
+  }),
 }
 
 function never(): Promise<never> {

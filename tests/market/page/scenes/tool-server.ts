@@ -19,6 +19,7 @@ export default {
     'looking',
     'not-found',
     'of-plugin',
+    'agent-access',
     ...SWITCHED,
   ],
   open: (state) =>
