@@ -19,6 +19,10 @@ export interface AgentRuntimeDeviceStatus {
     pid: number | null
     /** Another one for each process. */
     runtimeInstanceId: string | null
+    /** False until it knows which messengers it can reach. */
+    channelConfigurationApplied?: boolean
+    /** How the program is that reaches them. */
+    channelRuntimeState?: string
   }
 }
 
