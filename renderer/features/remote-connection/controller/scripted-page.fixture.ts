@@ -25,8 +25,8 @@ export function codeThatIs(changes: Partial<RemoteQrFlowItem> = {}): RemoteQrFlo
   return { ...qrFlowItem({ ...flow, ...base, message: null, account: null }), ...changes }
 }
 
-/** The page's controller over channels that answer as the test has them, and a user who agrees to everything. */
-export function openScriptedPage({ initialProviderId = '' } = {}) {
+/** Channels that answer as the test has them, and a user who agrees to everything. */
+export function scriptedPage() {
   const feishu = provider()
   const slack = provider({ id: 'slack', provider_key: 'channel.slack', order: 2, display_name: 'Slack' })
   const changes = new Set<() => void>()
@@ -69,9 +69,13 @@ export function openScriptedPage({ initialProviderId = '' } = {}) {
     failure: vi.fn(),
   } satisfies RemoteConnectionClient
   const owner = new CancellationToken()
-  const controller = new RemoteConnectionController({ runtime, owner, client, initialProviderId, clock: WALL_CLOCK })
   const tellChange = () => {
     for (const listener of changes) listener()
   }
-  return { controller, runtime, client, owner, tellChange }
+  return { runtime, client, owner, tellChange }
+}
+
+export function openScriptedPage({ initialProviderId = '' } = {}) {
+  const page = scriptedPage()
+  return { ...page, controller: new RemoteConnectionController({ ...page, initialProviderId, clock: WALL_CLOCK }) }
 }
