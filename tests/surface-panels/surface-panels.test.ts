@@ -13,7 +13,7 @@ beforeAll(async () => {
 })
 afterAll(() => gallery.close())
 
-async function openPanels(query: string, width = 5100): Promise<Page> {
+async function openPanels(query: string, width = 5900): Promise<Page> {
   const page = await gallery.open(`?${query}`, { viewport: { width, height: 960 }, reducedMotion: 'reduce' })
   onTestFinished(() => page.context().close())
   return page
@@ -29,6 +29,7 @@ async function faults(page: Page): Promise<string[]> {
 const CONTENTS = [
   'article h2',
   'figure img',
+  '.computer-surface img',
   '.timeline-entry table',
   '.mission-node-detail table',
   '.xterm-rows:has-text("404")',

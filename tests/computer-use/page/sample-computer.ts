@@ -13,14 +13,14 @@ const SCREEN = `<svg xmlns="http://www.w3.org/2000/svg" width="1600" height="100
   fill="#3a6ea5"/><rect x="180" y="120" width="1240" height="760" rx="12" fill="#fff"/><rect x="180" y="120"
   width="300" height="760" fill="#eceff1"/><rect x="1160" y="790" width="220" height="50" rx="8" fill="#dbe4e8"/></svg>`
 
-/** Gives the page a shell with one screen and two windows. */
-export function playComputer(state: PanelState, isChinese: boolean): void {
+/** What a shell with one screen and two windows answers. */
+export function computerAnswers(state: PanelState, isChinese: boolean): Record<string, () => unknown> {
   const granted = { state: 'granted' }
   const window = (windowId: string, appName: string, windowTitle: string) => {
     return { kind: 'window', targetId: `window:${windowId}`, windowId, appName, windowTitle }
   }
   const display = { kind: 'display', targetId: 'display:1', displayId: '1', isPrimary: true }
-  const answers: Record<string, () => unknown> = {
+  return {
     computer_use_get_permissions_status: () => ({
       screenRecording: granted,
       accessibility: state === 'permission' ? { state: 'denied' } : granted,
@@ -35,6 +35,10 @@ export function playComputer(state: PanelState, isChinese: boolean): void {
       return { mimeType: 'image/svg+xml', base64Png: btoa(SCREEN) }
     },
   }
+}
+
+export function playComputer(state: PanelState, isChinese: boolean): void {
+  const answers = computerAnswers(state, isChinese)
   const bridge: Partial<DesktopBridge> = {
     invokeResult: async (command) => answers[command]?.() ?? null,
     on: () => () => {},

@@ -9,6 +9,8 @@ import { useAuthStore } from '../../../renderer/shell/session/auth-store.ts'
 import { installKitTexts } from '../../../renderer/shell/support/kit-texts.ts'
 import { setInterfaceLocale } from '../../../renderer/shell/text/i18n.ts'
 import type { PanelPageControls } from '../page-controls.ts'
+import { computerAnswers } from '../../computer-use/page/sample-computer.ts'
+import { allowComputer } from './allow-computer.ts'
 import { longActivity } from './long-activity.ts'
 import PanelPage from './PanelPage.vue'
 import { SAMPLE_KINDS, type SampleKind, samplePanel } from './samples.ts'
@@ -26,7 +28,11 @@ installKitTexts()
 clientFeedback.configure(true, desktopFeedbackHost)
 
 const state = query.get('state') ?? ''
-playTerminals(state, skillAnswers(state, isChinese))
+playTerminals(state, {
+  ...skillAnswers(state, isChinese),
+  ...allowComputer(),
+  ...computerAnswers(state === 'empty' ? 'waiting' : 'ready', isChinese),
+})
 const panel = query.get('panel')
 const kinds = panel ? [panel as SampleKind] : SAMPLE_KINDS
 const samples = kinds.map((kind) => shallowReactive(samplePanel(kind, state, isChinese)))

@@ -21,6 +21,7 @@ export interface SamplePanel {
 
 /** As wide as in the pictures. */
 const WIDTHS = {
+  computer: 760,
   diff: 641,
   terminal: 561,
   subagent: 521,
