@@ -13,47 +13,54 @@ const FILES = Array.from({ length: 60 }, (_file, index) => `part-${index % 4}/${
 test('a start that is killed while it takes over the data of an earlier release loses nothing', async () => {
   const root = await mkdtemp(path.join(tmpdir(), 'taking-over-'))
   onTestFinished(() => rm(root, { recursive: true }))
+  // Otherwise each of the processes would spend most of its time on compiling the same files.
+  vi.stubEnv('NODE_COMPILE_CACHE', path.join(root, 'compiled'))
+  await start(path.join(root, 'first'))
+  const killed = await Promise.all(
+    Array.from({ length: 8 }, (_, round) =>
+      takeOver(path.join(root, String(round)), { isWithinData: round % 2 === 1, killedAfterMs: round * 12 }),
+    ),
+  )
+  expect(killed.filter(Boolean).length).toBeGreaterThan(2)
+})
+
+const START = new URL('taking-over.fixture.ts', import.meta.url)
+const start = (root: string) => promisify(execFile)(process.execPath, [fileURLToPath(START), root])
+
+/** Answers whether the first start was killed in the middle. */
+async function takeOver(root: string, { isWithinData = false, killedAfterMs = 0 }): Promise<boolean> {
   const at = (...names: string[]) => path.join(root, ...names)
   const [oldData, newData] = [at('appData/com.tavel.client'), at('appData/com.quillstead.client')]
   const [newWorkspace, newProject] = [at('home/Quillstead/workspace'), path.join(newData, 'project')]
+  const oldWorkspace = isWithinData ? path.join(oldData, 'workspace') : at('home/Tavel/workspace')
   const earlier = await createEarlierData(at('template'))
-  onTestFinished(() => earlier.close())
+  addWorkspace(earlier, 'default', oldWorkspace)
+  addWorkspace(earlier, 'project', path.join(oldData, 'project'))
+  await cp(at('template/data'), oldData, { recursive: true })
+  await cp(at('template/files'), oldWorkspace, { recursive: true })
+  earlier.close()
+  // The page engine and the login shell write there before anything is taken over.
+  await mkdir(path.join(newData, 'startup'), { recursive: true })
+  const wasKilled = await killWhileRunning(START, [root], killedAfterMs)
+  await start(root)
 
-  // Otherwise each of the processes would spend most of its time on compiling the same files.
-  vi.stubEnv('NODE_COMPILE_CACHE', at('compiled'))
-  const start = new URL('taking-over.fixture.ts', import.meta.url)
-  let killed = 0
-  for (let round = 0; round < 8; round += 1) {
-    await rm(at('appData'), { recursive: true, force: true })
-    await rm(at('home'), { recursive: true, force: true })
-    const oldWorkspace = round % 2 ? path.join(oldData, 'workspace') : at('home/Tavel/workspace')
-    addWorkspace(earlier, 'default', oldWorkspace)
-    addWorkspace(earlier, 'project', path.join(oldData, 'project'))
-    await cp(at('template/data'), oldData, { recursive: true })
-    await cp(at('template/files'), oldWorkspace, { recursive: true })
-    // The page engine and the login shell write there before anything is taken over.
-    await mkdir(path.join(newData, 'startup'), { recursive: true })
-    killed += Number(await killWhileRunning(start, [root], round * 12))
-    await promisify(execFile)(process.execPath, [fileURLToPath(start), root])
-
-    const state = new DatabaseSync(path.join(newData, 'quillstead-state.db'))
-    const values = (sql: string) =>
-      state
-        .prepare(sql)
-        .all()
-        .map((row) => Object.values(row)[0])
-    expect(values('PRAGMA integrity_check')).toEqual(['ok'])
-    expect(values("SELECT count(*) FROM app_local_kv WHERE key LIKE 'quillstead.%'")).toEqual([100])
-    expect(values('SELECT value_json FROM legacy_local_state_documents')).toEqual(['{"id":"abc"}'])
-    expect(values('SELECT path FROM workspaces ORDER BY id')).toEqual([newWorkspace, newProject])
-    const links = [path.join(newWorkspace, 'part-0/0.md'), path.join(newProject, 'part-0/0.md')]
-    expect(values('SELECT path FROM message_artifact_links ORDER BY id')).toEqual(links)
-    state.close()
-    for (const name of FILES) expect(await readFile(path.join(newWorkspace, name), 'utf8')).toBe(name)
-    expect(await readdir(oldWorkspace).catch(() => [])).toEqual([])
-  }
-  expect(killed).toBeGreaterThan(2)
-})
+  const state = new DatabaseSync(path.join(newData, 'quillstead-state.db'))
+  const values = (sql: string) =>
+    state
+      .prepare(sql)
+      .all()
+      .map((row) => Object.values(row)[0])
+  expect(values('PRAGMA integrity_check')).toEqual(['ok'])
+  expect(values("SELECT count(*) FROM app_local_kv WHERE key LIKE 'quillstead.%'")).toEqual([100])
+  expect(values('SELECT value_json FROM legacy_local_state_documents')).toEqual(['{"id":"abc"}'])
+  expect(values('SELECT path FROM workspaces ORDER BY id')).toEqual([newWorkspace, newProject])
+  const links = [path.join(newWorkspace, 'part-0/0.md'), path.join(newProject, 'part-0/0.md')]
+  expect(values('SELECT path FROM message_artifact_links ORDER BY id')).toEqual(links)
+  state.close()
+  for (const name of FILES) expect(await readFile(path.join(newWorkspace, name), 'utf8')).toBe(name)
+  expect(await readdir(oldWorkspace).catch(() => [])).toEqual([])
+  return wasKilled
+}
 
 /** The database stays open, so that a part of its rows is in its log only. */
 async function createEarlierData(folder: string): Promise<DatabaseSync> {
