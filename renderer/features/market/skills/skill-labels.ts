@@ -1,7 +1,7 @@
 import type { IconName } from '../../../shell/kit/icons.ts'
 import type { StateMark } from '../../../shell/kit/state-marks.ts'
 import { memberOf } from '../../../shell/diagnostics/thrown-values.ts'
-import { translate } from '../../../shell/text/translate.ts'
+import { translate, translateValue } from '../../../shell/text/translate.ts'
 import type { SkillMarketItem } from '../../plugins/index.ts'
 
 const TEXTS = 'desktop.skillMarket'
@@ -34,6 +34,23 @@ export function sourceText(skill: SkillMarketItem): string {
   if (isPublicSkill(skill)) return translate(`${TEXTS}.source.public`)
   const { sourceType } = skill
   return sourceType === 'hub' ? 'Hub' : translate(`${TEXTS}.source.${sourceType}`)
+}
+
+/** Records carry some words in Chinese. All others are shown as they are. */
+export function translateRecordWord(word: string): string {
+  return translateValue(`${TEXTS}.recordWords`, RECORD_WORDS[word] ?? '', undefined, word)
+}
+
+const RECORD_WORDS: Readonly<Partial<Record<string, string>>> = {
+  内置技能: 'builtinSkill',
+  本地技能: 'localSkill',
+  已安装技能: 'installedSkill',
+  公开技能: 'publicSkill',
+  官方: 'official',
+  已验证: 'verified',
+  社区: 'community',
+  本地: 'local',
+  推荐: 'recommended',
 }
 
 export function iconNameFor({ name, displayName, category, description, tags }: SkillMarketItem): IconName {

@@ -260,3 +260,5 @@ export function useSkillMarketCatalog(runtime: SkillCatalogRuntime, scheduler: M
     translate,
   }
 }
+
+export type SkillCatalog = ReturnType<typeof useSkillMarketCatalog>
