@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { CLOUD_ORIGIN, cloudResolverRule, routeToCloud } from './cloud/origin.ts'
+import type { ChannelHome } from './cloud/families/channels.ts'
 import { createCloud, type Cloud } from './cloud/server.ts'
 import { createCodeNotices, type ShowNotice } from './code-notices.ts'
 import { PAGE_ORIGIN } from './window-host/page-origin.ts'
@@ -8,7 +9,7 @@ import { fetchWithKnownFailures } from './window-host/services/network.ts'
 /** The services of this computer that pages and shell speak with. */
 export interface LocalServices {
   /** Opens their ports. All else that they need is loaded later, since the start waits for this. */
-  start(userDataRoot: string): Promise<EngineKnowledge>
+  start(userDataRoot: string): Promise<StartedServices>
   /** Reaches them, and everybody else, from the shell. */
   fetch: typeof fetch
   /** For tests: within the application they end with the process, since others need them until then. */
@@ -21,6 +22,11 @@ export interface EngineKnowledge {
   resolverRules: readonly string[]
   /** Their hosts and ports. It keeps pages from everything else on this machine. */
   publicEndpoints: readonly string[]
+}
+
+export interface StartedServices extends EngineKnowledge {
+  /** From now on the cloud service asks there about messaging channels. One that runs elsewhere asks nobody here. */
+  answerChannels?(home: ChannelHome): void
 }
 
 export interface LocalServicesOptions {
@@ -41,6 +47,7 @@ export function createLocalServices(options: LocalServicesOptions): LocalService
   const isLocal = apiOrigin === CLOUD_ORIGIN
   let { cloudPort } = options
   let cloud: Cloud | null = null
+  let channelHome: ChannelHome | null = null
 
   async function startCloud(dir: string): Promise<number | null> {
     const notices = createCodeNotices(notice)
@@ -52,6 +59,7 @@ export function createLocalServices(options: LocalServicesOptions): LocalService
         version,
         deliver: notices.show,
         withdraw: notices.withdraw,
+        channelHome: () => channelHome,
         log,
       })
       return cloud.port
@@ -68,6 +76,7 @@ export function createLocalServices(options: LocalServicesOptions): LocalService
       return {
         resolverRules: [cloudResolverRule(cloudPort)],
         publicEndpoints: cloudPort === null ? [] : [`127.0.0.1:${cloudPort}`],
+        answerChannels: cloud ? (home) => void (channelHome = home) : undefined,
       }
     },
     fetch: isLocal ? routeToCloud(fetchWithKnownFailures, () => cloudPort) : fetchWithKnownFailures,

@@ -6,6 +6,7 @@ import { createPasswords } from './accounts/passwords.ts'
 import { createApp, type CloudApp } from './app.ts'
 import { serveAccounts } from './families/accounts.ts'
 import { serveCaseShowcases } from './families/case-showcases.ts'
+import { type ChannelHome, serveChannels } from './families/channels.ts'
 import { serveDeviceControl } from './families/device-control.ts'
 import { serveFlows } from './families/flows.ts'
 import { serveModels } from './families/models.ts'
@@ -37,6 +38,8 @@ export interface ServiceOptions {
   /** The code that was last shown for this is of no use any more. */
   withdraw?(to: string, purpose: MailPurpose): void
   now?(): number
+  /** Who keeps the messaging channels of accounts, as soon as there is somebody. */
+  channelHome?(): ChannelHome | null
   /** Instead of the system's resolver. */
   lookUp?: LookUp
   log: Pick<Console, 'error'>
@@ -52,6 +55,7 @@ export interface Service {
 /** Everything behind the listener. It takes its time to load, so it is asked for late. */
 export async function startService(options: ServiceOptions): Promise<Service> {
   const { dir, pageOrigins, version, shareOrigin, deliver, withdraw, now = Date.now, lookUp, log } = options
+  const { channelHome = () => null } = options
   const store = openStore(dir)
   const accounts = createAccounts(store)
   const logins = createLogins(store, now)
@@ -70,6 +74,7 @@ export async function startService(options: ServiceOptions): Promise<Service> {
   serveFlows(app, { store, accounts, logins, mailCodes, now })
   serveDeviceControl(app, { store, grantKey: loadGrantKey(dir) })
   serveModels(app)
+  serveChannels(app, channelHome)
   serveSystemCapabilities(app, store)
   servePersonalData(app, store, accounts)
   servePresentationTemplates(app)

@@ -45,6 +45,21 @@ export const REFUSALS = {
   device_unknown: refusal(404, 'This account has no such device.', '该账户没有此设备。'),
   actor_changed: refusal(409, 'This device belongs to another account.', '此设备属于其他账户。'),
 
+  channel_refused: refusal(
+    422,
+    'Feishu or Lark refuses this App ID and secret. Please check both.',
+    '飞书或 Lark 拒绝了此 App ID 和密钥，请检查后重试。',
+  ),
+  channel_unreachable: refusal(424, "Feishu or Lark can't be reached at the moment.", '暂时无法连接飞书或 Lark。'),
+  // With a status of the 500s pages would take the whole service for lost.
+  channel_unavailable: refusal(
+    424,
+    "The agent on this computer isn't ready for messengers yet. Please try again in a moment.",
+    '本机助手尚未准备好连接消息平台，请稍后重试。',
+  ),
+  channel_unknown: refusal(404, 'This is gone. Please look again.', '此内容已不存在，请刷新后重试。'),
+  channel_changed: refusal(409, 'This has changed meanwhile. Please look again.', '内容已发生变化，请刷新后重试。'),
+
   preference_changed: refusal(
     409,
     'This setting has been changed elsewhere. Please look again.',

@@ -15,6 +15,7 @@ import { createDesktopHttpTransport } from '../owners/desktop-http-transport.ts'
 import { createQuillsteadPowerSaveController } from '../owners/power-save.ts'
 import { registerDisposable } from '../quit/quillstead-disposables.ts'
 import { type AgentRuntimeDependencies, createAgentRuntime, createDeviceReconcilers } from './agent-runtime.ts'
+import { createChannelHome } from './channel-home.ts'
 import { createDeviceTools } from './device-tools.ts'
 import {
   createQuillsteadWorkspaceDomain,
@@ -154,6 +155,7 @@ async function buildDomains(
     reconcilers,
     unfinished,
   })
+  shell.answerChannels(createChannelHome({ runtime: agentRuntimeDevice, emitToRenderer }))
 
   const figmaCompanionInstaller = createFigmaCompanionInstaller({
     sourceRoot: isDev

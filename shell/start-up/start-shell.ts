@@ -1,4 +1,5 @@
 import path from 'node:path'
+import type { ChannelHome } from '@quillstead/cloud/families/channels'
 import {
   applyQuillsteadRuntimeEnvironmentToApp,
   createQuillsteadRuntimeEnvironment,
@@ -26,6 +27,8 @@ export interface ShellStart extends StartTrace {
   runtimeEnv: QuillsteadRuntimeEnvironment
   processStartedAtMs: number
   launches: HeldLaunches
+  /** Tells the cloud service of this computer who keeps messaging channels. */
+  answerChannels(home: ChannelHome): void
   /** The host's ready signal. */
   ready: Promise<void>
 }
@@ -35,6 +38,7 @@ export type StartLocalServices = (userDataRoot: string) => Promise<{
   resolverRules: readonly string[]
   /** Host and port of what pages may call on this machine: the engine keeps them from everything else there. */
   publicEndpoints?: readonly string[]
+  answerChannels?: ShellStart['answerChannels']
 }>
 
 /**
@@ -67,7 +71,8 @@ export async function startShell(
   const launches = holdLaunches(app)
   ensureTemporaryFolder(env, runtimeEnv.tempRoot)
 
-  const { resolverRules, publicEndpoints = [] } = await startLocalServices(runtimeEnv.userDataRoot)
+  const localServices = await startLocalServices(runtimeEnv.userDataRoot)
+  const { resolverRules, publicEndpoints = [], answerChannels = () => {} } = localServices
   for (const rule of resolverRules) app.setEngineSwitch('host-resolver-rules', rule)
   for (const endpoint of publicEndpoints) app.setEngineSwitch('ip-address-space-overrides', `${endpoint}=public`)
   setEngineLimits(app, shellProcess.platform)
@@ -91,6 +96,7 @@ export async function startShell(
     processStartedAtMs,
     ...startTrace,
     launches,
+    answerChannels,
     ready,
   })
 }

@@ -30,6 +30,8 @@ const bootstrap = {
   actor: { tenantId: 't', principalId: 'p', principalKind: 'USER' },
   keyring: { keyringId: 'k', keys: {} },
   workspaceRoots: [],
+  desktopBridge: { endpoint: null, token: null },
+  deviceProviders: [],
 } as unknown as ProcessBootstrap
 
 /** A runtime as one application process has it; `account` is who is signed in. */
@@ -112,7 +114,8 @@ test('a running process is told what has changed, one thing after the other, and
     runtime.renewBootstrap(),
   ])
   expect(runtime.productContext()).toMatchObject({ executionGrantTrustRoot: { keyringId: 'second' } })
-  expect(runtime.status().process).toEqual(device)
+  // It has no program that reaches messengers, and says so by itself.
+  await vi.waitFor(() => expect(runtime.status().process).toEqual({ ...device, channelRuntimeState: 'disabled' }))
   expect(runtime.runtimeServiceClient()).toBe(client)
   expect(await client.terminalList({})).toEqual({ sessions: [] })
 

@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import type { DeviceToolDescriptor } from '../device-tools/provider-runtime.ts'
 import { DeviceHostError, deviceUnavailable } from '../errors.ts'
 import type { DesktopBridgeBinding } from '../surfaces/backend-bridge.ts'
@@ -49,19 +50,23 @@ export interface DeviceSlot {
   runtimeRoot: string
 }
 
+const CHANNEL_RETRY_MS = 1000
+
 /**
  * Owns the device process of the account in use. A process that has died is not started again by itself: whoever uses
  * the device starts it, and so learns that it is another one.
  */
 export class BackgroundDeviceRuntime {
   readonly #options: BackgroundDeviceRuntimeOptions
-  readonly #listeners = new Set<(status: DeviceRuntimeStatus) => void>()
+  readonly #listeners = { ready: new Set<StatusListener>(), channels: new Set<StatusListener>() }
   readonly #stages = createStartStages()
   #slot: DeviceSlot
   #process: DeviceProcess | null = null
   #processCount = 0
   #localCoreDurationMs: number | null = null
   #product: { account: DeviceAccount; context: ProductContext; client: RuntimeServiceClient } | null = null
+  /** How the device reaches messengers. */
+  #channelRuntimeState = 'unknown'
   #isDetached = false
   #lastFailure: DeviceStartupFailure | null = null
   /** Whatever changes the process happens in the order of the calls. */
@@ -120,15 +125,18 @@ export class BackgroundDeviceRuntime {
         productBootstrapSchema: isReady ? PROCESS_BOOTSTRAP_SCHEMA : null,
         runtimeInstanceId: this.#process?.runtimeInstanceId ?? null,
         channelConfigurationApplied: isReady,
-        channelRuntimeState: 'disabled',
+        channelRuntimeState: this.#channelRuntimeState,
       },
     }
   }
 
-  /** Answers how to stop listening. */
-  on(_event: 'ready', listener: (status: DeviceRuntimeStatus) => void): () => void {
-    this.#listeners.add(listener)
-    return () => void this.#listeners.delete(listener)
+  /**
+   * "ready" when the device works for an account, "channels" when anything of its messaging channels has changed.
+   * Answers how to stop listening.
+   */
+  on(event: 'ready' | 'channels', listener: StatusListener): () => void {
+    this.#listeners[event].add(listener)
+    return () => void this.#listeners[event].delete(listener)
   }
 
   /** The client of the process that runs now. */
@@ -209,7 +217,29 @@ export class BackgroundDeviceRuntime {
     if (this.#process !== process) throw deviceUnavailable('The agent runtime ended as it started')
     this.#product = { account, context: productContextOf(bootstrap, vaultFingerprint), client }
     this.#stages.finish()
-    for (const listener of this.#listeners) listener(this.status())
+    this.#tell('ready')
+    void this.#followChannels(client)
+  }
+
+  /** For as long as the device works for this account. */
+  async #followChannels(client: RuntimeServiceClient): Promise<void> {
+    const isCurrent = () => this.#product?.client === client
+    while (isCurrent()) {
+      try {
+        for await (const { connector } of client.watchChannels({})) {
+          if (!isCurrent()) return
+          this.#channelRuntimeState = connector
+          this.#tell('channels')
+        }
+      } catch {
+        // Mostly the device has ended, which its process tells.
+      }
+      await delay(CHANNEL_RETRY_MS, undefined, { ref: false })
+    }
+  }
+
+  #tell(event: 'ready' | 'channels'): void {
+    for (const listener of this.#listeners[event]) listener(this.status())
   }
 
   async #renew(change: Partial<ProcessBootstrap>): Promise<boolean> {
@@ -263,6 +293,7 @@ export class BackgroundDeviceRuntime {
     const process = this.#process
     this.#process = null
     this.#product = null
+    this.#channelRuntimeState = 'unknown'
     return process
   }
 
@@ -303,6 +334,8 @@ export class BackgroundDeviceRuntime {
     return changed.then(() => this.status())
   }
 }
+
+type StatusListener = (status: DeviceRuntimeStatus) => void
 
 function bootstrapRequest(slot: DeviceSlot): ProcessBootstrapRequest {
   return { deviceId: wireId(slot), acceptedProcessBootstrapSchema: PROCESS_BOOTSTRAP_SCHEMA }

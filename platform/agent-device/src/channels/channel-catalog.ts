@@ -4,11 +4,11 @@ import type {
   ChannelCatalog,
   ChannelIdentity,
   ChannelPlacement,
-  ChannelProvider,
   ChannelQrFlow,
   ChannelRuntimeState,
 } from '@quillstead/types/channel-records'
 import { DEFAULT_AGENT_ID } from '@quillstead/types/default-agent'
+import { CHANNEL_PROVIDER } from '../../wire/channel-provider.ts'
 import type { ChannelAccountRow, ChannelSenderRow, ChannelThreadRow } from '../ledger/tables.ts'
 import type { ChannelSecrets } from '../vault/channel-secrets.ts'
 import type { AccountConnections } from './account-connections.ts'
@@ -32,28 +32,6 @@ export interface ChannelCatalogDependencies {
   connector: { state(): ChannelRuntimeState }
 }
 
-export const CHANNEL_PROVIDER: ChannelProvider = {
-  id: 'feishu',
-  provider_key: 'channel.feishu',
-  display_name: 'Feishu / Lark',
-  order: 1,
-  // Nobody here can reach the service itself.
-  release_state: 'preview',
-  setup_mode: 'credentials',
-  capabilities: {
-    config: true,
-    qr_login: true,
-    pairing: true,
-    accounts: true,
-    channel_directory: false,
-    multiple_accounts: true,
-  },
-  configuration_fields: [
-    { key: 'domain', kind: 'enum', required: true, sensitive: false, options: ['Feishu', 'Lark'] },
-    { key: 'app_id', kind: 'string', required: true, sensitive: false, options: [] },
-    { key: 'app_secret', kind: 'string', required: true, sensitive: true, options: [] },
-  ],
-}
 const POLL_SECONDS = 2
 /** Accounts don't move between devices. */
 export const ASSIGNMENT_EPOCH = 1

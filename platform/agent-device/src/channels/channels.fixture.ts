@@ -11,9 +11,9 @@ import type {
 } from '@quillstead/types/channel-records'
 import { vi } from 'vitest'
 import { DEVICE, PRINCIPAL, TENANT } from '../../../../shell/agent-runtime-device/product-port/port.fixture.ts'
+import { CHANNEL_PROVIDER } from '../../wire/channel-provider.ts'
 import type { CallContext } from '../handlers.ts'
 import { openTestAgent, type TestAgent } from '../loop/agent-loop.fixture.ts'
-import { CHANNEL_PROVIDER } from './channel-catalog.ts'
 import { type Channels, createChannels } from './channels.ts'
 import { APP, openScriptedPlatform, type ScriptedPlatform } from './scripted-platform.fixture.ts'
 
