@@ -52,7 +52,7 @@ export function temporaryFolder(): string {
 export async function startTestService(
   dir = temporaryFolder(),
   shareOrigin?: string,
-  lookUp?: ServiceOptions['lookUp'],
+  options?: Pick<ServiceOptions, 'lookUp' | 'channelHome'>,
 ): Promise<TestService> {
   const mails: Mail[] = []
   const logged: unknown[][] = []
@@ -64,7 +64,7 @@ export async function startTestService(
     shareOrigin,
     deliver: (mail) => void mails.push(mail),
     now: () => clock.now,
-    lookUp,
+    ...options,
     log: { error: (...words) => void logged.push(words) },
   })
   onTestFinished(service.close)

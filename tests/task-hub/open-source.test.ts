@@ -28,7 +28,7 @@ test('the shell opens what the service offers, and no hostile address among it',
     if (host === 'router.example') return ['192.168.1.1']
     return [host === 'moving.example' ? `93.184.216.${++lookups}` : publicAddress]
   }
-  const service = await startTestService(undefined, undefined, lookUp)
+  const service = await startTestService(undefined, undefined, { lookUp })
   service.clock.now = Date.now()
   const access_token = await signInByCode(service)
   const openExternal = vi.fn(async (_url: string) => {})

@@ -11,15 +11,17 @@ const MIN_CHANGE_PAUSE_MS = 1000
 export class ConnectionObservation {
   readonly #services: PageServices
   readonly #reads: ChannelReads
+  readonly #loadAll: () => Promise<void>
   readonly #chains = new Newest()
   #cancelLook = () => {}
   #cancelChange: (() => void) | undefined
   #lastChangeAt = -Infinity
   #refresh: Promise<void> | undefined
 
-  constructor(services: PageServices, reads: ChannelReads) {
+  constructor(services: PageServices, reads: ChannelReads, loadAll: () => Promise<void>) {
     this.#services = services
     this.#reads = reads
+    this.#loadAll = loadAll
   }
 
   start(): void {
@@ -69,8 +71,12 @@ export class ConnectionObservation {
   async #readAll(): Promise<void> {
     const { page } = this.#services
     const { generation } = page
+    const { placementAvailable: hadDevice } = page.current
     await Promise.all([this.#reads.loadInventory(true), this.#reads.refreshSnapshot()])
-    if (page.isActive(generation)) this.start()
+    if (!page.isActive(generation)) return
+    // Only now there is a form, and whatever else the device keeps.
+    if (!hadDevice && page.current.placementAvailable) await this.#loadAll()
+    else this.start()
   }
 
   #scheduleLook(step: number, isCurrent: () => boolean): void {

@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { catalog } from '../records/channel-records.fixture.ts'
+import { snapshotItem } from '../runtime/channel-items.ts'
 import { accountThatIs, codeThatIs, openScriptedPage } from './scripted-page.fixture.ts'
 
 beforeEach(() => void vi.useFakeTimers({ now: Date.parse('2026-03-10T10:00:00Z') }))
@@ -194,6 +196,18 @@ test('without a device nothing is begun', async () => {
   for (const request of [runtime.setupAccount, runtime.startQrLogin, runtime.takeOverAccount]) {
     expect(request).not.toHaveBeenCalled()
   }
+})
+
+test('once there is a device, the page has its form and all else without being asked', async () => {
+  const { controller, runtime, tellChange } = openScriptedPage()
+  const without = { available: false, error_code: 'device_unavailable', retryable: true }
+  runtime.loadSnapshot.mockResolvedValueOnce(snapshotItem(catalog({ placement_health: without, accounts: [] })))
+  await controller.loadAll()
+  expect(controller.state).toMatchObject({ placementAvailable: false, schema: { fields: [] }, accounts: [] })
+  tellChange()
+  await pass(0)
+  expect(controller.state).toMatchObject({ placementAvailable: true, formDraft: { domain: 'Feishu' } })
+  expect(controller.state.accounts).toHaveLength(1)
 })
 
 test('an account does one thing at a time, and a failure shows how it really is', async () => {

@@ -37,7 +37,7 @@ export class RemoteConnectionController {
     const loadAll = () => this.loadAll()
     this.#reads = new ChannelReads(services)
     this.form = new SetupForm(services, loadAll)
-    this.#observation = new ConnectionObservation(services, this.#reads)
+    this.#observation = new ConnectionObservation(services, this.#reads, loadAll)
     this.qrLogin = new QrLogin(services, loadAll)
     this.accounts = new AccountActions(services, {
       loadAll,
