@@ -10,6 +10,7 @@ import {
   PAGE_TEXTS,
   REMOTE_CONNECTION_ROOMS,
   RUNTIMES,
+  SHARED_PROJECT_ROOMS,
   SHELL_ROOMS,
   SURFACE_ROOMS,
   VISITORS,
@@ -54,6 +55,7 @@ function refuseRoom(importer: string, imported: string): string | null {
     refuseLaterRoom(importer, imported, ARTIFACT_ROOMS) ??
     refuseLaterRoom(importer, imported, MARKET_ROOMS) ??
     refuseLaterRoom(importer, imported, REMOTE_CONNECTION_ROOMS) ??
+    refuseLaterRoom(importer, imported, SHARED_PROJECT_ROOMS) ??
     refuseLaterRoom(importer, imported, SURFACE_ROOMS) ??
     refuseFeature(importer, imported)
   )

@@ -21,6 +21,8 @@ export const VISITORS: Record<string, string[]> = {
   'platform/agent-device/src/': ['platform/agent-device/'],
   // The page loads the engine as it was built, and knows but its types.
   'packages/quilloffice/': ['packages/quilloffice/', 'platform/office-engine/', 'renderer/artifacts/playback/'],
+  // The page loads it when somebody opens a shared project.
+  'packages/project-codec/': ['packages/project-codec/', 'platform/', 'renderer/features/shared-projects/hosted/'],
 }
 
 /** Imports go down this list. Rooms of one line may use one another. */
@@ -104,6 +106,12 @@ export const REMOTE_CONNECTION_ROOMS = ['records/', 'runtime/', 'controller/', '
   `renderer/features/remote-connection/${room}`,
 ])
 
+/** Shared projects: the way to their homes knows nothing of the screens. */
+export const SHARED_PROJECT_ROOMS = [
+  ['renderer/features/shared-projects/hosted/'],
+  ['renderer/features/shared-projects/'],
+]
+
 /** What came of tool calls, and the panels beside a conversation, which show it as the conversation does. */
 export const SURFACE_ROOMS = [
   ['renderer/workbench-surfaces/tool-results/'],
@@ -122,7 +130,8 @@ export const FEATURE_FOLDER = 'renderer/features/'
 export const FEATURES: Record<string, string[]> = {
   'renderer/features/settings/': [FEATURE_FOLDER],
   'renderer/features/market/': ['renderer/features/device-tools/', 'renderer/features/plugins/'],
-  'renderer/features/shared-projects/': [],
+  'renderer/features/shared-projects/': ['renderer/features/browser-runner/'],
+  'renderer/features/browser-runner/': [],
   'renderer/features/device-tools/': [],
   'renderer/features/automation/': [],
   'renderer/features/browser-use/': [],
