@@ -56,15 +56,17 @@ export class ConnectionObservation {
     return (this.#refresh = refresh)
   }
 
-  /** Somebody has written, or a connection has changed. A refresh that is under way may have missed it. */
+  /** Somebody has written, or a connection has changed. */
   noteChange(): void {
-    if (this.#cancelChange) return
-    const { clock } = this.#services
+    const { page, clock } = this.#services
+    if (this.#cancelChange || !page.isVisible) return
     const pause = Math.max(0, this.#lastChangeAt + MIN_CHANGE_PAUSE_MS - clock.now())
     this.#cancelChange = clock.schedule(() => {
       this.#cancelChange = undefined
       this.#lastChangeAt = clock.now()
-      void Promise.resolve(this.#refresh).then(() => this.refresh())
+      // What is being read may not know of it yet.
+      if (page.current.loading || this.#refresh) this.noteChange()
+      else void this.refresh()
     }, pause)
   }
 

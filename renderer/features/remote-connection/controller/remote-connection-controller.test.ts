@@ -104,7 +104,7 @@ test('whoever writes meanwhile appears by themselves, with one look a second how
   // What is being read may not know of them.
   expect(looks()).toBe(1)
   missed.resolve({ pending: [] })
-  await pass(0)
+  await pass(1000)
   expect(looks()).toBe(2)
   await pass(60_000)
   expect(looks()).toBe(2)
@@ -201,11 +201,16 @@ test('without a device nothing is begun', async () => {
 test('once there is a device, the page has its form and all else without being asked', async () => {
   const { controller, runtime, tellChange } = openScriptedPage()
   const without = { available: false, error_code: 'device_unavailable', retryable: true }
-  runtime.loadSnapshot.mockResolvedValueOnce(snapshotItem(catalog({ placement_health: without, accounts: [] })))
-  await controller.loadAll()
-  expect(controller.state).toMatchObject({ placementAvailable: false, schema: { fields: [] }, accounts: [] })
+  const snapshot = later<ReturnType<typeof snapshotItem>>()
+  runtime.loadSnapshot.mockReturnValueOnce(snapshot.promise)
+  const opened = controller.loadAll()
+  // It came between the question and the answer.
   tellChange()
   await pass(0)
+  snapshot.resolve(snapshotItem(catalog({ placement_health: without, accounts: [] })))
+  await opened
+  expect(controller.state).toMatchObject({ placementAvailable: false, schema: { fields: [] }, accounts: [] })
+  await pass(1000)
   expect(controller.state).toMatchObject({ placementAvailable: true, formDraft: { domain: 'Feishu' } })
   expect(controller.state.accounts).toHaveLength(1)
 })
