@@ -1,19 +1,9 @@
 import { createRequire } from 'node:module'
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import path from 'node:path'
-import type { DesktopBridgeEvent } from '@quillstead/types/desktop-bridge'
-import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { openTestDevice } from '../../platform/agent-device/src/conversations.fixture.ts'
-import { inMemoryClient } from '../../platform/agent-device/src/in-memory-client.fixture.ts'
-import { mcpHandlers } from '../../platform/agent-device/src/mcp/mcp-handlers.ts'
-import { createServerStore } from '../../platform/agent-device/src/mcp/server-store.ts'
-import { createToolServers } from '../../platform/agent-device/src/mcp/tool-servers.ts'
-import { createServerSecrets } from '../../platform/agent-device/src/vault/server-secrets.ts'
-import type { InvokeCommand } from '../../renderer/agent-runtime/port/device-commands.ts'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { createMcpClient, type McpClient } from '../../renderer/features/plugins/mcp/mcp-client.ts'
 import type { McpManagementSnapshot } from '../../renderer/features/plugins/mcp/mcp-records.ts'
-import { createMcpManagementCommands } from '../../shell/commands/agent-runtime/mcp-management.ts'
+import { openToolServers } from './device-servers.ts'
 
 const EXAMPLE = {
   command: process.execPath,
@@ -25,54 +15,12 @@ const EXAMPLE = {
     'stdio',
   ],
 }
-const PAGE = { senderWebContentsId: 1 }
-
-/** The device itself answers, by the shell's own commands. */
+/** The device itself answers. */
+let device: ReturnType<typeof openToolServers>
 let client: McpClient
-/** Changes what the page gets of a command's answer. */
-let alter: (command: string, answer: object) => object
-let restartShell: () => void
 beforeEach(() => {
-  alter = (_, answer) => answer
-  const folder = mkdtempSync(path.join(tmpdir(), 'servers-'))
-  const device = openTestDevice({ folder })
-  const secrets = createServerSecrets(folder)
-  const store = createServerStore(device.store, secrets)
-  const servers = createToolServers(store, { info() {}, warn() {} })
-  servers.begin(process.env.PATH!)
-  const service = inMemoryClient(mcpHandlers(store, servers))
-
-  const listeners = new Set<(event: DesktopBridgeEvent) => void>()
-  const commands = createMcpManagementCommands({
-    runtime: { runtimeServiceClient: () => service },
-    sendToRenderer(_, event, payload) {
-      for (const listener of listeners) listener({ event, payload })
-      return true
-    },
-  })
-  restartShell = () => commands.releaseAll()
-  onTestFinished(async () => {
-    commands.releaseSender(PAGE.senderWebContentsId)
-    await servers.close()
-    secrets.close()
-    device.close()
-    rmSync(folder, { recursive: true, force: true })
-  })
-  const invoke = async (command: string, payload?: object) => {
-    const { value } = (await commands.handle(command, { ...payload, ...PAGE }, undefined!)) as { value: object }
-    return alter(command, value)
-  }
-  client = createMcpClient({
-    invoke: invoke as InvokeCommand,
-    async listen(_, handler) {
-      listeners.add(handler)
-      return () => listeners.delete(handler)
-    },
-    runtime: {
-      getSnapshot: () => ({ state: 'ready', reason: '', status: null }),
-      ensureControlPlaneReadyForRead: () => Promise.reject(new Error('It is ready')),
-    },
-  })
+  device = openToolServers()
+  client = createMcpClient(device.access)
 })
 
 test('a server is added without any tool, gets some, is off and on, and goes', async () => {
@@ -104,10 +52,10 @@ test('a server is added without any tool, gets some, is off and on, and goes', a
   }
   // An answer to something else leaves it open whether the change was made. Sent again, it counts once.
   for (const odd of [{ operationId: 'other' }, { appliedRevision: 3n }]) {
-    alter = (_, answer) => ({ ...answer, ...odd })
+    device.alter = (_, answer) => ({ ...answer, ...odd })
     await expect(client.updateToolAccess(added, change)).rejects.toMatchObject({ code: 'UNAVAILABLE' })
   }
-  alter = (_, answer) => answer
+  device.alter = (_, answer) => answer
   const changed = await client.updateToolAccess(added, change)
   expect(changed.server.enabledTools).toEqual(['echo'])
   expect((await client.setMcpTools(changed.server, [' get-sum', '', 'echo', 'echo'])).enabledTools).toEqual([
@@ -148,7 +96,7 @@ test('whoever watches a server goes on after the shell has let go, and learns of
     onError: (error) => errors.push(error),
   })
   await vi.waitFor(() => expect(seen).toHaveLength(1))
-  restartShell()
+  device.restartShell()
   await vi.waitFor(() => expect(seen).toHaveLength(2))
   expect(errors).toMatchObject([{ message: 'MCP snapshot stream closed' }])
   const { enabledTools } = await client.setMcpTools(server, ['echo'])
@@ -162,7 +110,7 @@ test('a snapshot that can’t be one is refused', async () => {
   const server = await client.addMcp('one', EXAMPLE)
   const { instanceId } = await client.inspect(server)
   for (const odd of [{ instanceId: instanceId.slice(1) }, { snapshotRevision: 0n }, { server: undefined }]) {
-    alter = (_, answer) => ({ ...answer, ...odd })
+    device.alter = (_, answer) => ({ ...answer, ...odd })
     await expect(client.inspect(server)).rejects.toThrow('Invalid MCP management snapshot')
   }
 })
