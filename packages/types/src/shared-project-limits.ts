@@ -18,6 +18,8 @@ export const MAX_TREE_PATH_BYTES = 4096
 /** One file of a project, and all of them. */
 export const MAX_PROJECT_CONTENT_BYTES = 64 * KIB * MIB
 
+/** What a member proposes as the next version, without its files. */
+export const MAX_PUBLICATION_BYTES = 16 * MIB
 export const MAX_PUBLICATION_RECEIPT_BYTES = 17 * MIB
 /** How many versions are told of at once. */
 export const VERSIONS_PAGE = 128
@@ -26,6 +28,7 @@ export const VERSIONS_PAGE = 128
 export const MAX_SNAPSHOT_BYTES = 64 * MIB
 export const CATALOG_PAGE = 32
 /** A request for the activity of several projects. */
+export const MAX_HOME_ACTIVITY_PROJECTS = 100
 export const MAX_HOME_ACTIVITY_REQUEST_BYTES = 44 * KIB
 
 export const MAX_ENVIRONMENT_BUNDLE_BYTES = 8 * MIB
