@@ -1,4 +1,5 @@
 import { invokeDesktopCommand, isDesktopClient, requireCommandResult } from '../../shell/bridge/desktop-bridge.ts'
+import { codeOf } from '../../shell/diagnostics/thrown-values.ts'
 import { translate } from '../../shell/text/translate.ts'
 import type { CanvasWriterInstallation, CanvasWriterStatus } from './records.ts'
 
@@ -15,8 +16,18 @@ export async function installCanvasWriterCompanion(): Promise<CanvasWriterInstal
     const fallback = 'Quillstead Canvas Writer Companion 只能从桌面端安装'
     throw new Error(translate('desktop.skillMarket.plugin.canvasWriter.desktopOnly', {}, fallback))
   }
-  const installation = await invokeDesktopCommand<CanvasWriterInstallation>(
-    'desktop_install_figma_canvas_writer_companion',
-  )
-  return requireCommandResult(installation)
+  try {
+    const installation = await invokeDesktopCommand<CanvasWriterInstallation>(
+      'desktop_install_figma_canvas_writer_companion',
+    )
+    return requireCommandResult(installation)
+  } catch (error) {
+    throw codeOf(error) === 'CAPABILITY_UNAVAILABLE' ? canvasWriterMissing(error) : error
+  }
+}
+
+/** Not every version of the application can draw in Figma. */
+export function canvasWriterMissing(cause?: unknown): Error {
+  const fallback = '此版本不包含画布写入服务。可以选择“Figma 桌面端读取”来读取设计稿。'
+  return new Error(translate('desktop.skillMarket.plugin.canvasWriter.missing', {}, fallback), { cause })
 }

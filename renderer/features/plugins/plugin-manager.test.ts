@@ -4,13 +4,14 @@ import type { McpClient } from './mcp/mcp-client.ts'
 import type { McpServerRecord } from './mcp/mcp-records.ts'
 import { pluginServer } from './plugin-manager.fixture.ts'
 import { createPluginManager, type PluginManagerDependencies } from './plugin-manager.ts'
+import type { CanvasWriterStatus } from './records.ts'
 
 const READER = 'quillstead-figma-desktop'
 const WRITER = 'quillstead-figma-canvas-writer'
 const READY: DeviceToolProviderStatus = { installed: true, provisioned: true, enabled: false }
 
 /** Plays the agent and this computer, and tells what was done there. */
-function play(servers: readonly McpServerRecord[] = []) {
+function play(servers: readonly McpServerRecord[] = [], canvasWriter?: Partial<CanvasWriterStatus>) {
   const known = new Map(servers.map((server) => [server.name, server]))
   const done: string[] = []
   const fails = new Set<string>()
@@ -51,7 +52,10 @@ function play(servers: readonly McpServerRecord[] = []) {
       provider = { ...provider, enabled: operation === 'enable' }
     },
     updateProvider: async () => provider,
-    getCanvasWriterStatus: () => Promise.reject(new Error('Not there')),
+    async getCanvasWriterStatus() {
+      if (!canvasWriter) throw new Error('Nobody answers')
+      return canvasWriter as CanvasWriterStatus
+    },
     async syncSkills({ pluginId, enabled, skillNames: skills }) {
       act(`skills ${enabled ? 'on' : 'off'}`)
       return { pluginId, enabled, skills, changed: true }
@@ -83,6 +87,14 @@ test('of a plug-in’s servers one is on, with the tools of its version and the 
   known.set(READER, { ...known.get(READER)!, enabledTools: tools.toReversed() })
   await manager.setPluginEnabled(await find('figma'), true, 'desktop')
   expect(done).toEqual(['skills on'])
+})
+
+test('Figma is read on when this version of the application can’t draw there', async () => {
+  const { manager, find, done } = play([pluginServer(READER)], { running: false })
+  const figma = await find('figma')
+  done.length = 0
+  await expect(manager.setPluginEnabled(figma, true, 'canvas_writer')).rejects.toThrow('此版本不包含')
+  expect(done).toEqual([])
 })
 
 test('a plug-in is switched back when not all of it can be switched', async () => {

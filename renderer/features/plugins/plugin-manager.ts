@@ -9,6 +9,7 @@ import {
   type setDeviceToolProviderState,
   type updateDeviceToolProvider,
 } from '../device-tools/index.ts'
+import { canvasWriterMissing } from './canvas-writer.ts'
 import { CANVAS_WRITER } from './connection-mode.ts'
 import { testedCanvasWriter, testedProvider } from './connection-test.ts'
 import type { McpClient } from './mcp/mcp-client.ts'
@@ -120,8 +121,13 @@ export function createPluginManager(assertOwner: AssertOwner, dependencies: Plug
       return Promise.all(plugins.map(withSkills))
     },
 
-    setPluginEnabled: (plugin: PluginState, enabled: boolean, connectionId = chosenConnection(plugin)) =>
-      switchPlugin(plugin, enabled, connectionId, owned),
+    async setPluginEnabled(plugin: PluginState, enabled: boolean, connectionId = chosenConnection(plugin)) {
+      // Else the connection that works would be given up for one that never can.
+      if (enabled && connectionId === CANVAS_WRITER && (await readCanvasWriter())?.running === false) {
+        throw canvasWriterMissing()
+      }
+      await switchPlugin(plugin, enabled, connectionId, owned)
+    },
 
     async installPluginRuntime(plugin: PluginState): Promise<DeviceToolProviderStatus> {
       const { displayName, provider } = componentOf(plugin, 'installable Device Provider runtime')

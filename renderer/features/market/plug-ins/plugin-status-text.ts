@@ -1,13 +1,17 @@
-import { type MessageKey, translate } from '../../../shell/text/translate.ts'
+import { type MessageKey, translate, translateValue } from '../../../shell/text/translate.ts'
 import type { PluginConnectionMode, PluginState } from '../../plugins/index.ts'
 import { chosenModeOf } from './plugin-status.ts'
 
 /** Why a connection can't be used, and what helps. Empty when nothing is amiss. */
 export function pluginConnectionStatusText(mode: PluginConnectionMode | undefined): string {
   if (!mode) return ''
-  const key = TEXTS.get(mode.lastErrorCode)
+  const { lastErrorCode, lastError } = mode
+  const key = TEXTS.get(lastErrorCode)
   const provider = mode.runtimeProviderDisplayName || mode.displayName
-  return key ? translate(key, { provider }) : mode.lastError
+  // Servers of plug-ins fail as others do.
+  return key
+    ? translate(key, { provider })
+    : translateValue('desktop.skillMarket.mcp.failure', lastErrorCode, {}, lastError)
 }
 
 /** What the plug-in will be able to see and do. */

@@ -11,6 +11,7 @@ import {
 import { describeServerFailure } from '../mcp/server-texts.ts'
 import type { CapabilityMarket, MarketClient, SkillMarketRuntime } from '../owner/market-runtime.ts'
 import { isFoundBy, isListedBy, type PluginFilter } from './plugin-status.ts'
+import { pluginConnectionStatusText } from './plugin-status-text.ts'
 
 /** What this takes of the market's runtime. */
 export interface PluginMarketRuntime extends Pick<SkillMarketRuntime, 'presentation'> {
@@ -189,11 +190,13 @@ export function usePluginMarket({ runtime, query, scope, nativeOnly, installedOn
 
     testConnection: (plugin: PluginState, connectionId: string) =>
       act('test', async () => {
-        const { ok, message } = await capabilityMarket.testPluginConnection(plugin, connectionId, scope.value)
-        if (ok) client.notify('success', translate('desktop.skillMarket.plugin.connectionReady'), SOURCE)
+        const result = await capabilityMarket.testPluginConnection(plugin, connectionId, scope.value)
+        if (result.ok) client.notify('success', translate('desktop.skillMarket.plugin.connectionReady'), SOURCE)
         else {
-          const text = message || translate('desktop.skillMarket.plugin.connectionUnavailable')
-          client.notify('warning', text, SOURCE)
+          const mode = plugin.connectionModes.find(({ id }) => id === connectionId)
+          const { errorCode: lastErrorCode, message: lastError } = result
+          const reason = pluginConnectionStatusText(mode && { ...mode, lastErrorCode, lastError })
+          client.notify('warning', reason || translate('desktop.skillMarket.plugin.connectionUnavailable'), SOURCE)
         }
         await refresh()
       }),
