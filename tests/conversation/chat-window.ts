@@ -13,10 +13,11 @@ export type Window = Awaited<ReturnType<typeof openWindow>>
 export async function openChat(
   folder: string,
   script: Pick<TestModelProviderOptions, 'turns'> = {},
+  options?: Parameters<typeof openWindow>[2],
 ): Promise<{ user: Window; model: TestModelProvider }> {
   const model = await createTestModelProvider({ format: 'openai', wantsKey: false, ...script })
   onTestFinished(() => model.close())
-  const user = await openWindow(folder)
+  const user = await openWindow(folder, null, options)
   await signInByCode(user)
   await connectModel(user, model)
   return { user, model }

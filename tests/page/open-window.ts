@@ -13,7 +13,11 @@ export const ACCOUNT = "Open ann's user profile"
 let code = ''
 
 /** A new start of the application, with a service of its own unless one runs at this port. */
-export async function openWindow(folder: string, cloudPort: number | null = null) {
+export async function openWindow(
+  folder: string,
+  cloudPort: number | null = null,
+  options?: Parameters<typeof startApplication>[2],
+) {
   const services = createLocalServices({
     version: '1.0.0',
     apiOrigin: CLOUD_ORIGIN,
@@ -21,7 +25,7 @@ export async function openWindow(folder: string, cloudPort: number | null = null
     developmentServerUrl: null,
     notice: (_owner, notice) => void (code = notice.text),
   })
-  const application = await startApplication(folder, services)
+  const application = await startApplication(folder, services, options)
   return {
     ...application,
     ...drive(application.page),
