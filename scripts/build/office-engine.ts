@@ -3,9 +3,9 @@ import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { OfficeRuntimeAssets } from '@quillstead/quilloffice/contracts/assets'
-import { rolldown } from 'rolldown'
 import type { Plugin } from 'vite'
 import { ROOT } from '../setup/own-node.mjs'
+import { bundleModuleForPages } from './module-for-pages.ts'
 
 /**
  * Puts the engine beside the page, in a folder that is named by its content. The page knows where from
@@ -51,7 +51,10 @@ const MODULES = {
 
 async function buildEngine(): Promise<BuiltEngine> {
   const names = ['kernel', 'raster', 'text'] as const
-  const [entry, ...modules] = await Promise.all([bundleEntry(), ...names.map((name) => readFile(MODULES[name]))])
+  const [entry, ...modules] = await Promise.all([
+    bundleModuleForPages(path.join(SOURCE, 'index.ts')),
+    ...names.map((name) => readFile(MODULES[name])),
+  ])
   const digests = [entry, ...modules].map(digestOf)
   const folder = `quilloffice/${digestOf(digests.join(' '))}`
   const files = new Map<string, Uint8Array>([[`${folder}/index.js`, entry]])
@@ -63,16 +66,6 @@ async function buildEngine(): Promise<BuiltEngine> {
   return {
     files,
     assets: { entry: `${folder}/index.js`, code: Object.fromEntries(code) as OfficeRuntimeAssets['code'] },
-  }
-}
-
-async function bundleEntry(): Promise<Uint8Array> {
-  const bundle = await rolldown({ input: path.join(SOURCE, 'index.ts'), platform: 'browser', logLevel: 'warn' })
-  try {
-    const { output } = await bundle.generate({ format: 'esm', minify: true, codeSplitting: false })
-    return Buffer.from(output[0].code)
-  } finally {
-    await bundle.close()
   }
 }
 

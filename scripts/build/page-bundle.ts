@@ -5,6 +5,7 @@ import { readBuildSettings } from '../../shell/environment/build-settings.ts'
 import { compiledAtOnce } from './compiled-at-once.ts'
 import { earlyLinks } from './early-links.ts'
 import { officeEngine } from './office-engine.ts'
+import { projectCodec } from './project-codec.ts'
 import { unreadTexts } from './unread-texts.ts'
 import { WORKER_SAFE_MODULES } from './worker-safe-modules.ts'
 
@@ -22,7 +23,7 @@ export function pageConfig(root: string): InlineConfig {
     root: path.join(root, 'renderer'),
     // Routes of the page have paths of their own, so its files are named from the root.
     base: '/',
-    plugins: [vue(), earlyLinks(), unreadTexts(root), compiledAtOnce(), officeEngine()],
+    plugins: [vue(), earlyLinks(), unreadTexts(root), compiledAtOnce(), officeEngine(), projectCodec()],
     define: {
       'import.meta.env.QUILLSTEAD_API_ORIGIN': JSON.stringify(readBuildSettings().apiOrigin),
       // Parts of the texts' library that the page does without.

@@ -1,0 +1,7 @@
+import { isCanonicalUuid } from '../../../conversation/domain/identifiers.ts'
+
+/** Gives the text back when it names something of a shared project, whose identifiers are UUIDs in lower case. */
+export function requireIdentifier(text: string | undefined): string {
+  if (text === undefined || !isCanonicalUuid(text)) throw new Error('INVALID_SHARED_PROJECT_IDENTIFIER')
+  return text
+}
