@@ -27,6 +27,8 @@ export interface DeviceToolProviderStatus {
   installed: boolean
   provisioned: boolean
   compatible: boolean
+  /** Pages take a component as installed only when it works, too. */
+  operation_ok: boolean
   enabled: boolean
   activation_pending: boolean
   configuration_revision: string
@@ -80,6 +82,7 @@ export function createDeviceToolProviderRuntime(options: DeviceToolProviderRunti
       installed,
       provisioned: installed,
       compatible: installed,
+      operation_ok: installed,
       enabled: installed && enabled,
       activation_pending: false,
       configuration_revision: revision,
