@@ -1,4 +1,5 @@
 import type { DatabaseSync } from 'node:sqlite'
+import { SHARED_PROJECT_TABLES } from './project-tables.ts'
 
 /** Brings a ledger of any earlier version to this one. */
 export function migrate(database: DatabaseSync): void {
@@ -890,4 +891,6 @@ const MIGRATIONS: readonly string[] = [
     try_at INTEGER NOT NULL,
     given_up_at INTEGER
   ) STRICT, WITHOUT ROWID;`,
+
+  SHARED_PROJECT_TABLES,
 ]
