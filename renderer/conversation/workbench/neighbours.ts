@@ -9,8 +9,7 @@ import type { SkillSources } from './state/skill-options.ts'
 
 /** The skills and plug-ins that a message can ask for. */
 export const skillSources: SkillSources = {
-  // None can be switched on yet.
-  listPlugins: async () => [],
+  listPlugins: async () => (await loadPlugins()).pluginManager.listPlugins(),
   listSkills: async () => (await loadPlugins()).runtimeSkillCatalog.listSelectableRuntimeSkills(),
   follow(listener) {
     const following = loadPlugins().then(({ skillChanges }) => skillChanges.follow(listener))
@@ -18,7 +17,9 @@ export const skillSources: SkillSources = {
   },
 }
 
-function loadPlugins() {
+/** The first picture has no use for them. */
+async function loadPlugins() {
+  await new Promise((goOn) => requestIdleCallback(goOn, { timeout: 1000 }))
   return import('../../features/plugins/index.ts')
 }
 

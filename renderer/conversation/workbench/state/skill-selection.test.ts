@@ -113,6 +113,22 @@ test('what has gone is dropped, but not while nobody can say so', async () => {
   expect(without.requestedSkillRefs.value).toEqual(['rhyme@1'])
 })
 
+test('a skill that is installed meanwhile is offered', async () => {
+  let tell = () => {}
+  const known = [...skills]
+  const listSkills = async () => [...known]
+  const listPlugins = vi.fn(async () => [])
+  const follow = (listener: () => void) => {
+    tell = listener
+    return () => {}
+  }
+  const selection = await openSelection({ listSkills, listPlugins, follow })
+  known.push(skill('minutes'))
+  tell()
+  await vi.waitFor(() => expect(selection.offered()).toContain('id-minutes'))
+  expect(listPlugins).toHaveBeenCalledOnce()
+})
+
 test('a message asks for 32 skills at most', async () => {
   const many = Array.from({ length: 31 }, (_, index) => skill(`s${index}`))
   const selection = await openSelection({ listSkills: async () => [...many, ...skills, ...bookSkills] })

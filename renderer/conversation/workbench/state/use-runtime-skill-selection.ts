@@ -36,16 +36,21 @@ export function useConversationRuntimeSkillSelection(inputs: RuntimeSkillSelecti
   const requestedSkillRefs = shallowRef<readonly string[]>([])
 
   watch(conversationId, (id) => (requestedSkillRefs.value = readRefs(storage, id)), { immediate: true, flush: 'sync' })
+  // Listing plug-ins may bring their skills up to date, which `follow` tells of. So they are asked for once.
+  const listedPlugins = sources.listPlugins().catch((error: unknown) => {
+    getLogger('Quillstead').warn('The composer offers no plug-ins', error)
+    return undefined
+  })
+  let latestLoad: object | undefined
   void load()
   onScopeDispose(sources.follow(() => void load()))
 
   async function load(): Promise<void> {
-    const plugins = await sources.listPlugins().catch((error: unknown) => {
-      getLogger('Quillstead').warn('The composer offers no plug-ins', error)
-      return undefined
-    })
+    const attempt = (latestLoad = {})
+    const plugins = await listedPlugins
     try {
       const skills = await sources.listSkills()
+      if (attempt !== latestLoad) return
       const activations = pluginActivations(plugins ?? [], skills)
       catalog.value = { skills, activations }
       // While plug-ins can't be asked, nothing that the user has chosen of them is dropped.
@@ -55,6 +60,7 @@ export function useConversationRuntimeSkillSelection(inputs: RuntimeSkillSelecti
       const allowed = new Set([...skills.filter(isOfferedAlone).map(({ skillRef }) => skillRef), ...ofPlugins])
       request(requestedSkillRefs.value.filter((ref) => allowed.has(ref)))
     } catch (error) {
+      if (attempt !== latestLoad) return
       errorMessage.value = messageOf(error) || translate('desktop.vnext.conversation.composer.skillCatalogUnavailable')
     }
   }
