@@ -23,7 +23,11 @@ export function derivePluginConnectionMode(
     case 'integration':
       return { ...common, availability: 'coming_soon', ...integrationDetails(connection) }
     case 'device_provider':
-      return { ...common, ...providerDetails(connection, providerStatus) }
+      return {
+        ...common,
+        ...(providerStatus?.supported === false && { availability: 'coming_soon' }),
+        ...providerDetails(connection, providerStatus),
+      }
     case 'mcp':
       return { ...common, ...serverDetails(connection, server, canvasWriter) }
   }
@@ -93,6 +97,7 @@ function providerDetails(
       'status_unavailable',
       'device_provider_status_unavailable',
     ],
+    [status?.supported === false, 'unsupported', 'device_provider_unsupported'],
     [!installed || status.provisioned !== true, 'not_installed', 'device_provider_not_installed'],
     [status?.compatible === false, 'incompatible', 'device_provider_incompatible'],
     [!released, UNRELEASED, UNRELEASED],
@@ -114,13 +119,19 @@ function providerDetails(
     configured: installed,
     enabled: active,
     connected: active && !lastErrorCode,
-    runtimeStatus: lastErrorCode ? 'attention' : active ? 'enabled' : 'disabled',
+    runtimeStatus: statusOf(active, lastErrorCode),
     runtimeState: amiss[0]?.[1] ?? 'ready',
     discoveredToolCount: active && released ? enabledTools.length : 0,
     lastErrorCode,
     lastError: status?.error || (isUnreleased ? `The execution protocol of ${displayName} isn’t released yet` : ''),
     lastErrorDetail: componentOf(providerId, status),
   }
+}
+
+function statusOf(active: boolean, lastErrorCode: string): PluginRuntimeStatus {
+  // Nobody can do anything about it.
+  if (lastErrorCode === 'device_provider_unsupported') return 'inactive'
+  return lastErrorCode ? 'attention' : active ? 'enabled' : 'disabled'
 }
 
 /** The component with its version, or nothing while that is unknown. */

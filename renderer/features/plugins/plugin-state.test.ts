@@ -47,6 +47,16 @@ test.each<[string, DeviceToolProviderStatus | undefined, string, string, string]
   expect(state.canInstallRuntime).toBe(status?.installed !== true)
 })
 
+test('what this device can’t have is offered to nobody', () => {
+  const status = { supported: false, installed: false, error: 'It needs X11' }
+  expect(derivePluginState(pluginOf('computer-use'), [], null, new Map([['cua-driver', status]]))).toMatchObject({
+    canEnable: false,
+    canInstallRuntime: false,
+    runtimeStatus: 'inactive',
+    lastError: 'It needs X11',
+  })
+})
+
 test('what isn’t released has no tools, and says so', () => {
   const definition = pluginOf('computer-use')
   const connections = definition.connections.map((one) => ({ ...one, availability: 'coming_soon' as const }))

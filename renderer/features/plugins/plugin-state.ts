@@ -144,7 +144,7 @@ function componentFields(connections: PluginState['raw']['connections'], activeC
   const updateAvailable = status?.update_available ?? null
   const updateRequired = status?.blocked_update_required === true
   const fields = {
-    canInstallRuntime: chosen !== undefined && !installed,
+    canInstallRuntime: chosen !== undefined && !installed && status?.supported !== false,
     canUpdate: installed && (updateAvailable === true || updateRequired),
     runtimeVersion: status?.current_version || '',
     latestRuntimeVersion: status?.latest_version || status?.latest_tag || '',

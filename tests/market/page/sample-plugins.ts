@@ -23,7 +23,8 @@ const READY: DeviceToolProviderStatus = {
   update_available: false,
 }
 const COMPUTER: Partial<Record<string, DeviceToolProviderStatus>> = {
-  missing: { installed: false, error: 'Computer use needs a Linux desktop with X11' },
+  missing: { installed: false, error: 'The program for computer use is missing. Install the application again' },
+  unsupported: { supported: false, installed: false },
   updating: { ...READY, update_available: true, latest_version: '1.5.0' },
   forbidden: { ...READY, permission_ready: false },
 }

@@ -6,6 +6,14 @@ import { chosenModeOf } from './plugin-status.ts'
 export function pluginConnectionStatusText(mode: PluginConnectionMode | undefined): string {
   if (!mode) return ''
   const { lastErrorCode, lastError } = mode
+  if (lastErrorCode === 'device_provider_unsupported') {
+    return translateValue(
+      'desktop.skillMarket.plugin.deviceProvider.unsupported',
+      mode.runtimeProviderId,
+      {},
+      lastError,
+    )
+  }
   const key = TEXTS.get(lastErrorCode)
   const provider = mode.runtimeProviderDisplayName || mode.displayName
   // Servers of plug-ins fail as others do.

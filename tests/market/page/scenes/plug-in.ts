@@ -14,6 +14,7 @@ const PRESSES: Readonly<Record<string, readonly string[]>> = {
   usual: [COMPUTER!],
   forbidden: [COMPUTER!],
   missing: [COMPUTER!],
+  unsupported: [COMPUTER!],
   updating: [
     COMPUTER!,
     '.plugin-management .quillstead-button--primary',
