@@ -31,26 +31,34 @@ export function readPng(file: Buffer): Pixels {
 
 /** Each row begins with how it differs from its surroundings. */
 function unfilter(rows: Uint8Array, length: number, height: number, channels: number): Uint8Array {
+  // Above the first row and before each first pixel there is nothing: zeros.
+  let above = new Uint8Array(length)
   const samples = new Uint8Array(length * height)
   for (let y = 0; y < height; y++) {
-    const from = y * (length + 1) + 1
-    const to = y * length
-    const filter = rows[from - 1]
-    for (let x = 0; x < length; x++) {
-      const before = x < channels ? 0 : samples[to + x - channels]!
-      const above = y === 0 ? 0 : samples[to + x - length]!
-      let expected = 0
-      if (filter === 1) expected = before
-      else if (filter === 2) expected = above
-      else if (filter === 3) expected = (before + above) >> 1
-      else if (filter === 4) {
-        const corner = x < channels || y === 0 ? 0 : samples[to + x - length - channels]!
-        expected = nearest(before, above, corner)
-      }
-      samples[to + x] = rows[from + x]! + expected
-    }
+    const start = y * (length + 1)
+    const row = samples.subarray(y * length, (y + 1) * length)
+    row.set(rows.subarray(start + 1, start + 1 + length))
+    undo(rows[start]!, row, above, channels)
+    above = row
   }
   return samples
+}
+
+function undo(filter: number, row: Uint8Array, above: Uint8Array, channels: number): void {
+  const { length } = row
+  if (filter === 1) {
+    for (let x = channels; x < length; x++) row[x]! += row[x - channels]!
+  } else if (filter === 2) {
+    for (let x = 0; x < length; x++) row[x]! += above[x]!
+  } else if (filter === 3) {
+    for (let x = 0; x < channels; x++) row[x]! += above[x]! >> 1
+    for (let x = channels; x < length; x++) row[x]! += (row[x - channels]! + above[x]!) >> 1
+  } else if (filter === 4) {
+    for (let x = 0; x < channels; x++) row[x]! += above[x]!
+    for (let x = channels; x < length; x++) {
+      row[x]! += nearest(row[x - channels]!, above[x]!, above[x - channels]!)
+    }
+  }
 }
 
 /** Whichever is nearest to where the other two point. */

@@ -27,6 +27,9 @@ export function createPainting({ session, floating, changedPart, complain }: Pai
   /** The display has one of this size. */
   let hasPicture = false
   let nextLook: NodeJS.Timeout | undefined
+  /** Since the tab last rested. */
+  let pictures = 0
+  let hasChanged = false
 
   /** Of pictures that come meanwhile only the last counts. */
   async function paint(): Promise<void> {
@@ -40,30 +43,43 @@ export function createPainting({ session, floating, changedPart, complain }: Pai
         const part = await changedPart({ picture, ...size, isFirst, ways: await floating.ways() })
         // Without one the place has another size by now, and the next picture is whole.
         if (part && hasPicture) await floating.draw(part)
+        hasChanged ||= part !== null
         // Windows that came to the front meanwhile lie above it.
         floating.raise()
-        clearTimeout(nextLook)
-        if (part) nextLook = setTimeout(() => void lookAgain().catch(complain), REST_MS).unref()
       }
     } finally {
       isBusy = false
     }
   }
 
-  /** A busy engine leaves pictures out, perhaps the last one. A new start brings what there is to see. */
-  async function lookAgain(): Promise<void> {
+  /** Of several in a row the engine may have left out the last one. */
+  function rest(): void {
+    if (pictures > 1 && hasChanged) start()
+    pictures = 0
+    hasChanged = false
+  }
+
+  /** Brings what there is to see, and then each change. */
+  function start(): void {
+    restart().catch(complain)
+  }
+
+  async function restart(): Promise<void> {
     await session.send('Page.stopScreencast')
     await session.send('Page.startScreencast', { format: 'png' })
   }
 
   session.on('Page.screencastFrame', ({ data, sessionId }) => {
     newest = data
+    pictures += 1
+    clearTimeout(nextLook)
+    nextLook = setTimeout(rest, REST_MS).unref()
     session.send('Page.screencastFrameAck', { sessionId }).catch(complain)
     paint().catch(complain)
   })
 
   return {
-    start: () => void lookAgain().catch(complain),
+    start,
     place(place) {
       const { width, height } = place
       if (width !== size.width || height !== size.height) hasPicture = false
