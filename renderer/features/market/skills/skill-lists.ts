@@ -1,6 +1,6 @@
 import { memberOf } from '../../../shell/diagnostics/thrown-values.ts'
 import type { SkillMarketItem } from '../../plugins/index.ts'
-import type { PublicSkillCategory } from '../owner/market-runtime.ts'
+import type { PublicSkillCategory } from '../service/skill-market-api.ts'
 import { ACCOUNT_LIBRARY, mergeSkillRecords, skillIdentityKeys } from './skill-identity.ts'
 
 type Skills = readonly SkillMarketItem[]

@@ -5,23 +5,23 @@ interface Controller<State> {
   close(): void
 }
 
-/** A controller and its state. Whenever `source` changes another takes its place; the last one ends with the caller. */
+/** A controller and its state. When one of `sources` changes another takes its place; the last one ends with the caller. */
 export function useController<State, Own extends Controller<State>>(
-  source: () => unknown,
+  sources: (() => unknown)[],
   create: () => Own & Controller<State>,
   begin: (controller: Own) => unknown,
 ): { state: Readonly<ShallowRef<State>>; controller: () => Own } {
   const state = shallowRef<State>()
   let controller: Own | undefined
   watch(
-    source,
+    sources,
     () => {
       controller?.close()
       controller = create()
       controller.subscribe((next) => (state.value = next))
       begin(controller)
     },
-    { immediate: true, flush: 'sync' },
+    { immediate: true },
   )
   onScopeDispose(() => controller?.close())
   return { state: state as ShallowRef<State>, controller: () => controller! }

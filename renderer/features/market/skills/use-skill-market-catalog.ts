@@ -2,7 +2,7 @@ import { computed, onActivated, onDeactivated, onMounted, onScopeDispose, ref, s
 import { translate } from '../../../shell/text/translate.ts'
 import { describeSkillFailure, type SkillMarketDetail, type SkillMarketItem } from '../../plugins/index.ts'
 import { type MarketScheduler, marketScheduler } from '../base/market-scheduler.ts'
-import type { PublicSkillCategory } from '../owner/market-runtime.ts'
+import type { PublicSkillCategory } from '../service/skill-market-api.ts'
 import { type SkillCatalogRuntime, skillTelemetryProperties, useSkillActions } from './skill-actions.ts'
 import { useSkillFilePreview } from './skill-file-preview.ts'
 import { ACCOUNT_LIBRARY, matchesSkillName } from './skill-identity.ts'
