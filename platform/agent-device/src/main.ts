@@ -25,6 +25,12 @@ const COMMANDS: Record<string, (...args: string[]) => Promise<void>> = {
     await answerDrawnDeck(import.meta.filename, process.stdin, process.stdout)
   },
 
+  /** Runs in a thread of the device. */
+  async 'project-files'() {
+    const { answerDiskWork } = await import('./projects/disk-work/answer-disk-work.ts')
+    answerDiskWork()
+  },
+
   async 'workspace-file-removal'() {
     const { removeWorkspaceFile } = await import('./files/workspace-file-removal.ts')
     const request = JSON.parse(await text(process.stdin)) as Parameters<typeof removeWorkspaceFile>[0]

@@ -1,0 +1,119 @@
+import { existsSync } from 'node:fs'
+import { readdir, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { HostedSharingPhase } from '@quillstead/agent-protocol/local_hosted_sharing'
+import type { SharedProjectRow } from '../ledger/project-tables.ts'
+import type { Store } from '../storage/store.ts'
+import { removeLeftContents } from './kept-contents.ts'
+import { createProjectStore, type ProjectStore } from './project-store.ts'
+
+/** The projects whose home this device is or has been. */
+export interface SharedProjects {
+  find(projectId: string): SharedProjectRow | undefined
+  /** Whatever has become of it. */
+  latestOf(workspaceId: string): SharedProjectRow | undefined
+  byOperation(operationId: string): SharedProjectRow | undefined
+  /** Those that members can reach. */
+  activeOf(principalId: string): SharedProjectRow[]
+  /** The one that holds a workspace, so that nothing but shared work may happen there. */
+  holding(workspaceId: string): SharedProjectRow | undefined
+  begin(project: NewProject): SharedProjectRow
+  change(projectId: string, changes: ProjectChanges): SharedProjectRow
+  storeOf(projectId: string): ProjectStore
+  /** With all that is kept of it. Its conversations are the owner's, and stay. */
+  remove(projectId: string): Promise<void>
+  /** Runs once, before anything is written: removes what a killed process has left. */
+  tidy(): Promise<void>
+}
+
+export type NewProject = Pick<
+  SharedProjectRow,
+  'id' | 'operation' | 'workspace' | 'tenant' | 'principal' | 'name' | 'phase' | 'scope'
+>
+export type ProjectChanges = Partial<
+  Pick<SharedProjectRow, 'name' | 'phase' | 'disclosure' | 'review_digest' | 'binding' | 'ended_at'>
+>
+
+/** Phases in which the workspace belongs to the sharing. */
+const HOLDING = [
+  HostedSharingPhase.FENCED,
+  HostedSharingPhase.REVIEWED,
+  HostedSharingPhase.READY,
+  HostedSharingPhase.ACTIVE,
+  HostedSharingPhase.STOPPING,
+]
+
+/** Where things lie: contents in the device's own folder, and folders in which agent and people work beside it. */
+export function projectFolders(ownFolder: string): { kept: string; open: string } {
+  return { kept: path.join(ownFolder, 'projects'), open: `${path.resolve(ownFolder)}-projects` }
+}
+
+/** `folder` is that of kept contents, which projects and replicas share. */
+export function createSharedProjects(store: Store, folder: string, now = Date.now): SharedProjects {
+  const stores = new Map<string, ProjectStore>()
+
+  const projects: SharedProjects = {
+    find: (projectId) => store.first<SharedProjectRow>('SELECT * FROM shared_project WHERE id = ?', projectId),
+
+    latestOf(workspaceId) {
+      const latest = 'SELECT * FROM shared_project WHERE workspace = ? ORDER BY number DESC LIMIT 1'
+      return store.first<SharedProjectRow>(latest, workspaceId)
+    },
+
+    byOperation(operationId) {
+      return store.first<SharedProjectRow>('SELECT * FROM shared_project WHERE operation = ?', operationId)
+    },
+
+    activeOf(principalId) {
+      const active = 'SELECT * FROM shared_project WHERE principal = ? AND phase = ? ORDER BY number'
+      return store.all<SharedProjectRow>(active, principalId, HostedSharingPhase.ACTIVE)
+    },
+
+    holding(workspaceId) {
+      const latest = projects.latestOf(workspaceId)
+      return latest && HOLDING.includes(latest.phase) ? latest : undefined
+    },
+
+    begin({ id, operation, workspace, tenant, principal, name, phase, scope }) {
+      const insertion = `INSERT INTO shared_project
+        (id, operation, workspace, tenant, principal, name, phase, scope, created_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`
+      store.run(insertion, id, operation, workspace, tenant, principal, name, phase, scope, now())
+      return projects.find(id)!
+    },
+
+    change(projectId, changes) {
+      const project = { ...projects.find(projectId)!, ...changes }
+      const update = `UPDATE shared_project
+        SET name = ?, phase = ?, disclosure = ?, review_digest = ?, binding = ?, ended_at = ? WHERE id = ?`
+      const { name, phase, disclosure, review_digest, binding, ended_at } = project
+      store.run(update, name, phase, disclosure, review_digest, binding, ended_at, projectId)
+      return project
+    },
+
+    storeOf(projectId) {
+      let found = stores.get(projectId)
+      if (!found) stores.set(projectId, (found = createProjectStore(store, folder, projectId, now)))
+      return found
+    },
+
+    async remove(projectId) {
+      const { contents } = projects.storeOf(projectId)
+      store.transaction(() => {
+        store.run('DELETE FROM shared_version WHERE owner = ?', projectId)
+        store.run('DELETE FROM shared_project WHERE id = ?', projectId)
+      })
+      stores.delete(projectId)
+      await contents.remove()
+    },
+
+    async tidy() {
+      const owned = 'SELECT id FROM shared_project WHERE id = ?1 UNION SELECT id FROM replica WHERE id = ?1'
+      for (const owner of existsSync(folder) ? await readdir(folder) : []) {
+        const own = path.join(folder, owner)
+        if (store.first(owned, owner)) await removeLeftContents(store, own, owner)
+        else await rm(own, { recursive: true, force: true })
+      }
+    },
+  }
+  return projects
+}
