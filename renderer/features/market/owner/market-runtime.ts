@@ -19,6 +19,7 @@ import type {
   SkillMarketItem,
 } from '../../plugins/index.ts'
 import type { ExtensionMarketClient } from '../service/extension-market-client.ts'
+import type { PublicSkillMarket } from '../service/public-skill-market.ts'
 import type { SkillImportClient } from '../service/skill-import-client.ts'
 import type {
   IntegrationConnectionsPort,
@@ -59,28 +60,6 @@ export function useSkillMarketRuntime(): SkillMarketRuntime {
   const runtime = inject(SkillMarketRuntime, undefined)
   if (!runtime) throw new Error('Skill Market requires an owner-bound runtime')
   return runtime
-}
-
-/** The skills that the cloud service publishes. */
-export interface PublicSkillMarket {
-  listCategories(): Promise<readonly PublicSkillCategory[]>
-  browse(query: PublicSkillQuery): Promise<readonly SkillMarketItem[]>
-  inspect(skill: SkillMarketItem): Promise<SkillMarketDetail>
-  recordView(skill: SkillMarketItem): Promise<void>
-  install(request: { readonly skill: SkillMarketItem }): Promise<ImportedSkill>
-}
-
-export interface PublicSkillCategory {
-  readonly id: string
-  readonly slug: string
-  readonly name: string
-}
-
-export interface PublicSkillQuery {
-  /** The slug of one. */
-  readonly category?: string
-  readonly keyword?: string
-  readonly limit?: number
 }
 
 /** The skills of this device. */

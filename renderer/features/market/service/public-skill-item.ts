@@ -1,0 +1,102 @@
+import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
+import type { SkillMarketFile, SkillMarketItem } from '../../plugins/index.ts'
+import type { SkillListing } from './skill-market-api.ts'
+
+/** How the market shows a skill that is only published. */
+
+export const PUBLIC_ID = 'public:'
+
+export function publicSkillItem(listing: SkillListing): SkillMarketItem {
+  const { id, display_name: displayName, description, featured, current_version_id: versionId } = listing
+  return {
+    id: PUBLIC_ID + id,
+    name: publicSkillName(listing),
+    displayName: trimmed(displayName),
+    description: trimmed(description),
+    source: 'quillstead-public',
+    sourceType: 'external',
+    category: publicSkillCategory(listing),
+    tags: publicSkillTags(listing),
+    // Words that records carry are translated where they are drawn.
+    trust: featured ? '推荐' : '',
+    identifier: id,
+    installed: false,
+    enabled: true,
+    boundToProfile: false,
+    boundProfileIds: [],
+    status: 'not_installed',
+    packageLocation: 'remote',
+    capabilities: {
+      canInstall: Boolean(versionId || recordIn(listing.current_version).id),
+      canInspect: true,
+      canBind: false,
+      canUnbind: false,
+      canDelete: false,
+      canToggle: false,
+      canUninstall: false,
+      canUpdate: false,
+      canCheckRequirements: false,
+    },
+    raw: listing,
+  }
+}
+
+/** What the agent calls it; empty when nothing says so. The first source that has anything decides. */
+export function publicSkillRuntimeName(listing: SkillListing): string {
+  const version = recordIn(listing.current_version ?? listing.latest_version)
+  const manifest = recordIn(version.manifest_json ?? version.manifestJson)
+  const names = [
+    listing.runtime_name,
+    listing.runtimeName,
+    version.runtime_name,
+    version.runtimeName,
+    manifest.name,
+    manifest.skill_name,
+    manifest.id,
+  ]
+  return trimmed(names.find((name) => name !== undefined && name !== null && name !== ''))
+}
+
+export function publicSkillName(listing: SkillListing): string {
+  const { upstream_identifier: upstream, slug, display_name: displayName, id } = listing
+  return [publicSkillRuntimeName(listing), upstream, slug, displayName, id].map(trimmed).find(Boolean) ?? ''
+}
+
+export function publicSkillCategory(listing: SkillListing): string {
+  const { name, slug } = recordIn(listing.category)
+  return trimmed(name) || trimmed(slug) || '公开技能'
+}
+
+export function publicSkillTags({ tags }: SkillListing): string[] {
+  return Array.isArray(tags) ? tags.map(trimmed).filter(Boolean) : []
+}
+
+/** As much of a skill's files as the service shows before it is installed. */
+export function publicSkillFiles(listing: SkillListing): SkillMarketFile[] {
+  const { preview_files: files, skill_md_preview: instructions } = recordIn(listing.current_version)
+  if (Array.isArray(files) && files.length > 0) {
+    return files.map(recordIn).map(({ path, content, size, truncated, is_binary: isBinary }) => ({
+      path: trimmed(path) || 'file',
+      content: isBinary ? '' : textOf(content),
+      truncated: Boolean(truncated),
+      isBinary: Boolean(isBinary),
+      size: typeof size === 'number' ? size : 0,
+    }))
+  }
+  const content = textOf(instructions)
+  if (!content) return []
+  const size = new TextEncoder().encode(content).length
+  return [{ path: 'SKILL.md', content, truncated: content.includes('more lines)'), isBinary: false, size }]
+}
+
+function recordIn(value: unknown): JsonObject {
+  return isJsonObject(value) ? value : {}
+}
+
+function trimmed(value: unknown): string {
+  return textOf(value).trim()
+}
+
+function textOf(value: unknown): string {
+  return typeof value === 'string' || typeof value === 'number' ? String(value) : ''
+}

@@ -1,0 +1,33 @@
+import type { CommandErrorResult } from '@quillstead/types/desktop-bridge'
+import { invokeDesktopCommand, requireCommandResult } from '../../../shell/bridge/desktop-bridge.ts'
+
+/** Skill archives on this computer, which only the shell can reach. */
+
+export interface SkillArchiveDownload {
+  readonly url: string
+  readonly filename?: string
+  /** What arrives with another digest is thrown away. */
+  readonly sha256?: string
+  /** 25 MiB without it. */
+  readonly maxBytes?: number
+}
+
+export interface DownloadedSkillArchive {
+  readonly filePath: string
+  readonly fileName: string
+  readonly size: number
+  readonly sha256: string
+}
+
+/** Lets the user choose one; without a choice the path is empty. */
+export function chooseSkillArchiveFile(): Promise<{ readonly canceled: boolean; readonly filePath: string }> {
+  return run('local_skill_archive_pick_file')
+}
+
+export function downloadSkillArchive(request: SkillArchiveDownload): Promise<DownloadedSkillArchive> {
+  return run('local_skill_archive_download', request)
+}
+
+async function run<Answer>(command: string, payload?: object): Promise<Answer> {
+  return requireCommandResult(await invokeDesktopCommand<Answer | CommandErrorResult>(command, payload))
+}
