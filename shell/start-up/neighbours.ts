@@ -1,7 +1,4 @@
-/**
- * The one door to capabilities that are built elsewhere, a line for each module. While one doesn't exist yet, a
- * stand-in with the same face takes its place: it can be made, knows nothing, and refuses to act.
- */
+/** The one door to capabilities that are built elsewhere, a line for each module. */
 export * from '../agent-runtime-device/artifact-materializer.ts'
 export * from '../agent-runtime-device/artifact-workspace-files.ts'
 export * from '../agent-runtime-device/device-interaction-stop-store.ts'
@@ -28,6 +25,7 @@ export * from '../model-connections/native-model-credential-store.ts'
 export * from '../model-connections/secure-storage-cryptography.ts'
 export * from '../probes/baseline-probe.ts'
 export * from '../probes/conversation-renderer-probe.ts'
+export * from '../skills/skill-archive-downloader.ts'
 export * from '../state/damaged-database.ts'
 export * from '../state/desktop-local-state.ts'
 export * from '../state/quillstead-namespace-migration.ts'
@@ -37,4 +35,3 @@ export * from '../workspace-files/quillstead-presentation-workspace-service.ts'
 export * from '../workspace-files/quillstead-workspace-file-commands.ts'
 export * from '../workspaces/default-workspace-migration.ts'
 export * from '../workspaces/quillstead-workspace-domain.ts'
-export * from './stand-ins/skill-archives.ts'
