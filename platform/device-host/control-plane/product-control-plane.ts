@@ -156,10 +156,10 @@ export class DeviceProductControlPlane {
     enabled: boolean
     expectedPreferenceRevision: string
   }) => Promise<object> = hosting
-  readonly openHostedProjectClient: (options: {
-    runtimeClient: RuntimeServiceClient
-    signal: AbortSignal
-  }) => Promise<AsyncIterable<object>> = hosting
+  /** The device's client of shared projects, which lives until the signal ends it. It tells its state every second. */
+  openHostedProjectClient({ runtimeClient, signal }: HostedProjectClientRequest): HostedClientStates {
+    return runtimeClient.hostedProjectOpen({}, { signal })
+  }
 
   /** The id of the account that diagnostics belong to. */
   diagnosticAccount(): string | null {
@@ -209,6 +209,13 @@ export class DeviceProductControlPlane {
     return this.#cloud.ask('POST', `/api/v1/device-control/${call}`, body, signal)
   }
 }
+
+export interface HostedProjectClientRequest {
+  runtimeClient: RuntimeServiceClient
+  signal: AbortSignal
+}
+
+export type HostedClientStates = ReturnType<RuntimeServiceClient['hostedProjectOpen']>
 
 interface EnrolmentReply {
   actor: { tenant_id: string; principal_id: string; principal_kind: DeviceActor['principalKind'] }

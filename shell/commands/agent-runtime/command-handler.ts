@@ -3,6 +3,8 @@ import {
   createArtifactWorkspaceReconciler,
   createDeliveryMemory,
 } from '../../agent-runtime-device/artifact-workspace-reconciler.ts'
+import { HostedProjectClientOwner } from '../../agent-runtime-device/hosted-project-client-owner.ts'
+import { HostedProjectExportOwner } from '../../agent-runtime-device/hosted-project-export-owner.ts'
 import type { HandledEnvelope } from '../../registry/command-results.ts'
 import { createArtifactMaterializationOwner, fileOwnerKey } from './artifact-materialization-owner.ts'
 import { createBackgroundOwners } from './background-owners.ts'
@@ -21,7 +23,6 @@ import { hostedProjectRoutes } from './routes/hosted-projects.ts'
 import { productRoutes } from './routes/product.ts'
 import { runtimeServiceRoutes } from './routes/runtime-service.ts'
 import { surfaceRoutes } from './routes/surfaces.ts'
-import { createSharedFileExports, createSharedProjectClients } from './stand-ins.ts'
 import { createBackgroundThrottle } from './background-throttle.ts'
 import { createStreamSubscriptions } from './stream-subscriptions.ts'
 import { terminalRoutes } from './terminal-sessions.ts'
@@ -67,12 +68,12 @@ export function createAgentRuntimeDeviceCommandHandler(
   const { surfaceRendererForConversation } = streams
   const reads = new ProductReadRequests()
   const vault = createVaultAuthorization({ runtime, controlPlane })
-  const clients = createSharedProjectClients({
+  const clients = new HostedProjectClientOwner({
     runtimeClient: () => runtime.runtimeServiceClient(),
     controlPlane,
     revealWorkspaceDirectory: dependencies.revealSharedEditorDirectory,
   })
-  const exports = createSharedFileExports(dependencies.pickSharedExportDestination)
+  const exports = new HostedProjectExportOwner(dependencies.pickSharedExportDestination)
   const publications = createArtifactPublicationOwner({
     productPort: port,
     productContext: () => runtime.productContext(),
