@@ -36,6 +36,8 @@ export interface LocalServicesOptions {
   apiOrigin: string
   /** A cloud service that runs already, for development and tests. */
   cloudPort: number | null
+  /** The skills that the cloud service publishes; none without it. */
+  marketSkillsRoot?: string
   /** Where pages come from besides the application's own origin. */
   developmentServerUrl: string | null
   notice: ShowNotice
@@ -43,7 +45,7 @@ export interface LocalServicesOptions {
 }
 
 export function createLocalServices(options: LocalServicesOptions): LocalServices {
-  const { version, apiOrigin, developmentServerUrl, notice, log = console } = options
+  const { version, apiOrigin, marketSkillsRoot, developmentServerUrl, notice, log = console } = options
   const isLocal = apiOrigin === CLOUD_ORIGIN
   let { cloudPort } = options
   let cloud: Cloud | null = null
@@ -60,6 +62,7 @@ export function createLocalServices(options: LocalServicesOptions): LocalService
         deliver: notices.show,
         withdraw: notices.withdraw,
         channelHome: () => channelHome,
+        marketSkillsRoot,
         log,
       })
       return cloud.port

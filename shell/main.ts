@@ -25,6 +25,7 @@ const localServices = createLocalServices({
   version,
   apiOrigin,
   cloudPort: localCloudPort,
+  marketSkillsRoot: path.join(appRoot, 'resources/market-skills'),
   developmentServerUrl,
   notice: (owner, notice) => host?.dialogs.notice(owner, notice),
 })

@@ -1,3 +1,4 @@
+import path from 'node:path'
 import { expect, onTestFinished } from 'vitest'
 import { CLOUD_ORIGIN } from '../../platform/cloud/origin.ts'
 import { createCloud, type Cloud } from '../../platform/cloud/server.ts'
@@ -22,6 +23,7 @@ export async function openWindow(
     version: '1.0.0',
     apiOrigin: CLOUD_ORIGIN,
     cloudPort,
+    marketSkillsRoot: path.join(import.meta.dirname, '../../resources/market-skills'),
     developmentServerUrl: null,
     notice: (_owner, notice) => void (code = notice.text),
   })
