@@ -1,6 +1,6 @@
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 import type { Login, Logins } from './accounts/logins.ts'
-import { Refusal } from './reply.ts'
+import { type Asked, Refusal } from './reply.ts'
 
 declare module 'fastify' {
   interface FastifyContextConfig {
@@ -17,10 +17,15 @@ declare module 'fastify' {
  * name of a stranger's may lead here too. No handler sees them.
  */
 export function refuseStrangers(app: FastifyInstance, pageOrigins: readonly string[]): void {
-  app.addHook('onRequest', async ({ headers: { host = '', origin } }) => {
-    if (!/^(127\.0\.0\.1|localhost)(:\d+)?$/i.test(host)) throw new Refusal('stranger')
+  app.addHook('onRequest', async ({ headers: { host, origin } }) => {
+    if (!isOwnHost(host)) throw new Refusal('stranger')
     if (origin !== undefined && !pageOrigins.includes(origin)) throw new Refusal('stranger')
   })
+}
+
+/** Whether a request was meant for this computer, by the name that it was sent to. */
+export function isOwnHost(host = ''): boolean {
+  return /^(127\.0\.0\.1|localhost)(:\d+)?$/i.test(host)
 }
 
 export function requireLogin(app: FastifyInstance, logins: Pick<Logins, 'find'>): void {
@@ -39,7 +44,7 @@ export function loginOf({ login }: FastifyRequest): Login {
   return login
 }
 
-export function bearerOf({ headers }: FastifyRequest): string | null {
+export function bearerOf({ headers }: Asked): string | null {
   return /^Bearer +(\S+)$/i.exec(headers.authorization ?? '')?.[1] ?? null
 }
 

@@ -135,4 +135,61 @@ export const MIGRATIONS: readonly string[] = [
     document TEXT NOT NULL CHECK (json_valid(document)),
     published_at INTEGER NOT NULL
   ) STRICT;`,
+  `-- Projects that people work on together. A device of the owner's is the home of each.
+  CREATE TABLE shared_projects (
+    id TEXT PRIMARY KEY,
+    account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    device_id TEXT NOT NULL,
+    workspace_id TEXT NOT NULL,
+    name TEXT NOT NULL,
+    binding TEXT NOT NULL,
+    ended_at INTEGER
+  ) STRICT;
+
+  -- The number is that of whoever came first. Who is removed stays, so that others can see it.
+  CREATE TABLE memberships (
+    number INTEGER PRIMARY KEY,
+    id TEXT NOT NULL UNIQUE,
+    project_id TEXT NOT NULL REFERENCES shared_projects ON DELETE CASCADE,
+    account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    role TEXT NOT NULL,
+    can_read INTEGER NOT NULL,
+    can_edit_files INTEGER NOT NULL,
+    can_start_run INTEGER NOT NULL,
+    revision INTEGER NOT NULL DEFAULT 1,
+    revoked_at INTEGER,
+    UNIQUE (project_id, account_id)
+  ) STRICT;
+  CREATE INDEX memberships_by_account ON memberships (account_id);
+
+  CREATE TABLE invitations (
+    number INTEGER PRIMARY KEY,
+    id TEXT NOT NULL UNIQUE,
+    project_id TEXT NOT NULL REFERENCES shared_projects ON DELETE CASCADE,
+    secret BLOB NOT NULL,
+    -- Whom it is for. Without one it is for whoever has the link.
+    email TEXT,
+    role TEXT NOT NULL,
+    can_edit_files INTEGER NOT NULL,
+    can_start_run INTEGER NOT NULL,
+    expires_at INTEGER NOT NULL,
+    revoked_at INTEGER,
+    max_redemptions INTEGER NOT NULL,
+    redemptions INTEGER NOT NULL DEFAULT 0
+  ) STRICT;
+  CREATE INDEX invitations_by_project ON invitations (project_id);
+
+  CREATE TABLE redemptions (
+    invitation_id TEXT NOT NULL REFERENCES invitations (id) ON DELETE CASCADE,
+    account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    PRIMARY KEY (invitation_id, account_id)
+  ) STRICT, WITHOUT ROWID;
+
+  -- By which devices reach each other. They end with the login.
+  CREATE TABLE relay_credentials (
+    digest BLOB PRIMARY KEY,
+    login_id TEXT NOT NULL REFERENCES logins ON DELETE CASCADE,
+    device_id TEXT NOT NULL REFERENCES devices ON DELETE CASCADE
+  ) STRICT, WITHOUT ROWID;
+  CREATE INDEX relay_credentials_by_login ON relay_credentials (login_id);`,
 ]

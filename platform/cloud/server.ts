@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { Duplex } from 'node:stream'
 import { listenOnLoopback } from '../loopback.ts'
 import type { ForceFailure } from './forced-failures.ts'
 import type { Service, ServiceOptions } from './service.ts'
@@ -60,6 +61,16 @@ export async function createCloud({ port = 0, ...options }: CloudOptions): Promi
   const server = createServer((request, response) => void answer(request, response))
   // Whoever opens more must not use up the files of the whole process.
   server.maxConnections = 250
+  // They are no longer the server's own, and would keep it from closing.
+  const upgraded = new Set<Duplex>()
+  server.on('upgrade', (request, socket: Duplex, head) => {
+    upgraded.add(socket)
+    socket.on('error', () => socket.destroy())
+    socket.on('close', () => upgraded.delete(socket))
+    started()
+      .then(({ upgrade }) => upgrade(request, socket, head))
+      .catch(() => socket.destroy())
+  })
   const openedPort = await listenOnLoopback(server, port)
   server.on('error', (error) => options.log.error('[cloud] a connection has failed', error))
   const prompt = setTimeout(() => void started().catch(() => {}), UNASKED_START_MS)
@@ -84,6 +95,7 @@ export async function createCloud({ port = 0, ...options }: CloudOptions): Promi
       clearTimeout(prompt)
       const closed = new Promise((resolve) => server.close(resolve))
       server.closeAllConnections()
+      for (const socket of upgraded) socket.destroy()
       await closed
       const last = await starting?.catch(() => null)
       starting = null

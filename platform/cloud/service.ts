@@ -4,9 +4,12 @@ import { createLogins } from './accounts/logins.ts'
 import { createMailCodes, type Mail, type MailPurpose } from './accounts/mail-codes.ts'
 import { createPasswords } from './accounts/passwords.ts'
 import { createApp, type CloudApp } from './app.ts'
+import { createInvitations } from './collaboration/invitations.ts'
+import { createProjects } from './collaboration/projects.ts'
 import { serveAccounts } from './families/accounts.ts'
 import { serveCaseShowcases } from './families/case-showcases.ts'
 import { type ChannelHome, serveChannels } from './families/channels.ts'
+import { serveCollaboration } from './families/collaboration.ts'
 import { serveDeviceControl } from './families/device-control.ts'
 import { serveFlows } from './families/flows.ts'
 import { serveModels } from './families/models.ts'
@@ -14,13 +17,14 @@ import { servePersonalData } from './families/personal-data.ts'
 import { servePresentationTemplates } from './families/presentation-templates.ts'
 import { servePublications } from './families/publications.ts'
 import { serveReports } from './families/reports.ts'
-import { serveSkillMarket } from './families/skill-market.ts'
 import { serveSystemCapabilities } from './families/system-capabilities.ts'
 import { serveTaskHub } from './families/task-hub.ts'
 import { serveUpdateFeed } from './families/updates.ts'
 import { loadGrantKey } from './grant-key.ts'
 import { keepAnswersInert, refuseStrangers, requireLogin } from './guard.ts'
 import { createForcedFailures, type ForceFailure } from './forced-failures.ts'
+import type { Relay } from './relay.ts'
+import { createRelayCredentials } from './relay-credentials.ts'
 import { answerFailures } from './reply.ts'
 import { openStore, type Store } from './store.ts'
 import type { LookUp } from './task-hub/link-decisions.ts'
@@ -41,8 +45,6 @@ export interface ServiceOptions {
   now?(): number
   /** Who keeps the messaging channels of accounts, as soon as there is somebody. */
   channelHome?(): ChannelHome | null
-  /** The skills that it publishes; none without it. */
-  marketSkillsRoot?: string
   /** Instead of the system's resolver. */
   lookUp?: LookUp
   log: Pick<Console, 'error'>
@@ -52,6 +54,8 @@ export interface Service {
   app: CloudApp
   store: Store
   fail: ForceFailure
+  /** Takes what wants to become a WebSocket. */
+  upgrade(...asked: Parameters<Relay['upgrade']>): Promise<void>
   close(): Promise<void>
 }
 
@@ -63,6 +67,9 @@ export async function startService(options: ServiceOptions): Promise<Service> {
   const accounts = createAccounts(store)
   const logins = createLogins(store, now)
   const mailCodes = createMailCodes({ store, now, deliver, withdraw })
+  const projects = createProjects(store, now)
+  const relayCredentials = createRelayCredentials(store)
+  let relay: Relay | null = null
 
   const app = createApp()
   answerFailures(app, log)
@@ -72,10 +79,15 @@ export async function startService(options: ServiceOptions): Promise<Service> {
   await app.register(cors, { origin: [...pageOrigins], methods, maxAge: 7200 })
   const fail = createForcedFailures(app)
   requireLogin(app, logins)
+  // Whoever signs out, is removed or deletes an account is out of all projects at once.
+  app.addHook('onResponse', async ({ method }) => {
+    if (method !== 'GET') relay?.review()
+  })
 
   serveAccounts(app, { store, accounts, logins, passwords: createPasswords(), mailCodes })
   serveFlows(app, { store, accounts, logins, mailCodes, now })
-  serveDeviceControl(app, { store, grantKey: loadGrantKey(dir) })
+  serveDeviceControl(app, { store, grantKey: loadGrantKey(dir), relayCredentials })
+  serveCollaboration(app, { accounts, projects, invitations: createInvitations(store, projects, now) })
   serveModels(app)
   serveChannels(app, channelHome)
   serveSystemCapabilities(app, store)
@@ -83,7 +95,6 @@ export async function startService(options: ServiceOptions): Promise<Service> {
   servePresentationTemplates(app)
   servePublications(app, { store, origin: shareOrigin, now })
   serveReports(app)
-  serveSkillMarket(app, options.marketSkillsRoot)
   serveTaskHub(app, { store, now, lookUp })
   serveCaseShowcases(app, store)
   serveUpdateFeed(app, version)
@@ -93,7 +104,14 @@ export async function startService(options: ServiceOptions): Promise<Service> {
     app,
     store,
     fail,
+    async upgrade(...asked) {
+      // All schemas of the protocol come with it, and most people work alone.
+      const { createRelay } = await import('./relay.ts')
+      relay ??= createRelay({ projects, credentials: relayCredentials, log })
+      relay.upgrade(...asked)
+    },
     async close() {
+      relay?.close()
       await app.close()
       store.close()
     },

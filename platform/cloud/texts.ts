@@ -66,6 +66,20 @@ export const REFUSALS = {
     '此设置已在其他位置更改，请刷新后重试。',
   ),
 
+  project_unknown: refusal(
+    404,
+    "This project doesn't exist, or you no longer belong to it.",
+    '项目不存在或访问权限已失效。',
+  ),
+  not_owner: refusal(403, 'Only the owner of the project can do this.', '只有项目所有者可以执行此操作。'),
+  member_changed: refusal(
+    409,
+    'This member has changed meanwhile. Please look again.',
+    '成员信息已更改，请刷新后重试。',
+  ),
+  invitation_over: refusal(404, 'This invitation no longer holds.', '此邀请已失效。'),
+  invitation_for_other: refusal(403, 'This invitation is for another account.', '此邀请属于其他账户。'),
+
   share_over: refusal(404, 'This link no longer opens anything.', '此分享链接已失效。'),
   upload_damaged: refusal(
     409,
@@ -89,6 +103,12 @@ export const CODE_SHOWN: Text = {
 export const EARLIER_CODE_HOLDS: Text = {
   en: 'The code that was shown a moment ago still holds.',
   zh: '刚才显示的验证码仍然有效。',
+}
+
+/** For whoever opens an invitation in a browser. */
+export const INVITATION_IN_BROWSER: Text = {
+  en: 'To accept this invitation, copy its link and paste it under "Join a project" in Quillstead.',
+  zh: '如需接受邀请，请复制此链接，并在 Quillstead 的“加入项目”中粘贴。',
 }
 
 /** How long it takes at most until an account is gone. */

@@ -2,19 +2,23 @@ import { Type } from '@fastify/type-provider-typebox'
 import type { CloudApp } from '../app.ts'
 import type { GrantKey } from '../grant-key.ts'
 import { loginOf } from '../guard.ts'
+import type { RelayCredentials } from '../relay-credentials.ts'
 import { accepted, Refusal } from '../reply.ts'
 import type { Store } from '../store.ts'
 
 export interface DeviceControlDependencies {
   store: Store
   grantKey: GrantKey
+  relayCredentials: RelayCredentials
 }
 
 /**
  * Lets the agent devices of an account work. Commands are built by the application; only their digests come here, so
  * that no message ever does.
  */
-export function serveDeviceControl(app: CloudApp, { store, grantKey }: DeviceControlDependencies): void {
+export function serveDeviceControl(app: CloudApp, dependencies: DeviceControlDependencies): void {
+  const { store, grantKey, relayCredentials } = dependencies
+
   function ownerOf(deviceId: string): string | undefined {
     return store.get<{ account_id: string }>('SELECT account_id FROM devices WHERE id = ?', deviceId)?.account_id
   }
@@ -58,6 +62,13 @@ export function serveDeviceControl(app: CloudApp, { store, grantKey }: DeviceCon
     return accepted({ grant_base64: grant.toString('base64'), key_id: grantKey.id })
   })
 
+  app.post('/api/v1/device-control/relay-credentials', { schema: { body: Device } }, async (request) => {
+    const login = loginOf(request)
+    const { device_id } = request.body
+    requireOwner(device_id, login.accountId)
+    return accepted({ credential: relayCredentials.issue(login, device_id) })
+  })
+
   app.post(
     '/api/v1/device-control/conversations::acknowledge',
     { schema: { body: Acknowledgement } },
@@ -72,6 +83,7 @@ export function serveDeviceControl(app: CloudApp, { store, grantKey }: DeviceCon
 }
 
 const Id = Type.String({ pattern: '^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$' })
+const Device = Type.Object({ device_id: Id })
 const Enrolment = Type.Object({ device_id: Id, catalog_head: Type.String({ maxLength: 100 }) })
 const GrantRequest = Type.Object({
   device_id: Id,
