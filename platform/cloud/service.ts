@@ -17,6 +17,7 @@ import { servePersonalData } from './families/personal-data.ts'
 import { servePresentationTemplates } from './families/presentation-templates.ts'
 import { servePublications } from './families/publications.ts'
 import { serveReports } from './families/reports.ts'
+import { serveSkillMarket } from './families/skill-market.ts'
 import { serveSystemCapabilities } from './families/system-capabilities.ts'
 import { serveTaskHub } from './families/task-hub.ts'
 import { serveUpdateFeed } from './families/updates.ts'
@@ -45,6 +46,8 @@ export interface ServiceOptions {
   now?(): number
   /** Who keeps the messaging channels of accounts, as soon as there is somebody. */
   channelHome?(): ChannelHome | null
+  /** The skills that it publishes; none without it. */
+  marketSkillsRoot?: string
   /** Instead of the system's resolver. */
   lookUp?: LookUp
   log: Pick<Console, 'error'>
@@ -95,6 +98,7 @@ export async function startService(options: ServiceOptions): Promise<Service> {
   servePresentationTemplates(app)
   servePublications(app, { store, origin: shareOrigin, now })
   serveReports(app)
+  serveSkillMarket(app, options.marketSkillsRoot)
   serveTaskHub(app, { store, now, lookUp })
   serveCaseShowcases(app, store)
   serveUpdateFeed(app, version)
