@@ -6,7 +6,7 @@ import { type ArtifactStore, createArtifactStore } from './artifacts/artifact-st
 import { type AutomationStore, createAutomationStore } from './automations/automation-store.ts'
 import { createOccurrences, type Occurrences } from './automations/occurrences.ts'
 import { branchCommands } from './commands/branches.ts'
-import { createCommandExecutor } from './commands/command-executor.ts'
+import { type CommandExecutor, createCommandExecutor, type SharedSpeaker } from './commands/command-executor.ts'
 import { conversationCommands } from './commands/conversation-commands.ts'
 import { questionCommands } from './commands/question-commands.ts'
 import { retractionCommands } from './commands/retraction.ts'
@@ -26,7 +26,7 @@ import { createGrowthProfiles, type GrowthProfiles } from './learning/growth-pro
 import { createLearningStore, type LearningStore } from './learning/learning-store.ts'
 import { createRunJournal } from './ledger/create-run-journal.ts'
 import { createLedger, type Ledger } from './ledger/ledger.ts'
-import { createModelRoutes } from './ledger/model-routes.ts'
+import { createModelRoutes, type ModelRoutes } from './ledger/model-routes.ts'
 import { createOutputs } from './ledger/outputs.ts'
 import { createRunAdmission } from './ledger/run-admission.ts'
 import type { RunJournal } from './ledger/run-journal.ts'
@@ -35,9 +35,9 @@ import { createRunSchedule } from './ledger/run-schedule.ts'
 import { createRuns } from './ledger/runs.ts'
 import { migrate } from './ledger/tables.ts'
 import { catalogReads } from './projection/catalog-reads.ts'
-import { createCatalogRows } from './projection/catalog-rows.ts'
+import { type CatalogRows, createCatalogRows } from './projection/catalog-rows.ts'
 import { conversationReads } from './projection/conversation-reads.ts'
-import { createWindowReader } from './projection/conversation-windows.ts'
+import { createWindowReader, type WindowReader } from './projection/conversation-windows.ts'
 import { createFollowedConversations, type FollowedConversations } from './projection/followed-conversations.ts'
 import { recordReads } from './projection/record-reads.ts'
 import { createSkillStore, type SkillStore } from './skills/skill-store.ts'
@@ -57,6 +57,8 @@ export interface ConversationsOptions {
 /** Conversations as the ledger has them: commands, reads, and the side of it that the agent writes on. */
 export interface Conversations {
   handlers: DeviceHandlers
+  /** Those that members of a shared project give, too. */
+  commandsBy(speaker: SharedSpeaker): SharedCommands
   journal: RunJournal
   contents: ContentStore
   artifacts: ArtifactStore
@@ -70,6 +72,9 @@ export interface Conversations {
   skills: SkillStore
   ledger: Ledger
   reader: RunReader
+  windows: WindowReader
+  rows: CatalogRows
+  routes: ModelRoutes
   followed: FollowedConversations
   /** For what is kept beside the records. */
   store: Store
@@ -78,6 +83,20 @@ export interface Conversations {
   /** For when the agent has stopped: what it was at is marked as interrupted. */
   close(): void
 }
+
+export type SharedCommands = Required<
+  Pick<
+    DeviceHandlers,
+    | 'createConversation'
+    | 'setConversationTitle'
+    | 'archiveConversation'
+    | 'submitMessage'
+    | 'retryRun'
+    | 'cancelRun'
+    | 'respondInteraction'
+    | 'cancelInteraction'
+  >
+>
 
 /** Settles what the last process left unfinished before anybody can ask. */
 export function openConversations(options: ConversationsOptions): Conversations {
@@ -106,6 +125,17 @@ export function openConversations(options: ConversationsOptions): Conversations 
   const stopper = createRunStopper(ledger, runs, schedule)
   const goals = createGoalStore(ledger)
   const followed = createFollowedConversations()
+  const windows = createWindowReader({ ledger, contents, reader, outputs, artifacts })
+  const rows = createCatalogRows(store, goals, deviceId)
+
+  function commandsWith(by: CommandExecutor): DeviceHandlers {
+    return {
+      ...conversationCommands(ledger, by, stopper),
+      ...runCommands({ ledger, executor: by, contents, routes, runs, stopper, occurrences, skills }),
+      ...questionCommands(ledger, by, contents, runs),
+    }
+  }
+
   const pursuits = createPursuits({ ledger, goals, journal, reader, contents, stopper, onUnobserved })
   pursuits.begin()
   return {
@@ -122,26 +152,23 @@ export function openConversations(options: ConversationsOptions): Conversations 
     skills,
     ledger,
     reader,
+    windows,
+    rows,
+    routes,
     followed,
     store,
+    commandsBy: (speaker) => commandsWith(createCommandExecutor(ledger, speaker)) as SharedCommands,
     handlers: {
       ...contentHandlers(contents),
-      ...conversationCommands(ledger, executor, stopper),
-      ...runCommands({ ledger, executor, contents, routes, runs, stopper, occurrences, skills }),
+      ...commandsWith(executor),
       ...retractionCommands(ledger, executor),
       ...branchCommands({ ledger, executor, contents, reader }),
-      ...questionCommands(ledger, executor, contents, runs),
-      ...conversationReads({
-        ledger,
-        contents,
-        reader,
-        windows: createWindowReader({ ledger, contents, reader, outputs, artifacts }),
-      }),
+      ...conversationReads({ ledger, contents, reader, windows }),
       ...artifactReads(ledger, contents, artifacts),
       ...ownFileReads(ledger, ownFiles),
       ...fileEditCommands({ ledger, executor, contents, artifacts, ownFiles }),
       ...recordReads(ledger, followed),
-      ...catalogReads(ledger, createCatalogRows(store, goals, deviceId)),
+      ...catalogReads(ledger, rows),
       ...goalHandlers(ledger, goals, pursuits),
     },
 

@@ -11,6 +11,7 @@ type OwnCode =
   | 'RUNTIME_PRECONDITION_FAILED'
   | 'INVALID_REQUEST'
   | 'WORKSPACE_UNAVAILABLE'
+  | 'WORKSPACE_SHARED'
   | `file_query_${string}`
 
 export interface FailureOptions {
@@ -48,6 +49,6 @@ export function capabilityUnavailable(capability: string): DeviceFailure {
 function categoryOf(code: FailureCode): FailureCategory {
   if (code.endsWith('_NOT_FOUND')) return 'NOT_FOUND'
   if (/_(CONFLICT|STALE)$/.test(code)) return 'CONFLICT'
-  if (/^(POLICY_DENIED|PARTICIPANT_NOT_AUTHORIZED|QUOTA_EXCEEDED)$/.test(code)) return 'POLICY'
+  if (/^(POLICY_DENIED|PARTICIPANT_NOT_AUTHORIZED|WORKSPACE_SHARED|QUOTA_EXCEEDED)$/.test(code)) return 'POLICY'
   return code === 'DEPENDENCY_TIMEOUT' ? 'TIMEOUT' : 'GENERAL'
 }

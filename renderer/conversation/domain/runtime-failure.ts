@@ -77,6 +77,7 @@ const BY_CODE = new Map<string | undefined, Judgement>([
   ['RUNTIME_SNAPSHOT_INVALID', { code: 'runtime_admission_rejected', text: 'configurationInvalid' }],
   ['DEVICE_EXECUTION_GRANT_DENIED', { code: 'runtime_admission_rejected', text: 'accountNotAuthorized' }],
   ['PARTICIPANT_NOT_AUTHORIZED', { code: 'owner_rejected', text: 'deviceNotAuthorized' }],
+  ['WORKSPACE_SHARED', { code: 'owner_rejected', text: 'workspaceShared' }],
   ['CANCELLED', { code: 'cancelled' }],
   ['DEADLINE_EXCEEDED', { code: 'timeout', retryable: true, text: 'timeout' }],
 ])
@@ -98,6 +99,7 @@ const CHINESE = {
   configurationInvalid: '本地 Agent 运行配置无效，消息尚未开始执行。请重启桌面端后重试。',
   accountNotAuthorized: '当前登录账号不具备此租户的执行权限，消息尚未开始执行。',
   deviceNotAuthorized: '当前设备没有执行此会话的授权，消息尚未开始执行。',
+  workspaceShared: '此工作区已共享。在共享结束前，请在共享项目中与 Agent 协作。',
   timeout: 'Agent Runtime 响应超时，消息尚未开始执行。',
   notAllowed: '当前运行配置或权限不允许此操作，已有内容已保留。请检查配置后重试，或重新发送需求。',
 }

@@ -58,7 +58,11 @@ export interface Claim {
 const MIN_LATENESS_MS = 2 * 60 * 1000
 
 /** What another attempt can't change is told at once. */
-const LASTING_FAILURES: ReadonlySet<string> = new Set(['CONVERSATION_ARCHIVED', 'CONVERSATION_NOT_FOUND'])
+const LASTING_FAILURES: ReadonlySet<string> = new Set([
+  'CONVERSATION_ARCHIVED',
+  'CONVERSATION_NOT_FOUND',
+  'WORKSPACE_SHARED',
+])
 
 export function createOccurrences({ store, now }: Ledger): Occurrences {
   function free(condition: string, ...values: (string | number)[]): void {

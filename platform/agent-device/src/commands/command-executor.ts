@@ -53,17 +53,25 @@ export interface CommandOrder<Schema extends DescMessage> {
   sameAs?: Partial<MessageShape<Schema>>
 }
 
+/** Whoever gives commands by way of a shared project. Without a participant of their own they are the owner. */
+export interface SharedSpeaker {
+  participantId?: string
+}
+
 /** What all records of a command have in common. */
 export interface CommandOrigin {
   conversationId: string
   participantId: string
+  /** Whether it came by way of a shared project. */
+  isShared: boolean
   correlationId: string
   causationId: string
 }
 
 type CommandResource = NonNullable<MessageInitShape<typeof CommandResourceRefSchema>['resource']>
 
-export function createCommandExecutor(ledger: Ledger): CommandExecutor {
+/** Commands are the owner's own, unless there is a speaker. */
+export function createCommandExecutor(ledger: Ledger, speaker?: SharedSpeaker): CommandExecutor {
   const { store } = ledger
 
   const executor: CommandExecutor = {
@@ -142,7 +150,8 @@ export function createCommandExecutor(ledger: Ledger): CommandExecutor {
   function originIn({ id, user_participant }: ConversationRow, metadata: CommandMetadata): CommandOrigin {
     return {
       conversationId: id,
-      participantId: user_participant,
+      participantId: speaker?.participantId ?? user_participant,
+      isShared: speaker !== undefined,
       correlationId: metadata.correlationId!.value,
       causationId: metadata.commandId!.value,
     }

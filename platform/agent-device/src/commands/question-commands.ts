@@ -33,11 +33,11 @@ export function questionCommands(
     respondInteraction: (command) =>
       executor.executeIn(
         { operation: 'respondInteraction', schema: RespondInteractionCommandSchema, command },
-        (conversation) => {
+        (conversation, { participantId }) => {
           const question = openQuestion(conversation, command.interactionId)
           const answer = requireAnswer(question, command.response)
           if (answer.response.case === 'content') contents.require(answer.response.value)
-          runs.settleQuestion(question, { answer })
+          runs.settleQuestion(question, { answer }, participantId)
           return [{ case: 'interactionId', value: { value: question.id } }]
         },
       ),
@@ -45,9 +45,9 @@ export function questionCommands(
     cancelInteraction: (command) =>
       executor.executeIn(
         { operation: 'cancelInteraction', schema: CancelInteractionCommandSchema, command },
-        (conversation) => {
+        (conversation, { participantId }) => {
           const question = openQuestion(conversation, command.interactionId)
-          runs.settleQuestion(question, 'cancelled')
+          runs.settleQuestion(question, 'cancelled', participantId)
           return [{ case: 'interactionId', value: { value: question.id } }]
         },
       ),

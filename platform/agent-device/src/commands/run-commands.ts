@@ -1,5 +1,5 @@
-import { fromBinary } from '@bufbuild/protobuf'
-import type { ContentRef } from '@quillstead/agent-protocol/common'
+import { create, fromBinary } from '@bufbuild/protobuf'
+import { type ContentRef, ParticipantIdSchema } from '@quillstead/agent-protocol/common'
 import { ConversationKind, MessageRole } from '@quillstead/agent-protocol/conversation_records'
 import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
 import {
@@ -18,11 +18,12 @@ import { DeviceFailure } from '../failure.ts'
 import type { DeviceHandlers } from '../handlers.ts'
 import type { Ledger } from '../ledger/ledger.ts'
 import type { ModelRoutes } from '../ledger/model-routes.ts'
+import type { RunRequest } from '../ledger/run-admission.ts'
 import type { Runs } from '../ledger/runs.ts'
 import { SHOWN_RUNS } from '../ledger/shown-runs.ts'
 import type { ConversationRow, RunRow } from '../ledger/tables.ts'
 import type { SkillStore } from '../skills/skill-store.ts'
-import type { CommandExecutor } from './command-executor.ts'
+import type { CommandExecutor, CommandOrigin } from './command-executor.ts'
 import { requireActive } from './conversation-state.ts'
 import { titleFrom } from './conversation-title.ts'
 import { messageText } from './message-text.ts'
@@ -69,9 +70,10 @@ export function runCommands(dependencies: RunCommandDependencies): DeviceHandler
     submitMessage: (command) =>
       executor.executeIn(
         { operation: 'submitMessage', schema: SubmitMessageCommandSchema, command },
-        (conversation, { correlationId, causationId }) => {
+        (conversation, origin) => {
+          const { correlationId, causationId } = origin
           requireActive(conversation)
-          requireUser(conversation, command.participantId)
+          requireSpeaker(origin, command.participantId)
           requireSkills(command.admissionSelection?.requestedSkillRefs ?? [])
           requirePossible(command)
           const messageId = command.messageId?.value ?? ''
@@ -105,6 +107,7 @@ export function runCommands(dependencies: RunCommandDependencies): DeviceHandler
               requestedModelClass,
               requestedFeatures,
               modelSelection: modelSelection ?? chosenFor(conversation, contentRef, requestedModelClass, isUnattended),
+              participantId: sharedParticipant(origin),
             },
             correlationId,
             causationId,
@@ -113,8 +116,8 @@ export function runCommands(dependencies: RunCommandDependencies): DeviceHandler
           if (conversation.title === '') {
             const title =
               titleFrom(readMessage(contents, contentRef).text) || titleFrom(attachmentRefs[0]?.displayName ?? '')
-            const origin = { conversationId: conversation.id, correlationId, causationId }
-            if (title !== '') ledger.append(origin, { case: 'conversationTitleChanged', value: { title } })
+            const titled = { conversationId: conversation.id, correlationId, causationId }
+            if (title !== '') ledger.append(titled, { case: 'conversationTitleChanged', value: { title } })
           }
           return [
             { case: 'runId', value: { value: runId } },
@@ -125,42 +128,41 @@ export function runCommands(dependencies: RunCommandDependencies): DeviceHandler
       ),
 
     retryRun: (command) =>
-      executor.executeIn(
-        { operation: 'retryRun', schema: RetryRunCommandSchema, command },
-        (conversation, { correlationId, causationId }) => {
-          requireActive(conversation)
-          requireUser(conversation, command.participantId)
-          requirePossible(command)
-          const source = runOf(conversation, command.sourceRunId)
-          if (source.message !== command.sourceMessageId?.value) {
-            throw new DeviceFailure('INVALID_COMMAND', 'The work was about another message')
-          }
-          if (source.ended_revision === null || source.attempt !== command.expectedAttemptNumber) {
-            throw new DeviceFailure('RUN_TRANSITION_INVALID', 'This work has gone on in the meantime')
-          }
-          const { modelSelection: earlier } = fromBinary(SubmitMessageCommandSchema, source.request)
-          const { requestedModelClass, requestedFeatures, modelSelection } = command
-          if (modelSelection) routes.remember(modelSelection)
-          const { runId, activityId } = runs.admit(conversation, {
-            message: { repeated: source },
-            request: {
-              requestedModelClass,
-              requestedFeatures,
-              // The connection may have got another address since.
-              modelSelection:
-                modelSelection ??
-                routes.latest(requestedModelClass, earlier?.connectionId) ??
-                (earlier && routes.latest(earlier.modelId, earlier.connectionId)),
-            },
-            correlationId,
-            causationId,
-          })
-          return [
-            { case: 'runId', value: { value: runId } },
-            { case: 'activityId', value: { value: activityId } },
-          ]
-        },
-      ),
+      executor.executeIn({ operation: 'retryRun', schema: RetryRunCommandSchema, command }, (conversation, origin) => {
+        const { correlationId, causationId } = origin
+        requireActive(conversation)
+        requireSpeaker(origin, command.participantId)
+        requirePossible(command)
+        const source = runOf(conversation, command.sourceRunId)
+        if (source.message !== command.sourceMessageId?.value) {
+          throw new DeviceFailure('INVALID_COMMAND', 'The work was about another message')
+        }
+        if (source.ended_revision === null || source.attempt !== command.expectedAttemptNumber) {
+          throw new DeviceFailure('RUN_TRANSITION_INVALID', 'This work has gone on in the meantime')
+        }
+        const { modelSelection: earlier } = fromBinary(SubmitMessageCommandSchema, source.request)
+        const { requestedModelClass, requestedFeatures, modelSelection } = command
+        if (modelSelection) routes.remember(modelSelection)
+        const { runId, activityId } = runs.admit(conversation, {
+          message: { repeated: source },
+          request: {
+            requestedModelClass,
+            requestedFeatures,
+            // The connection may have got another address since.
+            modelSelection:
+              modelSelection ??
+              routes.latest(requestedModelClass, earlier?.connectionId) ??
+              (earlier && routes.latest(earlier.modelId, earlier.connectionId)),
+            participantId: sharedParticipant(origin),
+          },
+          correlationId,
+          causationId,
+        })
+        return [
+          { case: 'runId', value: { value: runId } },
+          { case: 'activityId', value: { value: activityId } },
+        ]
+      }),
 
     resumeRun: (command) =>
       executor.executeIn(
@@ -205,7 +207,11 @@ function requirePossible({ presentationTemplate, projectTaskTarget }: Wishes): v
   throw new DeviceFailure('CAPABILITY_UNAVAILABLE', `${names.join(', ')} can’t be used on this device yet`)
 }
 
-function requireUser({ user_participant }: ConversationRow, participant: { value: string } | undefined): void {
-  if (participant?.value === user_participant) return
-  throw new DeviceFailure('PARTICIPANT_NOT_AUTHORIZED', 'Only the owner of this conversation can speak in it')
+function requireSpeaker({ participantId }: CommandOrigin, participant: { value: string } | undefined): void {
+  if (participant?.value === participantId) return
+  throw new DeviceFailure('PARTICIPANT_NOT_AUTHORIZED', 'Nobody can speak in the name of somebody else')
+}
+
+function sharedParticipant({ isShared, participantId }: CommandOrigin): RunRequest['participantId'] {
+  return isShared ? create(ParticipantIdSchema, { value: participantId }) : undefined
 }

@@ -23,6 +23,7 @@ import type { ContentStore } from '../content/content-store.ts'
 import type { Ledger } from '../ledger/ledger.ts'
 import { MAX_PAUSE_MS, type RunJournal } from '../ledger/run-journal.ts'
 import type { RunReader } from '../ledger/run-reader.ts'
+import { whyWorkspaceRests } from '../ledger/shared-workspaces.ts'
 import { SHOWN_RUNS } from '../ledger/shown-runs.ts'
 import type { RunRow } from '../ledger/tables.ts'
 import { createUsageCounter, spentBudget, usageAt } from './budget.ts'
@@ -86,6 +87,8 @@ export function createPursuits(dependencies: PursuitDependencies): Pursuits {
     if (isArchived || !isShown(run) || CALLED_OFF.has(run.status)) return pause(way)
     if (run.ended_revision === null) return enter(way, run.attempt === 0 ? Phase.CONTINUING : Phase.EXECUTING)
     countRun(way, run)
+    const rest = whyResting(way)
+    if (rest !== undefined) return restFor(way, rest)
     const message = messageAfter(run)
     if (message) hear(way, message)
     else if (notes.evaluation) followEvaluation(way, run, notes.evaluation)
@@ -209,8 +212,18 @@ export function createPursuits(dependencies: PursuitDependencies): Pursuits {
     }
   }
 
+  /** Nothing is made of what happens in a shared workspace. */
+  function whyResting({ goal }: GoalOnItsWay): string | undefined {
+    return whyWorkspaceRests(store, ledger.conversation(goal.conversationId)!)
+  }
+
+  function restFor(way: GoalOnItsWay, reason: string): void {
+    dropEvaluation(way)
+    if (way.pursuit.waitBarrier?.reason !== reason) wait(way, { kind: Wait.USER_INPUT, reason })
+  }
+
   function next(way: GoalOnItsWay): void {
-    const reason = spentBudget(ledger.now(), way)
+    const reason = whyResting(way) ?? spentBudget(ledger.now(), way)
     if (reason) return wait(way, { kind: Wait.USER_INPUT, reason })
     const objective = journal.store(nextStep(findingOf(way)), 'text/plain')
     takeUp(way, journal.admit({ kind: 'pursuit', conversationId: way.goal.conversationId, objective }))

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { create, fromBinary, toBinary } from '@bufbuild/protobuf'
+import type { ParticipantId } from '@quillstead/agent-protocol/common'
 import { ActivityKind, ParticipantKind } from '@quillstead/agent-protocol/conversation_records'
 import { type SubmitMessageCommand, SubmitMessageCommandSchema } from '@quillstead/agent-protocol/runtime'
 import { PermissionMode } from '@quillstead/agent-protocol/snapshot'
@@ -8,6 +9,7 @@ import type { Ledger, NewEvent } from './ledger.ts'
 import type { ModelRoutes } from './model-routes.ts'
 import type { NewRun } from './run-journal.ts'
 import { rootOf } from './run-trees.ts'
+import { requireUnsharedWorkspace } from './shared-workspaces.ts'
 import { SHOWN_RUNS } from './shown-runs.ts'
 import type { ConversationRow, RunRow } from './tables.ts'
 
@@ -29,7 +31,10 @@ export interface Admission {
 export type AcceptedMessage = Extract<NewEvent, { case: 'messageAccepted' }>['value'] & { messageId: { value: string } }
 
 /** The part of a submission that the agent needs besides the message. */
-export type RunRequest = Pick<SubmitMessageCommand, 'requestedModelClass' | 'requestedFeatures' | 'modelSelection'>
+export type RunRequest = Pick<SubmitMessageCommand, 'requestedModelClass' | 'requestedFeatures' | 'modelSelection'> & {
+  /** Who has begun the run, if that was by way of a shared project. */
+  participantId?: ParticipantId
+}
 
 export function createRunAdmission(ledger: Ledger, routes: ModelRoutes): RunAdmission {
   const { store } = ledger
@@ -81,7 +86,11 @@ export function createRunAdmission(ledger: Ledger, routes: ModelRoutes): RunAdmi
     if (!latest) return create(SubmitMessageCommandSchema, { requestedFeatures: {} })
     const request = fromBinary(SubmitMessageCommandSchema, latest.request)
     const { modelSelection: route } = request
-    return { ...request, modelSelection: route && (routes.latest(route.modelId, route.connectionId) ?? route) }
+    return {
+      ...request,
+      modelSelection: route && (routes.latest(route.modelId, route.connectionId) ?? route),
+      participantId: undefined,
+    }
   }
 
   function admitSubAgent({ objective }: NewRun, { runId: parentId, invocationId, name }: Parent): string {
@@ -130,6 +139,7 @@ export function createRunAdmission(ledger: Ledger, routes: ModelRoutes): RunAdmi
   return {
     admit: (conversation, { message, request, correlationId, causationId }) =>
       store.transaction(() => {
+        if (!request.participantId) requireUnsharedWorkspace(store, conversation)
         const repeated = 'repeated' in message ? message.repeated : undefined
         const messageId = 'new' in message ? message.new.messageId.value : message.repeated.message
         const { runId, activityId } = insert(conversation, {
@@ -140,7 +150,7 @@ export function createRunAdmission(ledger: Ledger, routes: ModelRoutes): RunAdmi
           correlation: correlationId,
         })
         const origin = { conversationId: conversation.id, runId, causationId }
-        const byUser = { ...origin, participantId: conversation.user_participant }
+        const byUser = { ...origin, participantId: request.participantId?.value ?? conversation.user_participant }
         if ('new' in message) ledger.append(byUser, { case: 'messageAccepted', value: message.new })
         ledger.append(byUser, {
           case: 'activityStarted',
@@ -163,6 +173,7 @@ export function createRunAdmission(ledger: Ledger, routes: ModelRoutes): RunAdmi
       store.transaction(() => {
         if (run.parent) return admitSubAgent(run, run.parent)
         const conversation = ledger.conversation(run.conversationId)!
+        requireUnsharedWorkspace(store, conversation)
         const request = latestRequest(conversation.id)
         const { runId, activityId } = insert(conversation, {
           kind: run.kind,

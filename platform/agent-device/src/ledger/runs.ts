@@ -14,7 +14,8 @@ import type { InteractionRow, RunRow } from './tables.ts'
 export interface Runs extends RunAdmission {
   /** Writes down that the agent's text stands as a message, if there is any. */
   commitMessage(run: RunRow, messageId: string, reason?: PartialMessageReason): void
-  settleQuestion(question: InteractionRow, settlement: Settlement): void
+  /** Whoever it comes from is the owner of the conversation, unless there is a participant. */
+  settleQuestion(question: InteractionRow, settlement: Settlement, participantId?: string): void
   /** Also ends whatever the run left open, its sub-agents among it. */
   end(run: RunRow, outcome: Outcome): void
   /** Ends all runs that a process left behind in the middle of their work. Others go on as if nothing had happened. */
@@ -48,11 +49,12 @@ export function createRuns({ ledger, contents, outputs, reader, admission }: Run
       else ledger.append(origin, { case: 'messagePartiallyCommitted', value: { ...message, reason } })
     },
 
-    settleQuestion: ({ id, run: runId, invocation, kind }, settlement) =>
+    settleQuestion: ({ id, run: runId, invocation, kind }, settlement, participantId) =>
       store.transaction(() => {
         const { conversation: conversationId } = ledger.run(runId)!
         const origin = { conversationId, runId }
-        const byUser = { ...origin, participantId: ledger.conversation(conversationId)!.user_participant }
+        const { user_participant } = ledger.conversation(conversationId)!
+        const byUser = { ...origin, participantId: participantId ?? user_participant }
         const interactionId = { value: id }
         let isRefused = true
         if (settlement === 'expired') {

@@ -1,4 +1,13 @@
+import type {
+  HostedDeviceResourceReply,
+  HostedDeviceResourceRequest,
+} from '@quillstead/agent-protocol/hosted_device_resource_transfer'
+import type {
+  WorkspaceTransferReply,
+  WorkspaceTransferRequest,
+} from '@quillstead/agent-protocol/hosted_workspace_transfer'
 import type { LocalHostedLanePurpose } from '@quillstead/agent-protocol/local_hosted_client'
+import type { RunRequest } from '../ledger/run-admission.ts'
 import type { Conversations } from '../conversations.ts'
 import type { SharedProjectRow } from '../ledger/project-tables.ts'
 import type { ProjectMember, ProjectStore } from './project-store.ts'
@@ -16,6 +25,9 @@ export interface HomeOptions {
   ledger: Conversations
   store: ProjectStore
   members: ProjectMembers
+  /** Other homes on this device, for whoever asks about several projects at once. */
+  neighbour?(projectId: string): Omit<HomeOptions, 'ledger'> | undefined
+  parts?: HomeParts
 }
 
 /** Carries records between one member and the home. */
@@ -32,3 +44,53 @@ export interface ProjectMembers {
   /** The owner is one too, and may do everything. */
   find(principalId: string): ProjectMember | undefined
 }
+
+/** Whatever is missing here is refused as not available. */
+export interface HomeParts {
+  /** Versions, uploads and publications. Whoever uploads or publishes has been asked for the right to. */
+  files?(visitor: Visitor): Answerer<WorkspaceTransferRequest, WorkspaceTransferReply>
+  runs?: SharedRuns
+  /** What the devices of members lend. */
+  resources?(visitor: Visitor): Answerer<HostedDeviceResourceRequest, HostedDeviceResourceReply>
+}
+
+/** One member on one lane. */
+export interface Visitor {
+  readonly projectId: string
+  readonly principalId: string
+}
+
+/** Answers the requests of one kind, several at a time. Refuses by a `HomeRefusal` with a code of that kind. */
+export interface Answerer<Request extends { operation: unknown }, Reply extends { result: unknown }> {
+  answer(operation: Request['operation']): Promise<Reply['result']>
+  /** The lane is closed. What it has begun is let go of. */
+  close(): void
+}
+
+/** The agent's work for members, which runs on the home. */
+export interface SharedRuns {
+  /** With which model and leave it works. Fails with a `DeviceFailure` whose sentence says why nothing can work. */
+  requestFor(conversationId: string): Omit<RunRequest, 'participantId'>
+}
+
+/** Answered to a member as a failure with this code. */
+export class HomeRefusal extends Error {
+  override readonly name = 'HomeRefusal'
+  readonly code: number
+
+  constructor(code: number) {
+    super(`The home refuses: ${code}`)
+    this.code = code
+  }
+}
+
+/** Of conversations and files alike. */
+export const REFUSAL = {
+  invalid: 1,
+  notAllowed: 2,
+  /** This transfer or snapshot isn't open. */
+  closed: 3,
+  tooMuch: 4,
+  changed: 5,
+  notAvailable: 6,
+} as const

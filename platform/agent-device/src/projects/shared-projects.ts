@@ -3,6 +3,7 @@ import { readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { HostedSharingPhase } from '@quillstead/agent-protocol/local_hosted_sharing'
 import type { SharedProjectRow } from '../ledger/project-tables.ts'
+import { sharingOf } from '../ledger/shared-workspaces.ts'
 import type { Store } from '../storage/store.ts'
 import { removeLeftContents } from './kept-contents.ts'
 import { createProjectStore, type ProjectStore } from './project-store.ts'
@@ -34,15 +35,6 @@ export type ProjectChanges = Partial<
   Pick<SharedProjectRow, 'name' | 'phase' | 'disclosure' | 'review_digest' | 'binding' | 'ended_at'>
 >
 
-/** Phases in which the workspace belongs to the sharing. */
-const HOLDING = [
-  HostedSharingPhase.FENCED,
-  HostedSharingPhase.REVIEWED,
-  HostedSharingPhase.READY,
-  HostedSharingPhase.ACTIVE,
-  HostedSharingPhase.STOPPING,
-]
-
 /** Where things lie: contents in the device's own folder, and folders in which agent and people work beside it. */
 export function projectFolders(ownFolder: string): { kept: string; open: string } {
   return { kept: path.join(ownFolder, 'projects'), open: `${path.resolve(ownFolder)}-projects` }
@@ -69,10 +61,7 @@ export function createSharedProjects(store: Store, folder: string, now = Date.no
       return store.all<SharedProjectRow>(active, principalId, HostedSharingPhase.ACTIVE)
     },
 
-    holding(workspaceId) {
-      const latest = projects.latestOf(workspaceId)
-      return latest && HOLDING.includes(latest.phase) ? latest : undefined
-    },
+    holding: (workspaceId) => sharingOf(store, workspaceId),
 
     begin({ id, operation, workspace, tenant, principal, name, phase, scope }) {
       const insertion = `INSERT INTO shared_project

@@ -1,0 +1,34 @@
+import { HostedSharingPhase } from '@quillstead/agent-protocol/local_hosted_sharing'
+import { DeviceFailure } from '../failure.ts'
+import type { Store } from '../storage/store.ts'
+import type { SharedProjectRow } from './project-tables.ts'
+import type { ConversationRow } from './tables.ts'
+
+/** The sharing that a workspace belongs to: nothing may begin there but work for the members. */
+export function sharingOf(store: Store, workspaceId: string): SharedProjectRow | undefined {
+  const latest = 'SELECT * FROM shared_project WHERE workspace = ? ORDER BY number DESC LIMIT 1'
+  const project = store.first<SharedProjectRow>(latest, workspaceId)
+  return project && HOLDING.has(project.phase) ? project : undefined
+}
+
+/** Why nothing else can begin in the workspace of a conversation, if that is so. The user reads it. */
+export function whyWorkspaceRests(store: Store, { workspace }: Pick<ConversationRow, 'workspace'>): string | undefined {
+  const sharing = workspace === null ? undefined : sharingOf(store, workspace)
+  if (!sharing) return undefined
+  return sharing.phase === HostedSharingPhase.ACTIVE || sharing.phase === HostedSharingPhase.STOPPING
+    ? `This workspace is shared as “${sharing.name}”. The agent works on it there, until the sharing ends.`
+    : `This workspace is about to be shared as “${sharing.name}”. Until that is done or called off, nothing begins here.`
+}
+
+export function requireUnsharedWorkspace(store: Store, conversation: Pick<ConversationRow, 'workspace'>): void {
+  const reason = whyWorkspaceRests(store, conversation)
+  if (reason !== undefined) throw new DeviceFailure('WORKSPACE_SHARED', reason)
+}
+
+const HOLDING: ReadonlySet<HostedSharingPhase> = new Set([
+  HostedSharingPhase.FENCED,
+  HostedSharingPhase.REVIEWED,
+  HostedSharingPhase.READY,
+  HostedSharingPhase.ACTIVE,
+  HostedSharingPhase.STOPPING,
+])
