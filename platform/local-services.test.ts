@@ -48,6 +48,7 @@ it('leads to a service that runs already, or to none when the cloud is elsewhere
   expect(await create({ cloudPort: 4711 }).start('/nowhere')).toEqual({
     resolverRules: ['MAP 127.0.0.1:8011 127.0.0.1:4711'],
     publicEndpoints: ['127.0.0.1:4711'],
+    cloudOrigin: 'http://127.0.0.1:4711',
   })
   expect(await create({ apiOrigin: 'https://api.example' }).start('/nowhere')).toEqual({
     resolverRules: [],

@@ -25,6 +25,8 @@ export interface EngineKnowledge {
 }
 
 export interface StartedServices extends EngineKnowledge {
+  /** Where the cloud service of this computer really listens, for processes that know no rules. */
+  cloudOrigin?: string
   /** From now on the cloud service asks there about messaging channels. One that runs elsewhere asks nobody here. */
   answerChannels?(home: ChannelHome): void
 }
@@ -79,6 +81,7 @@ export function createLocalServices(options: LocalServicesOptions): LocalService
       return {
         resolverRules: [cloudResolverRule(cloudPort)],
         publicEndpoints: cloudPort === null ? [] : [`127.0.0.1:${cloudPort}`],
+        cloudOrigin: cloudPort === null ? undefined : `http://127.0.0.1:${cloudPort}`,
         answerChannels: cloud ? (home) => void (channelHome = home) : undefined,
       }
     },

@@ -68,6 +68,8 @@ export function startShellOwners(shell: ShellStart): void {
   const controlPlane = new DeviceProductControlPlane({
     deviceCatalogHead: DEVICE_CATALOG_HEAD,
     fetchImpl: host.net.fetch,
+    cloudOrigin: shell.cloudOrigin,
+    logger,
     storedConnection: (connectionId) => modelConnections.storedConnection(connectionId),
   })
   const diagnostics = createDiagnostics(shell, slots, controlPlane, windowManager.getPreferred)

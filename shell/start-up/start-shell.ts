@@ -29,6 +29,8 @@ export interface ShellStart extends StartTrace {
   launches: HeldLaunches
   /** Tells the cloud service of this computer who keeps messaging channels. */
   answerChannels(home: ChannelHome): void
+  /** Where the cloud service of this computer listens, if there is one. */
+  cloudOrigin: string | undefined
   /** The host's ready signal. */
   ready: Promise<void>
 }
@@ -39,6 +41,7 @@ export type StartLocalServices = (userDataRoot: string) => Promise<{
   /** Host and port of what pages may call on this machine: the engine keeps them from everything else there. */
   publicEndpoints?: readonly string[]
   answerChannels?: ShellStart['answerChannels']
+  cloudOrigin?: string
 }>
 
 /**
@@ -72,7 +75,7 @@ export async function startShell(
   ensureTemporaryFolder(env, runtimeEnv.tempRoot)
 
   const localServices = await startLocalServices(runtimeEnv.userDataRoot)
-  const { resolverRules, publicEndpoints = [], answerChannels = () => {} } = localServices
+  const { resolverRules, publicEndpoints = [], answerChannels = () => {}, cloudOrigin } = localServices
   for (const rule of resolverRules) app.setEngineSwitch('host-resolver-rules', rule)
   for (const endpoint of publicEndpoints) app.setEngineSwitch('ip-address-space-overrides', `${endpoint}=public`)
   setEngineLimits(app, shellProcess.platform)
@@ -97,6 +100,7 @@ export async function startShell(
     ...startTrace,
     launches,
     answerChannels,
+    cloudOrigin,
     ready,
   })
 }

@@ -1,4 +1,5 @@
 import { Type } from '@fastify/type-provider-typebox'
+import { RELAY_PATH } from '@quillstead/agent-device/wire/relay-messages'
 import type { CloudApp } from '../app.ts'
 import type { GrantKey } from '../grant-key.ts'
 import { loginOf } from '../guard.ts'
@@ -66,7 +67,7 @@ export function serveDeviceControl(app: CloudApp, dependencies: DeviceControlDep
     const login = loginOf(request)
     const { device_id } = request.body
     requireOwner(device_id, login.accountId)
-    return accepted({ credential: relayCredentials.issue(login, device_id) })
+    return accepted({ credential: relayCredentials.issue(login, device_id), path: RELAY_PATH })
   })
 
   app.post(

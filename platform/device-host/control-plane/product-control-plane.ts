@@ -1,5 +1,7 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import type { DesktopAgentRuntimeSession } from '@quillstead/types/agent-runtime-device'
-import { capabilityUnavailable, DeviceHostError, unavailable } from '../errors.ts'
+import { diagnosticError } from '../diagnostics/diagnostic-error.ts'
+import { capabilityUnavailable, DeviceHostError } from '../errors.ts'
 import type { DeviceAccount } from '../runtime/background-device-runtime.ts'
 import {
   type DeviceActor,
@@ -19,6 +21,9 @@ export type { PreparedCommand } from './prepare-command.ts'
 export interface DeviceProductControlPlaneOptions {
   deviceCatalogHead: string
   fetchImpl: typeof fetch
+  /** Where the cloud really is when sessions name it by an address that only the application can resolve. */
+  cloudOrigin?: string
+  logger?: Pick<Console, 'warn'>
   /** What the user has stored of a model connection. With it no command can send a key anywhere else. */
   storedConnection?(connectionId: string): Promise<StoredConnection | null>
 }
@@ -43,7 +48,11 @@ interface Enrolment {
   keyring: ExecutionKeyring
 }
 
-const hosting = unavailable('Shared projects')
+const MAX_HOSTED_ACCOUNT_MS = 5000
+const MAX_CONNECTING_MS = 10_000
+const CONNECTING_STEP_MS = 50
+/** Of the protocol's `HostedResidentState`, whose schemas are loaded later. */
+const HOSTED_RESIDENT_CONNECTED = 3
 
 /**
  * Lets this user's device work: it enrols the device with the cloud and makes signed commands of requests. Commands are
@@ -147,15 +156,38 @@ export class DeviceProductControlPlane {
     return this.acknowledgeCreateConversation(acknowledgement)
   }
 
-  /** Without shared projects there is nothing to configure. A failure here would end the sign-in. */
-  async configureHostedAccount(_client: RuntimeServiceClient): Promise<void> {}
+  /**
+   * Tells the device how it reaches other devices. A failure would end the sign-in, so it is only logged: whoever wants to
+   * share something asks for it again.
+   */
+  async configureHostedAccount(client: RuntimeServiceClient): Promise<void> {
+    try {
+      const signal = AbortSignal.timeout(MAX_HOSTED_ACCOUNT_MS)
+      const body = { device_id: this.#enrolment?.deviceId }
+      const { credential, path } = await this.#ask<RelayCredential>('relay-credentials', body, signal)
+      const url = new URL(path, this.#options.cloudOrigin ?? this.#cloud.apiOrigin())
+      url.protocol = url.protocol === 'https:' ? 'wss:' : 'ws:'
+      await client.hostedAccount({ relayUrl: url.href, credential }, { signal })
+    } catch (error) {
+      this.#options.logger?.warn('[shared-projects] this device cannot reach others', diagnosticError(error))
+    }
+  }
 
-  readonly configureHostedResident: (request: {
-    deviceId: string
-    runtimeClient: RuntimeServiceClient
-    enabled: boolean
-    expectedPreferenceRevision: string
-  }) => Promise<object> = hosting
+  /** Waits until the device can be reached, since pages go by the state that is answered. */
+  async configureHostedResident(request: HostedResidentRequest): Promise<HostedResidentStatus> {
+    const { runtimeClient, enabled, expectedPreferenceRevision } = request
+    const wanted = { enabled, expectedPreferenceRevision: BigInt(expectedPreferenceRevision) }
+    let status = await runtimeClient.hostedConfigure(wanted)
+    // What the device was told at the sign-in may have been lost, or is no longer good.
+    if (enabled && status.state !== HOSTED_RESIDENT_CONNECTED) await this.configureHostedAccount(runtimeClient)
+    const deadline = Date.now() + MAX_CONNECTING_MS
+    while (enabled && status.state !== HOSTED_RESIDENT_CONNECTED && Date.now() < deadline) {
+      await pause(CONNECTING_STEP_MS)
+      status = await runtimeClient.hostedStatus({})
+    }
+    return status
+  }
+
   /** The device's client of shared projects, which lives until the signal ends it. It tells its state every second. */
   openHostedProjectClient({ runtimeClient, signal }: HostedProjectClientRequest): HostedClientStates {
     return runtimeClient.hostedProjectOpen({}, { signal })
@@ -210,12 +242,27 @@ export class DeviceProductControlPlane {
   }
 }
 
+export interface HostedResidentRequest {
+  deviceId: string
+  runtimeClient: RuntimeServiceClient
+  enabled: boolean
+  /** Another one than the device's means that somebody else has changed it meanwhile. */
+  expectedPreferenceRevision: string
+}
+
+export type HostedResidentStatus = Awaited<ReturnType<RuntimeServiceClient['hostedStatus']>>
+
 export interface HostedProjectClientRequest {
   runtimeClient: RuntimeServiceClient
   signal: AbortSignal
 }
 
 export type HostedClientStates = ReturnType<RuntimeServiceClient['hostedProjectOpen']>
+
+interface RelayCredential {
+  credential: string
+  path: string
+}
 
 interface EnrolmentReply {
   actor: { tenant_id: string; principal_id: string; principal_kind: DeviceActor['principalKind'] }

@@ -12,7 +12,7 @@ import {
 } from '../../wire/relay-messages.ts'
 import { errorTrace } from '../error-trace.ts'
 import type { DeviceLog } from '../surroundings.ts'
-import type { Lane } from './contract.ts'
+import { HomeRefusal, type Lane } from './contract.ts'
 import type { ProjectMember } from './project-store.ts'
 import { createWaitingRecords } from './waiting-records.ts'
 
@@ -40,7 +40,7 @@ export interface RelayAddress {
 
 /** What the relay asks of the homes on this device. */
 export interface RelayedHomes {
-  /** Throws a `RelayFailure` for whoever may not. */
+  /** Throws a `HomeRefusal` for whoever may not. */
   open(projectId: string, purpose: LocalHostedLanePurpose, principalId: string): Lane
   setMembers(projectId: string, members: ProjectMember[]): void
   onStateChange?(state: HostedResidentState): void
@@ -231,8 +231,8 @@ export function createRelayConnection(homes: RelayedHomes, log: DeviceLog): Rela
     try {
       lane = homes.open(project, purpose, principal)
     } catch (error) {
-      if (!(error instanceof RelayFailure)) log.warn('lane_not_opened', errorTrace(error))
-      const code = error instanceof RelayFailure ? error.code : RELAY_REFUSAL.notAllowed
+      if (!(error instanceof HomeRefusal)) log.warn('lane_not_opened', errorTrace(error))
+      const code = error instanceof HomeRefusal ? error.code : RELAY_REFUSAL.notAllowed
       return tell({ type: 'refuse', channel, code })
     }
     const arriving = createWaitingRecords()

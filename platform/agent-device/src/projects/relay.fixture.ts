@@ -54,6 +54,7 @@ export async function startRelayService() {
     return {
       id: user.id,
       token: accessToken,
+      deviceId,
       address,
       secondDevice: async () => (await enrol()).address,
       project: () => {
@@ -70,6 +71,7 @@ export async function startRelayService() {
   type Person = Awaited<ReturnType<typeof person>>
 
   return {
+    port,
     person,
     ask: (by: Person, method: string, path: string, body: object) => call(method, path, body, by.token),
     async invite(owner: Person, guest: Person, projectId: string) {
