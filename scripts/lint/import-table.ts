@@ -129,7 +129,11 @@ export const FEATURE_FOLDER = 'renderer/features/'
  */
 export const FEATURES: Record<string, string[]> = {
   'renderer/features/settings/': [FEATURE_FOLDER],
-  'renderer/features/market/': ['renderer/features/device-tools/', 'renderer/features/plugins/'],
+  'renderer/features/market/': [
+    'renderer/features/computer-use/',
+    'renderer/features/device-tools/',
+    'renderer/features/plugins/',
+  ],
   'renderer/features/shared-projects/': ['renderer/features/browser-runner/'],
   'renderer/features/browser-runner/': [],
   'renderer/features/device-tools/': [],
