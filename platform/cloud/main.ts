@@ -1,14 +1,15 @@
 /**
- * Runs the cloud service alone: `node platform/cloud/main.ts FOLDER [PORT]`. An application that is started with
- * QUILLSTEAD_LOCAL_CLOUD=<port> uses it in place of its own. Codes appear in this terminal.
+ * Runs the cloud service alone: `node platform/cloud/main.ts [FOLDER] [PORT]`. Applications that are started with
+ * QUILLSTEAD_LOCAL_CLOUD=<port> use it in place of their own. Codes appear in this terminal.
  */
+import { homedir } from 'node:os'
 import path from 'node:path'
 import { PAGE_ORIGIN } from '../window-host/page-origin.ts'
 import { CLOUD_ORIGIN } from './origin.ts'
 import { createCloud } from './server.ts'
 
-const [dir, port = new URL(CLOUD_ORIGIN).port] = process.argv.slice(2)
-if (!dir) throw new Error('Name the folder in which the service keeps its data')
+const defaultDir = path.join(homedir(), '.quillstead-cloud')
+const [dir = defaultDir, port = new URL(CLOUD_ORIGIN).port] = process.argv.slice(2)
 
 const pageServer = process.env.QUILLSTEAD_DEV_SERVER_URL
 const cloud = await createCloud({
