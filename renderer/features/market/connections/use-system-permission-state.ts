@@ -96,6 +96,8 @@ export function useSystemPermissionState({ selected, client, refreshProviderStat
   }
 }
 
+export const PERMISSION_MARKS = { granted: 'reached', denied: 'attention', unknown: 'open' } as const
+
 const STATE_LABELS = {
   granted: 'desktop.skillMarket.plugin.permissionGranted',
   denied: 'desktop.skillMarket.plugin.permissionNeeded',
