@@ -1,0 +1,18 @@
+import { ensure } from './web-project-fields.ts'
+
+const MAX_PATH_BYTES = 512
+/** What tools keep for themselves is no part of a site. */
+const RESERVED = new Set(['.git', '.quillstead'])
+
+/** Gives the path back when it leads to the same file below any folder, and nowhere else. */
+export function canonicalSafePath(value: unknown, field: string): string {
+  const isRelative =
+    typeof value === 'string' &&
+    new TextEncoder().encode(value).length <= MAX_PATH_BYTES &&
+    !/^\/|\/$|[\\\0-\x1f\x7f]/.test(value) &&
+    value === value.normalize('NFC')
+  ensure(isRelative, `${field} is not a canonical relative path`)
+  const isSafe = value.split('/').every((part) => !/^\.{0,2}$/.test(part) && !RESERVED.has(part.toLowerCase()))
+  ensure(isSafe, `${field} is not a canonical safe path`)
+  return value
+}
