@@ -9,7 +9,7 @@ export function canonicalSafePath(value: unknown, field: string): string {
   const isRelative =
     typeof value === 'string' &&
     new TextEncoder().encode(value).length <= MAX_PATH_BYTES &&
-    !/^\/|\/$|[\\\0-\x1f\x7f]/.test(value) &&
+    !/^\/|\/$|[\\\p{Cc}]/u.test(value) &&
     value === value.normalize('NFC')
   ensure(isRelative, `${field} is not a canonical relative path`)
   const isSafe = value.split('/').every((part) => !/^\.{0,2}$/.test(part) && !RESERVED.has(part.toLowerCase()))
