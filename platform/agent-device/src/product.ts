@@ -9,6 +9,7 @@ import { openConversations } from './conversations.ts'
 import { EMPTY_CAPABILITIES } from './empty-capabilities.ts'
 import { errorTrace } from './error-trace.ts'
 import { fileQueryHandlers } from './files/file-queries.ts'
+import { createFolderFiles } from './files/folder-files.ts'
 import type { DeviceHandlers } from './handlers.ts'
 import { createDreaming } from './learning/dreaming.ts'
 import { learningHandlers } from './learning/learning-handlers.ts'
@@ -112,7 +113,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
   let tenant = ''
   const files = fileQueryHandlers({
     ...conversations,
-    workplaces,
+    folderFiles: createFolderFiles(workplaces),
     texts,
     slides: createSlidePreviews(decks, (error) => log.warn('presentation_not_drawn', errorTrace(error))),
     isUser: (actor) => actor?.principalId?.value === user,

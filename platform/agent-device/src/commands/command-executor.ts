@@ -19,6 +19,7 @@ import { DeviceFailure } from '../failure.ts'
 import { HOME_EPOCH, type Ledger } from '../ledger/ledger.ts'
 import { ownConversation } from '../ledger/own-conversation.ts'
 import type { ConversationRow } from '../ledger/tables.ts'
+import type { Store } from '../storage/store.ts'
 
 /** Carries out each command once, however often it comes. */
 export interface CommandExecutor {
@@ -172,6 +173,12 @@ export function createCommandExecutor(ledger: Ledger, speaker?: SharedSpeaker): 
   }
 
   return executor
+}
+
+/** The first reply to whatever was done under a key, encoded. */
+export function replyUnder(store: Store, tenant: string, key: string, operation: string): Uint8Array | undefined {
+  const one = 'SELECT ack FROM command WHERE tenant = ? AND operation = ? AND key = ?'
+  return store.first<{ ack: Uint8Array }>(one, tenant, operation, key)?.ack
 }
 
 function metadataOf<Schema extends DescMessage>({ command: { metadata } }: CommandOrder<Schema>): CommandMetadata {

@@ -85,7 +85,7 @@ export function createConversationFiles(dependencies: ConversationFileDependenci
     if (workspace === null || path.isAbsolute(write.path)) throw notFound()
     const value = { invocationId: { value: write.invocationId }, path: write.path }
     const file = await folderFiles.find(workspace, write.path)
-    return { ...file, source: { case: 'nativeCreation', value }, associatedAt: write.at }
+    return { ...file, workspaceId: workspace, source: { case: 'nativeCreation', value }, associatedAt: write.at }
   }
 
   return {

@@ -24,13 +24,12 @@ import type { Ledger } from '../ledger/ledger.ts'
 import { ownConversation } from '../ledger/own-conversation.ts'
 import type { ConversationRow } from '../ledger/tables.ts'
 import type { RunReader } from '../ledger/run-reader.ts'
-import type { Workplaces } from '../loop/workplaces.ts'
 import type { SlidePreviews } from '../presentations/slide-previews.ts'
 import { createBroughtFilesReader } from './brought-files.ts'
 import { createConversationFiles } from './conversation-files.ts'
 import { FileChanged } from './file-contents.ts'
 import { createFileViews } from './file-views.ts'
-import { createFolderFiles } from './folder-files.ts'
+import type { FolderFiles } from './folder-files.ts'
 import { FileRefusal, type FileSource, type FoundFile, notFound, type OpenedFile } from './found-file.ts'
 import type { OwnFiles } from './own-files.ts'
 
@@ -40,7 +39,7 @@ export interface FileQueryDependencies {
   contents: ContentStore
   artifacts: ArtifactStore
   ownFiles: OwnFiles
-  workplaces: Workplaces
+  folderFiles: FolderFiles
   texts: KeptTexts
   slides: SlidePreviews
   /** Whether this is the user that the device works for, to whom the folders belong. */
@@ -52,9 +51,8 @@ const MAX_PAGE = 100
 
 /** The files that pages list and open, wherever they come from. */
 export function fileQueryHandlers(dependencies: FileQueryDependencies): DeviceHandlers {
-  const { ledger, reader, contents, artifacts, ownFiles, workplaces, texts, slides, isUser } = dependencies
+  const { ledger, reader, contents, artifacts, ownFiles, folderFiles, texts, slides, isUser } = dependencies
   const brought = createBroughtFilesReader(ledger, reader, contents)
-  const folderFiles = createFolderFiles(workplaces)
   const conversationFiles = createConversationFiles({ contents, artifacts, ownFiles, brought, folderFiles })
   const readView = createFileViews(texts, contents)
 
@@ -72,7 +70,8 @@ export function fileQueryHandlers(dependencies: FileQueryDependencies): DeviceHa
 
   function find({ conversation, workspaceId }: Target, scope: FileQueryScope, source: FileSource): Promise<FoundFile> {
     if (scope !== FileQueryScope.PROJECT && conversation) return conversationFiles.find(conversation, source)
-    if (source.case === 'nativePath' && workspaceId !== null) return folderFiles.find(workspaceId, source.value)
+    const filePath = folderFiles.pathOf(source)
+    if (filePath !== undefined && workspaceId !== null) return folderFiles.find(workspaceId, filePath)
     throw notFound()
   }
 
@@ -91,7 +90,7 @@ export function fileQueryHandlers(dependencies: FileQueryDependencies): DeviceHa
     if (scope === FileQueryScope.PROJECT) {
       if (workspaceId === null) return []
       if (parent) await findVersion(target, parent)
-      const folder = parent?.source?.identity.case === 'nativePath' ? parent.source.identity.value : ''
+      const folder = (parent && folderFiles.pathOf(requireFile(parent).source.identity)) ?? ''
       return folderFiles.list({ workspaceId, folder, text, isContinued: cursor !== undefined }, signal)
     }
     if (!conversation) throw notFound()

@@ -11,6 +11,7 @@ import { createWorkplaces } from '../loop/workplaces.ts'
 import { createSlidePreviews } from '../presentations/slide-previews.ts'
 import { TEST_TEXTS } from '../tools/tools.fixture.ts'
 import { fileQueryHandlers } from './file-queries.ts'
+import { createFolderFiles } from './folder-files.ts'
 
 /** A conversation and its folder, with the files of both as pages see them. */
 export interface TestFiles {
@@ -38,9 +39,10 @@ export async function openTestFiles(options: { hasFolder?: boolean; now?: () => 
   const workspaceId = randomUUID()
   const workplaces = createWorkplaces(ownFolder)
   workplaces.update({ workspaceRoots: [{ runtimeScopeId: workspaceId, path: folder }], commandPath: '' })
+  const folderFiles = createFolderFiles(workplaces)
   const decks = createDeckDrawer(path.join(import.meta.dirname, '../main.ts'), path.join(ownFolder, 'drawn-decks'))
   const slides = createSlidePreviews(decks, () => {})
-  const files = fileQueryHandlers({ ...device, workplaces, texts: TEST_TEXTS, slides, isUser: () => true })
+  const files = fileQueryHandlers({ ...device, folderFiles, texts: TEST_TEXTS, slides, isUser: () => true })
   const port = createTestPort({ ...device.handlers, ...files })
   const chat = await startConversation(port, hasFolder ? { workspace_id: workspaceId } : {})
 

@@ -13,10 +13,12 @@ import { ToolFailure } from '../tools/tool-failure.ts'
 import { locate, type Workplace } from '../tools/workplace.ts'
 import { createFileExaminer, streamFile } from './file-contents.ts'
 import { fileRevision } from './file-revision.ts'
-import { FileRefusal, type FoundFile, notFound, type OpenedFile } from './found-file.ts'
+import { FileRefusal, type FileSource, type FoundFile, notFound, type OpenedFile } from './found-file.ts'
 
 /** The files of the user's folders. What holds for the file tools holds here: no link leads out of a folder. */
 export interface FolderFiles {
+  /** From the workspace on. Nothing for what is no file of a folder. */
+  pathOf(source: FileSource): string | undefined
   find(workspaceId: string, filePath: string): Promise<FoundFile>
   /** What lies in one folder, or all files below it whose names hold a text. */
   list(query: FolderQuery, signal: AbortSignal): Promise<readonly FoundFile[]>
@@ -34,7 +36,7 @@ export interface FolderQuery {
 
 /** Pages refuse to read more at once. */
 export const MAX_OPENED_BYTES = 264 * 1024 * 1024 + 12
-const MAX_FOUND = 1000
+export const MAX_FOUND = 1000
 /** Whoever reads a long list page by page gets one state of it, and not the work of reading it each time. */
 const KEEP_MS = 1000
 
@@ -119,6 +121,8 @@ export function createFolderFiles(workplaces: Workplaces): FolderFiles {
   }
 
   return {
+    pathOf: (source) => (source.case === 'nativePath' ? source.value : undefined),
+
     async find(workspaceId, filePath) {
       const { real } = await enter(workspaceId, filePath)
       const status = await lstat(real, { bigint: true }).catch((error: unknown) => {
@@ -165,7 +169,7 @@ function denied(): FileRefusal {
 }
 
 /** Pages refuse a whole list for a name that other systems would take for a path. */
-function isListed(name: string): boolean {
+export function isListed(name: string): boolean {
   // oxlint-disable-next-line no-control-regex
   return !name.startsWith('.') && name.isWellFormed() && !/[\\\u0000-\u001f\u007f]/.test(name)
 }

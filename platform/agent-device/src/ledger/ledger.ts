@@ -29,6 +29,8 @@ export interface Ledger {
   refreshInCatalog(conversationId: string): void
   /** Told of each event after its commit. */
   onEvent(listener: (conversationId: string) => void): void
+  /** Told of each record after its commit, also where a text grows. Answers how to stop. */
+  onRecord(listener: (conversationId: string) => void): () => void
   /** Resolves with the next commit that concerns one of the conversations, or any when none is named. */
   nextCommit(conversationId: string | null, signal: AbortSignal): Promise<void>
 }
@@ -40,6 +42,7 @@ const RECORD_SCHEMA = 'quillstead.ledger-record.v1'
 export function createLedger(store: Store, now: () => number): Ledger {
   const waiting = new Map<string | null, Set<() => void>>()
   const listeners: ((conversationId: string) => void)[] = []
+  const followers = new Set<(conversationId: string) => void>()
 
   function wake(conversationId: string | null): void {
     const resolvers = waiting.get(conversationId)
@@ -93,6 +96,7 @@ export function createLedger(store: Store, now: () => number): Ledger {
     if (run) store.run('UPDATE run SET records = records + 1 WHERE id = ?', run.id)
     store.afterCommit(() => {
       wake(conversationId)
+      followers.forEach((follower) => follower(conversationId))
       if (isFrame) return
       wake(null)
       listeners.forEach((listener) => listener(conversationId))
@@ -130,6 +134,13 @@ export function createLedger(store: Store, now: () => number): Ledger {
       }),
 
     onEvent: (listener) => void listeners.push(listener),
+
+    onRecord(listener) {
+      // The same function may follow twice.
+      const follower = (conversationId: string): void => listener(conversationId)
+      followers.add(follower)
+      return () => void followers.delete(follower)
+    },
 
     nextCommit(conversationId, signal) {
       return new Promise((resolve) => {

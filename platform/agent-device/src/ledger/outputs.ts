@@ -14,11 +14,13 @@ export interface Outputs {
   ofRun(runId: string): OutputRow[]
   /** Writes that nothing more comes, where that is missing: of the run, or of one of its calls alone. */
   close(run: RunRow, invocationId?: string): void
-  /** Of the whole text so far. */
-  contentOf(output: OutputRow): ContentRef
+  /** Of the whole text so far, which is kept with all other contents, or in another place as long as it grows. */
+  contentOf(output: OutputRow, place?: TextPlace): ContentRef
   /** What the agent has said under the name of one message; nothing without any text. */
-  messageContent(runId: string, messageId: string): ContentRef | undefined
+  messageContent(runId: string, messageId: string, place?: TextPlace): ContentRef | undefined
 }
+
+export type TextPlace = Pick<ContentStore, 'store' | 'load'>
 
 const SPOKEN = OutputChannel.ASSISTANT_TEXT
 
@@ -104,10 +106,10 @@ export function createOutputs(ledger: Ledger, contents: ContentStore): Outputs {
       }
     },
 
-    contentOf(output) {
+    contentOf(output, place = contents) {
       if (output.content !== null) return contents.byId(output.content)
       const mediaType = output.channel === SPOKEN ? 'text/markdown' : 'text/plain'
-      const content = contents.store(textOf(output), mediaType)
+      const content = (output.done ? contents : place).store(textOf(output), mediaType)
       if (output.done) {
         store.run('UPDATE output SET content = ? WHERE id = ?', content.contentId!.value, output.id)
         texts.delete(output.id)
@@ -115,13 +117,13 @@ export function createOutputs(ledger: Ledger, contents: ContentStore): Outputs {
       return content
     },
 
-    messageContent(runId, messageId) {
+    messageContent(runId, messageId, place = contents) {
       const [first, ...others] = outputs
         .ofRun(runId)
         .filter(({ message, channel, next_byte }) => message === messageId && channel === SPOKEN && next_byte > 0)
-        .map(outputs.contentOf)
+        .map((output) => outputs.contentOf(output, place))
       if (!first || others.length === 0) return first
-      return contents.store(Buffer.concat([first, ...others].map(contents.load)), first.mediaType)
+      return place.store(Buffer.concat([first, ...others].map(place.load)), first.mediaType)
     },
   }
   return outputs

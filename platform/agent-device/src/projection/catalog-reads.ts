@@ -84,7 +84,7 @@ export function catalogReads(ledger: Ledger, rows: CatalogRows): DeviceHandlers 
       const snapshotPosition = BigInt(position())
       return {
         snapshotPosition,
-        conversations: page.map(rows.row),
+        conversations: page.map((conversation) => rows.row(conversation)),
         nextCursor: last && {
           snapshotPosition,
           afterActivityAt: timestampFromMs(last.active_at),

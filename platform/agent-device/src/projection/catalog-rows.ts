@@ -22,7 +22,8 @@ import { cursorAt, describe } from './conversation-view.ts'
 
 /** What the list of conversations says about each of them. */
 export interface CatalogRows {
-  row(conversation: ConversationRow): MessageInitShape<typeof ConversationCatalogSummaryV2Schema>
+  /** As the owner sees it, or another reader. */
+  row(conversation: ConversationRow, reader?: string): MessageInitShape<typeof ConversationCatalogSummaryV2Schema>
   /** In the form of the first catalog. */
   summary(conversation: ConversationRow): MessageInitShape<typeof ConversationSummarySchema>
 }
@@ -44,9 +45,9 @@ export function createCatalogRows(store: Store, goals: GoalStore, deviceId: stri
       isNews ? RunStatus.CANCELLED : 0,
     )
 
-  function unread({ id, principal }: ConversationRow, questions: readonly InteractionRow[]) {
+  function unread({ id }: ConversationRow, questions: readonly InteractionRow[], reader: string) {
     const mark = 'SELECT revision FROM seen WHERE principal = ? AND conversation = ?'
-    const seen = store.first<{ revision: number }>(mark, principal, id)?.revision ?? 0
+    const seen = store.first<{ revision: number }>(mark, reader, id)?.revision ?? 0
     const ended = lastRun(id, true)
     const { count } = store.first<{ count: number }>(
       `SELECT count(*) AS count FROM run
@@ -72,7 +73,7 @@ export function createCatalogRows(store: Store, goals: GoalStore, deviceId: stri
   }
 
   return {
-    row(conversation) {
+    row(conversation, reader = conversation.principal) {
       const { id, revision, active_revision, active_at, described_at } = conversation
       const runs = openRuns(id)
       const questions = runs.flatMap(openQuestions)
@@ -99,7 +100,7 @@ export function createCatalogRows(store: Store, goals: GoalStore, deviceId: stri
         standingGoalStatus: goal && Number(goal.status),
         pursuitStatus: goal?.pursuit && Number(goal.pursuit.status),
         latestOutcome: ended && outcomeOf(ended),
-        unread: unread(conversation, questions),
+        unread: unread(conversation, questions, reader),
       }
     },
 

@@ -17,7 +17,7 @@ import { projectedArtifact } from '../artifacts/artifact-reads.ts'
 import type { Artifact, ArtifactStore } from '../artifacts/artifact-store.ts'
 import type { ContentStore } from '../content/content-store.ts'
 import { HOME_EPOCH, type Ledger } from '../ledger/ledger.ts'
-import type { Outputs } from '../ledger/outputs.ts'
+import type { Outputs, TextPlace } from '../ledger/outputs.ts'
 import { isOpenCall, isOpenRun, type PlacedMessage, type RunHistory } from '../ledger/run-history.ts'
 import type { RunReader } from '../ledger/run-reader.ts'
 import type { ConversationRow, OutputRow, RunRow } from '../ledger/tables.ts'
@@ -40,6 +40,8 @@ export interface WindowOptions {
   messages: number
   /** Only what began before this record. */
   before?: number
+  /** For texts that are still growing, of somebody who looks again and again. */
+  place?: TextPlace
 }
 
 const SNAPSHOT_SCHEMA = 'quillstead.conversation-projection-snapshot.v3'
@@ -57,7 +59,8 @@ export function createWindowReader(dependencies: WindowReaderDependencies): Wind
   const { ledger, contents, reader, outputs, artifacts } = dependencies
   const { store } = ledger
 
-  function newestParts(conversation: ConversationRow, { messages, before = Infinity }: WindowOptions): RunPart[] {
+  function newestParts(conversation: ConversationRow, options: WindowOptions): RunPart[] {
+    const { messages, before = Infinity, place } = options
     const open = 'SELECT min(first_seq) AS seq FROM run WHERE conversation = ? AND ended_revision IS NULL'
     const oldestOpen = store.first<{ seq: number | null }>(open, conversation.id)?.seq ?? Infinity
     const parts: RunPart[] = []
@@ -67,21 +70,21 @@ export function createWindowReader(dependencies: WindowReaderDependencies): Wind
       if (found >= messages && run.first_seq < oldestOpen && missingParents.size === 0) break
       missingParents.delete(run.id)
       if (run.parent !== null) missingParents.add(run.parent)
-      const part = partOf(run)
+      const part = partOf(run, place)
       parts.unshift(part)
       found += part.messages.length
     }
     return parts
   }
 
-  function partOf(run: RunRow): RunPart {
+  function partOf(run: RunRow, place: TextPlace | undefined): RunPart {
     const history = reader.history(run)
     const rows = outputs.ofRun(run.id)
     const isOpen = isOpenRun(history.run.status)
     const messages = [
       ...(run.kind === 'answer' && run.message_seq < run.first_seq ? [reader.userMessage(run)] : []),
       ...(isOpen ? streaming(history.messages) : history.messages),
-      ...(isOpen ? messagesInTheMaking(run, rows, history.messages) : []),
+      ...(isOpen ? messagesInTheMaking(run, rows, history.messages, place) : []),
     ]
     const endedCalls = new Set(
       history.toolCalls.filter(({ status }) => !isOpenCall(status)).map(({ invocationId }) => invocationId?.value),
@@ -89,13 +92,18 @@ export function createWindowReader(dependencies: WindowReaderDependencies): Wind
     const shown = rows.filter(
       ({ channel, invocation }) => SPOKEN.has(channel) || (isOpen && !endedCalls.has(invocation ?? undefined)),
     )
-    return { firstSeq: run.first_seq, history, messages, outputs: shown.map(streamOutput) }
+    return { firstSeq: run.first_seq, history, messages, outputs: shown.map((output) => streamOutput(output, place)) }
   }
 
-  function messagesInTheMaking(run: RunRow, rows: OutputRow[], committed: readonly PlacedMessage[]): PlacedMessage[] {
+  function messagesInTheMaking(
+    run: RunRow,
+    rows: OutputRow[],
+    committed: readonly PlacedMessage[],
+    place: TextPlace | undefined,
+  ): PlacedMessage[] {
     const known = new Set(committed.map(({ message }) => message.messageId?.value))
     return rows.flatMap(({ message: messageId, first_seq, first_at }) => {
-      const contentRef = known.has(messageId) ? undefined : outputs.messageContent(run.id, messageId)
+      const contentRef = known.has(messageId) ? undefined : outputs.messageContent(run.id, messageId, place)
       if (!contentRef) return []
       known.add(messageId)
       const message = create(ProjectedMessageSchema, {
@@ -111,7 +119,7 @@ export function createWindowReader(dependencies: WindowReaderDependencies): Wind
     })
   }
 
-  function streamOutput(output: OutputRow): ProjectedStreamOutput {
+  function streamOutput(output: OutputRow, place: TextPlace | undefined): ProjectedStreamOutput {
     return create(ProjectedStreamOutputSchema, {
       outputId: { value: output.id },
       nextFrameIndex: BigInt(output.next_frame),
@@ -120,7 +128,7 @@ export function createWindowReader(dependencies: WindowReaderDependencies): Wind
       messageId: { value: output.message },
       runId: { value: output.run },
       channel: output.channel,
-      contentRef: outputs.contentOf(output),
+      contentRef: outputs.contentOf(output, place),
       firstConversationSeq: BigInt(output.first_seq),
       occurredAt: timestampFromMs(output.first_at),
     })

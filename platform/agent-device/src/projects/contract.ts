@@ -7,9 +7,11 @@ import type {
   WorkspaceTransferRequest,
 } from '@quillstead/agent-protocol/hosted_workspace_transfer'
 import type { LocalHostedLanePurpose } from '@quillstead/agent-protocol/local_hosted_client'
+import type { KeptTexts } from '../attachments/kept-texts.ts'
 import type { RunRequest } from '../ledger/run-admission.ts'
 import type { Conversations } from '../conversations.ts'
 import type { SharedProjectRow } from '../ledger/project-tables.ts'
+import type { SlidePreviews } from '../presentations/slide-previews.ts'
 import type { ProjectMember, ProjectStore } from './project-store.ts'
 
 /** What a device does that is the home of a shared project, for its owner's own pages and for members alike. */
@@ -28,6 +30,10 @@ export interface HomeOptions {
   /** Other homes on this device, for whoever asks about several projects at once. */
   neighbour?(projectId: string): Omit<HomeOptions, 'ledger'> | undefined
   parts?: HomeParts
+  /** What is in documents and presentations. Without it they can only be downloaded. */
+  documents?: { texts: KeptTexts; slides: SlidePreviews }
+  /** Gets what nobody expected. The member learns only that something isn't available. */
+  onUnexpected?(error: unknown): void
 }
 
 /** Carries records between one member and the home. */
@@ -69,7 +75,7 @@ export interface Answerer<Request extends { operation: unknown }, Reply extends 
 
 /** The agent's work for members, which runs on the home. */
 export interface SharedRuns {
-  /** With which model and leave it works. Fails with a `DeviceFailure` whose sentence says why nothing can work. */
+  /** With which model and leave it works. Without a model the run fails with a sentence that all members read. */
   requestFor(conversationId: string): Omit<RunRequest, 'participantId'>
 }
 
