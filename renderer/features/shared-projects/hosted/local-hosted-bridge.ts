@@ -6,6 +6,7 @@ import {
 } from '@quillstead/agent-protocol/local_hosted_client'
 import { desktopSessionRuntime } from '../../../agent-runtime/runtime.ts'
 import { invokeDesktopCommand } from '../../../shell/bridge/desktop-bridge.ts'
+import { connectionError } from './connection-error.ts'
 
 /** Something that the device does for this page's client. */
 export type HostedAction = NonNullable<MessageInitShape<typeof HostedProjectExecuteRequestSchema>['action']>
@@ -45,7 +46,7 @@ export const localHostedBridge: LocalHostedBridge = {
       request,
     )
     if (answer?.record instanceof Uint8Array) return answer.record
-    throw new Error('项目通道返回了无效数据')
+    throw connectionError('recordInvalid')
   },
 
   revealWorkspaceEdit: (connectionHandle, projectHandle, consentId, editId) =>

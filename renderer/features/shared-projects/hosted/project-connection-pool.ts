@@ -1,4 +1,5 @@
 import { projectAddressKey, type HostedProjectReference } from './cloud/project-reference.ts'
+import { connectionError } from './connection-error.ts'
 
 export interface PooledConnection {
   close(reason: unknown): void
@@ -48,7 +49,7 @@ export class ProjectConnectionPool<Connection extends PooledConnection> {
       if (lease.signal.aborted) return
       lease.abort()
       entry.references -= 1
-      if (entry.references === 0 && this.#entries.get(key) === entry) this.#drop(key, new Error('项目已关闭'))
+      if (entry.references === 0 && this.#entries.get(key) === entry) this.#drop(key, connectionError('released'))
     }
     try {
       const port = await firstOf(entry, signal, lease.signal)
@@ -61,19 +62,19 @@ export class ProjectConnectionPool<Connection extends PooledConnection> {
   }
 
   /** Whoever holds the connection learns of its end. The next one gets a new one. */
-  invalidate(reference: HostedProjectReference, reason: unknown = new Error('项目连接已失效，请重新连接')): void {
+  invalidate(reference: HostedProjectReference, reason: unknown = connectionError('lostForAll')): void {
     this.#drop(projectAddressKey(reference), reason)
   }
 
   /** For good. */
-  close(reason: unknown = new Error('登录会话已结束')): void {
+  close(reason: unknown = connectionError('loginOver')): void {
     if (this.#failure) return
     this.#failure = { reason }
     for (const key of this.#entries.keys()) this.#drop(key, reason)
   }
 
   #open(key: string, reference: HostedProjectReference): Entry<Connection> {
-    if (this.#entries.size >= this.#capacity) throw new Error('同时打开的项目过多，请先关闭一个项目')
+    if (this.#entries.size >= this.#capacity) throw connectionError('tooMany')
     const entry: Entry<Connection> = {
       life: new AbortController(),
       references: 0,
@@ -118,7 +119,7 @@ export class ProjectConnectionPool<Connection extends PooledConnection> {
   }
 
   #closedReason(): unknown {
-    return this.#failure ? this.#failure.reason : new Error('项目连接已关闭')
+    return this.#failure ? this.#failure.reason : connectionError('closed')
   }
 }
 
@@ -139,5 +140,5 @@ function firstOf<Connection>(
 /** What the caller gave as the reason, and not what the browser puts in its place. */
 function cancellationOf({ reason }: AbortSignal): unknown {
   const isDefault = reason instanceof DOMException && reason.name === 'AbortError'
-  return isDefault ? new Error('已取消打开项目', { cause: reason }) : reason
+  return isDefault ? connectionError('cancelled', { cause: reason }) : reason
 }

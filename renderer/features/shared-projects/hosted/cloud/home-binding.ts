@@ -4,6 +4,7 @@ import type { ProjectWorkspaceScope } from '@quillstead/agent-protocol/common'
 import { type WorkspaceHomeBinding, WorkspaceHomeBindingSchema } from '@quillstead/agent-protocol/hosted_project'
 import { base64UrlToBytes, bytesToBase64Url } from '@quillstead/agent-runtime-product-client/ledger-cursor'
 import { isCanonicalUuid } from '../../../../conversation/domain/identifiers.ts'
+import { connectionError } from '../connection-error.ts'
 import type { HostedProjectReference } from './project-reference.ts'
 
 export interface HomeBinding {
@@ -26,7 +27,7 @@ export function readHomeBinding({ projectId, canonicalHomeBinding }: HostedProje
   } catch {
     // Whatever isn't a binding is refused alike.
   }
-  throw new Error('共享项目绑定不完整或已改变')
+  throw connectionError('bindingInvalid')
 }
 
 function isComplete({ home, ...scope }: ProjectWorkspaceScope): boolean {
