@@ -31,7 +31,7 @@ export interface LocalReplica {
   readonly phase: 'current' | 'synchronizing' | 'paused'
 }
 
-/** Takes bytes strictly in order. After a failure it is aborted. */
+/** Takes bytes strictly in order, which are overwritten once `write` has resolved. After a failure it is aborted. */
 export interface ByteSink {
   write(offset: bigint, bytes: Uint8Array): Promise<void>
   commit(): Promise<void>
