@@ -72,16 +72,21 @@ export class SharedEnvironments {
       environmentDigest: { value: digest },
     }
     const send = async (operation: EnvironmentOperation) => {
-      const result = await this.#ask(operation, signal)
+      const result = await this.#ask(operation)
       return result.case === 'progress' ? result.value : undefined
     }
     try {
-      await uploadPieces(transferId, bytes, {
-        begin: () => send({ case: 'begin', value: begin }),
-        write: (piece) => send({ case: 'write', value: piece }),
-        defect: () => new SharedProjectError(FAILURE.changed, 'Environment upload progress changed'),
-      })
-      const receipt = await this.#ask({ case: 'finish', value: { transferId } }, signal)
+      await uploadPieces(
+        transferId,
+        bytes,
+        {
+          begin: () => send({ case: 'begin', value: begin }),
+          write: (piece) => send({ case: 'write', value: piece }),
+          defect: () => new SharedProjectError(FAILURE.changed, 'Environment upload progress changed'),
+        },
+        signal,
+      )
+      const receipt = await this.#ask({ case: 'finish', value: { transferId } })
       if (receipt.case !== 'status' || !receipt.value.stored || !isSame(receipt.value.environmentDigest, digest)) {
         throw new SharedProjectError(FAILURE.changed, 'Environment publication receipt changed')
       }

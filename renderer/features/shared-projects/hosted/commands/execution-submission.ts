@@ -18,24 +18,28 @@ export async function submitExecution(
   const commandId = executionCommandId(bytes)
   const transferId = { value: crypto.randomUUID() }
   const send = async (operation: ProductOperation) => {
-    const { case: answered, value } = await requests.request(operation, { signal })
+    const { case: answered, value } = await requests.request(operation)
     return answered === 'commandProgress' ? value : undefined
   }
   try {
     const encodedDigest = await sha256Of(bytes)
     const begin = { transferId, byteLength: BigInt(bytes.length), encodedDigest }
-    await uploadPieces(transferId, bytes, {
-      begin: () => send({ case: 'beginCommand', value: begin }),
-      write: (piece) => send({ case: 'writeCommand', value: piece }),
-      defect: () => new SharedProjectError(FAILURE.invalid, 'Shared command upload is not contiguous'),
-    })
+    await uploadPieces(
+      transferId,
+      bytes,
+      {
+        begin: () => send({ case: 'beginCommand', value: begin }),
+        write: (piece) => send({ case: 'writeCommand', value: piece }),
+        defect: () => new SharedProjectError(FAILURE.invalid, 'Shared command upload is not contiguous'),
+      },
+      signal,
+    )
     return await requestResult(
       requests,
       { case: 'finishCommand', value: { transferId } },
       'commandStatus',
       (status) => status.commandId?.value === commandId,
       'Shared submission reply changed command identity',
-      signal,
     )
   } finally {
     bytes.fill(0)
