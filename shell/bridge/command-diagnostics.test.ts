@@ -40,6 +40,12 @@ describe('slow commands', () => {
     expect(told).toEqual([[1], [2], [], [4], [{ recoveredAfter: 4 }], []])
   })
 
+  it('are no commands that wait for others to speak', async () => {
+    const { run, lines, events } = createWrapper()
+    await run('agent_runtime_hosted_client_receive', { takes: 3000 })
+    expect([...lines, ...events]).toEqual([])
+  })
+
   it('keep their count through a failure', async () => {
     const { run, lines } = createWrapper({
       handleCommand: (_command, payload) => {

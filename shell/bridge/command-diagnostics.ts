@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { diagnosticStep, withDiagnosticContext } from '@quillstead/native-device-host/diagnostics/diagnostic-context'
 import { diagnosticError } from '@quillstead/native-device-host/diagnostics/diagnostic-error'
 import type { DiagnosticEvent } from '@quillstead/native-device-host/diagnostics/diagnostic-event'
+import { AGENT_RUNTIME_WAITING_COMMANDS } from '../registry/agent-runtime-commands.ts'
 import { describePayload, describeResult } from './command-views.ts'
 import { readMember } from './foreign-values.ts'
 import { plainIdentifier } from './ipc-failure.ts'
@@ -89,7 +90,7 @@ export function createQuillsteadIpcCommandDiagnostics(
         diagnosticStep('ipc_command', stage, () => handleCommand(command, payload)),
       )
       const elapsedMs = elapsed()
-      const isSlow = elapsedMs >= logCompletedAfterMs
+      const isSlow = elapsedMs >= logCompletedAfterMs && !AGENT_RUNTIME_WAITING_COMMANDS.has(command)
       if (isSlow || warned) record('ready')
       const streak = countSlow(command, isSlow)
       if (logsLifecycle || warned || streak.isWorthALine) {

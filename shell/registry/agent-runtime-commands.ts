@@ -118,6 +118,9 @@ export const AGENT_RUNTIME_GIVING_BACK: ReadonlyMap<string, { command: string; h
   ],
 ])
 
+/** They answer when something comes, and are no slower for that. */
+export const AGENT_RUNTIME_WAITING_COMMANDS: ReadonlySet<string> = new Set(['agent_runtime_hosted_client_receive'])
+
 /** Commands whose payload carries the sending page's id. */
 export const AGENT_RUNTIME_SENDER_SCOPED_COMMANDS = names(
   ...AGENT_RUNTIME_RELEASE_ON_SENDER_DESTROY_COMMANDS,
