@@ -1,7 +1,10 @@
 import { LocalHostedLanePurpose } from '@quillstead/agent-protocol/local_hosted_client'
+import type { HostedProjectCodec } from '@quillstead/project-codec/codec'
 import { connectionError } from './connection-error.ts'
 import { ProjectDeviceResources } from './local-device-resources.ts'
 import { ProjectExecutorConsents } from './local-executor-consents.ts'
+import { LocalReplicaStorage } from './local-replica-storage.ts'
+import { LocalWorkspaceEdits } from './local-workspace-edits.ts'
 import type { LocalReplica, ProjectPort, RelayLanePurpose } from './ports.ts'
 import { type LaneClient, RelayLane } from './relay-lane.ts'
 import { requireIdentifier } from './require-identifier.ts'
@@ -9,6 +12,7 @@ import { requireIdentifier } from './require-identifier.ts'
 /** What ports need of the page's client. */
 export interface ProjectClient extends LaneClient {
   replicas(projectHandle: string): readonly LocalReplica[]
+  revealWorkspaceEdit(projectHandle: string, consentId: string, editId: string): Promise<void>
 }
 
 const PURPOSES: Record<RelayLanePurpose, LocalHostedLanePurpose> = {
@@ -21,17 +25,24 @@ const PURPOSES: Record<RelayLanePurpose, LocalHostedLanePurpose> = {
 export class LocalHostedProjectPort implements ProjectPort {
   readonly localDeviceResources: ProjectDeviceResources
   readonly localExecutorConsent: ProjectExecutorConsents
+  readonly localWorkspaceEdits: LocalWorkspaceEdits
+  readonly localReplicaStorage: LocalReplicaStorage
   readonly #client: ProjectClient
   readonly #projectHandle: string
   readonly #lanes = new Set<RelayLane>()
   #isClosed = false
 
-  constructor(client: ProjectClient, projectHandle: string) {
+  /** `binding` is the encoded `WorkspaceHomeBinding`. */
+  constructor(client: ProjectClient, projectHandle: string, codec: HostedProjectCodec, binding: Uint8Array) {
     this.#client = client
     this.#projectHandle = requireIdentifier(projectHandle)
-    const project = { projectHandle, requireCurrent: () => this.#requireOpen() }
-    this.localDeviceResources = new ProjectDeviceResources(client.execute, project)
-    this.localExecutorConsent = new ProjectExecutorConsents(client.execute, project)
+    const { execute } = client
+    const project = { projectHandle, binding, requireCurrent: () => this.#requireOpen() }
+    this.localDeviceResources = new ProjectDeviceResources(execute, project)
+    this.localExecutorConsent = new ProjectExecutorConsents(execute, project)
+    const reveal = (consentId: string, editId: string) => client.revealWorkspaceEdit(projectHandle, consentId, editId)
+    this.localWorkspaceEdits = new LocalWorkspaceEdits({ execute, project, codec, reveal })
+    this.localReplicaStorage = new LocalReplicaStorage(execute, project, codec)
   }
 
   localReplicas(): readonly LocalReplica[] {

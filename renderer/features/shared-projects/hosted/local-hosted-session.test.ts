@@ -1,6 +1,7 @@
 import { create, type MessageInitShape } from '@bufbuild/protobuf'
 import { HostedProjectExecuteResponseSchema } from '@quillstead/agent-protocol/local_hosted_client'
 import { bytesToBase64Url } from '@quillstead/agent-runtime-product-client/ledger-cursor'
+import { hostedProjectCodec } from '@quillstead/project-codec/codec'
 import { id, SAMPLE_SCOPE, sampleBinding } from '@quillstead/project-codec/records.fixture'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { HostedProjectReference } from './cloud/project-reference.ts'
@@ -73,7 +74,7 @@ function createSession() {
   const opened: TestConnection[] = []
   const session = new LocalHostedSession<TestConnection>({
     bridge: shell.bridge,
-    loadCodec: async () => ({}) as never,
+    loadCodec: async () => hostedProjectCodec,
     currentLogin: () => login.current,
     async connect(port) {
       const binding = home.binding ?? sampleBinding({ scope: scopeOf(opened.length + 1) })

@@ -191,7 +191,7 @@ export class LocalHostedSession<Connection extends HomeConnection> implements Pr
     if (reference.kind !== 'hosted') throw connectionError('notShared')
     const { record, bytes } = readHomeBinding(reference)
     const codec = await this.#initialise()
-    const port = await this.#openPort(record.scope)
+    const port = await this.#openPort(record.scope, codec, bytes)
     try {
       await this.#refresh()
       const scope = toBinary(ProjectWorkspaceScopeSchema, record.scope)
@@ -213,10 +213,14 @@ export class LocalHostedSession<Connection extends HomeConnection> implements Pr
   }
 
   /** The device opens projects whose home is away too. When it can't, something is wrong with the client itself. */
-  async #openPort(scope: ProjectWorkspaceScope): Promise<LocalHostedProjectPort> {
+  async #openPort(
+    scope: ProjectWorkspaceScope,
+    codec: HostedProjectCodec,
+    binding: Uint8Array,
+  ): Promise<LocalHostedProjectPort> {
     try {
       const { handle } = await this.execute({ case: 'openProject', value: { scope } })
-      return new LocalHostedProjectPort(this, handle)
+      return new LocalHostedProjectPort(this, handle, codec, binding)
     } catch (error) {
       this.close()
       throw error
