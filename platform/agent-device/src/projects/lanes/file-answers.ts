@@ -2,11 +2,11 @@ import { createHash } from 'node:crypto'
 import { create, type DescMessage, fromBinary, type MessageInitShape, toBinary } from '@bufbuild/protobuf'
 import { type Actor, ActorSchema } from '@quillstead/agent-protocol/common'
 import {
-  FileContentDescriptorSchema,
-  FileEntrySchema,
-  FilePageSchema,
   FileQueryFailureCode,
-  FileReadViewSchema,
+  InspectFileResponseSchema,
+  OpenFileQueryResponseSchema,
+  QueryFilesResponseSchema,
+  ReadFileQueryResponseSchema,
 } from '@quillstead/agent-protocol/file_query'
 import {
   HostedFileQueryReplySchema,
@@ -66,13 +66,13 @@ export function createFileAnswers(
     const call = { signal, idempotencyKey: '' }
     switch (query.case) {
       case 'list':
-        return described(FilePageSchema, queries.queryFiles(by(owner, query.value), call))
+        return described(QueryFilesResponseSchema, queries.queryFiles(by(owner, query.value), call))
       case 'inspect':
-        return described(FileEntrySchema, queries.inspectFile(by(owner, query.value), call))
+        return described(InspectFileResponseSchema, queries.inspectFile(by(owner, query.value), call))
       case 'read':
-        return described(FileReadViewSchema, queries.readFileQuery(by(owner, query.value), call))
+        return described(ReadFileQueryResponseSchema, queries.readFileQuery(by(owner, query.value), call))
       case 'open':
-        return described(FileContentDescriptorSchema, queries.openFileQuery(by(owner, query.value), call))
+        return described(OpenFileQueryResponseSchema, queries.openFileQuery(by(owner, query.value), call))
       case 'content':
         return contentOf(queries.readFileContent(by(owner, query.value), call) as AsyncIterable<ContentChunk>)
     }
@@ -158,13 +158,14 @@ interface Described {
   result: { case: string; value: Record<string, unknown> }
 }
 
+/** Members read the whole answer, as they read that of their own device. */
 async function described(schema: DescMessage, answer: unknown): Promise<Found> {
   const { result } = (await answer) as Described
   if (result.case === 'failure') {
     const { code, message } = result.value as { code: ConstructorParameters<typeof FileRefusal>[0]; message: string }
     throw new FileRefusal(code, message)
   }
-  const bytes = toBinary(schema, create(schema, result.value))
+  const bytes = toBinary(schema, create(schema, { result }))
   return { pieces: piecesOfBytes(bytes), sha256: createHash('sha256').update(bytes).digest() }
 }
 
