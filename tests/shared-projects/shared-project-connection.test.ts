@@ -1,0 +1,118 @@
+import { randomUUID } from 'node:crypto'
+import { create, toBinary } from '@bufbuild/protobuf'
+import {
+  HostedCommandAdmissionState,
+  SharedExecutionEnvelopeSchema,
+} from '@quillstead/agent-protocol/hosted_product_command'
+import { WorkspaceTreeEntrySchema } from '@quillstead/agent-protocol/hosted_workspace'
+import { OutputChannel } from '@quillstead/agent-protocol/records'
+import {
+  CancelRunCommandSchema,
+  CreateConversationCommandSchema,
+  SetConversationTitleCommandSchema,
+} from '@quillstead/agent-protocol/runtime'
+import { hostedProjectCodec as codec } from '@quillstead/project-codec/codec'
+import { expect, test, vi } from 'vitest'
+import { MEMBER, openTestHome, OWNER } from '../../platform/agent-device/src/projects/home.fixture.ts'
+import type { SharedConversationRead } from '../../renderer/features/shared-projects/hosted/shared-project-history.ts'
+import type { SharedProjectConnection } from '../../renderer/features/shared-projects/hosted/shared-project-connection.ts'
+import { connectMember, roadTo } from './member-connection.ts'
+
+const id = () => ({ value: randomUUID() })
+
+async function textsOf(connection: SharedProjectConnection, read: SharedConversationRead): Promise<string[]> {
+  const contents = read.snapshot.messages.map(({ content_ref }) => connection.readContent(read, content_ref))
+  return (await Promise.all(contents)).map((bytes) => Buffer.from(bytes).toString())
+}
+
+const commandFor = (conversationId: string) => ({
+  commandId: id(),
+  conversationGuard: { conversationId: { value: conversationId } },
+})
+
+test('a member speaks, watches the answer grow, and stops the work', async () => {
+  const shared = openTestHome()
+  const chat = await shared.conversation(true, 'Shall we write a novel?')
+  shared.begin()
+  const ben = await connectMember(roadTo(shared.home, MEMBER), shared.binding)
+  const changes = vi.fn<(conversationId?: string) => void>()
+  ben.subscribe(changes)
+  const { conversations } = await ben.catalog()
+  expect(conversations.map(({ title }) => title)).toEqual(['Shall we write a novel?'])
+  const first = await ben.openConversation(chat)
+
+  await ben.enterConversation(chat)
+  const submission = { metadata: commandFor(chat), messageId: id(), content: { case: 'text' as const, value: 'Yes!' } }
+  const envelope = create(SharedExecutionEnvelopeSchema, { startRun: { submission } })
+  await ben.commands.submitExecution(toBinary(SharedExecutionEnvelopeSchema, envelope))
+  const { state } = await ben.commands.waitForAdmission(submission.metadata.commandId.value)
+  expect(state).toBe(HostedCommandAdmissionState.ACCEPTED)
+  await vi.waitFor(() => expect(changes).toHaveBeenCalledWith(chat))
+
+  const second = await ben.refreshConversation(first)
+  expect(await textsOf(ben, second)).toEqual(['Shall we write a novel?', 'Yes!'])
+  const runId = second.snapshot.runs.at(-1)!.run_id
+  shared.device.journal.begin(runId)
+  const output = { channel: OutputChannel.ASSISTANT_TEXT, messageId: randomUUID(), outputId: randomUUID() }
+  const writer = shared.device.journal.openOutput(runId, output)
+  let shown = second
+  const seesAnswer = (text: string) =>
+    vi.waitFor(async () => {
+      const last = shown
+      shown = await ben.refreshConversation(last)
+      last.close()
+      expect((await textsOf(ben, shown)).at(-1)).toBe(text)
+    })
+  writer.write('Once ')
+  await seesAnswer('Once ')
+  writer.write('upon a time')
+  await seesAnswer('Once upon a time')
+
+  const stop = create(CancelRunCommandSchema, { metadata: commandFor(chat), runId: { value: runId } })
+  expect((await ben.cancelRun(stop)).ack).toBeDefined()
+  expect((await ben.cancelRunStatus(stop)).ack).toBeDefined()
+  expect((await ben.acknowledgeSeen(shown)).conversationId?.value).toBe(chat)
+})
+
+test('a member begins a conversation and names it', async () => {
+  const shared = openTestHome()
+  shared.begin()
+  const ben = await connectMember(roadTo(shared.home, MEMBER), shared.binding)
+  const conversationId = randomUUID()
+  const command = create(CreateConversationCommandSchema, {
+    metadata: commandFor(conversationId),
+    conversationId: { value: conversationId },
+  })
+  expect((await ben.createConversation(command)).participantId?.value).toBe(MEMBER)
+  const metadata = commandFor(conversationId)
+  const naming = create(SetConversationTitleCommandSchema, { metadata, title: 'Plan', origin: 1 })
+  await ben.commands.setConversationTitle(naming, 1n)
+  expect((await ben.catalog()).conversations).toMatchObject([{ title: 'Plan' }])
+  await expect(ben.commands.context.view(conversationId, 1n)).rejects.toMatchObject({ code: 6 })
+})
+
+test('the files of the newest version are listed, read and opened', async () => {
+  const shared = openTestHome()
+  const text = Buffer.from('Once upon a time. '.repeat(10_000))
+  const contentDigest = { value: await shared.store.contents.add(text) }
+  const node = { case: 'file' as const, value: { contentDigest, byteLength: BigInt(text.length) } }
+  const tree = codec.joinWorkspaceTree([
+    codec.encodeWorkspaceTreeEntry(create(WorkspaceTreeEntrySchema, { relativePath: 'novel.txt', node })),
+  ])
+  shared.store.addVersion({ revision: 1, tree: await shared.store.contents.add(tree), source: 0, principal: OWNER })
+  shared.begin()
+  const { fileQueries, workspaceId } = await connectMember(roadTo(shared.home, MEMBER), shared.binding)
+  const target = { workspace_id: workspaceId }
+  const { entries } = await fileQueries.listFiles(target, { scope: 'project' })
+  expect(entries.map(({ name }) => name)).toEqual(['novel.txt'])
+  const file = entries[0]!.file_ref
+  expect(await fileQueries.inspectFile(target, file)).toMatchObject({ byte_length: text.length })
+  expect((await fileQueries.readFile(target, { file_ref: file, limit: 17 })).text).toBe('Once upon a time.')
+  const { primary } = await fileQueries.openFile(target, file)
+  const leaving = AbortSignal.abort(new Error('left'))
+  await expect(fileQueries.readContent(target, file, primary, { signal: leaving })).rejects.toThrow('left')
+  expect(Buffer.from(await fileQueries.readContent(target, file, primary)).equals(text)).toBe(true)
+  await expect(fileQueries.listFiles({ workspace_id: randomUUID() }, { scope: 'project' })).rejects.toMatchObject({
+    code: 'file_query_denied',
+  })
+})
