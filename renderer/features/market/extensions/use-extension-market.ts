@@ -62,3 +62,6 @@ export function useExtensionMarket(
     canManageTools: read('canManageTools'),
   }
 }
+
+/** What the parts of the panel get. */
+export type ExtensionMarket = ReturnType<typeof useExtensionMarket>
