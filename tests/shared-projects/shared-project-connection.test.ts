@@ -12,6 +12,7 @@ import {
   SetConversationTitleCommandSchema,
 } from '@quillstead/agent-protocol/runtime'
 import { hostedProjectCodec as codec } from '@quillstead/project-codec/codec'
+import { sampleBinding } from '@quillstead/project-codec/records.fixture'
 import { expect, test, vi } from 'vitest'
 import { MEMBER, openTestHome, OWNER } from '../../platform/agent-device/src/projects/home.fixture.ts'
 import type { SharedConversationRead } from '../../renderer/features/shared-projects/hosted/shared-project-history.ts'
@@ -40,6 +41,9 @@ test('a member speaks, watches the answer grow, and stops the work', async () =>
   const { conversations } = await ben.catalog()
   expect(conversations.map(({ title }) => title)).toEqual(['Shall we write a novel?'])
   const first = await ben.openConversation(chat)
+  const [message] = first.snapshot.messages
+  const reads = Array.from({ length: 100 }, () => ben.readContent(first, message!.content_ref))
+  expect(new Set((await Promise.all(reads)).map(String)).size).toBe(1)
 
   await ben.enterConversation(chat)
   const submission = { metadata: commandFor(chat), messageId: id(), content: { case: 'text' as const, value: 'Yes!' } }
@@ -111,8 +115,46 @@ test('the files of the newest version are listed, read and opened', async () => 
   const { primary } = await fileQueries.openFile(target, file)
   const leaving = AbortSignal.abort(new Error('left'))
   await expect(fileQueries.readContent(target, file, primary, { signal: leaving })).rejects.toThrow('left')
-  expect(Buffer.from(await fileQueries.readContent(target, file, primary)).equals(text)).toBe(true)
+  const copies = Array.from({ length: 40 }, () => fileQueries.readContent(target, file, primary))
+  for (const copy of await Promise.all(copies)) expect(text.equals(copy)).toBe(true)
   await expect(fileQueries.listFiles({ workspace_id: randomUUID() }, { scope: 'project' })).rejects.toMatchObject({
     code: 'file_query_denied',
   })
+})
+
+test('whoever gives up waiting takes nothing from the others, and who may no longer see the project loses it', async () => {
+  const shared = openTestHome()
+  const chat = await shared.conversation(true, 'Hello')
+  shared.begin()
+  const road = roadTo(shared.home, MEMBER)
+  const ben = await connectMember(road, shared.binding)
+  const leaving = new AbortController()
+  const left = [ben.catalog(undefined, leaving.signal), ben.openConversation(chat, leaving.signal)]
+  leaving.abort(new Error('left'))
+  for (const each of left) await expect(each).rejects.toThrow('left')
+  expect((await ben.catalog()).conversations).toHaveLength(1)
+
+  road.hasAuthority = false
+  await expect(ben.catalog()).rejects.toMatchObject({ code: 2 })
+  await ben.stopped
+  ben.close(new Error('later'))
+  expect(ben.closedReason).toMatchObject({ code: 2 })
+  expect(road.openLanes).toBe(0)
+})
+
+test('no lane stays open when no connection comes of it', async () => {
+  const shared = openTestHome()
+  const other = roadTo(shared.home, MEMBER)
+  const ofAnother = connectMember(other, sampleBinding())
+  await expect(ofAnother).rejects.toThrow('Home replied for another project')
+
+  const slow = roadTo(shared.home, MEMBER)
+  const leaving = new AbortController()
+  const { openRelayLane } = slow.port
+  slow.port.openRelayLane = async (purpose) => {
+    if (purpose === 'content') leaving.abort(new Error('left'))
+    return openRelayLane(purpose)
+  }
+  await expect(connectMember(slow, shared.binding, leaving.signal)).rejects.toThrow('left')
+  expect([other.openLanes, slow.openLanes]).toEqual([0, 0])
 })

@@ -6,6 +6,7 @@ import { WORKSPACE_CHUNK_BYTES } from '@quillstead/types/shared-project-limits'
 import { throwIfReadAborted } from '../../../shell/support/abortable-read.ts'
 import type { FileQueryChannel, FileQueryOperation, FileQueryResult } from './file-query-channel.ts'
 import type { RequestOptions } from './ports.ts'
+import { Turns } from './turns.ts'
 
 const MIB = 1024 * 1024
 const MAX_TRANSFERS = 16
@@ -15,7 +16,7 @@ const MAX_HELD_BYTES = 512 * MIB
 const OPEN_TIMEOUT_MS = 120_000
 
 export interface FileTransferOptions {
-  channel: FileQueryChannel
+  channel: Pick<FileQueryChannel, 'request'>
   codec: Pick<HostedProjectCodec, 'createWorkspaceContentHasher'>
   /** Throws once nobody may read any more. */
   ensureCurrent: () => void
@@ -30,18 +31,21 @@ export interface ExpectedContent {
 /** Reads the answers to file queries, piece by piece. A wrong one ends its own query alone. */
 export class FileQueryTransfers {
   readonly #options: FileTransferOptions
-  #open = 0
+  readonly #turns = new Turns(MAX_TRANSFERS)
   #heldBytes = 0
 
   constructor(options: FileTransferOptions) {
     this.#options = options
   }
 
-  async read(operation: FileQueryOperation, signal?: AbortSignal, expected?: ExpectedContent): Promise<Uint8Array> {
-    ensure(this.#open < MAX_TRANSFERS)
+  /** Previews ask for many files at once. Those that find no room wait for it. */
+  read(operation: FileQueryOperation, signal?: AbortSignal, expected?: ExpectedContent): Promise<Uint8Array> {
+    return this.#turns.take(() => this.#read(operation, signal, expected))
+  }
+
+  async #read(operation: FileQueryOperation, signal?: AbortSignal, expected?: ExpectedContent): Promise<Uint8Array> {
     const transferId = crypto.randomUUID()
     let held = 0
-    this.#open++
     try {
       const opened = await this.#ask(transferId, operation, { signal, timeoutMs: OPEN_TIMEOUT_MS })
       ensure(opened.case === 'opened' && opened.value.transferId?.value === transferId)
@@ -54,7 +58,6 @@ export class FileQueryTransfers {
       held = length
       return await this.#readPieces(transferId, length, digest, signal)
     } finally {
-      this.#open--
       this.#heldBytes -= held
       // The home lets go of it by itself if this doesn't arrive.
       const close = { transferId, operation: { case: 'close' as const, value: true } }

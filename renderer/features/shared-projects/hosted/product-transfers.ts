@@ -10,6 +10,9 @@ export interface TransferId {
   readonly value: string
 }
 
+/** The piece is overwritten once it has been taken. */
+export type TakePiece = (offset: bigint, piece: Uint8Array) => void | Promise<void>
+
 /** What the home has announced. */
 interface AnnouncedBytes {
   byteLength: bigint
@@ -49,7 +52,7 @@ export class ProductTransfers {
   async readPieces(
     transferId: TransferId,
     { byteLength, digest }: AnnouncedBytes,
-    take: (offset: bigint, piece: Uint8Array) => void | Promise<void>,
+    take: TakePiece,
     signal?: AbortSignal,
   ): Promise<void> {
     const hasher = this.#createHasher({ byteLength, digest })

@@ -7,11 +7,18 @@ export class ScriptedPipe implements RecordPipe {
   isFull = false
   isClosed = false
   readonly #waiting: Uint8Array[] = []
+  readonly #answer: ((record: Uint8Array) => Uint8Array) | undefined
   #reader: PromiseWithResolvers<Uint8Array> | undefined
+
+  /** With an answer, each record gets one at once. */
+  constructor(answer?: (record: Uint8Array) => Uint8Array) {
+    this.#answer = answer
+  }
 
   trySendRecord(record: Uint8Array): boolean {
     if (this.isFull) return false
     this.sent.push(record.slice())
+    if (this.#answer) this.deliver(this.#answer(record))
     return true
   }
 

@@ -10,11 +10,13 @@ import { MAX_SNAPSHOT_BYTES } from '@quillstead/types/shared-project-limits'
 import { throwIfReadAborted } from '../../../shell/support/abortable-read.ts'
 import { isSameDigest, projectionOf, readSnapshot, snapshotDefect } from './pinned-snapshot.ts'
 import type { ByteSink, ProductRequests } from './ports.ts'
-import { ProductTransfers, type TransferId } from './product-transfers.ts'
+import { ProductTransfers, type TakePiece, type TransferId } from './product-transfers.ts'
 import { FAILURE, SharedProjectError } from './shared-errors.ts'
 import { SharedHoldLifetime } from './shared-hold-lifetime.ts'
+import { Turns } from './turns.ts'
 
 const MAX_READS = 16
+const MAX_DOWNLOADS = 8
 const MAX_IMAGES_BYTES = 256 * 1024 * 1024
 const MAX_CONTENT_BYTES = 256 * 1024 * 1024
 const OPEN_TIMEOUT_MS = 120_000
@@ -51,6 +53,7 @@ export class SharedProjectHistory {
   readonly #options: SharedHistoryOptions
   readonly #transfers: ProductTransfers
   readonly #reads = new Map<SharedConversationRead, PinnedRead>()
+  readonly #downloads = new Turns(MAX_DOWNLOADS)
   #opening = 0
   #imageBytes = 0
   #contentBytes = 0
@@ -104,22 +107,23 @@ export class SharedProjectHistory {
     return { descriptor, release: lifetime.hold() }
   }
 
-  async readContent(read: SharedConversationRead, wanted: ContentRef, signal?: AbortSignal): Promise<Uint8Array> {
-    const length = Number(findContent(this.#pinned(read), wanted).byteLength)
-    if (this.#contentBytes + length > MAX_CONTENT_BYTES) throw new SharedProjectError(FAILURE.tooMuch)
-    this.#contentBytes += length
-    try {
+  readContent(read: SharedConversationRead, wanted: ContentRef, signal?: AbortSignal): Promise<Uint8Array> {
+    return this.#inTurn(read, async (pinned) => {
+      const content = findContent(pinned, wanted)
+      const length = Number(content.byteLength)
+      if (this.#contentBytes + length > MAX_CONTENT_BYTES) throw new SharedProjectError(FAILURE.tooMuch)
+      this.#contentBytes += length
       const bytes = new Uint8Array(length)
-      const buffer: ByteSink = {
-        write: async (offset, piece) => bytes.set(piece, Number(offset)),
-        commit: async () => {},
-        abort: async () => void bytes.fill(0),
+      try {
+        await this.#download(pinned, content, (offset, piece) => bytes.set(piece, Number(offset)), signal)
+        return bytes
+      } catch (error) {
+        bytes.fill(0)
+        throw error
+      } finally {
+        this.#contentBytes -= length
       }
-      await this.downloadContent(read, wanted, buffer, signal)
-      return bytes
-    } finally {
-      this.#contentBytes -= length
-    }
+    })
   }
 
   /** Commits the sink once the whole content is there, else aborts it. */
@@ -129,8 +133,9 @@ export class SharedProjectHistory {
     sink: ByteSink,
     signal?: AbortSignal,
   ): Promise<void> {
+    const write = (offset: bigint, piece: Uint8Array) => sink.write(offset, piece)
     try {
-      await this.#download(this.#pinned(read), wanted, sink, signal)
+      await this.#inTurn(read, (pinned) => this.#download(pinned, findContent(pinned, wanted), write, signal))
       throwIfReadAborted(signal)
       await sink.commit()
     } catch (error) {
@@ -215,27 +220,32 @@ export class SharedProjectHistory {
     return image
   }
 
-  async #download(pinned: PinnedRead, wanted: ContentRef, sink: ByteSink, signal?: AbortSignal): Promise<void> {
-    const content = findContent(pinned, wanted)
+  /** Screens want a hundred contents at once, which is more than the home has open for anybody. */
+  async #inTurn<Result>(read: SharedConversationRead, work: (pinned: PinnedRead) => Promise<Result>): Promise<Result> {
+    const pinned = this.#pinned(read)
+    // Those that wait still find it there when the read is closed meanwhile.
     const release = pinned.lifetime.hold()
-    const transferId = { value: crypto.randomUUID() }
     try {
-      const value = { snapshotTransferId: pinned.descriptor.transferId, transferId, content }
-      const result = await this.#transfers.ask({ case: 'openContent', value }, signal)
-      const opened = result.case === 'content' ? result.value : undefined
-      const isWanted = opened?.content && sameEncoding(ContentRefSchema, opened.content, content)
-      if (!isWanted || opened.transferId?.value !== transferId.value) {
-        throw this.#transfers.invalid('Shared content identity changed')
-      }
-      try {
-        const announced = { byteLength: content.byteLength, digest: content.sha256 }
-        const write = (offset: bigint, piece: Uint8Array) => sink.write(offset, piece)
-        await this.#transfers.readPieces(transferId, announced, write, signal)
-      } finally {
-        if (!this.#failure) await this.#transfers.close(transferId)
-      }
+      return await this.#downloads.take(() => work(pinned))
     } finally {
       await release()
+    }
+  }
+
+  async #download(pinned: PinnedRead, content: ContentMessage, take: TakePiece, signal?: AbortSignal): Promise<void> {
+    const transferId = { value: crypto.randomUUID() }
+    const value = { snapshotTransferId: pinned.descriptor.transferId, transferId, content }
+    const result = await this.#transfers.ask({ case: 'openContent', value }, signal)
+    const opened = result.case === 'content' ? result.value : undefined
+    const isWanted = opened?.content && sameEncoding(ContentRefSchema, opened.content, content)
+    if (!isWanted || opened.transferId?.value !== transferId.value) {
+      throw this.#transfers.invalid('Shared content identity changed')
+    }
+    try {
+      const announced = { byteLength: content.byteLength, digest: content.sha256 }
+      await this.#transfers.readPieces(transferId, announced, take, signal)
+    } finally {
+      if (!this.#failure) await this.#transfers.close(transferId)
     }
   }
 
