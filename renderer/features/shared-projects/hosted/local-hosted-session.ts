@@ -1,7 +1,6 @@
 import { toBinary } from '@bufbuild/protobuf'
 import { sameBytes, sameEncoding } from '@quillstead/agent-protocol/codec'
 import { type ProjectWorkspaceScope, ProjectWorkspaceScopeSchema } from '@quillstead/agent-protocol/common'
-import type { HostedHomeActivityAccess } from '@quillstead/agent-protocol/hosted_product_read'
 import type { HostedProjectExecuteResponse } from '@quillstead/agent-protocol/local_hosted_client'
 import type { HostedProjectCodec } from '@quillstead/project-codec/codec'
 import { throwIfReadAborted } from '../../../shell/support/abortable-read.ts'
@@ -11,6 +10,7 @@ import { connectionError } from './connection-error.ts'
 import { type HostedClientView, readClientView } from './hosted-client-view.ts'
 import { LocalDeviceResources } from './local-device-resources.ts'
 import { LocalExecutorConsents } from './local-executor-consents.ts'
+import type { HomeActivityAccess } from './home-activity.ts'
 import type { HostedAction, LocalHostedBridge } from './local-hosted-bridge.ts'
 import { LocalHostedProjectPort, type ProjectClient } from './local-hosted-project-port.ts'
 import type { LocalReplica } from './ports.ts'
@@ -94,7 +94,7 @@ export class LocalHostedSession<Connection extends HomeConnection> implements Pr
   async homeActivityAccess(
     references: readonly HostedProjectReference[],
     signal?: AbortSignal,
-  ): Promise<readonly HostedHomeActivityAccess[]> {
+  ): Promise<HomeActivityAccess[]> {
     const check = () => {
       this.#requireLogin()
       throwIfReadAborted(signal)
@@ -110,7 +110,7 @@ export class LocalHostedSession<Connection extends HomeConnection> implements Pr
       projects?.length === scopes.length &&
       projects.every(({ scope, accessProof }, index) => accessProof.length > 0 && isSameScope(scope, scopes[index]!))
     if (!isAnswer) throw new Error('Missing Home activity access response')
-    return projects
+    return projects.map(({ accessProof }, index) => ({ scope: scopes[index]!, accessProof }))
   }
 
   readonly execute = async (action: HostedAction): Promise<HostedProjectExecuteResponse> => {
