@@ -13,8 +13,8 @@ import { setInterfaceLocale } from '../../../renderer/shell/text/i18n.ts'
 import ConnectionsInUse from './ConnectionsInUse.vue'
 import { playDevice, playService, shownState } from './play-channels.ts'
 
-// ?state=new shows a user without accounts, see sample-channels.ts for the others. ?theme=night shows another theme,
-// ?lang=zh Chinese.
+// ?state=new shows a user without accounts, see sample-channels.ts for the others, ?scan a code, ?accounts the lower end.
+// ?theme=night shows another theme, ?lang=zh Chinese.
 const query = new URLSearchParams(location.search)
 const theme = query.get('theme') ?? ''
 useThemeMode({ preference: isThemeName(theme) ? theme : 'paper' })
@@ -36,3 +36,11 @@ const user = { id: 'mara', email: 'mara@lindqvist.example', full_name: 'Mara Lin
 useAuthStore().setAuth('token', { ...user, has_password: true }, 'refresh', 'session')
 await router.push('/')
 application.mount('#app')
+
+const look = setInterval(() => {
+  if (!document.querySelector('.channel-account, form')) return
+  clearInterval(look)
+  if (query.has('scan')) document.querySelector<HTMLElement>('section:has(form) + section button')?.click()
+  if (query.has('accounts')) document.querySelector('section:has(form) + section')?.scrollIntoView()
+  document.body.dataset.shown = ''
+}, 100)
