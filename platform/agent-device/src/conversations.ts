@@ -11,7 +11,7 @@ import { conversationCommands } from './commands/conversation-commands.ts'
 import { questionCommands } from './commands/question-commands.ts'
 import { retractionCommands } from './commands/retraction.ts'
 import { runCommands } from './commands/run-commands.ts'
-import { createRunStopper } from './commands/run-stopper.ts'
+import { createRunStopper, type RunStopper } from './commands/run-stopper.ts'
 import { contentHandlers } from './content/content-handlers.ts'
 import { type ContentStore, createContentStore } from './content/content-store.ts'
 import { fileEditCommands } from './files/file-edits.ts'
@@ -75,6 +75,7 @@ export interface Conversations {
   windows: WindowReader
   rows: CatalogRows
   routes: ModelRoutes
+  stopper: RunStopper
   followed: FollowedConversations
   /** For what is kept beside the records. */
   store: Store
@@ -155,6 +156,7 @@ export function openConversations(options: ConversationsOptions): Conversations 
     windows,
     rows,
     routes,
+    stopper,
     followed,
     store,
     commandsBy: (speaker) => commandsWith(createCommandExecutor(ledger, speaker)) as SharedCommands,

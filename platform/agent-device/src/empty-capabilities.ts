@@ -8,5 +8,4 @@ export const EMPTY_CAPABILITIES: DeviceHandlers = {
   listCoordinationProjects: () => ({}),
 
   evolutionListAgentMemoryDraftBatches: () => ({}),
-  hostedStatus: () => ({}),
 }

@@ -12,6 +12,9 @@ type OwnCode =
   | 'INVALID_REQUEST'
   | 'WORKSPACE_UNAVAILABLE'
   | 'WORKSPACE_SHARED'
+  | 'BACKPRESSURE'
+  | 'UNAVAILABLE'
+  | 'SESSION_REJECTED'
   | `file_query_${string}`
 
 export interface FailureOptions {

@@ -23,6 +23,7 @@ import { createServerTools } from './mcp/server-tools.ts'
 import { createToolServers } from './mcp/tool-servers.ts'
 import { createDeckPublisher } from './presentations/published-deck.ts'
 import { createSlidePreviews } from './presentations/slide-previews.ts'
+import { createProjects } from './projects/projects.ts'
 import { createUserSkills } from './skills/user-skills.ts'
 import type { DeviceBootstrap, DeviceLog, ModelCredentials } from './surroundings.ts'
 import { createTerminalSessions } from './terminals/terminal-sessions.ts'
@@ -111,11 +112,21 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
   const channels = createChannels({ ...conversations, deviceId, stateFolder: path.join(ownFolder, 'state'), log })
   let user = ''
   let tenant = ''
+  const slides = createSlidePreviews(decks, (error) => log.warn('presentation_not_drawn', errorTrace(error)))
+  const projects = createProjects({
+    program,
+    deviceId,
+    ownFolder,
+    conversations,
+    workplaces,
+    documents: { texts, slides },
+    log,
+  })
   const files = fileQueryHandlers({
     ...conversations,
     folderFiles: createFolderFiles(workplaces),
     texts,
-    slides: createSlidePreviews(decks, (error) => log.warn('presentation_not_drawn', errorTrace(error))),
+    slides,
     isUser: (actor) => actor?.principalId?.value === user,
   })
   let isActive = false
@@ -136,6 +147,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
       ...userSkills.handlers,
       ...mcpHandlers(serverStore, toolServers),
       ...channels.handlers,
+      ...projects.handlers,
     },
     activate(bootstrap) {
       user = bootstrap.actor.principalId
@@ -149,11 +161,13 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
       }
       isActive = true
       channels.begin(bootstrap)
+      projects.begin(bootstrap)
     },
-    isBusy: () => conversations.isBusy() || terminals.isBusy() || channels.isBusy(),
+    isBusy: () => conversations.isBusy() || terminals.isBusy() || channels.isBusy() || projects.isBusy(),
     async close() {
       // First, or it would hear that the user has stopped what only goes on later.
       application.close()
+      projects.close()
       const parts = [agent, dreaming, toolServers, channels]
       await Promise.all([...parts.map((part) => part.close()), terminals.closeAll()])
       serverSecrets.close()

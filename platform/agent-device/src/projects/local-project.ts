@@ -1,4 +1,4 @@
-import type { MessageInitShape } from '@bufbuild/protobuf'
+import type { DescMessage, MessageInitShape } from '@bufbuild/protobuf'
 import type { ProjectWorkspaceScope } from '@quillstead/agent-protocol/common'
 import type {
   HostedProjectExecuteRequest,
@@ -25,7 +25,7 @@ export interface LocalProject {
 export interface LocalCapability {
   actions: LocalActions
   /** The copies that the device keeps of a project. Told with each state of the client. */
-  replicasOf?(project: LocalProject): Omit<MessageInitShape<typeof LocalReplicaSummarySchema>, 'projectHandle'>[]
+  replicasOf?(project: LocalProject): Omit<Fields<typeof LocalReplicaSummarySchema>, 'projectHandle'>[]
 }
 
 export type LocalActions = {
@@ -46,4 +46,7 @@ export type LocalActionName = Exclude<
   'openProject' | 'openLane' | 'sendRecord' | 'closeLane' | 'closeProject' | 'homeActivityAccess'
 >
 /** The part of the response that belongs to the action. */
-export type LocalResult = Omit<MessageInitShape<typeof HostedProjectExecuteResponseSchema>, 'state' | 'handle'>
+export type LocalResult = Omit<Fields<typeof HostedProjectExecuteResponseSchema>, 'state' | 'handle'>
+
+/** Of a message that isn't made yet. */
+export type Fields<Schema extends DescMessage> = Exclude<MessageInitShape<Schema>, { $typeName: string }>

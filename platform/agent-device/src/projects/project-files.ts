@@ -5,23 +5,16 @@ import { ContentRefSchema } from '@quillstead/agent-protocol/common'
 import { FileQueryFailureCode } from '@quillstead/agent-protocol/file_query'
 import type { WorkspaceTreeEntry } from '@quillstead/agent-protocol/hosted_workspace'
 import { guessMime } from '@quillstead/desktop-host-storage/media-types'
-import { hostedProjectCodec as codec } from '@quillstead/project-codec/codec'
 import { v5 } from 'uuid'
 import { mediaTypeOf } from '../files/file-contents.ts'
 import { type FolderFiles, isListed, MAX_FOUND, MAX_OPENED_BYTES } from '../files/folder-files.ts'
 import { FileRefusal, type FoundFile, notFound } from '../files/found-file.ts'
 import { isText } from '../tools/files/text-file.ts'
 import { keyOf } from './kept-contents.ts'
+import { createNewestVersion, type Version } from './newest-version.ts'
 import type { VersionStore } from './project-store.ts'
 
-type TreeNode = WorkspaceTreeEntry['node']
-type TreeFile = Extract<TreeNode, { case: 'file' }>['value']
-
-interface Version {
-  revision: number
-  createdAt: number
-  nodes: ReadonlyMap<string, TreeNode>
-}
+type TreeFile = Extract<WorkspaceTreeEntry['node'], { case: 'file' }>['value']
 
 /** More than that isn't looked through to find out whether a file is a text. */
 const MAX_EXAMINED = 20 * 1024 * 1024
@@ -30,24 +23,7 @@ const MAX_LINKS = 8
 
 /** The newest version of a project's files, as pages list and open them. The folder of its owner has no part in it. */
 export function createProjectFiles(projectId: string, store: VersionStore): FolderFiles {
-  let latest: Promise<Version> | undefined
-  let latestRevision = 0
-
-  function newest(): Promise<Version> {
-    const head = store.head()
-    if (!head) throw notFound()
-    if (!latest || latestRevision !== head.revision) {
-      latestRevision = head.revision
-      latest = store.tree(head.tree).then((tree) => ({
-        revision: head.revision,
-        createdAt: head.created_at,
-        nodes: new Map(codec.readWorkspaceTree(tree).map(({ entry }) => [entry.relativePath, entry.node])),
-      }))
-      // Whoever asks next tries again.
-      latest.catch(() => (latest = undefined))
-    }
-    return latest
-  }
+  const newest = createNewestVersion(store)
 
   async function open(name: string, { contentDigest, byteLength }: TreeFile) {
     const length = Number(byteLength)

@@ -45,6 +45,8 @@ export interface VersionStore {
   missingContents(tree: Uint8Array, known?: Uint8Array): Promise<WorkspaceTreeEntry[]>
   /** The tree and all that it names must be there. Fails unless the revision follows the head, or is the first one. */
   addVersion(version: Omit<SharedVersionRow, 'owner' | 'created_at'>): void
+  /** Their contents stay. */
+  forgetVersions(): void
 }
 
 export function createProjectStore(store: Store, folder: string, project: string, now = Date.now): ProjectStore {
@@ -133,6 +135,8 @@ export function createVersionStore(store: Store, folder: string, owner: string, 
       }
       return missing
     },
+
+    forgetVersions: () => void store.run('DELETE FROM shared_version WHERE owner = ?', owner),
 
     addVersion({ revision, tree, source, principal }) {
       store.transaction(() => {

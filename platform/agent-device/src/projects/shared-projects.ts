@@ -11,11 +11,15 @@ import { createProjectStore, type ProjectStore } from './project-store.ts'
 /** The projects whose home this device is or has been. */
 export interface SharedProjects {
   find(projectId: string): SharedProjectRow | undefined
-  /** Whatever has become of it. */
+  /** Whatever has become of it. One that was called off counts only if there is no other. */
   latestOf(workspaceId: string): SharedProjectRow | undefined
+  /** All but one. */
+  othersOf(project: SharedProjectRow): SharedProjectRow[]
   byOperation(operationId: string): SharedProjectRow | undefined
   /** Those that members can reach. */
   activeOf(principalId: string): SharedProjectRow[]
+  /** Whose sharing has been stopped, but not to its end. */
+  stoppingOf(principalId: string): SharedProjectRow[]
   /** The one that holds a workspace, so that nothing but shared work may happen there. */
   holding(workspaceId: string): SharedProjectRow | undefined
   begin(project: NewProject): SharedProjectRow
@@ -44,22 +48,30 @@ export function projectFolders(ownFolder: string): { kept: string; open: string 
 export function createSharedProjects(store: Store, folder: string, now = Date.now): SharedProjects {
   const stores = new Map<string, ProjectStore>()
 
+  function inPhase(principalId: string, phase: HostedSharingPhase): SharedProjectRow[] {
+    const found = 'SELECT * FROM shared_project WHERE principal = ? AND phase = ? ORDER BY number'
+    return store.all<SharedProjectRow>(found, principalId, phase)
+  }
+
   const projects: SharedProjects = {
     find: (projectId) => store.first<SharedProjectRow>('SELECT * FROM shared_project WHERE id = ?', projectId),
 
     latestOf(workspaceId) {
-      const latest = 'SELECT * FROM shared_project WHERE workspace = ? ORDER BY number DESC LIMIT 1'
+      const latest = `SELECT * FROM shared_project WHERE workspace = ?
+        ORDER BY phase = ${HostedSharingPhase.CANCELLED}, number DESC LIMIT 1`
       return store.first<SharedProjectRow>(latest, workspaceId)
+    },
+
+    othersOf({ workspace, id }) {
+      return store.all<SharedProjectRow>('SELECT * FROM shared_project WHERE workspace = ? AND id <> ?', workspace, id)
     },
 
     byOperation(operationId) {
       return store.first<SharedProjectRow>('SELECT * FROM shared_project WHERE operation = ?', operationId)
     },
 
-    activeOf(principalId) {
-      const active = 'SELECT * FROM shared_project WHERE principal = ? AND phase = ? ORDER BY number'
-      return store.all<SharedProjectRow>(active, principalId, HostedSharingPhase.ACTIVE)
-    },
+    activeOf: (principalId) => inPhase(principalId, HostedSharingPhase.ACTIVE),
+    stoppingOf: (principalId) => inPhase(principalId, HostedSharingPhase.STOPPING),
 
     holding: (workspaceId) => sharingOf(store, workspaceId),
 

@@ -27,6 +27,7 @@ export interface SharedSnapshot {
   /** An encoded `ConversationProjectionSnapshot`. */
   readonly image: Uint8Array
   readonly digest: Uint8Array
+  readonly contents: readonly ContentRef[]
   /** Null for a content that the snapshot doesn't name, whether it exists or not. */
   content(wanted: ContentRef): SharedContent | null
 }
@@ -68,6 +69,7 @@ export function createSnapshotReader(conversations: Conversations, messages: num
         checksum: { value: checksum },
         image,
         digest: sha256(image),
+        contents: snapshot.contentManifest,
         content(wanted: ContentRef): SharedContent | null {
           const contentRef = named.get(wanted.contentId?.value ?? '')
           return contentRef && isSame(contentRef, wanted)

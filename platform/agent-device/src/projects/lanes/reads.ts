@@ -9,12 +9,21 @@ import type { Visit } from './visit.ts'
 /** Pages have 16 snapshots at once, each with contents being read. */
 const MAX_TRANSFERS = 64
 
+export interface ReadOptions {
+  /** For readers whose end nobody hears of. */
+  forgetsOldest?: boolean
+}
+
 interface Transfer extends Pieces {
   snapshot?: SharedSnapshot
 }
 
 /** Conversations and what is in them, in pieces. A snapshot stays as it is for as long as its reader has it open. */
-export function readAnswers(visit: Visit, snapshots: SnapshotReader): { answers: ProductAnswers; close(): void } {
+export function readAnswers(
+  visit: Visit,
+  snapshots: SnapshotReader,
+  { forgetsOldest = false }: ReadOptions = {},
+): { answers: ProductAnswers; close(): void } {
   const { contextRevision } = visit.binding
   const transfers = new Map<string, Transfer>()
 
@@ -26,10 +35,18 @@ export function readAnswers(visit: Visit, snapshots: SnapshotReader): { answers:
 
   function open(id: { value: string } | undefined, transfer: () => Transfer): Transfer {
     if (!id || transfers.has(id.value)) throw new HomeRefusal(REFUSAL.invalid)
-    if (transfers.size >= MAX_TRANSFERS) throw new HomeRefusal(REFUSAL.tooMuch)
+    if (transfers.size >= MAX_TRANSFERS) {
+      if (!forgetsOldest) throw new HomeRefusal(REFUSAL.tooMuch)
+      close(transfers.keys().next().value!)
+    }
     const opened = transfer()
     transfers.set(id.value, opened)
     return opened
+  }
+
+  function close(id: string): void {
+    transfers.get(id)?.close()
+    transfers.delete(id)
   }
 
   /** What has changed since a snapshot that the reader still has, where that is less than all. */
@@ -83,9 +100,7 @@ export function readAnswers(visit: Visit, snapshots: SnapshotReader): { answers:
       },
 
       close({ transferId }) {
-        const id = transferId!.value
-        transfers.get(id)?.close()
-        transfers.delete(id)
+        close(transferId!.value)
         return { case: 'closed', value: { transferId } }
       },
     },

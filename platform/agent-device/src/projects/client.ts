@@ -1,0 +1,331 @@
+import { randomUUID } from 'node:crypto'
+import { setTimeout as pause } from 'node:timers/promises'
+import type { ProjectWorkspaceScope } from '@quillstead/agent-protocol/common'
+import {
+  type HostedClientStateSchema,
+  type HostedProjectExecuteRequest,
+  type HostedProjectExecuteResponseSchema,
+  LocalHostedLanePurpose as Purpose,
+} from '@quillstead/agent-protocol/local_hosted_client'
+import { HostedSharingPhase } from '@quillstead/agent-protocol/local_hosted_sharing'
+import { capabilityUnavailable, DeviceFailure } from '../failure.ts'
+import type { DeviceHandlers } from '../handlers.ts'
+import { HomeRefusal, type Lane, REFUSAL } from './contract.ts'
+import type { Homes } from './homes.ts'
+import { askHome, sendRecord } from './lane-questions.ts'
+import { accessProofOf } from './lanes/catalog.ts'
+import type { Fields, LocalCapability, LocalPage, LocalProject, LocalResult } from './local-project.ts'
+import { type RelayConnection, RelayFailure } from './relay-connection.ts'
+import type { SharedProjects } from './shared-projects.ts'
+
+/** By clients the pages of this device reach shared projects: those of its user directly, others by the relay. */
+export interface HostedClients {
+  handlers: Required<Pick<DeviceHandlers, 'hostedProjectOpen' | 'hostedProjectExecute' | 'hostedProjectReceive'>>
+  /** Who uses the device from now on. Clients of somebody else end. */
+  begin(principalId: string): void
+  /** Called when something has changed that states tell, such as the end of a sharing. */
+  look(): void
+}
+
+export interface HostedClientDependencies {
+  homes: Pick<Homes, 'open'>
+  projects: Pick<SharedProjects, 'find'>
+  relay: Pick<RelayConnection, 'hold' | 'open'>
+  capabilities: readonly LocalCapability[]
+}
+
+interface Client extends LocalPage {
+  project(handle: string): OpenProject
+  readonly handle: string
+  revision: bigint
+  /** What the state has told last. */
+  told: string
+  projects: Map<string, OpenProject>
+  lanes: Map<string, OpenLane>
+  /** Wakes the stream of states. */
+  hasChanged(): void
+  changed: Promise<void>
+  letGo(): void
+}
+
+interface OpenProject extends LocalProject {
+  /** Whose membership has ended, or whose sharing. */
+  isLost: boolean
+}
+
+interface OpenLane {
+  lane: Lane
+  project: OpenProject
+  /** Whoever gave up waiting leaves it to the next who asks. */
+  next: Promise<Uint8Array> | undefined
+}
+
+/** Pages refuse more. */
+const MAX_PROJECTS = 16
+/** A page opens a project while another one is still closing. */
+const MAX_WAIT_MS = 10_000
+const WAIT_STEP_MS = 20
+const STATE_INTERVAL_MS = 1000
+/** The application gives a client up that hasn't answered for 5 s. */
+const RECEIVE_MS = 3000
+const SEND_MS = 30_000
+
+export function createHostedClients({ homes, projects, relay, capabilities }: HostedClientDependencies): HostedClients {
+  const clients = new Map<string, Client>()
+  /** Bindings don't change as long as a sharing lasts. */
+  const proofs = new Map<string, Uint8Array>()
+  let principal = ''
+
+  function createClient(): Client {
+    const { promise, resolve } = Promise.withResolvers<void>()
+    const client: Client = {
+      handle: randomUUID(),
+      principalId: principal,
+      revision: 0n,
+      told: '',
+      projects: new Map(),
+      lanes: new Map(),
+      changed: promise,
+      hasChanged: resolve,
+      letGo: relay.hold(),
+      project(handle) {
+        const project = client.projects.get(handle)
+        if (!project) throw new DeviceFailure('RUNTIME_NOT_FOUND', 'This project is not open')
+        return project
+      },
+    }
+    clients.set(client.handle, client)
+    return client
+  }
+
+  function end(client: Client): void {
+    if (!clients.delete(client.handle)) return
+    for (const { lane } of client.lanes.values()) lane.close()
+    client.letGo()
+    client.hasChanged()
+  }
+
+  function clientOf(handle: string): Client {
+    const client = clients.get(handle)
+    if (!client) throw new DeviceFailure('RUNTIME_NOT_FOUND', 'This client has ended')
+    return client
+  }
+
+  const isOwn = (projectId: string): boolean => projects.find(projectId)?.principal === principal
+
+  function isCurrent({ projectId, isLost }: OpenProject): boolean {
+    return !isLost && (!isOwn(projectId) || projects.find(projectId)!.phase === HostedSharingPhase.ACTIVE)
+  }
+
+  function stateOf(client: Client): Fields<typeof HostedClientStateSchema> {
+    const current = [...client.projects].filter(([, project]) => isCurrent(project))
+    const replicas = current.flatMap(([projectHandle, project]) =>
+      capabilities.flatMap(({ replicasOf }) =>
+        (replicasOf?.(project) ?? []).map((replica) => ({ ...replica, projectHandle })),
+      ),
+    )
+    const currentProjectHandles = current.map(([handle]) => handle)
+    const told = JSON.stringify([currentProjectHandles, replicas], (_, value: unknown) =>
+      typeof value === 'bigint' ? String(value) : value,
+    )
+    // Whoever has heard of a revision takes nothing else under its number.
+    if (told !== client.told) client.revision += 1n
+    client.told = told
+    const { handle: clientHandle, revision } = client
+    return { clientHandle, current: true, revision, currentProjectHandles, replicas }
+  }
+
+  /** The home isn't asked: it may be offline, which is no reason to end all that the page has open. */
+  async function openProject(client: Client, scope: ProjectWorkspaceScope | undefined): Promise<string> {
+    if (!scope?.projectId || !scope.home) throw new DeviceFailure('INVALID_REQUEST', 'This names no project')
+    for (let waited = 0; client.projects.size >= MAX_PROJECTS; waited += WAIT_STEP_MS) {
+      if (waited >= MAX_WAIT_MS) throw new DeviceFailure('QUOTA_EXCEEDED', 'Too many projects are open')
+      await pause(WAIT_STEP_MS)
+    }
+    const handle = randomUUID()
+    const projectId = scope.projectId.value
+    client.projects.set(handle, {
+      projectId,
+      scope,
+      principalId: client.principalId,
+      isLost: false,
+      openLane: (purpose) => openLane(projectId, purpose),
+    })
+    return handle
+  }
+
+  async function openLane(projectId: string, purpose: Purpose): Promise<Lane> {
+    return isOwn(projectId) ? homes.open(projectId, purpose, principal) : relay.open(projectId, purpose)
+  }
+
+  async function openLaneFor(client: Client, projectHandle: string, purpose: Purpose): Promise<string> {
+    const project = client.project(projectHandle)
+    if (!Purpose[purpose] || purpose === Purpose.UNSPECIFIED) {
+      throw new DeviceFailure('INVALID_REQUEST', 'There is no such lane')
+    }
+    const lane = await project.openLane(purpose).catch((error: unknown) => {
+      throw failureOf(project, error)
+    })
+    const isStillOpen = clients.has(client.handle) && client.projects.has(projectHandle)
+    if (!isStillOpen) lane.close()
+    const handle = randomUUID()
+    client.lanes.set(handle, { lane, project, next: undefined })
+    return handle
+  }
+
+  function failureOf(project: OpenProject, error: unknown): unknown {
+    if (!(error instanceof RelayFailure || error instanceof HomeRefusal)) return error
+    if (error.code === REFUSAL.notAllowed) {
+      project.isLost = true
+      look()
+      return new DeviceFailure('POLICY_DENIED', 'This project is not shared with you any more')
+    }
+    const message = 'This project is offline: the device of its owner can’t be reached'
+    return new DeviceFailure('DEPENDENCY_UNAVAILABLE', message, { retryable: true })
+  }
+
+  function laneOf(client: Client, handle: string): OpenLane {
+    const lane = client.lanes.get(handle)
+    if (!lane) throw new DeviceFailure('RUNTIME_NOT_FOUND', 'This lane is closed')
+    return lane
+  }
+
+  function closeLane(client: Client, handle: string): void {
+    client.lanes.get(handle)?.lane.close()
+    client.lanes.delete(handle)
+  }
+
+  /** It has ended at its other end, unless the page has closed it meanwhile. */
+  function loseLane(client: Client, handle: string): never {
+    const lane = client.lanes.get(handle)
+    closeLane(client, handle)
+    if (lane) void findOut(lane.project)
+    throw new DeviceFailure('DEPENDENCY_UNAVAILABLE', 'The connection to the project was lost', { retryable: true })
+  }
+
+  function closeProject(client: Client, handle: string): void {
+    const project = client.projects.get(handle)
+    client.projects.delete(handle)
+    for (const [laneHandle, lane] of client.lanes) if (lane.project === project) closeLane(client, laneHandle)
+  }
+
+  /** Whoever was removed hears it at once, and not when they try again. */
+  async function findOut(project: OpenProject): Promise<void> {
+    try {
+      const lane = await project.openLane(Purpose.CONTROL)
+      lane.close()
+    } catch (error) {
+      failureOf(project, error)
+    }
+  }
+
+  async function proofFor(projectId: string): Promise<Uint8Array> {
+    const known = proofs.get(projectId)
+    if (known) return known
+    const lane = await openLane(projectId, Purpose.CONTROL)
+    try {
+      const answer = await askHome(lane, { case: 'project', value: {} })
+      if (answer.case !== 'project') throw new HomeRefusal(REFUSAL.invalid)
+      const proof = accessProofOf(answer.value.canonicalHomeBinding)
+      proofs.set(projectId, proof)
+      return proof
+    } finally {
+      lane.close()
+    }
+  }
+
+  async function execute(client: Client, { case: name, value }: Action): Promise<ExecuteResult> {
+    switch (name) {
+      case 'openProject':
+        return { handle: await openProject(client, value.scope) }
+      case 'openLane':
+        return { handle: await openLaneFor(client, value.projectHandle, value.purpose) }
+      case 'sendRecord':
+        await sendRecord(laneOf(client, value.laneHandle).lane, value.record, AbortSignal.timeout(SEND_MS)).catch(() =>
+          loseLane(client, value.laneHandle),
+        )
+        return {}
+      case 'closeLane':
+        closeLane(client, value)
+        return {}
+      case 'closeProject':
+        closeProject(client, value)
+        return {}
+      case 'homeActivityAccess': {
+        const access = value.scopes.map(async (scope) => {
+          return { scope, accessProof: await proofFor(scope.projectId?.value ?? '') }
+        })
+        return { homeActivityAccess: { projects: await Promise.all(access) } }
+      }
+      default: {
+        const answer = capabilities.map(({ actions }) => actions[name]).find((found) => found !== undefined)
+        if (!answer) throw capabilityUnavailable('This part of shared projects')
+        return (answer as (given: unknown, page: LocalPage) => LocalResult | Promise<LocalResult>)(value, client)
+      }
+    }
+  }
+
+  function look(): void {
+    for (const client of clients.values()) client.hasChanged()
+  }
+
+  return {
+    handlers: {
+      async *hostedProjectOpen(_, { signal }) {
+        const client = createClient()
+        try {
+          while (!signal.aborted && clients.has(client.handle)) {
+            ;({ promise: client.changed, resolve: client.hasChanged } = Promise.withResolvers<void>())
+            yield stateOf(client)
+            const interval = pause(STATE_INTERVAL_MS, undefined, { signal }).catch(() => {})
+            await Promise.race([client.changed, interval])
+          }
+        } finally {
+          end(client)
+        }
+      },
+
+      async hostedProjectExecute({ clientHandle, action }) {
+        const client = clientOf(clientHandle)
+        if (action.case === undefined) throw new DeviceFailure('INVALID_REQUEST', 'The request asks for nothing')
+        const result = await execute(client, action)
+        return { ...result, state: stateOf(client) }
+      },
+
+      async hostedProjectReceive({ clientHandle, laneHandle }) {
+        const client = clientOf(clientHandle)
+        const open = laneOf(client, laneHandle)
+        open.next ??= open.lane.receive()
+        try {
+          const record = await within(RECEIVE_MS, open.next)
+          if (record) open.next = undefined
+          return { record }
+        } catch {
+          return loseLane(client, laneHandle)
+        }
+      },
+    },
+
+    begin(principalId) {
+      if (principalId === principal) return
+      principal = principalId
+      proofs.clear()
+      for (const client of clients.values()) end(client)
+    },
+
+    look,
+  }
+}
+
+type Action = Exclude<HostedProjectExecuteRequest['action'], { case: undefined }>
+type ExecuteResult = Omit<Fields<typeof HostedProjectExecuteResponseSchema>, 'state'>
+
+/** Nothing when it takes longer. */
+async function within<Value>(ms: number, promise: Promise<Value>): Promise<Value | undefined> {
+  const timer = new AbortController()
+  try {
+    return await Promise.race([promise, pause(ms, undefined, { signal: timer.signal })])
+  } finally {
+    timer.abort()
+  }
+}

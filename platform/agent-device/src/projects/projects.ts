@@ -1,0 +1,91 @@
+import { HostedResidentState } from '@quillstead/agent-protocol/local_hosted_client'
+import type { Conversations } from '../conversations.ts'
+import { errorTrace } from '../error-trace.ts'
+import type { DeviceHandlers } from '../handlers.ts'
+import type { Workplaces } from '../loop/workplaces.ts'
+import type { DeviceBootstrap, DeviceLog } from '../surroundings.ts'
+import { createArchive } from './archive.ts'
+import { createHostedClients } from './client.ts'
+import type { HomeOptions } from './contract.ts'
+import { createHomes } from './homes.ts'
+import type { LocalCapability } from './local-project.ts'
+import { createRelayConnection } from './relay-connection.ts'
+import { createResident } from './resident.ts'
+import { createSharedProjects, projectFolders } from './shared-projects.ts'
+import { createSharing } from './sharing.ts'
+import { createTreesOnDisk } from './tree-on-disk.ts'
+
+/** All that shared projects are on this device: those of its user, and the way to others. */
+export interface Projects {
+  handlers: DeviceHandlers
+  begin(bootstrap: Pick<DeviceBootstrap, 'actor'>): void
+  /** Whether a member is connected. */
+  isBusy(): boolean
+  close(): void
+}
+
+export interface ProjectsDependencies extends Pick<HomeOptions, 'documents'> {
+  program: string
+  deviceId: string
+  ownFolder: string
+  conversations: Conversations
+  workplaces: Workplaces
+  log: DeviceLog
+}
+
+export function createProjects(dependencies: ProjectsDependencies): Projects {
+  const { program, deviceId, ownFolder, conversations, workplaces, documents, log } = dependencies
+  const report = (error: unknown): void => log.warn('shared_project_failed', errorTrace(error))
+  let user: DeviceBootstrap['actor'] = { tenantId: '', principalId: '', principalKind: 'USER' }
+
+  const projects = createSharedProjects(conversations.store, projectFolders(ownFolder).kept)
+  const tidied = projects.tidy().catch(report)
+  const homes = createHomes({ conversations, projects, documents, onUnexpected: report })
+  const relay = createRelayConnection({ ...homes, onStateChange: goOn }, log)
+  const resident = createResident({ store: conversations.store, projects, relay })
+  const capabilities: LocalCapability[] = []
+  const clients = createHostedClients({ homes, projects, relay, capabilities })
+  const sharing = createSharing({
+    deviceId,
+    conversations,
+    projects,
+    trees: createTreesOnDisk(program),
+    workplaces,
+    homes,
+    relay,
+    archive: createArchive(conversations, projects),
+    user: () => user,
+    onChange() {
+      resident.look()
+      clients.look()
+    },
+    onUnobserved: report,
+  })
+
+  function goOn(state: HostedResidentState): void {
+    if (state === HostedResidentState.CONNECTED) sharing.resume()
+  }
+
+  return {
+    handlers: {
+      ...resident.handlers,
+      ...clients.handlers,
+      async hostedSharing(request, call) {
+        // What a killed process has left is removed before anything new is written.
+        await tidied
+        return sharing.handlers.hostedSharing(request, call)
+      },
+    },
+    begin({ actor }) {
+      if (actor.principalId !== user.principalId) homes.closeAll()
+      user = actor
+      clients.begin(actor.principalId)
+      resident.begin(actor.principalId)
+    },
+    isBusy: homes.hasVisitors,
+    close() {
+      relay.close()
+      homes.closeAll()
+    },
+  }
+}
