@@ -1,9 +1,11 @@
-import { randomUUID } from 'node:crypto'
+import { createHash, randomUUID } from 'node:crypto'
 import { create, toBinary } from '@bufbuild/protobuf'
+import { decodeReply } from '@quillstead/agent-protocol/codec'
 import {
   HostedCommandAdmissionState,
   SharedExecutionEnvelopeSchema,
 } from '@quillstead/agent-protocol/hosted_product_command'
+import { WorkspaceHomeBindingSchema } from '@quillstead/agent-protocol/hosted_project'
 import { WorkspaceTreeEntrySchema } from '@quillstead/agent-protocol/hosted_workspace'
 import { OutputChannel } from '@quillstead/agent-protocol/records'
 import {
@@ -76,6 +78,11 @@ test('a member speaks, watches the answer grow, and stops the work', async () =>
   expect((await ben.cancelRun(stop)).ack).toBeDefined()
   expect((await ben.cancelRunStatus(stop)).ack).toBeDefined()
   expect((await ben.acknowledgeSeen(shown)).conversationId?.value).toBe(chat)
+  const { scope } = decodeReply(WorkspaceHomeBindingSchema, ben.binding)
+  const accessProof = createHash('sha256').update(ben.binding).digest()
+  const [activity] = await ben.homeActivity([{ scope, accessProof }])
+  // The owner's first message still waits for its answer.
+  expect(activity!.summary).toMatchObject({ workspace_id: ben.workspaceId, active_executions: '1' })
 })
 
 test('a member begins a conversation and names it', async () => {
