@@ -72,17 +72,38 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
   function messageOf(run: RunRow): RunSheet['message'] {
     if (run.objective !== null) {
       const content = contents.byId(run.objective)
-      return { seq: run.first_seq, messageId: run.message, content, attachments: [], skillRefs: [] }
+      return {
+        seq: run.first_seq,
+        messageId: run.message,
+        speaker: undefined,
+        content,
+        attachments: [],
+        skillRefs: [],
+      }
     }
     const { seq, message } = reader.userMessage(run)
-    const { messageId, contentRef, attachmentRefs, requestedSkillRefs } = message
+    const { messageId, participantId, contentRef, attachmentRefs, requestedSkillRefs } = message
     return {
       seq: Number(seq),
       messageId: messageId!.value,
+      speaker: speakerOf(run, participantId!.value),
       content: contentRef!,
       attachments: attachmentRefs,
       skillRefs: requestedSkillRefs,
     }
+  }
+
+  function speakerOf({ conversation, request }: RunRow, participantId: string): RunSheet['message']['speaker'] {
+    if (participantId === ledger.conversation(conversation)!.user_participant) {
+      return fromBinary(SubmitMessageCommandSchema, request).participantId ? {} : undefined
+    }
+    for (const { participantId: joined, payload } of reader.conversationEvents(conversation)) {
+      const event = payload.case === 'domainEvent' ? payload.value.event : undefined
+      if (event?.case === 'participantJoined' && joined?.value === participantId) {
+        return { member: event.value.displayName }
+      }
+    }
+    return { member: '' }
   }
 
   function sheetOf(run: RunRow): RunSheet {
@@ -100,6 +121,7 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
       get chat() {
         return isFromChat ? readMessage(contents, origin).writer : undefined
       },
+      isShared: request.participantId !== undefined,
       conversationId: run.conversation,
       // Whoever is allowed to write to the agent isn't allowed into the user's folders.
       workspaceId: isFromChat ? null : workspace,

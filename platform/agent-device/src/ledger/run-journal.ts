@@ -103,6 +103,8 @@ export interface RunSheet {
    * never give leave: that is the user's, in the application.
    */
   chat: ChatWriter | undefined
+  /** Begun by way of a shared project, also through a sub-agent's parent: all members see what it does. */
+  isShared: boolean
   conversationId: string
   /** Whose folder the agent works in. Null without one, and always for messages from a messenger. */
   workspaceId: string | null
@@ -115,6 +117,8 @@ export interface RunSheet {
     /** Where it stands in the conversation. */
     seq: number
     messageId: string
+    /** Where several people write. The name is missing for the owner of the conversation. */
+    speaker: { member?: string } | undefined
     content: ContentRef
     attachments: readonly AttachmentRef[]
     skillRefs: readonly string[]

@@ -18,6 +18,7 @@ import { decodeProjectionWithChecksum } from '@quillstead/agent-runtime-product-
 import { hostedProjectCodec as codec } from '@quillstead/project-codec/codec'
 import { expect, test } from 'vitest'
 import { startConversation } from '../conversations.fixture.ts'
+import { goalsOf } from '../goals/goals.fixture.ts'
 import { REFUSAL } from './contract.ts'
 import { MEMBER, openTestHome, OWNER, READER, type TestMember } from './home.fixture.ts'
 
@@ -101,6 +102,8 @@ test('whoever writes is who the lane belongs to, and the home chooses how the ag
   const request = fromBinary(SubmitMessageCommandSchema, run.request)
   expect(request).toMatchObject({ requestedModelClass: 'chat.balanced', participantId: { value: MEMBER } })
   expect(request.modelSelection).toBeUndefined()
+  const sheet = shared.device.journal.read(run.id)
+  expect(sheet).toMatchObject({ isShared: true, message: { speaker: { member: 'Ben' } } })
 
   // What belongs to the owner can't be attached by its name.
   const secret = shared.device.contents.store('The surprise', 'text/plain')
@@ -260,11 +263,20 @@ test('each member has unread marks of their own, and telling the same again chan
   expect(own).toMatchObject({ conversations: [{ unread: { count: 1 } }] })
 })
 
-test('nothing but shared work begins in a shared workspace', async () => {
+test('nothing but shared work begins in a shared workspace, and goals there say why they rest', async () => {
   const shared = openTestHome()
-  const chat = await startConversation(shared.device.port, { workspace_id: shared.workspaceId })
+  const { port, journal, given } = shared.device
+  const chat = await startConversation(port, { workspace_id: shared.workspaceId })
+  const goals = goalsOf(shared.device, chat.id)
+  const run = await chat.say('Write a book')
+  await goals.start(run)
   shared.begin()
-  await expect(chat.say('Do this')).rejects.toMatchObject({ code: 'WORKSPACE_SHARED', message: /shared as “Novel”/ })
+  journal.begin(run)
+  journal.end(run, { outcome: 'completed' })
+  const reason = expect.stringContaining('shared as “Novel”')
+  expect(await goals.current()).toMatchObject({ pursuit: { waitBarrier: { reason } } })
+  await expect(chat.say('Do this')).rejects.toMatchObject({ code: 'WORKSPACE_SHARED', message: reason })
+  expect(given).toEqual([run])
 })
 
 test('records that no program of ours sends end the lane', async () => {

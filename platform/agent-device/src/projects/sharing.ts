@@ -9,6 +9,7 @@ import {
   type HostedSharingStatusSchema,
   type LocalHostedSharingRequest,
 } from '@quillstead/agent-protocol/local_hosted_sharing'
+import { yieldToEventLoop } from '@quillstead/desktop-host-storage/yield-to-event-loop'
 import { hostedProjectCodec as codec } from '@quillstead/project-codec/codec'
 import type { Conversations } from '../conversations.ts'
 import { DeviceFailure } from '../failure.ts'
@@ -167,7 +168,7 @@ export function createSharing(dependencies: SharingDependencies): Sharing {
         operationId: { value: project.operation },
         scope: fromBinary(ProjectWorkspaceScopeSchema, project.scope),
         conversations: chosen,
-        content: contentsOf(chosen.map(({ conversationId }) => conversationId.value)),
+        content: await contentsOf(chosen.map(({ conversationId }) => conversationId.value)),
         excludedPaths: [...new Set([...choice.excludedPaths, ...leftOut])].sort(),
       }),
     )
@@ -184,10 +185,14 @@ export function createSharing(dependencies: SharingDependencies): Sharing {
     return reviewed
   }
 
-  function contentsOf(conversationIds: readonly string[]): ContentRef[] {
+  async function contentsOf(conversationIds: readonly string[]): Promise<ContentRef[]> {
     const reader = createSnapshotReader(conversations, ALL_MESSAGES)
-    const contents = conversationIds.flatMap((id) => reader.read(id).contents)
-    return [...new Map(contents.map((content) => [content.contentId!.value, content])).values()]
+    const contents = new Map<string, ContentRef>()
+    for (const id of conversationIds) {
+      for (const content of reader.read(id).contents) contents.set(content.contentId!.value, content)
+      await yieldToEventLoop()
+    }
+    return [...contents.values()]
   }
 
   async function confirm(project: SharedProjectRow, reviewDigest: Uint8Array): Promise<SharedProjectRow> {

@@ -88,7 +88,9 @@ export function createMessageTeller(
     const parts: ToldPart[] = []
     for (const attachment of attachments) parts.push(...(await tellAttachment(attachment, eyes)))
     const { text: said, writer } = readMessage(journal, message.content)
-    const text = writer?.isInGroup ? `${writer.name} has written in the group:\n${said}` : said
+    const text = writer?.isInGroup
+      ? `${writer.name} has written in the group:\n${said}`
+      : spokenBy(message.speaker, said)
     const notes = experiences.below(sheet)
     const asides = notes === '' ? [] : [{ ...words(notes), isAside: true }]
     const wanted = skillRefs.map((skillRef) => ({
@@ -104,6 +106,13 @@ export function createMessageTeller(
 
 const REST =
   'All of it is read by conversation_attachment_read, and conversation_attachment_search finds what stands in it.'
+
+/** Where several people write, the model knows whose words these are. Names are their own choice. */
+function spokenBy(speaker: RunSheet['message']['speaker'], said: string): string {
+  if (!speaker || said.trim() === '') return said
+  const name = speaker.member?.replace(/[\s“”]+/g, ' ').trim()
+  return `${name === undefined ? 'The owner of the project' : `The member “${name}”`} has written:\n${said}`
+}
 
 /** Never long. */
 function words(text: string): ToldPart {

@@ -1,0 +1,168 @@
+import { create, fromBinary, toBinary } from '@bufbuild/protobuf'
+import { sameBytes } from '@quillstead/agent-protocol/codec'
+import {
+  type WorkspacePublicationProposal,
+  WorkspacePublicationOutcome as Outcome,
+  WorkspacePublicationProposalSchema,
+  WorkspacePublicationReceiptSchema,
+  WorkspacePublicationSource as Source,
+} from '@quillstead/agent-protocol/hosted_workspace_publication'
+import { HostedSharingPhase } from '@quillstead/agent-protocol/local_hosted_sharing'
+import { createTurnsByKey } from '@quillstead/desktop-host-storage/turns'
+import { hostedProjectCodec as codec } from '@quillstead/project-codec/codec'
+import { ProjectRecordError } from '@quillstead/project-codec/records'
+import type { SharedProjectRow, SharedPublicationRow, SharedVersionRow } from '../ledger/project-tables.ts'
+import type { Store } from '../storage/store.ts'
+import { HomeRefusal, REFUSAL, type Visitor } from './contract.ts'
+import type { ProjectStore } from './project-store.ts'
+import type { SharedProjects } from './shared-projects.ts'
+import { setOver } from './tree-changes.ts'
+import { versionSnapshot } from './version-snapshot.ts'
+
+/** Makes new versions of projects, of each one after the other. */
+export interface Publications {
+  /**
+   * Answers what became of an encoded `WorkspacePublicationProposal`. Sent again, it has happened once. Its contents
+   * and tree must be there.
+   */
+  publish(visitor: Visitor, proposal: Uint8Array): Promise<SettledPublication>
+  /** What became of it. One that hasn't arrived by now is stopped for good, and has no receipt. */
+  resolve(visitor: Visitor, command: string, requestDigest: Uint8Array): Promise<SharedPublicationRow>
+  /** For the home's own work: nothing else makes a version meanwhile. Fails once the sharing has ended. */
+  alone<Result>(projectId: string, work: (project: OpenProject) => Promise<Result>): Promise<Result>
+}
+
+export type SettledPublication = SharedPublicationRow & { receipt: Uint8Array }
+
+export interface OpenProject {
+  project: SharedProjectRow
+  kept: ProjectStore
+  /** The version behind the newest one, with whatever must be written down together with it. */
+  add(version: Pick<SharedVersionRow, 'tree' | 'source' | 'principal'>, also?: () => void): void
+}
+
+/** An outcome of its own, in the place of those that have a receipt. */
+export const NOT_ACCEPTED = Outcome.UNSPECIFIED
+
+export function createPublications(store: Store, projects: SharedProjects): Publications {
+  const inTurn = createTurnsByKey()
+
+  function requireActive(projectId: string): SharedProjectRow {
+    const project = projects.find(projectId)
+    if (project?.phase !== HostedSharingPhase.ACTIVE) throw new HomeRefusal(REFUSAL.notAvailable)
+    return project
+  }
+
+  const publications: Publications = {
+    alone(projectId, work) {
+      return inTurn(projectId, () => {
+        const project = requireActive(projectId)
+        const kept = projects.storeOf(projectId)
+        return work({
+          project,
+          kept,
+          add(version, also) {
+            store.transaction(() => {
+              requireActive(projectId)
+              kept.addVersion({ ...version, revision: (kept.head()?.revision ?? 0) + 1 })
+              also?.()
+            })
+          },
+        })
+      })
+    },
+
+    publish({ projectId, principalId }, encoded) {
+      return publications.alone(projectId, async ({ project, kept }) => {
+        const { proposal, digest } = readProposal(encoded)
+        const isOwn = proposal.principalId!.value === principalId && proposal.sourceKind !== Source.EXECUTION
+        if (!isOwn) throw new HomeRefusal(REFUSAL.notAllowed)
+        if (!sameBytes(proposal.canonicalHomeBinding, project.binding!)) throw new HomeRefusal(REFUSAL.changed)
+        const command = proposal.commandId!.value
+        const known = kept.publication(principalId, command)
+        if (known) return settled(known, digest)
+
+        const next = await nextTree(kept, proposal)
+        const head = kept.head()!
+        const tree = next && (await kept.contents.add(next))
+        // Whoever publishes what is there already has nothing to add.
+        const isNew = tree !== null && !sameBytes(tree, head.tree)
+        const version = { revision: head.revision + 1, tree: tree!, source: proposal.sourceKind, principal: principalId }
+        const outcome = tree ? Outcome.PUBLISHED : Outcome.CONFLICT
+        const receipt = create(WorkspacePublicationReceiptSchema, {
+          canonicalRequest: encoded,
+          requestDigest: { value: digest },
+          outcome,
+          current: versionSnapshot(project, isNew ? version : head),
+        })
+        const settlement = {
+          principal: principalId,
+          command,
+          request_digest: digest,
+          outcome,
+          receipt: await kept.contents.add(toBinary(WorkspacePublicationReceiptSchema, receipt)),
+          candidate: proposal.candidateTreeDigest!.value,
+        }
+        return store.transaction(() => {
+          requireActive(projectId)
+          if (isNew) kept.addVersion(version)
+          return settled(kept.settlePublication(settlement), digest)
+        })
+      })
+    },
+
+    resolve({ projectId, principalId }, command, requestDigest) {
+      return publications.alone(projectId, ({ kept }) => {
+        const stopped = { outcome: NOT_ACCEPTED, receipt: null, candidate: null }
+        const row = kept.settlePublication({
+          principal: principalId,
+          command,
+          request_digest: requestDigest,
+          ...stopped,
+        })
+        if (!sameBytes(row.request_digest, requestDigest)) throw new HomeRefusal(REFUSAL.invalid)
+        return Promise.resolve(row)
+      })
+    },
+  }
+  return publications
+}
+
+function readProposal(encoded: Uint8Array): { proposal: WorkspacePublicationProposal; digest: Uint8Array } {
+  const digest = orInvalid(() => codec.workspacePublicationDigest(encoded))
+  return { proposal: fromBinary(WorkspacePublicationProposalSchema, encoded), digest }
+}
+
+function settled(row: SharedPublicationRow, digest: Uint8Array): SettledPublication {
+  if (!sameBytes(row.request_digest, digest)) throw new HomeRefusal(REFUSAL.invalid)
+  const { receipt } = row
+  // Its member knows already that it doesn't count.
+  if (!receipt) throw new HomeRefusal(REFUSAL.notAllowed)
+  return { ...row, receipt }
+}
+
+/** Null when a newer version has changed what the proposal depends on. */
+async function nextTree(
+  kept: ProjectStore,
+  { base, candidateTreeDigest, editorReads, reads }: WorkspacePublicationProposal,
+): Promise<Uint8Array | null> {
+  const from = kept.version(Number(base!.headRevision))
+  if (!from || !sameBytes(from.tree, base!.treeDigest!.value)) throw new HomeRefusal(REFUSAL.invalid)
+  const digest = candidateTreeDigest!.value
+  if (kept.contents.lengthOf(digest) === undefined) throw new HomeRefusal(REFUSAL.changed)
+  const [baseTree, candidate] = [await kept.tree(from.tree), await kept.tree(digest)]
+  orInvalid(() => codec.validateWorkspaceTree(candidate, digest))
+  if ((await kept.missingContents(candidate, baseTree)).length > 0) throw new HomeRefusal(REFUSAL.changed)
+  const head = kept.head()!
+  if (head.revision === from.revision) return candidate
+  // Imports tell nothing of what they depend on.
+  return editorReads ? setOver(await kept.tree(head.tree), { base: baseTree, candidate, reads }) : null
+}
+
+function orInvalid<Result>(check: () => Result): Result {
+  try {
+    return check()
+  } catch (error) {
+    throw error instanceof ProjectRecordError ? new HomeRefusal(REFUSAL.invalid) : error
+  }
+}
