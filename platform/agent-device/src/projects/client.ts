@@ -7,16 +7,13 @@ import {
   type HostedProjectExecuteResponseSchema,
   LocalHostedLanePurpose as Purpose,
 } from '@quillstead/agent-protocol/local_hosted_client'
-import { HostedSharingPhase } from '@quillstead/agent-protocol/local_hosted_sharing'
 import { capabilityUnavailable, DeviceFailure } from '../failure.ts'
 import type { DeviceHandlers } from '../handlers.ts'
-import { HomeRefusal, type Lane, REFUSAL } from './contract.ts'
-import type { Homes } from './homes.ts'
-import { askHome, sendRecord } from './lane-questions.ts'
-import { accessProofOf } from './lanes/catalog.ts'
+import type { Lane } from './contract.ts'
+import { createHomeRoads, type HomeRoadDependencies, isShutOut, roadFailure } from './home-roads.ts'
+import { sendRecord } from './lane-questions.ts'
 import type { Fields, LocalCapability, LocalPage, LocalProject, LocalResult } from './local-project.ts'
-import { type RelayConnection, RelayFailure } from './relay-connection.ts'
-import type { SharedProjects } from './shared-projects.ts'
+import type { RelayConnection } from './relay-connection.ts'
 
 /** By clients the pages of this device reach shared projects: those of its user directly, others by the relay. */
 export interface HostedClients {
@@ -27,9 +24,7 @@ export interface HostedClients {
   look(): void
 }
 
-export interface HostedClientDependencies {
-  homes: Pick<Homes, 'open'>
-  projects: Pick<SharedProjects, 'find'>
+export interface HostedClientDependencies extends HomeRoadDependencies {
   relay: Pick<RelayConnection, 'hold' | 'open'>
   capabilities: readonly LocalCapability[]
 }
@@ -70,10 +65,10 @@ const STATE_INTERVAL_MS = 1000
 const RECEIVE_MS = 3000
 const SEND_MS = 30_000
 
-export function createHostedClients({ homes, projects, relay, capabilities }: HostedClientDependencies): HostedClients {
+export function createHostedClients(dependencies: HostedClientDependencies): HostedClients {
+  const { relay, capabilities } = dependencies
+  const roads = createHomeRoads(dependencies)
   const clients = new Map<string, Client>()
-  /** Bindings don't change as long as a sharing lasts. */
-  const proofs = new Map<string, Uint8Array>()
   let principal = ''
 
   function createClient(): Client {
@@ -111,10 +106,8 @@ export function createHostedClients({ homes, projects, relay, capabilities }: Ho
     return client
   }
 
-  const isOwn = (projectId: string): boolean => projects.find(projectId)?.principal === principal
-
   function isCurrent({ projectId, isLost }: OpenProject): boolean {
-    return !isLost && (!isOwn(projectId) || projects.find(projectId)!.phase === HostedSharingPhase.ACTIVE)
+    return !isLost && roads.isThere(projectId)
   }
 
   function stateOf(client: Client): Fields<typeof HostedClientStateSchema> {
@@ -149,13 +142,9 @@ export function createHostedClients({ homes, projects, relay, capabilities }: Ho
       scope,
       principalId: client.principalId,
       isLost: false,
-      openLane: (purpose) => openLane(projectId, purpose),
+      openLane: (purpose) => roads.open(projectId, purpose),
     })
     return handle
-  }
-
-  async function openLane(projectId: string, purpose: Purpose): Promise<Lane> {
-    return isOwn(projectId) ? homes.open(projectId, purpose, principal) : relay.open(projectId, purpose)
   }
 
   async function openLaneFor(client: Client, projectHandle: string, purpose: Purpose): Promise<string> {
@@ -164,24 +153,24 @@ export function createHostedClients({ homes, projects, relay, capabilities }: Ho
       throw new DeviceFailure('INVALID_REQUEST', 'There is no such lane')
     }
     const lane = await project.openLane(purpose).catch((error: unknown) => {
-      throw failureOf(project, error)
+      throw noteRefusal(project, error)
     })
-    const isStillOpen = clients.has(client.handle) && client.projects.has(projectHandle)
-    if (!isStillOpen) lane.close()
+    if (!clients.has(client.handle) || !client.projects.has(projectHandle)) {
+      lane.close()
+      client.project(projectHandle)
+    }
     const handle = randomUUID()
     client.lanes.set(handle, { lane, project, next: undefined })
     return handle
   }
 
-  function failureOf(project: OpenProject, error: unknown): unknown {
-    if (!(error instanceof RelayFailure || error instanceof HomeRefusal)) return error
-    if (error.code === REFUSAL.notAllowed) {
+  /** Answers the failure for whoever has waited for a lane. */
+  function noteRefusal(project: OpenProject, error: unknown): unknown {
+    if (isShutOut(error)) {
       project.isLost = true
       look()
-      return new DeviceFailure('POLICY_DENIED', 'This project is not shared with you any more')
     }
-    const message = 'This project is offline: the device of its owner can’t be reached'
-    return new DeviceFailure('DEPENDENCY_UNAVAILABLE', message, { retryable: true })
+    return roadFailure(error)
   }
 
   function laneOf(client: Client, handle: string): OpenLane {
@@ -215,22 +204,7 @@ export function createHostedClients({ homes, projects, relay, capabilities }: Ho
       const lane = await project.openLane(Purpose.CONTROL)
       lane.close()
     } catch (error) {
-      failureOf(project, error)
-    }
-  }
-
-  async function proofFor(projectId: string): Promise<Uint8Array> {
-    const known = proofs.get(projectId)
-    if (known) return known
-    const lane = await openLane(projectId, Purpose.CONTROL)
-    try {
-      const answer = await askHome(lane, { case: 'project', value: {} })
-      if (answer.case !== 'project') throw new HomeRefusal(REFUSAL.invalid)
-      const proof = accessProofOf(answer.value.canonicalHomeBinding)
-      proofs.set(projectId, proof)
-      return proof
-    } finally {
-      lane.close()
+      noteRefusal(project, error)
     }
   }
 
@@ -253,9 +227,12 @@ export function createHostedClients({ homes, projects, relay, capabilities }: Ho
         return {}
       case 'homeActivityAccess': {
         const access = value.scopes.map(async (scope) => {
-          return { scope, accessProof: await proofFor(scope.projectId?.value ?? '') }
+          return { scope, accessProof: await roads.proofFor(scope.projectId?.value ?? '') }
         })
-        return { homeActivityAccess: { projects: await Promise.all(access) } }
+        const projects = await Promise.all(access).catch((error: unknown) => {
+          throw roadFailure(error)
+        })
+        return { homeActivityAccess: { projects } }
       }
       default: {
         const answer = capabilities.map(({ actions }) => actions[name]).find((found) => found !== undefined)
@@ -309,7 +286,7 @@ export function createHostedClients({ homes, projects, relay, capabilities }: Ho
     begin(principalId) {
       if (principalId === principal) return
       principal = principalId
-      proofs.clear()
+      roads.begin(principalId)
       for (const client of clients.values()) end(client)
     },
 

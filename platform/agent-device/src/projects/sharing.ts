@@ -1,6 +1,5 @@
-import { createHash, randomUUID } from 'node:crypto'
+import { randomUUID } from 'node:crypto'
 import { create, fromBinary, toBinary } from '@bufbuild/protobuf'
-import type { ContentRef } from '@quillstead/agent-protocol/common'
 import { ProjectWorkspaceScopeSchema } from '@quillstead/agent-protocol/common'
 import { WorkspaceHomeBindingSchema } from '@quillstead/agent-protocol/hosted_project'
 import {
@@ -9,24 +8,17 @@ import {
   type HostedSharingStatusSchema,
   type LocalHostedSharingRequest,
 } from '@quillstead/agent-protocol/local_hosted_sharing'
-import { yieldToEventLoop } from '@quillstead/desktop-host-storage/yield-to-event-loop'
-import { hostedProjectCodec as codec } from '@quillstead/project-codec/codec'
-import type { Conversations } from '../conversations.ts'
 import { DeviceFailure } from '../failure.ts'
 import type { DeviceHandlers } from '../handlers.ts'
 import { HOME_EPOCH } from '../ledger/ledger.ts'
 import type { SharedProjectRow } from '../ledger/project-tables.ts'
-import type { Workplaces } from '../loop/workplaces.ts'
 import type { Archive } from './archive.ts'
-import { FolderFailure } from './disk-work/folder-failure.ts'
 import type { Homes } from './homes.ts'
 import type { Fields } from './local-project.ts'
 import { createPendingWork } from './pending-work.ts'
 import { type RelayConnection, RelayFailure } from './relay-connection.ts'
-import type { SharedProjects } from './shared-projects.ts'
+import { createReview, type ReviewDependencies } from './review.ts'
 import { sharingReply } from './sharing-reply.ts'
-import { createSnapshotReader } from './snapshots.ts'
-import type { TreesOnDisk } from './tree-on-disk.ts'
 
 /**
  * Makes a workspace a shared project, and ends that again. Each step is written down before the next one, so a killed
@@ -38,12 +30,8 @@ export interface Sharing {
   resume(): void
 }
 
-export interface SharingDependencies {
+export interface SharingDependencies extends ReviewDependencies {
   deviceId: string
-  conversations: Conversations
-  projects: SharedProjects
-  trees: TreesOnDisk
-  workplaces: Workplaces
   homes: Pick<Homes, 'close'>
   relay: Pick<RelayConnection, 'register' | 'end'>
   archive: Archive
@@ -58,13 +46,13 @@ type Asked<Name> = Extract<Action, { case: Name }>['value']
 
 /** The relay takes no longer ones. */
 const MAX_NAME = 200
-const ALL_MESSAGES = Infinity
 
 export function createSharing(dependencies: SharingDependencies): Sharing {
-  const { deviceId, conversations, projects, trees, workplaces, homes, relay, archive } = dependencies
+  const { deviceId, conversations, projects, homes, relay, archive } = dependencies
   const { user, onChange, onUnobserved } = dependencies
   const { ledger, store } = conversations
   const pending = createPendingWork(conversations)
+  const review = createReview(dependencies)
   const busy = new Set<string>()
 
   /** Long work goes on when nobody waits for it any more. Whoever comes meanwhile is told so. */
@@ -135,64 +123,11 @@ export function createSharing(dependencies: SharingDependencies): Sharing {
     })
   }
 
-  /** What the owner reads is what was copied, and that is what will be shared. */
-  async function review(project: SharedProjectRow, choice: Asked<'review'>): Promise<SharedProjectRow> {
+  function reviewAtRest(project: SharedProjectRow, choice: Asked<'review'>): Promise<SharedProjectRow> {
     if (pending.count(project.workspace).pendingRuns > 0) {
       throw new DeviceFailure('RUNTIME_PRECONDITION_FAILED', 'The agent is still working in this workspace')
     }
-    const chosen = [...new Set(choice.conversationIds.map(({ value }) => value))].map((id) => {
-      const conversation = ledger.conversation(id)
-      const isThere = conversation?.workspace === project.workspace && conversation.principal === project.principal
-      if (!isThere) throw new DeviceFailure('INVALID_REQUEST', 'This conversation does not belong to the workspace')
-      return { conversationId: { value: id }, title: conversation.title }
-    })
-    const { folder } = await workplaces.find(project.workspace)
-    if (folder === null)
-      throw new DeviceFailure('WORKSPACE_UNAVAILABLE', 'The folder of this workspace is not there now')
-
-    const kept = projects.storeOf(project.id)
-    const former = kept.head()
-    const { tree, leftOut } = await trees
-      .read(folder, kept.contents, {
-        base: former && (await kept.tree(former.tree)),
-        choice: { excluded: choice.excludedPaths, included: choice.includedDefaultPaths },
-      })
-      .catch((error: unknown) => {
-        if (!(error instanceof FolderFailure)) throw error
-        throw new DeviceFailure('WORKSPACE_UNAVAILABLE', error.message, { details: { path: error.path } })
-      })
-    const treeDigest = await kept.contents.add(tree)
-    const disclosure = toBinary(
-      HostedSharingDisclosureSchema,
-      create(HostedSharingDisclosureSchema, {
-        operationId: { value: project.operation },
-        scope: fromBinary(ProjectWorkspaceScopeSchema, project.scope),
-        conversations: chosen,
-        content: await contentsOf(chosen.map(({ conversationId }) => conversationId.value)),
-        excludedPaths: [...new Set([...choice.excludedPaths, ...leftOut])].sort(),
-      }),
-    )
-    const reviewed = store.transaction(() => {
-      kept.forgetVersions()
-      kept.addVersion({ revision: 1, tree: treeDigest, source: 0, principal: project.principal })
-      return projects.change(project.id, {
-        phase: Phase.REVIEWED,
-        disclosure,
-        review_digest: createHash('sha256').update(disclosure).update(treeDigest).digest(),
-      })
-    })
-    await kept.contents.keepOnly([treeDigest, ...fileDigests(tree)])
-    return reviewed
-  }
-
-  async function contentsOf(conversationIds: readonly string[]): Promise<ContentRef[]> {
-    const reader = createSnapshotReader(conversations, ALL_MESSAGES)
-    const contents = new Map<string, ContentRef>()
-    for (const id of conversationIds) {
-      for (const content of reader.read(id).contents) contents.set(content.contentId!.value, content)
-      await yieldToEventLoop()
-    }
-    return [...contents.values()]
+    return review(project, choice)
   }
 
   async function confirm(project: SharedProjectRow, reviewDigest: Uint8Array): Promise<SharedProjectRow> {
@@ -255,7 +190,7 @@ export function createSharing(dependencies: SharingDependencies): Sharing {
       case 'prepare':
         return prepare(workspaceId, operationId ?? randomUUID(), action.value.name.trim())
       case 'review':
-        return review(project(Phase.FENCED, Phase.REVIEWED), action.value)
+        return reviewAtRest(project(Phase.FENCED, Phase.REVIEWED), action.value)
       case 'confirm':
         return confirm(project(Phase.REVIEWED), action.value.reviewDigest?.value ?? new Uint8Array())
       case 'recover':
@@ -334,9 +269,3 @@ function failForConnection(error: unknown): never {
 }
 
 const NOT_ALLOWED = 2
-
-function fileDigests(tree: Uint8Array): Uint8Array[] {
-  return codec
-    .readWorkspaceTree(tree)
-    .flatMap(({ entry: { node } }) => (node.case === 'file' ? [node.value.contentDigest!.value] : []))
-}

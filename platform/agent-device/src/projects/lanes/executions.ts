@@ -122,9 +122,13 @@ export function executionAnswers(visit: Visit, speaker: Speaker): ProductAnswers
     /** Nobody brings environments here: the agent works in that of the home. */
     environment({ operation }) {
       visit.require()
-      if (operation.case !== 'status') throw new HomeRefusal(REFUSAL.notAvailable)
-      const status = { environmentDigest: operation.value, stored: false }
-      return { case: 'environment', value: { result: { case: 'status', value: status } } }
+      if (operation.case === 'status') {
+        const status = { environmentDigest: operation.value, stored: false }
+        return { case: 'environment', value: { result: { case: 'status', value: status } } }
+      }
+      if (operation.case !== 'discard') throw new HomeRefusal(REFUSAL.notAvailable)
+      const progress = { transferId: operation.value.transferId }
+      return { case: 'environment', value: { result: { case: 'progress', value: progress } } }
     },
 
     discardCommand({ transferId }) {
