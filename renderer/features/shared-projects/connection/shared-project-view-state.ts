@@ -1,0 +1,81 @@
+import type { PublicationRecord } from '../drafts/shared-command-records.ts'
+import type { FileDraft } from '../hosted/file-draft.ts'
+import type { EditSelection } from '../hosted/local-workspace-edits.ts'
+
+export type WorkspaceTab = 'conversation' | 'files'
+
+/** Where the contents of a draft are read that the published files don't have. */
+export type DraftSource =
+  | { kind: 'local'; selection: EditSelection }
+  /** With a copy of the record that belongs to the draft. */
+  | { kind: 'publication'; record: PublicationRecord }
+
+/** What a member was editing. */
+export interface RetainedFiles {
+  draft: FileDraft
+  source?: DraftSource
+  /** A text that isn't in the draft yet. */
+  edit?: { path: string; text: string }
+}
+
+/** What a member does in a project. It outlives the screens, which are made anew with each connection. */
+export class SharedProjectViewState {
+  /** Messages that aren't sent yet, by conversation. */
+  readonly messages = new Map<string, string>()
+  #conversationId = ''
+  #tab: WorkspaceTab = 'conversation'
+  #files: RetainedFiles | undefined
+  #isClosed = false
+  #hasOpenChanges: (() => boolean) | undefined
+
+  get conversationId(): string {
+    return this.#conversationId
+  }
+
+  get tab(): WorkspaceTab {
+    return this.#tab
+  }
+
+  /** Whether the member would lose something with this state. */
+  get hasUnpublishedFiles(): boolean {
+    if (this.#hasOpenChanges) return this.#hasOpenChanges()
+    return this.#files !== undefined && (this.#files.edit !== undefined || this.#files.draft.changes().length > 0)
+  }
+
+  selectConversation(id: string): void {
+    if (!this.#isClosed) this.#conversationId = id
+  }
+
+  selectTab(tab: WorkspaceTab): void {
+    if (!this.#isClosed) this.#tab = tab
+  }
+
+  /** Whoever takes the files tells from now on whether there are changes, until they come back. */
+  takeFiles(hasChanges?: () => boolean): RetainedFiles | undefined {
+    const files = this.#files
+    this.#files = undefined
+    this.#hasOpenChanges = hasChanges
+    return files
+  }
+
+  retainFiles(files: RetainedFiles | undefined): void {
+    this.#hasOpenChanges = undefined
+    if (this.#isClosed) {
+      discard(files)
+      return
+    }
+    if (this.#files?.draft !== files?.draft) this.#files?.draft.close()
+    this.#files = files
+  }
+
+  close(): void {
+    this.#isClosed = true
+    discard(this.#files)
+    this.#files = undefined
+  }
+}
+
+function discard(files: RetainedFiles | undefined): void {
+  files?.draft.close()
+  if (files?.source?.kind === 'publication') files.source.record.requestDigest.fill(0)
+}
