@@ -39,6 +39,7 @@ export function createProjects(dependencies: ProjectsDependencies): Projects {
   let user: DeviceBootstrap['actor'] = { tenantId: '', principalId: '', principalKind: 'USER' }
 
   const projects = createSharedProjects(conversations.store, projectFolders(ownFolder).kept)
+  /** What a killed process has left is removed before anything new is written there. */
   const tidied = projects.tidy().catch(report)
   const homes = createHomes({ conversations, projects, documents, onUnexpected: report })
   const relay = createRelayConnection({ ...homes, onStateChange: goOn }, log)
@@ -66,21 +67,22 @@ export function createProjects(dependencies: ProjectsDependencies): Projects {
     if (state === HostedResidentState.CONNECTED) sharing.resume()
   }
 
+  /** Streams only tell what there is. */
+  function onceTidied<Handlers extends object>(handlers: Handlers): Handlers {
+    const waiting = Object.entries(handlers as Record<string, (...args: unknown[]) => unknown>).map(
+      ([name, handler]) => [name, (...args: unknown[]) => tidied.then(() => handler(...args))],
+    )
+    return Object.fromEntries(waiting) as Handlers
+  }
+
+  const { hostedProjectOpen, ...clientCalls } = clients.handlers
   return {
-    handlers: {
-      ...resident.handlers,
-      ...clients.handlers,
-      async hostedSharing(request, call) {
-        // What a killed process has left is removed before anything new is written.
-        await tidied
-        return sharing.handlers.hostedSharing(request, call)
-      },
-    },
+    handlers: { hostedProjectOpen, ...onceTidied({ ...resident.handlers, ...clientCalls, ...sharing.handlers }) },
     begin({ actor }) {
       if (actor.principalId !== user.principalId) homes.closeAll()
       user = actor
       clients.begin(actor.principalId)
-      resident.begin(actor.principalId)
+      void tidied.then(() => resident.begin(user.principalId))
     },
     isBusy: homes.hasVisitors,
     close() {
