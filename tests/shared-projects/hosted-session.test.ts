@@ -1,5 +1,8 @@
 import { create } from '@bufbuild/protobuf'
-import { HostedProjectExecuteResponseSchema } from '@quillstead/agent-protocol/local_hosted_client'
+import {
+  HostedProjectExecuteResponseSchema,
+  type LocalHostedLanePurpose,
+} from '@quillstead/agent-protocol/local_hosted_client'
 import { bytesToBase64Url } from '@quillstead/agent-runtime-product-client/ledger-cursor'
 import { hostedProjectCodec } from '@quillstead/project-codec/codec'
 import { SAMPLE_SCOPE } from '@quillstead/project-codec/records.fixture'
@@ -23,7 +26,10 @@ function openMembersDevice(shared: ReturnType<typeof openTestHome>) {
       },
     },
     projects: { find: () => undefined },
-    relay: { hold: () => () => {}, open: async (_projectId, purpose) => shared.home.open(purpose, MEMBER) },
+    relay: {
+      hold: () => () => {},
+      open: async (_projectId: string, purpose: LocalHostedLanePurpose) => shared.home.open(purpose, MEMBER),
+    },
     capabilities: [],
   })
   clients.begin(MEMBER)
