@@ -14,10 +14,11 @@ import {
   GetConversationProjectionResponseSchema,
   SubmitMessageCommandSchema,
 } from '@quillstead/agent-protocol/runtime'
+import { ApprovalDecision, InteractionKind } from '@quillstead/agent-protocol/tool_records'
 import { decodeProjectionWithChecksum } from '@quillstead/agent-runtime-product-client/page'
 import { hostedProjectCodec as codec } from '@quillstead/project-codec/codec'
 import { expect, test } from 'vitest'
-import { startConversation } from '../conversations.fixture.ts'
+import { requestTool, startConversation } from '../conversations.fixture.ts'
 import { goalsOf } from '../goals/goals.fixture.ts'
 import { REFUSAL } from './contract.ts'
 import { MEMBER, openTestHome, OWNER, READER, type TestMember } from './home.fixture.ts'
@@ -164,6 +165,39 @@ test('only who has started the work stops it, or the owner', async () => {
   expect(await eve!.ask({ case: 'cancelRunStatus', value: status })).toMatchObject({ value: receipt })
   expect(await stop(ada!, await start(ben!))).toMatchObject({ case: 'runControl' })
   expect(await stop(ben!, await start(ada!))).toMatchObject(refused(REFUSAL.notAllowed))
+})
+
+test('questions are answered by whoever has started the work, and leave for the device is given by its owner', async () => {
+  const shared = openTestHome()
+  const chat = await shared.conversation(true)
+  shared.begin()
+  const [ada, ben] = [shared.member(OWNER), shared.member(MEMBER)]
+  await submit(ben, chat, { messageId: id(), content: { case: 'text', value: 'Work' } })
+  const { journal, given } = shared.device
+  const runId = { value: given.splice(0)[0]! }
+  const ask = async (kind: InteractionKind) => {
+    journal.begin(runId.value)
+    const prompt = journal.store('{}', 'application/json')
+    journal.ask(runId.value, { kind, invocationId: requestTool(journal, runId.value), prompt, responseSchema: 'a' })
+    given.splice(0)
+    return (await snapshotOf(ben, chat)).snapshot.pendingInteractions[0]!.interactionId!
+  }
+  const answer = (who: TestMember, interactionId: { value: string }, part: object) => {
+    const command = { metadata: { commandId: id() }, interactionId, ...part }
+    const value = { command, runId, expectedContextRevision, ...part }
+    return who.ask({ case: 'respondInteraction', value })
+  }
+  const selection = await ask(InteractionKind.SELECTION)
+  const secret = shared.device.contents.store('The surprise', 'text/plain')
+  const byReference = { response: { response: { case: 'content', value: secret } } }
+  expect(await answer(ben, selection, byReference)).toMatchObject(refused(REFUSAL.invalid))
+  const answered = await answer(ben, selection, { jsonResponse: '"a"' })
+  expect(answered).toMatchObject({ case: 'interactionControl', value: { interactionId: selection, runId } })
+
+  const approval = await ask(InteractionKind.APPROVAL)
+  const yes = { response: { response: { case: 'approval', value: ApprovalDecision.APPROVE } } }
+  expect(await answer(ben, approval, yes)).toMatchObject(refused(REFUSAL.notAllowed))
+  expect(await answer(ada, approval, yes)).toMatchObject({ case: 'interactionControl' })
 })
 
 test('whoever may only read changes nothing, and whoever is removed reads nothing', async () => {

@@ -15,6 +15,7 @@ import {
   SetConversationTitleCommandSchema,
   SubmitMessageCommandSchema,
 } from '@quillstead/agent-protocol/runtime'
+import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
 import type { SharedCommands } from '../../conversations.ts'
 import type { InteractionRow, RunRow } from '../../ledger/tables.ts'
 import { cursorAt } from '../../projection/conversation-view.ts'
@@ -49,7 +50,9 @@ export function commandAnswers(visit: Visit, speaker: Speaker): ProductAnswers {
 
   function requireQuestion(run: RunRow, id: { value: string } | undefined): void {
     const question = store.first<InteractionRow>('SELECT * FROM interaction WHERE id = ?', id?.value ?? '')
-    if (question?.run !== run.id) throw new HomeRefusal(REFUSAL.notAllowed)
+    // Leave to use the owner's device is the owner's alone to give.
+    const isLeave = question?.kind === InteractionKind.APPROVAL
+    if (question?.run !== run.id || (isLeave && !isOwner)) throw new HomeRefusal(REFUSAL.notAllowed)
   }
 
   /** No reference to a content: by one, a member could have the agent read what isn't theirs. */
