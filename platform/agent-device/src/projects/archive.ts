@@ -2,7 +2,7 @@ import type { LocalHostedSharingRequest } from '@quillstead/agent-protocol/local
 import { WORKSPACE_CHUNK_BYTES } from '@quillstead/types/shared-project-limits'
 import type { Conversations } from '../conversations.ts'
 import { DeviceFailure } from '../failure.ts'
-import type { SharedProjectRow, SharedVersionRow } from '../ledger/project-tables.ts'
+import type { SharedProjectRow } from '../ledger/project-tables.ts'
 import { catalogAnswers } from './lanes/catalog.ts'
 import { answerProductRequest, type ProductAnswers } from './lanes/product-answers.ts'
 import { readAnswers } from './lanes/reads.ts'
@@ -11,6 +11,7 @@ import { createNewestVersion, type NewestVersion } from './newest-version.ts'
 import type { SharedProjects } from './shared-projects.ts'
 import type { SharingReply } from './sharing-reply.ts'
 import { createSnapshotReader } from './snapshots.ts'
+import { versionSnapshot } from './version-snapshot.ts'
 
 /** What stays of a project after its sharing: the files as they were published last, and its conversations. */
 export interface Archive {
@@ -45,17 +46,13 @@ export function createArchive(conversations: Conversations, projects: SharedProj
     return latest
   }
 
-  function snapshotOf({ workspace }: SharedProjectRow, { revision, tree }: SharedVersionRow) {
-    return { workspaceId: { value: workspace }, headRevision: BigInt(revision), treeDigest: { value: tree } }
-  }
-
   return {
     async answer(project, action) {
       const operationId = { value: project.operation }
       const canonicalHomeBinding = project.binding!
       const store = projects.storeOf(project.id)
       const head = store.head()!
-      const snapshot = snapshotOf(project, head)
+      const snapshot = versionSnapshot(project, head)
       switch (action.case) {
         case 'getArchive':
           return { archive: { canonicalHomeBinding, snapshot, tree: await store.tree(head.tree) } }

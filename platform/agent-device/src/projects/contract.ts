@@ -1,9 +1,10 @@
+import type { MessageInitShape } from '@bufbuild/protobuf'
 import type {
   HostedDeviceResourceReply,
   HostedDeviceResourceRequest,
 } from '@quillstead/agent-protocol/hosted_device_resource_transfer'
 import type {
-  WorkspaceTransferReply,
+  WorkspaceTransferReplySchema,
   WorkspaceTransferRequest,
 } from '@quillstead/agent-protocol/hosted_workspace_transfer'
 import type { LocalHostedLanePurpose } from '@quillstead/agent-protocol/local_hosted_client'
@@ -54,7 +55,7 @@ export interface ProjectMembers {
 /** Whatever is missing here is refused as not available. */
 export interface HomeParts {
   /** Versions, uploads and publications. Whoever uploads or publishes has been asked for the right to. */
-  files?(visitor: Visitor): Answerer<WorkspaceTransferRequest, WorkspaceTransferReply>
+  files?(visitor: Visitor): Answerer<WorkspaceTransferRequest, { result: WorkspaceTransferResult }>
   runs?: SharedRuns
   /** What the devices of members lend. */
   resources?(visitor: Visitor): Answerer<HostedDeviceResourceRequest, HostedDeviceResourceReply>
@@ -72,6 +73,8 @@ export interface Answerer<Request extends { operation: unknown }, Reply extends 
   /** The lane is closed. What it has begun is let go of. */
   close(): void
 }
+
+export type WorkspaceTransferResult = NonNullable<MessageInitShape<typeof WorkspaceTransferReplySchema>['result']>
 
 /** The agent's work for members, which runs on the home. */
 export interface SharedRuns {

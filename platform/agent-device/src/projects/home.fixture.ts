@@ -16,6 +16,7 @@ import {
   HostedProductReplySchema,
   HostedProductRequestSchema,
 } from '@quillstead/agent-protocol/hosted_product_transfer'
+import { WorkspaceTreeEntrySchema } from '@quillstead/agent-protocol/hosted_workspace'
 import { LocalHostedLanePurpose as Purpose } from '@quillstead/agent-protocol/local_hosted_client'
 import { HostedSharingPhase } from '@quillstead/agent-protocol/local_hosted_sharing'
 import { hostedProjectCodec as codec } from '@quillstead/project-codec/codec'
@@ -26,7 +27,9 @@ import { openTestDevice, startConversation, type TestDevice } from '../conversat
 import type { Home, HomeOptions, Lane } from './contract.ts'
 import { createHome } from './home.ts'
 import type { ProjectMember } from './project-store.ts'
+import { createPublications } from './publications.ts'
 import { createSharedProjects } from './shared-projects.ts'
+import { createWorkspaceTransfers } from './workspace-transfer.ts'
 
 export const OWNER = PRINCIPAL
 export const MEMBER = randomUUID()
@@ -43,6 +46,8 @@ export interface TestHome {
   members: Map<string, ProjectMember>
   /** A conversation of the workspace, which is part of the project or not. */
   conversation(isShared: boolean, words?: string): Promise<string>
+  /** The next version: texts by their paths. */
+  addFiles(texts: Record<string, string>): Promise<void>
   /** From now on the workspace belongs to the members. */
   begin(): void
   /** Whoever speaks by a program of their own. */
@@ -83,7 +88,7 @@ export function openTestHome(parts: HomeOptions['parts'] = { runs: { requestFor:
     ledger: device,
     store,
     members: { find: (principalId) => members.get(principalId) },
-    parts,
+    parts: { files: createWorkspaceTransfers(projects, createPublications(device.store, projects)), ...parts },
     onUnexpected(error) {
       throw error
     },
@@ -100,6 +105,16 @@ export function openTestHome(parts: HomeOptions['parts'] = { runs: { requestFor:
       if (words !== undefined) await chat.say(words)
       if (isShared) store.addConversation(chat.id)
       return chat.id
+    },
+    async addFiles(texts) {
+      const entries = Object.entries(texts).sort(([one], [other]) => (one < other ? -1 : 1))
+      const tree = entries.map(async ([relativePath, text]) => {
+        const contentDigest = { value: await store.contents.add(Buffer.from(text)) }
+        const node = { case: 'file' as const, value: { contentDigest, byteLength: BigInt(Buffer.byteLength(text)) } }
+        return codec.encodeWorkspaceTreeEntry(create(WorkspaceTreeEntrySchema, { relativePath, node }))
+      })
+      const digest = await store.contents.add(codec.joinWorkspaceTree(await Promise.all(tree)))
+      store.addVersion({ revision: (store.head()?.revision ?? 0) + 1, tree: digest, source: 0, principal: OWNER })
     },
     begin: () => void projects.change(project.id, { phase: HostedSharingPhase.ACTIVE }),
     member: (principalId) => connect(home, principalId),

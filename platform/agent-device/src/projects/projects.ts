@@ -9,11 +9,13 @@ import { createHostedClients } from './client.ts'
 import type { HomeOptions } from './contract.ts'
 import { createHomes } from './homes.ts'
 import type { LocalCapability } from './local-project.ts'
+import { createPublications } from './publications.ts'
 import { createRelayConnection } from './relay-connection.ts'
 import { createResident } from './resident.ts'
 import { createSharedProjects, projectFolders } from './shared-projects.ts'
 import { createSharing } from './sharing.ts'
 import { createTreesOnDisk } from './tree-on-disk.ts'
+import { createWorkspaceTransfers } from './workspace-transfer.ts'
 
 /** All that shared projects are on this device: those of its user, and the way to others. */
 export interface Projects {
@@ -41,7 +43,9 @@ export function createProjects(dependencies: ProjectsDependencies): Projects {
   const projects = createSharedProjects(conversations.store, projectFolders(ownFolder).kept)
   /** What a killed process has left is removed before anything new is written there. */
   const tidied = projects.tidy().catch(report)
-  const homes = createHomes({ conversations, projects, documents, onUnexpected: report })
+  const publications = createPublications(conversations.store, projects)
+  const parts = { files: createWorkspaceTransfers(projects, publications) }
+  const homes = createHomes({ conversations, projects, parts, documents, onUnexpected: report })
   const relay = createRelayConnection({ ...homes, onStateChange: goOn }, log)
   const resident = createResident({ store: conversations.store, projects, relay })
   const capabilities: LocalCapability[] = []

@@ -10,8 +10,7 @@ import {
 import { HostedSharingPhase } from '@quillstead/agent-protocol/local_hosted_sharing'
 import { createTurnsByKey } from '@quillstead/desktop-host-storage/turns'
 import { hostedProjectCodec as codec } from '@quillstead/project-codec/codec'
-import { ProjectRecordError } from '@quillstead/project-codec/records'
-import type { SharedProjectRow, SharedPublicationRow, SharedVersionRow } from '../ledger/project-tables.ts'
+import type { SharedProjectRow, SharedPublicationRow } from '../ledger/project-tables.ts'
 import type { Store } from '../storage/store.ts'
 import { HomeRefusal, REFUSAL, type Visitor } from './contract.ts'
 import type { ProjectStore } from './project-store.ts'
@@ -37,8 +36,8 @@ export type SettledPublication = SharedPublicationRow & { receipt: Uint8Array }
 export interface OpenProject {
   project: SharedProjectRow
   kept: ProjectStore
-  /** The version behind the newest one, with whatever must be written down together with it. */
-  add(version: Pick<SharedVersionRow, 'tree' | 'source' | 'principal'>, also?: () => void): void
+  /** Writes down what came of it: all or nothing. */
+  commit<Result>(action: () => Result): Result
 }
 
 /** An outcome of its own, in the place of those that have a receipt. */
@@ -57,23 +56,20 @@ export function createPublications(store: Store, projects: SharedProjects): Publ
     alone(projectId, work) {
       return inTurn(projectId, () => {
         const project = requireActive(projectId)
-        const kept = projects.storeOf(projectId)
         return work({
           project,
-          kept,
-          add(version, also) {
+          kept: projects.storeOf(projectId),
+          commit: (action) =>
             store.transaction(() => {
               requireActive(projectId)
-              kept.addVersion({ ...version, revision: (kept.head()?.revision ?? 0) + 1 })
-              also?.()
-            })
-          },
+              return action()
+            }),
         })
       })
     },
 
     publish({ projectId, principalId }, encoded) {
-      return publications.alone(projectId, async ({ project, kept }) => {
+      return publications.alone(projectId, async ({ project, kept, commit }) => {
         const { proposal, digest } = readProposal(encoded)
         const isOwn = proposal.principalId!.value === principalId && proposal.sourceKind !== Source.EXECUTION
         if (!isOwn) throw new HomeRefusal(REFUSAL.notAllowed)
@@ -82,18 +78,18 @@ export function createPublications(store: Store, projects: SharedProjects): Publ
         const known = kept.publication(principalId, command)
         if (known) return settled(known, digest)
 
+        const made = { source: proposal.sourceKind, principal: principalId }
         const next = await nextTree(kept, proposal)
         const head = kept.head()!
         const tree = next && (await kept.contents.add(next))
         // Whoever publishes what is there already has nothing to add.
-        const isNew = tree !== null && !sameBytes(tree, head.tree)
-        const version = { revision: head.revision + 1, tree: tree!, source: proposal.sourceKind, principal: principalId }
+        const version = tree && !sameBytes(tree, head.tree) && { ...made, revision: head.revision + 1, tree }
         const outcome = tree ? Outcome.PUBLISHED : Outcome.CONFLICT
         const receipt = create(WorkspacePublicationReceiptSchema, {
           canonicalRequest: encoded,
           requestDigest: { value: digest },
           outcome,
-          current: versionSnapshot(project, isNew ? version : head),
+          current: versionSnapshot(project, version || head),
         })
         const settlement = {
           principal: principalId,
@@ -103,9 +99,8 @@ export function createPublications(store: Store, projects: SharedProjects): Publ
           receipt: await kept.contents.add(toBinary(WorkspacePublicationReceiptSchema, receipt)),
           candidate: proposal.candidateTreeDigest!.value,
         }
-        return store.transaction(() => {
-          requireActive(projectId)
-          if (isNew) kept.addVersion(version)
+        return commit(() => {
+          if (version) kept.addVersion(version)
           return settled(kept.settlePublication(settlement), digest)
         })
       })
@@ -113,13 +108,8 @@ export function createPublications(store: Store, projects: SharedProjects): Publ
 
     resolve({ projectId, principalId }, command, requestDigest) {
       return publications.alone(projectId, ({ kept }) => {
-        const stopped = { outcome: NOT_ACCEPTED, receipt: null, candidate: null }
-        const row = kept.settlePublication({
-          principal: principalId,
-          command,
-          request_digest: requestDigest,
-          ...stopped,
-        })
+        const stopped = { request_digest: requestDigest, outcome: NOT_ACCEPTED, receipt: null, candidate: null }
+        const row = kept.settlePublication({ principal: principalId, command, ...stopped })
         if (!sameBytes(row.request_digest, requestDigest)) throw new HomeRefusal(REFUSAL.invalid)
         return Promise.resolve(row)
       })
@@ -162,7 +152,7 @@ async function nextTree(
 function orInvalid<Result>(check: () => Result): Result {
   try {
     return check()
-  } catch (error) {
-    throw error instanceof ProjectRecordError ? new HomeRefusal(REFUSAL.invalid) : error
+  } catch {
+    throw new HomeRefusal(REFUSAL.invalid)
   }
 }
