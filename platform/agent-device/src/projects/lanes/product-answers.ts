@@ -1,6 +1,5 @@
 import { create, fromBinary, type MessageInitShape, toBinary } from '@bufbuild/protobuf'
 import {
-  type HostedProductReply,
   HostedProductReplySchema,
   type HostedProductRequest,
   HostedProductRequestSchema,
@@ -11,7 +10,7 @@ import { HomeRefusal, REFUSAL } from '../contract.ts'
 
 type Operation = Exclude<HostedProductRequest['operation'], { case: undefined }>
 type Result = NonNullable<MessageInitShape<typeof HostedProductReplySchema>['result']>
-export type OperationName = Operation['case']
+type OperationName = Operation['case']
 export type Asked<Name extends OperationName> = Extract<Operation, { case: Name }>['value']
 export type Told<Name extends Result['case']> = Extract<Result, { case: Name }>['value']
 
@@ -44,8 +43,6 @@ export function refusalCode(error: unknown, onUnexpected?: (error: unknown) => v
   onUnexpected?.(error)
   return REFUSAL.notAvailable
 }
-
-export type ProductReplyResult = HostedProductReply['result']
 
 const CODES: ReadonlyMap<FailureCode, number> = new Map([
   ['CAPABILITY_UNAVAILABLE', REFUSAL.notAvailable],
