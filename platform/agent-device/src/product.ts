@@ -23,6 +23,7 @@ import { createServerTools } from './mcp/server-tools.ts'
 import { createToolServers } from './mcp/tool-servers.ts'
 import { createDeckPublisher } from './presentations/published-deck.ts'
 import { createSlidePreviews } from './presentations/slide-previews.ts'
+import { createResourcePicker } from './projects/pick-resource.ts'
 import { createProjects } from './projects/projects.ts'
 import { createUserSkills } from './skills/user-skills.ts'
 import type { DeviceBootstrap, DeviceLog, ModelCredentials } from './surroundings.ts'
@@ -120,6 +121,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
     conversations,
     workplaces,
     documents: { texts, slides },
+    pick: createResourcePicker(application),
     log,
   })
   const files = fileQueryHandlers({

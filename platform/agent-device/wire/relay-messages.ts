@@ -19,8 +19,11 @@ export const RELAY_REFUSAL = {
 const Id = Type.String({ pattern: '^[0-9a-f]{8}-([0-9a-f]{4}-){3}[0-9a-f]{12}$' })
 const Channel = Type.Integer({ minimum: 0, maximum: 0xffff_ffff })
 const Code = Type.Integer({ minimum: 1, maximum: 255 })
-/** As `LocalHostedLanePurpose`. */
-const Lane = Type.Union([Type.Literal(1), Type.Literal(2), Type.Literal(3)])
+/** On such a lane the home asks, and the device of a member answers, which lends files to the project. */
+export const LENDING = 4
+/** The others are those of `LocalHostedLanePurpose`. */
+const Lane = Type.Union([Type.Literal(1), Type.Literal(2), Type.Literal(3), Type.Literal(LENDING)])
+export type RelayLane = Static<typeof Lane>
 const Close = Type.Object({ type: Type.Literal('close'), channel: Channel })
 
 /** Somebody who may enter a project now. The owner is one of them. */

@@ -125,6 +125,7 @@ export interface EditCandidateRow {
   tree: Uint8Array | null
   content_bytes: number
   entries: number
+  created_at: number
 }
 
 /** A file or folder of this device that a project may read. */

@@ -893,4 +893,5 @@ const MIGRATIONS: readonly string[] = [
   ) STRICT, WITHOUT ROWID;`,
 
   SHARED_PROJECT_TABLES,
+  'ALTER TABLE edit_candidate ADD COLUMN created_at INTEGER NOT NULL DEFAULT 0',
 ]

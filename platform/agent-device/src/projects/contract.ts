@@ -8,6 +8,7 @@ import type {
   WorkspaceTransferRequest,
 } from '@quillstead/agent-protocol/hosted_workspace_transfer'
 import type { LocalHostedLanePurpose } from '@quillstead/agent-protocol/local_hosted_client'
+import type { LENDING } from '../../wire/relay-messages.ts'
 import type { KeptTexts } from '../attachments/kept-texts.ts'
 import type { RunRequest } from '../ledger/run-admission.ts'
 import type { Conversations } from '../conversations.ts'
@@ -36,6 +37,9 @@ export interface HomeOptions {
   /** Gets what nobody expected. The member learns only that something isn't available. */
   onUnexpected?(error: unknown): void
 }
+
+/** Pages open only the first three kinds. */
+export type LanePurpose = LocalHostedLanePurpose | typeof LENDING
 
 /** Carries records between one member and the home. */
 export interface Lane {

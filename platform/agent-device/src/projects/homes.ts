@@ -1,8 +1,9 @@
 import { HostedSharingPhase } from '@quillstead/agent-protocol/local_hosted_sharing'
-import type { LocalHostedLanePurpose } from '@quillstead/agent-protocol/local_hosted_client'
 import type { Conversations } from '../conversations.ts'
-import { type Home, type HomeOptions, HomeRefusal, type Lane, REFUSAL } from './contract.ts'
+import { LENDING } from '../../wire/relay-messages.ts'
+import { type Home, type HomeOptions, HomeRefusal, type Lane, type LanePurpose, REFUSAL } from './contract.ts'
 import { createHome } from './home.ts'
+import { createLenders } from './lenders.ts'
 import type { ProjectMember } from './project-store.ts'
 import type { RelayedHomes } from './relay-connection.ts'
 import type { SharedProjects } from './shared-projects.ts'
@@ -30,6 +31,7 @@ interface OpenHome extends Home {
 
 export function createHomes({ conversations, projects, ...shared }: HomesDependencies): Homes {
   const homes = new Map<string, OpenHome>()
+  const lenders = createLenders()
   const { store } = conversations
 
   function find(projectId: string): OpenHome | undefined {
@@ -42,6 +44,7 @@ export function createHomes({ conversations, projects, ...shared }: HomesDepende
     const home: OpenHome = {
       ...createHome({
         ...shared,
+        parts: { resources: lenders.resources, ...shared.parts },
         project,
         ledger: conversations,
         store: projectStore,
@@ -74,10 +77,13 @@ export function createHomes({ conversations, projects, ...shared }: HomesDepende
   }
 
   return {
-    open(projectId, purpose: LocalHostedLanePurpose, principalId) {
+    open(projectId, purpose: LanePurpose, principalId) {
       const home = find(projectId)
       if (!home) throw new HomeRefusal(REFUSAL.notAllowed)
-      const opened = home.open(purpose, principalId)
+      const mayRead = home.members.get(principalId)?.canRead
+      if (purpose === LENDING && !mayRead) throw new HomeRefusal(REFUSAL.notAllowed)
+      const opened =
+        purpose === LENDING ? lenders.open(projects.find(projectId)!, principalId) : home.open(purpose, principalId)
       const lane: Lane = {
         ...opened,
         close() {

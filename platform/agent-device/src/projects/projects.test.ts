@@ -184,7 +184,8 @@ function openDevice(person: Person) {
   workplaces.update({ workspaceRoots: [{ runtimeScopeId: workspaceId, path: folder }], commandPath: '' })
   const log = { info() {}, warn: (...words: unknown[]) => console.warn(...words) }
   const { deviceId, id: principalId } = person
-  const projects = createProjects({ program, deviceId, ownFolder, conversations, workplaces, log })
+  const pick = async () => undefined
+  const projects = createProjects({ program, deviceId, ownFolder, conversations, workplaces, pick, log })
   const actor = { tenantId: principalId, principalId, principalKind: 'USER' } as const
   projects.begin({ actor })
   const runtime = inMemoryClient(projects.handlers)

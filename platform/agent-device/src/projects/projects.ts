@@ -6,9 +6,9 @@ import type { Workplaces } from '../loop/workplaces.ts'
 import type { DeviceBootstrap, DeviceLog } from '../surroundings.ts'
 import { createArchive } from './archive.ts'
 import { createHostedClients } from './client.ts'
-import type { HomeOptions } from './contract.ts'
+import type { HomeOptions, Lane, LanePurpose } from './contract.ts'
 import { createHomes } from './homes.ts'
-import type { LocalCapability } from './local-project.ts'
+import { createLocalCapabilities, type LocalCapabilityDependencies } from './local-capabilities.ts'
 import { createPublications } from './publications.ts'
 import { createRelayConnection } from './relay-connection.ts'
 import { createResident } from './resident.ts'
@@ -26,7 +26,8 @@ export interface Projects {
   close(): void
 }
 
-export interface ProjectsDependencies extends Pick<HomeOptions, 'documents'> {
+export interface ProjectsDependencies
+  extends Pick<HomeOptions, 'documents'>, Pick<LocalCapabilityDependencies, 'pick'> {
   program: string
   deviceId: string
   ownFolder: string
@@ -36,25 +37,39 @@ export interface ProjectsDependencies extends Pick<HomeOptions, 'documents'> {
 }
 
 export function createProjects(dependencies: ProjectsDependencies): Projects {
-  const { program, deviceId, ownFolder, conversations, workplaces, documents, log } = dependencies
+  const { program, deviceId, ownFolder, conversations, workplaces, documents, pick, log } = dependencies
   const report = (error: unknown): void => log.warn('shared_project_failed', errorTrace(error))
   let user: DeviceBootstrap['actor'] = { tenantId: '', principalId: '', principalKind: 'USER' }
 
   const projects = createSharedProjects(conversations.store, projectFolders(ownFolder).kept)
   /** What a killed process has left is removed before anything new is written there. */
-  const tidied = projects.tidy().catch(report)
+  const tidied = projects
+    .tidy()
+    .then(() => local.tidy())
+    .catch(report)
   const publications = createPublications(conversations.store, projects)
   const parts = { files: createWorkspaceTransfers(projects, publications) }
   const homes = createHomes({ conversations, projects, parts, documents, onUnexpected: report })
   const relay = createRelayConnection({ ...homes, onStateChange: goOn }, log)
   const resident = createResident({ store: conversations.store, projects, relay })
-  const capabilities: LocalCapability[] = []
-  const clients = createHostedClients({ homes, projects, relay, capabilities })
+  const trees = createTreesOnDisk(program)
+  const local = createLocalCapabilities({
+    store: conversations.store,
+    deviceId,
+    ownFolder,
+    folders: projectFolders(ownFolder),
+    trees,
+    pick,
+    openLane,
+    onChange: () => clients.look(),
+    onFailed: report,
+  })
+  const clients = createHostedClients({ homes, projects, relay, capabilities: local.all })
   const sharing = createSharing({
     deviceId,
     conversations,
     projects,
-    trees: createTreesOnDisk(program),
+    trees,
     workplaces,
     homes,
     relay,
@@ -66,6 +81,26 @@ export function createProjects(dependencies: ProjectsDependencies): Projects {
     },
     onUnobserved: report,
   })
+
+  async function openLane(projectId: string, purpose: LanePurpose): Promise<Lane> {
+    if (projects.find(projectId)?.principal === user.principalId) {
+      return homes.open(projectId, purpose, user.principalId)
+    }
+    const letGo = relay.hold()
+    try {
+      const lane = await relay.open(projectId, purpose)
+      return {
+        ...lane,
+        close() {
+          lane.close()
+          letGo()
+        },
+      }
+    } catch (error) {
+      letGo()
+      throw error
+    }
+  }
 
   function goOn(state: HostedResidentState): void {
     if (state === HostedResidentState.CONNECTED) sharing.resume()
@@ -81,15 +116,22 @@ export function createProjects(dependencies: ProjectsDependencies): Projects {
 
   const { hostedProjectOpen, ...clientCalls } = clients.handlers
   return {
-    handlers: { hostedProjectOpen, ...onceTidied({ ...resident.handlers, ...clientCalls, ...sharing.handlers }) },
+    handlers: {
+      hostedProjectOpen,
+      ...onceTidied({ ...resident.handlers, ...clientCalls, ...sharing.handlers, ...local.handlers }),
+    },
     begin({ actor }) {
       if (actor.principalId !== user.principalId) homes.closeAll()
       user = actor
       clients.begin(actor.principalId)
-      void tidied.then(() => resident.begin(user.principalId))
+      void tidied.then(() => {
+        resident.begin(user.principalId)
+        local.begin(user.principalId)
+      })
     },
     isBusy: homes.hasVisitors,
     close() {
+      local.begin('')
       relay.close()
       homes.closeAll()
     },

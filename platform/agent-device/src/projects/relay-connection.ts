@@ -1,5 +1,4 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import type { LocalHostedLanePurpose } from '@quillstead/agent-protocol/local_hosted_client'
 import { HostedResidentState } from '@quillstead/agent-protocol/local_hosted_client'
 import {
   CHANNEL_BYTES,
@@ -8,11 +7,12 @@ import {
   type FromRelay,
   readFromRelay,
   RELAY_REFUSAL,
+  type RelayLane,
   type ToRelay,
 } from '../../wire/relay-messages.ts'
 import { errorTrace } from '../error-trace.ts'
 import type { DeviceLog } from '../surroundings.ts'
-import { HomeRefusal, type Lane } from './contract.ts'
+import { HomeRefusal, type Lane, type LanePurpose } from './contract.ts'
 import type { ProjectMember } from './project-store.ts'
 import { createWaitingRecords } from './waiting-records.ts'
 
@@ -29,7 +29,7 @@ export interface RelayConnection {
   register(project: { id: string; name: string; binding: Uint8Array }): Promise<void>
   end(projectId: string): Promise<void>
   /** For whoever holds it. Fails with a `RelayFailure`, at once when the home can't be reached. */
-  open(projectId: string, purpose: LocalHostedLanePurpose): Promise<Lane>
+  open(projectId: string, purpose: LanePurpose): Promise<Lane>
   close(): void
 }
 
@@ -41,7 +41,7 @@ export interface RelayAddress {
 /** What the relay asks of the homes on this device. */
 export interface RelayedHomes {
   /** Throws a `HomeRefusal` for whoever may not. */
-  open(projectId: string, purpose: LocalHostedLanePurpose, principalId: string): Lane
+  open(projectId: string, purpose: LanePurpose, principalId: string): Lane
   setMembers(projectId: string, members: ProjectMember[]): void
   onStateChange?(state: HostedResidentState): void
 }
@@ -301,7 +301,7 @@ export function createRelayConnection(homes: RelayedHomes, log: DeviceLog): Rela
       const channel = lastChannel
       return new Promise<Lane>((resolve, reject) => {
         opening.set(channel, { resolve, reject })
-        tell({ type: 'open', channel, project, lane: purpose as 1 | 2 | 3 })
+        tell({ type: 'open', channel, project, lane: purpose as RelayLane })
       })
     },
     close() {
