@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { createDeviceProviderManagement } from './provider-management.ts'
+import { createDeviceProviderManagement, registerHostedDeviceResourceCommands } from './provider-management.ts'
 import { createDeviceToolProviderRuntime, type DeviceToolProviderRuntimeOptions } from './provider-runtime.ts'
 
 const EVERYTHING = { canBrowse: true, canReachScreens: true, helper: process.execPath }
@@ -49,4 +49,19 @@ test('what this device cannot do says why, and other tools are unknown', async (
   expect(await incomplete.read('computer_use')).toMatchObject({ supported: true, installed: false, enabled: false })
   await expect(read('constructor')).rejects.toMatchObject({ code: 'INVALID_PAYLOAD' })
   await expect(change('remove', '0')).rejects.toMatchObject({ code: 'INVALID_PAYLOAD' })
+})
+
+test('the user chooses what a project may read, or nothing', async () => {
+  const chosen: string[] = ['/home/ada/photos']
+  const open = vi.fn(async () => chosen.splice(0))
+  const commands = new Map<string, (payload: unknown) => unknown>()
+  const registry = {
+    register: (name: string, handler: (payload: unknown) => unknown) => void commands.set(name, handler),
+  }
+  registerHostedDeviceResourceCommands(registry, { dialog: { open }, getMainWindow: () => 'window' })
+  const pick = commands.get('hosted_device_resource_pick')!
+  expect(await pick({ kind: 2 })).toEqual({ path: '/home/ada/photos' })
+  expect(open).toHaveBeenCalledWith('window', { folders: true })
+  expect(await pick({ kind: 1 })).toEqual({ path: null })
+  await expect(pick({ kind: 4 })).rejects.toMatchObject({ code: 'INVALID_PAYLOAD' })
 })

@@ -43,10 +43,28 @@ export function createDeviceProviderManagement({
   }
 }
 
-/** Picks files or folders of this machine for a shared project. */
-export function registerHostedDeviceResourceCommands(registry: CommandRegistrar): void {
-  for (const name of HOSTED_DEVICE_RESOURCE_COMMANDS) registry.register(name, unavailable('Sharing local files'))
+export interface ResourceDialogs<Window> {
+  dialog: { open(owner: Window, options: { folders?: boolean }): Promise<string[]> }
+  getMainWindow(): Window
 }
+
+/** Lets the user choose the file or folder of this machine that they lend to a shared project. */
+export function registerHostedDeviceResourceCommands<Window>(
+  registry: CommandRegistrar,
+  { dialog, getMainWindow }: ResourceDialogs<Window>,
+): void {
+  const [pick] = HOSTED_DEVICE_RESOURCE_COMMANDS
+  registry.register(pick, async (payload) => {
+    const kind = (payload as { kind?: unknown } | null)?.kind
+    if (kind !== FILE && kind !== FOLDER) throw invalid('kind')
+    const [path = null] = await dialog.open(getMainWindow(), { folders: kind === FOLDER })
+    return { path }
+  })
+}
+
+/** Of the protocol's `DeviceResourceKind`, whose schemas are loaded later. */
+const FILE = 1
+const FOLDER = 2
 
 function toolOf(payload: unknown): DeviceTool {
   const tool = (payload as { tool?: unknown } | null)?.tool

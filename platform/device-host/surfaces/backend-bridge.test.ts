@@ -51,6 +51,7 @@ test('the device uses what is switched on, for runs that the user hasn’t stopp
   const observe = 'browser_use_observe_embedded'
   expect(await call(observe)).toEqual({ id: 7, value: { command: observe, payload: { a: 1 } } })
   expect(await call(observe, 'run', null)).toEqual(failure('ELEMENT_GONE'))
+  expect(await call('hosted_device_resource_pick')).toMatchObject({ value: {} })
   for (const command of ['browser_use_clear_data', 'computer_use_request_permissions', 'constructor']) {
     expect(await call(command)).toEqual(failure('COMMAND_NOT_ALLOWED'))
   }

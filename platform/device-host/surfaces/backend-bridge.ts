@@ -5,7 +5,11 @@ import type { ApplicationCall, FromApplication, ToApplication } from '@quillstea
 import { readMessages } from '@quillstead/agent-device/wire/process-channel'
 import { createSocketPlace } from '@quillstead/agent-device/wire/socket-place'
 import { isSameToken } from '@quillstead/agent-device/wire/token'
-import { PRODUCT_CAPABILITY_SELECTION_COMMANDS, PRODUCT_SURFACE_COMMANDS } from '../command-names.ts'
+import {
+  HOSTED_DEVICE_RESOURCE_COMMANDS,
+  PRODUCT_CAPABILITY_SELECTION_COMMANDS,
+  PRODUCT_SURFACE_COMMANDS,
+} from '../command-names.ts'
 import type { InteractionStopStore } from '../device-tools/interaction-stop-store.ts'
 import type { DeviceTool } from '../device-tools/provider-runtime.ts'
 import { DeviceHostError } from '../errors.ts'
@@ -39,6 +43,7 @@ const PERFORM_ACTION = 'computer_use_perform_action'
 /** What the device may ask for, and the tool that has to be switched on for it. */
 const COMMANDS: ReadonlyMap<string, DeviceTool | null> = new Map([
   [PRODUCT_CAPABILITY_SELECTION_COMMANDS.GET, null],
+  ...HOSTED_DEVICE_RESOURCE_COMMANDS.map((name) => [name, null] as const),
   ...[PRODUCT_SURFACE_COMMANDS.ENSURE, 'browser_use_observe_embedded', 'browser_use_action_embedded'].map(
     (name) => [name, 'browser_use'] as const,
   ),
@@ -48,7 +53,7 @@ const COMMANDS: ReadonlyMap<string, DeviceTool | null> = new Map([
     .map((name) => [`computer_use_${name}`, 'computer_use'] as const),
 ])
 
-/** The device's road into the shell: its agents use the browser and the computer, and nothing else. */
+/** The device's road into the shell: its agents use the browser and the computer, and its user chooses what they lend. */
 export function createQuillsteadBackendBridge(options: BackendBridgeOptions): BackendBridge {
   const { handleCommand, isEnabled, stopReceipts, selections, logger } = options
   /** Of the runs that do something on the computer right now. */
