@@ -4,7 +4,7 @@ import { installDesktopBridge, type DesktopCall } from '../../shell/bridge/deskt
 import { useAuthStore } from '../../shell/session/auth-store.ts'
 import { desktopConversationCatalog } from './app-catalog.ts'
 import { catalogPage, catalogRow, idOf } from './catalog.fixture.ts'
-import { useLocalProjectAddresses } from './project-address-store.ts'
+import { useLocalProjectAddresses } from '../../features/shared-projects/stores/project-address-store.ts'
 
 const READY = { ready: true, process: { ready: true, pid: 1, runtimeInstanceId: 'one' } }
 

@@ -16,6 +16,7 @@ const TEXTS = {
   lostForAll: '项目连接已失效，请重新连接',
   accessLost: '项目权限或连接已失效',
   closed: '项目连接已关闭',
+  unavailable: '项目连接暂不可用',
   released: '项目已关闭',
   cancelled: '已取消打开项目',
   tooMany: '同时打开的项目过多，请先关闭一个项目',

@@ -1,5 +1,5 @@
 import { describe, expect, test, vi } from 'vitest'
-import { idOf } from './catalog.fixture.ts'
+import { idOf } from '../../../conversation/catalog/catalog.fixture.ts'
 import { createProjectAddressReader, decodeProjectAddressPage } from './project-addresses.ts'
 
 const ref = (number: number) => ({ kind: 'local', tenantId: idOf(1), workspaceId: idOf(number), deviceId: idOf(2) })

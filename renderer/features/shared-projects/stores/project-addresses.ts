@@ -1,6 +1,6 @@
 import { isJsonObject } from '@quillstead/types/json-object'
 import { isRuntimeIdentifier } from '@quillstead/types/runtime-identifier'
-import { projectAddressKey, type ProjectAddressRef } from './shared-projects.ts'
+import { projectAddressKey, type ProjectAddressRef } from '../hosted/cloud/project-reference.ts'
 
 /** A workspace as a possible home of a shared project. */
 export interface ProjectAddress {

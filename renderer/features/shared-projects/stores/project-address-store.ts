@@ -1,11 +1,11 @@
 import { defineStore } from 'pinia'
 import { onScopeDispose, shallowRef, watch } from 'vue'
-import { desktopRuntimeReadiness } from '../../agent-runtime/readiness/published-state.ts'
-import { desktopSessionRuntime } from '../../agent-runtime/runtime.ts'
-import { invokeDesktopCommand } from '../../shell/bridge/desktop-bridge.ts'
-import { getLogger } from '../../shell/diagnostics/logger.ts'
-import { useAuthStore } from '../../shell/session/auth-store.ts'
-import { subscribeWorkspaceCatalog } from '../../workspace-files/desktop-workspace-client.ts'
+import { desktopRuntimeReadiness } from '../../../agent-runtime/readiness/published-state.ts'
+import { desktopSessionRuntime } from '../../../agent-runtime/runtime.ts'
+import { invokeDesktopCommand } from '../../../shell/bridge/desktop-bridge.ts'
+import { getLogger } from '../../../shell/diagnostics/logger.ts'
+import { useAuthStore } from '../../../shell/session/auth-store.ts'
+import { subscribeWorkspaceCatalog } from '../../../workspace-files/desktop-workspace-client.ts'
 import { createProjectAddressReader, type ProjectAddress } from './project-addresses.ts'
 
 /** The addresses of all workspaces on this device. Empty as long as they can't be read. */

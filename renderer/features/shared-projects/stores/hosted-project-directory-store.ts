@@ -1,0 +1,66 @@
+import { defineStore } from 'pinia'
+import { computed, onScopeDispose, watch } from 'vue'
+import { useAuthStore } from '../../../shell/session/auth-store.ts'
+import { translate } from '../../../shell/text/translate.ts'
+import { prepareConnection } from '../connection/connection-preparation.ts'
+import type { ProjectDirectoryEntry } from '../hosted/cloud/collaboration-service-client.ts'
+import { createPageCollaborationService } from '../hosted/cloud/page-collaboration-service.ts'
+import { createHomeActivityTracker } from './home-activity-tracker.ts'
+import { useHostedProjectSessionStore } from './hosted-project-session-store.ts'
+import { matchLocalOwnerProjects } from './local-owner-projects.ts'
+import { useLocalProjectAddresses } from './project-address-store.ts'
+import { createProjectDirectoryList } from './project-directory-list.ts'
+import { useProjectHomes } from './project-homes.ts'
+
+/** The shared projects of whoever is signed in, what goes on there, and which of them are folders of this device. */
+export const useHostedProjectDirectoryStore = defineStore('desktop-hosted-project-directory', () => {
+  const auth = useAuthStore()
+  const session = useHostedProjectSessionStore()
+  const addresses = useLocalProjectAddresses()
+  const metadata = createPageCollaborationService()
+  const identity = () => {
+    const login = auth.token && auth.loginSessionId
+    return auth.user?.id ? JSON.stringify([auth.user.id, login]) : undefined
+  }
+
+  const list = createProjectDirectoryList({
+    identity,
+    prepare: prepareConnection,
+    projects: (after, signal) => metadata.projects(after, undefined, signal),
+  })
+  const { entries } = list
+  const homes = useProjectHomes(() => entries.value.flatMap(({ ref }) => ref ?? []))
+  const activities = createHomeActivityTracker({
+    identity: () => identity() && JSON.stringify([identity(), session.generation]),
+    entries: () => entries.value,
+    homes: () => homes.value,
+    acquire: session.acquire,
+    homeActivityAccess: session.homeActivityAccess,
+    onFailure: () => void list.refresh(),
+  })
+  const localOwners = computed(() => matchLocalOwnerProjects(entries.value, homes.value, addresses.entries))
+  const standaloneEntries = computed(() => {
+    const local = new Set(localOwners.value.values())
+    return entries.value.filter((entry) => !local.has(entry))
+  })
+
+  let resolving = new AbortController()
+  const stopResolving = () => {
+    resolving.abort()
+    resolving = new AbortController()
+  }
+  watch(identity, stopResolving, { flush: 'sync' })
+  onScopeDispose(stopResolving)
+
+  /** The project as it is now. Fails when it isn't the user's to read any more. */
+  async function resolve(projectId: string): Promise<ProjectDirectoryEntry> {
+    const { signal } = resolving
+    await prepareConnection(signal)
+    const project = await metadata.project(projectId, signal)
+    const isReadable = project.id === projectId && project.membership.canRead && project.status !== 'revoked'
+    if (signal.aborted || !isReadable) throw new Error(translate('sharedProject.notReady'))
+    return project
+  }
+
+  return { ...list, metadata, activities, localOwners, standaloneEntries, resolve }
+})
