@@ -1,5 +1,7 @@
 import type { HostedProjectCodec } from '@quillstead/project-codec/codec'
 
+export type { HostedProjectCodec }
+
 /** The page's one loader: however many ask, the codec is loaded once. */
 export const loadHostedProjectCodec = createCodecLoader((address) => import(/* @vite-ignore */ address))
 
