@@ -38,7 +38,7 @@ export function useJoining({ service, loginIdentity, prepareConnection, onBusy, 
     isBusy.value = false
   }
 
-  watch(isBusy, onBusy, { flush: 'sync' })
+  watch(isBusy, (busy) => onBusy(busy), { flush: 'sync' })
   watch(address, reset, { flush: 'sync' })
   watch(loginIdentity, () => {
     address.value = ''

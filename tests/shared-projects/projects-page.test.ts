@@ -1,0 +1,14 @@
+import path from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { findBarriers, LOOKS } from '../kit-gallery/check-scenes.ts'
+import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
+
+let gallery: Gallery
+beforeAll(async () => {
+  gallery = await startGallery(path.join(import.meta.dirname, 'page'))
+})
+afterAll(() => gallery.close())
+
+test.each(LOOKS)('all screens of shared projects are open to everybody: %s', async (look) => {
+  expect(await findBarriers(gallery, look)).toEqual([])
+})
