@@ -72,11 +72,13 @@ export class ErrorReporter {
   async #post(endpoint: string): Promise<void> {
     const errors = this.#buffer
     this.#buffer = []
+    // Behind the "#" may stand an invitation, which lets in whoever reads it.
+    const [url] = location.href.split('#', 1)
     try {
       await fetch(endpoint, {
         method: 'POST',
         headers: { 'Content-Type': 'application/json' },
-        body: JSON.stringify({ errors, userAgent: navigator.userAgent, url: location.href, timestamp: Date.now() }),
+        body: JSON.stringify({ errors, userAgent: navigator.userAgent, url, timestamp: Date.now() }),
       })
     } catch (error) {
       getLogger('ErrorReporter').error('Failed to report errors', error)
