@@ -82,7 +82,11 @@ export function scriptToolServers(snapshots: readonly McpManagementSnapshot[]): 
 
   return {
     listMcp: async () => [...servers.values()].map(({ server }) => server),
-    inspectMcp: async ({ name }) => servers.get(name)!,
+    // Each answer is read anew.
+    inspectMcp: async ({ name }) => {
+      const snapshot = servers.get(name)!
+      return { ...snapshot, server: { ...snapshot.server } }
+    },
     watchMcp: never,
     testMcp: never,
     async updateMcpToolAccess({ name }, { changes }) {

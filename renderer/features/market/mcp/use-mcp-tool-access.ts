@@ -27,7 +27,8 @@ export function useMcpToolAccess(
   let leave = () => {}
 
   watch(
-    [() => selected.value?.id, scope],
+    // A reference among several sources counts as changed whenever any of them is touched.
+    [() => selected.value?.id, () => scope.value],
     () => {
       leave()
       leave = () => {}
