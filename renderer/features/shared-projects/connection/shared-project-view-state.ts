@@ -15,7 +15,7 @@ export interface RetainedFiles {
   draft: FileDraft
   source?: DraftSource
   /** A text that isn't in the draft yet. */
-  edit?: { path: string; text: string }
+  edit?: { path: string; before: string; text: string }
 }
 
 /** What a member does in a project. It outlives the screens, which are made anew with each connection. */

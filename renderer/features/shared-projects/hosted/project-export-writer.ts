@@ -7,6 +7,9 @@ export interface ContentExport {
   contentByteLength: string | Promise<string>
 }
 
+/** Asks where to save. Null when the user cancels. */
+export type PickExport = (suggestedName: string, content?: ContentExport) => Promise<ByteSink | null>
+
 const MAX_WRITE_BYTES = 32 * 1024
 const MAX_CONTENT_BYTES = 256n * 1024n * 1024n
 const TAR_BLOCK_BYTES = 512n

@@ -1,0 +1,53 @@
+import { readTarArchive, type TarListing } from '../../../shell/archive/tar-reader.ts'
+import { writeTarArchive } from '../../../shell/archive/tar-writer.ts'
+import type { ImportedFile } from '../hosted/draft-import.ts'
+import type { FileDraft } from '../hosted/file-draft.ts'
+import type { PickExport } from '../hosted/project-export-writer.ts'
+import type { SnapshotRead } from '../hosted/shared-workspace-files.ts'
+import { sourceOfBytes } from '../hosted/workspace-upload.ts'
+import type { DraftPort } from './use-draft-sources.ts'
+
+export { readTarArchive, type TarListing }
+
+/** Files that the member has chosen. Those of a folder keep its name. */
+export function importsOf(chosen: Iterable<File>): ImportedFile[] {
+  return Array.from(chosen, (file) => ({
+    path: (file.webkitRelativePath || file.name).normalize('NFC'),
+    source: {
+      byteLength: BigInt(file.size),
+      read: async (offset, length) =>
+        new Uint8Array(await file.slice(Number(offset), Number(offset) + length).arrayBuffer()),
+    },
+  }))
+}
+
+export function writtenFile(path: string, text: string): ImportedFile {
+  return { path, source: sourceOfBytes(new TextEncoder().encode(text)) }
+}
+
+/** Makes the archive's files those of the draft. */
+export function replaceFromArchive(
+  draft: FileDraft,
+  { files, structure }: TarListing,
+  signal: AbortSignal,
+): Promise<void> {
+  return draft.put(files, { structure, replace: true, import: true, signal })
+}
+
+/** Saves all files of the draft as one TAR archive. False when the member has thought better of it. */
+export async function exportDraft(
+  { files }: DraftPort,
+  draft: FileDraft,
+  baseline: SnapshotRead,
+  { name, pick, signal }: { name: string; pick: PickExport; signal: AbortSignal },
+): Promise<boolean> {
+  const sink = await pick(`${name}.tar`)
+  if (!sink) return false
+  await writeTarArchive(
+    draft.list(),
+    (path, file) => files.downloadDraftFile(draft, baseline, path, file, { signal }),
+    sink,
+    { signal },
+  )
+  return true
+}

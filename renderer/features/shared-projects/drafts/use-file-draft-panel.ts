@@ -1,0 +1,241 @@
+import type { WorkspaceTreeEntry } from '@quillstead/agent-protocol/hosted_workspace'
+import { computed, onMounted, onScopeDispose, shallowRef } from 'vue'
+import { codeOf, messageOf } from '../../../shell/diagnostics/thrown-values.ts'
+import { translate } from '../../../shell/text/translate.ts'
+import type { SharedProjectViewState } from '../connection/shared-project-view-state.ts'
+import type { EditSelection } from '../hosted/local-workspace-edits.ts'
+import type { ImportedFile } from '../hosted/draft-import.ts'
+import { type PickExport, pickProjectExportWriter } from '../hosted/project-export-writer.ts'
+import type { SharedProjectConnection } from '../hosted/shared-project-connection.ts'
+import { useSingleAction } from '../use-single-action.ts'
+import {
+  exportDraft,
+  importsOf,
+  readTarArchive,
+  replaceFromArchive,
+  type TarListing,
+  writtenFile,
+} from './draft-transfers.ts'
+import type { OriginalFilePublisher } from './original-file-publisher.ts'
+import type { PublicationRecord } from './shared-command-records.ts'
+import { useDraftPublishing } from './use-draft-publishing.ts'
+import { type DraftPort, useDraftSources } from './use-draft-sources.ts'
+import { useFilePreview } from './use-file-preview.ts'
+
+export interface FileDraftPanelOptions {
+  port: DraftPort & Pick<SharedProjectConnection, 'subscribe'>
+  viewState: SharedProjectViewState
+  openPublisher: () => Promise<OriginalFilePublisher>
+  projectName: string
+  mayEdit: boolean
+  pickExport: () => PickExport | undefined
+  /** A publication has arrived. */
+  onChanged: () => void
+}
+
+/** What a member does with a project's files, one thing at a time, and what is published of it. */
+export function useFileDraftPanel(options: FileDraftPanelOptions) {
+  const { port, viewState, openPublisher, onChanged } = options
+  const { isBusy, error, run } = useSingleAction('sharedProject.operationFailed')
+  let opening: Promise<OriginalFilePublisher> | undefined
+  /** What has failed is tried anew. */
+  const publisher = () => {
+    opening ??= openPublisher().catch((failure: unknown) => {
+      opening = undefined
+      throw failure
+    })
+    return opening
+  }
+  const archive = shallowRef<TarListing>()
+
+  const sources = useDraftSources({
+    port,
+    publisher,
+    isEditing: () => preview.hasEdit.value,
+    onReset: () => preview.close(),
+    onPublished: onChanged,
+  })
+  const { draft, held, signal } = sources
+  const preview = useFilePreview(port, sources, (failure) => {
+    error.value = messageOf(failure) || translate('sharedProject.operationFailed')
+  })
+  const publishing = useDraftPublishing(publisher, sources, onChanged)
+
+  const attempt = (work: () => Promise<void> | void) =>
+    run(async () => {
+      try {
+        await work()
+      } catch (failure) {
+        throw wordedFailure(failure)
+      }
+    })
+
+  const entries = computed((): WorkspaceTreeEntry[] => {
+    void sources.changes.value
+    return draft.value?.list() ?? []
+  })
+  const newerRevision = computed(() => {
+    const newest = sources.current.value?.headRevision
+    const own = draft.value?.baseline.headRevision
+    return newest !== undefined && own !== undefined && newest > own ? newest : undefined
+  })
+  const canEdit = computed(() => options.mayEdit && draft.value !== undefined && !sources.isReopening.value)
+
+  /** Changes the draft, and shows what the file has become. */
+  function change(work: () => void, shownPath?: string): Promise<void> {
+    return attempt(async () => {
+      if (preview.hasEdit.value) throw new Error(translate('sharedProject.saveTextFirst'))
+      work()
+      sources.touch()
+      await show(shownPath)
+    })
+  }
+
+  async function put(files: readonly ImportedFile[]): Promise<void> {
+    await draft.value?.put(files, { signal })
+    sources.touch()
+  }
+
+  async function show(path: string | undefined): Promise<void> {
+    preview.close()
+    const entry = entries.value.find(({ relativePath }) => relativePath === path)
+    if (entry) await preview.open(entry)
+  }
+
+  function ensureFree(path: string): void {
+    if (entries.value.some(({ relativePath }) => relativePath === path)) {
+      throw new Error(translate('sharedProject.filePathOccupied'))
+    }
+  }
+
+  async function begin(): Promise<void> {
+    const kept = viewState.takeFiles(sources.hasWork)
+    if (kept) {
+      if (kept.edit) preview.resume(kept.edit)
+      await sources.takeUp(kept)
+      await sources.watchHead()
+    } else {
+      await sources.begin()
+    }
+    if (options.mayEdit) await publishing.refresh()
+  }
+
+  onScopeDispose(() => {
+    unsubscribe()
+    const edit = preview.unfinished()
+    const files = sources.handOver()
+    viewState.retainFiles(files && { ...files, edit })
+    sources.close()
+  })
+  const unsubscribe = port.subscribe((conversationId) => {
+    // Whoever comes later looks again.
+    if (!conversationId) sources.watchHead().catch(() => {})
+  })
+  onMounted(() => void attempt(begin))
+
+  return {
+    isBusy,
+    error,
+    sources,
+    preview,
+    publishing,
+    archive,
+    entries,
+    newerRevision,
+    canEdit,
+
+    publish: () =>
+      attempt(async () => {
+        if (preview.hasEdit.value) throw new Error(translate('sharedProject.saveTextFirst'))
+        await publishing.publish()
+      }),
+    resolve: (record: PublicationRecord) => attempt(() => publishing.resolve(record)),
+    restore: (record: PublicationRecord) => attempt(() => sources.restore(record)),
+    forgetConflict: (record: PublicationRecord) => attempt(() => publishing.forgetConflict(record)),
+    reviewEdit: (selection: EditSelection) => attempt(() => sources.reviewEdit(selection)),
+    reopen: () => attempt(() => (held.value ? sources.reopen() : sources.begin())),
+    reviewLatest: () =>
+      attempt(async () => {
+        if (preview.hasEdit.value) throw new Error(translate('sharedProject.saveTextFirst'))
+        // Without changes there is nothing to compare.
+        await (sources.hasWork() ? sources.reviewLatest() : sources.begin())
+      }),
+    rebase: (paths: readonly string[]) => attempt(() => sources.rebase(paths)),
+    discard: () =>
+      attempt(() => {
+        preview.close()
+        return sources.begin()
+      }),
+
+    saveText: () =>
+      attempt(async () => {
+        const path = preview.shown.value?.path
+        if (!path) return
+        await put([writtenFile(path, preview.edited.value)])
+        preview.keep()
+      }),
+    writeText: (path: string, text: string) => attempt(() => put([writtenFile(path, text)])),
+    addFile: (path: string) =>
+      attempt(async () => {
+        ensureFree(path)
+        await put([writtenFile(path, '')])
+        await show(path)
+      }),
+    addFolder: (path: string) =>
+      change(() => {
+        ensureFree(path)
+        draft.value?.directory(path)
+      }),
+    rename: (from: string, to: string) =>
+      change(() => {
+        ensureFree(to)
+        draft.value?.rename(from, to)
+      }, to),
+    remove: (path: string) => change(() => draft.value?.remove(path)),
+    setExecutable: (path: string, flag: boolean) => change(() => draft.value?.executable(path, flag), path),
+    setLink: (path: string, target: string) => change(() => draft.value?.link(path, target), path),
+
+    importFiles: (chosen: Iterable<File>) =>
+      attempt(async () => {
+        const files = importsOf(chosen)
+        if (files.length === 0) return
+        await put(files)
+        sources.notice.value = translate('sharedProject.filesImportedToDraft')
+      }),
+    readArchive: (file: File) =>
+      attempt(async () => {
+        archive.value = await readTarArchive(file, signal)
+      }),
+    takeArchive: () =>
+      attempt(async () => {
+        const listing = archive.value
+        if (!listing || !draft.value) return
+        await replaceFromArchive(draft.value, listing, signal)
+        archive.value = undefined
+        preview.close()
+        sources.touch()
+      }),
+    exportDraft: () =>
+      attempt(async () => {
+        const { draft: own, baseline } = held.value ?? {}
+        if (!own || !baseline) return
+        const pick = options.pickExport() ?? pickProjectExportWriter
+        const isSaved = await exportDraft(port, own, baseline, { name: options.projectName, pick, signal })
+        if (isSaved) sources.notice.value = translate('sharedProject.fileExported')
+      }),
+  }
+}
+
+export type FileDraftPanel = ReturnType<typeof useFileDraftPanel>
+
+/** The shell gives such failures a code, the browser's way their message. */
+function wordedFailure(failure: unknown): unknown {
+  const names = [codeOf(failure), messageOf(failure)]
+  if (names.includes('PROJECT_STREAMING_EXPORT_UNAVAILABLE')) {
+    return new Error(translate('sharedProject.fileStreamingUnavailable'), { cause: failure })
+  }
+  if (names.includes('PROJECT_EXPORT_TARGET_EXISTS')) {
+    return new Error(translate('sharedProject.fileExportTargetExists'), { cause: failure })
+  }
+  return failure
+}

@@ -1,0 +1,101 @@
+import type { WorkspaceTreeEntry } from '@quillstead/agent-protocol/hosted_workspace'
+import { computed, ref, shallowRef } from 'vue'
+import { translate } from '../../../shell/text/translate.ts'
+import type { RetainedFiles } from '../connection/shared-project-view-state.ts'
+import { MAX_TEXT_FILE_BYTES, readTextFile } from './read-text-file.ts'
+import type { DraftPort, DraftSources } from './use-draft-sources.ts'
+
+/** A file on the screen. Without a text, the message says why. */
+export interface ShownFile {
+  readonly path: string
+  readonly isDraft: boolean
+  readonly isFile: boolean
+  readonly text?: string
+  readonly message?: string
+  readonly isExecutable?: boolean
+  readonly linkTarget?: string
+}
+
+/** Shows one file of the draft, or of the published version, and takes what the member writes in it. */
+export function useFilePreview(
+  { files }: Pick<DraftPort, 'files'>,
+  { held, published, signal }: Pick<DraftSources, 'held' | 'published' | 'signal'>,
+  onFailure: (failure: unknown) => void,
+) {
+  const shown = shallowRef<ShownFile>()
+  const edited = ref('')
+  let generation = 0
+
+  const hasEdit = computed(() => shown.value?.isDraft === true && (shown.value.text ?? '') !== edited.value)
+
+  /** False as long as another text has to be saved first. */
+  async function open(entry: WorkspaceTreeEntry, isPublished = false): Promise<boolean> {
+    if (hasEdit.value) {
+      onFailure(new Error(translate('sharedProject.saveTextFirst')))
+      return false
+    }
+    const { relativePath: path, node } = entry
+    const shownAs = { path, isDraft: !isPublished, isFile: node.case === 'file' }
+    const wanted = ++generation
+    edited.value = ''
+    shown.value = { ...shownAs, message: node.case === 'file' ? translate('sharedProject.reading') : '' }
+    if (node.case === 'link')
+      shown.value = { ...shownAs, message: node.value.targetPath, linkTarget: node.value.targetPath }
+    if (node.case !== 'file') return true
+
+    const { byteLength, contentDigest, executable: isExecutable } = node.value
+    if (byteLength > MAX_TEXT_FILE_BYTES) {
+      shown.value = { ...shownAs, isExecutable, message: translate('sharedProject.previewLimit') }
+      return true
+    }
+    try {
+      const text = await readTextFile(byteLength, async (sink) => {
+        const [own, other] = [held.value, published.value]
+        if (isPublished && other) {
+          await files.downloadFile(other.read, path, contentDigest!.value, byteLength, sink, { signal })
+        } else if (!isPublished && own?.baseline) {
+          await files.downloadDraftFile(own.draft, own.baseline, path, sink, { signal })
+        }
+      })
+      if (wanted !== generation || signal.aborted) return true
+      edited.value = text ?? ''
+      const content = text === null ? { message: translate('sharedProject.binaryContent') } : { text }
+      shown.value = { ...shownAs, isExecutable, ...content }
+    } catch (failure) {
+      if (wanted !== generation || signal.aborted) return true
+      shown.value = { ...shownAs, isExecutable, message: translate('sharedProject.operationFailed') }
+      onFailure(failure)
+    }
+    return true
+  }
+
+  function close(): void {
+    generation++
+    shown.value = undefined
+    edited.value = ''
+  }
+
+  return {
+    shown,
+    edited,
+    hasEdit,
+    open,
+    close,
+    /** What the member has written is in the draft now. */
+    keep() {
+      if (shown.value) shown.value = { ...shown.value, text: edited.value }
+    },
+    discard() {
+      edited.value = shown.value?.text ?? ''
+    },
+    /** What is being written, for the next screen. */
+    unfinished: () =>
+      hasEdit.value && shown.value
+        ? { path: shown.value.path, before: shown.value.text ?? '', text: edited.value }
+        : undefined,
+    resume({ path, before, text }: NonNullable<RetainedFiles['edit']>) {
+      shown.value = { path, isDraft: true, isFile: true, text: before }
+      edited.value = text
+    },
+  }
+}

@@ -1,0 +1,111 @@
+import type { FileEntry } from '@quillstead/types/file-reference'
+import { onScopeDispose, ref, shallowRef } from 'vue'
+import { type ArtifactFilePreview, openArtifactFilePreview } from '../../../artifacts/files/artifact-file-preview.ts'
+import { type ArtifactRepository, NO_ARTIFACT_CAPABILITIES } from '../../../artifacts/model/artifact-repository.ts'
+import { codeOf } from '../../../shell/diagnostics/thrown-values.ts'
+import { translate } from '../../../shell/text/translate.ts'
+import type { FileQueryContext } from '../../../workspace-files/file-query-context.ts'
+import { isFileChanged } from '../../../workspace-files/file-query-failure.ts'
+import { fileReferenceIdentityKey } from '../../../workspace-files/file-reference-keys.ts'
+import type { SharedConversationRead } from '../hosted/shared-project-history.ts'
+import {
+  type ApplicationPreview,
+  type ApplicationPreviewHost,
+  openSharedApplicationPreview,
+  type RetainingPort,
+} from '../previews/shared-application-preview.ts'
+import { isExportable } from './use-file-export.ts'
+
+interface OpenHostedFile {
+  /** The same for every version of the file. */
+  key: string
+  file: FileEntry
+  source: ArtifactFilePreview
+  isApplication: boolean
+}
+
+interface Options {
+  port: RetainingPort
+  context: FileQueryContext
+  workspaceId: () => string
+  read: () => SharedConversationRead | undefined
+  previewHost: () => ApplicationPreviewHost | undefined
+  download: NonNullable<ArtifactRepository['download']>
+  onFailure: (failure: unknown) => void
+}
+
+const REOPEN_MS = 200
+
+/** The file of a shared project that a member looks at. */
+export function useHostedFile({ port, context, workspaceId, read, previewHost, download, onFailure }: Options) {
+  const opened = shallowRef<OpenHostedFile>()
+  const application = shallowRef<ApplicationPreview>()
+  const isListShown = ref(true)
+  let reopening: ReturnType<typeof setTimeout> | undefined
+  let expiry: ReturnType<typeof setTimeout> | undefined
+  let loading: AbortController | undefined
+  onScopeDispose(close)
+
+  function close(): void {
+    clearTimeout(reopening)
+    clearTimeout(expiry)
+    loading?.abort(new DOMException('The file is closed', 'AbortError'))
+    const last = application.value
+    application.value = undefined
+    // The frame goes first.
+    if (last) setTimeout(() => void last.release().catch(onFailure))
+    opened.value?.source.dispose()
+    opened.value = undefined
+    isListShown.value = true
+  }
+
+  function open(file: FileEntry): void {
+    close()
+    try {
+      const source = openArtifactFilePreview({
+        file,
+        workspaceId: workspaceId(),
+        port: context.port,
+        context,
+        onInvalid(error) {
+          close()
+          if (isFileChanged(error)) reopening = setTimeout(() => open(file), REOPEN_MS)
+          else if (codeOf(error) !== 'file_query_not_found') onFailure(error)
+        },
+        onUpdated: open,
+        actions: {
+          repository: { download },
+          capabilities: (current) => ({ ...NO_ARTIFACT_CAPABILITIES, canDownload: isExportable(current) }),
+        },
+      })
+      const isApplication = file.semantic_kind === 'application'
+      opened.value = { key: fileReferenceIdentityKey(file.file_ref), file, source, isApplication }
+      isListShown.value = false
+      if (isApplication) void openApplication(source)
+    } catch (error) {
+      onFailure(error)
+    }
+  }
+
+  async function openApplication(source: ArtifactFilePreview): Promise<void> {
+    const life = new AbortController()
+    loading = life
+    try {
+      const [conversation, host] = [read(), previewHost()]
+      if (!conversation || !host) {
+        throw new Error(translate('sharedProject.applicationUnsupported', {}, '当前连接不支持应用文件预览'))
+      }
+      const described = await source.describe()
+      const preview = await openSharedApplicationPreview(port, conversation, described, host, life.signal)
+      if (life.signal.aborted) return await preview.release()
+      application.value = preview
+      expiry = setTimeout(close, Math.max(0, preview.expiresAt - Date.now()))
+    } catch (error) {
+      if (life.signal.aborted) return
+      close()
+      onFailure(error)
+    }
+  }
+
+  return { opened, application, isListShown, open, close }
+}

@@ -1,0 +1,109 @@
+import { computed, nextTick, ref, shallowRef } from 'vue'
+import type { SharedProjectConnection } from '../hosted/shared-project-connection.ts'
+import type { SharedConversationRead } from '../hosted/shared-project-history.ts'
+import { contentKey, MAX_SHOWN_MESSAGES, type MessageTexts, readMessageTexts } from './message-texts.ts'
+
+export type ConversationPort = Pick<
+  SharedProjectConnection,
+  'openConversation' | 'refreshConversation' | 'readContent' | 'acknowledgeSeen'
+>
+
+export interface ShownMessage {
+  readonly id: string
+  readonly role: 'user' | 'assistant' | 'system_notice'
+  readonly participantId?: string
+  /** Missing until it has been read. */
+  readonly text?: string
+  readonly status: 'streaming' | 'committed' | 'partial'
+}
+
+interface Options {
+  port: ConversationPort
+  /** Whether the member has the conversation before their eyes. */
+  isVisible: () => boolean
+  onFailure: (failure: unknown) => void
+}
+
+/**
+ * The conversation that a member looks at. What comes late, after another one was chosen, is closed again. The connection
+ * gets no signals: others use it too.
+ */
+export function useSharedConversation({ port, isVisible, onFailure }: Options) {
+  const selectedId = ref('')
+  const held = shallowRef<SharedConversationRead>()
+  const texts = shallowRef<MessageTexts>(new Map())
+  const isReading = ref(false)
+  let isClosed = false
+  let reads = 0
+  let fillings = 0
+
+  const read = computed(() => (held.value?.snapshot.conversation_id === selectedId.value ? held.value : undefined))
+  const messages = computed<readonly ShownMessage[]>((before = []) => {
+    // A growing answer has another content each time. Until that is read, its last text stays.
+    const lastTexts = new Map(before.map(({ id, text }) => [id, text]))
+    return (read.value?.snapshot.messages.slice(-MAX_SHOWN_MESSAGES) ?? []).map((message) => ({
+      id: message.message_id,
+      role: message.role,
+      participantId: message.participant_id,
+      text: texts.value.get(contentKey(message.content_ref)) ?? lastTexts.get(message.message_id),
+      status: message.status,
+    }))
+  })
+
+  async function open(id: string, isRefresh = false): Promise<void> {
+    if (isClosed || (isRefresh && id !== selectedId.value)) return
+    if (!isRefresh) fillings++
+    selectedId.value = id
+    const generation = ++reads
+    const isCurrent = () => !isClosed && generation === reads
+    isReading.value = true
+    try {
+      const last = held.value
+      const isSame = isRefresh && last?.snapshot.conversation_id === id
+      const next = await (isSame ? port.refreshConversation(last) : port.openConversation(id))
+      if (!isCurrent()) return next.close()
+      held.value = next
+      if (last !== next) last?.close()
+      await fillTexts(next)
+    } catch (failure) {
+      if (isCurrent()) onFailure(failure)
+    } finally {
+      if (isCurrent()) {
+        isReading.value = false
+        void acknowledgeSeen()
+      }
+    }
+  }
+
+  async function fillTexts(next: SharedConversationRead): Promise<void> {
+    const filling = ++fillings
+    const isWanted = () => !isClosed && filling === fillings
+    const filled = await readMessageTexts(next, texts.value, (content) => port.readContent(next, content), isWanted)
+    if (filled) texts.value = filled
+  }
+
+  const isSeen = () => !isClosed && read.value !== undefined && !isReading.value && isVisible()
+
+  /** Tells the home how far the member has seen, once it is on the screen. */
+  async function acknowledgeSeen(): Promise<void> {
+    if (!isSeen()) return
+    const generation = reads
+    await nextTick()
+    if (!isSeen() || generation !== reads) return
+    try {
+      await port.acknowledgeSeen(read.value!)
+    } catch (failure) {
+      if (!isClosed && generation === reads) onFailure(failure)
+    }
+  }
+
+  function close(): void {
+    isClosed = true
+    isReading.value = false
+    texts.value = new Map()
+    held.value?.close()
+    held.value = undefined
+  }
+
+  return { selectedId, read, messages, isReading, open, acknowledgeSeen, close }
+}
