@@ -81,6 +81,22 @@ test('an invitation counts for its address only, until it is revoked', async () 
   await expect(guest.acceptInvitation(invitation.id, secret)).rejects.toEqual(refused(404))
 })
 
+test('a deleted account is in no project any more, and neither are its own', async () => {
+  const { service, clientOf } = await start()
+  const ada = await service.person('ada@example.com')
+  const bea = await service.person('bea@example.com')
+  const [owner, guest] = [clientOf(ada), clientOf(bea)]
+  const { id: projectId } = await share(ada)
+  const { id: othersId } = await share(bea)
+  await service.invite(ada, bea, projectId)
+  await service.invite(bea, ada, othersId)
+  expect((await owner.projects()).items.map(({ id }) => id)).toEqual([projectId, othersId])
+  await service.ask(bea, 'POST', '/me/erasure', { scope: 'account_full' })
+  expect((await owner.members(projectId)).items.map(({ displayName }) => displayName)).toEqual(['ada'])
+  expect((await owner.projects()).items.map(({ id }) => id)).toEqual([projectId])
+  await expect(guest.projects()).rejects.toEqual(refused(401))
+})
+
 test('long lists come in pages, and what has no payer or policy says so', async () => {
   const { service, clientOf } = await start()
   const ada = await service.person('ada@example.com')
