@@ -12,9 +12,9 @@ import {
 } from '../../platform/agent-device/src/projects/home.fixture.ts'
 import { OriginalFilePublisher } from '../../renderer/features/shared-projects/drafts/original-file-publisher.ts'
 import type { FileDraft } from '../../renderer/features/shared-projects/hosted/file-draft.ts'
-import type { SharedWorkspaceFiles } from '../../renderer/features/shared-projects/hosted/shared-workspace-files.ts'
 import { digestOf, sourceOf } from '../../renderer/features/shared-projects/hosted/workspace.fixture.ts'
 import { connectMember, roadTo } from './member-connection.ts'
+import { newestDraft, put, textsOf } from './published-files.ts'
 
 async function editor(shared: TestHome, principalId: string) {
   const { files } = await connectMember(roadTo(shared.home, principalId), shared.binding)
@@ -22,35 +22,6 @@ async function editor(shared: TestHome, principalId: string) {
   const publisher = await OriginalFilePublisher.open(port, principalId, 'https://cloud.example', new IDBFactory())
   return { files, publisher, draft: () => newestDraft(files) }
 }
-
-async function newestDraft(files: SharedWorkspaceFiles): Promise<FileDraft> {
-  const read = await files.openSnapshot(await files.head())
-  const draft = files.draft(read.snapshot, await files.manifest(read))
-  await files.closeTransfer(read.transferId)
-  return draft
-}
-
-/** What members find in the newest version. */
-async function textsOf(files: SharedWorkspaceFiles): Promise<Record<string, string>> {
-  const read = await files.openSnapshot(await files.head())
-  const texts: Record<string, string> = {}
-  for (const { relativePath, node } of (await files.manifest(read)).entries) {
-    if (node.case !== 'file') continue
-    const parts: Uint8Array[] = []
-    const sink = {
-      write: async (_: bigint, bytes: Uint8Array) => void parts.push(bytes.slice()),
-      commit: async () => {},
-      abort: async () => {},
-    }
-    await files.downloadFile(read, relativePath, node.value.contentDigest!.value, node.value.byteLength, sink)
-    texts[relativePath] = Buffer.concat(parts).toString()
-  }
-  await files.closeTransfer(read.transferId)
-  return texts
-}
-
-const put = (draft: FileDraft, texts: Record<string, string>) =>
-  draft.put(Object.entries(texts).map(([path, text]) => ({ path, source: sourceOf(text) })))
 
 async function openShared(texts: Record<string, string>) {
   const shared = openTestHome()

@@ -86,6 +86,17 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
   const serverStore = createServerStore(store, serverSecrets)
   const toolServers = createToolServers(serverStore, log)
   const application = createApplication()
+  const slides = createSlidePreviews(decks, (error) => log.warn('presentation_not_drawn', errorTrace(error)))
+  const projects = createProjects({
+    program,
+    deviceId,
+    ownFolder,
+    conversations,
+    workplaces,
+    documents: { texts, slides },
+    pick: createResourcePicker(application),
+    log,
+  })
   const agent = createAgentLoop({
     journal,
     credentials,
@@ -107,23 +118,13 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
     skills: conversations.skills,
     windows,
     workplaces,
+    sharedPlaces: projects.places,
     log,
   })
   const dreaming = createDreaming({ ...conversations, models: createModelCalls(credentials, log), windows, log })
   const channels = createChannels({ ...conversations, deviceId, stateFolder: path.join(ownFolder, 'state'), log })
   let user = ''
   let tenant = ''
-  const slides = createSlidePreviews(decks, (error) => log.warn('presentation_not_drawn', errorTrace(error)))
-  const projects = createProjects({
-    program,
-    deviceId,
-    ownFolder,
-    conversations,
-    workplaces,
-    documents: { texts, slides },
-    pick: createResourcePicker(application),
-    log,
-  })
   const files = fileQueryHandlers({
     ...conversations,
     folderFiles: createFolderFiles(workplaces),

@@ -9,6 +9,7 @@ import {
 } from '@quillstead/agent-protocol/runtime'
 import type { DreamScheduleInspection } from '@quillstead/growth/dream-schedule'
 import type { Ledger } from '../ledger/ledger.ts'
+import { SHARED_NOTE } from '../ledger/run-admission.ts'
 import type { DreamRow, RunRow } from '../ledger/tables.ts'
 import { timeText } from './growth-profile.ts'
 
@@ -34,10 +35,14 @@ const DAY_MS = 24 * 60 * 60 * 1000
 /** Nobody lets them wait for longer. */
 const MAX_AGE_MS = 30 * DAY_MS
 
-/** Answers to the user that were completed since the last dream. Revisions keep up with the clock. */
+/**
+ * Answers to the user that were completed since the last dream. Revisions keep up with the clock. Members of a shared
+ * project could have the agent learn what its user never said.
+ */
 const WAITING_RUNS = `FROM run WHERE kind = 'answer' AND status = ${RunStatus.COMPLETED} AND retracted_seq IS NULL
   AND ended_revision > ?
-  AND NOT EXISTS (SELECT 1 FROM occurrence WHERE occurrence.run = run.id)`
+  AND NOT EXISTS (SELECT 1 FROM occurrence WHERE occurrence.run = run.id)
+  AND NOT EXISTS (SELECT 1 FROM note WHERE owner = run.id AND name = '${SHARED_NOTE}')`
 
 const WORKING_RUN = `SELECT 1 FROM run WHERE ended_revision IS NULL
   AND (status <> ${RunStatus.WAITING} OR wait_reason NOT IN (${RunWaitReason.APPROVAL}, ${RunWaitReason.INPUT},

@@ -36,6 +36,9 @@ export type RunRequest = Pick<SubmitMessageCommand, 'requestedModelClass' | 'req
   participantId?: ParticipantId
 }
 
+/** Lies with each run that was begun by way of a shared project. */
+export const SHARED_NOTE = 'shared'
+
 export function createRunAdmission(ledger: Ledger, routes: ModelRoutes): RunAdmission {
   const { store } = ledger
 
@@ -149,6 +152,9 @@ export function createRunAdmission(ledger: Ledger, routes: ModelRoutes): RunAdmi
           request: toBinary(SubmitMessageCommandSchema, create(SubmitMessageCommandSchema, request)),
           correlation: correlationId,
         })
+        if (request.participantId) {
+          store.run('INSERT INTO note (owner, name, value) VALUES (?, ?, ?)', runId, SHARED_NOTE, '')
+        }
         const origin = { conversationId: conversation.id, runId, causationId }
         const byUser = { ...origin, participantId: request.participantId?.value ?? conversation.user_participant }
         if ('new' in message) ledger.append(byUser, { case: 'messageAccepted', value: message.new })

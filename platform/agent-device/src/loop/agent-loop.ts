@@ -15,6 +15,7 @@ import { createModelCalls } from './model-calls.ts'
 import { createModelRound } from './model-round.ts'
 import { createOfferedTools, type OfferedTools } from './offered-tools.ts'
 import { foreseen, runErrorOf } from './run-errors.ts'
+import { createRunPlaces, type RunPlaces } from './run-places.ts'
 import { createSideCalls } from './side-calls.ts'
 import { tellResult } from './tool-results.ts'
 import { createToolPictures } from './tool-pictures.ts'
@@ -32,6 +33,8 @@ export interface AgentLoopDependencies {
   skills: Pick<SkillStore, 'instructionsOf'>
   windows: ModelWindows
   workplaces: Workplaces
+  /** For the members of shared projects. */
+  sharedPlaces?: RunPlaces
   log: DeviceLog
 }
 
@@ -45,6 +48,7 @@ const PAUSE_MS = 5000
 /** Works on runs: asks the model, does what it wants, and tells it what came of that, until it wants nothing more. */
 export function createAgentLoop(dependencies: AgentLoopDependencies): AgentLoop {
   const { journal, credentials, toolSources, texts, experiences, skills, windows, workplaces, log } = dependencies
+  const places = createRunPlaces(workplaces, dependencies.sharedPlaces)
   const contextTool = createContextTool(journal, (call) => tellResult(journal, tools.known.get(call.toolKey), call))
   const tools: OfferedTools = createOfferedTools([...toolSources, contextTool], log)
   const transcript = createTranscript(
@@ -53,7 +57,7 @@ export function createAgentLoop(dependencies: AgentLoopDependencies): AgentLoop 
     createMessageTeller(journal, texts, experiences, skills),
     experiences,
   )
-  const doToolWork = createToolWork({ journal, tools, workplaces })
+  const doToolWork = createToolWork({ journal, tools, places })
   const models = createModelCalls(credentials, log)
   const evaluate = createEvaluation(journal, createSideCalls(journal, models), log)
   const askModel = createModelRound({
@@ -63,7 +67,7 @@ export function createAgentLoop(dependencies: AgentLoopDependencies): AgentLoop 
     windows,
     tools,
     showPictures: createToolPictures(journal, tools.known),
-    workplaces,
+    places,
   })
   const working = new Map<string, { stop: AbortController; done: Promise<void> }>()
   const closing = new AbortController()
@@ -82,19 +86,26 @@ export function createAgentLoop(dependencies: AgentLoopDependencies): AgentLoop 
   }
 
   async function work(runId: string, signal: AbortSignal): Promise<void> {
+    let leave: (() => void) | undefined
     try {
-      await (journal.read(runId).kind === 'evaluation' ? evaluate : goOn)(runId, signal)
+      const sheet = journal.read(runId)
+      leave = await places.enter(sheet, signal)
+      await (sheet.kind === 'evaluation' ? evaluate : goOn)(runId, signal)
     } catch (error) {
       if (closing.signal.aborted) return
-      if (signal.aborted) return end(runId, { outcome: 'cancelled' })
+      if (signal.aborted) return await end(runId, { outcome: 'cancelled' })
       const failure = foreseen(error, log)
       log.info('run_failed', { code: failure.code })
       await end(runId, { outcome: 'failed', error: runErrorOf(failure) })
+    } finally {
+      leave?.()
     }
   }
 
   /** A run that can't be ended, since the disk is full, would seem to work for ever. */
   async function end(runId: string, outcome: RunEnd): Promise<void> {
+    // What it has done by now stays, if that can be.
+    await places.settle(journal.read(runId)).catch((error: unknown) => void foreseen(error, log))
     for (;;) {
       try {
         return journal.end(runId, outcome)

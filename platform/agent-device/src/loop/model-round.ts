@@ -13,10 +13,10 @@ import { type OfferedTools, ownTools } from './offered-tools.ts'
 import { describePictures } from './picture-descriptions.ts'
 import type { ModelReply, OfferedTool, ToolRequest } from './providers/model-format.ts'
 import { runErrorOf } from './run-errors.ts'
+import type { RunPlaces } from './run-places.ts'
 import { createSideCalls, invocationOf, usageOf } from './side-calls.ts'
 import { createSpeech, type Speech } from './speech.ts'
 import type { ShowPictures } from './tool-pictures.ts'
-import type { Workplaces } from './workplaces.ts'
 
 export interface ModelRoundDependencies {
   journal: RunJournal
@@ -25,7 +25,7 @@ export interface ModelRoundDependencies {
   windows: ModelWindows
   tools: OfferedTools
   showPictures: ShowPictures
-  workplaces: Workplaces
+  places: Pick<RunPlaces, 'find' | 'settle'>
 }
 
 /**
@@ -38,7 +38,7 @@ export type ModelRound = (sheet: RunSheet, signal: AbortSignal) => Promise<boole
 const MAX_TOOL_CALLS = 500
 
 export function createModelRound(dependencies: ModelRoundDependencies): ModelRound {
-  const { journal, models, transcript, windows, tools, showPictures, workplaces } = dependencies
+  const { journal, models, transcript, windows, tools, showPictures, places } = dependencies
   const askAside = createSideCalls(journal, models)
   const condense = createCondensing(journal, askAside)
 
@@ -48,8 +48,9 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
     speech: Speech,
     signal: AbortSignal,
   ): Promise<{ reply: ModelReply; offered: readonly (OfferedTool & { key: string })[] }> {
-    const workplace = await workplaces.find(sheet.workspaceId)
-    const goal = sheet.kind === 'delegation' ? undefined : journal.kept(sheet.conversationId).get(GOAL_NOTE)
+    const workplace = await places.find(sheet)
+    const goal =
+      sheet.kind === 'delegation' || sheet.isShared ? undefined : journal.kept(sheet.conversationId).get(GOAL_NOTE)
     const eyes = describePictures(journal, askAside, sheet, route, signal)
     const room = windows.roomOf(route)
     // Results are told in the words of their tools, which a new process has yet to get to know.
@@ -57,7 +58,12 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
     let telling: Telling | undefined
     try {
       for (;;) {
-        telling = await transcript.tell(sheet, { model: modelOf(route), maxBytes: room.maxBytes, ...eyes })
+        telling = await transcript.tell(sheet, {
+          model: modelOf(route),
+          maxBytes: room.maxBytes,
+          isForMembers: sheet.isShared,
+          ...eyes,
+        })
         // Some tools are there for what has just been told.
         const offered = [...tools.for(sheet, workplace), ...ownTools(sheet)]
         const own = instructionsFor(workplace, sheet, goal)
@@ -148,7 +154,10 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
     try {
       answer = await ask(sheet, route, speech, signal)
     } catch (error) {
-      if (!signal.aborted && retryLater(sheet, speech, error)) return false
+      if (!signal.aborted) {
+        await places.settle(sheet)
+        if (retryLater(sheet, speech, error)) return false
+      }
       throw error
     }
     signal.throwIfAborted()
@@ -157,6 +166,10 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
     const { text, calls, original, isCutOff } = reply
     const keysByName = new Map(offered.map(({ name, key }) => [name, key]))
     const wantsTools = calls.length > 0
+    if (!wantsTools) {
+      await places.settle(sheet)
+      signal.throwIfAborted()
+    }
     // After its tools have worked, a model may have nothing to add.
     const isAnswer = !isCutOff && (text.trim() !== '' || toolCalls.length > 0)
     journal.together(() => {
@@ -200,8 +213,12 @@ const ALONE = { maxRepeats: 36, maxPauseMs: 2 * 60 * 1000 }
 const MAX_REQUEST_BYTES = 100_000
 const TOO_LONG_REQUEST = JSON.stringify({ unreadable_arguments: `longer than ${MAX_REQUEST_BYTES} bytes` })
 
-function requireRoute({ route }: RunSheet): DeviceDirectModelRoute {
+function requireRoute({ route, isShared }: RunSheet): DeviceDirectModelRoute {
   if (route) return route
+  if (isShared) {
+    const message = 'The owner of this project has connected no model, so the agent can’t work here.'
+    throw new DeviceFailure('MODEL_ROUTE_UNAVAILABLE', message)
+  }
   throw new DeviceFailure(
     'MODEL_ROUTE_UNAVAILABLE',
     'No model is connected yet. Connect a model provider in the settings, choose a model, and send the message again.',

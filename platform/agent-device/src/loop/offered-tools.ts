@@ -10,8 +10,8 @@ import { QUESTION_TOOL } from './questions.ts'
  * What the loop sees to by itself. Only whoever answers the user may have others work, and nobody can answer a question
  * in a messenger but by the next message.
  */
-export function ownTools({ kind, chat }: RunSheet) {
-  return [...(kind === 'delegation' ? [] : [DELEGATION_TOOL]), ...(chat ? [] : [QUESTION_TOOL])]
+export function ownTools({ kind, chat, isShared }: RunSheet) {
+  return [...(kind === 'delegation' || isShared ? [] : [DELEGATION_TOOL]), ...(chat ? [] : [QUESTION_TOOL])]
 }
 
 const OWN_NAMES: ReadonlySet<string> = new Set([DELEGATION_TOOL.name, QUESTION_TOOL.name])
@@ -28,8 +28,9 @@ export interface OfferedTools {
 export function createOfferedTools(sources: readonly ToolSource[], log: DeviceLog): OfferedTools {
   const known = new Map<string, ToolWords>([[DELEGATION_KEY, DELEGATION_TOOL]])
 
-  function askAll<Answer>(ask: (source: ToolSource) => readonly Answer[]): Answer[] {
-    return sources.flatMap((source) => {
+  function askAll<Answer>({ isShared }: ToolRound, ask: (source: ToolSource) => readonly Answer[]): Answer[] {
+    const asked = isShared ? sources.filter(({ servesMembers }) => servesMembers) : sources
+    return asked.flatMap((source) => {
       try {
         return ask(source)
       } catch (error) {
@@ -45,7 +46,7 @@ export function createOfferedTools(sources: readonly ToolSource[], log: DeviceLo
     ask: (source: ToolSource, round: ToolRound) => string | null | undefined,
   ): string[] {
     const round = roundOf(sheet, workplace)
-    return askAll((source) => [ask(source, round) ?? '']).filter((words) => words !== '')
+    return askAll(round, (source) => [ask(source, round) ?? '']).filter((words) => words !== '')
   }
 
   return {
@@ -54,7 +55,7 @@ export function createOfferedTools(sources: readonly ToolSource[], log: DeviceLo
     for(sheet, workplace) {
       const round = roundOf(sheet, workplace)
       const byName = new Map<string, Tool>()
-      for (const tool of askAll((source) => source.tools(round))) {
+      for (const tool of askAll(round, (source) => source.tools(round))) {
         // Providers refuse a request with two alike, or with a name of another kind.
         const isUsable = NAME.test(tool.name) && !OWN_NAMES.has(tool.name) && !byName.has(tool.name)
         if (!isUsable) continue
@@ -70,7 +71,7 @@ export function createOfferedTools(sources: readonly ToolSource[], log: DeviceLo
 }
 
 function roundOf(sheet: RunSheet, { folder }: Workplace): ToolRound {
-  const { conversationId, runId, kind, isUnattended, chat, route } = sheet
+  const { conversationId, runId, kind, isUnattended, chat, isShared, route } = sheet
   return {
     conversationId,
     runId,
@@ -79,6 +80,7 @@ function roundOf(sheet: RunSheet, { folder }: Workplace): ToolRound {
     isSubAgent: kind === 'delegation',
     isUnattended,
     isForMessenger: chat !== undefined,
+    isShared,
   }
 }
 

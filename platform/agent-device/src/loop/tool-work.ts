@@ -1,3 +1,4 @@
+import path from 'node:path'
 import { ErrorCategory, ErrorCode } from '@quillstead/agent-protocol/common'
 import { ApprovalDecision, InteractionKind } from '@quillstead/agent-protocol/tool_records'
 import type { ApprovalDescriptorDocument, InteractionPromptDocument } from '@quillstead/types/interaction-documents'
@@ -8,14 +9,14 @@ import type { Leave } from '../tools/workplace.ts'
 import { delegate, DELEGATION_KEY } from './delegation.ts'
 import type { OfferedTools } from './offered-tools.ts'
 import { verdictOn } from './permissions.ts'
+import type { RunPlaces } from './run-places.ts'
 import { QUESTION_KEY, questionOf } from './questions.ts'
 import { fitted, parseObject } from './tool-results.ts'
-import type { Workplaces } from './workplaces.ts'
 
 export interface ToolWorkDependencies {
   journal: RunJournal
   tools: OfferedTools
-  workplaces: Workplaces
+  places: Pick<RunPlaces, 'find' | 'settle'>
 }
 
 /**
@@ -24,7 +25,7 @@ export interface ToolWorkDependencies {
  */
 export type ToolWork = (sheet: RunSheet, call: ToolCallSheet, signal: AbortSignal) => Promise<boolean>
 
-export function createToolWork({ journal, tools, workplaces }: ToolWorkDependencies): ToolWork {
+export function createToolWork({ journal, tools, places }: ToolWorkDependencies): ToolWork {
   const document = (value: object) => journal.store(JSON.stringify(value), 'application/json')
 
   function ask({ runId }: RunSheet, { invocationId }: ToolCallSheet, kind: InteractionKind, prompt: Prompt): false {
@@ -57,10 +58,11 @@ export function createToolWork({ journal, tools, workplaces }: ToolWorkDependenc
     })
   }
 
-  function settleQuestion(sheet: RunSheet, call: ToolCallSheet, request: object): boolean {
+  async function settleQuestion(sheet: RunSheet, call: ToolCallSheet, request: object): Promise<boolean> {
     const { answer } = call
     if (answer === undefined) {
       const { kind, prompt } = questionOf(request)
+      await places.settle(sheet)
       return ask(sheet, call, kind, prompt)
     }
     succeed(
@@ -108,7 +110,7 @@ export function createToolWork({ journal, tools, workplaces }: ToolWorkDependenc
       delegate(journal, sheet, call)
       return false
     }
-    const workplace = await workplaces.find(sheet.workspaceId)
+    const workplace = await places.find(sheet)
     // It may have gone since the model called it, or while the user was asked.
     const tool = tools.for(sheet, workplace).find(({ key }) => key === call.toolKey)
     if (!tool) {
@@ -118,7 +120,7 @@ export function createToolWork({ journal, tools, workplaces }: ToolWorkDependenc
     const leave = await tool.leave(request, workplace)
     const verdict = verdictOn(sheet, leave)
     if (verdict === 'refuse') {
-      fail(sheet, call, ErrorCode.POLICY_DENIED, 'The user has switched this off for the conversation')
+      fail(sheet, call, ErrorCode.POLICY_DENIED, sheet.isShared ? NOT_FOR_MEMBERS : SWITCHED_OFF)
       return true
     }
     if (leave && verdict === 'ask' && !isAllowedByUser(sheet, call, leave)) {
@@ -135,13 +137,19 @@ export function createToolWork({ journal, tools, workplaces }: ToolWorkDependenc
     return true
   }
 
+  /** The system names whole paths. Where the owner of a project keeps things is nothing for its members. */
+  async function tellable(sheet: RunSheet, { message }: Error): Promise<string> {
+    const folder = sheet.isShared ? (await places.find(sheet)).folder : null
+    return folder === null ? message : message.replaceAll(folder + path.sep, '').replaceAll(folder, '.')
+  }
+
   return async (sheet, call, signal) => {
     try {
       return await carryOut(sheet, call, signal)
     } catch (error) {
       signal.throwIfAborted()
       if (!isTelling(error)) throw error
-      fail(sheet, call, ErrorCode.INVALID_COMMAND, error.message)
+      fail(sheet, call, ErrorCode.INVALID_COMMAND, await tellable(sheet, error))
       return true
     }
   }
@@ -154,6 +162,8 @@ function askedAbout({ invocationId }: ToolCallSheet): string {
   return `asked-about:${invocationId}`
 }
 
+const SWITCHED_OFF = 'The user has switched this off for the conversation'
+const NOT_FOR_MEMBERS = 'In a shared project this is never possible'
 const UNREADABLE = 'The arguments are no JSON object, or too long. If they are long, do it in smaller steps.'
 
 /**

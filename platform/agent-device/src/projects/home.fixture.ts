@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { create, fromBinary, type MessageInitShape, toBinary } from '@bufbuild/protobuf'
@@ -29,6 +29,8 @@ import { createHome } from './home.ts'
 import type { ProjectMember } from './project-store.ts'
 import { createPublications } from './publications.ts'
 import { createSharedProjects } from './shared-projects.ts'
+import { createSharedWork, type SharedWork } from './shared-runs.ts'
+import { createTreesOnDisk } from './tree-on-disk.ts'
 import { createWorkspaceTransfers } from './workspace-transfer.ts'
 
 export const OWNER = PRINCIPAL
@@ -38,9 +40,13 @@ export const READER = randomUUID()
 const RIGHTS = { canRead: true, canEditFiles: true, canStartRun: true }
 
 export interface TestHome {
+  /** Where all of it lies. */
+  root: string
   device: TestDevice
   home: Home
   store: HomeOptions['store']
+  /** How the agent works for members, once there is one. */
+  work: SharedWork
   workspaceId: string
   binding: Uint8Array
   members: Map<string, ProjectMember>
@@ -55,7 +61,7 @@ export interface TestHome {
 }
 
 /** A project in which one member may do everything, and one may only read. */
-export function openTestHome(parts: HomeOptions['parts'] = { runs: { requestFor: () => REQUEST } }): TestHome {
+export function openTestHome(parts?: HomeOptions['parts']): TestHome {
   const root = mkdtempSync(path.join(tmpdir(), 'home-'))
   const device = openTestDevice()
   onTestFinished(() => {
@@ -83,20 +89,33 @@ export function openTestHome(parts: HomeOptions['parts'] = { runs: { requestFor:
     [MEMBER, { principalId: MEMBER, name: 'Ben', ...RIGHTS }],
     [READER, { principalId: READER, name: '', ...RIGHTS, canEditFiles: false, canStartRun: false }],
   ])
+  const publications = createPublications(device.store, projects)
+  const ownFolder = path.join(root, 'device')
+  mkdirSync(ownFolder)
+  const work = createSharedWork({
+    conversations: device,
+    projects,
+    publications,
+    trees: createTreesOnDisk(path.join(import.meta.dirname, '../main.ts')),
+    folder: path.join(root, 'open'),
+    ownFolder,
+  })
   const home = createHome({
     project,
     ledger: device,
     store,
     members: { find: (principalId) => members.get(principalId) },
-    parts: { files: createWorkspaceTransfers(projects, createPublications(device.store, projects)), ...parts },
+    parts: { files: createWorkspaceTransfers(projects, publications), runs: work, ...parts },
     onUnexpected(error) {
       throw error
     },
   })
   return {
+    root,
     device,
     home,
     store,
+    work,
     workspaceId,
     binding,
     members,
@@ -120,8 +139,6 @@ export function openTestHome(parts: HomeOptions['parts'] = { runs: { requestFor:
     member: (principalId) => connect(home, principalId),
   }
 }
-
-const REQUEST = { requestedModelClass: 'chat.balanced', requestedFeatures: undefined, modelSelection: undefined }
 
 type Operation = NonNullable<MessageInitShape<typeof HostedProductRequestSchema>['operation']>
 type Result = HostedProductReply['result']

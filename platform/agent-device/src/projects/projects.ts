@@ -2,6 +2,7 @@ import { HostedResidentState } from '@quillstead/agent-protocol/local_hosted_cli
 import type { Conversations } from '../conversations.ts'
 import { errorTrace } from '../error-trace.ts'
 import type { DeviceHandlers } from '../handlers.ts'
+import type { RunPlaces } from '../loop/run-places.ts'
 import type { Workplaces } from '../loop/workplaces.ts'
 import type { DeviceBootstrap, DeviceLog } from '../surroundings.ts'
 import { createArchive } from './archive.ts'
@@ -13,6 +14,7 @@ import { createPublications } from './publications.ts'
 import { createRelayConnection } from './relay-connection.ts'
 import { createResident } from './resident.ts'
 import { createSharedProjects, projectFolders } from './shared-projects.ts'
+import { createSharedWork } from './shared-runs.ts'
 import { createSharing } from './sharing.ts'
 import { createTreesOnDisk } from './tree-on-disk.ts'
 import { createWorkspaceTransfers } from './workspace-transfer.ts'
@@ -21,6 +23,8 @@ import { createWorkspaceTransfers } from './workspace-transfer.ts'
 export interface Projects {
   handlers: DeviceHandlers
   begin(bootstrap: Pick<DeviceBootstrap, 'actor'>): void
+  /** Where the agent works for members. */
+  places: RunPlaces
   /** Whether a member is connected. */
   isBusy(): boolean
   close(): void
@@ -45,14 +49,16 @@ export function createProjects(dependencies: ProjectsDependencies): Projects {
   /** What a killed process has left is removed before anything new is written there. */
   const tidied = projects
     .tidy()
-    .then(() => local.tidy())
+    .then(() => Promise.all([local.tidy(), work.tidy()]))
     .catch(report)
   const publications = createPublications(conversations.store, projects)
-  const parts = { files: createWorkspaceTransfers(projects, publications) }
+  const trees = createTreesOnDisk(program)
+  const folder = projectFolders(ownFolder).open
+  const work = createSharedWork({ conversations, projects, publications, trees, folder, ownFolder })
+  const parts = { files: createWorkspaceTransfers(projects, publications), runs: work }
   const homes = createHomes({ conversations, projects, parts, documents, onUnexpected: report })
   const relay = createRelayConnection({ ...homes, onStateChange: goOn }, log)
   const resident = createResident({ store: conversations.store, projects, relay })
-  const trees = createTreesOnDisk(program)
   const local = createLocalCapabilities({
     store: conversations.store,
     deviceId,
@@ -78,6 +84,7 @@ export function createProjects(dependencies: ProjectsDependencies): Projects {
     onChange() {
       resident.look()
       clients.look()
+      void work.tidy().catch(report)
     },
     onUnobserved: report,
   })
@@ -129,6 +136,7 @@ export function createProjects(dependencies: ProjectsDependencies): Projects {
         local.begin(user.principalId)
       })
     },
+    places: { ...work.places, enter: (sheet, signal) => tidied.then(() => work.places.enter(sheet, signal)) },
     isBusy: homes.hasVisitors,
     close() {
       local.begin('')

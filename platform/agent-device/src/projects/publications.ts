@@ -46,22 +46,24 @@ export const NOT_ACCEPTED = Outcome.UNSPECIFIED
 export function createPublications(store: Store, projects: SharedProjects): Publications {
   const inTurn = createTurnsByKey()
 
-  function requireActive(projectId: string): SharedProjectRow {
+  /** While the sharing is being stopped, the agent still brings in what it has done. */
+  function requireOpen(projectId: string): SharedProjectRow {
     const project = projects.find(projectId)
-    if (project?.phase !== HostedSharingPhase.ACTIVE) throw new HomeRefusal(REFUSAL.notAvailable)
+    const isOpen = project?.phase === HostedSharingPhase.ACTIVE || project?.phase === HostedSharingPhase.STOPPING
+    if (!isOpen) throw new HomeRefusal(REFUSAL.notAvailable)
     return project
   }
 
   const publications: Publications = {
     alone(projectId, work) {
       return inTurn(projectId, () => {
-        const project = requireActive(projectId)
+        const project = requireOpen(projectId)
         return work({
           project,
           kept: projects.storeOf(projectId),
           commit: (action) =>
             store.transaction(() => {
-              requireActive(projectId)
+              requireOpen(projectId)
               return action()
             }),
         })

@@ -76,3 +76,83 @@ function readRule(reads: readonly WorkspacePublicationRead[]): (path: string) =>
 export function isFolder(entry: { entry: WorkspaceTreeEntry } | null | undefined): boolean {
   return entry?.entry.node.case === 'directory'
 }
+
+/**
+ * Sets over a newer version what the agent has done in its copy of an older one. What members have changed or removed
+ * meanwhile stays, and what the agent has made of it is added under a second name. Null when that is more than a
+ * project can hold.
+ */
+export function addBeside(newest: Uint8Array, base: Uint8Array, own: Uint8Array): Uint8Array | null {
+  const before = readEntries(base)
+  const entries = readEntries(newest)
+  const theirs = changesBetween(before, entries)
+  const changes = changesBetween(before, readEntries(own))
+  const folders = new Map([['', '']])
+  const placed = new Set<string>()
+
+  /** Where the agent's things lie that it has put into a folder. */
+  function folderFor(path: string): string {
+    const known = folders.get(path)
+    if (known !== undefined) return known
+    const wanted = inFolder(folderFor(parentPath(path)), path)
+    const place = !entries.has(wanted) || isFolder(entries.get(wanted)) ? wanted : freeName(wanted, entries)
+    if (!entries.has(place)) put(place, { case: 'directory', value: FOLDER })
+    folders.set(path, place)
+    return place
+  }
+
+  function put(relativePath: string, node: WorkspaceTreeEntry['node']): void {
+    const entry: WorkspaceTreeEntry = { $typeName: 'quillstead.agent.v1.WorkspaceTreeEntry', relativePath, node }
+    entries.set(relativePath, { entry, bytes: codec.encodeWorkspaceTreeEntry(entry) })
+  }
+
+  removeUntouched(entries, changes, theirs)
+  for (const [path, change] of [...changes].sort(([one], [other]) => (one < other ? -1 : 1))) {
+    if (!change) continue
+    if (isFolder(change)) {
+      folderFor(path)
+      continue
+    }
+    const same = theirs.get(path)
+    if (same && Buffer.compare(same.bytes, change.bytes) === 0) continue
+    const wanted = inFolder(folderFor(parentPath(path)), path)
+    const isTaken = theirs.has(path) || isFolder(entries.get(wanted)) || placed.has(wanted)
+    const place = isTaken ? freeName(wanted, entries) : wanted
+    placed.add(place)
+    put(place, change.entry.node)
+  }
+  return joinEntries(entries)
+}
+
+/** Folders stay as long as members have something in them. */
+function removeUntouched(entries: TreeEntries, changes: TreeChanges, theirs: TreeChanges): void {
+  const counts = new Map<string, number>()
+  for (const path of entries.keys()) counts.set(parentPath(path), (counts.get(parentPath(path)) ?? 0) + 1)
+  // What lies in a folder comes behind it, and goes first.
+  const paths = [...changes.keys()].sort((one, other) => (one < other ? 1 : -1))
+  for (const path of paths) {
+    const change = changes.get(path)
+    const isGone = change === null || isFolder(change) !== isFolder(entries.get(path))
+    if (!isGone || theirs.has(path) || !entries.has(path) || (counts.get(path) ?? 0) > 0) continue
+    entries.delete(path)
+    counts.set(parentPath(path), counts.get(parentPath(path))! - 1)
+  }
+}
+
+function inFolder(folder: string, path: string): string {
+  const name = path.slice(path.lastIndexOf('/') + 1)
+  return folder === '' ? name : `${folder}/${name}`
+}
+
+/** As "notes (agent).md". */
+function freeName(path: string, entries: TreeEntries): string {
+  const end = path.lastIndexOf('.')
+  const start = path.lastIndexOf('/') + 1
+  const [stem, ending] = end > start ? [path.slice(0, end), path.slice(end)] : [path, '']
+  for (let count = 1; ; count++) {
+    const name = `${stem} (agent${count === 1 ? '' : ` ${count}`})${ending}`
+    if (!entries.has(name)) return name
+  }
+}
+
+const FOLDER = { $typeName: 'quillstead.agent.v1.WorkspaceTreeEntry.Directory' } as const

@@ -47,5 +47,5 @@ export function createContextTool(journal: RunJournal, tellCall: (call: ToolCall
       `${title}:\n${content}${next === undefined ? '' : `\n[There is more. Go on from ${next}.]`}`,
   })
 
-  return { tools: (round) => (journal.kept(subjectOf(round)).has(SHORTENED) ? [tool] : []) }
+  return { servesMembers: true, tools: (round) => (journal.kept(subjectOf(round)).has(SHORTENED) ? [tool] : []) }
 }

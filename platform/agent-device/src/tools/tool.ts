@@ -5,6 +5,8 @@ import type { Leave, Workplace } from './workplace.ts'
 
 /** Whoever has tools for the agent. It is asked anew before each request to a model. */
 export interface ToolSource {
+  /** Whether members of a shared project may have the agent use it: it must give away nothing of the owner's. */
+  servesMembers?: boolean
   /** Answers at once, and always in the same order: providers know the beginning of a request again. */
   tools(round: ToolRound): readonly Tool[]
   /** What each request says of them, behind the agent's own instructions. Empty when there is nothing to say. */
@@ -26,6 +28,8 @@ export interface ToolRound {
   isUnattended: boolean
   /** Whether the answer goes to a messenger, where others than the user may read it. */
   isForMessenger: boolean
+  /** Whether a member of a shared project has begun the run, and all of them see what it does. */
+  isShared: boolean
 }
 
 /** Something that the model can do. */

@@ -28,5 +28,6 @@ export function createToolbox(texts: KeptTexts): ToolSource {
     createWebFetchTool(),
     currentTimeTool,
   ]
-  return { tools: () => tools }
+  const forMembers = tools.filter((tool) => tool !== terminalTool)
+  return { servesMembers: true, tools: ({ isShared }) => (isShared ? forMembers : tools) }
 }

@@ -2,6 +2,7 @@ import { realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import type { ContentRef } from '@quillstead/agent-protocol/common'
+import { isProjectPath } from '@quillstead/project-codec/project-path'
 import { ToolFailure } from './tool-failure.ts'
 
 /** Where the tools of one conversation work. */
@@ -18,6 +19,8 @@ export interface Workplace {
    * read skills.
    */
   ownFolder: string
+  /** Whether the folder is a copy of a shared project's files. Then nothing else is within reach. */
+  isShared?: boolean
 }
 
 /** What a tool may only do with somebody's leave, and how the user is asked for it. */
@@ -61,7 +64,9 @@ const NO_FOLDER =
   'This conversation has no folder. Write files that stay in it with resource_file_create, or give the whole path.'
 
 /** Links may lead anywhere, so only the real path tells where something lies. */
-export async function locate(name: string, { folder, isFolderGone, ownFolder }: Workplace): Promise<Place> {
+export async function locate(name: string, workplace: Workplace): Promise<Place> {
+  const { folder, isFolderGone, ownFolder } = workplace
+  if (workplace.isShared) return locateInProject(name, folder!)
   const fromHome = name.replace(/^~(?=$|[\\/])/, homedir)
   if (folder === null && !path.isAbsolute(fromHome)) {
     throw new ToolFailure(isFolderGone ? `${FOLDER_IS_GONE}. Give the whole path.` : NO_FOLDER)
@@ -73,6 +78,16 @@ export async function locate(name: string, { folder, isFolderGone, ownFolder }: 
   const isInside = folder !== null && isWithin(folder, real) && !isInSkill
   const shown = isInside ? path.relative(folder, real).replaceAll(path.sep, '/') || '.' : real
   return { real, shown, isInside, isInSkill }
+}
+
+/** Not even whether something is there can be learned of other folders. */
+async function locateInProject(name: string, folder: string): Promise<Place> {
+  const wanted = path.resolve(folder, name)
+  const real = isWithin(folder, wanted) ? await realPath(wanted) : wanted
+  if (!isWithin(folder, real)) throw new ToolFailure(`${name} lies outside the project`)
+  const shown = path.relative(folder, real).replaceAll(path.sep, '/')
+  if (shown !== '' && !isProjectPath(shown)) throw new ToolFailure(`Not every computer can hold the name ${name}`)
+  return { real, shown: shown || '.', isInside: true, isInSkill: false }
 }
 
 /** Looks again, since links may have changed after the user was asked. */

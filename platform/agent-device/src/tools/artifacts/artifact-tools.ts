@@ -18,7 +18,9 @@ export function createArtifactTools(dependencies: ArtifactToolDependencies): Too
   const ownFileTools = createOwnFileTools(dependencies)
 
   return {
-    tools({ conversationId, folder }) {
+    servesMembers: true,
+    tools({ conversationId, folder, isShared }) {
+      if (isShared) return [noteTool]
       if (folder !== null) return [noteTool, publishTool]
       // The folder of a conversation may be gone for now only.
       if (ledger.conversation(conversationId)!.workspace !== null) return [noteTool]

@@ -50,15 +50,17 @@ export async function replaceFile(
   }
 }
 
-/** Answers where its content is kept. */
-export async function removeFile(place: Place, workplace: Workplace): Promise<string> {
-  const kept = await keep(place, workplace)
+export async function removeFile(place: Place, workplace: Workplace): Promise<void> {
+  await keep(place, workplace)
   await unlink(place.real)
-  return kept
 }
 
-/** A second name for the same content costs nothing, where the file system has them. */
-async function keep({ real }: Place, { folder, ownFolder }: Workplace): Promise<string> {
+/**
+ * Answers where its content is kept. Of a shared project's files the versions keep it. A second name for the same content
+ * costs nothing, where the file system has them.
+ */
+async function keep({ real }: Place, { folder, ownFolder, isShared }: Workplace): Promise<string | null> {
+  if (isShared) return null
   const root = folder ?? ownFolder
   const kept = await placeForRemovedFile(root)
   await link(real, kept).catch(() => copyFile(real, kept, constants.COPYFILE_FICLONE))

@@ -59,6 +59,7 @@ export function createPlanTools(journal: RunJournal): ToolSource {
   })
 
   return {
+    servesMembers: true,
     tools({ conversationId, isSubAgent }) {
       if (isSubAgent) return []
       return hasPlans(conversationId) ? [updateTool, getTool] : [updateTool]
