@@ -1,9 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { create, fromBinary, type MessageInitShape, toBinary } from '@bufbuild/protobuf'
-import { ProjectWorkspaceScopeSchema } from '@quillstead/agent-protocol/common'
 import { HostedContentRecordSchema } from '@quillstead/agent-protocol/hosted_content'
 import {
   type HostedFileQueryReply,
@@ -18,44 +17,22 @@ import {
 } from '@quillstead/agent-protocol/hosted_product_transfer'
 import { WorkspaceTreeEntrySchema } from '@quillstead/agent-protocol/hosted_workspace'
 import { LocalHostedLanePurpose as Purpose } from '@quillstead/agent-protocol/local_hosted_client'
-import { HostedSharingPhase } from '@quillstead/agent-protocol/local_hosted_sharing'
 import { hostedProjectCodec as codec } from '@quillstead/project-codec/codec'
-import { SAMPLE_SCOPE, sampleBinding } from '@quillstead/project-codec/records.fixture'
 import { onTestFinished } from 'vitest'
-import { PRINCIPAL, TENANT } from '../../../../shell/agent-runtime-device/product-port/port.fixture.ts'
 import { openTestDevice, startConversation, type TestDevice } from '../conversations.fixture.ts'
 import type { Home, HomeOptions, Lane } from './contract.ts'
-import { createHome } from './home.ts'
-import type { ProjectMember } from './project-store.ts'
-import { createPublications } from './publications.ts'
-import { createSharedProjects } from './shared-projects.ts'
-import { createSharedWork, type SharedWork } from './shared-runs.ts'
-import { createTreesOnDisk } from './tree-on-disk.ts'
-import { createWorkspaceTransfers } from './workspace-transfer.ts'
+import { type KeptHome, MEMBER, openKeptHome, OWNER, READER } from './kept-home.fixture.ts'
 
-export const OWNER = PRINCIPAL
-export const MEMBER = randomUUID()
-export const READER = randomUUID()
+export { MEMBER, OWNER, READER }
 
-const RIGHTS = { canRead: true, canEditFiles: true, canStartRun: true }
-
-export interface TestHome {
+export interface TestHome extends KeptHome {
   /** Where all of it lies. */
   root: string
   device: TestDevice
-  home: Home
-  store: HomeOptions['store']
-  /** How the agent works for members, once there is one. */
-  work: SharedWork
-  workspaceId: string
-  binding: Uint8Array
-  members: Map<string, ProjectMember>
   /** A conversation of the workspace, which is part of the project or not. */
   conversation(isShared: boolean, words?: string): Promise<string>
   /** The next version: texts by their paths. */
   addFiles(texts: Record<string, string>): Promise<void>
-  /** From now on the workspace belongs to the members. */
-  begin(): void
   /** Whoever speaks by a program of their own. */
   member(principalId: string): TestMember
 }
@@ -68,57 +45,12 @@ export function openTestHome(parts?: HomeOptions['parts']): TestHome {
     device.close()
     rmSync(root, { recursive: true })
   })
-  const workspaceId = SAMPLE_SCOPE.workspaceId.value
-  const scope = { ...SAMPLE_SCOPE, ownerPrincipalId: { value: OWNER }, resourceTenantId: { value: TENANT } }
-  const binding = sampleBinding({ scope })
-  const projects = createSharedProjects(device.store, path.join(root, 'projects'))
-  projects.begin({
-    id: scope.projectId.value,
-    operation: randomUUID(),
-    workspace: workspaceId,
-    tenant: TENANT,
-    principal: OWNER,
-    name: 'Novel',
-    phase: HostedSharingPhase.PRIVATE,
-    scope: toBinary(ProjectWorkspaceScopeSchema, create(ProjectWorkspaceScopeSchema, scope)),
-  })
-  const project = projects.change(scope.projectId.value, { binding })
-  const store = projects.storeOf(project.id)
-  const members = new Map<string, ProjectMember>([
-    [OWNER, { principalId: OWNER, name: 'Ada', ...RIGHTS }],
-    [MEMBER, { principalId: MEMBER, name: 'Ben', ...RIGHTS }],
-    [READER, { principalId: READER, name: '', ...RIGHTS, canEditFiles: false, canStartRun: false }],
-  ])
-  const publications = createPublications(device.store, projects)
-  const ownFolder = path.join(root, 'device')
-  mkdirSync(ownFolder)
-  const work = createSharedWork({
-    conversations: device,
-    projects,
-    publications,
-    trees: createTreesOnDisk(path.join(import.meta.dirname, '../main.ts')),
-    folder: path.join(root, 'open'),
-    ownFolder,
-  })
-  const home = createHome({
-    project,
-    ledger: device,
-    store,
-    members: { find: (principalId) => members.get(principalId) },
-    parts: { files: createWorkspaceTransfers(projects, publications), runs: work, ...parts },
-    onUnexpected(error) {
-      throw error
-    },
-  })
+  const kept = openKeptHome(root, device, parts)
+  const { home, store, workspaceId } = kept
   return {
+    ...kept,
     root,
     device,
-    home,
-    store,
-    work,
-    workspaceId,
-    binding,
-    members,
     async conversation(isShared, words) {
       const chat = await startConversation(device.port, { workspace_id: workspaceId })
       if (words !== undefined) await chat.say(words)
@@ -135,7 +67,6 @@ export function openTestHome(parts?: HomeOptions['parts']): TestHome {
       const digest = await store.contents.add(codec.joinWorkspaceTree(await Promise.all(tree)))
       store.addVersion({ revision: (store.head()?.revision ?? 0) + 1, tree: digest, source: 0, principal: OWNER })
     },
-    begin: () => void projects.change(project.id, { phase: HostedSharingPhase.ACTIVE }),
     member: (principalId) => connect(home, principalId),
   }
 }

@@ -1,77 +1,22 @@
-import path from 'node:path'
-import { create } from '@bufbuild/protobuf'
-import { DeviceDirectModelRouteSchema } from '@quillstead/agent-protocol/runtime'
-import { createDeckDrawer } from '@quillstead/office-engine/deck/deck-drawer'
 import {
   createTestModelProvider,
-  TEST_MODEL,
   type TestModelProvider,
   type TestModelProviderOptions,
 } from '@quillstead/test-model-provider/server'
 import { onTestFinished } from 'vitest'
-import { createKeptTexts } from '../attachments/kept-texts.ts'
-import { createAgentLoop } from '../loop/agent-loop.ts'
-import { createModelWindows } from '../loop/context/model-windows.ts'
-import { createWorkplaces } from '../loop/workplaces.ts'
-import { createDeckPublisher } from '../presentations/published-deck.ts'
-import type { DeviceLog } from '../surroundings.ts'
-import { createTerminalSessions } from '../terminals/terminal-sessions.ts'
-import { createArtifactTools } from '../tools/artifacts/artifact-tools.ts'
-import { createMemoryTools } from '../tools/memory/memory-tools.ts'
-import { createPlanTools } from '../tools/plan/plan-tools.ts'
-import { createScheduleTools } from '../tools/schedules/schedule-tools.ts'
-import { createTerminalTools } from '../tools/terminal/session-tools.ts'
-import { createToolbox } from '../tools/toolbox.ts'
 import type { TestHome } from './home.fixture.ts'
+import { startKeptAgent } from './kept-agent.fixture.ts'
 
-/** Has an agent work in a project, with the model that its owner has used last. */
+/** Has an agent work in a project, whose model plays a script. */
 export async function addAgent(
-  { device, work }: TestHome,
+  shared: TestHome,
   turns?: TestModelProviderOptions['turns'],
 ): Promise<TestModelProvider> {
   const provider = await createTestModelProvider({ format: 'openai', turns })
-  const { journal, contents, store } = device
-  const program = path.join(import.meta.dirname, '../main.ts')
-  const texts = createKeptTexts(contents, journal, program)
-  const decks = createDeckPublisher(contents, createDeckDrawer(program, ''))
-  const terminals = createTerminalSessions()
-  const log: DeviceLog = { info() {}, warn: (event, fields) => console.warn(event, fields) }
-  device.routes.remember(
-    create(DeviceDirectModelRouteSchema, {
-      connectionId: 'test',
-      modelId: TEST_MODEL,
-      provider: { baseUrl: provider.baseUrl, apiFormat: 'openai' },
-      credentialRef: 'quillstead-secure://model-credentials/test',
-    }),
-  )
-  const loop = createAgentLoop({
-    journal,
-    credentials: {
-      resolve: async () => ({ value: 'key', leaseId: 'lease' }),
-      hasKey: () => true,
-      reportResult: async () => {},
-    },
-    toolSources: [
-      createToolbox(texts),
-      createPlanTools(journal),
-      createTerminalTools(terminals, journal),
-      createArtifactTools({ ...device, decks }),
-      createScheduleTools(device.automations, device.occurrences),
-      createMemoryTools(device.learning, device.experiences),
-    ],
-    texts,
-    experiences: device.experiences,
-    skills: device.skills,
-    windows: createModelWindows(store),
-    workplaces: createWorkplaces(''),
-    sharedPlaces: work.places,
-    log,
-  })
+  const stop = startKeptAgent(shared.device, shared, provider.baseUrl)
   onTestFinished(async () => {
-    await loop.close()
-    await terminals.closeAll()
+    await stop()
     await provider.close()
   })
-  device.journal.assign(loop)
   return provider
 }
