@@ -1,5 +1,6 @@
 import { h } from 'vue'
 import SkillMarketPage from '../../../../renderer/features/market/screens/SkillMarketPage.vue'
+import { playApplications } from '../sample-applications.ts'
 import { playMarket } from '../play-market.ts'
 import { playPlugins } from '../sample-plugins.ts'
 import { playSkills } from '../sample-skills.ts'
@@ -16,14 +17,15 @@ const PRESSES: Readonly<Record<string, readonly string[]>> = {
   'tool-server-new': [MANAGE, '[data-mode="mcp"]', '.market-toolbar__head button'],
 }
 
-/** The whole market, as it is where the service has none of its own. */
+/** The whole market, with a marketplace of the service and without one. */
 export default {
-  states: ['unavailable', ...Object.keys(PRESSES)],
-  open() {
+  states: ['marketplace', 'unavailable', ...Object.keys(PRESSES)],
+  open(state) {
     const [plugins, servers] = [playPlugins('usual'), playToolServers('usual')]
     const capabilityMarket = { ...plugins.capabilityMarket, ...servers.capabilityMarket }
     const runtime = playMarket({ ...playSkills('usual'), client: plugins.client, capabilityMarket })
-    return () => h(SkillMarketPage, { runtime })
+    const extensionMarket = state === 'marketplace' ? playApplications('usual').client : undefined
+    return () => h(SkillMarketPage, { runtime: { ...runtime, ...(extensionMarket && { extensionMarket }) } })
   },
   presses: (state) => PRESSES[state] ?? [],
 } satisfies Scene
