@@ -38,17 +38,20 @@ export function useSharedConversation({ port, isVisible, onFailure }: Options) {
   let fillings = 0
 
   const read = computed(() => (held.value?.snapshot.conversation_id === selectedId.value ? held.value : undefined))
-  const messages = computed<readonly ShownMessage[]>((before = []) => {
-    // A growing answer has another content each time. Until that is read, its last text stays.
-    const lastTexts = new Map(before.map(({ id, text }) => [id, text]))
-    return (read.value?.snapshot.messages.slice(-MAX_SHOWN_MESSAGES) ?? []).map((message) => ({
-      id: message.message_id,
-      role: message.role,
-      participantId: message.participant_id,
-      text: texts.value.get(contentKey(message.content_ref)) ?? lastTexts.get(message.message_id),
-      status: message.status,
-    }))
-  })
+  /** By message. A growing answer has another content each time, and until that is read its last text stays. */
+  let lastTexts: ReadonlyMap<string, string | undefined> = new Map()
+  const shownMessages = () => read.value?.snapshot.messages.slice(-MAX_SHOWN_MESSAGES) ?? []
+  const messages = computed(() =>
+    shownMessages().map(
+      ({ message_id: id, role, participant_id: participantId, content_ref, status }): ShownMessage => ({
+        id,
+        role,
+        participantId,
+        text: texts.value.get(contentKey(content_ref)) ?? lastTexts.get(id),
+        status,
+      }),
+    ),
+  )
 
   async function open(id: string, isRefresh = false): Promise<void> {
     if (isClosed || (isRefresh && id !== selectedId.value)) return
@@ -79,7 +82,11 @@ export function useSharedConversation({ port, isVisible, onFailure }: Options) {
     const filling = ++fillings
     const isWanted = () => !isClosed && filling === fillings
     const filled = await readMessageTexts(next, texts.value, (content) => port.readContent(next, content), isWanted)
-    if (filled) texts.value = filled
+    if (!filled) return
+    texts.value = filled
+    lastTexts = new Map(
+      shownMessages().map(({ message_id, content_ref }) => [message_id, filled.get(contentKey(content_ref))]),
+    )
   }
 
   const isSeen = () => !isClosed && read.value !== undefined && !isReading.value && isVisible()
