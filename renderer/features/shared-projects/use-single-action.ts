@@ -1,22 +1,23 @@
 import { onScopeDispose, ref } from 'vue'
 import { type MessageKey, translate } from '../../shell/text/translate.ts'
 
-export type SingleAction = (signal: AbortSignal) => Promise<void>
-
 /**
- * Runs one action of a panel at a time, and drops those that are asked for meanwhile. When the panel goes away, the
- * signal aborts, and nobody is told of failures any more.
+ * Runs one action of a panel at a time, and drops those that are asked for meanwhile, or while the panel is blocked. When
+ * it goes away, the signal aborts, and nobody is told of failures any more.
  */
-export function useSingleAction(fallback: MessageKey) {
+export function useSingleAction(fallback: MessageKey, isBlocked: () => boolean = () => false) {
   const isBusy = ref(false)
   const error = ref('')
+  /** What came of the last action. */
+  const notice = ref('')
   const life = new AbortController()
   onScopeDispose(() => life.abort())
 
-  async function run(action: SingleAction): Promise<void> {
-    if (isBusy.value || life.signal.aborted) return
+  async function run(action: (signal: AbortSignal) => Promise<void>): Promise<void> {
+    if (isBusy.value || isBlocked() || life.signal.aborted) return
     isBusy.value = true
     error.value = ''
+    notice.value = ''
     try {
       await action(life.signal)
     } catch (failure) {
@@ -26,5 +27,15 @@ export function useSingleAction(fallback: MessageKey) {
     }
   }
 
-  return { isBusy, error, run }
+  /** Of an action that may have happened although it has failed. */
+  async function orUnconfirmed<Result>(work: Promise<Result>, message: MessageKey): Promise<Result> {
+    try {
+      return await work
+    } catch (failure) {
+      if (!life.signal.aborted) notice.value = translate(message)
+      throw failure
+    }
+  }
+
+  return { isBusy, error, notice, run, orUnconfirmed }
 }

@@ -13,7 +13,6 @@ export function useRetainedArchive(workspaceId: string, operationId: string, dev
   const archive = shallowRef<RetainedArchive>()
   const entries = shallowRef<ReviewedFile[]>([])
   const progress = ref('')
-  const notice = ref('')
   onScopeDispose(() => archive.value?.close())
 
   function open(): Promise<void> {
@@ -30,7 +29,6 @@ export function useRetainedArchive(workspaceId: string, operationId: string, dev
 
   function exportFiles(): Promise<void> {
     return exporting.run(async (signal) => {
-      notice.value = ''
       const destination = await openDesktopExportWriter(`shared-project-${workspaceId}.tar`)
       if (!destination) return
       if (signal.aborted) return destination.abort()
@@ -39,12 +37,12 @@ export function useRetainedArchive(workspaceId: string, operationId: string, dev
           signal,
           progress: (done, total) => void (progress.value = `${done} / ${total}`),
         })
-        notice.value = translate('sharedProject.archiveExported')
+        exporting.notice.value = translate('sharedProject.archiveExported')
       } finally {
         progress.value = ''
       }
     })
   }
 
-  return { reading, exporting, archive, entries, progress, notice, open, exportFiles }
+  return { reading, exporting, archive, entries, progress, open, exportFiles }
 }

@@ -1,0 +1,28 @@
+import { defineComponent, h } from 'vue'
+import LocalReplicaMaintenancePanel from '../../../../renderer/features/shared-projects/maintenance/LocalReplicaMaintenancePanel.vue'
+import { SampleMaintenanceDevice } from '../../../../renderer/features/shared-projects/maintenance/maintenance-device.fixture.ts'
+import type { Scene } from '../../../kit-gallery/page/show-scenes.ts'
+
+const OPEN = '.maintenance__actions button'
+const PRESSES: Readonly<Record<string, readonly string[]>> = {
+  listed: [OPEN, 'li button'],
+  removal: [
+    OPEN,
+    'li button:last-child',
+    '.maintenance .maintenance li button:not(:disabled)',
+    '.maintenance .maintenance .quillstead-button--danger:not(:disabled)',
+    '[data-testid="discard-status"]:not(:disabled)',
+    '[data-testid="external-list"]:not(:disabled)',
+    '[data-testid="external-list"]:not(:disabled)',
+  ],
+}
+
+/** What shared projects have left on this device, as the settings show it. */
+export default {
+  states: ['closed', 'listed', 'removal'],
+  open() {
+    const connect = async () => new SampleMaintenanceDevice().client
+    return defineComponent(() => () => h('div', { class: 'copies' }, h(LocalReplicaMaintenancePanel, { connect })))
+  },
+  presses: (state) => PRESSES[state] ?? [],
+} satisfies Scene
