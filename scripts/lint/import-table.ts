@@ -160,6 +160,7 @@ export const FEATURES: Record<string, string[]> = {
     'renderer/features/device-tools/',
     'renderer/features/learning/',
     'renderer/features/plugins/',
+    'renderer/features/shared-projects/',
     'renderer/features/task-hub/',
   ],
 }

@@ -1,5 +1,5 @@
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
-import { ref, type Ref } from 'vue'
+import { ref, shallowRef, type Ref } from 'vue'
 import { useRouter } from 'vue-router'
 import { desktopAgentRuntimeClient } from '../../agent-runtime/runtime.ts'
 import { getLogger } from '../../shell/diagnostics/logger.ts'
@@ -19,7 +19,7 @@ import type { ConversationCatalogRow } from './catalog-records.ts'
 import type { WorkspaceGroup } from './workspace-groups.ts'
 
 export interface WorkspaceAction {
-  id: 'new-conversation' | 'open-directory' | 'remove-from-sidebar'
+  id: 'new-conversation' | 'open-directory' | 'project-sharing' | 'remove-from-sidebar'
   label: string
   icon: IconName
   tone?: 'danger'
@@ -29,6 +29,8 @@ export interface NavigationActions {
   /** The conversation that is being changed. */
   busyConversationId: Readonly<Ref<string | undefined>>
   isAddingWorkspace: Readonly<Ref<boolean>>
+  /** The folder that the user is about to share, or no longer to share. */
+  sharedWorkspace: Ref<WorkspaceRecord | undefined>
   renameConversation(conversationId: string, title: string): Promise<void>
   /** Asks first. */
   archiveConversation(row: ConversationCatalogRow): void
@@ -41,6 +43,9 @@ export interface NavigationActions {
 export interface NavigationActionsOptions {
   workspaces(): readonly WorkspaceRecord[]
   selectedConversationId(): string | undefined
+  isShared(workspaceId: string): boolean
+  /** Answers whether the folder is shared. */
+  openIfShared(workspaceId: string): Promise<boolean>
   reloadWorkspaces(): Promise<void>
 }
 
@@ -50,6 +55,8 @@ export function useNavigationActions(options: NavigationActionsOptions): Navigat
   const actions = new ConversationCatalogActions(desktopAgentRuntimeClient, desktopConversationCatalog)
   const busyConversationId = ref<string>()
   const isAddingWorkspace = ref(false)
+  const sharedWorkspace = shallowRef<WorkspaceRecord>()
+  const workspaceOf = (id: string) => options.workspaces().find((workspace) => workspace.id === id)
 
   async function whileBusy(conversationId: string, change: () => Promise<void>): Promise<void> {
     busyConversationId.value = conversationId
@@ -60,9 +67,15 @@ export function useNavigationActions(options: NavigationActionsOptions): Navigat
     }
   }
 
+  async function beginIn(workspaceId: string): Promise<void> {
+    if (await options.openIfShared(workspaceId)) return
+    await router.push({ path: '/workbench/new', query: { workspace_id: workspaceId } })
+  }
+
   return {
     busyConversationId,
     isAddingWorkspace,
+    sharedWorkspace,
 
     async renameConversation(conversationId, title) {
       try {
@@ -112,14 +125,24 @@ export function useNavigationActions(options: NavigationActionsOptions): Navigat
     },
 
     workspaceItems({ id, path, kind }) {
-      if (!options.workspaces().some((workspace) => workspace.id === id)) return []
+      const workspace = workspaceOf(id)
+      if (!workspace) return []
+      const isShared = options.isShared(id)
       const items: (WorkspaceAction | false)[] = [
-        { id: 'new-conversation', label: translate('desktop.vnext.conversation.newTask'), icon: 'edit' },
+        isShared
+          ? { id: 'new-conversation', label: translate('sharedProject.open'), icon: 'folder-user' }
+          : { id: 'new-conversation', label: translate('desktop.vnext.conversation.newTask'), icon: 'edit' },
         path !== '' && {
           id: 'open-directory',
           label: translate('desktop.vnext.conversation.history.openDirectory'),
           icon: 'folder-open',
         },
+        workspace.kind === 'local' &&
+          workspace.runtimeScopeId !== '' && {
+            id: 'project-sharing',
+            label: translate('desktop.chat.operation.collaboration'),
+            icon: 'users',
+          },
         kind !== 'default' && {
           id: 'remove-from-sidebar',
           label: translate('desktop.vnext.conversation.history.removeFromSidebar'),
@@ -131,7 +154,8 @@ export function useNavigationActions(options: NavigationActionsOptions): Navigat
     },
 
     actOnWorkspace({ id: workspaceId, path }, { id }) {
-      if (id === 'new-conversation') void router.push({ path: '/workbench/new', query: { workspace_id: workspaceId } })
+      if (id === 'new-conversation') void beginIn(workspaceId)
+      else if (id === 'project-sharing') sharedWorkspace.value = workspaceOf(workspaceId)
       else if (id === 'open-directory') void openDirectory(path)
       else removeFromSidebar(path)
     },

@@ -9,6 +9,13 @@ import { provideApplicationServices, type StartupServices } from '../state/appli
 import { setInterfaceLocale } from '../text/i18n.ts'
 import DesktopShellLayout from './DesktopShellLayout.vue'
 
+// What the frame loads by itself belongs to other rooms, and may come when the test is over.
+vi.mock(import('./neighbours.ts'), async (importOriginal) => ({
+  ...(await importOriginal()),
+  ConversationCatalogNavigation: null,
+  ProjectJoinDialogHost: null,
+}))
+
 afterEach(() => {
   vi.useRealTimers()
   document.body.replaceChildren()

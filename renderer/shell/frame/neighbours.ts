@@ -20,7 +20,9 @@ export const SettingsPage: Component | null = defineAsyncComponent(
 )
 
 /** Asks whoever follows an invitation to a shared project. */
-export const ProjectJoinDialogHost: Component | null = null
+export const ProjectJoinDialogHost: Component | null = defineAsyncComponent(
+  async () => (await import('../../features/shared-projects/index.ts')).DesktopSharedProjectJoinHost,
+)
 
 export { installDesktopFileQueryAuthority } from '../../conversation/workbench/services/desktop-file-queries.ts'
 export { emptyModelCatalogWithUser, modelCatalog } from '../../model-connections/app-model-catalog.ts'
