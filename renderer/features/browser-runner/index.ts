@@ -1,5 +1,9 @@
 /** What others take of the browser runner. */
-export type { ApplicationPreview, ApplicationPreviewHost } from './application-preview-host.ts'
+export {
+  createApplicationPreviewHost,
+  type ApplicationPreview,
+  type ApplicationPreviewHost,
+} from './application-preview-host.ts'
 export {
   newPreviewSession,
   verifyPreviewBundle,
