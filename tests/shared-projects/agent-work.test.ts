@@ -1,12 +1,10 @@
-import { randomUUID } from 'node:crypto'
-import { create, toBinary } from '@bufbuild/protobuf'
-import { SharedExecutionEnvelopeSchema } from '@quillstead/agent-protocol/hosted_product_command'
+import { create } from '@bufbuild/protobuf'
 import { CancelRunCommandSchema, RespondInteractionCommandSchema } from '@quillstead/agent-protocol/runtime'
 import { call, hold, type Turn } from '@quillstead/test-model-provider/turns'
 import { expect, test, vi } from 'vitest'
 import { MEMBER, openTestHome, type TestHome } from '../../platform/agent-device/src/projects/home.fixture.ts'
 import { addAgent } from '../../platform/agent-device/src/projects/shared-agent.fixture.ts'
-import type { SharedProjectConnection } from '../../renderer/features/shared-projects/hosted/shared-project-connection.ts'
+import { commandFor, say } from './agent-runs.ts'
 import { connectMember, roadTo } from './member-connection.ts'
 import { newestDraft, put, textsOf } from './published-files.ts'
 
@@ -18,20 +16,6 @@ async function openShared(files: Record<string, string>, turns: readonly Turn[])
   const provider = await addAgent(shared, turns)
   const ben = await connectMember(roadTo(shared.home, MEMBER), shared.binding)
   return { shared, chats, provider, ben }
-}
-
-const commandFor = (conversationId: string) => ({
-  commandId: { value: randomUUID() },
-  conversationGuard: { conversationId: { value: conversationId } },
-})
-
-/** Answers the run. */
-async function say({ device }: TestHome, member: SharedProjectConnection, chat: string, text: string): Promise<string> {
-  const messageId = { value: randomUUID() }
-  const submission = { metadata: commandFor(chat), messageId, content: { case: 'text' as const, value: text } }
-  const envelope = create(SharedExecutionEnvelopeSchema, { startRun: { submission } })
-  await member.commands.submitExecution(toBinary(SharedExecutionEnvelopeSchema, envelope))
-  return device.store.first<{ id: string }>('SELECT id FROM run WHERE message = ?', messageId.value)!.id
 }
 
 const reaches = ({ device }: TestHome, runId: string, status: string) =>
