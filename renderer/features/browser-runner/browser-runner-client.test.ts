@@ -121,7 +121,7 @@ test.each([
   const runner = new ScriptedRunner(probe)
   const { result, cancel } = clientOf(runner).execute(jobOf(await pythonProgram()))
   const failure = expect(result).rejects.toMatchObject({ code, dispatched: true })
-  await vi.waitUntil(() => runner.heard.length)
+  await vi.waitFor(() => expect(runner.heard).toHaveLength(1))
   if (isCancelled) cancel()
   await vi.advanceTimersByTimeAsync(millis)
   await failure
@@ -198,7 +198,7 @@ test('a release waits for the runner, and at most 32 wait', async () => {
   await client.connect()
   const releases = Array.from({ length: 32 }, (_, index) => client.releasePreviewAndWait(`${index}`))
   await expect(client.releasePreviewAndWait('32')).rejects.toThrow('Too many pending')
-  await vi.waitUntil(() => runner.heard.length === 32)
+  await vi.waitFor(() => expect(runner.heard).toHaveLength(32))
   for (const message of runner.heard) {
     if (message.type !== 'preview-release-request') continue
     const { requestId, sessionId } = message

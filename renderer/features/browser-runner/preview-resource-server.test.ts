@@ -52,7 +52,7 @@ test('gives out what is as it was described, and says what is wrong with the res
   const files = [...Object.keys(answers).map((path) => lazy(path)), small, lazy('large', 64 * MIB + 1)]
   const { ask, replies, statuses, server } = serve(files, async (path) => answers[path]!())
   for (const path of [...Object.keys(answers), 'small', 'large', 'unknown']) ask(path)
-  await vi.waitUntil(() => replies.length === 9)
+  await vi.waitFor(() => expect(replies).toHaveLength(9))
   expect(statuses()).toEqual({
     good: 200,
     changed: 409,
@@ -77,9 +77,9 @@ test('two are read at once, and small ones pass a large one that has to wait', a
   for (const path of ['a', 'b', 'c', 'd']) ask(path)
   expect([...reads.keys()]).toEqual(['a', 'c'])
   reads.get('c')!()
-  await vi.waitUntil(() => reads.has('d'))
+  await vi.waitFor(() => expect(reads.has('d')).toBe(true))
   reads.get('a')!()
-  await vi.waitUntil(() => reads.has('b'))
+  await vi.waitFor(() => expect(reads.has('b')).toBe(true))
 
   ask('b')
   for (let index = 0; index < 64; index++) ask('a', `${index}`)
