@@ -1,6 +1,6 @@
 import path from 'node:path'
-import axe from 'axe-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { findBarriers, LOOKS } from '../kit-gallery/check-scenes.ts'
 import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
 
 let gallery: Gallery
@@ -9,26 +9,13 @@ beforeAll(async () => {
 })
 afterAll(() => gallery.close())
 
-/** Every theme shows every screen in its usual state. The other states take turns. */
-const LOOKS = ['theme=paper', 'theme=mist&lang=zh', 'theme=sand', 'theme=night&lang=zh']
+/** There are dozens, and a busy machine takes seconds for each. */
+const PATIENCE_MS = 10 * 60 * 1000
 
-test.each(LOOKS)('all screens of the market are open to everybody: %s', async (look) => {
-  const page = await gallery.open('', { reducedMotion: 'reduce' })
-  const scenes = await page.locator('a').evaluateAll((links) => links.map((link) => link.getAttribute('href')!))
-  const nameOf = (scene: string) => new URLSearchParams(scene).get('scene')
-  const shown = scenes.filter(
-    (scene, index) => nameOf(scene) !== nameOf(scenes[index - 1] ?? '') || index % LOOKS.length === LOOKS.indexOf(look),
-  )
-  const found: string[] = []
-  for (const scene of shown) {
-    await page.goto(new URL(`${scene}&${look}`, page.url()).href)
-    await page.locator('[data-reached]').waitFor()
-    await page.evaluate(axe.source)
-    const { violations } = await page.evaluate(() =>
-      (window as unknown as { axe: typeof axe }).axe.run('html', { rules: { region: { enabled: false } } }),
-    )
-    found.push(...violations.flatMap(({ id, nodes }) => nodes.map((node) => `${scene} ${id}: ${node.html}`)))
-  }
-  expect(found).toEqual([])
-  await page.context().close()
-})
+test.each(LOOKS)(
+  'all screens of the market are open to everybody: %s',
+  async (look) => {
+    expect(await findBarriers(gallery, look)).toEqual([])
+  },
+  PATIENCE_MS,
+)

@@ -9,6 +9,13 @@ beforeAll(async () => {
 })
 afterAll(() => gallery.close())
 
-test.each(LOOKS)('all screens of shared projects are open to everybody: %s', async (look) => {
-  expect(await findBarriers(gallery, look)).toEqual([])
-})
+/** There are dozens, and a busy machine takes seconds for each. */
+const PATIENCE_MS = 10 * 60 * 1000
+
+test.each(LOOKS)(
+  'all screens of shared projects are open to everybody: %s',
+  async (look) => {
+    expect(await findBarriers(gallery, look)).toEqual([])
+  },
+  PATIENCE_MS,
+)
