@@ -35,11 +35,21 @@ export interface FileDraftChange {
   after?: WorkspaceTreeEntry
 }
 
-/** Where the content of a file of the draft can be read: from the draft, or from that file of its baseline. */
+/** Where the content of a file of the draft can be read: from the draft, or from that file of a published version. */
 export type DraftFile = { entry: WorkspaceTreeEntry } & (
-  | { source: ContentSource; basePath?: undefined }
-  | { source?: undefined; basePath: string }
+  | { source: ContentSource; basePath?: undefined; olderVersion?: undefined }
+  | {
+      source?: undefined
+      basePath: string
+      /** The version that has it, when the draft's baseline doesn't: the draft was made over an older one. */
+      olderVersion?: WorkspaceSnapshot
+    }
 )
+
+interface OlderFile {
+  entry: DraftEntry
+  version: WorkspaceSnapshot
+}
 
 /** A content that the draft brings itself. */
 export interface DraftUpload {
@@ -64,6 +74,8 @@ interface DraftState {
   reads: Reads
   /** By the texts of their digests. */
   sources: Map<string, DraftUpload>
+  /** What was moved without being read, and is gone from the newer version over which the draft lies now. */
+  older: Map<string, OlderFile>
   sourceKind: WorkspacePublicationSource
 }
 
@@ -130,13 +142,15 @@ export class FileDraft {
     this.#ensureOpen()
     const entry = this.#state.tree.get(path)
     const { byteLength } = fileNode(entry).value
-    const own = this.#state.sources.get(entry!.contentKey!)
+    const key = entry!.contentKey!
+    const own = this.#state.sources.get(key)
     if (own) return { entry: entry!.copy(), source: own.source }
-    this.#baseFiles ??= new Map(Array.from(this.#baseline.tree.entries(), (base) => [base.contentKey, base]))
-    const base = this.#baseFiles.get(entry!.contentKey)
+    const older = this.#state.older.get(key)
+    const base = this.#baseFile(key) ?? older?.entry
     if (!base) throw new Error('Draft file has no verified content source')
     if (fileNode(base).value.byteLength !== byteLength) throw new Error('Draft file length differs from its baseline')
-    return { entry: entry!.copy(), basePath: base.path }
+    const olderVersion = base === older?.entry ? copySnapshot(older.version) : undefined
+    return { entry: entry!.copy(), basePath: base.path, ...(olderVersion && { olderVersion }) }
   }
 
   changes(): FileDraftChange[] {
@@ -233,7 +247,7 @@ export class FileDraft {
       }
       ensureWanted()
       const sourceKind = isImport ? WorkspacePublicationSource.IMPORT : this.#state.sourceKind
-      this.#commit({ tree, reads, sources, sourceKind })
+      this.#commit({ ...copyState(this.#state), tree, reads, sources, sourceKind })
     } finally {
       this.#isImporting = false
     }
@@ -251,8 +265,14 @@ export class FileDraft {
     const chosen = [...new Set(selection)].flatMap((path) => changes.get(path) ?? [])
     if (chosen.length !== selection.length) throw new Error('Rebase selection is not part of the reviewed draft')
 
+    const older = new Map(this.#state.older)
+    for (const { path, after } of chosen) {
+      const key = after && this.#state.tree.get(path)?.contentKey
+      const entry = key === undefined || this.#state.sources.has(key) ? undefined : this.#baseFile(key)
+      if (entry) older.set(key!, { entry, version: this.#baseline.snapshot })
+    }
     const rebased = FileDraft.create(this.#codec, this.#baseline.binding, snapshot, tree)
-    return rebased.#take(this.#state, (target, reads) => {
+    return rebased.#take({ ...this.#state, older }, (target, reads) => {
       target.apply(chosen)
       for (const { path, before } of chosen) mark(reads, path, before?.node.case === 'directory')
     })
@@ -308,7 +328,7 @@ export class FileDraft {
     const { EDITOR, IMPORT } = WorkspacePublicationSource
     const sourceKind = request.sourceKind === EDITOR ? EDITOR : IMPORT
     const reads = new Map(request.reads.map(({ relativePath, subtree }) => [relativePath, subtree]))
-    this.#commit({ tree, reads, sources, sourceKind })
+    this.#commit({ tree, reads, sources, older: new Map(), sourceKind })
   }
 
   /** Each capture is a publication of its own. */
@@ -348,6 +368,11 @@ export class FileDraft {
     this.#baseFiles = undefined
   }
 
+  #baseFile(contentKey: string): DraftEntry | undefined {
+    this.#baseFiles ??= new Map(Array.from(this.#baseline.tree.entries(), (base) => [base.contentKey, base]))
+    return this.#baseFiles.get(contentKey)
+  }
+
   #change(change: (tree: DraftTree, reads: Reads) => void): void {
     this.#ensureMutable()
     const next = copyState(this.#state)
@@ -372,9 +397,11 @@ export class FileDraft {
     const encoded = next.tree.encode()
     if (encoded.length > MAX_TREE_BYTES) throw new Error('Draft tree exceeds its original limit')
     const digest = this.#codec.workspaceTreeDigest(encoded)
-    if (next.sources.size > 0) {
+    if (next.sources.size + next.older.size > 0) {
       const used = new Set(Array.from(next.tree.entries(), ({ contentKey }) => contentKey))
-      for (const key of next.sources.keys()) if (!used.has(key)) next.sources.delete(key)
+      for (const contents of [next.sources, next.older]) {
+        for (const key of contents.keys()) if (!used.has(key)) contents.delete(key)
+      }
     }
     this.#encoded.fill(0)
     this.#encoded = encoded
@@ -394,11 +421,12 @@ export class FileDraft {
 }
 
 function untouched({ tree }: Baseline): DraftState {
-  return { tree, reads: new Map(), sources: new Map(), sourceKind: WorkspacePublicationSource.EDITOR }
+  const sourceKind = WorkspacePublicationSource.EDITOR
+  return { tree, reads: new Map(), sources: new Map(), older: new Map(), sourceKind }
 }
 
-function copyState({ tree, reads, sources, sourceKind }: DraftState): DraftState {
-  return { tree: tree.copy(), reads: new Map(reads), sources: new Map(sources), sourceKind }
+function copyState({ tree, reads, sources, older, sourceKind }: DraftState): DraftState {
+  return { tree: tree.copy(), reads: new Map(reads), sources: new Map(sources), older: new Map(older), sourceKind }
 }
 
 /** Whoever depends on all that lies beneath a path goes on to do so. */

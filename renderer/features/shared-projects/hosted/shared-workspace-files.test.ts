@@ -56,6 +56,20 @@ test('files of the baseline and of the draft are read in their order, and a wron
   expect(home.asked.at(-1)).toBe('read')
 })
 
+test('a file that was moved can be read over a newer version too, which has changed it', async () => {
+  const { home, files } = connect()
+  const { draft } = await openDraft(files)
+  draft.rename('notes.md', 'moved.md')
+  home.publishFiles({ 'notes.md': 'newer' })
+  const newer = await files.openSnapshot(await files.head())
+  const rebased = draft.rebase(newer.snapshot, await files.manifest(newer), ['notes.md', 'moved.md']).fork()
+  draft.close()
+  const sink = new MemorySink()
+  await files.downloadDraftFile(rebased, newer, 'moved.md', sink)
+  expect(sink).toEqual({ text: 'notes', end: 'commit' })
+  expect(home.asked.at(-1)).toBe('close')
+})
+
 test('a draft becomes the next version, and comes back from a conflict', async () => {
   const { home, files } = connect()
   const publish = async (text: string) => {

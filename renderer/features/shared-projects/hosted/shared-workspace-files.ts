@@ -182,10 +182,18 @@ export class SharedWorkspaceFiles {
     if (!sameEncoding(WorkspaceSnapshotSchema, draft.baseline, handle.snapshot)) {
       throw new Error('Draft reader belongs to another baseline')
     }
-    const { entry, source, basePath } = draft.file(relativePath)
+    const { entry, source, basePath, olderVersion } = draft.file(relativePath)
     if (entry.node.case !== 'file') throw new Error('Draft file is unavailable')
     const { contentDigest, byteLength } = entry.node.value
     const digest = contentDigest!.value
+    if (olderVersion) {
+      const older = await this.openSnapshot(olderVersion, options).catch(async (error: unknown) => {
+        await sink.abort()
+        throw error
+      })
+      const download = this.downloadFile(older, basePath, digest, byteLength, sink, options)
+      return download.finally(() => this.#exchange.letGo(older.transferId))
+    }
     if (!source) return this.downloadFile(handle, basePath, digest, byteLength, sink, options)
     await this.#fill(sink, digest, byteLength, async (hasher) => {
       for (let offset = 0n; offset < byteLength; offset += BigInt(WORKSPACE_CHUNK_BYTES)) {
