@@ -98,7 +98,7 @@ class Editor {
     if (each.kind === 'catch up') return this.#catchUp()
     if (!paths.includes(each.path)) return
     if (each.kind === 'remove') draft.remove(each.path)
-    else draft.rename(each.path, `b/${this.#texts++}.txt`)
+    else draft.rename(each.path, `${this.#principalId}/${this.#texts++}.txt`)
   }
 
   async #publish(withLoss?: Loss): Promise<void> {
