@@ -1,0 +1,131 @@
+import { writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { packSkill } from '@quillstead/skill-package/skill-archive'
+import { call, type ReceivedRequest, type Turn } from '@quillstead/test-model-provider/turns'
+import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { prepareBuild } from '../../scripts/setup/build.mjs'
+import { everythingWritten } from '../agent-device/everything-written.ts'
+import { click, hears, openChat, say, type Window } from '../conversation/chat-window.ts'
+import { chooseFileIn } from '../page/file-chooser.ts'
+import { keyboardOf } from '../page/keyboard.ts'
+import { signInByCode, signOut } from '../page/open-window.ts'
+import { temporaryFolder } from '../shell/running-application.ts'
+import { openVirtualDisplay } from '../window-host/virtual-display.ts'
+import { skillText } from './device-skills.ts'
+import { EXAMPLE_SERVER, startExampleServer } from './example-server.ts'
+
+beforeAll(prepareBuild)
+
+const KEY = 'sk-marked-0123456789'
+
+test('the agent is given tools and skills by one user, and the next one sees nothing of them', async ({ skip }) => {
+  // Without one nobody can choose a file.
+  const display = await openVirtualDisplay(onTestFinished, '1440x960')
+  if (!display) return skip('Xvfb is missing')
+  vi.stubEnv('DISPLAY', display)
+  vi.stubEnv('WAYLAND_DISPLAY', '')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const folder = await temporaryFolder()
+  const { user, model } = await openChat(folder, { turns: follower() }, { headless: false })
+  const { press } = keyboardOf(user.page)
+
+  await click(user, 'Skill Market')
+  await user.press('Manage local applications')
+  await user.press('Service connections')
+  await addServer(user, 'By program', async () => {
+    await user.press('Transport')
+    await user.press('stdio')
+    await user.fill('Launch command', process.execPath)
+    await user.fill('Command arguments', `${EXAMPLE_SERVER}\nstdio\n${KEY}`)
+  })
+  const address = await startExampleServer(onTestFinished)
+  await addServer(user, 'By address', () => user.fill('Server URL', `${address}?key=${KEY}`))
+
+  await user.press('Imported applications')
+  await user.press('Import local skill')
+  await chooseFileIn(user.page, await packedSkill(folder))
+  await user.press('Choose skill archive')
+  await user.sees('tides.zip')
+  await user.press('Import')
+  await user.press('Add to current teammate')
+  await user.press('Public skills')
+  await user.fill('Search applications', 'contract')
+  await press('Enter')
+  await click(user, 'Read a contract')
+  await user.press('Add to current teammate')
+  await user.sees('Added')
+
+  await click(user, 'New task')
+  await click(user, 'Permission')
+  await click(user, 'Request approval')
+  for (const server of ['By-program', 'By-address']) {
+    await say(user, `Use the echo of ${server}`)
+    await user.press('Allow once')
+    await hears(user, `It says: Echo: Ahoy ${server}`)
+  }
+
+  await click(user, 'New task')
+  await user.fill('Task request', '@tid')
+  await user.sees('Knows all about tides')
+  await press('Enter')
+  await say(user, 'When is high water?')
+  await user.press('Allow once')
+  await hears(user, 'High at noon')
+  await user.fill('Task request', '@contract')
+  await user.sees('Read a contract')
+  await press('Enter')
+  await say(user, 'Can I sign this?')
+  await hears(user, 'Done.')
+  expect(JSON.stringify(model.requests.at(-1)!.body)).toContain('follow the skill read-contract@1')
+
+  await signOut(user)
+  await signInByCode(user, 'bob@mail.test')
+  await click(user, 'Skill Market')
+  await user.press('Manage local applications')
+  await user.press('Service connections')
+  await user.sees('No MCP services yet')
+  await user.press('Imported applications')
+  await user.sees('No skills yet')
+
+  const everything = [...(await everythingWritten(folder)), JSON.stringify(model.requests)]
+  expect(everything.some((text) => text.includes('Ahoy'))).toBe(true)
+  for (const text of everything) expect(text).not.toContain(KEY)
+  await user.quit()
+})
+
+/** A model that does what it is told, by the tools and skills that it is given. */
+function follower() {
+  return ({ body: { messages } }: ReceivedRequest): Turn => {
+    const { role, content } = messages.at(-1)!
+    const told = typeof content === 'string' ? content : JSON.stringify(content)
+    const skillFolder = /"folder":\s*"([^"]+)"/.exec(told)?.[1]
+    if (role === 'tool' && skillFolder) {
+      const command = `"${process.execPath}" "${skillFolder}/scripts/tide.mjs"`
+      return [call('run_terminal_command', { command, description: '' })]
+    }
+    if (role === 'tool') return [`It says: ${told}`]
+    const server = /^Use the echo of (.+)$/m.exec(told)?.[1]
+    if (server) return [call(`mcp__${server}__echo`, { message: `Ahoy ${server}` })]
+    const isSkilled = told.includes('follow the skill tides@1') && told.includes('Read everything first.')
+    return isSkilled ? [call('skills_view', { skill_ref: 'tides@1' })] : ['Done.']
+  }
+}
+
+async function addServer(user: Window, name: string, describe: () => Promise<void>): Promise<void> {
+  await user.press('+ Custom connection')
+  await user.fill('Service name', name)
+  await describe()
+  await user.press('Save and connect')
+  await user.sees('Enabled 0 / ')
+  await user.press('Allow echo')
+  await user.sees('Enabled 1 / ')
+  await user.press('Back to Skill Market')
+}
+
+async function packedSkill(folder: string): Promise<string> {
+  const files = { 'SKILL.md': skillText('tides'), 'scripts/tide.mjs': 'console.log("High at noon")' }
+  const entries = Object.entries(files).map(([file, text]) => [file, new Uint8Array(Buffer.from(text))] as const)
+  const archive = path.join(folder, 'tides.zip')
+  await writeFile(archive, packSkill(new Map(entries)))
+  return archive
+}
