@@ -24,7 +24,7 @@ function signIn(id: string, session?: string) {
 function open() {
   const page = mount(SkillMarket)
   onTestFinished(() => page.unmount())
-  const runtime = () => page.findComponent(SkillMarketPage).props('runtime') as SkillMarketRuntime
+  const runtime = () => (page.findComponent(SkillMarketPage).props() as { runtime: SkillMarketRuntime }).runtime
   return { page, runtime }
 }
 
