@@ -1,10 +1,16 @@
 import { sameContentRef } from '@quillstead/artifact-contract/content-ref'
 import { normalizeMediaType } from '@quillstead/artifact-contract/media-types'
-import { hexBytes } from '@quillstead/agent-runtime-product-client/scalars'
 import type { FileContentDescriptor } from '@quillstead/types/file-reference'
 import type { ContentRef } from '@quillstead/types/product-record'
 import type { ProjectedArtifact } from '@quillstead/types/projection'
 import { translate } from '../../../shell/text/translate.ts'
+import {
+  type ApplicationPreview,
+  type ApplicationPreviewHost,
+  newPreviewSession,
+  type PreviewBundle,
+  type PreviewFile,
+} from '../../browser-runner/index.ts'
 import type { SharedProjectConnection } from '../hosted/shared-project-connection.ts'
 import type { SharedConversationRead } from '../hosted/shared-project-history.ts'
 import {
@@ -14,13 +20,6 @@ import {
   verifyWebProjectClosure,
   type WebProjectSiteBundle,
 } from '../hosted/web-project-documents.ts'
-import {
-  type ApplicationPreview,
-  type ApplicationPreviewHost,
-  PREVIEW_BUNDLE_SCHEMA,
-  type PreviewBundle,
-  type PreviewFile,
-} from './application-preview-host.ts'
 
 export type { ApplicationPreview, ApplicationPreviewHost }
 
@@ -158,10 +157,7 @@ export function isCurrentArtifact({ snapshot }: SharedConversationRead, wanted: 
 function bundleOf(site: WebProjectSiteBundle, profile: string, files: readonly PreviewFile[]): PreviewBundle {
   const { entrypoint, routing, sourceRevisionHash } = site
   return {
-    schemaVersion: PREVIEW_BUNDLE_SCHEMA,
-    sessionId: crypto.randomUUID(),
-    capabilityKey: hexBytes(crypto.getRandomValues(new Uint8Array(32))),
-    expiresAt: Date.now() + LIFETIME_MS,
+    ...newPreviewSession(LIFETIME_MS),
     entrypoint,
     sourceRevisionHash,
     previewProfile: profile === 'static_safe' ? 'static-safe' : 'interactive-isolated',

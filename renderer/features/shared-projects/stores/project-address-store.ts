@@ -39,10 +39,9 @@ export const useLocalProjectAddresses = defineStore('desktop-local-project-addre
     const reader = createProjectAddressReader({
       kind: 'local',
       currentLogin,
-      read: (request) => invokeDesktopCommand('agent_runtime_product_project_directory', request),
+      read: readLocalAddresses,
       open: () => Promise.reject(new Error('Address projection cannot open a project')),
     })
-    await desktopSessionRuntime.ensureControlPlaneReadyForRead('project_directory:list')
     const found: ProjectAddress[] = []
     let after: string | null | undefined
     while (after !== null) {
@@ -78,3 +77,9 @@ export const useLocalProjectAddresses = defineStore('desktop-local-project-addre
 
   return { entries, refresh }
 })
+
+/** Asks the device, as soon as it runs. */
+export async function readLocalAddresses(request: { after?: string } | { workspaceId: string }): Promise<unknown> {
+  await desktopSessionRuntime.ensureControlPlaneReadyForRead('project_directory:list')
+  return invokeDesktopCommand('agent_runtime_product_project_directory', request)
+}
