@@ -1,9 +1,11 @@
 /** What others take of the browser runner. */
 export {
+  ApplicationPreviewError,
   createApplicationPreviewHost,
   type ApplicationPreview,
   type ApplicationPreviewHost,
 } from './application-preview-host.ts'
+export { createDirectoryPreviewBundle } from './directory-preview-bundle.ts'
 export {
   newPreviewSession,
   verifyPreviewBundle,

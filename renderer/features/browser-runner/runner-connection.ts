@@ -50,6 +50,7 @@ export class RunnerConnection {
   isEnded = false
   readonly #options: BrowserRunnerClientOptions
   readonly #events: ConnectionEvents
+  readonly #document: Document
   readonly #frame: HTMLIFrameElement
   #port: MessagePort | undefined
   #isMounted = false
@@ -60,7 +61,8 @@ export class RunnerConnection {
 
   constructor(options: BrowserRunnerClientOptions, events: ConnectionEvents) {
     const { runnerUrl, document = globalThis.document, window = globalThis.window } = options
-    this.#options = { ...options, document }
+    this.#options = options
+    this.#document = document
     this.#events = events
     const url = new URL(runnerUrl, window.location.href)
     requireRunnerUrl(url, window.location.origin)
@@ -118,7 +120,7 @@ export class RunnerConnection {
   #mount(): void {
     this.#isMounted = true
     this.#frame.addEventListener('load', this.#loaded)
-    this.#options.document!.body.append(this.#frame)
+    this.#document.body.append(this.#frame)
   }
 
   readonly #loaded = (): void => {
