@@ -22,7 +22,8 @@ export default {
   states: ['closed', 'listed', 'removal'],
   open() {
     const connect = async () => new SampleMaintenanceDevice().client
-    return defineComponent(() => () => h('div', { class: 'copies' }, h(LocalReplicaMaintenancePanel, { connect })))
+    const style = { maxWidth: '720px', margin: '24px auto' }
+    return defineComponent(() => () => h('div', { style }, h(LocalReplicaMaintenancePanel, { connect })))
   },
   presses: (state) => PRESSES[state] ?? [],
 } satisfies Scene
