@@ -11,6 +11,15 @@ export const commandFor = (conversationId: string) => ({
   conversationGuard: { conversationId: { value: conversationId } },
 })
 
+/** An encoded `SharedExecutionEnvelope`, which may be sent several times. */
+export function messageIn(conversationId: string, text: string): { messageId: string; envelope: Uint8Array } {
+  const messageId = { value: randomUUID() }
+  const content = { case: 'text' as const, value: text }
+  const startRun = { submission: { metadata: commandFor(conversationId), messageId, content } }
+  const envelope = create(SharedExecutionEnvelopeSchema, { startRun })
+  return { messageId: messageId.value, envelope: toBinary(SharedExecutionEnvelopeSchema, envelope) }
+}
+
 /** Answers the run. */
 export async function say(
   { device }: TestHome,
@@ -18,9 +27,7 @@ export async function say(
   chat: string,
   text: string,
 ): Promise<string> {
-  const messageId = { value: randomUUID() }
-  const submission = { metadata: commandFor(chat), messageId, content: { case: 'text' as const, value: text } }
-  const envelope = create(SharedExecutionEnvelopeSchema, { startRun: { submission } })
-  await member.commands.submitExecution(toBinary(SharedExecutionEnvelopeSchema, envelope))
-  return device.store.first<{ id: string }>('SELECT id FROM run WHERE message = ?', messageId.value)!.id
+  const { messageId, envelope } = messageIn(chat, text)
+  await member.commands.submitExecution(envelope)
+  return device.store.first<{ id: string }>('SELECT id FROM run WHERE message = ?', messageId)!.id
 }

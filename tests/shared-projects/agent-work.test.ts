@@ -1,3 +1,5 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import path from 'node:path'
 import { create } from '@bufbuild/protobuf'
 import { CancelRunCommandSchema, RespondInteractionCommandSchema } from '@quillstead/agent-protocol/runtime'
 import { call, hold, type Turn } from '@quillstead/test-model-provider/turns'
@@ -45,6 +47,8 @@ test('the agent’s changes are the next version, and it takes on those of membe
   await reaches(shared, await say(shared, ben, chats[1], 'What is the plan?'), 'completed')
   expect(JSON.stringify(provider.requests.at(-1)!.body.messages)).toContain('three, by Ben')
   expect(await textsOf(ben.files)).toEqual({ 'plan.txt': 'three, by Ben', 'new/a.txt': 'a', 'new/b.txt': 'b' })
+  expect(readdirSync(shared.folder).toSorted()).toEqual(['old.txt', 'plan.txt'])
+  expect(readFileSync(path.join(shared.folder, 'plan.txt'), 'utf8')).toBe('one')
 })
 
 test('one run at a time works on a project, and a question lets the next one begin', async () => {

@@ -15,7 +15,6 @@ import {
   HostedProductReplySchema,
   HostedProductRequestSchema,
 } from '@quillstead/agent-protocol/hosted_product_transfer'
-import { WorkspaceTreeEntrySchema } from '@quillstead/agent-protocol/hosted_workspace'
 import { LocalHostedLanePurpose as Purpose } from '@quillstead/agent-protocol/local_hosted_client'
 import { hostedProjectCodec as codec } from '@quillstead/project-codec/codec'
 import { onTestFinished } from 'vitest'
@@ -31,8 +30,6 @@ export interface TestHome extends KeptHome {
   device: TestDevice
   /** A conversation of the workspace, which is part of the project or not. */
   conversation(isShared: boolean, words?: string): Promise<string>
-  /** The next version: texts by their paths. */
-  addFiles(texts: Record<string, string>): Promise<void>
   /** Whoever speaks by a program of their own. */
   member(principalId: string): TestMember
 }
@@ -56,16 +53,6 @@ export function openTestHome(parts?: HomeOptions['parts']): TestHome {
       if (words !== undefined) await chat.say(words)
       if (isShared) store.addConversation(chat.id)
       return chat.id
-    },
-    async addFiles(texts) {
-      const entries = Object.entries(texts).sort(([one], [other]) => (one < other ? -1 : 1))
-      const tree = entries.map(async ([relativePath, text]) => {
-        const contentDigest = { value: await store.contents.add(Buffer.from(text)) }
-        const node = { case: 'file' as const, value: { contentDigest, byteLength: BigInt(Buffer.byteLength(text)) } }
-        return codec.encodeWorkspaceTreeEntry(create(WorkspaceTreeEntrySchema, { relativePath, node }))
-      })
-      const digest = await store.contents.add(codec.joinWorkspaceTree(await Promise.all(tree)))
-      store.addVersion({ revision: (store.head()?.revision ?? 0) + 1, tree: digest, source: 0, principal: OWNER })
     },
     member: (principalId) => connect(home, principalId),
   }

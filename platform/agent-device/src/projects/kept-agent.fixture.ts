@@ -5,7 +5,7 @@ import { createDeckDrawer } from '@quillstead/office-engine/deck/deck-drawer'
 import { TEST_MODEL } from '@quillstead/test-model-provider/server'
 import { createKeptTexts } from '../attachments/kept-texts.ts'
 import type { Conversations } from '../conversations.ts'
-import { createAgentLoop } from '../loop/agent-loop.ts'
+import { type AgentLoop, createAgentLoop } from '../loop/agent-loop.ts'
 import { createModelWindows } from '../loop/context/model-windows.ts'
 import { createWorkplaces } from '../loop/workplaces.ts'
 import { createDeckPublisher } from '../presentations/published-deck.ts'
@@ -19,13 +19,16 @@ import { createTerminalTools } from '../tools/terminal/session-tools.ts'
 import { createToolbox } from '../tools/toolbox.ts'
 import type { KeptHome } from './kept-home.fixture.ts'
 
-/** Has an agent work in a project, with the model that its owner has used last. Answers how to end that. */
-export function startKeptAgent(device: Conversations, { work }: KeptHome, baseUrl: string): () => Promise<void> {
+/** Has an agent work in a project, with the model that its owner has used last. */
+export function startKeptAgent(
+  device: Conversations,
+  { work, folder, workspaceId }: KeptHome,
+  baseUrl: string,
+): AgentLoop {
   const { journal, contents, store } = device
   const program = path.join(import.meta.dirname, '../main.ts')
   const texts = createKeptTexts(contents, journal, program)
   const decks = createDeckPublisher(contents, createDeckDrawer(program, ''))
-  const terminals = createTerminalSessions()
   const log: DeviceLog = { info() {}, warn: (event, fields) => console.warn(event, fields) }
   device.routes.remember(
     create(DeviceDirectModelRouteSchema, {
@@ -35,6 +38,8 @@ export function startKeptAgent(device: Conversations, { work }: KeptHome, baseUr
       credentialRef: 'quillstead-secure://model-credentials/test',
     }),
   )
+  const workplaces = createWorkplaces(folder)
+  workplaces.update({ workspaceRoots: [{ runtimeScopeId: workspaceId, path: folder }], commandPath: '' })
   const loop = createAgentLoop({
     journal,
     credentials: {
@@ -45,7 +50,7 @@ export function startKeptAgent(device: Conversations, { work }: KeptHome, baseUr
     toolSources: [
       createToolbox(texts),
       createPlanTools(journal),
-      createTerminalTools(terminals, journal),
+      createTerminalTools(createTerminalSessions(), journal),
       createArtifactTools({ ...device, decks }),
       createScheduleTools(device.automations, device.occurrences),
       createMemoryTools(device.learning, device.experiences),
@@ -54,13 +59,10 @@ export function startKeptAgent(device: Conversations, { work }: KeptHome, baseUr
     experiences: device.experiences,
     skills: device.skills,
     windows: createModelWindows(store),
-    workplaces: createWorkplaces(''),
+    workplaces,
     sharedPlaces: work.places,
     log,
   })
   device.journal.assign(loop)
-  return async () => {
-    await loop.close()
-    await terminals.closeAll()
-  }
+  return loop
 }

@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { create, toBinary } from '@bufbuild/protobuf'
 import { ProjectWorkspaceScopeSchema } from '@quillstead/agent-protocol/common'
+import { WorkspaceTreeEntrySchema } from '@quillstead/agent-protocol/hosted_workspace'
 import { HostedSharingPhase } from '@quillstead/agent-protocol/local_hosted_sharing'
+import { hostedProjectCodec as codec } from '@quillstead/project-codec/codec'
 import { SAMPLE_SCOPE, sampleBinding } from '@quillstead/project-codec/records.fixture'
 import { PRINCIPAL, TENANT } from '../../../../shell/agent-runtime-device/product-port/port.fixture.ts'
 import type { Conversations } from '../conversations.ts'
@@ -24,6 +26,8 @@ const RIGHTS = { canRead: true, canEditFiles: true, canStartRun: true }
 
 /** The home of one project, as far as it lies in a folder. */
 export interface KeptHome {
+  /** The owner's. It holds the files of the first version. */
+  folder: string
   home: Home
   store: HomeOptions['store']
   /** How the agent works for members, once there is one. */
@@ -31,6 +35,8 @@ export interface KeptHome {
   workspaceId: string
   binding: Uint8Array
   members: Map<string, ProjectMember>
+  /** The next version: texts by their paths. */
+  addFiles(texts: Record<string, string>): Promise<void>
   /** From now on the workspace belongs to the members. */
   begin(): void
 }
@@ -60,8 +66,8 @@ export function openKeptHome(root: string, device: Conversations, parts?: HomeOp
     [READER, { principalId: READER, name: '', ...RIGHTS, canEditFiles: false, canStartRun: false }],
   ])
   const publications = createPublications(device.store, projects)
-  const ownFolder = path.join(root, 'device')
-  mkdirSync(ownFolder, { recursive: true })
+  const [folder, ownFolder] = [path.join(root, 'owner'), path.join(root, 'device')]
+  for (const each of [folder, ownFolder]) mkdirSync(each, { recursive: true })
   const work = createSharedWork({
     conversations: device,
     projects,
@@ -81,12 +87,24 @@ export function openKeptHome(root: string, device: Conversations, parts?: HomeOp
     },
   })
   return {
+    folder,
     home,
     store,
     work,
     workspaceId: SAMPLE_SCOPE.workspaceId.value,
     binding,
     members,
+    async addFiles(texts) {
+      const entries = Object.entries(texts).sort(([one], [other]) => (one < other ? -1 : 1))
+      if (!store.head()) for (const [name, text] of entries) writeFileSync(path.join(folder, name), text)
+      const tree = entries.map(async ([relativePath, text]) => {
+        const contentDigest = { value: await store.contents.add(Buffer.from(text)) }
+        const node = { case: 'file' as const, value: { contentDigest, byteLength: BigInt(Buffer.byteLength(text)) } }
+        return codec.encodeWorkspaceTreeEntry(create(WorkspaceTreeEntrySchema, { relativePath, node }))
+      })
+      const digest = await store.contents.add(codec.joinWorkspaceTree(await Promise.all(tree)))
+      store.addVersion({ revision: (store.head()?.revision ?? 0) + 1, tree: digest, source: 0, principal: OWNER })
+    },
     begin: () => void projects.change(project.id, { phase: HostedSharingPhase.ACTIVE }),
   }
 }

@@ -13,9 +13,9 @@ export async function addAgent(
   turns?: TestModelProviderOptions['turns'],
 ): Promise<TestModelProvider> {
   const provider = await createTestModelProvider({ format: 'openai', turns })
-  const stop = startKeptAgent(shared.device, shared, provider.baseUrl)
+  const loop = startKeptAgent(shared.device, shared, provider.baseUrl)
   onTestFinished(async () => {
-    await stop()
+    await loop.close()
     await provider.close()
   })
   return provider
