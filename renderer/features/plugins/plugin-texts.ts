@@ -1,10 +1,10 @@
-import { translateValue } from '../../shell/text/translate.ts'
+import { translateForSystem } from '../../shell/text/system-text.ts'
 import type { PluginState } from './records.ts'
 
 /** The plug-in with what it says of itself in the user's language, as far as there are texts. */
 export function localizePluginCatalogEntry(plugin: PluginState): PluginState {
   const text = (path: readonly string[], fallback: string) =>
-    translateValue('desktop.skillMarket.plugin.catalog', [plugin.localizationKey, ...path], {}, fallback)
+    translateForSystem('desktop.skillMarket.plugin.catalog', [plugin.localizationKey, ...path], fallback)
   const localize = <Entry extends NamedEntry>(group: string, entries: readonly Entry[]): Entry[] =>
     entries.map((entry) => {
       // Dots would lead to other texts.

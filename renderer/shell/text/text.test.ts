@@ -1,6 +1,7 @@
 import { computed } from 'vue'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { appI18n, followInterfaceLocale, interfaceLocale, restoreInterfaceLocale, setInterfaceLocale } from './i18n.ts'
+import { translateForSystem } from './system-text.ts'
 import { hasText, installTranslator, interpolateText, translate, translateValue } from './translate.ts'
 
 beforeEach(() => localStorage.clear())
@@ -61,4 +62,15 @@ test('a language chosen in another window shows here too', async () => {
   window.dispatchEvent(new StorageEvent('storage', { key: 'quillstead-interface-locale' }))
   await vi.waitFor(() => expect(interfaceLocale.value).toBe('zh-CN'))
   stop()
+})
+
+test.each([
+  ['MacIntel', 'View and control apps on this Mac.'],
+  ['Linux x86_64', 'View and control apps on this computer.'],
+])('on %s the user’s computer is called by its name', async (platform, text) => {
+  await setInterfaceLocale('en-US')
+  vi.spyOn(navigator, 'platform', 'get').mockReturnValue(platform)
+  const group = 'desktop.skillMarket.plugin.catalog'
+  expect(translateForSystem(group, ['computerUse', 'description'], '')).toBe(text)
+  expect(translateForSystem(group, ['computerUse', 'name'], '')).toBe('Computer Use')
 })

@@ -1,4 +1,5 @@
 import { isPresentationAuthoringSkill } from '../../../shell/support/presentation-skill.ts'
+import { translateForSystem } from '../../../shell/text/system-text.ts'
 import { translate, translateValue } from '../../../shell/text/translate.ts'
 import { runtimeSkillDisplay } from '../../../workbench-surfaces/tool-results/runtime-skills.ts'
 import type { SelectedSkill, SkillOption } from '../definitions/composer-selections.ts'
@@ -167,7 +168,7 @@ function pluginTexts({ localizationKey: key, displayName, description }: Compose
   const group = 'desktop.skillMarket.plugin.catalog'
   return {
     label: translateValue(group, [key, 'name'], undefined, displayName),
-    description: translateValue(group, [key, 'description'], undefined, description),
+    description: translateForSystem(group, [key, 'description'], description),
   }
 }
 
