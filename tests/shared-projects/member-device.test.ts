@@ -2,15 +2,12 @@ import 'fake-indexeddb/auto'
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { fromBinary, toBinary } from '@bufbuild/protobuf'
+import { create, fromBinary, toBinary } from '@bufbuild/protobuf'
 import { ProjectWorkspaceScopeSchema } from '@quillstead/agent-protocol/common'
 import { DeviceResourceKind as Kind } from '@quillstead/agent-protocol/hosted_device_resource'
 import { WorkspaceHomeBindingSchema } from '@quillstead/agent-protocol/hosted_project'
-import { LocalReplicaBindingSchema } from '@quillstead/agent-protocol/local_hosted_replica_storage'
-import {
-  LocalReplicaLifecycle as Lifecycle,
-  type LocalReplicaPage,
-} from '@quillstead/agent-protocol/local_replica_maintenance'
+import { LocalReplicaMaintenanceResponseSchema } from '@quillstead/agent-protocol/local_replica_maintenance'
+import { hostedProjectCodec } from '@quillstead/project-codec/codec'
 import { sampleBinding } from '@quillstead/project-codec/records.fixture'
 import { IDBFactory } from 'fake-indexeddb'
 import { expect, test, vi } from 'vitest'
@@ -19,6 +16,7 @@ import { HomeRefusal } from '../../platform/agent-device/src/projects/contract.t
 import { MEMBER, openTestHome, OWNER } from '../../platform/agent-device/src/projects/home.fixture.ts'
 import { createLenders } from '../../platform/agent-device/src/projects/lenders.ts'
 import { OriginalFilePublisher } from '../../renderer/features/shared-projects/drafts/original-file-publisher.ts'
+import { ReplicaMaintenanceClient } from '../../renderer/features/shared-projects/maintenance/replica-maintenance-client.ts'
 import { connectMember, roadTo } from './member-connection.ts'
 import { openMemberDevice, projectOf } from './member-device.ts'
 
@@ -76,16 +74,27 @@ test('a member edits a copy with another program, publishes what came of it, and
   const after = await storage.collect(consentId)
   expect(after.storedBytes).toBeLessThan(before.storedBytes)
 
-  const maintain = async (action: Parameters<typeof device.runtimeClient.replicaMaintenance>[0]['action']) =>
-    (await device.runtimeClient.replicaMaintenance({ action })).result.value
-  const { replicas } = (await maintain({ case: 'list', value: {} })) as LocalReplicaPage
-  expect(replicas).toMatchObject([{ lifecycle: Lifecycle.ACTIVE, available: { headRevision: 2n } }])
-  const { replicaId } = fromBinary(LocalReplicaBindingSchema, replicas[0]!.canonicalReplicaBinding)
-  const discard = (expectedGeneration: bigint) =>
-    maintain({ case: 'discardReplica', value: { replicaId, expectedGeneration } })
-  await expect(discard(9n)).rejects.toMatchObject({ code: 'RUNTIME_CONFLICT' })
-  expect(await discard(replicas[0]!.generation)).toMatchObject({ status: { complete: true }, more: false })
-  expect(await maintain({ case: 'list', value: {} })).toMatchObject({ replicas: [] })
+  const maintenance = new ReplicaMaintenanceClient(
+    async (request) =>
+      create(LocalReplicaMaintenanceResponseSchema, await device.runtimeClient.replicaMaintenance(request)),
+    hostedProjectCodec,
+  )
+  const { replicas } = await maintenance.list(undefined)
+  expect(replicas).toMatchObject([{ lifecycle: 'active', availableRevision: 2n }])
+  const { replicaId, generation } = replicas[0]!
+  const another = randomUUID()
+  await edits.open(consentId, await files.head(), another)
+  await vi.waitFor(async () => expect(await phase()).toBe(2), 15_000)
+  expect(await maintenance.externalEdits(replicaId)).toHaveLength(1)
+  await expect(maintenance.discardReplica(replicaId, generation)).rejects.toMatchObject({
+    code: 'RUNTIME_PRECONDITION_FAILED',
+  })
+  expect(await maintenance.discardExternalEdit(replicaId, another)).toMatchObject({ phase: 5 })
+  expect((await maintenance.drafts(replicaId, undefined)).drafts).toEqual([])
+  expect(await maintenance.discardStatus(replicaId)).toMatchObject({ externalEdits: 0, complete: false })
+  await expect(maintenance.discardReplica(replicaId, 9n)).rejects.toMatchObject({ code: 'RUNTIME_CONFLICT' })
+  expect(await maintenance.discardReplica(replicaId, generation)).toMatchObject({ status: { complete: true } })
+  expect((await maintenance.list(undefined)).replicas).toEqual([])
   await vi.waitFor(() => expect(connection.localReplicas()).toEqual([]))
   expect(device.failures).toEqual([])
 })
