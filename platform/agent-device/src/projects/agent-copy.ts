@@ -58,7 +58,7 @@ export function createAgentCopy(dependencies: AgentCopyDependencies): AgentCopy 
     return publications.alone(projectId, async ({ project, commit }) => {
       const head = kept.head()!
       const isNext = head.revision === base!.revision
-      const tree = isNext ? own : addBeside(await kept.tree(head.tree), before, own)
+      const tree = isNext ? own : await addBeside(await kept.tree(head.tree), before, own)
       if (!tree) throw new DeviceFailure('QUOTA_EXCEEDED', 'The project can’t hold all that the agent has written')
       const digest = await contents.add(tree)
       const revision = head.revision + 1

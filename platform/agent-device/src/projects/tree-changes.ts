@@ -1,20 +1,23 @@
 import type { WorkspacePublicationRead } from '@quillstead/agent-protocol/hosted_workspace_publication'
 import type { WorkspaceTreeEntry } from '@quillstead/agent-protocol/hosted_workspace'
+import { yieldToEventLoop } from '@quillstead/desktop-host-storage/yield-to-event-loop'
 import { type EncodedTreeEntry, hostedProjectCodec as codec } from '@quillstead/project-codec/codec'
 import { parentPath } from '@quillstead/project-codec/project-path'
 import { ProjectRecordError } from '@quillstead/project-codec/records'
 
 /** By their paths. Null for what is gone. */
-export type TreeChanges = ReadonlyMap<string, EncodedTreeEntry | null>
+type TreeChanges = ReadonlyMap<string, EncodedTreeEntry | null>
 
 /** The entries of a tree by their paths. */
-export type TreeEntries = Map<string, EncodedTreeEntry>
+type TreeEntries = Map<string, EncodedTreeEntry>
 
-export function readEntries(tree: Uint8Array): TreeEntries {
+/** Large trees take a while, so others have their turn between two of them. */
+async function readEntries(tree: Uint8Array): Promise<TreeEntries> {
+  await yieldToEventLoop()
   return new Map(codec.readWorkspaceTree(tree).map((entry) => [entry.entry.relativePath, entry]))
 }
 
-export function changesBetween(before: TreeEntries, after: TreeEntries): TreeChanges {
+function changesBetween(before: TreeEntries, after: TreeEntries): TreeChanges {
   const changes = new Map<string, EncodedTreeEntry | null>()
   for (const path of before.keys()) if (!after.has(path)) changes.set(path, null)
   for (const [path, entry] of after) {
@@ -25,7 +28,8 @@ export function changesBetween(before: TreeEntries, after: TreeEntries): TreeCha
 }
 
 /** Null when the entries make no whole tree, such as files in a folder that is gone. */
-export function joinEntries(entries: TreeEntries): Uint8Array | null {
+async function joinEntries(entries: TreeEntries): Promise<Uint8Array | null> {
+  await yieldToEventLoop()
   const paths = [...entries.keys()].sort((one, other) => (one < other ? -1 : 1))
   const tree = codec.joinWorkspaceTree(paths.map((path) => entries.get(path)!.bytes))
   try {
@@ -45,10 +49,10 @@ export interface MemberWork {
 }
 
 /** Sets a member's changes over a newer version. Null when that one has changed what they depend on. */
-export function setOver(newest: Uint8Array, { base, candidate, reads }: MemberWork): Uint8Array | null {
-  const before = readEntries(base)
-  const entries = readEntries(newest)
-  const own = changesBetween(before, readEntries(candidate))
+export async function setOver(newest: Uint8Array, { base, candidate, reads }: MemberWork): Promise<Uint8Array | null> {
+  const before = await readEntries(base)
+  const entries = await readEntries(newest)
+  const own = changesBetween(before, await readEntries(candidate))
   const isRead = readRule(reads)
   for (const [path, theirs] of changesBetween(before, entries)) {
     // Both have put files into the same new folder.
@@ -73,7 +77,7 @@ function readRule(reads: readonly WorkspacePublicationRead[]): (path: string) =>
   }
 }
 
-export function isFolder(entry: { entry: WorkspaceTreeEntry } | null | undefined): boolean {
+function isFolder(entry: { entry: WorkspaceTreeEntry } | null | undefined): boolean {
   return entry?.entry.node.case === 'directory'
 }
 
@@ -82,11 +86,11 @@ export function isFolder(entry: { entry: WorkspaceTreeEntry } | null | undefined
  * meanwhile stays, and what the agent has made of it is added under a second name. Null when that is more than a
  * project can hold.
  */
-export function addBeside(newest: Uint8Array, base: Uint8Array, own: Uint8Array): Uint8Array | null {
-  const before = readEntries(base)
-  const entries = readEntries(newest)
+export async function addBeside(newest: Uint8Array, base: Uint8Array, own: Uint8Array): Promise<Uint8Array | null> {
+  const before = await readEntries(base)
+  const entries = await readEntries(newest)
   const theirs = changesBetween(before, entries)
-  const changes = changesBetween(before, readEntries(own))
+  const changes = changesBetween(before, await readEntries(own))
   const folders = new Map([['', '']])
   const placed = new Set<string>()
 
