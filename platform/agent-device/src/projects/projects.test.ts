@@ -1,33 +1,19 @@
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { create, fromBinary, type MessageInitShape, toBinary } from '@bufbuild/protobuf'
-import { PrincipalKind } from '@quillstead/agent-protocol/common'
-import { ConversationKind } from '@quillstead/agent-protocol/conversation_records'
 import {
   HostedProductReplySchema,
   HostedProductRequestSchema,
 } from '@quillstead/agent-protocol/hosted_product_transfer'
 import type { HostedProjectExecuteRequestSchema } from '@quillstead/agent-protocol/local_hosted_client'
-import {
-  HostedSharingPhase as Phase,
-  type LocalHostedSharingRequestSchema,
-} from '@quillstead/agent-protocol/local_hosted_sharing'
-import { CreateConversationCommandSchema } from '@quillstead/agent-protocol/runtime'
+import { HostedSharingPhase as Phase } from '@quillstead/agent-protocol/local_hosted_sharing'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { openTestDevice } from '../conversations.fixture.ts'
-import { inMemoryClient } from '../in-memory-client.fixture.ts'
-import { createWorkplaces } from '../loop/workplaces.ts'
-import { createProjects } from './projects.ts'
+import { openDevice } from './device.fixture.ts'
 import { startRelayService } from './relay.fixture.ts'
 
-type Person = Awaited<ReturnType<Awaited<ReturnType<typeof startRelayService>>['person']>>
-type SharingAction = NonNullable<MessageInitShape<typeof LocalHostedSharingRequestSchema>['action']>
 type ClientAction = NonNullable<MessageInitShape<typeof HostedProjectExecuteRequestSchema>['action']>
 type Operation = NonNullable<MessageInitShape<typeof HostedProductRequestSchema>['operation']>
-
-const program = path.join(import.meta.dirname, '../main.ts')
 
 test('a folder is shared as it was read, reached by members alone, and stays with its owner', async () => {
   const service = await startRelayService()
@@ -174,58 +160,3 @@ function requestOf(operation: Operation) {
 }
 
 /** The device of a person, with a folder of theirs. */
-function openDevice(person: Person) {
-  const root = mkdtempSync(path.join(tmpdir(), 'sharing-'))
-  const [folder, ownFolder] = ['folder', 'own'].map((name) => path.join(root, name)) as [string, string]
-  for (const each of [folder, ownFolder]) mkdirSync(each)
-  const conversations = openTestDevice()
-  const workspaceId = randomUUID()
-  const workplaces = createWorkplaces(ownFolder)
-  workplaces.update({ workspaceRoots: [{ runtimeScopeId: workspaceId, path: folder }], commandPath: '' })
-  const log = { info() {}, warn: (...words: unknown[]) => console.warn(...words) }
-  const { deviceId, id: principalId } = person
-  const pick = async () => undefined
-  const projects = createProjects({ program, deviceId, ownFolder, conversations, workplaces, pick, log })
-  const actor = { tenantId: principalId, principalId, principalKind: 'USER' } as const
-  projects.begin({ actor })
-  const runtime = inMemoryClient(projects.handlers)
-  onTestFinished(() => {
-    projects.close()
-    conversations.close()
-    rmSync(root, { recursive: true })
-  })
-
-  return {
-    conversations,
-    projects,
-    runtime,
-    folder,
-    workspaceId,
-    connect: () => runtime.hostedAccount({ relayUrl: person.address.url, credential: person.address.credential }),
-    startConversation(title: string): string {
-      const conversationId = { value: randomUUID() }
-      const actorOf = { tenantId: { value: principalId }, principalId: { value: principalId } }
-      const command = create(CreateConversationCommandSchema, {
-        metadata: {
-          commandId: conversationId,
-          correlationId: conversationId,
-          idempotencyKey: conversationId.value,
-          actor: { ...actorOf, principalKind: PrincipalKind.USER },
-          conversationGuard: { conversationId },
-        },
-        conversationId,
-        kind: ConversationKind.DIRECT,
-        title,
-        workspaceId: { value: workspaceId },
-      })
-      void conversations.handlers.createConversation!(command, { signal: AbortSignal.any([]), idempotencyKey: '' })
-      return conversationId.value
-    },
-    share: (operation: string | undefined, action: SharingAction) =>
-      runtime.hostedSharing({
-        workspaceId: { value: workspaceId },
-        operationId: operation === undefined ? undefined : { value: operation },
-        action,
-      }),
-  }
-}

@@ -5,7 +5,7 @@ import type {
 } from '@quillstead/agent-protocol/local_hosted_sharing'
 import type { WorkspaceTree } from '@quillstead/agent-protocol/hosted_workspace'
 import { requireIdentifier } from '../hosted/require-identifier.ts'
-import { type SharingAction, sharingRequest, type SharingTransport } from './sharing-device.ts'
+import { type SharingAction, sharingRequest, type SharingTransport } from './sharing-requests.ts'
 import { SharingError } from './sharing-error-message.ts'
 
 /** By their numbers, from 1. */

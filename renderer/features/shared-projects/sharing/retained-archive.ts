@@ -8,7 +8,7 @@ import { FileDraft } from '../hosted/file-draft.ts'
 import type { HostedProjectCodec } from '../hosted/hosted-codec-loader.ts'
 import type { ByteSink } from '../hosted/ports.ts'
 import { filesOf, type ReviewedFile } from './project-sharing-client.ts'
-import { type SharingAction, sharingRequest, type SharingTransport } from './sharing-device.ts'
+import { type SharingAction, sharingRequest, type SharingTransport } from './sharing-requests.ts'
 import { SharingError } from './sharing-error-message.ts'
 
 export interface ArchiveExportOptions {

@@ -13,7 +13,7 @@ import type { HostedProjectCodec } from '../hosted/hosted-codec-loader.ts'
 import type { ByteSink, ProductOperation, ProductRequests, ProductResult, RequestOptions } from '../hosted/ports.ts'
 import { FAILURE, SharedProjectError } from '../hosted/shared-errors.ts'
 import { type SharedConversationRead, SharedProjectHistory } from '../hosted/shared-project-history.ts'
-import { sharingRequest, type SharingTransport } from './sharing-device.ts'
+import { sharingRequest, type SharingTransport } from './sharing-requests.ts'
 import { SharingError } from './sharing-error-message.ts'
 
 export interface RetainedCatalogPage {

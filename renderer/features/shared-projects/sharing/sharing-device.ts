@@ -1,16 +1,8 @@
-import { create, type MessageInitShape } from '@bufbuild/protobuf'
-import {
-  type LocalHostedSharingReply,
-  LocalHostedSharingReplySchema,
-  type LocalHostedSharingRequest,
-  LocalHostedSharingRequestSchema,
-} from '@quillstead/agent-protocol/local_hosted_sharing'
+import { create } from '@bufbuild/protobuf'
+import { LocalHostedSharingReplySchema } from '@quillstead/agent-protocol/local_hosted_sharing'
 import { desktopAgentRuntimeClient, desktopSessionRuntime, invokeAgentCommand } from '../../../agent-runtime/runtime.ts'
 import { type HostedProjectCodec, loadHostedProjectCodec } from '../hosted/hosted-codec-loader.ts'
-import { requireIdentifier } from '../hosted/require-identifier.ts'
-
-export type SharingTransport = (request: LocalHostedSharingRequest) => Promise<LocalHostedSharingReply>
-export type SharingAction = NonNullable<MessageInitShape<typeof LocalHostedSharingRequestSchema>['action']>
+import type { SharingTransport } from './sharing-requests.ts'
 
 /** What sharing needs of this device, which is the home of the projects that its owner shares. */
 export interface SharingDevice {
@@ -31,16 +23,4 @@ export const desktopSharingDevice: SharingDevice = {
   invoke: invokeAgentCommand,
   loadCodec: loadHostedProjectCodec,
   listConversations: (options) => desktopAgentRuntimeClient.listConversationCatalogV2(options),
-}
-
-export function sharingRequest(
-  workspaceId: string,
-  operationId: string | undefined,
-  action: SharingAction,
-): LocalHostedSharingRequest {
-  return create(LocalHostedSharingRequestSchema, {
-    workspaceId: { value: requireIdentifier(workspaceId) },
-    operationId: operationId === undefined ? undefined : { value: requireIdentifier(operationId) },
-    action,
-  })
 }
