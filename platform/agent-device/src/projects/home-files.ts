@@ -37,7 +37,9 @@ export function createHomeFiles(lane: Lane, canonicalHomeBinding: Uint8Array): H
 
   async function listen(): Promise<never> {
     for (;;) {
-      const record = await lane.receive()
+      const record = await lane.receive().catch(() => {
+        throw new HomeRefusal(REFUSAL.closed)
+      })
       codec.validateHostedContentRecord(record, false)
       const { body } = fromBinary(HostedContentRecordSchema, record)
       if (body.case !== 'workspaceReply') throw new HomeRefusal(REFUSAL.invalid)

@@ -3,6 +3,7 @@ import {
   type LocalReplicaSummarySchema,
 } from '@quillstead/agent-protocol/local_hosted_client'
 import { LENDING } from '../../wire/relay-messages.ts'
+import { DeviceFailure } from '../failure.ts'
 import type { DeviceHandlers } from '../handlers.ts'
 import type { Store } from '../storage/store.ts'
 import { createConsents } from './consents.ts'
@@ -93,7 +94,10 @@ export function createLocalCapabilities(dependencies: LocalCapabilityDependencie
 }
 
 async function readHomeBinding(project: LocalProject): Promise<Uint8Array> {
-  const lane = await project.openLane(Purpose.CONTROL)
+  const lane = await project.openLane(Purpose.CONTROL).catch(() => {
+    const message = 'This project is offline: the device of its owner can’t be reached'
+    throw new DeviceFailure('DEPENDENCY_UNAVAILABLE', message, { retryable: true })
+  })
   try {
     const answer = await askHome(lane, { case: 'project', value: {} })
     if (answer.case !== 'project') throw new HomeRefusal(REFUSAL.invalid)

@@ -5,6 +5,7 @@ import { MAX_PROJECT_CONTENT_BYTES } from '@quillstead/types/shared-project-limi
 import type { ReplicaRow } from '../ledger/project-tables.ts'
 import { HomeRefusal, type Lane, REFUSAL } from './contract.ts'
 import { createHomeFiles } from './home-files.ts'
+import { RelayFailure } from './relay-connection.ts'
 import { downloadContents } from './replica-download.ts'
 import { homeBindingOf, type Replicas, type ReplicaUse } from './replicas.ts'
 
@@ -43,7 +44,8 @@ export function createReplicaFollower({ replicas, openLane, onFailed }: ReplicaF
       state.isNewest = true
     } catch (error) {
       state.isNewest = false
-      if (!(error instanceof HomeRefusal)) onFailed(error)
+      const isAway = error instanceof HomeRefusal || error instanceof RelayFailure
+      if (!isAway) onFailed(error)
       // Perhaps earlier versions take the room.
       else if (error.code === REFUSAL.tooMuch) await replicas.collect(replica.id)
     } finally {
