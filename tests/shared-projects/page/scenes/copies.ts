@@ -23,7 +23,10 @@ export default {
   open() {
     const connect = async () => new SampleMaintenanceDevice().client
     const style = { maxWidth: '720px', margin: '24px auto' }
-    return defineComponent(() => () => h('div', { style }, h(LocalReplicaMaintenancePanel, { connect })))
+    return defineComponent(
+      () => () =>
+        h('div', { style }, [h('h1', 'Settings'), h('h2', 'Advanced'), h(LocalReplicaMaintenancePanel, { connect })]),
+    )
   },
   presses: (state) => PRESSES[state] ?? [],
 } satisfies Scene
