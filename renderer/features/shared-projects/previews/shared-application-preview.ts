@@ -10,6 +10,7 @@ import {
   newPreviewSession,
   type PreviewBundle,
   type PreviewFile,
+  verifyPreviewBundle,
 } from '../../browser-runner/index.ts'
 import type { SharedProjectConnection } from '../hosted/shared-project-connection.ts'
 import type { SharedConversationRead } from '../hosted/shared-project-history.ts'
@@ -134,8 +135,10 @@ export async function prepareSharedApplicationPreview(
       }
     }
     await Promise.all(Array.from({ length: MAX_READS_AT_ONCE }, readNext))
+    const bundle = bundleOf(siteBundle, document.build.profile, files)
+    await verifyPreviewBundle(bundle)
     signal.throwIfAborted()
-    return bundleOf(siteBundle, document.build.profile, files)
+    return bundle
   } catch (error) {
     failing.abort(error)
     for (const file of files) file?.bytes?.fill(0)
