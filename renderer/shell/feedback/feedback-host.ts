@@ -23,6 +23,8 @@ export interface FeedbackHost extends Required<ClientFeedbackAdapter> {
   readonly toastController: ToastController
   /** Questions wait for one another. */
   readonly activeConfirm: ActiveConfirm | null
+  /** Somebody else is there: toasts leave, and nobody answers a question that waits. Banners are for everybody. */
+  clear(): void
   runBannerAction(id: string): Promise<void>
   confirmActiveConfirm(): Promise<void>
   cancelActiveConfirm(): Promise<void>
@@ -43,6 +45,16 @@ export function createFeedbackHost(): FeedbackHost {
     return () => void (confirms.value = confirms.value.filter((waiting) => waiting !== confirm))
   }
 
+  async function cancel(confirm: ActiveConfirm) {
+    const close = closer(confirm)
+    close()
+    try {
+      await confirm.options.onCancel?.(close)
+    } catch (error) {
+      getLogger('FeedbackHost').error('Cancelling a question failed', error)
+    }
+  }
+
   return {
     toastController,
     get banners() {
@@ -59,6 +71,12 @@ export function createFeedbackHost(): FeedbackHost {
       return () => toastController.dismiss(id)
     },
     destroy: (key) => toastController.dismiss(key),
+    clear() {
+      toastController.clear()
+      const waiting = confirms.value.filter(({ loading }) => !loading)
+      confirms.value = []
+      for (const confirm of waiting) void cancel(confirm)
+    },
 
     banner(banner) {
       const shown = shallowReactive({ ...banner, actionLoading: false })
@@ -102,14 +120,7 @@ export function createFeedbackHost(): FeedbackHost {
     },
     async cancelActiveConfirm() {
       const [confirm] = confirms.value
-      if (!confirm || confirm.loading) return
-      const close = closer(confirm)
-      close()
-      try {
-        await confirm.options.onCancel?.(close)
-      } catch (error) {
-        getLogger('FeedbackHost').error('Cancelling a question failed', error)
-      }
+      if (confirm && !confirm.loading) await cancel(confirm)
     },
     updateConfirmationValue(text) {
       const [confirm] = confirms.value

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { installDesktopBridge } from '../bridge/desktop-bridge.fixture.ts'
 import { networkStatusMonitor } from '../http/network-status.ts'
+import { useAuthStore } from '../session/auth-store.ts'
 import { acquireClientBlockingOverlay } from '../state/client-blocking.ts'
 import { useStartupProgressStore } from '../state/startup-progress.ts'
 import { setInterfaceLocale } from '../text/i18n.ts'
@@ -14,6 +15,7 @@ import NetworkNotice from './NetworkNotice.vue'
 import StartupOverlay from './StartupOverlay.vue'
 
 beforeEach(async () => {
+  setActivePinia(createPinia())
   await setInterfaceLocale('zh-CN')
   vi.useFakeTimers()
 })
@@ -69,7 +71,6 @@ test('whoever blocked the page last says why, until everybody has let go', async
 
 test('a slow start shows how far it is', async () => {
   installDesktopBridge()
-  setActivePinia(createPinia())
   const overlay = mount(StartupOverlay)
   const startup = useStartupProgressStore()
   startup.beginColdBootProgress()
@@ -101,4 +102,22 @@ test('a computer that goes offline is told so, and that it is back', async () =>
   await vi.advanceTimersByTimeAsync(10_000)
   window.dispatchEvent(new Event('online'))
   expect(toasts()).toEqual([])
+})
+
+test('whoever signs in next reads nothing that the user before was told or asked', async () => {
+  const auth = useAuthStore()
+  auth.setAuth('token', { id: 'ann' })
+  mount(DesktopFeedbackHost)
+  desktopFeedbackHost.toast({ level: 'success', content: 'Ann’s bot is connected' })
+  const onCancel = vi.fn()
+  desktopFeedbackHost.confirm({ title: 'Give up Ann’s bot?', onCancel })
+  await nextTick()
+  expect(document.body.textContent).toContain('Ann’s bot is connected')
+  auth.clearAuth()
+  desktopFeedbackHost.toast({ level: 'info', content: 'Signed out' })
+  auth.setAuth('token', { id: 'ben' })
+  await nextTick()
+  expect(desktopFeedbackHost.activeConfirm).toBeNull()
+  expect(onCancel).toHaveBeenCalledOnce()
+  expect(desktopFeedbackHost.toastController.toasts.map(({ title }) => title)).toEqual(['Signed out'])
 })
