@@ -4,8 +4,9 @@ import path from 'node:path'
 import { create } from '@bufbuild/protobuf'
 import { HostedProjectExecuteResponseSchema } from '@quillstead/agent-protocol/local_hosted_client'
 import { bytesToBase64Url } from '@quillstead/agent-runtime-product-client/ledger-cursor'
+import type { RuntimeServiceClient } from '@quillstead/native-device-host/runtime/runtime-service-client'
 import { hostedProjectCodec } from '@quillstead/project-codec/codec'
-import { SAMPLE_SCOPE } from '@quillstead/project-codec/records.fixture'
+import { readHomeBinding } from '@quillstead/project-codec/home-binding'
 import { onTestFinished } from 'vitest'
 import { openTestDevice } from '../../platform/agent-device/src/conversations.fixture.ts'
 import { inMemoryClient } from '../../platform/agent-device/src/in-memory-client.fixture.ts'
@@ -37,7 +38,6 @@ export function openMemberDevice({ openLane, pick }: MemberDeviceOptions) {
   const ownFolder = path.join(root, 'device')
   const { store, close } = openTestDevice()
   const failures: unknown[] = []
-  const shown: string[] = []
   const local = createLocalCapabilities({
     store,
     deviceId: DEVICE,
@@ -63,6 +63,17 @@ export function openMemberDevice({ openLane, pick }: MemberDeviceOptions) {
   local.begin(MEMBER)
   // What a client asks that has ended is refused, which is no defect.
   const runtimeClient = inMemoryClient({ ...clients.handlers, ...local.handlers }, () => {})
+  onTestFinished(() => {
+    local.begin('')
+    close()
+    rmSync(root, { recursive: true })
+  })
+  return { root, local, clients, runtimeClient, failures, ...openShell(runtimeClient) }
+}
+
+/** The shell of a member, over their device. */
+export function openShell(runtimeClient: RuntimeServiceClient) {
+  const shown: string[] = []
   const owner = new HostedProjectClientOwner({
     runtimeClient: () => runtimeClient,
     controlPlane: {
@@ -70,18 +81,8 @@ export function openMemberDevice({ openLane, pick }: MemberDeviceOptions) {
     },
     revealWorkspaceDirectory: async (_page, directory) => void shown.push(directory),
   })
-  onTestFinished(async () => {
-    local.begin('')
-    await owner.closeAll()
-    close()
-    rmSync(root, { recursive: true })
-  })
+  onTestFinished(() => owner.closeAll())
   return {
-    root,
-    local,
-    clients,
-    runtimeClient,
-    failures,
     /** Folders that were opened in the system. */
     shown,
     openSession() {
@@ -97,9 +98,9 @@ export function openMemberDevice({ openLane, pick }: MemberDeviceOptions) {
   }
 }
 
-/** By which a session acquires the project of the test home. */
+/** By which a session acquires a project. */
 export function projectOf(binding: Uint8Array) {
-  const projectId = SAMPLE_SCOPE.projectId.value
+  const projectId = readHomeBinding(binding).scope!.projectId!.value
   return { kind: 'hosted', projectId, canonicalHomeBinding: bytesToBase64Url(binding) } as const
 }
 

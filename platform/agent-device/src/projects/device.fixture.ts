@@ -19,8 +19,8 @@ type SharingAction = NonNullable<MessageInitShape<typeof LocalHostedSharingReque
 
 const program = path.join(import.meta.dirname, '../main.ts')
 
-/** The device of somebody who has a folder to share. */
-export function openDevice(person: Person) {
+/** The device of somebody who has a folder to share. `pick` is what they choose to lend. */
+export function openDevice(person: Person, pick: () => string | undefined = () => undefined) {
   const root = mkdtempSync(path.join(tmpdir(), 'sharing-'))
   const [folder, ownFolder] = ['folder', 'own'].map((name) => path.join(root, name)) as [string, string]
   for (const each of [folder, ownFolder]) mkdirSync(each)
@@ -30,8 +30,8 @@ export function openDevice(person: Person) {
   workplaces.update({ workspaceRoots: [{ runtimeScopeId: workspaceId, path: folder }], commandPath: '' })
   const log = { info() {}, warn: (...words: unknown[]) => console.warn(...words) }
   const { deviceId, id: principalId } = person
-  const pick = async () => undefined
-  const projects = createProjects({ program, deviceId, ownFolder, conversations, workplaces, pick, log })
+  const surroundings = { program, deviceId, ownFolder, workplaces, log, pick: async () => pick() }
+  const projects = createProjects({ ...surroundings, conversations })
   const actor = { tenantId: principalId, principalId, principalKind: 'USER' } as const
   projects.begin({ actor })
   const runtime = inMemoryClient(projects.handlers)
