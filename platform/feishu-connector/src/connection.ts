@@ -11,6 +11,8 @@ import { readMessage } from './incoming-message.ts'
 export interface Connection {
   /** Until then the service sends a message again and again. */
   confirm(event: string): void
+  /** The service has refused the bot something. If that's the bot itself, the connection doesn't count any more. */
+  doubt(): void
   end(): void
 }
 
@@ -34,6 +36,7 @@ export function keepConnected({ account, client, tell, maxSilenceMs = 10_000 }: 
   const confirmations = new EventEmitter().setMaxListeners(0)
   const nameOf = createNames(client)
   let state: Extract<Event, { event: 'connection' }>['state'] | null = null
+  let disconnect = () => {}
 
   function change(to: NonNullable<typeof state>): void {
     if (end.signal.aborted || state === to) return
@@ -49,7 +52,7 @@ export function keepConnected({ account, client, tell, maxSilenceMs = 10_000 }: 
         change('connecting')
         pause = MIN_PAUSE_MS
       } catch (error) {
-        const isRefused = error instanceof ServiceFailure && error.code === 'refused'
+        const isRefused = isRefusal(error)
         logCodes('Connection', [error])
         change(isRefused ? 'refused' : 'connecting')
         pause = Math.min(pause, isRefused ? MAX_PAUSE_REFUSED_MS : MAX_PAUSE_MS)
@@ -90,14 +93,12 @@ export function keepConnected({ account, client, tell, maxSilenceMs = 10_000 }: 
         await isWrittenDown
       },
     })
-    const stop = () => broken.resolve()
-    end.signal.addEventListener('abort', stop)
+    disconnect = broken.resolve
     try {
       await socket.start({ eventDispatcher })
       await broken.promise
     } finally {
       clearTimeout(limit)
-      end.signal.removeEventListener('abort', stop)
       socket.close({ force: true })
     }
   }
@@ -105,8 +106,16 @@ export function keepConnected({ account, client, tell, maxSilenceMs = 10_000 }: 
   void keep()
   return {
     confirm: (event) => void confirmations.emit(event),
-    end: () => end.abort(),
+    doubt: () => void askForBot(client).catch((error) => isRefusal(error) && disconnect()),
+    end() {
+      end.abort()
+      disconnect()
+    },
   }
+}
+
+function isRefusal(error: unknown): boolean {
+  return error instanceof ServiceFailure && error.code === 'refused'
 }
 
 const Person = Type.Object({ data: Type.Object({ user: Type.Object({ name: Type.Optional(Type.String()) }) }) })
@@ -125,7 +134,7 @@ function createNames(client: FeishuClient): (person: string) => Promise<string> 
       const { data } = await client.ask(Person, request)
       names.set(person, data.user.name?.trim() || person)
     } catch (error) {
-      if (!(error instanceof ServiceFailure && error.code === 'refused')) return person
+      if (!isRefusal(error)) return person
       names.set(person, person)
     }
     return names.get(person)!

@@ -83,6 +83,14 @@ test('a wrong secret is refused, also one that was right, and a new one helps', 
   expect(await connector.ask({ do: 'send', account: 'account', ...answer })).not.toHaveProperty('code')
   expect(bot.said).toHaveLength(1)
 
+  // A connection outlives the secret that it was made with.
+  const { length } = await connector.events('connection')
+  bot.resetSecret()
+  expect(await connector.ask({ do: 'send', account: 'account', ...answer, key: 'other' })).toMatchObject({
+    code: 'refused',
+  })
+  expect((await connector.events('connection', length + 2)).at(-1)?.state).toBe('refused')
+
   const log = await connector.end()
   expect(log).toContain('10014')
   for (const secret of [app.secret, renewed.secret, 'wrong-secret', 'Hello']) expect(log).not.toContain(secret)

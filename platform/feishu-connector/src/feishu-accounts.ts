@@ -9,6 +9,8 @@ export interface FeishuAccounts {
   disconnect(account: string): void
   confirm(event: string): void
   clientOf(account: string): FeishuClient
+  /** Something was refused in its name. */
+  doubt(account: string): void
 }
 
 export function createFeishuAccounts(tell: (event: Event) => void): FeishuAccounts {
@@ -34,5 +36,6 @@ export function createFeishuAccounts(tell: (event: Event) => void): FeishuAccoun
       if (!found) throw new ServiceFailure('gone')
       return found.client
     },
+    doubt: (account) => accounts.get(account)?.connection.doubt(),
   }
 }

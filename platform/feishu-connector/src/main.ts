@@ -34,6 +34,7 @@ async function answer(line: string): Promise<void> {
     logCodes(request.do, [error])
     const code: Refused['code'] = error instanceof ServiceFailure ? error.code : 'unreachable'
     write({ id: request.id, code })
+    if (code === 'refused' && 'account' in request) accounts.doubt(request.account)
   }
 }
 
