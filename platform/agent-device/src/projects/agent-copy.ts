@@ -14,8 +14,10 @@ import type { TreesOnDisk } from './tree-on-disk.ts'
 export interface AgentCopy {
   /** Brings it to the newest version: by what differs, or anew when a kill has left it in doubt. */
   refresh(): Promise<void>
-  /** Makes a version of what has been changed there, if anything has. */
+  /** Makes a version of what has been changed there, if anything has. All files are read for that. */
   publish(): Promise<void>
+  /** Instead, when nothing can have been changed. */
+  leave(): void
 }
 
 export interface AgentCopyDependencies {
@@ -82,6 +84,10 @@ export function createAgentCopy(dependencies: AgentCopyDependencies): AgentCopy 
         await trees.write(folder, contents, tree)
       }
       base = head
+    },
+
+    leave() {
+      if (base) note(base.revision)
     },
 
     async publish() {

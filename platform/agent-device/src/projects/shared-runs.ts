@@ -11,6 +11,7 @@ import { DeviceFailure } from '../failure.ts'
 import type { SharedProjectRow } from '../ledger/project-tables.ts'
 import type { RunSheet } from '../ledger/run-journal.ts'
 import type { RunPlaces } from '../loop/run-places.ts'
+import { CHANGES_FILES } from '../tools/toolbox.ts'
 import { type AgentCopy, createAgentCopy } from './agent-copy.ts'
 import { HomeRefusal, type SharedRuns } from './contract.ts'
 import { FolderFailure } from './disk-work/folder-failure.ts'
@@ -113,13 +114,12 @@ export function createSharedWork(dependencies: SharedWorkDependencies): SharedWo
         }
       },
 
-      async settle({ runId }) {
-        await inUse
-          .get(runId)
-          ?.publish()
-          .catch((error: unknown) => {
-            throw toldToMembers(error)
-          })
+      async settle({ runId, toolCalls }) {
+        const copy = inUse.get(runId)
+        if (!toolCalls.some(({ toolKey }) => CHANGES_FILES.has(toolKey))) return copy?.leave()
+        await copy?.publish().catch((error: unknown) => {
+          throw toldToMembers(error)
+        })
       },
     },
 

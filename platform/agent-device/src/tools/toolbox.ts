@@ -12,6 +12,11 @@ import { terminalTool } from './terminal/terminal-tool.ts'
 import type { ToolSource } from './tool.ts'
 import { createWebFetchTool } from './web/web-fetch-tool.ts'
 
+/** By their keys: of the tools for members of shared projects, no other one leaves anything in the folder. */
+export const CHANGES_FILES: ReadonlySet<string> = new Set(
+  [writeFileTool, editFileTool, applyPatchTool].map(({ key }) => key),
+)
+
 /** What the agent can do by itself on this machine. */
 export function createToolbox(texts: KeptTexts): ToolSource {
   const tools = [
