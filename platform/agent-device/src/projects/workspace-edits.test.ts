@@ -4,6 +4,7 @@ import { create, toBinary } from '@bufbuild/protobuf'
 import { WorkspaceSnapshotSchema } from '@quillstead/agent-protocol/hosted_project'
 import { LocalReplicaPhase } from '@quillstead/agent-protocol/local_hosted_client'
 import { LocalReplicaCollectionPhase as Collection } from '@quillstead/agent-protocol/local_hosted_replica_storage'
+import { temporarySibling } from '@quillstead/desktop-host-storage/durable-files'
 import { digest, id, SAMPLE_SCOPE, sampleBinding } from '@quillstead/project-codec/records.fixture'
 import { expect, test } from 'vitest'
 import { openTestProjects } from './projects.fixture.ts'
@@ -48,11 +49,13 @@ test('after a kill nothing seems to go on, and what was to be removed is removed
     return folder
   })
   store.run('INSERT INTO edit_candidate VALUES (?, ?, 1, NULL, 0, 0, 0)', id(20).value, id(11).value)
+  const unfinished = temporarySibling(folders[0]!)
+  mkdirSync(unfinished)
   store.run('UPDATE replica SET collection = ?', Collection.RUNNING)
 
   replicas.tidy()
   await edits.tidy()
   expect(replicas.find(replica.id, PRINCIPAL).collection).toBe(Collection.INTERRUPTED)
   expect(edits.list(replica)).toMatchObject([{ phase: 2, candidates: [{ phase: 3 }] }, { phase: 3 }, { phase: 5 }])
-  expect(folders.map((folder) => existsSync(folder))).toEqual([true, true, false])
+  expect([...folders, unfinished].map((folder) => existsSync(folder))).toEqual([true, true, false, false])
 })

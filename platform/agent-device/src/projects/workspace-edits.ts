@@ -1,5 +1,5 @@
-import { randomUUID } from 'node:crypto'
-import { rm } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { fromBinary, toBinary } from '@bufbuild/protobuf'
@@ -12,11 +12,12 @@ import {
   type LocalWorkspaceEditSchema,
   LocalWorkspaceEditPhase as Phase,
 } from '@quillstead/agent-protocol/local_hosted_workspace_edit'
+import { isTemporaryName } from '@quillstead/desktop-host-storage/durable-files'
 import { hostedProjectCodec as codec } from '@quillstead/project-codec/codec'
-import { MAX_TREE_BYTES, WORKSPACE_CHUNK_BYTES } from '@quillstead/types/shared-project-limits'
 import { DeviceFailure } from '../failure.ts'
 import type { EditCandidateRow, ReplicaRow, WorkspaceEditRow } from '../ledger/project-tables.ts'
 import type { Store } from '../storage/store.ts'
+import { createCandidateReads } from './candidate-reads.ts'
 import type { Fields, LocalCapability, LocalPage } from './local-project.ts'
 import type { Replicas } from './replicas.ts'
 import type { TreesOnDisk } from './tree-on-disk.ts'
@@ -47,12 +48,6 @@ export interface WorkspaceEditDependencies {
   onFailed(error: unknown): void
 }
 
-interface CandidateRead {
-  tree: Uint8Array
-  files: ReadonlyMap<string, Uint8Array>
-  replicaId: string
-}
-
 const MAX_EDITS = 16
 const MAX_CANDIDATES = 16
 /** Then the page hears how far it is, and asks again later. */
@@ -60,11 +55,11 @@ const MAX_ANSWER_MS = 2000
 
 export function createWorkspaceEdits(dependencies: WorkspaceEditDependencies): WorkspaceEdits {
   const { store, folder, replicas, trees, phaseOf, onFailed } = dependencies
-  /** They end with the page. */
-  const reads = new WeakMap<LocalPage, Map<string, CandidateRead>>()
+  const reads = createCandidateReads()
   const removing = new Map<string, Promise<void>>()
 
-  const folderOf = (editId: string): string => path.join(folder, 'edits', editId)
+  const editFolder = path.join(folder, 'edits')
+  const folderOf = (editId: string): string => path.join(editFolder, editId)
 
   function rowOf(replica: ReplicaRow, editId: string): WorkspaceEditRow {
     const one = 'SELECT * FROM workspace_edit WHERE id = ? AND replica = ?'
@@ -87,6 +82,16 @@ export function createWorkspaceEdits(dependencies: WorkspaceEditDependencies): W
     }
   }
 
+  /** Fails while the folder is written or read. */
+  function requireQuiet(replica: ReplicaRow, editId: string): WorkspaceEditRow {
+    const row = rowOf(replica, editId)
+    const isRead = candidatesOf(editId).some(({ phase }) => phase === (Captured.PREPARING as number))
+    if (isRead || row.phase === (Phase.PREPARING as number)) {
+      throw new DeviceFailure('BACKPRESSURE', 'The folder is in use at the moment', { retryable: true })
+    }
+    return row
+  }
+
   function setPhase(editId: string, phase: Phase): void {
     store.run('UPDATE workspace_edit SET phase = ? WHERE id = ?', phase, editId)
   }
@@ -101,13 +106,7 @@ export function createWorkspaceEdits(dependencies: WorkspaceEditDependencies): W
     find: (replica, editId) => recordOf(replica, rowOf(replica, editId)),
 
     async discard(replica, editId) {
-      const { phase } = rowOf(replica, editId)
-      if (candidatesOf(editId).some((candidate) => candidate.phase === (Captured.PREPARING as number))) {
-        throw new DeviceFailure('BACKPRESSURE', 'The folder is being read at the moment', { retryable: true })
-      }
-      if (phase === (Phase.PREPARING as number)) {
-        throw new DeviceFailure('BACKPRESSURE', 'The folder is being written at the moment', { retryable: true })
-      }
+      const { phase } = requireQuiet(replica, editId)
       if (phase !== (Phase.DISCARDED as number)) await remove(editId)
       return edits.find(replica, editId)
     },
@@ -117,6 +116,10 @@ export function createWorkspaceEdits(dependencies: WorkspaceEditDependencies): W
       store.run(`UPDATE workspace_edit SET phase = ${Phase.INTERRUPTED} WHERE phase = ${Phase.PREPARING}`)
       const left = `SELECT id FROM workspace_edit WHERE phase = ${Phase.DISCARDING}`
       await Promise.all(store.all<{ id: string }>(left).map(({ id }) => remove(id)))
+      // Folders that were being written have another name until they are whole.
+      const found = existsSync(editFolder) ? await readdir(editFolder) : []
+      const unfinished = found.filter(isTemporaryName)
+      await Promise.all(unfinished.map((name) => rm(folderOf(name), { recursive: true, force: true })))
     },
 
     actions: {
@@ -139,7 +142,7 @@ export function createWorkspaceEdits(dependencies: WorkspaceEditDependencies): W
       case 'capture':
         return { case: 'state', value: await capture(replica, idOf(value.editId), idOf(value.candidateId)) }
       case 'discard': {
-        const editId = idOf(value.editId)
+        const { id: editId } = requireQuiet(replica, idOf(value.editId))
         await soon(edits.discard(replica, editId))
         return { case: 'state', value: edits.find(replica, editId) }
       }
@@ -152,10 +155,10 @@ export function createWorkspaceEdits(dependencies: WorkspaceEditDependencies): W
         return openCandidate(replica, value, page)
       case 'read': {
         const { readHandle, relativePath, offset } = value
-        return { case: 'chunk', value: { readHandle, relativePath, offset, content: await read(value, page) } }
+        return { case: 'chunk', value: { readHandle, relativePath, offset, content: await reads.read(page, value) } }
       }
       case 'closeRead':
-        reads.get(page)?.delete(value)
+        reads.close(page, value)
         return { case: 'closedRead', value }
       default:
         throw new DeviceFailure('INVALID_REQUEST', 'The request asks for nothing')
@@ -274,26 +277,8 @@ export function createWorkspaceEdits(dependencies: WorkspaceEditDependencies): W
     if (!row?.tree || !asked.treeDigest || !sameBytes(row.tree, asked.treeDigest.value)) {
       throw new DeviceFailure('RUNTIME_NOT_FOUND', 'What was taken down of the folder is not there any more')
     }
-    const tree = await replicas.storeOf(replica.id).contents.read(row.tree, 0, MAX_TREE_BYTES)
-    const files = new Map<string, Uint8Array>()
-    for (const { entry } of codec.readWorkspaceTree(tree)) {
-      if (entry.node.case === 'file') files.set(entry.relativePath, entry.node.value.contentDigest!.value)
-    }
-    const readHandle = randomUUID()
-    const open = reads.get(page) ?? new Map<string, CandidateRead>()
-    reads.set(page, open.set(readHandle, { tree: row.tree, files, replicaId: replica.id }))
-    const manifestBytes = BigInt(tree.length)
-    return { case: 'candidate', value: { session, candidate: candidateOf(row), readHandle, manifestBytes } }
-  }
-
-  async function read(asked: Asked<'read'>, page: LocalPage): Promise<Uint8Array> {
-    const { readHandle, relativePath, offset, length } = asked
-    const opened = reads.get(page)?.get(readHandle)
-    const digest = relativePath === '' ? opened?.tree : opened?.files.get(relativePath)
-    if (!opened || !digest) throw new DeviceFailure('RUNTIME_NOT_FOUND', 'This file is not open')
-    if (length < 1 || length > WORKSPACE_CHUNK_BYTES)
-      throw new DeviceFailure('INVALID_REQUEST', 'This piece is too long')
-    return replicas.storeOf(opened.replicaId).contents.read(digest, Number(offset), length)
+    const opened = await reads.open(page, row.tree, replicas.storeOf(replica.id).contents)
+    return { case: 'candidate', value: { session, candidate: candidateOf(row), ...opened } }
   }
 
   /** Goes on by itself when it takes longer. Whatever comes of it is written down. */
