@@ -4,6 +4,7 @@ import { create } from '@bufbuild/protobuf'
 import { CancelRunCommandSchema, RespondInteractionCommandSchema } from '@quillstead/agent-protocol/runtime'
 import { call, hold, type Turn } from '@quillstead/test-model-provider/turns'
 import { expect, test, vi } from 'vitest'
+import { startConversation } from '../../platform/agent-device/src/conversations.fixture.ts'
 import { MEMBER, openTestHome, type TestHome } from '../../platform/agent-device/src/projects/home.fixture.ts'
 import { addAgent } from '../../platform/agent-device/src/projects/shared-agent.fixture.ts'
 import { commandFor, say } from './agent-runs.ts'
@@ -142,4 +143,34 @@ test('a member gets nothing of the owner’s by way of the agent, and teaches it
   expect(JSON.stringify(provider.requests.map(({ body }) => body))).not.toContain(shared.root)
   expect(shared.device.dreams.schedule().pendingSourceRunCount).toBe(0n)
   expect(await textsOf(ben.files)).toEqual({ a: '1' })
+})
+
+test('what the agent was told before about its owner, no member gets to know', async () => {
+  const shared = openTestHome()
+  const { device, workspaceId } = shared
+  const chat = await startConversation(device.port, { workspace_id: workspaceId })
+  const first = await chat.say('Remember this')
+  device.learning.remember({ key: 'safe', content: 'The safe opens with 4711', runId: first })
+  expect(device.experiences.below(device.journal.read(first))).toContain('4711')
+  await chat.cancel(first)
+  device.journal.end(first, { outcome: 'cancelled' })
+  shared.store.addConversation(chat.id)
+  await shared.addFiles({ a: '1' })
+  shared.begin()
+  const provider = await addAgent(shared)
+  const ben = await connectMember(roadTo(shared.home, MEMBER), shared.binding)
+  await reaches(shared, await say(shared, ben, chat.id, 'How does the safe open?'), 'completed')
+  const told = JSON.stringify(provider.requests[0]!.body.messages)
+  expect(told).toContain('Remember this')
+  expect(told).not.toContain('4711')
+})
+
+test('without a model of the owner’s the agent says why it can’t work', async () => {
+  const { shared, chats, ben } = await openShared({ a: '1' }, [])
+  shared.device.store.run('DELETE FROM model_route')
+  const run = await say(shared, ben, chats[0], 'Hello')
+  await reaches(shared, run, 'failed')
+  const { snapshot } = await ben.openConversation(chats[0])
+  const { terminal_failure } = snapshot.runs.find(({ run_id }) => run_id === run)!
+  expect(terminal_failure?.error?.safe_message).toContain('The owner of this project has connected no model')
 })
