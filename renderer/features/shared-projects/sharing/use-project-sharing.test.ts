@@ -27,7 +27,10 @@ test('a workspace is shared step by step, and a changed choice has to be read ag
   await sharing.prepare('Open studios')
   await vi.waitFor(() => expect(sharing.conversations.choices.value).toHaveLength(2))
   sharing.chosen.value = [sharing.conversations.choices.value[0]!.id]
+  sharing.excludedPaths.value = ['', ' ./drafts/ ']
   await sharing.makeList()
+  expect(sharing.review.value?.excludedPaths).toEqual(['.env', 'node_modules', 'drafts'])
+  sharing.excludedPaths.value = []
   sharing.leaveOut('plan.md')
   sharing.shareToo('.env')
   expect(sharing.isListOutdated.value).toBe(true)

@@ -170,7 +170,7 @@ export function useProjectSharing(workspaceId: string, device: SharingDevice) {
       }),
     makeList: () =>
       actOn((operationId) => {
-        const paths = { excludedPaths: excludedPaths.value, includedDefaultPaths: includedPaths.value }
+        const paths = { excludedPaths: typedPaths(excludedPaths.value), includedDefaultPaths: includedPaths.value }
         return client.review(workspaceId, operationId, { conversations: chosen.value, ...paths })
       }),
     confirm: () => actOn((_, known) => client.confirm({ ...known, review: review.value })),
@@ -193,6 +193,11 @@ export function useProjectSharing(workspaceId: string, device: SharingDevice) {
       includedPaths.value = [...new Set([...includedPaths.value, path])]
     },
   }
+}
+
+/** As people write them, "./drafts/" is a folder too. */
+function typedPaths(lines: readonly string[]): string[] {
+  return lines.map((line) => line.trim().replace(/^\.\/|\/+$/g, '')).filter((path) => path !== '')
 }
 
 export type ProjectSharing = ReturnType<typeof useProjectSharing>
