@@ -45,7 +45,6 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
   let isClosing = false
   /** Known before the engine tells of its first window. */
   let userAgent = ''
-  let engineUserAgent = ''
   let views: Promise<Views> | null = null
   let viewsClosed: Promise<void> | undefined
 
@@ -140,8 +139,7 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
     .then((started) => {
       engine = started.engine
       engine.engine.send('Browser.getVersion').then((engineVersion) => {
-        engineUserAgent = engineVersion.userAgent.replace('Headless', '')
-        userAgent = `${engineUserAgent} ${WINDOW_HOST_NAME}/${options.version}`
+        userAgent = `${engineVersion.userAgent.replace('Headless', '')} ${WINDOW_HOST_NAME}/${options.version}`
       }, complain)
       schemes.attachEngine(engine.engine, started.bodyServer)
       windows.useEngine(engine)
@@ -167,10 +165,12 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
         downloadsFolder: userDownloadsFolder(),
         bodyServer: async () => (await launch.started).bodyServer,
         async engineOptions() {
-          await launch.started
+          const { engine: started } = await launch.started
+          const { userAgent: ownUserAgent } = await started.engine.send('Browser.getVersion')
           const executable = findEngine(env)
           if (!executable) throw new Error('No browser engine was found')
           const scale = Number((await windows.inFront()?.page.evaluateAside('devicePixelRatio'))?.result.value ?? 1)
+          const engineUserAgent = ownUserAgent.replace('Headless', '')
           return { executable, profilePath: profilePath(), scale, userAgent: engineUserAgent, env, log }
         },
         pageOf(page) {

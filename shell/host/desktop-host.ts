@@ -198,8 +198,11 @@ export interface WebViewOptions {
 
 export interface WebView {
   state(): WebViewState
-  /** Settles once the engine has the page's first answer, also when that is a failure: the state tells. */
-  navigate(url: string): Promise<void>
+  /**
+   * Settles once the engine has the page's first answer, also when that is a failure: the state tells. Websites may not
+   * lead into this computer or its network: that fails with ERR_BLOCKED_BY_CLIENT, also when `openedBy` names one here.
+   */
+  navigate(url: string, openedBy?: string): Promise<void>
   go(step: -1 | 1): Promise<void>
   stop(): Promise<void>
   close(): Promise<void>

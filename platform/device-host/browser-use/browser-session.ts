@@ -67,12 +67,19 @@ export function createBrowserSession(options: BrowserSessionOptions) {
       tab.open = view
       tab.failure = null
       view.on('changed', () => {
-        const { url, title } = view.state()
+        const { url, title, error } = view.state()
         if (tab.open !== view) return
-        Object.assign(tab, { url, title })
+        // What a site was not allowed to open may not open either when the tab comes back.
+        Object.assign(tab, { url: error?.code === 'ERR_BLOCKED_BY_CLIENT' ? BLANK : url, title })
         changed()
       })
-      view.on('new-window', (url) => void newTab(url))
+      view.on('new-window', (url) => {
+        // What goes wrong stands in the tab's record.
+        viewOf(newTab(BLANK)).then(
+          (opened) => navigateView(opened, url, view.state().url),
+          () => {},
+        )
+      })
       view.on('closed', () => {
         if (tab.open !== view) return
         letGo(tab)
@@ -82,7 +89,7 @@ export function createBrowserSession(options: BrowserSessionOptions) {
         lostAt = now()
         changed()
       })
-      if (tab.url !== 'about:blank') navigateView(view, tab.url)
+      if (tab.url !== BLANK) navigateView(view, tab.url)
       return view
     } catch (error) {
       letGo(tab)
@@ -165,7 +172,7 @@ export function createBrowserSession(options: BrowserSessionOptions) {
     }),
 
     /** That of the tab in front, or of this one; without any tab a blank one is made. */
-    view: (tabId?: string): Promise<WebView> => viewOf(tabId ? find(tabId) : (active() ?? newTab('about:blank'))),
+    view: (tabId?: string): Promise<WebView> => viewOf(tabId ? find(tabId) : (active() ?? newTab(BLANK))),
     /** Only if there is one. */
     openView: (): WebView | null => active()?.open ?? null,
 
@@ -219,11 +226,12 @@ export function capabilitiesOf(engine: string) {
   return { engine, domSnapshot: true, visibleSurface: true }
 }
 
+const BLANK = 'about:blank'
 const MIN_LIFE_MS = 10_000
 
 /** A server may take its time; a view that goes away meanwhile tells so itself. */
-function navigateView(view: WebView, url: string): void {
-  view.navigate(url).catch(() => {})
+function navigateView(view: WebView, url: string, openedBy?: string): void {
+  view.navigate(url, openedBy).catch(() => {})
 }
 
 function recordOf({ tabId, url, title, open, failure }: Tab, active: boolean): BrowserUseTab {
@@ -231,7 +239,7 @@ function recordOf({ tabId, url, title, open, failure }: Tab, active: boolean): B
   const lastError = state ? state.error : failure
   return {
     tabId,
-    url,
+    url: state?.url ?? url,
     title,
     iconUrl: state?.icon ?? '',
     active,

@@ -13,7 +13,7 @@ export interface ViewStateWatch {
   failed(url: string, error: string): void
   change(changes: Partial<WebViewState>): void
   /** Steps from here; null where there is nothing. */
-  entryAt(step: -1 | 1): Promise<number | null>
+  entryAt(step: -1 | 1): Promise<{ id: number; url: string } | null>
 }
 
 export interface ViewStateOptions {
@@ -158,7 +158,7 @@ export function watchViewState({ session, mainFrameId, changed, complain }: View
     async entryAt(step) {
       const { currentIndex, entries, first } = await readHistory()
       const index = currentIndex + step
-      return index < first ? null : (entries[index]?.id ?? null)
+      return index < first ? null : (entries[index] ?? null)
     },
   }
 }

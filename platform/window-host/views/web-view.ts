@@ -5,6 +5,7 @@ import type { Page } from '../pages/page.ts'
 import type { BodyServer } from '../schemes/body-server.ts'
 import { createNotices } from '../services/notices.ts'
 import type { ViewTarget } from './view-engine.ts'
+import { guardLocalNetwork } from './local-network.ts'
 import { createViewInput } from './view-input.ts'
 import { createViewPictures, type Viewer } from './view-pictures.ts'
 import { watchViewState } from './view-state.ts'
@@ -42,6 +43,8 @@ export async function createWebView(target: ViewTarget, dependencies: WebViewDep
   let size = ''
   let title = ''
   let promptText = ''
+  /** Where the next page is asked for, when that isn't the page that is shown. */
+  let startingPoint: string | null = null
 
   function changed(): void {
     const state = watch.state()
@@ -142,9 +145,20 @@ export async function createWebView(target: ViewTarget, dependencies: WebViewDep
     notices.raise('closed')
   })
 
+  session.on('Page.frameNavigated', ({ frame }) => {
+    if (frame.id === targetId) startingPoint = null
+  })
+
   // The tab's process keeps these, and hands them on to that of its first page only once it has answered.
   await Promise.all([
     watchNewWindows(session),
+    guardLocalNetwork({
+      session,
+      mainFrameId: targetId,
+      from: () => startingPoint ?? watch.state().url,
+      refused: (url) => watch.failed(url, REFUSED),
+      complain,
+    }),
     session.send('Inspector.enable'),
     session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
     session.send('Page.setInterceptFileChooserDialog', { enabled: true }),
@@ -154,7 +168,8 @@ export async function createWebView(target: ViewTarget, dependencies: WebViewDep
 
   return {
     state: watch.state,
-    async navigate(url) {
+    async navigate(url, openedBy) {
+      startingPoint = openedBy ?? null
       watch.expect(url)
       if (!isWebAddress(url)) {
         await session.send('Page.stopLoading')
@@ -163,11 +178,13 @@ export async function createWebView(target: ViewTarget, dependencies: WebViewDep
       const { errorText, isDownload } = await session.send('Page.navigate', { url })
       // Another navigation has taken its place, or a file has come instead of a page.
       if (errorText === 'net::ERR_ABORTED' || isDownload) watch.gaveWay()
-      else if (errorText) watch.failed(url, errorText)
+      else if (errorText && watch.state().error?.message !== REFUSED) watch.failed(url, errorText)
     },
     async go(step) {
-      const entryId = await watch.entryAt(step)
-      if (entryId !== null) await session.send('Page.navigateToHistoryEntry', { entryId })
+      const entry = await watch.entryAt(step)
+      if (!entry) return
+      startingPoint = entry.url
+      await session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
     },
     stop: async () => void (await session.send('Page.stopLoading')),
     close: target.close,
@@ -199,6 +216,8 @@ export async function createWebView(target: ViewTarget, dependencies: WebViewDep
 interface Surface {
   viewer: Viewer
 }
+
+const REFUSED = 'net::ERR_BLOCKED_BY_CLIENT'
 
 /** Counts for all tabs, since several may lie over one page. */
 let lastSurfaceId = 0

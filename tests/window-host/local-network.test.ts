@@ -1,0 +1,108 @@
+import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { createServer, type RequestListener } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { findEngine } from '../../platform/window-host/engine-location.mjs'
+import { startTestHost } from './test-host.ts'
+
+/** Answers the port. */
+async function serve(answer: RequestListener): Promise<number> {
+  const server = createServer(answer).on('upgrade', (request, socket) => {
+    answer(request, { writeHead: () => ({ end: () => socket.destroy() }) } as never)
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => {
+    server.close()
+    server.closeAllConnections()
+  })
+  return (server.address() as AddressInfo).port
+}
+
+/** An engine for which this port of our own computer is a website on the open internet. */
+async function useEngineWithSite(port: number): Promise<void> {
+  const folder = await mkdtemp(join(tmpdir(), 'engine-'))
+  onTestFinished(() => rm(folder, { recursive: true, force: true }))
+  const program = join(folder, 'engine')
+  const switches = [
+    `--ip-address-space-overrides=127.0.0.1:${port}=public`,
+    '"--host-resolver-rules=MAP site.example 127.0.0.1"',
+    // Only secure pages could ask the user for leave.
+    `--unsafely-treat-insecure-origin-as-secure=http://site.example:${port}`,
+  ]
+  const isForWebsites = `case "$*" in *website-engine*) set -- "$@" ${switches.join(' ')} ;; esac`
+  await writeFile(program, `#!/bin/sh\n${isForWebsites}\nexec "${findEngine()}" "$@"\n`)
+  await chmod(program, 0o755)
+  vi.stubEnv('QUILLSTEAD_ENGINE', program)
+  onTestFinished(() => void vi.unstubAllEnvs())
+}
+
+test('a website reaches nothing on this computer, and the user still does', async () => {
+  const asked: string[] = []
+  const own = `http://127.0.0.1:${await serve(({ url }, response) => {
+    asked.push(url!)
+    response
+      .writeHead(200, { 'access-control-allow-origin': '*', 'content-type': 'text/html' })
+      .end('<title>Own</title>')
+  })}`
+  const port = await serve(({ url }, response) => {
+    if (url === '/away') response.writeHead(302, { location: `${own}/away`, 'access-control-allow-origin': '*' }).end()
+    else
+      response
+        .writeHead(200, { 'content-type': 'text/html' })
+        .end(`<title>Site</title><link rel=icon href=${own}/icon>`)
+  })
+  const site = `http://site.example:${port}/`
+  await useEngineWithSite(port)
+  const host = await startTestHost({ '/': '<title>App</title>' })
+  onTestFinished(host.close)
+  const view = await host.views.open({ privateProfile: null, downloads: '' })
+  const until = (state: object) => vi.waitFor(() => expect(view.state()).toMatchObject({ loading: false, ...state }))
+  const inSite = (expression: string) => view.devtools('Runtime.evaluate', { expression, awaitPromise: true })
+
+  await view.navigate(site)
+  await until({ title: 'Site' })
+  const tries = await inSite(`(async () => {
+    const ended = (thing, ...events) => new Promise((resolve) => {
+      for (const event of events) thing.addEventListener(event, () => resolve(event))
+    })
+    const element = (name, fields) => {
+      const made = Object.assign(document.createElement(name), fields)
+      const end = ended(made, 'load', 'error')
+      document.body.append(made)
+      return end
+    }
+    const work = 'fetch("${own}/worker", { mode: "no-cors" }).catch(() => {}).then(() => postMessage(0))'
+    const all = await Promise.allSettled([
+      fetch('${own}/fetch', { mode: 'no-cors', method: 'POST' }),
+      fetch('/away', { mode: 'no-cors' }),
+      ended(new WebSocket('${own.replace('http', 'ws')}/socket'), 'open', 'error'),
+      ended(new Worker(URL.createObjectURL(new Blob([work]))), 'message'),
+      element('img', { src: '${own}/picture' }),
+      element('script', { src: '/away' }),
+      element('iframe', { src: '${own}/frame' }),
+      element('iframe', { src: '/away' }),
+    ])
+    return all.length
+  })()`)
+  expect(tries).toMatchObject({ result: { value: 8 } })
+  expect(await inSite('typeof __QUILLSTEAD_DESKTOP__')).toMatchObject({ result: { value: 'undefined' } })
+
+  const refused = { error: { code: 'ERR_BLOCKED_BY_CLIENT' } }
+  await inSite(`void (location = '${own}/led')`)
+  await until({ url: `${own}/led`, ...refused })
+  await view.navigate(`${site}away`)
+  await until({ url: `${own}/away`, ...refused })
+  await view.navigate(`${own}/opened`, site)
+  await until({ url: `${own}/opened`, ...refused })
+  expect(asked).toEqual([])
+
+  await view.navigate(`${own}/wanted`)
+  await until({ title: 'Own', error: null })
+  await view.navigate(site)
+  await until({ title: 'Site' })
+  await view.go(-1)
+  await until({ title: 'Own', url: `${own}/wanted` })
+  expect(asked).toContain('/wanted')
+})
