@@ -57,7 +57,7 @@ export function openViewSurface(id: number, url: string, place: Rect): void {
   moveTo(place)
   follow()
     // Its end may come as a broken connection too, when the shell has gone.
-    .catch((e) => console.error('FOLLOW', String(e)))
+    .catch(() => {})
     .finally(() => element.remove())
 }
 
