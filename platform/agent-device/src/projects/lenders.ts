@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { create, toBinary } from '@bufbuild/protobuf'
 import { decodeStrict, sameBytes } from '@quillstead/agent-protocol/codec'
 import { ProjectWorkspaceScopeSchema } from '@quillstead/agent-protocol/common'
-import type { HostedDeviceResourceFacts } from '@quillstead/agent-protocol/hosted_device_resource'
+import { DeviceResourceKind, type HostedDeviceResourceFacts } from '@quillstead/agent-protocol/hosted_device_resource'
 import {
   HostedDeviceResourceFailureCode as Failure,
   type HostedDeviceResourcePeerReply,
@@ -141,11 +141,19 @@ interface Expected {
 
 /** A page that gets something it hasn't asked for ends its connection, so a lender's answers are looked at here. */
 function readAnswer(record: Uint8Array, operation: PeerOperation, expected: Expected): PeerResult {
-  if (record.length > MAX_ANSWER_BYTES) throw new HomeRefusal(Failure.INVALID_REPLY)
-  const { result } = decodeStrict(HostedDeviceResourcePeerReplySchema, record)
+  const result = record.length <= MAX_ANSWER_BYTES ? resultIn(record) : undefined
+  if (!result) throw new HomeRefusal(Failure.INVALID_REPLY)
   if (result.case === 'failure') throw new HomeRefusal(result.value.code || Failure.INVALID_REPLY)
   if (!fits(result, operation, expected)) throw new HomeRefusal(Failure.INVALID_REPLY)
   return result
+}
+
+function resultIn(record: Uint8Array): PeerResult | undefined {
+  try {
+    return decodeStrict(HostedDeviceResourcePeerReplySchema, record).result
+  } catch {
+    return undefined
+  }
 }
 
 function fits(result: PeerResult, asked: PeerOperation, expected: Expected): boolean {
@@ -171,6 +179,7 @@ function isTheirs({ beneficiary, resource, grantId }: HostedDeviceResourceFacts,
   return Boolean(
     grantId &&
     resource?.deviceId &&
+    resource.kind in DeviceResourceKind &&
     resource.deviceId.value === deviceId &&
     resource.ownerPrincipalId?.value === principalId &&
     beneficiary &&

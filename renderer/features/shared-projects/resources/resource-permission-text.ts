@@ -35,8 +35,10 @@ const WORDS: Partial<Record<Kind, KindWords>> = {
   },
 }
 
+/** Empty for a kind that only newer devices lend. */
 export function resourceKindName(kind: Kind): string {
-  return translate(WORDS[kind]!.name)
+  const name = WORDS[kind]?.name
+  return name ? translate(name) : ''
 }
 
 /** What the project may do with something that is lent to it. */
