@@ -123,7 +123,7 @@ test('displays are told in device pixels', async () => {
 })
 
 test('an action that is stopped ends at once, is not tried in another way, and harms no later one', async () => {
-  const { controller, folder } = await setUp(`cat > "$0.asked"; trap 'echo ended > "$0.ended"; exit' TERM
+  const { controller, folder } = await setUp(`trap 'echo ended > "$0.ended"; exit' TERM; cat > "$0.asked"
     while :; do sleep 0.01; done`)
   const fallback = vi.fn()
   const act = () => controller.runComputerUseHelperOrFallback('perform_action', {}, fallback, controller.actionSignal())
