@@ -66,6 +66,7 @@ export function keepConnected({ account, client, tell, maxSilenceMs = 10_000 }: 
   /** Resolves when a connection that stood has broken. The library would be slow to try again, and silent about it. */
   async function connect(): Promise<void> {
     const bot = await askForBot(client)
+    if (end.signal.aborted) return
     const takeTurn = createTurns()
     const broken = Promise.withResolvers<void>()
     const limit = setTimeout(() => broken.reject(new ServiceFailure('unreachable')), MAX_CONNECTING_MS)
@@ -86,7 +87,7 @@ export function keepConnected({ account, client, tell, maxSilenceMs = 10_000 }: 
     const eventDispatcher = new EventDispatcher(identity).register({
       async 'im.message.receive_v1'(event) {
         const message = await takeTurn(() => readMessage(event as RawMessageEvent, bot, nameOf))
-        if (!message || end.signal.aborted) return
+        if (!message) return
         const id = event.event_id ?? message.message
         const isWrittenDown = new Promise((resolve) => confirmations.once(id, resolve))
         tell({ event: 'message', id, account, ...message })
