@@ -130,11 +130,21 @@ export function createRecentWebsites(
   }
 }
 
-/** For panels. The page's own lists hear of it too, which the storage tells to other windows alone. */
+/** For panels. */
 export function rememberBrowserSessionWebsites(session: BrowserSessionTabs, ownerSessionKey?: string): void {
   const websites = createRecentWebsites()
   websites.rememberBrowserSession(session, ownerSessionKey)
   websites.dispose()
+  tellThisPage()
+}
+
+export function forgetRecentWebsites(): void {
+  localStorage.removeItem(RECENT_WEBSITES_KEY)
+  tellThisPage()
+}
+
+/** The storage tells only other windows. */
+function tellThisPage(): void {
   window.dispatchEvent(new StorageEvent('storage', { key: RECENT_WEBSITES_KEY }))
 }
 

@@ -3,6 +3,7 @@ import { clientFeedback } from '../../../shell/feedback/client-feedback.ts'
 import type { useDesktopSettings } from '../../../shell/state/desktop-settings.ts'
 import { trackClientEvent, trackClientFailure } from '../../../shell/telemetry/telemetry.ts'
 import { translate } from '../../../shell/text/translate.ts'
+import { forgetRecentWebsites } from '../../../workbench-surfaces/browsing/recent-websites.ts'
 import { tellFailure } from '../tell-failure.ts'
 
 /** Clears what the built-in browser has kept of the web, once the user has agreed. */
@@ -26,6 +27,7 @@ export function useBrowserData(
     isClearing.value = true
     try {
       const { removedProfileBytes } = await clearBrowserData()
+      forgetRecentWebsites()
       const megabytes = (removedProfileBytes / 1024 / 1024).toFixed(1)
       trackClientEvent('client.browser_use.data_cleared', { removed_profile_mb: Number(megabytes) })
       const text =

@@ -2,6 +2,7 @@ import { DEFAULT_APP_PREFERENCES, type AppPreferencesStore } from '../../../shel
 import type { useDesktopSettings } from '../../../shell/state/desktop-settings.ts'
 import { createDefaultExperienceSettings, type ExperienceSettings } from '../../../shell/state/experience-settings.ts'
 import { clearTelemetryQueue } from '../../../shell/telemetry/telemetry.ts'
+import { forgetRecentWebsites } from '../../../workbench-surfaces/browsing/recent-websites.ts'
 
 export interface LocalDataOwners {
   settings: ReturnType<typeof useDesktopSettings>
@@ -13,6 +14,7 @@ export interface LocalDataOwners {
 /** What the browser has kept, and how the user has set things. When the browser fails, the rest stays as it is. */
 export async function clearLocalData({ settings, shellPreferences, applyPrivacy }: LocalDataOwners): Promise<void> {
   if (settings.isDesktopEnvironment()) await settings.clearBrowserData()
+  forgetRecentWebsites()
   settings.clearLegacySettings()
   settings.saveGeneralSettings({ ...settings.defaultGeneralSettings })
   settings.saveBrowserSettings({ ...settings.defaultBrowserSettings })

@@ -10,6 +10,10 @@ import { useDesktopSettings } from '../../../shell/state/desktop-settings.ts'
 import { loadExperienceSettings } from '../../../shell/state/experience-settings.ts'
 import { trackClientEvent } from '../../../shell/telemetry/telemetry.ts'
 import { setInterfaceLocale } from '../../../shell/text/i18n.ts'
+import {
+  RECENT_WEBSITES_KEY,
+  rememberBrowserSessionWebsites,
+} from '../../../workbench-surfaces/browsing/recent-websites.ts'
 import SettingsBrowserSection from '../browser/SettingsBrowserSection.vue'
 import SettingsAdvancedSection from './SettingsAdvancedSection.vue'
 import SettingsGeneralSection from './SettingsGeneralSection.vue'
@@ -128,8 +132,11 @@ test('the browser keeps what its own panel changes meanwhile, and says how much 
   const stored = { searchEngine: 'bing', newTabMode: 'custom', customHomeUrl: 'https://home.test' }
   expect(settings.loadBrowserSettings()).toMatchObject(stored)
 
+  rememberBrowserSessionWebsites({ tabs: [{ url: 'https://shop.test' }] }, 'talk')
+  expect(localStorage.getItem(RECENT_WEBSITES_KEY)).toContain('shop.test')
   await press(section, 'Clear browser cache and site data')
   for (let time = 0; time < 3; time++) await questions[0]!.onOk?.(() => {})
+  expect(localStorage.getItem(RECENT_WEBSITES_KEY)).toBeNull()
   expect(notices.map((notice) => /[\d.]+ MB/.exec(notice)?.[0])).toEqual([undefined, '0.0 MB', '5.0 MB'])
   await press(section, 'Restore browser defaults')
   expect(settings.loadBrowserSettings()).toEqual(settings.defaultBrowserSettings)
