@@ -98,9 +98,15 @@ export function createMemoryWindows(settings: MemoryWindowsSettings): {
     const look = { title: '', backgroundColor: '', spellcheck: false, backgroundThrottling: false }
     const inFront = focused
     const window = createWindow({ ...bounds, ...look, pageScript })
-    window.hide()
+    const { hide } = window
+    hide()
     focused = inFront
-    return Object.assign(window, { setBounds: window.moveTo, showInactive: window.show, raise() {} })
+    return Object.assign(window, {
+      setBounds: window.moveTo,
+      showInactive: window.show,
+      hide: async () => hide(),
+      raise() {},
+    })
   }
 
   return {

@@ -9,6 +9,8 @@ export interface FloatingPicture {
   /** It stays until something else is drawn there. In a window of another size than before the first one is whole. */
   draw(part: PicturePart): Promise<void>
   place(place: Place): Promise<void>
+  /** Settles once nothing of it is seen. It comes back with the next part, which is to be whole. */
+  hide(): Promise<void>
   raise(): void
   close(): void
 }
@@ -48,7 +50,8 @@ export async function openFloatingPicture(connection: XConnection, place: Place)
   client.CreateGC(context, window, {})
   shape.Rectangles(SET, INPUT, window, 0, 0, [])
   // Until the first picture nothing of it is seen.
-  shape.Rectangles(SET, OUTLINE, window, 0, 0, [])
+  const leaveNothing = () => shape.Rectangles(SET, OUTLINE, window, 0, 0, [])
+  leaveNothing()
   client.MapWindow(window)
   await connection.settle()
 
@@ -84,6 +87,10 @@ export async function openFloatingPicture(connection: XConnection, place: Place)
       if (wanted.width !== width || wanted.height !== height) forgetPicture()
       ;({ width, height } = wanted)
       client.ConfigureWindow(window, { x: wanted.x, y: wanted.y, width, height })
+      await connection.settle()
+    },
+    async hide() {
+      leaveNothing()
       await connection.settle()
     },
     raise: () => client.ConfigureWindow(window, { stackMode: ABOVE }),

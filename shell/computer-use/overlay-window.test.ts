@@ -1,5 +1,5 @@
 import { createMemoryHost } from '@quillstead/memory-host/memory-host'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { createComputerUseOverlayManager } from './overlay-window.ts'
 
 const RECT = { x: 10, y: 20, width: 300, height: 200 }
@@ -22,6 +22,8 @@ function setUp() {
 }
 
 test('one overlay shows the newest mark, and hiding takes it off the screen', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
   const { host, load, overlay } = setUp()
   expect(await overlay.show({ rect: RECT, payload: { id: 'a' } })).toMatchObject({ status: 'shown', rect: RECT })
   expect(load).toHaveBeenCalledExactlyOnceWith('quillstead://app/?window=computer-use-overlay&locale=zh-CN')
@@ -36,6 +38,18 @@ test('one overlay shows the newest mark, and hiding takes it off the screen', as
     payload: expect.objectContaining({ id: 'b', frame: { width: 1280, height: 900 }, shownAt: 'now' }),
   })
   expect(await overlay.hide()).toEqual({ status: 'hidden', windowLabel: 'computer-use-overlay' })
+  expect(window!.isVisible()).toBe(false)
+  expect(window!.page.sent.at(-1)).toMatchObject({ channel: 'quillstead:event:computer-use-overlay:hide' })
+
+  // The next mark needs no new page; only when none comes for long it ends.
+  await overlay.show({ rect: RECT, payload: { id: 'c', hideAfterMs: 0 } })
+  expect(host.windows.all()).toEqual([window])
+  expect(window!.isVisible()).toBe(true)
+  expect(load).toHaveBeenCalledOnce()
+  vi.advanceTimersByTime(600_000)
+  expect(host.windows.all()).toEqual([window])
+  await overlay.hide()
+  vi.advanceTimersByTime(600_000)
   expect(host.windows.all()).toEqual([])
   expect(await overlay.hide()).toMatchObject({ status: 'hidden' })
 })

@@ -21,14 +21,16 @@ export interface ComputerUseOverlayManager {
   destroy(): Promise<void>
 }
 
+const REST_MS = 60_000
 const LABEL = 'computer-use-overlay'
 const UPDATE = `quillstead:event:${LABEL}:update`
 const HIDE = `quillstead:event:${LABEL}:hide`
 
 export function createComputerUseOverlayManager(options: ComputerUseOverlayOptions): ComputerUseOverlayManager {
   const { createOverlay, screen, pageScript, applicationUrl, locale, now, logger = console } = options
-  let current: { overlay: HostOverlay; settled: Promise<void> } | null = null
+  let current: { overlay: HostOverlay; settled: Promise<void>; isSettled: boolean } | null = null
   let pending: Fields | null = null
+  let rest: NodeJS.Timeout | undefined
 
   function open(bounds: Rect): NonNullable<typeof current> {
     const overlay = createOverlay({ bounds, pageScript })
@@ -39,7 +41,14 @@ export function createComputerUseOverlayManager(options: ComputerUseOverlayOptio
         resolve()
       })
     })
-    return { overlay, settled: Promise.race([closed, load(overlay)]) }
+    const opened = { overlay, settled: Promise.race([closed, load(overlay)]), isSettled: false }
+    void opened.settled.then(() => (opened.isSettled = true))
+    return opened
+  }
+  /** An agent that looks after each step soon marks the next one. */
+  function endAfter(markMs: number): void {
+    clearTimeout(rest)
+    rest = setTimeout(() => void destroy(), markMs + REST_MS).unref()
   }
   async function load(overlay: HostOverlay): Promise<void> {
     try {
@@ -54,6 +63,7 @@ export function createComputerUseOverlayManager(options: ComputerUseOverlayOptio
     }
   }
   function forget(): void {
+    clearTimeout(rest)
     current = null
     pending = null
   }
@@ -65,6 +75,7 @@ export function createComputerUseOverlayManager(options: ComputerUseOverlayOptio
 
   return {
     async show(request) {
+      clearTimeout(rest)
       await screen.connect()
       const bounds = boundsOf(request.rect ?? request, screen)
       const payload = completePayload(request, bounds, now())
@@ -75,12 +86,17 @@ export function createComputerUseOverlayManager(options: ComputerUseOverlayOptio
       overlay.raise()
       await settled
       if (!overlay.isDestroyed()) overlay.page.send(UPDATE, payload)
+      // Without an end the mark waits for the next one.
+      if (payload.hideAfterMs) endAfter(Number(payload.hideAfterMs))
       return { status: 'shown', windowLabel: LABEL, rect: bounds }
     },
     async hide() {
-      if (current && !current.overlay.isDestroyed()) current.overlay.page.send(HIDE, {})
-      // A hidden window would linger in the system's lists.
-      await destroy()
+      if (current?.isSettled && !current.overlay.isDestroyed()) {
+        pending = null
+        current.overlay.page.send(HIDE, {})
+        await current.overlay.hide()
+        endAfter(0)
+      } else await destroy()
       return { status: 'hidden', windowLabel: LABEL }
     },
     destroy,

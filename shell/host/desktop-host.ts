@@ -149,6 +149,8 @@ export interface HostOverlay extends Pick<
 > {
   setBounds(bounds: Rect): void
   showInactive(): void
+  /** Settles when nothing of it is on the screen any more, nor in pictures of it. */
+  hide(): Promise<void>
   /** Above all other windows. */
   raise(): void
 }
@@ -206,7 +208,10 @@ export interface WebView {
   go(step: -1 | 1): Promise<void>
   stop(): Promise<void>
   close(): Promise<void>
-  /** Draws the tab over this place of the page, or moves it there. The last call decides how large the tab is. */
+  /**
+   * Draws the tab over this place of the page, or moves it there. The last call decides how large the tab is. What the
+   * page gives the `anchor-name` "--website" takes the tab along at once.
+   */
   show(page: HostPage, place: Rect): Promise<void>
   hide(page: HostPage): Promise<void>
   /** A command of the engine's debugging protocol. */

@@ -58,5 +58,9 @@ test('the agent’s actions are marked on the screen, in no picture, and in nobo
   const picture = readPng(Buffer.from(base64Png, 'base64'))
   const start = (EDGE.y * picture.width + EDGE.x) * picture.channels
   expect([...picture.samples.subarray(start, start + 3)]).toEqual(before)
+  expect(await edge()).toEqual(before)
+  // The next mark comes up again.
+  await act({ action: 'click', point })
+  await until(async () => expect(`#${Buffer.from(await edge()).toString('hex')}`).toBe(accent))
   await quit()
 })

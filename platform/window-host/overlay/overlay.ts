@@ -49,6 +49,10 @@ export function createOverlays(dependencies: OverlayDependencies): HostWindows['
         isVisible = true
         painted?.show()
       },
+      async hide() {
+        isVisible = false
+        await painted?.hide()
+      },
       raise: () => painted?.raise(),
       load: (url) => page.load(url),
       destroy,

@@ -12,6 +12,7 @@ export interface PaintedPage {
   place(bounds: Rect): void
   /** Before that nothing is painted. */
   show(): void
+  hide(): Promise<void>
   raise(): void
   close(): void
   /** When anything that it needs has ended, whoever ended it. */
@@ -72,6 +73,7 @@ export async function openPaintedPage(
   return {
     place,
     show: painting.show,
+    hide: painting.hide,
     raise: floating.raise,
     close() {
       floating.close()

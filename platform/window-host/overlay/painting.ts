@@ -10,6 +10,8 @@ export interface Painting {
   /** In pixels. */
   place(place: Place): void
   show(): void
+  /** Settles once nothing of it is on the display. */
+  hide(): Promise<void>
   stop(): void
 }
 
@@ -22,6 +24,7 @@ export interface PaintingDependencies extends Pick<PictureThread, 'changedPart'>
 export function createPainting({ session, floating, changedPart, complain }: PaintingDependencies): Painting {
   let size = { width: 0, height: 0 }
   let newest: string | null = null
+  let hasStarted = false
   let isVisible = false
   let isBusy = false
   /** The display has one of this size. */
@@ -41,7 +44,7 @@ export function createPainting({ session, floating, changedPart, complain }: Pai
         const isFirst = !hasPicture
         hasPicture = true
         const part = await changedPart({ picture, ...size, isFirst, ways: await floating.ways() })
-        // Without one the place has another size by now, and the next picture is whole.
+        // Without one the place has another size by now, or was hidden, and the next picture is whole.
         if (part && hasPicture) await floating.draw(part)
         hasChanged ||= part !== null
         // Windows that came to the front meanwhile lie above it.
@@ -65,12 +68,13 @@ export function createPainting({ session, floating, changedPart, complain }: Pai
   }
 
   async function restart(): Promise<void> {
+    hasStarted = true
     await session.send('Page.stopScreencast')
     await session.send('Page.startScreencast', { format: 'png' })
   }
 
   session.on('Page.screencastFrame', ({ data, sessionId }) => {
-    newest = data
+    newest = isVisible ? data : null
     pictures += 1
     clearTimeout(nextLook)
     nextLook = setTimeout(rest, REST_MS).unref()
@@ -87,8 +91,16 @@ export function createPainting({ session, floating, changedPart, complain }: Pai
       floating.place(place).catch(complain)
     },
     show() {
+      if (isVisible) return
       isVisible = true
-      paint().catch(complain)
+      // What has come meanwhile wasn't kept.
+      if (hasStarted) start()
+    },
+    async hide() {
+      isVisible = false
+      hasPicture = false
+      newest = null
+      await floating.hide()
     },
     stop: () => clearTimeout(nextLook),
   }
