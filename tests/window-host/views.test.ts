@@ -97,6 +97,15 @@ test('a website is drawn over its place in the page, and the user works in it th
   })
   expect(await colorAt(600, 330)).toEqual([255, 255, 255, 255])
   expect(await inView(view, '[innerWidth, innerHeight]')).toEqual([400, 300])
+  const alongWithAnchor = await window.page.evaluate(`(() => {
+    const anchor = document.createElement('div')
+    anchor.style = 'anchor-name: --website; position: fixed; inset: 60px auto auto 120px; width: 300px; height: 200px'
+    document.body.prepend(anchor)
+    const { x, y, width, height } = document.body.lastElementChild.getBoundingClientRect()
+    anchor.remove()
+    return [x, y, width, height]
+  })()`)
+  expect(alongWithAnchor).toEqual([120, 60, 300, 200])
 
   const user = await playUser(window)
   await user.click(150, 65)

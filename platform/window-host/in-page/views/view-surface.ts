@@ -40,10 +40,16 @@ export function openViewSurface(id: number, url: string, place: Rect): void {
     }
   }
 
+  /** An anchor of the page's own leads exactly, while messages about its place come a frame later. */
   function moveTo({ x, y, width, height }: Rect): void {
-    element.style.inset = `${y}px auto auto ${x}px`
-    element.style.width = `${width}px`
-    element.style.height = `${height}px`
+    const { style } = element
+    const follow = (side: string, length: number) => `round(anchor(${ANCHOR} ${side}, ${length}px), 1px)`
+    style.inset = `${y}px auto auto ${x}px`
+    style.inset = `${follow('top', y)} auto auto ${follow('left', x)}`
+    style.width = `${width}px`
+    style.width = `round(anchor-size(${ANCHOR} width, ${width}px), 1px)`
+    style.height = `${height}px`
+    style.height = `round(anchor-size(${ANCHOR} height, ${height}px), 1px)`
   }
 
   async function follow(): Promise<void> {
@@ -87,6 +93,8 @@ function createPainter(canvas: HTMLCanvasElement): (picture: Uint8Array<ArrayBuf
         .finally(() => void (isDrawing = false))
   }
 }
+
+const ANCHOR = '--website'
 
 /** Above what lies beside the conversation, below dialogs and menus. */
 const STYLE = `
