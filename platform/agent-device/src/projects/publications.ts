@@ -28,12 +28,12 @@ export interface Publications {
   /** What became of it. One that hasn't arrived by now is stopped for good, and has no receipt. */
   resolve(visitor: Visitor, command: string, requestDigest: Uint8Array): Promise<SharedPublicationRow>
   /** For the home's own work: nothing else makes a version meanwhile. Fails once the sharing has ended. */
-  alone<Result>(projectId: string, work: (project: OpenProject) => Promise<Result>): Promise<Result>
+  alone<Result>(projectId: string, work: (turn: PublishingTurn) => Promise<Result>): Promise<Result>
 }
 
-export type SettledPublication = SharedPublicationRow & { receipt: Uint8Array }
+type SettledPublication = SharedPublicationRow & { receipt: Uint8Array }
 
-export interface OpenProject {
+interface PublishingTurn {
   project: SharedProjectRow
   kept: ProjectStore
   /** Writes down what came of it: all or nothing. */
@@ -41,16 +41,14 @@ export interface OpenProject {
 }
 
 /** An outcome of its own, in the place of those that have a receipt. */
-export const NOT_ACCEPTED = Outcome.UNSPECIFIED
+const NOT_ACCEPTED = Outcome.UNSPECIFIED
 
 export function createPublications(store: Store, projects: SharedProjects): Publications {
   const inTurn = createTurnsByKey()
 
-  /** While the sharing is being stopped, the agent still brings in what it has done. */
   function requireOpen(projectId: string): SharedProjectRow {
     const project = projects.find(projectId)
-    const isOpen = project?.phase === HostedSharingPhase.ACTIVE || project?.phase === HostedSharingPhase.STOPPING
-    if (!isOpen) throw new HomeRefusal(REFUSAL.notAvailable)
+    if (!project || !takesVersions(project)) throw new HomeRefusal(REFUSAL.notAvailable)
     return project
   }
 
@@ -118,6 +116,11 @@ export function createPublications(store: Store, projects: SharedProjects): Publ
     },
   }
   return publications
+}
+
+/** While a sharing is being stopped, the agent still brings in what it has done. */
+export function takesVersions({ phase }: SharedProjectRow): boolean {
+  return phase === HostedSharingPhase.ACTIVE || phase === HostedSharingPhase.STOPPING
 }
 
 function readProposal(encoded: Uint8Array): { proposal: WorkspacePublicationProposal; digest: Uint8Array } {

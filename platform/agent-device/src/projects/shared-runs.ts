@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs'
 import { readdir, realpath, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { create } from '@bufbuild/protobuf'
-import { HostedSharingPhase } from '@quillstead/agent-protocol/local_hosted_sharing'
 import { RequestedFeaturesSchema } from '@quillstead/agent-protocol/runtime'
 import { createTurnsByKey } from '@quillstead/desktop-host-storage/turns'
 import { unlessAborted } from '@quillstead/desktop-host-storage/unless-aborted'
@@ -15,7 +14,7 @@ import { CHANGES_FILES } from '../tools/toolbox.ts'
 import { type AgentCopy, createAgentCopy } from './agent-copy.ts'
 import { HomeRefusal, type SharedRuns } from './contract.ts'
 import { FolderFailure } from './disk-work/folder-failure.ts'
-import type { Publications } from './publications.ts'
+import { type Publications, takesVersions } from './publications.ts'
 import type { SharedProjects } from './shared-projects.ts'
 import type { TreesOnDisk } from './tree-on-disk.ts'
 
@@ -49,7 +48,7 @@ export function createSharedWork(dependencies: SharedWorkDependencies): SharedWo
 
   function projectOf({ workspaceId }: RunSheet): SharedProjectRow {
     const project = workspaceId === null ? undefined : projects.holding(workspaceId)
-    if (project && isOpen(project)) return project
+    if (project && takesVersions(project)) return project
     throw new DeviceFailure('WORKSPACE_UNAVAILABLE', 'This project is not shared any more')
   }
 
@@ -126,16 +125,12 @@ export function createSharedWork(dependencies: SharedWorkDependencies): SharedWo
     async tidy() {
       for (const projectId of existsSync(copiesFolder) ? await readdir(copiesFolder) : []) {
         const project = projects.find(projectId)
-        if (project && isOpen(project)) continue
+        if (project && takesVersions(project)) continue
         copies.delete(projectId)
         await rm(folderOf(projectId), { recursive: true, force: true })
       }
     },
   }
-}
-
-function isOpen({ phase }: SharedProjectRow): boolean {
-  return phase === HostedSharingPhase.ACTIVE || phase === HostedSharingPhase.STOPPING
 }
 
 function toldToMembers(error: unknown): unknown {
