@@ -105,7 +105,7 @@ test('what is wrong with a bot is said in a sentence, and after signing out it i
   await signInByCode(user, 'bea@mail.test')
   await click(user, 'Remote Connections')
   await user.sees('No accounts')
-  expect(await user.page.evaluate('document.body.innerText')).not.toMatch(/mark-|cli_/)
+  expect(await user.page.evaluate('document.body.innerText')).not.toMatch(/mark-|cli_|Authorization approved/)
   expect([bot.isConfirmed(unheard), answersTo(bot, unheard)]).toEqual([false, []])
   await user.quit()
 })

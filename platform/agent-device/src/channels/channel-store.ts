@@ -110,7 +110,8 @@ export function createChannelStore({ store, now }: Ledger, owner: () => string):
     store.run(
       `INSERT INTO channel_sender (id, account, sender, name, created_at, wrote_at, told_at)
         VALUES (?, ?, ?, ?, ?5, ?5, 0)
-        ON CONFLICT (account, sender) DO UPDATE SET name = excluded.name, wrote_at = excluded.wrote_at`,
+        ON CONFLICT (account, sender) DO UPDATE SET wrote_at = excluded.wrote_at,
+          name = iif(excluded.name = sender, name, excluded.name)`,
       randomUUID(),
       account,
       sender.id,

@@ -178,6 +178,9 @@ test('of strangers little is kept, and they hear of it once a day', async () => 
   const last = test.platform.hear('Hello', { sender: { id: 'ou_ben', name: ' ' } })
   await vi.waitFor(() => expect(test.platform.isConfirmed(last)).toBe(true))
   await answers(test, 2)
+  // The platform doesn't always say who it is.
+  const nameless = test.platform.hear('Message 13', { sentAt: 13, sender: { id: 'ou_ada', name: 'ou_ada' } })
+  await vi.waitFor(() => expect(test.platform.isConfirmed(nameless)).toBe(true))
   const { identities, delivery_health } = await test.catalog()
   expect(delivery_health.unresolved_ingresses).toBe(11)
   expect(identities.map(({ display_name }) => display_name)).toEqual(['Ada', 'ou_ben'])

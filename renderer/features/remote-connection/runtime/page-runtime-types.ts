@@ -1,6 +1,5 @@
 import type {
   ChannelAccount,
-  ChannelBinding,
   ChannelConfigurationField,
   ChannelPlacement,
   ChannelProvider,
@@ -9,6 +8,7 @@ import type {
 import type { ClientConfirmRequest } from '../../../shell/feedback/client-feedback.ts'
 import type { trackClientEvent, trackClientFailure } from '../../../shell/telemetry/telemetry.ts'
 import type { MessageKey, TextParams } from '../../../shell/text/translate.ts'
+import type { DeviceChannelBinding } from './device-channel-binding.ts'
 
 /**
  * What the page of remote connections asks for, and what it shows. Whoever opens the page hands in a
@@ -241,14 +241,4 @@ export interface RemoteQrFlowItem {
 }
 
 /** Which conversation a chat of the platform belongs to. */
-export interface RemoteBindingItem {
-  bindingId: string
-  accountId: string
-  externalThreadRef: string
-  conversationId: string
-  targetAgentId: string
-  status: ChannelBinding['status']
-  revision: number
-  createdAt: string
-  updatedAt: string
-}
+export type RemoteBindingItem = Omit<DeviceChannelBinding, 'tenantId'>
