@@ -20,7 +20,7 @@ export const HostedProjectCatalogSection = defineAsyncComponent(
 )
 export const HostedProjectConversations = defineAsyncComponent(() => import('./sidebar/HostedProjectConversations.vue'))
 /** Shares a folder of this device, and ends that again. */
-export const ProjectSharingDialog = defineAsyncComponent(() => import('./sharing/ProjectSharingDialog.vue'))
+export const ProjectSharingDialog = defineAsyncComponent(() => import('./sharing/WorkspaceSharing.vue'))
 /** Asks whoever follows an invitation. There is one in each window. */
 export const DesktopSharedProjectJoinHost = defineAsyncComponent(
   () => import('./membership/DesktopSharedProjectJoinHost.vue'),
