@@ -1,5 +1,5 @@
 import { type EffectScope, effectScope } from 'vue'
-import { call, hold, type Turn } from '@quillstead/test-model-provider/turns'
+import { call, hold, refuse, type Turn } from '@quillstead/test-model-provider/turns'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { MEMBER, openTestHome } from '../../platform/agent-device/src/projects/home.fixture.ts'
 import { addAgent } from '../../platform/agent-device/src/projects/shared-agent.fixture.ts'
@@ -81,6 +81,15 @@ test('a member asks, answers, stops and begins again, and each command is settle
   await vi.waitFor(() => expect(statuses()).toEqual(['completed', 'cancelled']), { timeout: 20_000 })
   expect(records.size).toBe(0)
   expect(screen.onFailure).not.toHaveBeenCalled()
+})
+
+test('work that has failed is done once more', async () => {
+  const { actions, seen, texts } = await openScreen([[refuse(401)], ['Here it is.']])
+  await actions.send(sendMessage(seen(), 'Write the programme'))
+  await vi.waitFor(() => expect(actions.failed.value).toBeDefined(), { timeout: 20_000 })
+  expect(await actions.retry()).toBe(true)
+  await vi.waitFor(() => expect(texts()).toEqual(['Write the programme', 'Here it is.']), { timeout: 20_000 })
+  expect(actions.failed.value).toBeUndefined()
 })
 
 test('a member begins a conversation, names it and puts it away', async () => {

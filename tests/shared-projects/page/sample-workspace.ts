@@ -99,8 +99,13 @@ export class SampleProject {
   rows: readonly Row[] = ROWS
   replicas: LocalReplica[] = [{ consentId: chatId(9), placement: 1, availableRevision: 42n, phase: 'current' }]
   readonly records: SharedCommandRecord[] = []
+  readonly #listeners = new Set<() => void>()
 
-  constructor() {
+  /** `earlier` messages come before the drawn ones. */
+  constructor(earlier = 0) {
+    for (let index = 0; index < earlier; index++) {
+      this.conversations.say(CHAT, `Earlier message ${index}`, { participant_id: OLGA })
+    }
     for (const [index, [who, text]] of SAID.entries()) {
       this.conversations.say(CHAT, text, {
         role: who ? 'user' : 'assistant',
@@ -115,6 +120,13 @@ export class SampleProject {
 
   show(extra: object): void {
     Object.assign(this.conversations.extra, extra as Partial<ProductProjection>)
+  }
+
+  /** The answer that is being written grows. */
+  grow(words: string): void {
+    const answer = this.conversations.messages.get(CHAT)!.at(-1)!
+    answer.content_ref = this.conversations.content(words)
+    for (const listener of this.#listeners) listener()
   }
 
   /** A message of which nobody knows whether it arrived. */
@@ -143,7 +155,10 @@ export class SampleProject {
       binding,
       workspaceId: WORKSPACE.runtimeScopeId,
       stopped: new Promise<void>(() => {}),
-      subscribe: () => () => {},
+      subscribe: (listener: () => void) => {
+        this.#listeners.add(listener)
+        return () => this.#listeners.delete(listener)
+      },
       localReplicas: () => this.replicas,
       catalog: async () => ({ conversations: this.rows.map(rowOf), hasMore: false }),
       fileQueries: scriptFilePort(FILES).port,

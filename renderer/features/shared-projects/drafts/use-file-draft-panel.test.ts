@@ -42,7 +42,7 @@ class Member {
       }),
     )
     app.mount(document.createElement('div'))
-    await vi.waitFor(() => expect(panel!.isBusy.value).toBe(false))
+    await vi.waitUntil(() => !panel!.isBusy.value)
     return { ...panel!, leave: () => app.unmount() }
   }
 }

@@ -17,6 +17,7 @@ const QUESTION = {
     { value: 'thick', label: '160 g, cream', description: 'Doesn’t shine through' },
   ],
 }
+const EARLIER: Readonly<Record<string, number>> = { hundred: 94, thousands: 1994 }
 const READY = '.shared-thread article:nth-last-of-type(1)'
 const PRESSES: Readonly<Record<string, readonly string[]>> = {
   usual: [READY, '[data-scope="project"]'],
@@ -31,7 +32,10 @@ const PRESSES: Readonly<Record<string, readonly string[]>> = {
 export default {
   states: ['usual', 'files', 'question', 'reader', 'unclear', 'failed', 'contents', 'empty'],
   open(state) {
-    const project = new SampleProject()
+    const project = new SampleProject(EARLIER[state])
+    // Measured, but not looked at.
+    if (state in EARLIER)
+      window.addEventListener('grow', ({ detail }: CustomEventInit<string>) => project.grow(detail!))
     const { conversations } = project
     if (state === 'question') {
       const prompt_ref = conversations.content(JSON.stringify(QUESTION), 'application/json')
