@@ -1,5 +1,5 @@
 import { defineStore } from 'pinia'
-import { computed, onScopeDispose, watch } from 'vue'
+import { computed, markRaw, onScopeDispose, watch } from 'vue'
 import { useAuthStore } from '../../../shell/session/auth-store.ts'
 import { translate } from '../../../shell/text/translate.ts'
 import { prepareConnection } from '../connection/connection-preparation.ts'
@@ -17,7 +17,8 @@ export const useHostedProjectDirectoryStore = defineStore('desktop-hosted-projec
   const auth = useAuthStore()
   const session = useHostedProjectSessionStore()
   const addresses = useLocalProjectAddresses()
-  const metadata = createPageCollaborationService()
+  // Its private members are out of reach for the proxy that a store puts around its objects.
+  const metadata = markRaw(createPageCollaborationService())
   const identity = () => {
     const login = auth.token && auth.loginSessionId
     return auth.user?.id ? JSON.stringify([auth.user.id, login]) : undefined
