@@ -173,6 +173,11 @@ export function createBrowserSession(options: BrowserSessionOptions) {
 
     /** That of the tab in front, or of this one; without any tab a blank one is made. */
     view: (tabId?: string): Promise<WebView> => viewOf(tabId ? find(tabId) : (active() ?? newTab(BLANK))),
+    /** For panels, which ask again and again: a tab whose browser has failed waits until somebody wants it. */
+    async shownView(): Promise<WebView | null> {
+      const tab = active() ?? newTab(BLANK)
+      return tab.failure && !tab.view ? null : viewOf(tab)
+    },
     /** Only if there is one. */
     openView: (): WebView | null => active()?.open ?? null,
 

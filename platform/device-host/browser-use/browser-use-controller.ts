@@ -45,7 +45,7 @@ export function createBrowserUseController(options: BrowserUseControllerOptions)
   const sessions = new Map<string, BrowserSession>()
   const observations = createPageObservations(options.keepPicture)
   const panels = createBrowserPanels({
-    viewOf: async (id) => (await find(id)).view(),
+    viewOf: async (id) => (await find(id)).shownView(),
     dropped: (id) => changed(id),
   })
   /** By session: it is told and stored a moment after its first change. */

@@ -134,6 +134,22 @@ test('the panel shows the tab in front, wherever that changes, until its page go
   await vi.waitFor(() => expect(events.at(-1)?.panel).toEqual({ attached: false, visible: false }))
 })
 
+test('a browser that fails is not started again and again, but when somebody wants it', async () => {
+  const { page } = openWindow()
+  const open = vi.spyOn(host.views, 'open').mockRejectedValue(new Error('No such program'))
+  start()
+  await create('a')
+  await expect(attach(page, 'a')).rejects.toThrow('No such program')
+  const failed = { loadingState: 'error', lastError: { code: 'ERR_BROWSER_UNAVAILABLE' } }
+  for (let time = 0; time < 3; time++) expect((await attach(page, 'a')).tabs).toMatchObject([failed])
+  expect(open).toHaveBeenCalledOnce()
+
+  open.mockRestore()
+  await navigate('a', 'https://one.example/')
+  await attach(page, 'a')
+  expect(host.views.all().map((view) => view.places.has(page))).toEqual([true])
+})
+
 test('the browser of a new conversation goes on under its id', async () => {
   const { page } = openWindow()
   const privately = { persistentProfile: false, profileId: 'own' }

@@ -2,8 +2,8 @@ import type { BrowserUseRect } from '@quillstead/types/device-surfaces'
 import type { HostPage, Off, WebView } from '../../../shell/host/desktop-host.ts'
 
 export interface BrowserPanelsOptions {
-  /** The view that a panel of this session shows, which is opened for it if need be. */
-  viewOf(browserSessionId: string): Promise<WebView>
+  /** The view that a panel of this session shows, which is opened for it if need be. Null: it can't be had now. */
+  viewOf(browserSessionId: string): Promise<WebView | null>
   /** A page has gone away, and its panel with it. */
   dropped(browserSessionId: string): void
 }
