@@ -250,8 +250,12 @@ export function createServerStore(store: Store, secrets: ServerSecrets): ServerS
     nextChange(signal) {
       if (signal.aborted) return Promise.resolve()
       const { promise, resolve } = Promise.withResolvers<void>()
-      signal.addEventListener('abort', () => resolve(), { once: true })
-      void changed.promise.then(resolve)
+      const end = () => {
+        signal.removeEventListener('abort', end)
+        resolve()
+      }
+      signal.addEventListener('abort', end)
+      void changed.promise.then(end)
       return promise
     },
   }

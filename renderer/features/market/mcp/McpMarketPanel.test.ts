@@ -3,6 +3,7 @@ import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { setInterfaceLocale } from '../../../shell/text/i18n.ts'
 import { type MarketQuestion, SkillMarketRuntime } from '../owner/market-runtime.ts'
 import McpMarketPanel from './McpMarketPanel.vue'
+import McpSetupDialog from './McpSetupDialog.vue'
 import { scriptToolServers, snapshotOf, toolServer } from './tool-servers.fixture.ts'
 
 const TOOLS = ['read', 'write', 'print'].map((name) => ({ name, description: `Can ${name}` }))
@@ -76,6 +77,16 @@ test('what was typed stays until the server is there, which then is shown in ful
   await confirm()
   expect(addMcp).toHaveBeenLastCalledWith('Harbour-Press', { url: 'https://press.example', enabled: true }, {})
   expect(panel.find('h1').text()).toBe('Harbour Press')
+  expect(notify).toHaveBeenLastCalledWith('success', 'Custom MCP service connected', 'McpMarketPanel')
+})
+
+test('a server that still starts isn’t called connected', async () => {
+  const { panel, market } = await open()
+  vi.spyOn(market, 'listMcp').mockResolvedValue([toolServer('press', { connected: false })])
+  panel.getComponent(McpSetupDialog).vm.$emit('add', { name: 'press', server: { command: 'npx', enabled: true } })
+  await flushPromises()
+  expect(panel.find('h1').text()).toBe('press')
+  expect(notify.mock.calls).toEqual([['warning', expect.stringContaining('not ready'), 'McpMarketPanel']])
 })
 
 test('where all tools are allowed, the first choice among them asks', async () => {

@@ -238,9 +238,11 @@ export function useMcpMarket({ runtime, query, scope, excludeComponentBundles, i
       await act('create', async () => {
         await capabilityMarket.addMcp(name, config, scope.value)
         setupOpen.value = false
-        succeed(translate('desktop.skillMarket.mcp.customSuccess'))
         await refresh()
         selected.value = items.value.find((item) => item.name === name)
+        // A program that has to be fetched first may take minutes.
+        if (selected.value?.connected) succeed(translate('desktop.skillMarket.mcp.customSuccess'))
+        else client.notify('warning', translate('desktop.skillMarket.mcp.installDegraded'), SOURCE)
       })
     },
 
