@@ -8,7 +8,7 @@ import { ConnectorFailure, type ConnectorProcess } from './connector-process.ts'
 
 /** The user's accounts: how they begin, rest and end. Whatever can't be done is a `ChannelFailure`. */
 export interface AccountSetup {
-  /** Asks the platform first. An app that is there already gets the new secret, and keeps its account. */
+  /** Asks the platform first. An app that is there already gets the new secret, and its account goes on. */
   add(accountId: string, app: App): Promise<ChannelAccountRow>
   changeSecret(accountId: string, secret: string): Promise<ChannelAccountRow>
   pause(accountId: string): ChannelAccountRow
@@ -100,7 +100,8 @@ export function createAccountSetup(dependencies: AccountSetupDependencies): Acco
 
   const setup: AccountSetup = {
     async add(accountId, app) {
-      return keep(accountId, app, await nameOf(app))
+      const { id } = keep(accountId, app, await nameOf(app))
+      return setup.resume(id)
     },
 
     async changeSecret(accountId, secret) {

@@ -217,7 +217,8 @@ test('an account rests, goes on, and is given up for good with all that belongs 
   await test.ask('resumeAccount', { accountId })
   await vi.waitFor(() => expect(test.platform.connected.size).toBe(1))
 
-  // The same app again is the same account, with another secret.
+  // The same app again is the same account, with another secret. Whoever connects it doesn't want it to rest.
+  await test.ask('pauseAccount', { accountId })
   expect(await test.connect({ ...APP, secret: 'another-secret' })).toBe(accountId)
   await vi.waitFor(() => expect(test.platform.connected.get(accountId)!.secret).toBe('another-secret'))
   expect((await test.catalog()).identities).toHaveLength(1)
