@@ -84,7 +84,7 @@ export function createBrowserSession(options: BrowserSessionOptions) {
         if (tab.open !== view) return
         letGo(tab)
         // Its engine has ended. Where it is on the screen it comes back, unless that has just been of no use.
-        if (now() - lostAt < MIN_LIFE_MS) tab.failure = { code: 'ERR_BROWSER_ENDED', message: 'The browser has ended' }
+        if (now() - lostAt < MIN_LIFE_MS) tab.failure = failureOf('ERR_BROWSER_ENDED', 'The browser has ended')
         else viewChanged()
         lostAt = now()
         changed()
@@ -93,9 +93,11 @@ export function createBrowserSession(options: BrowserSessionOptions) {
       return view
     } catch (error) {
       letGo(tab)
-      tab.failure = { code: 'ERR_BROWSER_UNAVAILABLE', message: (error as Error).message }
+      if (error instanceof DeviceHostError) throw error
+      const failure = failureOf('ERR_BROWSER_UNAVAILABLE', (error as Error).message)
+      tab.failure = failure
       changed()
-      throw error
+      throw new DeviceHostError(failure.code, failure.message, { cause: error })
     }
   }
 
@@ -233,6 +235,11 @@ export function capabilitiesOf(engine: string) {
 
 const BLANK = 'about:blank'
 const MIN_LIFE_MS = 10_000
+
+/** Pages know a failure by the code in its words, and say it in the user's language. */
+function failureOf(code: string, words: string): { code: string; message: string } {
+  return { code, message: `${code}: ${words}` }
+}
 
 /** A server may take its time; a view that goes away meanwhile tells so itself. */
 function navigateView(view: WebView, url: string, openedBy?: string): void {

@@ -48,11 +48,18 @@ test('a tab is called by its title, else by its site', () => {
 
 test('failures say what the user can do', async () => {
   await setInterfaceLocale('en-US')
-  const failures = [new Error('net::ERR_NAME_NOT_RESOLVED (-105)'), 'Request Timeout', ' The profile is in use ', null]
+  const failures = [
+    new Error('net::ERR_NAME_NOT_RESOLVED (-105)'),
+    'Request Timeout',
+    ' The profile is in use ',
+    null,
+    'net::ERR_BLOCKED_BY_CLIENT',
+  ]
   expect(failures.map(browserFailureText)).toEqual([
     'Page failed to load (ERR_NAME_NOT_RESOLVED). Check the network and retry.',
     'Page failed to load. Check the network and retry.',
     'The profile is in use',
     'Page failed to load. Check the network and retry.',
+    expect.stringContaining('A website wanted to lead here'),
   ])
 })

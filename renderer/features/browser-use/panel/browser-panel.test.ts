@@ -194,6 +194,12 @@ test('failures are shown, whether thrown, answered or told by the tab', async ()
   browsers.tell(ID, { tabs: [{ ...SAMPLE_TAB, url: 'https://a.bc/', loadingState: 'error', lastError }] })
   button('New tab').click()
   await vi.waitFor(() => expect(alert()).toContain('Page failed to load (ERR_TIMED_OUT)'))
+
+  // The browser itself may have failed, before there was any address.
+  browsers.tell(ID, { tabs: [{ ...SAMPLE_TAB, loadingState: 'error', lastError }] })
+  await nextTick()
+  root.querySelector<HTMLElement>('[role="alert"] button')!.click()
+  await vi.waitFor(() => expect(browsers.requests('navigate').at(-1)).toMatchObject({ url: SAMPLE_TAB.url }))
 })
 
 test('a changed setting leaves alone what others have changed since', async () => {

@@ -9,6 +9,7 @@ const NETWORK_WORDS = /network|fetch|connection|timeout|closed/i
 export function browserFailureText(failure: unknown): string {
   const message = messageOf(failure)
   const reason = ENGINE_REASON.exec(message)?.[0]
+  if (reason === 'ERR_BLOCKED_BY_CLIENT') return translate('desktop.browser.panel.ledInside')
   if (reason) return translate('desktop.browser.panel.loadFailedWithReason', { reason })
   return message && !NETWORK_WORDS.test(message) ? message : translate('desktop.browser.panel.loadFailed')
 }

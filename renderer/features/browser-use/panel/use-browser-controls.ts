@@ -98,7 +98,7 @@ export function useBrowserControls(
     async retry(): Promise<void> {
       if (isLocked.value) return
       const url = activeTab.value?.url || typedUrl.value || address.value || newTabUrl(settings.value)
-      if (isBlankPage(url)) panelError.value = ''
+      if (isBlankPage(url) && activeTab.value?.loadingState !== 'error') panelError.value = ''
       else await navigate('user_retry_navigation', url)
     },
   }
