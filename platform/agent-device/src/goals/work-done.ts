@@ -8,8 +8,6 @@ import type { RunReader } from '../ledger/run-reader.ts'
 import type { RunRow } from '../ledger/tables.ts'
 import { shortened } from '../loop/context/shortened.ts'
 
-export type TellWork = ReturnType<typeof createWorkTeller>
-
 /** What has come of the way to a goal so far, for whoever judges it. */
 export interface WorkDone {
   /** With a number in front of each item, from 1 on. */

@@ -6,6 +6,7 @@ import type { SelectedSkill, SkillOption } from '../definitions/composer-selecti
 
 /** A skill of the agent that a message can ask for. */
 export interface SelectableRuntimeSkill {
+  /** "runtime-skill:" and the reference. */
   readonly id: string
   readonly name: string
   readonly skillRef: string

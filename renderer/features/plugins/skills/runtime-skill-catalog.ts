@@ -12,6 +12,7 @@ import {
   validateSkillResources,
 } from '@quillstead/skill-package/skill-contract'
 import type { InvokeCommand } from '../../../agent-runtime/port/device-commands.ts'
+import type { SelectableRuntimeSkill } from '../../../conversation/workbench/state/skill-options.ts'
 import { ensureProductReadable, type ReadGate } from '../read-gate.ts'
 import type { SkillMarketDetail, SkillMarketFile, SkillMarketItem } from '../records.ts'
 import { mapWithConcurrency } from './map-with-concurrency.ts'
@@ -29,18 +30,6 @@ export interface RuntimeSkillCatalog {
   inspectRuntimeSkill(skill: SkillMarketItem): Promise<SkillMarketDetail>
   importRuntimeSkillArchive(archive: SkillArchiveImport): Promise<ImportedSkill>
   setRuntimeSkillAvailability(skill: SkillMarketItem, availability: SkillAvailability): Promise<RuntimeLibrarySkill>
-}
-
-export interface SelectableRuntimeSkill {
-  /** "runtime-skill:" and the reference. */
-  readonly id: string
-  readonly name: string
-  readonly skillRef: string
-  readonly title: string
-  readonly description: string
-  readonly whenToUse: string
-  readonly origin: 'plugin' | 'builtin' | 'installed'
-  readonly iconUrl?: string
 }
 
 export interface SkillArchiveImport {
