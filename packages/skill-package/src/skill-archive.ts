@@ -63,7 +63,8 @@ export function toSkillPackage(files: SkillFiles): SkillPackage {
   const paths = [...files.keys()]
   const unsafe = paths.find((path) => !isSkillPath(path))
   if (unsafe !== undefined) {
-    throw new SkillPackageError('unsafe_path', `A file of the skill can’t have this name: ${JSON.stringify(unsafe)}`)
+    const name = JSON.stringify(unsafe.slice(0, MAX_TOLD))
+    throw new SkillPackageError('unsafe_path', `A file of the skill can’t have this name: ${name}`)
   }
   requireDistinct(paths)
   const sizes = [...files.values()].map(({ length }) => length)
@@ -97,6 +98,8 @@ export function readPackedFile(archive: Uint8Array, path: string): Uint8Array<Ar
 }
 
 const TOO_LARGE = `A skill may have ${MAX_RESOURCES} files, of 16 MB each and 64 MB together`
+/** Of a name that nobody can use. */
+const MAX_TOLD = 200
 /** A megabyte of brackets takes half a minute to parse. */
 const MAX_FRONT_MATTER = 32 * 1024
 const FRONT_MATTER = /^---[ \t]*\r?\n(?<yaml>[^]*?)\r?\n---[ \t]*(?:\r?\n|$)/
