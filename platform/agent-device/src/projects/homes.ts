@@ -22,6 +22,9 @@ export interface HomesDependencies extends Pick<HomeOptions, 'parts' | 'document
   projects: SharedProjects
 }
 
+/** Of one member in one project. Their applications have three each, and a few more for copies and what they lend. */
+const MAX_LANES = 32
+
 interface OpenHome extends Home {
   owner: string
   members: Map<string, ProjectMember>
@@ -82,6 +85,8 @@ export function createHomes({ conversations, projects, ...shared }: HomesDepende
       if (!home) throw new HomeRefusal(REFUSAL.notAllowed)
       const mayRead = home.members.get(principalId)?.canRead
       if (purpose === LENDING && !mayRead) throw new HomeRefusal(REFUSAL.notAllowed)
+      const isFull = [...home.lanes.values()].filter((principal) => principal === principalId).length >= MAX_LANES
+      if (isFull && principalId !== home.owner) throw new HomeRefusal(REFUSAL.tooMuch)
       const opened =
         purpose === LENDING ? lenders.open(projects.find(projectId)!, principalId) : home.open(purpose, principalId)
       const lane: Lane = {

@@ -1,7 +1,8 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { type FileHandle, mkdir, open, readdir, rm } from 'node:fs/promises'
+import { type FileHandle, mkdir, open, readdir, rm, statfs } from 'node:fs/promises'
 import path from 'node:path'
 import { syncDirectory, writeNewFile } from '@quillstead/desktop-host-storage/durable-files'
+import { DeviceFailure } from '../failure.ts'
 import type { SharedContentRow } from '../ledger/project-tables.ts'
 import type { Store } from '../storage/store.ts'
 
@@ -15,7 +16,7 @@ export interface KeptContents {
   read(sha256: Uint8Array, start: number, length: number): Promise<Uint8Array>
   /** For what fits into memory, such as trees and receipts. Answers the digest. */
   add(content: Uint8Array): Promise<Uint8Array>
-  /** For what comes in pieces. Nothing is there before its end. */
+  /** For what comes in pieces. Nothing is there before its end. Fails before the disk is full. */
   receive(sha256: Uint8Array, byteLength: number): Promise<ContentReceiver>
   /** Where a thread may write many contents behind one another. It belongs to the contents once they are adopted. */
   newFile(): Promise<string>
@@ -95,8 +96,10 @@ export function createKeptContents(store: Store, folder: string, owner: string):
 
     async receive(sha256, byteLength) {
       const file = await contents.newFile()
+      const requireRoom = (bytes: number) => requireRoomOn(folder, bytes)
+      await requireRoom(byteLength)
       const handle = await open(file, 'wx', 0o600)
-      return createReceiver({ handle, sha256, byteLength }, async (isWhole) => {
+      return createReceiver({ handle, sha256, byteLength, requireRoom }, async (isWhole) => {
         if (isWhole) await contents.adopt(file, [{ sha256, byteLength, start: 0 }])
         else await rm(file, { force: true })
       })
@@ -159,18 +162,31 @@ export async function removeLeftContents(store: Store, folder: string, owner: st
   await Promise.all(left.map((file) => rm(path.join(folder, file), { force: true })))
 }
 
+/** Others fill projects and replicas, and the computer must go on working for whoever sits at it. */
+const MIN_FREE_BYTES = 1024 ** 3
+/** Several contents may arrive at once, so the disk is looked at again after so many bytes. */
+const LOOK_EVERY_BYTES = 16 * 1024 * 1024
+
+async function requireRoomOn(folder: string, bytes: number): Promise<void> {
+  const { bavail, bsize } = await statfs(folder)
+  if (bavail * bsize - bytes >= MIN_FREE_BYTES) return
+  throw new DeviceFailure('QUOTA_EXCEEDED', 'There is too little room on the disk')
+}
+
 interface Reception {
   handle: FileHandle
+  requireRoom(bytes: number): Promise<void>
   sha256: Uint8Array
   byteLength: number
 }
 
 function createReceiver(
-  { handle, sha256, byteLength }: Reception,
+  { handle, sha256, byteLength, requireRoom }: Reception,
   settle: (isWhole: boolean) => Promise<void>,
 ): ContentReceiver {
   const hash = createHash('sha256')
   let written = 0
+  let looked = 0
   let writing = Promise.resolve()
   let isOpen = true
 
@@ -199,6 +215,10 @@ function createReceiver(
       }
       written += bytes.length
       hash.update(bytes)
+      if (written - looked >= LOOK_EVERY_BYTES) {
+        looked = written
+        writing = writing.then(() => requireRoom(bytes.length))
+      }
       return (writing = writing.then(() => handle.writeFile(bytes)))
     },
 

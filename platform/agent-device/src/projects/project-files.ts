@@ -89,9 +89,9 @@ export function createProjectFiles(projectId: string, store: VersionStore): Fold
       const found: FoundFile[] = []
       for (const filePath of version.nodes.keys()) {
         const inner = filePath.startsWith(start) ? filePath.slice(start.length) : ''
-        const names = inner.split('/')
-        const isWanted = text === '' ? names.length === 1 : names.at(-1)!.toLowerCase().includes(text)
-        if (inner === '' || !isWanted || !names.every(isListed)) continue
+        const nameStart = inner.lastIndexOf('/') + 1
+        const isWanted = text === '' ? nameStart === 0 : inner.slice(nameStart).toLowerCase().includes(text)
+        if (inner === '' || !isWanted || !inner.split('/').every(isListed)) continue
         const file = describe(version, filePath)
         // A search finds files only.
         if (file && (text === '' || !file.isDirectory)) found.push(file)

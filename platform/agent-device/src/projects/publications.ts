@@ -15,7 +15,7 @@ import type { Store } from '../storage/store.ts'
 import { HomeRefusal, REFUSAL, type Visitor } from './contract.ts'
 import type { ProjectStore } from './project-store.ts'
 import type { SharedProjects } from './shared-projects.ts'
-import { setOver } from './tree-changes.ts'
+import { setOver, withoutNewRepositories } from './tree-changes.ts'
 import { versionSnapshot } from './version-snapshot.ts'
 
 /** Makes new versions of projects, of each one after the other. */
@@ -149,9 +149,11 @@ async function nextTree(
   orInvalid(() => codec.validateWorkspaceTree(candidate, digest))
   if ((await kept.missingContents(candidate, baseTree)).length > 0) throw new HomeRefusal(REFUSAL.changed)
   const head = kept.head()!
-  if (head.revision === from.revision) return candidate
+  const newest = await kept.tree(head.tree)
+  if (head.revision === from.revision) return withoutNewRepositories(candidate, newest)
   // Imports tell nothing of what they depend on.
-  return editorReads ? setOver(await kept.tree(head.tree), { base: baseTree, candidate, reads }) : null
+  const next = editorReads && (await setOver(newest, { base: baseTree, candidate, reads }))
+  return next ? withoutNewRepositories(next, newest) : null
 }
 
 function orInvalid<Result>(check: () => Result): Result {

@@ -1,14 +1,15 @@
 import { existsSync } from 'node:fs'
 import { readdir, realpath, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { create } from '@bufbuild/protobuf'
-import { RequestedFeaturesSchema } from '@quillstead/agent-protocol/runtime'
+import { create, fromBinary } from '@bufbuild/protobuf'
+import { RequestedFeaturesSchema, SubmitMessageCommandSchema } from '@quillstead/agent-protocol/runtime'
 import { createTurnsByKey } from '@quillstead/desktop-host-storage/turns'
 import { unlessAborted } from '@quillstead/desktop-host-storage/unless-aborted'
 import type { Conversations } from '../conversations.ts'
 import { DeviceFailure } from '../failure.ts'
 import type { SharedProjectRow } from '../ledger/project-tables.ts'
 import type { RunSheet } from '../ledger/run-journal.ts'
+import type { RunRow } from '../ledger/tables.ts'
 import type { RunPlaces } from '../loop/run-places.ts'
 import { CHANGES_FILES } from '../tools/toolbox.ts'
 import { type AgentCopy, createAgentCopy } from './agent-copy.ts'
@@ -46,10 +47,25 @@ export function createSharedWork(dependencies: SharedWorkDependencies): SharedWo
   const copiesFolder = path.join(folder, 'agent')
   const folderOf = (projectId: string): string => path.join(copiesFolder, projectId)
 
-  function projectOf({ workspaceId }: RunSheet): SharedProjectRow {
+  /** Asked before each step of a run: what somebody has begun goes on no longer than they may have it done. */
+  function projectOf({ workspaceId, runId }: RunSheet): SharedProjectRow {
     const project = workspaceId === null ? undefined : projects.holding(workspaceId)
-    if (project && takesVersions(project)) return project
-    throw new DeviceFailure('WORKSPACE_UNAVAILABLE', 'This project is not shared any more')
+    if (!project || !takesVersions(project)) {
+      throw new DeviceFailure('WORKSPACE_UNAVAILABLE', 'This project is not shared any more')
+    }
+    const starter = starterOf(runId)
+    const member = projects
+      .storeOf(project.id)
+      .members()
+      .find(({ principalId }) => principalId === starter)
+    // The owner takes part under another id.
+    if (!member || (member.canRead && member.canStartRun)) return project
+    throw new DeviceFailure('POLICY_DENIED', 'Whoever has begun this may not have the agent work here any more')
+  }
+
+  function starterOf(runId: string): string | undefined {
+    const { request } = store.first<Pick<RunRow, 'request'>>('SELECT request FROM run WHERE id = ?', runId)!
+    return fromBinary(SubmitMessageCommandSchema, request).participantId?.value
   }
 
   function copyOf(projectId: string): AgentCopy {

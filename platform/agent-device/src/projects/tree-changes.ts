@@ -66,15 +66,40 @@ export async function setOver(newest: Uint8Array, { base, candidate, reads }: Me
   return joinEntries(entries)
 }
 
+/**
+ * Leaves out Git's own folders, but for those that the newest version has. What stands in one can make Git run any
+ * program, and the editor of whoever opens the files asks Git at once.
+ */
+export async function withoutNewRepositories(next: Uint8Array, newest: Uint8Array): Promise<Uint8Array> {
+  const entries = await readEntries(next)
+  if (!entries.keys().some(isRepository)) return next
+  const known = await readEntries(newest)
+  const gone = new Set<string>()
+  // Folders come before what lies in them.
+  for (const path of entries.keys()) {
+    if (gone.has(parentPath(path)) || (isRepository(path) && !known.has(path))) gone.add(path)
+  }
+  for (const path of gone) entries.delete(path)
+  return codec.joinWorkspaceTree(entries.values().map(({ bytes }) => bytes))
+}
+
+/** Some disks take other names for this one, too. */
+function isRepository(path: string): boolean {
+  const name = path.slice(path.lastIndexOf('/') + 1).replace(/\p{Cf}/gu, '')
+  return /^(\.git|git~\d+)$/i.test(name)
+}
+
 function readRule(reads: readonly WorkspacePublicationRead[]): (path: string) => boolean {
   const subtrees = new Map(reads.map(({ relativePath, subtree }) => [relativePath, subtree]))
-  return (path) => {
-    if (subtrees.has(path)) return true
-    for (let parent = parentPath(path); parent !== ''; parent = parentPath(parent)) {
-      if (subtrees.get(parent)) return true
-    }
-    return false
+  const known = new Map([['', false]])
+
+  /** Looked up once for each folder: in thousands that lie in one another, it would take many seconds otherwise. */
+  function isInSubtree(folder: string): boolean {
+    let isIn = known.get(folder)
+    if (isIn === undefined) known.set(folder, (isIn = subtrees.get(folder) || isInSubtree(parentPath(folder))))
+    return isIn
   }
+  return (path) => subtrees.has(path) || isInSubtree(parentPath(path))
 }
 
 function isFolder(entry: { entry: WorkspaceTreeEntry } | null | undefined): boolean {

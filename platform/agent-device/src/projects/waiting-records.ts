@@ -8,6 +8,8 @@ export interface WaitingRecords {
 }
 
 const MAX_WAITING_BYTES = 8 * 1024 * 1024
+/** What one takes up beside its bytes, so that nobody can leave any number of empty ones here. */
+const RECORD_BYTES = 200
 
 export function createWaitingRecords(maxBytes = MAX_WAITING_BYTES): WaitingRecords {
   const records: Uint8Array[] = []
@@ -23,7 +25,7 @@ export function createWaitingRecords(maxBytes = MAX_WAITING_BYTES): WaitingRecor
         reader = null
         return true
       }
-      waitingBytes += record.byteLength
+      waitingBytes += record.byteLength + RECORD_BYTES
       if (waitingBytes > maxBytes) return false
       records.push(record)
       return true
@@ -32,7 +34,7 @@ export function createWaitingRecords(maxBytes = MAX_WAITING_BYTES): WaitingRecor
     next() {
       const record = records.shift()
       if (record) {
-        waitingBytes -= record.byteLength
+        waitingBytes -= record.byteLength + RECORD_BYTES
         return Promise.resolve(record)
       }
       if (hasEnded) return Promise.reject(new Error('The lane is closed'))

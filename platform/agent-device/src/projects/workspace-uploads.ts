@@ -70,6 +70,7 @@ export function createWorkspaceUploads(contents: KeptContents): WorkspaceUploads
         if (uploads.size >= MAX_UPLOADS) throw new HomeRefusal(REFUSAL.tooMuch)
         const receiver = knownLength === undefined ? contents.receive(sha256, Number(byteLength)) : null
         uploads.set(id, { kind, sha256, byteLength, receiver })
+        receiver?.catch(() => uploads.delete(id))
       }
       return progressOf(id)
     },

@@ -55,6 +55,13 @@ export function executionAnswers(visit: Visit, speaker: Speaker): ProductAnswers
     return { case: 'commandStatus', value } as const
   }
 
+  /** Members know the ids of all messages. What others have said, or the agent, must not be told under the same one. */
+  function requireNewMessage(conversationId: string, messageId: string): void {
+    const named = 'SELECT 1 FROM record WHERE conversation = ? AND instr(bytes, ?) > 0 LIMIT 1'
+    if (!store.first(named, conversationId, Buffer.from(messageId))) return
+    throw new DeviceFailure('IDEMPOTENCY_CONFLICT', 'There is a message with this id already')
+  }
+
   /** The model and all that the agent may do are the home's to choose. */
   function begin({ submission, retry }: Execution): void {
     const given = submission ?? retry!
@@ -69,6 +76,7 @@ export function executionAnswers(visit: Visit, speaker: Speaker): ProductAnswers
         speaker.give('retryRun', create(RetryRunCommandSchema, { ...source, ...wishes, metadata, participantId }))
       } else {
         const { messageId, content } = submission!
+        requireNewMessage(conversationId, messageId?.value ?? '')
         const message = { messageId, content, ...wishes, metadata, participantId }
         speaker.give('submitMessage', create(SubmitMessageCommandSchema, message))
       }
