@@ -65,6 +65,26 @@ test('an owner invites, changes and removes, and the page reads every answer of 
   await expect(guest.acceptInvitation(invitation.id, secret)).rejects.toEqual(refused(404))
 })
 
+test('no link that somebody knows gives back what the owner has taken from them', async () => {
+  const { service, clientOf } = await start()
+  const ada = await service.person('ada@example.com')
+  const bea = await service.person('bea@example.com')
+  const [owner, guest] = [clientOf(ada), clientOf(bea)]
+  const { id: projectId } = await share(ada)
+  const invite = () => owner.createInvitation(projectId, { ...request, max_redemptions: 9 })
+  const accept = ({ invitation, secret }: Awaited<ReturnType<typeof invite>>) =>
+    guest.acceptInvitation(invitation.id, secret)
+  const links = [await invite(), await invite()] as const
+  await accept(links[0])
+  const asViewer = { role: 'viewer', can_read: true, can_edit_files: false, can_start_run: false } as const
+  await owner.changeMember(projectId, bea.id, { ...asViewer, expected_revision: 1, revoke: false })
+  for (const link of links) expect(await accept(link)).toMatchObject({ role: 'viewer', canEditFiles: false })
+
+  await owner.changeMember(projectId, bea.id, { ...asViewer, expected_revision: 2, revoke: true })
+  for (const link of links) await expect(accept(link)).rejects.toEqual(refused(404))
+  expect(await accept(await invite())).toMatchObject({ role: 'collaborator', canEditFiles: true })
+})
+
 test('an invitation counts for its address only, until it is revoked', async () => {
   const { service, clientOf } = await start()
   const ada = await service.person('ada@example.com')

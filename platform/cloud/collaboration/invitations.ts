@@ -37,6 +37,8 @@ export interface Invitations {
   open(id: string, secret: string, invited: Invited): Invitation
   /** Who accepts twice, after an answer was lost, has accepted once. */
   accept(id: string, secret: string, invited: Invited): Membership
+  /** What the owner says of a member counts more than all links that they may know by now. */
+  closeTo(projectId: string, accountId: string): void
 }
 
 const COLUMNS = `number, id, project_id AS projectId, email, role, can_edit_files AS canEditFiles,
@@ -94,8 +96,10 @@ export function createInvitations(store: Store, projects: Projects, now: () => n
       if (!project || project.endedAt !== null || !knowsSecret(id, secret)) throw new Refusal('invitation_over')
       if (invitation.email !== null && invitation.email !== email) throw new Refusal('invitation_for_other')
       const isMember = projects.membership(project.id, accountId) !== undefined
-      if (isMember && wasAccepted(id, accountId)) return invitation
-      const isOver = invitation.revokedAt !== null || invitation.expiresAt <= now()
+      const isUsed = wasAccepted(id, accountId)
+      if (isMember && isUsed) return invitation
+      // Whoever was removed needs a new one.
+      const isOver = isUsed || invitation.revokedAt !== null || invitation.expiresAt <= now()
       if (isOver || invitation.redemptions >= invitation.maxRedemptions) throw new Refusal('invitation_over')
       return invitation
     },
@@ -111,6 +115,11 @@ export function createInvitations(store: Store, projects: Projects, now: () => n
         store.run('UPDATE invitations SET redemptions = redemptions + 1 WHERE id = ?', id)
         return projects.join(projectId, accountId, role, { canRead: true, canEditFiles, canStartRun })
       })
+    },
+
+    closeTo(projectId, accountId) {
+      const use = 'INSERT OR IGNORE INTO redemptions SELECT id, ? FROM invitations WHERE project_id = ?'
+      store.run(use, accountId, projectId)
     },
   }
   return invitations

@@ -69,6 +69,7 @@ export function serveCollaboration(
       canEditFiles: mayAct && can_edit_files,
       canStartRun: mayAct && can_start_run,
     }
+    invitations.closeTo(projectId, principalId)
     return accepted(describeMembership(projects.change(member, role, rights, revoke)))
   })
 
