@@ -186,7 +186,10 @@ export async function createWebView(target: ViewTarget, dependencies: WebViewDep
       startingPoint = entry.url
       await session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
     },
-    stop: async () => void (await session.send('Page.stopLoading')),
+    async stop() {
+      startingPoint = null
+      await session.send('Page.stopLoading')
+    },
     close: target.close,
     async show(page, place) {
       const open = shown.get(page)
