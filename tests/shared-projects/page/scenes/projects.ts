@@ -1,0 +1,76 @@
+import { defineComponent, h } from 'vue'
+import {
+  type CollaborationServiceClient,
+  CollaborationServiceError,
+  type ProjectDirectoryEntry,
+} from '../../../../renderer/features/shared-projects/hosted/cloud/collaboration-service-client.ts'
+import { projectEntry } from '../../../../renderer/features/shared-projects/project-entry.fixture.ts'
+import SharedProjectsPage from '../../../../renderer/features/shared-projects/SharedProjectsPage.vue'
+import type { Scene } from '../../../kit-gallery/page/show-scenes.ts'
+import { SAMPLE_SERVICE, SampleProject } from '../sample-workspace.ts'
+
+type Sample = [name: string, role: ProjectDirectoryEntry['membership']['role'], status: ProjectDirectoryEntry['status']]
+const PROJECTS = (
+  [
+    ['Open studios at Rope Walk', 'owner', 'active'],
+    ['Seed packets', 'collaborator', 'active'],
+    ['Art Walk map', 'collaborator', 'active'],
+    ['A book about the tides', 'owner', 'preparing'],
+    ['Harbour posters', 'viewer', 'paused'],
+    ['Exhibition catalogue 2025', 'viewer', 'revoked'],
+  ] satisfies Sample[]
+).map(([name, role, status], index) => {
+  const entry = projectEntry(index + 1)
+  return { ...entry, name, status, membership: { ...entry.membership, role } }
+})
+const FOLDERS = ['Harbour Street', 'Studio'].map((name, index) => ({
+  ref: { kind: 'local', tenantId: 'mara', workspaceId: String(index), deviceId: 'desk' } as const,
+  name,
+  selectionId: name,
+}))
+const LOST = ['reconnecting', 'paused']
+const ALONE = [...LOST, 'not-ready', 'over']
+
+/** All projects, and what stands in place of one that can't be shown. */
+export default {
+  states: ['usual', 'own', 'empty', 'unavailable', 'signed-out', ...ALONE],
+  open(state) {
+    const [project] = PROJECTS
+    const port = new SampleProject().connect()
+    if (LOST.includes(state)) Object.defineProperty(port, 'stopped', { value: Promise.resolve() })
+    let connections = 0
+    const props = {
+      workspaceOnly: ALONE.includes(state),
+      projectId: ALONE.includes(state) ? project!.id : undefined,
+      surface: 'desktop',
+      loginIdentity: 'mara@lindqvist.example',
+      metadata: play(state),
+      initialTab: state === 'own' ? undefined : 'shared',
+      prepareConnection: async () => {},
+      acquire: async () => (connections++ === 0 ? { port, release() {} } : new Promise<never>(() => {})),
+      personalDirectory: {
+        kind: 'local',
+        list: async () => ({ items: FOLDERS, nextAfter: null }),
+        open: async () => {},
+      },
+    } as const
+    return defineComponent(() => () => h(SharedProjectsPage, props))
+  },
+  presses: (state) => [ALONE.includes(state) ? '.projects-page__state' : '.projects h1'],
+} satisfies Scene
+
+function play(state: string): CollaborationServiceClient {
+  let reads = 0
+  return Object.assign(Object.create(SAMPLE_SERVICE) as CollaborationServiceClient, {
+    async projects() {
+      if (state === 'unavailable') throw new CollaborationServiceError('unavailable')
+      if (state === 'signed-out') throw new CollaborationServiceError('loginOver', { status: 401 })
+      return { items: state === 'empty' ? [] : PROJECTS }
+    },
+    async project() {
+      if (state === 'over') throw new CollaborationServiceError('loginOver', { status: 401 })
+      if (state === 'paused' && reads++ > 0) throw new CollaborationServiceError('noAccess', { status: 403 })
+      return state === 'not-ready' ? PROJECTS[3]! : PROJECTS[0]!
+    },
+  })
+}
