@@ -24,8 +24,7 @@ export default {
     const connect = async () => new SampleMaintenanceDevice().client
     const style = { maxWidth: '720px', margin: '24px auto' }
     return defineComponent(
-      () => () =>
-        h('div', { style }, [h('h1', 'Settings'), h('h2', 'Advanced'), h(LocalReplicaMaintenancePanel, { connect })]),
+      () => () => h('div', { style }, [h('h1', 'Advanced'), h(LocalReplicaMaintenancePanel, { connect })]),
     )
   },
   presses: (state) => PRESSES[state] ?? [],
