@@ -1,7 +1,8 @@
-import { computed, onActivated, onDeactivated, ref, type Ref, shallowRef, watch } from 'vue'
+import { computed, ref, type Ref, shallowRef, watch } from 'vue'
 import { memberOf } from '../../../shell/diagnostics/thrown-values.ts'
 import { translate } from '../../../shell/text/translate.ts'
 import type { CapabilityOperation, McpServerConfig, McpServerRecord } from '../../plugins/index.ts'
+import { onReturn } from '../base/on-return.ts'
 import type { CapabilityMarket, MarketClient, SkillMarketRuntime } from '../owner/market-runtime.ts'
 import { allowedTools, type McpToolMarket } from './mcp-tool-access-controller.ts'
 import { isListedBy, type ServerFilter } from './server-health.ts'
@@ -185,10 +186,8 @@ export function useMcpMarket({ runtime, query, scope, excludeComponentBundles, i
     selected.value = latest.server
     items.value = items.value.map((item) => (item.id === latest.server.id ? latest.server : item))
   })
-  // The page is kept while the user is elsewhere, and servers come and go.
-  let wasLeft = false
-  onDeactivated(() => (wasLeft = true))
-  onActivated(() => wasLeft && refresh())
+  // Servers come and go meanwhile.
+  onReturn(refresh)
 
   return {
     items,

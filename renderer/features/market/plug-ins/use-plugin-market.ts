@@ -1,4 +1,4 @@
-import { computed, onActivated, onDeactivated, ref, type Ref, shallowRef, watch } from 'vue'
+import { computed, ref, type Ref, shallowRef, watch } from 'vue'
 import { type MessageKey, translate, useLocalizedText } from '../../../shell/text/translate.ts'
 import type { DeviceToolUpdateProgress } from '../../device-tools/index.ts'
 import {
@@ -8,6 +8,7 @@ import {
   type PluginIntegrationSnapshot,
   type PluginState,
 } from '../../plugins/index.ts'
+import { onReturn } from '../base/on-return.ts'
 import { describeServerFailure } from '../mcp/server-texts.ts'
 import type { CapabilityMarket, MarketClient, SkillMarketRuntime } from '../owner/market-runtime.ts'
 import { isFoundBy, isListedBy, type PluginFilter } from './plugin-status.ts'
@@ -153,10 +154,8 @@ export function usePluginMarket({ runtime, query, scope, nativeOnly, installedOn
   }
 
   watch([scope, useLocalizedText().localeRevision], refresh, { immediate: true })
-  // The page is kept while the user is elsewhere, and may switch a plug-in there.
-  let wasLeft = false
-  onDeactivated(() => (wasLeft = true))
-  onActivated(() => wasLeft && refresh())
+  // The user may have switched a plug-in elsewhere.
+  onReturn(refresh)
 
   return {
     items,

@@ -1,7 +1,8 @@
-import { computed, onActivated, onDeactivated, onMounted, onScopeDispose, ref, shallowRef } from 'vue'
+import { computed, onMounted, onScopeDispose, ref, shallowRef } from 'vue'
 import { translate } from '../../../shell/text/translate.ts'
 import { describeSkillFailure, type SkillMarketDetail, type SkillMarketItem } from '../../plugins/index.ts'
 import { type MarketScheduler, marketScheduler } from '../base/market-scheduler.ts'
+import { onReturn } from '../base/on-return.ts'
 import type { PublicSkillCategory } from '../service/skill-market-api.ts'
 import { type SkillCatalogRuntime, skillTelemetryProperties, useSkillActions } from './skill-actions.ts'
 import { useSkillFilePreview } from './skill-file-preview.ts'
@@ -190,9 +191,7 @@ export function useSkillMarketCatalog(runtime: SkillCatalogRuntime, scheduler: M
     isShown = true
     void refreshAll()
   })
-  let wasLeft = false
-  onDeactivated(() => (wasLeft = true))
-  onActivated(() => wasLeft && refreshAll())
+  onReturn(refreshAll)
   onScopeDispose(() => {
     isDisposed = true
     latestRefresh = latestMarketLoad = latestDetail = undefined
