@@ -12,7 +12,7 @@ afterAll(() => gallery.close())
 /** There are dozens, and a busy machine takes seconds for each. */
 const PATIENCE_MS = 10 * 60 * 1000
 
-test.each(LOOKS)(
+test.concurrent.each(LOOKS)(
   'all screens of the market are open to everybody: %s',
   async (look) => {
     expect(await findBarriers(gallery, look)).toEqual([])
