@@ -58,6 +58,8 @@ interface End {
 }
 
 const MAX_WAITING_BYTES = 8 * 1024 * 1024
+/** On all channels of a device, with what the relay itself has to tell. */
+const MAX_UNREAD_BYTES = 64 * 1024 * 1024
 const MAX_CHANNELS = 1000
 const HEARTBEAT_MS = 30_000
 const POLICY_VIOLATION = 1008
@@ -120,7 +122,8 @@ export function createRelay({ projects, credentials, log }: RelayDependencies): 
     if (!channel?.isOpen) return
     const to = channel.member.device === device ? channel.home : channel.member
     to.waitingBytes += frame.byteLength
-    if (to.waitingBytes > MAX_WAITING_BYTES) return end(channel)
+    const isBehind = to.waitingBytes > MAX_WAITING_BYTES || to.device.socket.bufferedAmount > MAX_UNREAD_BYTES
+    if (isBehind) return end(channel)
     addressFrame(frame, to.number)
     to.device.socket.send(frame, () => (to.waitingBytes -= frame.byteLength))
   }
@@ -272,7 +275,10 @@ export function createRelay({ projects, credentials, log }: RelayDependencies): 
 }
 
 function tell({ socket }: Device, message: FromRelay): void {
-  if (socket.readyState === socket.OPEN) socket.send(JSON.stringify(message))
+  if (socket.readyState !== socket.OPEN) return
+  // Whoever asks and never listens would fill the memory.
+  if (socket.bufferedAmount > MAX_UNREAD_BYTES) return socket.terminate()
+  socket.send(JSON.stringify(message))
 }
 
 /** Null unless the binding names this very project, with the account and device that register it. */

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { create, toBinary } from '@bufbuild/protobuf'
 import {
@@ -19,9 +20,13 @@ import { createSharedProjects } from '../../platform/agent-device/src/projects/s
 import { addAgent } from '../../platform/agent-device/src/projects/shared-agent.fixture.ts'
 import { setOver } from '../../platform/agent-device/src/projects/tree-changes.ts'
 import { createWaitingRecords } from '../../platform/agent-device/src/projects/waiting-records.ts'
+import { walk } from '../../platform/agent-device/src/tools/files/walk.ts'
 import { commandFor, say } from './agent-runs.ts'
 import { connectMember, roadTo } from './member-connection.ts'
 import { newestDraft, put, textsOf } from './published-files.ts'
+
+/** Then the clients of a device take it for dead. */
+const MAX_SILENCE_MS = 4000
 
 /** What a member tries who speaks by a program of their own, and what the home makes of it. */
 const ATTEMPTS: Record<string, (shared: TestHome) => Promise<void>> = {
@@ -104,13 +109,23 @@ const ATTEMPTS: Record<string, (shared: TestHome) => Promise<void>> = {
     await expect(store.contents.receive(new Uint8Array(32), 2 ** 50)).rejects.toMatchObject({ code: 'QUOTA_EXCEEDED' })
   },
 
+  async 'to hold the device up with what Git is to ignore'({ folder }) {
+    const deepest = path.join(folder, 'a/'.repeat(60))
+    mkdirSync(deepest, { recursive: true })
+    writeFileSync(path.join(deepest, 'b'), '')
+    writeFileSync(path.join(folder, '.gitignore'), `${'**/a/'.repeat(6)}c`)
+    const startedAt = performance.now()
+    const found = await Array.fromAsync(walk(folder, { folder, ownFolder: '', commandPath: '' }))
+    expect(found.map(({ relative }) => path.basename(relative))).toEqual(['.gitignore', 'b'])
+    expect(performance.now() - startedAt).toBeLessThan(MAX_SILENCE_MS)
+  },
+
   async 'to hold the device up with folders in folders'() {
     const empty = codec.joinWorkspaceTree([])
     const newest = codec.joinWorkspaceTree(['a', 'b', 'c'].flatMap(nestedFolders))
     const startedAt = performance.now()
     await setOver(newest, { base: empty, candidate: empty, reads: [] })
-    // After that time its clients take it for dead.
-    expect(performance.now() - startedAt).toBeLessThan(4000)
+    expect(performance.now() - startedAt).toBeLessThan(MAX_SILENCE_MS)
   },
 }
 

@@ -14,9 +14,9 @@ export interface KeptContents {
   lengthOf(sha256: Uint8Array): number | undefined
   /** Up to `length` bytes from there on. */
   read(sha256: Uint8Array, start: number, length: number): Promise<Uint8Array>
-  /** For what fits into memory, such as trees and receipts. Answers the digest. */
+  /** For what fits into memory, such as trees and receipts. Answers the digest. Fails before the disk is full. */
   add(content: Uint8Array): Promise<Uint8Array>
-  /** For what comes in pieces. Nothing is there before its end. Fails before the disk is full. */
+  /** For what comes in pieces. Nothing is there before its end. Fails likewise. */
   receive(sha256: Uint8Array, byteLength: number): Promise<ContentReceiver>
   /** Where a thread may write many contents behind one another. It belongs to the contents once they are adopted. */
   newFile(): Promise<string>
@@ -87,6 +87,7 @@ export function createKeptContents(store: Store, folder: string, owner: string):
       const sha256 = createHash('sha256').update(content).digest()
       if (find(sha256)) return sha256
       const file = await contents.newFile()
+      await requireRoomOn(folder, content.length)
       await writeNewFile(file, content, { mode: 0o600, flushesName: true })
       insert(file, { sha256, byteLength: content.length, start: 0 })
       // Somebody else may have added the same one meanwhile.

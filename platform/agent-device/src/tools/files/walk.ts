@@ -1,5 +1,6 @@
 import { readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
+import { createContext, Script } from 'node:vm'
 import ignore, { type Ignore } from 'ignore'
 import type { Workplace } from '../workplace.ts'
 
@@ -15,9 +16,11 @@ const NEVER_ENTERED = new Set(['.git', 'node_modules', '.quillstead'])
 /** What the system shows as files there may be endless. */
 const SYSTEM_FOLDERS = new Set(['/proc', '/sys', '/dev'])
 
+type Verdict = ReturnType<Ignore['test']>
+
 interface Rules {
   folder: string
-  ignored: Ignore
+  verdictOn(relative: string): Verdict
 }
 
 /** All files below a folder, but for those that Git ignores and what lies behind links. In the order of their names. */
@@ -49,15 +52,45 @@ async function rulesAbove(start: string, workspace: string): Promise<Rules[]> {
 
 async function rulesOf(folder: string): Promise<Rules[]> {
   const text = await readFile(path.join(folder, '.gitignore'), 'utf8').catch(() => '')
-  return text === '' ? [] : [{ folder, ignored: ignore().add(text) }]
+  return text === '' ? [] : [{ folder, verdictOn: readRules(text) }]
+}
+
+/** With several of these in a line, a rule may take longer than a lifetime for a file in many folders. */
+const MAY_TAKE_LONG = /\*\*.*\*\*/
+/** For all files together. Then the rules count no more. */
+const MAX_MS = 500
+const TEST = new Script('test(file)')
+
+/** Whoever wrote them may want to hold the device up. Only scripts with a time limit can be stopped. */
+function readRules(text: string): Rules['verdictOn'] {
+  const rules = ignore().add(text)
+  const test = (file: string): Verdict => rules.test(file)
+  if (!MAY_TAKE_LONG.test(text)) return test
+  const scope = { test, file: '' }
+  const context = createContext(scope)
+  let leftMs = MAX_MS
+  return (file) => {
+    if (leftMs < 1) return { ignored: false, unignored: false }
+    const startedAt = performance.now()
+    scope.file = file
+    try {
+      return TEST.runInContext(context, { timeout: Math.ceil(leftMs) }) as Verdict
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ERR_SCRIPT_EXECUTION_TIMEOUT') throw error
+      leftMs = 0
+      return { ignored: false, unignored: false }
+    } finally {
+      leftMs -= performance.now() - startedAt
+    }
+  }
 }
 
 /** The rules nearest to a file have the last word. */
 function isIgnored(rules: readonly Rules[], file: string, isFolder: boolean): boolean {
-  for (const { folder, ignored } of rules.toReversed()) {
+  for (const { folder, verdictOn } of rules.toReversed()) {
     const relative = path.relative(folder, file).replaceAll(path.sep, '/')
     if (relative === '') continue
-    const verdict = ignored.test(isFolder ? `${relative}/` : relative)
+    const verdict = verdictOn(isFolder ? `${relative}/` : relative)
     if (verdict.ignored || verdict.unignored) return verdict.ignored
   }
   return false
