@@ -38,7 +38,10 @@ export default {
       resolve: async (projectId: string) => entries.find(({ id }) => id === projectId)!,
       selectedProjectId: PROJECTS[0]!.id,
     }
-    return defineComponent(() => () => h('aside', { style: 'width: 214px' }, h(HostedProjectCatalog, props)))
+    return defineComponent(() => () => [
+      h('h1', { class: 'quillstead-visually-hidden' }, 'Quillstead'),
+      h('div', { style: 'width: 214px' }, h(HostedProjectCatalog, props)),
+    ])
   },
   presses: (state) =>
     state === 'usual' ? ['.workspace-header__toggle', '.project-conversations__row'] : ['.project-catalog h2'],
