@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { McpOrigin } from '@quillstead/agent-protocol/local_runtime'
 import { call } from '@quillstead/test-model-provider/turns'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { inMemoryClient } from '../in-memory-client.fixture.ts'
 import { openTestAgent, type TestAgent } from '../loop/agent-loop.fixture.ts'
 import type { ToolSource } from '../tools/tool.ts'
@@ -105,4 +105,36 @@ test('of very many tools the agent gets those that it has looked for', async () 
   expect(offeredNames()).toContain('mcp__garden__tool-7')
   expect(offeredNames()).toHaveLength(5)
   expect(JSON.stringify(agent.provider.requests.at(-1)!.body.messages[0])).toContain('Ask me twice')
+})
+
+test('a server that dies costs one call, and one that never answers waits no longer than the user', async () => {
+  const code = `
+    const tools = ['die', 'hang', 'work'].map((name) => ({ name, inputSchema: { type: 'object' } }))
+    const answers = {
+      initialize: { protocolVersion: '2025-06-18', capabilities: { tools: {} }, serverInfo: { name: 'x', version: '1' } },
+      'tools/list': { tools },
+      work: { content: [{ type: 'text', text: 'Done well' }] },
+    }
+    require('node:readline').createInterface({ input: process.stdin }).on('line', (line) => {
+      const { id, method, params } = JSON.parse(line)
+      if (params?.name === 'die') process.exit(1)
+      const result = answers[params?.name ?? method]
+      if (id !== undefined && result) console.log(JSON.stringify({ jsonrpc: '2.0', id, result }))
+    })`
+  await add('odd', ['-e', code])
+  const permitted = { permission_mode: 'full_access' }
+  agent.provider.play([call('mcp__odd__die')], [call('mcp__odd__work')], [call('mcp__odd__hang')])
+  const run = await agent.say('Go', permitted)
+  await vi.waitFor(async () => expect((await agent.outcome(run)).calls[2]?.status).toBe('running'))
+  await agent.chat.cancel(run)
+  await agent.reaches(run, 'cancelled')
+  expect((await agent.outcome(run)).calls).toMatchObject([
+    { status: 'failed', result: { error: expect.stringContaining('ended') } },
+    { status: 'completed', result: { text: 'Done well' } },
+    { tool: 'mcp__odd__hang' },
+  ])
+  agent.provider.play([call('mcp__odd__work')])
+  const next = await agent.say('Once more', permitted)
+  await agent.reaches(next, 'completed')
+  expect((await agent.outcome(next)).calls).toMatchObject([{ status: 'completed' }])
 })
