@@ -45,7 +45,8 @@ export function toolServersIn(state: string): McpManagementSnapshot[] {
     lastProbeAt: NOW,
     promptCount: 2,
     resourceCount: 14,
-    probeState: press.connected ? 'ready' : 'failed',
+    // Nobody looks at one that is off.
+    probeState: press.enabled ? (press.connected ? 'ready' : 'failed') : null,
     ...(state === 'undiscovered' && { tools: [], inventoryRevision: 0n, promptCount: null, resourceCount: null }),
   })
   return state === 'empty' ? [] : [shown, ...others.map((server) => snapshotOf(server, { tools: TOOLS }))]
