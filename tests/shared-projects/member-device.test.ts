@@ -157,7 +157,7 @@ test('a folder that is lent can be read by the project, and nothing beside it, u
 test('a lender who answers something else reaches nobody’s connection', async () => {
   const lenders = createLenders(50)
   const project = lentTo(sampleBinding())
-  const visitor = { projectId: project.id, principalId: OWNER }
+  const visitor = { projectId: project.id, principalId: OWNER, mayEditFiles: () => true }
   const resources = lenders.resources(visitor)
   const lane = lenders.open(project, MEMBER)
   await lane.receive()

@@ -137,6 +137,9 @@ test('nobody publishes as somebody else, from a version that never was, or what 
 
   const reader = await editor(shared, READER)
   await expect(reader.files.uploadFile(sourceOf('x'), digestOf('x'))).rejects.toMatchObject({ code: 2 })
+  const asked = randomUUID()
+  await reader.files.resolvePublication(READER, asked, digestOf('x'))
+  expect(shared.store.publication(READER, asked)).toBeUndefined()
   expect((await reader.files.head()).headRevision).toBe(1n)
 })
 

@@ -69,6 +69,8 @@ export interface HomeParts {
 export interface Visitor {
   readonly projectId: string
   readonly principalId: string
+  /** At this moment. */
+  mayEditFiles(): boolean
 }
 
 /** Answers the requests of one kind, several at a time. Refuses by a `HomeRefusal` with a code of that kind. */

@@ -106,10 +106,15 @@ export function createPublications(store: Store, projects: SharedProjects): Publ
       })
     },
 
-    resolve({ projectId, principalId }, command, requestDigest) {
-      return publications.alone(projectId, ({ kept }) => {
-        const stopped = { request_digest: requestDigest, outcome: NOT_ACCEPTED, receipt: null, candidate: null }
-        const row = kept.settlePublication({ principal: principalId, command, ...stopped })
+    resolve(visitor, command, requestDigest) {
+      const { projectId, principalId: principal } = visitor
+      return publications.alone(projectId, ({ project, kept }) => {
+        const nothing = { outcome: NOT_ACCEPTED, receipt: null, candidate: null }
+        const stopped = { principal, command, request_digest: requestDigest, ...nothing }
+        // Whoever may only read has nothing to stop, and leaves nothing behind.
+        const row = visitor.mayEditFiles()
+          ? kept.settlePublication(stopped)
+          : (kept.publication(principal, command) ?? { ...stopped, project: project.id, created_at: 0 })
         if (!sameBytes(row.request_digest, requestDigest)) throw new HomeRefusal(REFUSAL.invalid)
         return Promise.resolve(row)
       })

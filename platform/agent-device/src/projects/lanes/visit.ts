@@ -31,6 +31,7 @@ export function createVisit(home: HomeOptions, principalId: string): Visit {
     scope: binding.scope!,
     binding,
     isOwner: principalId === project.principal,
+    mayEditFiles: () => members.find(principalId)?.canEditFiles === true,
     require(...rights) {
       const member = members.find(principalId)
       if (!member?.canRead || !rights.every((right) => member[right])) throw new HomeRefusal(REFUSAL.notAllowed)
