@@ -1,8 +1,8 @@
 import path from 'node:path'
 import { crc32, deflateSync } from 'node:zlib'
-import axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
 import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
 import { OFFICE_SAMPLES } from './page/office-samples.ts'
 import type { SamplePage } from './page/sample-disk.ts'
@@ -184,10 +184,4 @@ function chunk(type: string, content: Buffer): Buffer {
   return Buffer.concat([frame, body, digest])
 }
 
-async function faults(): Promise<string[]> {
-  await page.evaluate(axe.source)
-  const { violations } = await page.evaluate(() =>
-    (window as unknown as { axe: typeof axe }).axe.run(document, { rules: { region: { enabled: false } } }),
-  )
-  return violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html}`))
-}
+const faults = () => accessibilityFaults(page, { except: ['region'] })

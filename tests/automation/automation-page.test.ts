@@ -1,7 +1,7 @@
 import path from 'node:path'
-import axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
 import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
 
 let gallery: Gallery
@@ -11,19 +11,14 @@ beforeAll(async () => {
 afterAll(() => gallery.close())
 
 async function faults(page: Page, part: string): Promise<string[]> {
-  const { violations } = await page.evaluate(
-    (selector) =>
-      (window as unknown as { axe: typeof axe }).axe.run(selector, { rules: { region: { enabled: false } } }),
-    part,
-  )
-  return violations.flatMap(({ id, nodes }) => nodes.map((node) => `${part} ${id}: ${node.html}`))
+  const found = await accessibilityFaults(page, { part, except: ['region'] })
+  return found.map((fault) => `${part} ${fault}`)
 }
 
 test.each(['theme=paper', 'theme=mist&lang=zh', 'theme=sand', 'theme=night&lang=zh'])(
   'the tasks, their actions, the filter and the dialog are open to everybody: %s',
   async (query) => {
     const page = await gallery.open(`?${query}`, { reducedMotion: 'reduce' })
-    await page.evaluate(axe.source)
     const found: string[] = []
     const look = async (control: string, opened: string) => {
       await page.locator(control).first().click()

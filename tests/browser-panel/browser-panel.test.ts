@@ -1,7 +1,6 @@
 import path from 'node:path'
-import axe from 'axe-core'
-import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
 import { type Gallery, startGallery } from '../kit-gallery/open-gallery.ts'
 
 let gallery: Gallery
@@ -10,12 +9,6 @@ beforeAll(async () => {
   gallery = await startGallery(path.join(import.meta.dirname, 'page'))
 })
 afterAll(() => gallery.close())
-
-async function faults(page: Page): Promise<string[]> {
-  await page.evaluate(axe.source)
-  const { violations } = await page.evaluate(() => (window as unknown as { axe: typeof axe }).axe.run(document))
-  return violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html}`))
-}
 
 test.each([
   ['', 'paper', 'en'],
@@ -32,16 +25,16 @@ test.each([
     const place = await page.locator('.browser-panel__surface').boundingBox()
     await expect.poll(() => site.boundingBox()).toEqual(place)
   } else await page.getByRole('alert').waitFor()
-  expect(await faults(page)).toEqual([])
+  expect(await accessibilityFaults(page)).toEqual([])
 
   await page.locator('[aria-haspopup=dialog]').click()
   await expect.poll(() => site.count()).toBe(0)
-  expect(await faults(page)).toEqual([])
+  expect(await accessibilityFaults(page)).toEqual([])
   await page.keyboard.press('Escape')
   await expect.poll(() => site.count()).toBe(hasSite ? 1 : 0)
 
   await page.locator('[aria-haspopup=dialog]').click()
   await page.getByRole('dialog').getByRole('button').first().click()
   await page.locator('pre').waitFor()
-  expect(await faults(page)).toEqual([])
+  expect(await accessibilityFaults(page)).toEqual([])
 })

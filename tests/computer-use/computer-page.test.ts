@@ -1,7 +1,6 @@
 import path from 'node:path'
-import axe from 'axe-core'
-import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
 import { type Gallery, startGallery } from '../kit-gallery/open-gallery.ts'
 
 let gallery: Gallery
@@ -10,12 +9,6 @@ beforeAll(async () => {
   gallery = await startGallery(path.join(import.meta.dirname, 'page'))
 })
 afterAll(() => gallery.close())
-
-async function faults(page: Page): Promise<string[]> {
-  await page.evaluate(axe.source)
-  const { violations } = await page.evaluate(() => (window as unknown as { axe: typeof axe }).axe.run(document))
-  return violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html}`))
-}
 
 test.each([
   ['marks', 'paper', 'en', '.overlay__badge'],
@@ -27,6 +20,6 @@ test.each([
   const page = await gallery.open(`?${query}&theme=${theme}&lang=${lang}`, { reducedMotion: 'reduce' })
   await page.locator(content).first().waitFor()
   expect(/\p{Script=Han}/u.test(await page.locator('main').innerText())).toBe(lang === 'zh')
-  expect(await faults(page)).toEqual([])
+  expect(await accessibilityFaults(page)).toEqual([])
   await page.context().close()
 })

@@ -1,8 +1,8 @@
 import path from 'node:path'
-import axe from 'axe-core'
 import { chromium, type Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { findEngine } from '../../platform/window-host/engine-location.mjs'
+import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
 import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
 
@@ -24,11 +24,7 @@ const text = () => field().inputValue()
 const said = () => page.locator('output').innerText()
 
 async function expectAccessible() {
-  await page.evaluate(axe.source)
-  const { violations } = await page.evaluate(() =>
-    (window as unknown as { axe: typeof axe }).axe.run(document, { rules: { region: { enabled: false } } }),
-  )
-  expect(violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html}`))).toEqual([])
+  expect(await accessibilityFaults(page, { except: ['region'] })).toEqual([])
 }
 
 test.each(['theme=paper', 'theme=mist&lang=zh', 'theme=sand', 'theme=night&lang=zh'])(

@@ -1,7 +1,7 @@
 import path from 'node:path'
-import axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
 import { type Gallery, startGallery } from '../kit-gallery/open-gallery.ts'
 
 let gallery: Gallery
@@ -22,15 +22,8 @@ const dock = (name: string) => page.getByRole('region', { name })
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
 /** What the accessibility checker finds below the conversation. */
-async function faults(): Promise<string[]> {
-  await page.evaluate(axe.source)
-  const { violations } = await page.evaluate(() =>
-    (window as unknown as { axe: typeof axe }).axe.run({
-      include: ['.workbench-layout__activity', '.workbench-layout__composer'],
-    }),
-  )
-  return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))
-}
+const faults = () =>
+  accessibilityFaults(page, { part: { include: ['.workbench-layout__activity', '.workbench-layout__composer'] } })
 
 /** From now on the agent asks that, and nothing else. */
 const ask = (names: string) =>

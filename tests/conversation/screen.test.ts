@@ -1,7 +1,7 @@
 import path from 'node:path'
-import axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
 import { type Gallery, startGallery } from '../kit-gallery/open-gallery.ts'
 import type { drawnFrames as DrawnFrames } from '../timeline/page/frames.ts'
 
@@ -21,13 +21,7 @@ async function open(query: string, viewport = { width: 1440, height: 960 }) {
   await page.locator('.workbench-layout__conversation').waitFor()
 }
 
-async function faults(): Promise<string[]> {
-  await page.evaluate(axe.source)
-  const { violations } = await page.evaluate(() =>
-    (window as unknown as { axe: typeof axe }).axe.run(document.querySelector('main')!),
-  )
-  return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))
-}
+const faults = () => accessibilityFaults(page, { part: 'main' })
 
 const widthOf = async (selector: string) => Math.round((await page.locator(selector).boundingBox())!.width)
 const panel = () => page.locator('.workbench-layout__surface')

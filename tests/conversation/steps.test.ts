@@ -1,7 +1,7 @@
 import path from 'node:path'
-import axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
 import { type Gallery, startGallery } from '../kit-gallery/open-gallery.ts'
 
 let gallery: Gallery
@@ -37,13 +37,7 @@ test('everybody can read what happens beside the answers', async () => {
   expect(await faults()).toEqual([])
 })
 
-async function faults(): Promise<string[]> {
-  await page.evaluate(axe.source)
-  const { violations } = await page.evaluate(() =>
-    (window as unknown as { axe: typeof axe }).axe.run(document.querySelector('.conversation-timeline')!),
-  )
-  return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))
-}
+const faults = () => accessibilityFaults(page, { part: '.conversation-timeline' })
 
 test('steps are opened by keys, one after the other', async () => {
   await open('steps=2')

@@ -4,11 +4,11 @@ import { requestTool } from '@quillstead/agent-device/src/conversations.fixture'
 import { openTestFiles } from '@quillstead/agent-device/src/files/files.fixture'
 import { ArtifactKind } from '@quillstead/agent-protocol/resource_records'
 import type { FileEntry } from '@quillstead/types/file-reference'
-import axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { projectFile } from '../../renderer/workspace-files/file-port.fixture.ts'
 import type { FileQueryContext } from '../../renderer/workspace-files/file-query-context.ts'
+import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
 import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
 
 let gallery: Gallery
@@ -39,16 +39,7 @@ async function press(...keys: string[]) {
   }
 }
 
-async function faults(): Promise<string[]> {
-  await page.evaluate(axe.source)
-  const { violations } = await page.evaluate(() =>
-    (window as unknown as { axe: typeof axe }).axe.run(document, {
-      // Menus belong to their triggers, not to a landmark.
-      rules: { region: { enabled: false } },
-    }),
-  )
-  return violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html}`))
-}
+const faults = () => accessibilityFaults(page, { except: ['region'] })
 
 test.each(['theme=paper', 'theme=night&lang=zh'])('the panel is open to everybody: %s', async (query) => {
   await openPanel(`?${query}`)

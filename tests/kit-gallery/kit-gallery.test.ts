@@ -1,4 +1,4 @@
-import axe from 'axe-core'
+import { accessibilityFaults } from './accessibility-faults.ts'
 import type { Locator, Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { startGallery, type Gallery } from './open-gallery.ts'
@@ -205,19 +205,11 @@ test('the cube turns, and is whole again as soon as the user wants less motion',
 
 /** What the checker finds, without two rules that the kit breaks on purpose. */
 async function faults(): Promise<string[]> {
-  await page.evaluate(axe.source)
   await transitionsEnd()
-  const { violations } = await page.evaluate(() =>
-    (window as unknown as { axe: typeof axe }).axe.run(document, {
-      rules: {
-        // Menus and tooltips belong to their triggers, not to a landmark.
-        region: { enabled: false },
-        // Toasts are articles that announce themselves.
-        'aria-allowed-role': { enabled: false },
-      },
-    }),
-  )
-  return violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html}`))
+  return accessibilityFaults(page, {
+    // Menus and tooltips belong to their triggers, not to a landmark. Toasts are articles that announce themselves.
+    except: ['region', 'aria-allowed-role'],
+  })
 }
 
 async function transitionsEnd() {

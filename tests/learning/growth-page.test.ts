@@ -1,7 +1,7 @@
 import path from 'node:path'
-import axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
 import { type Gallery, startGallery } from '../kit-gallery/open-gallery.ts'
 
 let gallery: Gallery
@@ -11,17 +11,14 @@ beforeAll(async () => {
 afterAll(() => gallery.close())
 
 async function faults(page: Page, where: string): Promise<string[]> {
-  const { violations } = await page.evaluate(() =>
-    (window as unknown as { axe: typeof axe }).axe.run('html', { rules: { region: { enabled: false } } }),
-  )
-  return violations.flatMap(({ id, nodes }) => nodes.map((node) => `${where} ${id}: ${node.html}`))
+  const found = await accessibilityFaults(page, { except: ['region'] })
+  return found.map((fault) => `${where} ${fault}`)
 }
 
 test.each(['theme=paper', 'theme=mist&lang=zh', 'theme=sand', 'theme=night&lang=zh'])(
   'all that the agent learns is open to everybody: %s',
   async (query) => {
     const page = await gallery.open(`?${query}&state=dreaming`, { reducedMotion: 'reduce' })
-    await page.evaluate(axe.source)
     const found: string[] = []
     const tabs = {
       overview: '[data-testid="growth-dream-schedule"]',

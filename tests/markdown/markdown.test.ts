@@ -1,7 +1,7 @@
 import path from 'node:path'
-import axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
 import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
 import { ATTACKS } from './attacks.ts'
 import type { MarkdownPageControls } from './page-controls.ts'
@@ -287,14 +287,13 @@ test.each(['theme=paper', 'theme=night&lang=zh'])('a text is open to everybody: 
   await page.context().close()
   page = await gallery.open(`?${query}`, { reducedMotion: 'reduce' })
   await page.locator('.quillstead-diagram svg').waitFor()
-  await page.evaluate(axe.source)
-  const { violations } = await page.evaluate(() =>
-    (window as unknown as { axe: typeof axe }).axe.run('.md-content', {
+  expect(
+    await accessibilityFaults(page, {
+      part: '.md-content',
       // The button that resets the zoom of a diagram shows the zoom.
-      rules: { 'label-content-name-mismatch': { enabled: false } },
+      except: ['label-content-name-mismatch'],
     }),
-  )
-  expect(violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html}`))).toEqual([])
+  ).toEqual([])
 })
 
 test('the visual editor reports nothing until the user changes something, and then only that', async () => {

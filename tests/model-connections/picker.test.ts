@@ -1,7 +1,7 @@
 import path from 'node:path'
-import axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
 import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
 
 let gallery: Gallery
@@ -43,11 +43,7 @@ test.each(['theme=paper', 'theme=mist&lang=zh', 'theme=sand', 'theme=night&lang=
   async (query) => {
     await open(`?still&${query}`)
     await expect.poll(() => page.getByRole('menu').count()).toBe(12)
-    await page.evaluate(axe.source)
-    const { violations } = await page.evaluate(() =>
-      (window as unknown as { axe: typeof axe }).axe.run(document, { rules: { region: { enabled: false } } }),
-    )
-    expect(violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html}`))).toEqual([])
+    expect(await accessibilityFaults(page, { except: ['region'] })).toEqual([])
   },
 )
 

@@ -1,7 +1,7 @@
 import path from 'node:path'
-import axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
 import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
 
 let gallery: Gallery
@@ -17,15 +17,7 @@ async function open(query: string) {
   page = await gallery.open(query, { reducedMotion: 'reduce', viewport: { width: 1440, height: 1600 } })
 }
 
-async function faults(part = 'html'): Promise<string[]> {
-  await page.evaluate(axe.source)
-  const { violations } = await page.evaluate(
-    (selector) =>
-      (window as unknown as { axe: typeof axe }).axe.run(selector, { rules: { region: { enabled: false } } }),
-    part,
-  )
-  return violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html}`))
-}
+const faults = (part = 'html') => accessibilityFaults(page, { part, except: ['region'] })
 
 const provider = (name: string) => page.getByRole('article', { name })
 

@@ -1,7 +1,7 @@
 import path from 'node:path'
-import axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
 import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
 
 let gallery: Gallery
@@ -22,19 +22,13 @@ const STATES: [state: string, sign: string][] = [
   ['new', 'form'],
 ]
 
-async function faults(page: Page): Promise<string[]> {
-  const { violations } = await page.evaluate(() =>
-    (window as unknown as { axe: typeof axe }).axe.run(document, { rules: { region: { enabled: false } } }),
-  )
-  return violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html}`))
-}
+const faults = (page: Page) => accessibilityFaults(page, { except: ['region'] })
 
 test.each(['theme=paper', 'theme=mist&lang=zh', 'theme=sand', 'theme=night&lang=zh'])(
   'the page is open to everybody in each of its states: %s',
   async (query) => {
     const found: string[] = []
     const page = await gallery.open(`?${query}&state=loading`, { reducedMotion: 'reduce' })
-    await page.evaluate(axe.source)
     for (const [state, sign] of STATES) {
       await page.evaluate((name) => (window as unknown as { show(state: string): void }).show(name), state)
       await page.locator(sign).first().waitFor()

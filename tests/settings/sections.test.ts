@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
-import axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
 import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
 
 let gallery: Gallery
@@ -16,17 +16,12 @@ afterAll(() => gallery.close())
 
 async function open(query: string) {
   page = await gallery.open(query, { reducedMotion: 'reduce', viewport: { width: 1440, height: 1200 } })
-  await page.evaluate(axe.source)
 }
 
 /** In the topmost dialog, or on the page. */
 async function faults(part = 'html'): Promise<string[]> {
-  const { violations } = await page.evaluate(
-    (selector) =>
-      (window as unknown as { axe: typeof axe }).axe.run(selector, { rules: { region: { enabled: false } } }),
-    part,
-  )
-  return violations.flatMap(({ id, nodes }) => nodes.map((node) => `${part} ${id}: ${node.html}`))
+  const found = await accessibilityFaults(page, { part, except: ['region'] })
+  return found.map((fault) => `${part} ${fault}`)
 }
 
 /** By their place in the list: a control of each section, what pressing it opens, and the key that closes that. */

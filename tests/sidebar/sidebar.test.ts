@@ -1,9 +1,9 @@
 import path from 'node:path'
-import axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { ConversationCatalogRow } from '../../renderer/conversation/catalog/catalog-records.ts'
 import { idOf } from '../../renderer/conversation/catalog/catalog.fixture.ts'
+import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
 import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
 
 let gallery: Gallery
@@ -28,19 +28,7 @@ async function titles(): Promise<string[]> {
   return texts.map((text) => text.trim())
 }
 
-async function faults(): Promise<string[]> {
-  await page.evaluate(axe.source)
-  const { violations } = await page.evaluate(() =>
-    (window as unknown as { axe: typeof axe }).axe.run(
-      { exclude: '.account' },
-      {
-        // Menus belong to their triggers, not to a landmark.
-        rules: { region: { enabled: false } },
-      },
-    ),
-  )
-  return violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html}`))
-}
+const faults = () => accessibilityFaults(page, { part: { exclude: ['.account'] }, except: ['region'] })
 
 test.each(['theme=paper', 'theme=mist&lang=zh', 'theme=sand', 'theme=night'])(
   'the list is open to everybody: %s',

@@ -1,10 +1,10 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { createCloud, type Cloud } from '../../platform/cloud/server.ts'
+import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
 import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
 
 let gallery: Gallery
@@ -84,15 +84,9 @@ function leftEdges(selector: string): Promise<number[]> {
 }
 
 async function faults(): Promise<string[]> {
-  await page.evaluate(axe.source)
   await page.evaluate(() => Promise.allSettled(document.getAnimations().map((animation) => animation.finished)))
-  const { violations } = await page.evaluate(() =>
-    (window as unknown as { axe: typeof axe }).axe.run(document, {
-      // The account's button is named by what it opens and by the user, not by the address that it shows as well.
-      rules: { 'label-content-name-mismatch': { enabled: false } },
-    }),
-  )
-  return violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html}`))
+  // The account's button is named by what it opens and by the user, not by the address that it shows as well.
+  return accessibilityFaults(page, { except: ['label-content-name-mismatch'] })
 }
 
 async function overflows(): Promise<boolean> {

@@ -1,9 +1,9 @@
 import path from 'node:path'
-import axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { THEMES } from '../../renderer/shell/kit/themes.ts'
 import './page-controls.ts'
+import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
 import { type Gallery, startGallery } from '../kit-gallery/open-gallery.ts'
 
 let gallery: Gallery
@@ -17,12 +17,6 @@ async function openPanels(query: string, width = 5900): Promise<Page> {
   const page = await gallery.open(`?${query}`, { viewport: { width, height: 960 }, reducedMotion: 'reduce' })
   onTestFinished(() => page.context().close())
   return page
-}
-
-async function faults(page: Page): Promise<string[]> {
-  await page.evaluate(axe.source)
-  const { violations } = await page.evaluate(() => (window as unknown as { axe: typeof axe }).axe.run(document))
-  return violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html}`))
 }
 
 /** What comes last. */
@@ -55,7 +49,7 @@ test('all panels are open to everybody, in every theme and language', async () =
         },
         [name, dark] as const,
       )
-      expect(await faults(page)).toEqual([])
+      expect(await accessibilityFaults(page)).toEqual([])
     }
   }
 })
@@ -65,7 +59,7 @@ test.each(['empty', 'failed'])('so are panels in the state "%s"', async (state) 
   const panels = await page.locator('.panel').count()
   // A terminal without tabs only has a button.
   await expect.poll(() => page.locator('.quillstead-state').count()).toBeGreaterThan(panels - 2)
-  expect(await faults(page)).toEqual([])
+  expect(await accessibilityFaults(page)).toEqual([])
 })
 
 test('what the user has chosen and arranged in a panel is there again after a reload', async () => {

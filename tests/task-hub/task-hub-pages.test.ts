@@ -1,7 +1,7 @@
 import path from 'node:path'
-import axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
 import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
 
 let gallery: Gallery
@@ -28,12 +28,7 @@ test.each([
   await open(`?${query}`)
   for (const step of ['before', 'after']) {
     if (step === 'after') await page.locator(opener).first().click()
-    await page.evaluate(axe.source)
-    const { violations } = await page.evaluate(() =>
-      // Menus belong to their triggers, not to a landmark.
-      (window as unknown as { axe: typeof axe }).axe.run(document, { rules: { region: { enabled: false } } }),
-    )
-    expect(violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${step} ${id}: ${html}`))).toEqual([])
+    expect(await accessibilityFaults(page, { except: ['region'] }), step).toEqual([])
   }
 })
 
