@@ -46,6 +46,25 @@ test('one post at a time, and a bounded memory', async () => {
   reporter.dispose()
 })
 
+test('no report tells an invitation, which lets in whoever reads it', async () => {
+  const sent: string[] = []
+  vi.stubGlobal('fetch', async (_url: string, { body }: { body: string }) => {
+    sent.push(body)
+    return new Response()
+  })
+  const link = '/shared-projects#project-invitation=secret'
+  for (const address of [link, `/auth?redirect=${encodeURIComponent(link)}`]) {
+    history.replaceState(null, '', address)
+    const reporter = new ErrorReporter('https://quillstead.test/errors')
+    reporter.report(new AppError('failed'))
+    await vi.advanceTimersByTimeAsync(10_000)
+    reporter.dispose()
+  }
+  history.replaceState(null, '', '/')
+  expect(sent).toHaveLength(2)
+  expect(sent.join()).not.toContain('secret')
+})
+
 test('what nobody caught is logged and handed on once, worded for the user', () => {
   const handled: AppError[] = []
   setupGlobalErrorHandling((error) => handled.push(error))

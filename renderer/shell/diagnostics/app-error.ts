@@ -72,8 +72,8 @@ export class ErrorReporter {
   async #post(endpoint: string): Promise<void> {
     const errors = this.#buffer
     this.#buffer = []
-    // Behind the "#" may stand an invitation, which lets in whoever reads it.
-    const [url] = location.href.split('#', 1)
+    // Behind the "#" may stand an invitation, which lets in whoever reads it, and the sign-in's address quotes it.
+    const [url] = location.href.split(/#|%(?:25)*23/, 1)
     try {
       await fetch(endpoint, {
         method: 'POST',
