@@ -98,8 +98,9 @@ test('a website reaches nothing on this computer, and the user still does', asyn
   await until({ url: `${own}/opened`, ...refused })
   expect(asked).toEqual([])
 
-  await view.navigate(`${own}/wanted`)
-  await until({ title: 'Own', error: null })
+  // Whoever asks twice gives up the first time.
+  await Promise.all([view.navigate(`${own}/first`), view.navigate(`${own}/wanted`)])
+  await until({ title: 'Own', url: `${own}/wanted`, error: null })
   await view.navigate(site)
   await until({ title: 'Site' })
   await view.go(-1)

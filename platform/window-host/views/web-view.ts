@@ -43,8 +43,8 @@ export async function createWebView(target: ViewTarget, dependencies: WebViewDep
   let size = ''
   let title = ''
   let promptText = ''
-  /** Where the next page is asked for, when that isn't the page that is shown. */
-  let startingPoint: string | null = null
+  /** While somebody has another page opened: the address that leads there, which isn't that of the page that is shown. */
+  let asked: { from: string; isStep: boolean } | null = null
 
   function changed(): void {
     const state = watch.state()
@@ -146,7 +146,7 @@ export async function createWebView(target: ViewTarget, dependencies: WebViewDep
   })
 
   session.on('Page.frameNavigated', ({ frame }) => {
-    if (frame.id === targetId) startingPoint = null
+    if (frame.id === targetId && asked?.isStep) asked = null
   })
 
   // The tab's process keeps these, and hands them on to that of its first page only once it has answered.
@@ -155,7 +155,7 @@ export async function createWebView(target: ViewTarget, dependencies: WebViewDep
     guardLocalNetwork({
       session,
       mainFrameId: targetId,
-      from: () => startingPoint ?? watch.state().url,
+      from: () => asked?.from ?? watch.state().url,
       refused: (url) => watch.failed(url, REFUSED),
       complain,
     }),
@@ -169,13 +169,17 @@ export async function createWebView(target: ViewTarget, dependencies: WebViewDep
   return {
     state: watch.state,
     async navigate(url, openedBy) {
-      startingPoint = openedBy ?? null
       watch.expect(url)
       if (!isWebAddress(url)) {
         await session.send('Page.stopLoading')
         return watch.failed(url, 'net::ERR_UNKNOWN_URL_SCHEME')
       }
-      const { errorText, isDownload } = await session.send('Page.navigate', { url })
+      const own = { from: openedBy ?? url, isStep: false }
+      asked = own
+      const { errorText, isDownload } = await session.send('Page.navigate', { url }).finally(() => {
+        // Another one may have begun meanwhile, and given this one up.
+        if (asked === own) asked = null
+      })
       // Another navigation has taken its place, or a file has come instead of a page.
       if (errorText === 'net::ERR_ABORTED' || isDownload) watch.gaveWay()
       else if (errorText && watch.state().error?.message !== REFUSED) watch.failed(url, errorText)
@@ -183,11 +187,11 @@ export async function createWebView(target: ViewTarget, dependencies: WebViewDep
     async go(step) {
       const entry = await watch.entryAt(step)
       if (!entry) return
-      startingPoint = entry.url
+      asked = { from: entry.url, isStep: true }
       await session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
     },
     async stop() {
-      startingPoint = null
+      asked = null
       await session.send('Page.stopLoading')
     },
     close: target.close,
