@@ -45,7 +45,10 @@ export async function showScenes(files: Readonly<Record<string, Scene>>, frame: 
           'ul',
           links.map((href) => h('li', h('a', { href }, href))),
         )
-  const router = createRouter({ history: createWebHistory(), routes: [{ path: '/:path(.*)*', component: { render: page } }] })
+  const router = createRouter({
+    history: createWebHistory(),
+    routes: [{ path: '/:path(.*)*', component: { render: page } }],
+  })
   createApp(page).use(createPinia()).use(router).mount('#app')
   await reachState(scene?.presses?.(state) ?? [])
 }
