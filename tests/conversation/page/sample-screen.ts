@@ -17,11 +17,11 @@ import { scriptedCatalog } from '../../../renderer/model-connections/scripted-mo
 import { clientFeedback } from '../../../renderer/shell/feedback/client-feedback.ts'
 import { desktopFeedbackHost } from '../../../renderer/shell/frame/desktop-feedback.ts'
 import '../../../renderer/shell/kit/base.css'
-import { useAuthStore } from '../../../renderer/shell/session/auth-store.ts'
 import { installKitTexts } from '../../../renderer/shell/support/kit-texts.ts'
 import { setInterfaceLocale } from '../../../renderer/shell/text/i18n.ts'
 import { translate } from '../../../renderer/shell/text/translate.ts'
 import { CONVERSATION, scriptFilePort, WORKSPACE } from '../../../renderer/workspace-files/file-port.fixture.ts'
+import { signInSample } from '../../kit-gallery/page/sample-sign-in.ts'
 import { sampleFiles } from '../../file-panel/page/samples.ts'
 import { sampleRows } from '../../model-connections/page/samples.ts'
 import { sampleLists } from '../../sidebar/page/samples.ts'
@@ -89,10 +89,7 @@ export async function prepareScreen({
     .use(createPinia())
     .use(router)
     .provide(PREVIEW_SOURCE, source)
-  const user = isChinese
-    ? { id: 'lin', full_name: '林晚', email: 'linwan@example.com' }
-    : { id: 'mara', full_name: 'Mara Lindqvist', email: 'mara@lindqvist.example' }
-  useAuthStore().setAuth('token', user, 'refresh', 'session')
+  signInSample(isChinese)
   await router.replace({ path: `/__vnext/workbench/${isNew ? 'new' : `conversations/${idOf(1)}`}`, query })
   return () => void app.mount('#app')
 }

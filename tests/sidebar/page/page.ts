@@ -7,9 +7,9 @@ import { clientFeedback } from '../../../renderer/shell/feedback/client-feedback
 import { desktopFeedbackHost } from '../../../renderer/shell/frame/desktop-feedback.ts'
 import { useThemeMode } from '../../../renderer/shell/kit/theme-mode.ts'
 import { isThemeName } from '../../../renderer/shell/kit/themes.ts'
-import { useAuthStore } from '../../../renderer/shell/session/auth-store.ts'
 import { installKitTexts } from '../../../renderer/shell/support/kit-texts.ts'
 import { setInterfaceLocale } from '../../../renderer/shell/text/i18n.ts'
+import { signInSample } from '../../kit-gallery/page/sample-sign-in.ts'
 import AllStates from './AllStates.vue'
 import { sampleLists } from './samples.ts'
 import { playShell } from './scripted-shell.ts'
@@ -41,10 +41,7 @@ if (query.has('still')) {
   const app = createApp(SidebarInUse, { isWhole: !query.has('bare'), isRail: query.has('rail') })
     .use(createPinia())
     .use(router)
-  const user = isChinese
-    ? { id: 'lin', full_name: '林晚', email: 'linwan@example.com' }
-    : { id: 'mara', full_name: 'Mara Lindqvist', email: 'mara@lindqvist.example' }
-  useAuthStore().setAuth('token', user, 'refresh', 'session')
+  signInSample(isChinese)
   await router.replace(`/workbench/conversations/${idOf(1)}`)
   app.mount('#app')
 }

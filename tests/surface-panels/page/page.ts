@@ -5,11 +5,11 @@ import { clientFeedback } from '../../../renderer/shell/feedback/client-feedback
 import { desktopFeedbackHost } from '../../../renderer/shell/frame/desktop-feedback.ts'
 import { useThemeMode } from '../../../renderer/shell/kit/theme-mode.ts'
 import { isThemeName } from '../../../renderer/shell/kit/themes.ts'
-import { useAuthStore } from '../../../renderer/shell/session/auth-store.ts'
 import { installKitTexts } from '../../../renderer/shell/support/kit-texts.ts'
 import { setInterfaceLocale } from '../../../renderer/shell/text/i18n.ts'
 import type { PanelPageControls } from '../page-controls.ts'
 import { computerAnswers } from '../../computer-use/page/sample-computer.ts'
+import { signInSample } from '../../kit-gallery/page/sample-sign-in.ts'
 import { allowComputer } from './allow-computer.ts'
 import { longActivity } from './long-activity.ts'
 import PanelPage from './PanelPage.vue'
@@ -43,6 +43,5 @@ const growAnswer: PanelPageControls['growAnswer'] = (step, calls, resultSize) =>
 window.panels = { growAnswer } as PanelPageControls
 const app = createApp(PanelPage, { samples })
 app.use(createPinia())
-const user = { id: 'mara', full_name: 'Mara Lindqvist', email: 'mara@lindqvist.example' }
-useAuthStore().setAuth('token', user, 'refresh', 'session')
+signInSample()
 app.mount('#app')
