@@ -98,9 +98,15 @@ test('a website reaches nothing on this computer, and the user still does', asyn
   await until({ url: `${own}/opened`, ...refused })
   expect(asked).toEqual([])
 
-  // Whoever asks twice gives up the first time.
-  await Promise.all([view.navigate(`${own}/first`), view.navigate(`${own}/wanted`)])
-  await until({ title: 'Own', url: `${own}/wanted`, error: null })
+  // One gives way to the next, wherever it has got to by then.
+  for (const pause of [0, 1, 5, 20]) {
+    await view.navigate(site)
+    await until({ title: 'Site' })
+    const first = view.navigate(`${own}/wanted`)
+    await new Promise((resolve) => setTimeout(resolve, pause))
+    await Promise.all([first, view.navigate(`${own}/wanted`)])
+    await until({ title: 'Own', url: `${own}/wanted`, error: null })
+  }
   await view.navigate(site)
   await until({ title: 'Site' })
   await view.go(-1)

@@ -3,11 +3,15 @@ import { isIP } from 'node:net'
 import ipaddr from 'ipaddr.js'
 import type { DevtoolsSession } from '../devtools/session.ts'
 
+export interface LocalNetworkGuard {
+  /** Somebody has this address opened. `from` is the site that wants it, if it was one. Call what it answers at the end. */
+  expect(url: string, from?: string): () => void
+  readonly started: Promise<unknown>
+}
+
 export interface LocalNetworkOptions {
   session: DevtoolsSession
   mainFrameId: string
-  /** The address from which the tab is led to another: that of its page, or what somebody has asked for since. */
-  from(): string
   refused(url: string): void
   complain(error: unknown): void
 }
@@ -16,21 +20,49 @@ export interface LocalNetworkOptions {
  * Keeps websites from leading the tab into this computer or its network, where many services trust whoever reaches them.
  * The engine itself watches over frames and everything else that a site asks for, but not over whole pages.
  */
-export async function guardLocalNetwork(options: LocalNetworkOptions): Promise<void> {
-  const { session, mainFrameId, from, refused, complain } = options
+export function guardLocalNetwork({ session, mainFrameId, refused, complain }: LocalNetworkOptions): LocalNetworkGuard {
+  let shown = ''
+  let requested = ''
+  /** Several when one gives way to the next. */
+  const expected = new Set<{ url: string; from: string }>()
 
-  async function decide(requestId: string, url: string): Promise<void> {
-    if (await leadsInside(from(), url)) {
+  /** The address that leads to this one: a redirect, whoever has this one opened, or the page that is shown. */
+  function startOf(url: string, isRedirect: boolean): string {
+    const known = isRedirect ? undefined : [...expected].find((one) => one.url === url)
+    const start = isRedirect ? requested : (known?.from ?? shown)
+    requested = url
+    return start
+  }
+
+  async function decide(requestId: string, from: string, url: string): Promise<void> {
+    if (await leadsInside(from, url)) {
       refused(url)
       await session.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
     } else await session.send('Fetch.continueRequest', { requestId })
   }
 
-  session.on('Fetch.requestPaused', ({ requestId, frameId, request }) => {
-    // For a frame any address will do: it passes.
-    decide(requestId, frameId === mainFrameId ? request.url : from()).catch(complain)
+  session.on('Page.frameNavigated', ({ frame }) => {
+    if (frame.id === mainFrameId) shown = frame.url
   })
-  await session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] })
+  session.on('Fetch.requestPaused', ({ requestId, redirectedRequestId, frameId, request: { url } }) => {
+    const passed =
+      frameId === mainFrameId
+        ? decide(requestId, startOf(url, redirectedRequestId !== undefined), url)
+        : session.send('Fetch.continueRequest', { requestId })
+    passed.catch(complain)
+  })
+  return {
+    expect(url, from = url) {
+      const own = { url: withoutFragment(url), from }
+      expected.add(own)
+      return () => void expected.delete(own)
+    },
+    started: session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
+  }
+}
+
+function withoutFragment(url: string): string {
+  return URL.parse(url)?.href.replace(/#.*/s, '') ?? url
 }
 
 async function leadsInside(from: string, to: string): Promise<boolean> {

@@ -43,8 +43,8 @@ export async function createWebView(target: ViewTarget, dependencies: WebViewDep
   let size = ''
   let title = ''
   let promptText = ''
-  /** While somebody has another page opened: the address that leads there, which isn't that of the page that is shown. */
-  let asked: { from: string; isStep: boolean } | null = null
+  /** Called when a step through the history has ended. */
+  let stepped = () => {}
 
   function changed(): void {
     const state = watch.state()
@@ -145,20 +145,21 @@ export async function createWebView(target: ViewTarget, dependencies: WebViewDep
     notices.raise('closed')
   })
 
+  const localNetwork = guardLocalNetwork({
+    session,
+    mainFrameId: targetId,
+    refused: (url) => watch.failed(url, REFUSED),
+    complain,
+  })
+
   session.on('Page.frameNavigated', ({ frame }) => {
-    if (frame.id === targetId && asked?.isStep) asked = null
+    if (frame.id === targetId) stepped()
   })
 
   // The tab's process keeps these, and hands them on to that of its first page only once it has answered.
   await Promise.all([
     watchNewWindows(session),
-    guardLocalNetwork({
-      session,
-      mainFrameId: targetId,
-      from: () => asked?.from ?? watch.state().url,
-      refused: (url) => watch.failed(url, REFUSED),
-      complain,
-    }),
+    localNetwork.started,
     session.send('Inspector.enable'),
     session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
     session.send('Page.setInterceptFileChooserDialog', { enabled: true }),
@@ -174,12 +175,8 @@ export async function createWebView(target: ViewTarget, dependencies: WebViewDep
         await session.send('Page.stopLoading')
         return watch.failed(url, 'net::ERR_UNKNOWN_URL_SCHEME')
       }
-      const own = { from: openedBy ?? url, isStep: false }
-      asked = own
-      const { errorText, isDownload } = await session.send('Page.navigate', { url }).finally(() => {
-        // Another one may have begun meanwhile, and given this one up.
-        if (asked === own) asked = null
-      })
+      const arrived = localNetwork.expect(url, openedBy)
+      const { errorText, isDownload } = await session.send('Page.navigate', { url }).finally(arrived)
       // Another navigation has taken its place, or a file has come instead of a page.
       if (errorText === 'net::ERR_ABORTED' || isDownload) watch.gaveWay()
       else if (errorText && watch.state().error?.message !== REFUSED) watch.failed(url, errorText)
@@ -187,13 +184,11 @@ export async function createWebView(target: ViewTarget, dependencies: WebViewDep
     async go(step) {
       const entry = await watch.entryAt(step)
       if (!entry) return
-      asked = { from: entry.url, isStep: true }
+      stepped()
+      stepped = localNetwork.expect(entry.url)
       await session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
     },
-    async stop() {
-      asked = null
-      await session.send('Page.stopLoading')
-    },
+    stop: async () => void (await session.send('Page.stopLoading')),
     close: target.close,
     async show(page, place) {
       const open = shown.get(page)
