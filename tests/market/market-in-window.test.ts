@@ -70,7 +70,7 @@ test('the agent is given tools and skills by one user, and the next one sees not
   await press('Enter')
   await say(user, 'When is high water?')
   await user.press('Allow once')
-  await hears(user, 'High at noon')
+  await hears(user, 'It says: High at noon')
   await user.fill('Task request', '@contract')
   await user.sees('Read a contract')
   await press('Enter')
