@@ -20,7 +20,7 @@ export type ExtensionConnection = v.InferOutput<ReturnType<typeof connectionWith
 export type ExtensionConnectionFeature = v.InferOutput<typeof feature>
 export type ExtensionConnectionTool = v.InferOutput<typeof tool> & Partial<ExtensionToolPolicyRow>
 export type ExtensionAuthorizationFlow = v.InferOutput<typeof authorizationFlow>
-export type ExtensionToolPolicyRow = v.InferOutput<typeof policyFields>
+export type ExtensionToolPolicyRow = v.InferOutput<typeof toolPolicyRow>
 /** As whom an application acts in the outside service. */
 export type ExtensionIdentity = v.InferOutput<typeof identity>
 type PersonalApplication = v.InferOutput<typeof personalApplication>
@@ -35,6 +35,9 @@ export function decodeExtensionConnection(value: unknown): ExtensionConnection {
 
 export const decodeExtensionAuthorizationFlow = (value: unknown): ExtensionAuthorizationFlow =>
   checkRecord(authorizationFlow, value)
+
+export const decodeExtensionToolPolicyRow = (value: unknown): ExtensionToolPolicyRow =>
+  checkRecord(toolPolicyRow, value)
 
 const identity = v.picklist(['bot', 'user'])
 const scopes = (maxLength: number) => list(maxLength, text(256))
@@ -98,11 +101,14 @@ const policyFields = v.object({
   available: v.boolean(),
   unavailable_reason: orNull(text(120)),
 })
+const isPolicySound = (row: v.InferOutput<typeof policyFields>) =>
+  !row.available || (row.user_enabled && row.authorized)
 
+const toolPolicyRow = v.pipe(policyFields, v.check(isPolicySound))
 /** A tool of a connection whose tools the user can switch. */
 const governedTool = v.pipe(
   v.object({ ...tool.entries, ...policyFields.entries }),
-  v.check((row) => !row.available || (row.user_enabled && row.authorized)),
+  v.check((row) => isPolicySound(row)),
 )
 
 const feature = v.pipe(
