@@ -84,6 +84,13 @@ test('the menu works by keyboard, and its editing items reach what had the keybo
     await shown(0)
   }
   await vi.waitFor(async () => expect(await window.page.evaluate('draft.value')).toBe(''))
+
+  // Whoever is quick asks for the menu while the last item is still at work.
+  window.page.commands.edit('selectAll')
+  await press('Alt')
+  await shown(1)
+  await press('Alt')
+  await shown(0)
 })
 
 test("a notice survives a reload and stays out of the page's reach", async () => {

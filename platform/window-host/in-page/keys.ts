@@ -18,7 +18,7 @@ export function watchKeys(
   let onlyAlt = false
 
   function keyDown(event: KeyboardEvent): void {
-    if (!isMeant(event)) return
+    if (!isMeant(event) || isEditingItem(event)) return
     onlyAlt = event.key === 'Alt' && !event.ctrlKey && !event.shiftKey && !event.metaKey
     const command = IS_MAC ? event.metaKey : event.ctrlKey
     const chord = chords.findIndex(
@@ -39,6 +39,7 @@ export function watchKeys(
   window.addEventListener(
     'keyup',
     (event) => {
+      if (isEditingItem(event)) return
       if (onlyAlt && event.key === 'Alt' && !IS_MAC && isMeant(event)) {
         event.preventDefault()
         tell(['menu-wanted'])
@@ -47,10 +48,17 @@ export function watchKeys(
     },
     { capture: true },
   )
-  for (const event of ['pointerdown', 'wheel', 'blur']) {
+  for (const event of ['pointerdown', 'wheel']) {
     window.addEventListener(event, () => void (onlyAlt = false), { capture: true, passive: true })
   }
+  // Only of the window: within the page the focus may move whenever the page likes.
+  window.addEventListener('blur', () => void (onlyAlt = false))
   return (wanted) => void (chords = wanted)
+}
+
+/** The menu's editing items come to the page as a key without a name, maybe while the user is at the next one. */
+function isEditingItem(event: KeyboardEvent): boolean {
+  return event.key === ''
 }
 
 function isEngineKey(event: KeyboardEvent, command: boolean): boolean {
