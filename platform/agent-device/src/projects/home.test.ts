@@ -270,6 +270,14 @@ test('an answer is seen growing, by what has changed, and leaves nothing behind'
   expect(countContents()).toBe(contents)
 })
 
+test('members hear of new versions of the files', async () => {
+  const shared = openTestHome()
+  shared.begin()
+  const next = await shared.member(READER).watch()
+  await shared.addFiles({ 'plan.txt': 'Write' })
+  expect(await next()).toBeUndefined()
+})
+
 test('each member has unread marks of their own, and telling the same again changes nothing', async () => {
   const shared = openTestHome()
   const chat = await shared.conversation(true, 'Hello')

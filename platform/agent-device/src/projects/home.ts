@@ -17,7 +17,7 @@ import { createSnapshotReader, NEWEST_MESSAGES } from './snapshots.ts'
 
 export const createHome: CreateHome = (home) => {
   const { project, ledger: conversations, store, onUnexpected } = home
-  const changes = createChanges(conversations.ledger, store.hasConversation)
+  const changes = createChanges(conversations.ledger, store)
   const snapshots = createSnapshotReader(conversations, NEWEST_MESSAGES)
   const queries = fileQueryHandlers({
     ...conversations,

@@ -47,6 +47,8 @@ export interface VersionStore {
   addVersion(version: Omit<SharedVersionRow, 'owner' | 'created_at'>): void
   /** Their contents stay. */
   forgetVersions(): void
+  /** Calls for each new version. Answers how to stop. */
+  onVersion(listener: () => void): () => void
 }
 
 export function createProjectStore(store: Store, folder: string, project: string, now = Date.now): ProjectStore {
@@ -104,6 +106,7 @@ export function createProjectStore(store: Store, folder: string, project: string
 
 export function createVersionStore(store: Store, folder: string, owner: string, now = Date.now): VersionStore {
   const contents = createKeptContents(store, path.join(folder, owner), owner)
+  const listeners = new Set<() => void>()
 
   const versions: VersionStore = {
     contents,
@@ -152,6 +155,12 @@ export function createVersionStore(store: Store, folder: string, owner: string, 
           now(),
         )
       })
+      for (const listener of listeners) listener()
+    },
+
+    onVersion(listener) {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
     },
   }
   return versions
