@@ -1,8 +1,9 @@
 import type { ProductProjection } from '@quillstead/types/projection'
 import type { ProjectedRun } from '@quillstead/types/run-records'
 import { computed, ref } from 'vue'
-import { translate } from '../../../shell/text/translate.ts'
+import { type MessageKey, translate } from '../../../shell/text/translate.ts'
 import type { ProjectMembership } from '../hosted/cloud/collaboration-service-client.ts'
+import { FAILURE, SharedProjectError } from '../hosted/shared-errors.ts'
 import { type RetrySource, retryRun, type SharedCommand, stopRun } from './shared-commands.ts'
 import type { SharedCommands } from './use-shared-commands.ts'
 
@@ -12,10 +13,18 @@ interface Options {
   commands: Pick<SharedCommands, 'send'>
 }
 
+/** What was to be ended has ended by itself, or by somebody else, while it was still on the screen. */
+const COMES_TOO_LATE: Partial<Record<SharedCommand['kind'], MessageKey>> = {
+  cancel_run: 'sharedProject.taskHasEnded',
+  respond_interaction: 'sharedProject.questionIsSettled',
+  cancel_interaction: 'sharedProject.questionIsSettled',
+}
+
 /** What a member can do at the moment in the conversation on the screen. */
 export function useConversationActions({ snapshot, membership, commands }: Options) {
   const isSending = ref(false)
   const error = ref('')
+  const notice = ref('')
 
   /** Work is steered by whoever has begun it, and by the owner. */
   function maySteer(activityId: string | undefined): boolean {
@@ -41,11 +50,18 @@ export function useConversationActions({ snapshot, membership, commands }: Optio
     if (isSending.value) return false
     isSending.value = true
     error.value = ''
+    notice.value = ''
     try {
       const outcome = await commands.send(command)
       if (outcome === 'refused') error.value = translate('sharedProject.commandRefused')
       return outcome !== 'refused'
     } catch (failure) {
+      const isLate = failure instanceof SharedProjectError && failure.code === FAILURE.changed
+      const lateText = isLate && COMES_TOO_LATE[command.kind]
+      if (lateText) {
+        notice.value = translate(lateText)
+        return true
+      }
       error.value = (failure instanceof Error && failure.message) || translate('sharedProject.operationFailed')
       return false
     } finally {
@@ -56,6 +72,7 @@ export function useConversationActions({ snapshot, membership, commands }: Optio
   return {
     isSending,
     error,
+    notice,
     question,
     mayAnswer,
     stoppable,
