@@ -94,7 +94,10 @@ test('the menu works by keyboard, and its editing items reach what had the keybo
 })
 
 test("a notice survives a reload and stays out of the page's reach", async () => {
+  // Documents are asked for it as soon as they begin, when nothing of them stands yet.
+  await window.page.evaluate('(globalThis.root = document.documentElement).remove()')
   const takeAway = host.dialogs.notice(null, { title: 'Sign in', text: 'Code 123' })
+  await window.page.evaluate('document.append(root)')
   await shown(1)
   await window.load('quillstead://app/')
   await shown(1)

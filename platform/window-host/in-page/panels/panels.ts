@@ -15,7 +15,7 @@ export function createPanels(answer: (id: number, answer: PanelAnswer) => void):
     open.delete(id)
   }
 
-  return (id, panel) => {
+  function draw(id: number, panel: Panel | null): void {
     if (!panel) return close(id)
     const layer = open.get(id) ?? openLayer({ isModal: panel.kind !== 'notice' })
     open.set(id, layer)
@@ -30,4 +30,17 @@ export function createPanels(answer: (id: number, answer: PanelAnswer) => void):
     if (panel.kind === 'notice') drawNotice(layer, panel, tell)
     if (panel.kind === 'path') drawPathQuestion(layer, panel, tell)
   }
+
+  return (id, panel) => whenThereIsBody(() => draw(id, panel))
+}
+
+/** The shell sends panels as soon as a document begins, when nothing of it may stand yet. Their order stays. */
+function whenThereIsBody(run: () => void): void {
+  if (document.body) return run()
+  const watch = new MutationObserver(() => {
+    if (!document.body) return
+    watch.disconnect()
+    run()
+  })
+  watch.observe(document, { childList: true, subtree: true })
 }
