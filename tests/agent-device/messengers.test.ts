@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
@@ -47,14 +47,28 @@ async function startAgent() {
   await connectModel(assistant, model, 'key')
   await userOf(port(), await createConversation(assistant)).say('Hello', undefined, { model_selection: notes.model })
 
-  // Notes which process it is, and then becomes the connector.
+  // Notes whose process it is and which, and then becomes the connector.
   const connector = await writeConnectorProgram(folder, service.url)
   const program = path.join(folder, 'noted-connector')
-  const pidFile = path.join(folder, 'connector.pid')
-  const note = `require('node:fs').writeFileSync(${JSON.stringify(pidFile)}, String(process.pid))`
+  const noteFile = path.join(folder, 'connector.json')
+  const whose = 'JSON.stringify([process.ppid, process.pid])'
+  const note = `require('node:fs').writeFileSync(${JSON.stringify(noteFile)}, ${whose})`
   await writeFile(program, `#!/usr/bin/env node\n${note}\nrequire(${JSON.stringify(connector)})\n`)
   assistant.channelConnectors.push({ provider: 'channel.feishu', program })
   await runtime.renewBootstrap()
+
+  /** Waits for the one of the device that runs now: others may have left their note behind. */
+  const connectorPid = () =>
+    vi.waitFor(async () => {
+      const [device, pid] = JSON.parse(await readFile(noteFile, 'utf8')) as [number, number]
+      expect(device).toBe(runtime.status().process.pid)
+      return pid
+    })
+  async function killConnector() {
+    const pid = await connectorPid()
+    await rm(noteFile)
+    process.kill(pid, 'SIGKILL')
+  }
 
   async function ask<Name extends ChannelOperation>(operation: Name, request: ChannelRequest = {}) {
     const question = { operation, requestJson: JSON.stringify(request) }
@@ -69,11 +83,11 @@ async function startAgent() {
   const body = { account_id: randomUUID(), placement, configuration, secret: { app_secret: bot.app.secret } }
   await ask('setupProviderAccount', { providerId: 'feishu', body })
   await vi.waitFor(() => expect(bot.connections).toBe(1))
-  return { folder, assistant, provider, bot, ask, connectorPid: () => Number(readFileSync(pidFile, 'utf8')) }
+  return { folder, assistant, provider, bot, ask, connectorPid, killConnector }
 }
 
 test('killed at any moment, the agent hears each message once, and the chat gets one answer', async () => {
-  const { folder, assistant, provider, bot, ask, connectorPid } = await startAgent()
+  const { folder, assistant, provider, bot, ask, connectorPid, killConnector } = await startAgent()
   const { runtime, port } = assistant
   const answersTo = (message: string) => bot.said.filter(({ replyTo }) => replyTo === message).map(({ text }) => text)
   const first = bot.hear('mark-0')
@@ -89,7 +103,7 @@ test('killed at any moment, the agent hears each message once, and the chat gets
     written.push(bot.hear(`mark-${moment}`))
     await delay(moment * 60)
     // The one, the other, or both.
-    if (moment % 3 !== 1) process.kill(connectorPid(), 'SIGKILL')
+    if (moment % 3 !== 1) await killConnector()
     if (moment % 3 !== 2) {
       process.kill(runtime.status().process.pid!, 'SIGKILL')
       await vi.waitFor(() => expect(runtime.status().ready).toBe(false))
@@ -113,7 +127,7 @@ test('killed at any moment, the agent hears each message once, and the chat gets
   expect(runs).toHaveLength(LAST_MOMENT + 1)
 
   // The secret goes to the service alone, and is nobody's to see here.
-  const pids = [runtime.status().process.pid!, connectorPid()]
+  const pids = [runtime.status().process.pid!, await connectorPid()]
   const ofProcesses = pids
     .flatMap((pid) => ['cmdline', 'environ'].map((name) => `/proc/${pid}/${name}`))
     .filter((file) => existsSync(file))
