@@ -1,12 +1,12 @@
 import { lstat, mkdir, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { UUID_PATTERN } from '@quillstead/agent-runtime-product-client/scalars'
 import { sha256Of } from '@quillstead/artifact-contract/content-ref'
 import { copyIntoPlace, moveWithoutOverwrite, replaceFile } from '@quillstead/desktop-host-storage/durable-files'
 import { hasCode } from '@quillstead/desktop-host-storage/has-code'
 import { createTurnsByKey } from '@quillstead/desktop-host-storage/turns'
 import type { ArtifactMaterialization, ProductArtifact } from '@quillstead/types/artifacts'
 import type { LocalOpenMethod } from '@quillstead/types/workspace-files'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 import type { ChildProcesses, HostSystem } from '../host/desktop-host.ts'
 import { artifactFileName, numberedName } from './artifact-file-name.ts'
 import { isFileWith } from './file-digest.ts'
@@ -135,7 +135,7 @@ async function keep(file: ArtifactMaterialization, bytes: Uint8Array): Promise<A
 async function describeVersion(artifact: ProductArtifact, bytes: Uint8Array): Promise<ArtifactMaterialization> {
   const { current_version_view: view, title, kind } = artifact
   const artifactId = normalized(artifact.artifact_id)
-  if (!UUID_PATTERN.test(artifactId)) refuse('INVALID_ARTIFACT_ID')
+  if (!isCanonicalUuid(artifactId)) refuse('INVALID_ARTIFACT_ID')
   const version = artifact.current_version.trim()
   if (!/^[1-9]\d*$/.test(version)) refuse('INVALID_ARTIFACT_VERSION')
   const isCurrent = normalized(view.artifact_id) === artifactId && view.version.trim() === version

@@ -1,13 +1,13 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { lstat, mkdir, realpath, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { UUID_PATTERN } from '@quillstead/agent-runtime-product-client/scalars'
 import { sha256Of } from '@quillstead/artifact-contract/content-ref'
 import { moveWithoutOverwrite, syncDirectory, writeNewFile } from '@quillstead/desktop-host-storage/durable-files'
 import { hasCode } from '@quillstead/desktop-host-storage/has-code'
 import { createTurnsByKey } from '@quillstead/desktop-host-storage/turns'
 import type { ArtifactMaterialization } from '@quillstead/types/artifacts'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
+import { isUuidText } from '@quillstead/types/uuid'
 import type { ArtifactDeliveryRequest } from './artifact-materializer.ts'
 import { deliveryFailure, type DeliveryReceipt, isBareName, readReceipt, writeReceipt } from './delivery-receipts.ts'
 import { sha256File } from './file-digest.ts'
@@ -55,8 +55,9 @@ export function createArtifactWorkspaceFiles(options: ArtifactWorkspaceFilesOpti
   return {
     async materialize(request) {
       const { workspaceId, conversationId, account, descriptor } = request
-      const isHome = workspaceId === null ? options.standaloneRoot && isUuid(conversationId) : isUuid(workspaceId)
-      const isNamed = isUuid(descriptor.artifactId) && /^[1-9]\d*$/.test(descriptor.version)
+      const isHome =
+        workspaceId === null ? options.standaloneRoot && isUuidText(conversationId) : isUuidText(workspaceId)
+      const isNamed = isUuidText(descriptor.artifactId) && /^[1-9]\d*$/.test(descriptor.version)
       if (!isHome || !isNamed || !account || !isBareName(descriptor.fileName)) {
         throw deliveryFailure('ARTIFACT_WORKSPACE_IDENTITY_INVALID')
       }
@@ -178,10 +179,6 @@ async function statusOf(filePath: string) {
     if (hasCode(error, 'ENOENT')) return null
     throw error
   }
-}
-
-function isUuid(text: string): boolean {
-  return UUID_PATTERN.test(text.toLowerCase())
 }
 
 function digestOf(text: string): string {

@@ -1,8 +1,9 @@
 import type { AutomationApprovalPolicy } from '@quillstead/agent-protocol/local_runtime'
-import { PRODUCT_SCHEMA, UUID_PATTERN } from '@quillstead/agent-runtime-product-client/scalars'
+import { PRODUCT_SCHEMA } from '@quillstead/agent-runtime-product-client/scalars'
 import type { RuntimeServiceClient } from '@quillstead/native-device-host/runtime/runtime-service-client'
 import type { ProductCommandAck, ProductConversation } from '@quillstead/types/conversations'
 import type { LedgerPosition } from '@quillstead/types/product-record'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 import { v5 as nameBasedUuid } from 'uuid'
 import { readLedgerCursor } from './product-port/contract/cursors.ts'
 
@@ -265,7 +266,7 @@ function reportedError(error: unknown): string {
 
 function uuid(value: string | undefined, code: string): string {
   const id = (value ?? '').toLowerCase()
-  return UUID_PATTERN.test(id) ? id : refuse(code)
+  return isCanonicalUuid(id) ? id : refuse(code)
 }
 
 function text(value: string, maxBytes: number, code: string): string {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import path from 'node:path'
 import { createTurns } from '@quillstead/desktop-host-storage/turns'
 import type { DeviceAccount, DeviceSlot } from '@quillstead/native-device-host/runtime/background-device-runtime'
+import { isUuidText } from '@quillstead/types/uuid'
 import { resolveDevAgentEngineBinary } from './install/development-device.ts'
 
 /** What a device of this build can do, as the cloud lists it. */
@@ -43,7 +44,7 @@ export function createAgentRuntimeDeviceSlots({
     const stored = await localState.readAppLocalKv(RECORD_KEY, null)
     if (stored !== null) return { record: structuredClone(validRecord(stored)), isStored: true }
     const legacyId = String(await localState.readAppLocalKv(LEGACY_DEVICE_KEY, '')).trim()
-    const device = DEVICE_ID.test(legacyId) ? newDevice(legacyId, 'legacy', null) : mint(null)
+    const device = isUuidText(legacyId) ? newDevice(legacyId, 'legacy', null) : mint(null)
     return { record: { schemaVersion: RECORD_SCHEMA, active: device.deviceId, devices: [device] }, isStored: false }
   }
 
@@ -53,7 +54,7 @@ export function createAgentRuntimeDeviceSlots({
 
   function mint(owner: string | null): Device {
     const deviceId = createId()
-    if (!DEVICE_ID.test(deviceId)) throw new TypeError('createId returned an invalid Device ID')
+    if (!isUuidText(deviceId)) throw new TypeError('createId returned an invalid Device ID')
     return newDevice(deviceId, 'device', owner)
   }
 
@@ -159,7 +160,6 @@ interface Device {
 const RECORD_KEY = 'agent-runtime-device.slots.v1'
 const LEGACY_DEVICE_KEY = 'agent-runtime-device.device-id.v1'
 const RECORD_SCHEMA = 'quillstead.desktop.agent-runtime-device-slots.v1'
-const DEVICE_ID = /^[\da-f]{8}-[\da-f]{4}-[1-8][\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/i
 const RELEASE_REASONS: ReadonlySet<string> = new Set(['actor_changed', 'revoked', 'retired', 'signed_out'])
 
 function newDevice(deviceId: string, layout: Device['layout'], owner: string | null): Device {
@@ -174,7 +174,7 @@ function findDevice({ devices }: SlotsRecord, deviceId: string): Device {
 
 function accountKey({ apiOrigin = '', accountId = '' }: Partial<DeviceAccount>): string {
   if (!URL.canParse(apiOrigin)) throw slotFailure('Device slot account origin is invalid')
-  const isValid = new URL(apiOrigin).origin === apiOrigin && DEVICE_ID.test(accountId)
+  const isValid = new URL(apiOrigin).origin === apiOrigin && isUuidText(accountId)
   if (!isValid) throw slotFailure('Device slot account is invalid')
   return `${apiOrigin}\n${accountId.toLowerCase()}`
 }
@@ -199,7 +199,7 @@ function isDevice(value: unknown): value is Device {
   const { deviceId, layout, owner, state, rejected } = (value ?? {}) as Partial<Device>
   return (
     typeof deviceId === 'string' &&
-    DEVICE_ID.test(deviceId) &&
+    isUuidText(deviceId) &&
     (layout === 'legacy' || layout === 'device') &&
     (owner === null || typeof owner === 'string') &&
     (state === 'available' || state === 'retired') &&

@@ -1,4 +1,5 @@
 import type { RuntimeServiceClient } from '@quillstead/native-device-host/runtime/runtime-service-client'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 import { HostedProjectFailure } from './hosted-project-failure.ts'
 
 /** What the device last said of a client: which projects it may use, and their copies on this device. */
@@ -42,19 +43,13 @@ export function newerState(held: HostedClientState | null, reported: ReportedSta
   return held && held.revision >= state.revision ? held : state
 }
 
-export function isHostedIdentifier(value: unknown): value is string {
-  return typeof value === 'string' && IDENTIFIER.test(value)
-}
-
-const IDENTIFIER = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/
-
 function readState(reported: ReportedState | undefined): HostedClientState {
-  ensure(reported && isHostedIdentifier(reported.clientHandle) && reported.revision > 0n)
+  ensure(reported && isCanonicalUuid(reported.clientHandle) && reported.revision > 0n)
   const { clientHandle, revision, currentProjectHandles: projects } = reported
-  ensure(projects.length <= MAX_PROJECTS && projects.every(isHostedIdentifier) && areDistinct(projects))
+  ensure(projects.length <= MAX_PROJECTS && projects.every(isCanonicalUuid) && areDistinct(projects))
   ensure(reported.replicas.length <= MAX_REPLICAS)
   const replicas = reported.replicas.map(({ consentId, ...replica }) => {
-    ensure(isHostedIdentifier(consentId?.value) && projects.includes(replica.projectHandle))
+    ensure(isCanonicalUuid(consentId?.value) && projects.includes(replica.projectHandle))
     ensure([1, 2].includes(replica.placement) && [1, 2, 3].includes(replica.phase))
     return { ...replica, consentId: consentId.value }
   })

@@ -2,7 +2,8 @@ import { randomUUID } from 'node:crypto'
 import path from 'node:path'
 import type { DeviceProductControlPlane } from '@quillstead/native-device-host/control-plane/product-control-plane'
 import type { RuntimeServiceClient } from '@quillstead/native-device-host/runtime/runtime-service-client'
-import { type HostedClientState, type HostedClientView, isHostedIdentifier, newerState } from './hosted-client-state.ts'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
+import { type HostedClientState, type HostedClientView, newerState } from './hosted-client-state.ts'
 import { HostedProjectFailure, requirePageId } from './hosted-project-failure.ts'
 
 export interface HostedProjectClientOptions {
@@ -87,8 +88,8 @@ export class HostedProjectClientOwner {
   ): Promise<void> {
     const client = this.#requireClient(pageId, connectionHandle)
     const reveal = this.#options.revealWorkspaceDirectory
-    ensureEditor(reveal && isHostedIdentifier(projectHandle) && isHostedIdentifier(consentId))
-    ensureEditor(isHostedIdentifier(editId) && client.state.currentProjectHandles.includes(projectHandle))
+    ensureEditor(reveal && isCanonicalUuid(projectHandle) && isCanonicalUuid(consentId))
+    ensureEditor(isCanonicalUuid(editId) && client.state.currentProjectHandles.includes(projectHandle))
 
     const operation = { case: 'location', value: { value: editId } } as const
     const value = { projectHandle, consentId: { value: consentId }, operation }

@@ -3,12 +3,12 @@ import {
   DECIMAL_U64_PATTERN,
   MAX_U64,
   POSITIVE_DECIMAL_U64_PATTERN,
-  UUID_PATTERN,
 } from '@quillstead/agent-runtime-product-client/scalars'
 import type { ProductContext } from '@quillstead/native-device-host/runtime/background-device-runtime'
 import type { ArtifactPublicationSource, ProductArtifact } from '@quillstead/types/artifacts'
 import { isJsonObject } from '@quillstead/types/json-object'
 import type { ContentRef } from '@quillstead/types/product-record'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 
 export const MIB = 1024 * 1024
 export const MAX_HEADER_BYTES = 2 * MIB
@@ -26,7 +26,7 @@ export function refusePublication(code = 'ARTIFACT_PUBLICATION_INVALID_SOURCE'):
 }
 
 export function uuid(value: unknown): string {
-  assertPublication(typeof value === 'string' && UUID_PATTERN.test(value))
+  assertPublication(isCanonicalUuid(value))
   return value
 }
 

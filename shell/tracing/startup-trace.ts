@@ -1,5 +1,6 @@
 /** The milestones of one start, tied together by an id that child processes and pages share. */
 import { randomUUID } from 'node:crypto'
+import { isUuidText } from '@quillstead/types/uuid'
 
 export interface StartupTraceFields {
   startupTraceId: string
@@ -30,12 +31,12 @@ export interface StartupTraceEvent {
 
 export function resolveStartupTraceId(environment: NodeJS.ProcessEnv = process.env): string {
   const given = environment.QUILLSTEAD_STARTUP_TRACE_ID?.trim() ?? ''
-  return CANONICAL_UUID.test(given) ? given.toLowerCase() : randomUUID()
+  return isUuidText(given) ? given.toLowerCase() : randomUUID()
 }
 
 export function startupTraceEvent(fields: StartupTraceFields, nowMs: number = Date.now()): StartupTraceEvent {
   const { startupTraceId, component, generation, state, startedAtMs, blocking, reasonCode, detail } = fields
-  if (!CANONICAL_UUID.test(startupTraceId)) throw new TypeError('Startup trace event requires a canonical trace id')
+  if (!isUuidText(startupTraceId)) throw new TypeError('Startup trace event requires a canonical trace id')
   if (!Number.isSafeInteger(generation) || generation < 1) {
     throw new TypeError('Startup trace event requires a positive generation')
   }
@@ -71,5 +72,3 @@ export function traceStartupMilestone(logger: Pick<Console, 'info'>, fields: Sta
   const startedAtMs = Math.min(fields.startedAtMs, nowMs)
   return emitStartupTrace(logger, startupTraceEvent({ ...fields, startedAtMs }, nowMs))
 }
-
-const CANONICAL_UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i

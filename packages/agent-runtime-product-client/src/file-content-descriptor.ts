@@ -7,7 +7,7 @@ import type {
   PresentationPreview,
 } from '@quillstead/types/file-reference'
 import type { ContentRef } from '@quillstead/types/product-record'
-import { hasUuidForm, isRuntimeIdentifier } from '@quillstead/types/runtime-identifier'
+import { hasUuidForm, isRuntimeIdentifier } from '@quillstead/types/uuid'
 import { ensure, isSha256, listOf, membersOf, staysInside } from './file-query-rules.ts'
 import { validateFileInspection } from './file-query-validation.ts'
 import { fileReferenceKey, validateFileReference } from './file-reference.ts'

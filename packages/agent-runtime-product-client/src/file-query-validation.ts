@@ -15,7 +15,7 @@ import type {
   FileSourceKind,
 } from '@quillstead/types/file-reference'
 import type { ContentRef } from '@quillstead/types/product-record'
-import { isRuntimeIdentifier } from '@quillstead/types/runtime-identifier'
+import { isRuntimeIdentifier } from '@quillstead/types/uuid'
 import { ensure, isCount, isNullOr, isSha256, isText, listOf, membersOf, utf8Length } from './file-query-rules.ts'
 import { fileIdentityKey, fileReferenceKey, validateFileIdentity, validateFileReference } from './file-reference.ts'
 

@@ -5,7 +5,7 @@ import type {
   FileScope,
   FileSourceKind,
 } from '@quillstead/types/file-reference'
-import { isRuntimeIdentifier } from '@quillstead/types/runtime-identifier'
+import { isRuntimeIdentifier } from '@quillstead/types/uuid'
 import { ensure, isPath, isText, membersOf } from './file-query-rules.ts'
 
 export const FILE_REFERENCE_SCHEMA = 'quillstead.file-reference.v1'

@@ -1,14 +1,7 @@
 import type { LedgerCursor } from '@quillstead/agent-protocol/common'
 import type { LedgerPosition } from '@quillstead/types/product-record'
-import {
-  decimal,
-  DECIMAL_U64_PATTERN,
-  id,
-  MAX_U64,
-  positive,
-  POSITIVE_DECIMAL_U64_PATTERN,
-  UUID_PATTERN,
-} from './scalars.ts'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
+import { decimal, DECIMAL_U64_PATTERN, id, MAX_U64, positive, POSITIVE_DECIMAL_U64_PATTERN } from './scalars.ts'
 
 export const AGENT_LEDGER_CURSOR_PREFIX = 'quillstead-ledger-v1.'
 /** Still read, never written. */
@@ -44,7 +37,7 @@ export function decodeAgentLedgerCursor(text: string): LedgerPosition {
 }
 
 export function assertCursor(position: LedgerPosition): void {
-  if (!UUID_PATTERN.test(position.conversation_id)) throw new Error('invalid conversation id')
+  if (!isCanonicalUuid(position.conversation_id)) throw new Error('invalid conversation id')
   assertDecimalU64(position.home_epoch, true)
   assertDecimalU64(position.after_conversation_seq, false)
 }

@@ -1,7 +1,8 @@
 import { isJsonObject } from '@quillstead/types/json-object'
 import type { ContentRef } from '@quillstead/types/product-record'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 import { textOf } from './runtime-failure.ts'
-import { POSITIVE_DECIMAL_U64_PATTERN, UUID_PATTERN } from './scalars.ts'
+import { POSITIVE_DECIMAL_U64_PATTERN } from './scalars.ts'
 
 /** The reference to a piece of content that a tool's result may hold, if it is of the media family, such as "image". */
 export function lenientContentRef(value: unknown, mediaFamily: string): ContentRef | undefined {
@@ -11,7 +12,7 @@ export function lenientContentRef(value: unknown, mediaFamily: string): ContentR
   const byte_length = Number.isSafeInteger(value.byte_length) ? String(value.byte_length) : textOf(value.byte_length)
   const sha256 = textOf(value.sha256).toLowerCase()
   const isUsable =
-    UUID_PATTERN.test(content_id) &&
+    isCanonicalUuid(content_id) &&
     media_type.startsWith(`${mediaFamily}/`) &&
     POSITIVE_DECIMAL_U64_PATTERN.test(byte_length) &&
     /^[0-9a-f]{64}$/.test(sha256)

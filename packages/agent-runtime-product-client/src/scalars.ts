@@ -1,5 +1,6 @@
 import type { ContentRef as ContentRefMessage } from '@quillstead/agent-protocol/common'
 import type { ContentRef } from '@quillstead/types/product-record'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 import { utcText } from './utc-text.ts'
 
 /**
@@ -13,7 +14,6 @@ export const PRODUCT_SCHEMA = 'quillstead.product.agent.v1'
 export const MAX_U64 = 2n ** 64n - 1n
 export const DECIMAL_U64_PATTERN = /^(0|[1-9][0-9]{0,19})$/
 export const POSITIVE_DECIMAL_U64_PATTERN = /^[1-9][0-9]{0,19}$/
-export const UUID_PATTERN = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/
 
 /** A reply of the agent runtime breaks its contract. */
 export class AgentRuntimeProductProtocolError extends Error {
@@ -60,7 +60,7 @@ export function optionalId(identifier: Wrapper<string> | undefined): string | un
 
 export function uuid(identifier: Wrapper<string> | undefined, field: string): string {
   const text = id(identifier, field)
-  return UUID_PATTERN.test(text) ? text : invalid(field)
+  return isCanonicalUuid(text) ? text : invalid(field)
 }
 
 export function optionalUuid(identifier: Wrapper<string> | undefined, field: string): string | undefined {

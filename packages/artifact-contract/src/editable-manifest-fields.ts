@@ -1,5 +1,6 @@
 import { isJsonObject } from '@quillstead/types/json-object'
 import type { ContentRef } from '@quillstead/types/product-record'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 
 // How the manifests of editable presentations read their members. Blanks around texts are forgiven.
 
@@ -31,15 +32,10 @@ export function readSha256(field: string, value: unknown): string {
   return /^[0-9a-f]{64}$/.test(digest) ? digest : refuseManifest(`${field} is invalid`)
 }
 
-export function isRuntimeUuid(value: unknown): value is string {
-  const form = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/
-  return typeof value === 'string' && form.test(value)
-}
-
 export function readContentRef(field: string, value: unknown): ContentRef {
   if (!isJsonObject(value)) return refuseManifest(`${field} must be a ContentRef`)
   const content_id = readTrimmed(`${field}.content_id`, value.content_id)
-  if (!isRuntimeUuid(content_id)) refuseManifest(`${field}.content_id is invalid`)
+  if (!isCanonicalUuid(content_id)) refuseManifest(`${field}.content_id is invalid`)
   return {
     content_id,
     media_type: readTrimmed(`${field}.media_type`, value.media_type),

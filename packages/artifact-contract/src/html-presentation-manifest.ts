@@ -1,8 +1,8 @@
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
 import type { ContentRef } from '@quillstead/types/product-record'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 import { sameContentRef } from './content-ref.ts'
 import {
-  isRuntimeUuid,
   readContentRef,
   readCount,
   readSha256,
@@ -174,7 +174,7 @@ function requireList(field: string, value: unknown, minimum: number, maximum: nu
 }
 
 function requireUuid(field: string, value: unknown): string {
-  return isRuntimeUuid(value) ? value : refuseManifest(`${field} must be a canonical UUID`)
+  return isCanonicalUuid(value) ? value : refuseManifest(`${field} must be a canonical UUID`)
 }
 
 function isVersionedProfile(value: unknown): boolean {

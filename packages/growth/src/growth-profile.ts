@@ -1,5 +1,5 @@
 import { isJsonObject, type JsonObject, type Untested } from '@quillstead/types/json-object'
-import { isRuntimeIdentifier } from '@quillstead/types/runtime-identifier'
+import { isRuntimeIdentifier } from '@quillstead/types/uuid'
 import { MIN_DREAM_SPACING_MINUTES } from './dream-spacing.ts'
 import { contractError, GrowthTimeZoneError } from './growth-errors.ts'
 import { validateStrictTimestamp } from './strict-timestamp.ts'

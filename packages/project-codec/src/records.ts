@@ -1,6 +1,6 @@
 import { toBinary, type DescField, type DescMessage, type Message, type MessageShape } from '@bufbuild/protobuf'
 import { decodeStrict, sameBytes } from '@quillstead/agent-protocol/codec'
-import { hasUuidForm, isRuntimeIdentifier } from '@quillstead/types/runtime-identifier'
+import { hasUuidForm, isRuntimeIdentifier } from '@quillstead/types/uuid'
 
 /** A record of a shared project is not as it must be. */
 export class ProjectRecordError extends Error {

@@ -3,8 +3,8 @@ import {
   invalid,
   MAX_U64,
   POSITIVE_DECIMAL_U64_PATTERN,
-  UUID_PATTERN,
 } from '@quillstead/agent-runtime-product-client/scalars'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 
 /**
  * What skills and their files must be like. The device tests what it answers by it, and pages what they get: the first
@@ -102,7 +102,7 @@ export function skillCounter(value: unknown): string {
 export function validateRuntimeSkillItem(value: unknown): RuntimeSkillItem {
   const item = recordOf(value, 'item')
   const skillId = textOf(item.skillId, 'skillId')
-  if (!UUID_PATTERN.test(skillId)) invalid('Skill skillId')
+  if (!isCanonicalUuid(skillId)) invalid('Skill skillId')
   const skillRef = versionedKey(item.skillRef)
   const version = skillCounter(item.version)
   if (skillRef.slice(skillRef.lastIndexOf('@') + 1) !== version) invalid('Skill version')

@@ -1,3 +1,5 @@
+import { isUuidText } from './uuid.ts'
+
 /** One version of a template for presentations. */
 export interface PresentationTemplateRef {
   /** A UUID in lower case. */
@@ -7,7 +9,6 @@ export interface PresentationTemplateRef {
   sha256: string
 }
 
-const TEMPLATE_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i
 const MAX_VERSION = 2 ** 32 - 1
 
 /** An absent value gives none. */
@@ -15,8 +16,7 @@ export function parsePresentationTemplateRef(value: unknown): PresentationTempla
   if (value === undefined || value === null) return undefined
   const { template_id, version, sha256 }: Partial<Record<keyof PresentationTemplateRef, unknown>> = value
   if (
-    typeof template_id === 'string' &&
-    TEMPLATE_ID.test(template_id) &&
+    isUuidText(template_id) &&
     typeof version === 'number' &&
     Number.isInteger(version) &&
     version >= 1 &&

@@ -1,4 +1,4 @@
-import { isUuidText } from '../port/error-reply.ts'
+import { isUuidText } from '@quillstead/types/uuid'
 import { AGENT_RUNTIME_CHAT_BASE_PATH, type ProductCommands } from './command-transport.ts'
 
 /** Lets a browser work for the agent, over a socket. */

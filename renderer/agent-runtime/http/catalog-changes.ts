@@ -1,6 +1,7 @@
 import type { ProductConversationCatalogChangeV2 } from '@quillstead/types/conversation-catalog'
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
-import { acceptRuntimeSchemaVersion, isUuidText } from '../port/error-reply.ts'
+import { isUuidText } from '@quillstead/types/uuid'
+import { acceptRuntimeSchemaVersion } from '../port/error-reply.ts'
 import { AgentRuntimeDataAuthorityError } from '../port/errors.ts'
 import { PRODUCT_AGENT_SCHEMA_VERSION } from '../port/product-constants.ts'
 

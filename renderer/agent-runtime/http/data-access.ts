@@ -1,6 +1,7 @@
+import { isUuidText } from '@quillstead/types/uuid'
 import { memberOf, statusOf } from '../../shell/diagnostics/thrown-values.ts'
 import { abortableRead } from '../../shell/support/abortable-read.ts'
-import { acceptRuntimeSchemaVersion, isUuidText } from '../port/error-reply.ts'
+import { acceptRuntimeSchemaVersion } from '../port/error-reply.ts'
 import { AgentRuntimeConversationUnavailableError, AgentRuntimeDataAuthorityError } from '../port/errors.ts'
 import { AGENT_RUNTIME_CHAT_BASE_PATH, type ProductCommands } from './command-transport.ts'
 import type { ServiceFetch } from './product-file-port.ts'

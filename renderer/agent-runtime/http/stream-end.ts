@@ -1,5 +1,5 @@
 import { isJsonObject } from '@quillstead/types/json-object'
-import { isUuidText } from '../port/error-reply.ts'
+import { isUuidText } from '@quillstead/types/uuid'
 import { AgentRuntimeDataAuthorityError, AgentRuntimeSseStreamEndError, type SseStreamEnd } from '../port/errors.ts'
 
 export const SSE_STREAM_END_REASONS: readonly unknown[] = [

@@ -1,3 +1,4 @@
+import { isUuidText } from '@quillstead/types/uuid'
 import { LEGACY_PRODUCT_AGENT_SCHEMA_VERSION, PRODUCT_AGENT_SCHEMA_VERSION } from './product-constants.ts'
 
 /** What the product service says of a request that it refuses. */
@@ -10,13 +11,6 @@ export interface RuntimeErrorEnvelope {
   retryable: boolean
   correlation_id: string
   retry_after_ms?: number
-}
-
-/** A UUID in either case, as the service names tenants, conversations and streams. */
-export const UUID_TEXT_PATTERN = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i
-
-export function isUuidText(value: unknown): value is string {
-  return typeof value === 'string' && UUID_TEXT_PATTERN.test(value)
 }
 
 /** Finds the refusal in a failed answer, which carries it as its data or body, sometimes one level deeper. */

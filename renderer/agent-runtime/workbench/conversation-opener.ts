@@ -1,6 +1,6 @@
 import type { ProductReadiness } from '@quillstead/types/agent-runtime-device'
 import type { CreateConversationRequest, DeviceModelRoute } from '@quillstead/types/product-requests'
-import { isCanonicalUuid } from '../../conversation/domain/identifiers.ts'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 import { normalizeAgentPermissionMode } from '../../conversation/workbench/definitions/permission-modes.ts'
 import type { ModelCatalog } from '../../model-connections/model-catalog.ts'
 import type { ModelPreferenceStore } from '../../model-connections/model-preferences.ts'

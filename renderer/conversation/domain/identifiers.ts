@@ -27,11 +27,6 @@ export const ConversationEventId = (text: string) => identifier<ConversationEven
 export const ConversationCommandId = (text: string) => identifier<ConversationCommandId>(text)
 export const InteractionRequestId = (text: string) => identifier<InteractionRequestId>(text)
 
-/** A UUID of any version, in lower case, as the agent runtime writes its names. */
-export function isCanonicalUuid(text: string): boolean {
-  return /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/.test(text)
-}
-
 function identifier<Identifier extends string>(text: string): Identifier {
   if (text === '') throw new Error('An identifier cannot be empty')
   return text as Identifier

@@ -1,8 +1,8 @@
 import { decodeAgentLedgerCursor } from '@quillstead/agent-runtime-product-client/ledger-cursor'
 import type { ProductConversation, ProductParticipant } from '@quillstead/types/conversations'
 import type { ProductLedgerRecord } from '@quillstead/types/ledger-records'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 import { AgentRuntimeDataAuthorityError } from '../../agent-runtime/port/errors.ts'
-import { isCanonicalUuid } from '../domain/identifiers.ts'
 import type { EventData } from './projection-types.ts'
 import { contentRefOf, identifierOf, participantKindOf, trimmedTextOf } from './wire-readers.ts'
 

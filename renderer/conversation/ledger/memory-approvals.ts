@@ -1,5 +1,5 @@
 import { isJsonObject, type JsonObject, ownMember } from '@quillstead/types/json-object'
-import { isRuntimeIdentifier } from '@quillstead/types/runtime-identifier'
+import { isRuntimeIdentifier } from '@quillstead/types/uuid'
 import { ledgerText } from './ledger-texts.ts'
 import { recordOf, textOf } from './wire-readers.ts'
 

@@ -3,8 +3,8 @@ import type { ProductConversation } from '@quillstead/types/conversations'
 import type { ProductLedgerRecord, ProductRecordPage } from '@quillstead/types/ledger-records'
 import type { LedgerPosition } from '@quillstead/types/product-record'
 import type { ProductProjection, ProductProjectionWindow } from '@quillstead/types/projection'
+import { isUuidText } from '@quillstead/types/uuid'
 import { AgentRuntimeDataAuthorityError, type ProductStreamErrorDetails } from '../../agent-runtime/port/errors.ts'
-import { isCanonicalUuid } from '../domain/identifiers.ts'
 import { AgentRuntimeAuthorityReadSkewError } from './projection-errors.ts'
 
 /** Whether what was read belongs to the conversation that it was read for. None of it is shown before. */
@@ -21,7 +21,7 @@ export function assertSnapshotMatchesHead(
   const snapshot = decodeAgentLedgerCursor(projection.snapshot_cursor)
   const head = decodeAgentLedgerCursor(view.latest_cursor)
   const isOwn =
-    isUuid(projection.tenant_id) &&
+    isUuidText(projection.tenant_id) &&
     all(projection.tenant_id, view.tenant_id, tenantId) &&
     all(conversationId, view.conversation_id, projection.conversation_id, snapshot.conversation_id) &&
     all(conversationId, head.conversation_id) &&
@@ -119,7 +119,7 @@ export function readCursorRecoveryAuthority(
   { code, snapshot_id, resume_cursor }: Partial<ProductStreamErrorDetails>,
   conversationId: string,
 ): RecoveryAuthority {
-  if (!snapshot_id || !isUuid(snapshot_id) || !resume_cursor) {
+  if (!snapshot_id || !isUuidText(snapshot_id) || !resume_cursor) {
     refuse(`${code} response omitted its typed recovery authority`)
   }
   const position = decodeAgentLedgerCursor(resume_cursor)
@@ -156,10 +156,6 @@ export function eventTypeOf({ payload }: ProductLedgerRecord): string | undefine
 }
 
 const HISTORY_REWRITING: ReadonlySet<string | undefined> = new Set(['message_retracted', 'artifact_version_committed'])
-
-function isUuid(text: string): boolean {
-  return isCanonicalUuid(text.toLowerCase())
-}
 
 function all(first: string, ...others: string[]): boolean {
   return others.every((other) => other === first)

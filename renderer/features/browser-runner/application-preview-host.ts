@@ -1,3 +1,4 @@
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 import { BrowserRunnerClient, type BrowserRunnerClientOptions } from './browser-runner-client.ts'
 import type { PreviewBundle, ReadPreviewFile } from './preview-bundle.ts'
 import {
@@ -6,7 +7,6 @@ import {
   type PreviewReservation,
   type PreviewStorageBudget,
 } from './preview-storage-budget.ts'
-import { isRunnerId } from './runner-file.ts'
 
 /** Shows web sites apart from the application. */
 export interface ApplicationPreviewHost {
@@ -71,7 +71,7 @@ export function createApplicationPreviewHost(options: ApplicationPreviewHostOpti
   ): Promise<ApplicationPreview> {
     signal.throwIfAborted()
     const { sessionId, expiresAt } = bundle
-    if (!isRunnerId(sessionId) || !isOriginTemplate(originTemplate)) {
+    if (!isCanonicalUuid(sessionId) || !isOriginTemplate(originTemplate)) {
       throw new ApplicationPreviewError('SHARED_APPLICATION_PREVIEW_ORIGIN_UNAVAILABLE')
     }
     budget ??= createPreviewStorageBudget()

@@ -1,9 +1,9 @@
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 import { BrowserRunnerContractError, ensure } from './runner-contract-error.ts'
 import {
   haveTheirDigests,
   isDigest,
   isFileDescriptor,
-  isRunnerId,
   pathKey,
   requireRunnerPath,
   type BrowserRunnerFile,
@@ -56,7 +56,7 @@ export function validatePreviewBundle(bundle: PreviewBundle, now = Date.now()): 
     'preview_bundle_schema_invalid',
     'Preview bundle schema is unsupported',
   )
-  ensure(isRunnerId(bundle.sessionId), 'preview_session_invalid', 'Preview session identity is invalid')
+  ensure(isCanonicalUuid(bundle.sessionId), 'preview_session_invalid', 'Preview session identity is invalid')
   ensure(isDigest(bundle.capabilityKey), 'preview_capability_invalid', 'Preview session capability is invalid')
   const endsInTime = Number.isSafeInteger(expiresAt) && expiresAt > now && expiresAt <= now + MAX_LIFETIME_MILLIS
   ensure(endsInTime, 'preview_expiry_invalid', 'Preview expiry is outside its bounded lifetime')

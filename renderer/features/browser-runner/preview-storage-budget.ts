@@ -1,6 +1,7 @@
 import { type DBSchema, type IDBPDatabase, type IDBPObjectStore, wrap } from 'idb'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 import { translate } from '../../shell/text/translate.ts'
-import { isCount, isRunnerId } from './runner-file.ts'
+import { isCount } from './runner-file.ts'
 
 /** What an open preview takes of the storage that the runner has. */
 export interface PreviewLease {
@@ -47,7 +48,7 @@ export function createPreviewStorageBudget(
     async recover(originTemplate, release) {
       const leases = await change(factory, 'readonly', (stored) => stored.getAll())
       const candidates = leases.filter(
-        (lease) => lease.originTemplate === originTemplate && isRunnerId(lease.sessionId),
+        (lease) => lease.originTemplate === originTemplate && isCanonicalUuid(lease.sessionId),
       )
       for (const lease of candidates) {
         const { sessionId, expiresAt } = lease
@@ -69,7 +70,7 @@ export function createPreviewStorageBudget(
       const { sessionId, originTemplate, expiresAt, bytes } = lease
       const isInTime = Number.isSafeInteger(expiresAt) && expiresAt > Date.now()
       const isBounded = isCount(bytes) && bytes <= MAX_LEASE_BYTES
-      if (!isRunnerId(sessionId) || !isOriginTemplate(originTemplate) || !isInTime || !isBounded) {
+      if (!isCanonicalUuid(sessionId) || !isOriginTemplate(originTemplate) || !isInTime || !isBounded) {
         throw new Error(translate('sharedProject.previewSizeInvalid', {}, '文件预览容量参数无效'))
       }
       const unlock = await own(sessionId)

@@ -1,9 +1,9 @@
 import { sameBytes } from '@quillstead/agent-protocol/codec'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 import { BrowserRunnerContractError, ensure } from './runner-contract-error.ts'
 import {
   isCount,
   isMediaType,
-  isRunnerId,
   pathKey,
   requireRunnerFile,
   requireRunnerPath,
@@ -57,7 +57,7 @@ function requireSoundHead(job: BrowserRunnerJob): void {
     'Unsupported execution lifetime owner',
   )
   ensure(job.schemaVersion === JOB_SCHEMA, 'runner_job_schema_invalid', 'Unsupported Browser Runner job schema')
-  ensure(isRunnerId(job.jobId), 'runner_job_id_invalid', 'Browser job id is invalid')
+  ensure(isCanonicalUuid(job.jobId), 'runner_job_id_invalid', 'Browser job id is invalid')
   const isRelease = /^[a-z][a-z\d]*([._-][a-z\d]+)*@[1-9]\d*$/.test(job.runtimeRelease)
   ensure(isRelease, 'runner_release_invalid', 'Browser runtime release is invalid')
   ensure(

@@ -1,7 +1,8 @@
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 import { validateExecutionWorkspaceManifest, type ExecutionWorkspaceManifest } from './execution-workspace.ts'
 import { validatePythonEnvironmentSpec } from './python-script-metadata.ts'
 import { ensure } from './runner-contract-error.ts'
-import { isDigest, isRunnerId, requireRunnerPath } from './runner-file.ts'
+import { isDigest, requireRunnerPath } from './runner-file.ts'
 import type {
   BrowserRunnerJob,
   PresentationProgram,
@@ -72,7 +73,7 @@ function isMaterialized(
 }
 
 function isEnvironmentRef({ installationId, revisionHash, scopeKey }: PythonEnvironmentRef): boolean {
-  return isRunnerId(installationId) && isDigest(revisionHash) && isDigest(scopeKey)
+  return isCanonicalUuid(installationId) && isDigest(revisionHash) && isDigest(scopeKey)
 }
 
 function requirePythonEnvironment({ spec, scopeKey }: PythonEnvironmentProgram, job: BrowserRunnerJob): void {

@@ -1,5 +1,5 @@
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
-import { isRuntimeIdentifier } from '@quillstead/types/runtime-identifier'
+import { isRuntimeIdentifier } from '@quillstead/types/uuid'
 import { type EvolutionContentRef, type Word, WORDS, type Words } from './evolution-records.ts'
 
 /** An answer about the agent's learning, or a request for one, breaks a rule. */

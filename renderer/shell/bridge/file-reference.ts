@@ -1,6 +1,6 @@
 import type { FileQueryTarget, FileReference } from '@quillstead/types/file-reference'
 import type { ContentRef } from '@quillstead/types/product-record'
-import { hasUuidForm } from '@quillstead/types/runtime-identifier'
+import { hasUuidForm } from '@quillstead/types/uuid'
 
 export { fileReferenceTarget, fileTargetKey } from '@quillstead/agent-runtime-product-client/file-reference'
 

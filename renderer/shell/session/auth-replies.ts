@@ -1,3 +1,4 @@
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 import { memberOf } from '../diagnostics/thrown-values.ts'
 
 /** As the service describes the user; it may add fields of its own. */
@@ -92,7 +93,7 @@ export function readUser(reply: unknown): AuthUser | null {
 
 /** Only the canonical form of a UUID counts. */
 export function normalizeLoginSessionId(value: unknown): string | null {
-  return typeof value === 'string' && LOGIN_SESSION_ID.test(value) ? value : null
+  return isCanonicalUuid(value) ? value : null
 }
 
 const SESSION_FIELDS = [
@@ -104,7 +105,6 @@ const SESSION_FIELDS = [
   'expires_in',
   'token_type',
 ]
-const LOGIN_SESSION_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/
 
 function readTokens(reply: unknown) {
   const data = memberOf(reply, 'data')

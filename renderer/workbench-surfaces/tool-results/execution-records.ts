@@ -1,5 +1,6 @@
 import { withoutAbsent } from '@quillstead/agent-runtime-product-client/product-record'
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
+import { isUuidText } from '@quillstead/types/uuid'
 import type {
   ApplicationBuildEngine,
   ExecutionDiagnostic,
@@ -202,7 +203,7 @@ function someText(value: unknown): string | undefined {
 }
 
 function uuidOf(value: unknown): string | undefined {
-  return matching(/^[\da-f]{8}-[\da-f]{4}-[1-8][\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/i, value)
+  return isUuidText(value) ? value : undefined
 }
 
 function sha256Of(value: unknown): string | undefined {

@@ -18,10 +18,10 @@ import type {
   ProjectTaskPage,
 } from '@quillstead/types/coordination-projects'
 import type { WorkspaceActivity, WorkspaceActivityPage } from '@quillstead/types/workspace-activity'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 import type { WireActor } from './contract/authority.ts'
 import {
   canonicalUuid,
-  isCanonicalUuid,
   isPositiveU64,
   isRecord,
   isWholeNumber,

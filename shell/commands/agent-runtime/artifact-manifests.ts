@@ -1,9 +1,9 @@
 import { sha256Of } from '@quillstead/artifact-contract/content-ref'
 import { isJsonMediaType } from '@quillstead/artifact-contract/media-types'
-import { UUID_PATTERN } from '@quillstead/agent-runtime-product-client/scalars'
 import type { ProductArtifact } from '@quillstead/types/artifacts'
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
 import type { ContentRef } from '@quillstead/types/product-record'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 import { AgentRuntimeDeviceCommandError } from './command-error.ts'
 
 /** What the user means by an artifact whose own content only describes it. */
@@ -83,7 +83,7 @@ function imageReference(value: unknown): ContentRef | null {
   const sha256 = textOf(value.sha256).toLowerCase()
   const byte_length = Number.isSafeInteger(value.byte_length) ? String(value.byte_length) : textOf(value.byte_length)
   const isValid =
-    UUID_PATTERN.test(content_id) &&
+    isCanonicalUuid(content_id) &&
     media_type.startsWith('image/') &&
     /^[\da-f]{64}$/.test(sha256) &&
     /^[1-9]\d*$/.test(byte_length)

@@ -1,5 +1,6 @@
 import type { ProductContext } from '@quillstead/native-device-host/runtime/background-device-runtime'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
+import { isRuntimeIdentifier } from '@quillstead/types/uuid'
 
 export interface LocalProjectDirectoryPage {
   items: readonly LocalProject[]
@@ -31,7 +32,7 @@ export async function localProjectDirectory({
 }): Promise<LocalProjectDirectoryPage> {
   const owner = ownerOf(context)
   const wanted = [after, workspaceId].filter((id) => id !== undefined)
-  if (![...owner, ...wanted].every(isProjectId)) throw unavailable()
+  if (![...owner, ...wanted].every(isRuntimeIdentifier)) throw unavailable()
 
   const workspaces = await listWorkspaces()
   if (ownerOf(currentContext()).join() !== owner.join()) throw new Error('PROJECT_DIRECTORY_IDENTITY_CHANGED')
@@ -55,14 +56,8 @@ function projectOf(
   { deviceId, actor: { tenantId } }: ProductContext,
 ): LocalProject {
   const isNamed = typeof name === 'string' && name.trim() !== '' && name.length <= 300
-  if (!isProjectId(runtimeScopeId) || !isNamed || !/^[A-Za-z0-9_-]{1,256}$/.test(id)) throw unavailable()
+  if (!isRuntimeIdentifier(runtimeScopeId) || !isNamed || !/^[A-Za-z0-9_-]{1,256}$/.test(id)) throw unavailable()
   return { ref: { kind: 'local', tenantId, workspaceId: runtimeScopeId, deviceId }, name, selectionId: id }
-}
-
-/** Of any version, unlike the ids of conversations. */
-function isProjectId(value: unknown): value is string {
-  const isUuid = typeof value === 'string' && /^[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}$/.test(value)
-  return isUuid && value !== '00000000-0000-0000-0000-000000000000'
 }
 
 function unavailable(): Error {

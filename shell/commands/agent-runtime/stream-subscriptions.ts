@@ -1,4 +1,4 @@
-import { UUID_PATTERN } from '@quillstead/agent-runtime-product-client/scalars'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 import { AgentRuntimeDeviceCommandError, safeErrorCode, trustedAgentRuntimeError } from './command-error.ts'
 import { COMMANDS } from './command-names.ts'
 import type { GetProductPort, Payload, Routes, SendToRenderer } from './handler-state.ts'
@@ -179,7 +179,7 @@ export function createStreamSubscriptions(dependencies: StreamSubscriptionDepend
 
     surfaceRendererForConversation(conversationId) {
       const wanted = conversationKey(conversationId)
-      if (!UUID_PATTERN.test(wanted)) throw new AgentRuntimeDeviceCommandError('INVALID_CONVERSATION_ID')
+      if (!isCanonicalUuid(wanted)) throw new AgentRuntimeDeviceCommandError('INVALID_CONVERSATION_ID')
       const latest = [...subscriptions.values()].findLast(
         (subscription) => subscription.conversationId === wanted && !subscription.released.signal.aborted,
       )
@@ -238,7 +238,7 @@ const CATALOG: StreamKind = {
 }
 
 function canonicalSubscriptionId(value: unknown): string {
-  if (typeof value === 'string' && UUID_PATTERN.test(value)) return value
+  if (isCanonicalUuid(value)) return value
   throw new AgentRuntimeDeviceCommandError('INVALID_RECORD_SUBSCRIPTION_ID')
 }
 

@@ -7,8 +7,8 @@ import {
   AutomationPriority,
   AutomationSessionTarget,
 } from '@quillstead/agent-protocol/local_runtime'
-import { UUID_PATTERN } from '@quillstead/agent-runtime-product-client/scalars'
 import { DEFAULT_AGENT_ID } from '@quillstead/types/default-agent'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 import { DeviceFailure } from '../failure.ts'
 import { cron, dueAfter } from './due-times.ts'
 
@@ -73,7 +73,7 @@ function hasUsablePolicies(definition: AutomationGoalDefinition): boolean {
     isKnown(AutomationLatenessPolicy, latenessPolicy) &&
     isKnown(AutomationSessionTarget, sessionTarget) &&
     isKnown(AutomationApprovalPolicy, approvalPolicy) &&
-    [workspaceId, conversationId].every((id) => id === undefined || UUID_PATTERN.test(id)) &&
+    [workspaceId, conversationId].every((id) => id === undefined || isCanonicalUuid(id)) &&
     (sessionTarget === AutomationSessionTarget.ISOLATED || conversationId !== undefined) &&
     latenessWindowMillis <= MAX_LATENESS_MS &&
     retry !== undefined &&

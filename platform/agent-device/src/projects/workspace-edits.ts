@@ -14,6 +14,7 @@ import {
 } from '@quillstead/agent-protocol/local_hosted_workspace_edit'
 import { isTemporaryName } from '@quillstead/desktop-host-storage/durable-files'
 import { hostedProjectCodec as codec } from '@quillstead/project-codec/codec'
+import { hasUuidForm } from '@quillstead/types/uuid'
 import { DeviceFailure } from '../failure.ts'
 import type { EditCandidateRow, ReplicaRow, WorkspaceEditRow } from '../ledger/project-tables.ts'
 import type { Store } from '../storage/store.ts'
@@ -308,9 +309,8 @@ function candidateOf({ id, phase, tree, content_bytes, entries }: EditCandidateR
 }
 
 function idOf(id: { value: string } | undefined): string {
-  if (!id || !UUID.test(id.value)) throw new DeviceFailure('INVALID_REQUEST', 'This is no identifier')
+  if (!hasUuidForm(id?.value)) throw new DeviceFailure('INVALID_REQUEST', 'This is no identifier')
   return id.value
 }
 
 /** It becomes the name of a folder. */
-const UUID = /^[0-9a-f]{8}-([0-9a-f]{4}-){3}[0-9a-f]{12}$/

@@ -1,12 +1,8 @@
-import { UUID_PATTERN } from '@quillstead/agent-runtime-product-client/scalars'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 
 export { hexBytes as bytesToHex } from '@quillstead/agent-runtime-product-client/scalars'
 
 export const NO_CANONICAL_UUID = 'Invalid Personal request'
-
-export function isCanonicalUuid(value: unknown): value is string {
-  return typeof value === 'string' && UUID_PATTERN.test(value)
-}
 
 /** The one form in which the market's service writes identifiers. */
 export function requireCanonicalUuid(value: unknown): string {

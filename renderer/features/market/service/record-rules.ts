@@ -1,5 +1,6 @@
 import * as v from 'valibot'
-import { isCanonicalUuid, NO_CANONICAL_UUID } from '../base/checks.ts'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
+import { NO_CANONICAL_UUID } from '../base/checks.ts'
 
 /** By which rules the records of the market's service are checked. */
 

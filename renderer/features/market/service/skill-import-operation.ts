@@ -1,7 +1,8 @@
 import { decodeReply } from '@quillstead/agent-protocol/codec'
 import { enumWords, ifSet } from '@quillstead/agent-runtime-product-client/product-record'
-import { digest, invalid, required, UUID_PATTERN, uuid } from '@quillstead/agent-runtime-product-client/scalars'
+import { digest, invalid, required, uuid } from '@quillstead/agent-runtime-product-client/scalars'
 import { ClientSurface } from '@quillstead/agent-protocol/snapshot'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 import type { ExtensionMarketProduct, ExtensionMarketSurface } from './extension-records.ts'
 import {
   SkillImportDisposition,
@@ -114,7 +115,7 @@ function decodeOutcome({ status, completedAtUnixMs, receipt }: OperationMessage,
 }
 
 export function canonical(text: string, field: string): string {
-  return UUID_PATTERN.test(text) ? text : invalid(field)
+  return isCanonicalUuid(text) ? text : invalid(field)
 }
 
 const dispositionWord = enumWords(SkillImportDisposition, 'skill import disposition')

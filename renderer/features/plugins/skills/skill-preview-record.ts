@@ -1,5 +1,6 @@
-import { hexBytes, invalid, UUID_PATTERN } from '@quillstead/agent-runtime-product-client/scalars'
+import { hexBytes, invalid } from '@quillstead/agent-runtime-product-client/scalars'
 import { isSkillKey, skillCounter } from '@quillstead/skill-package/skill-contract'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 
 /** A skill that the agent has written or changed, before the user takes it over. */
 export interface SkillPreviewRecord {
@@ -41,7 +42,7 @@ export function validateSkillPreview(value: unknown, expectedId: string): SkillP
   if (previewId !== expectedId) refuse('identity')
 
   const [targetSkillId, baselineSkillVersionId] = [preview.targetSkillId, preview.baselineSkillVersionId].map((id) =>
-    id == null ? undefined : isUuid(id) ? id : refuse('lineage id'),
+    id == null ? undefined : isCanonicalUuid(id) ? id : refuse('lineage id'),
   )
   if ((targetSkillId === undefined) !== (baselineSkillVersionId === undefined)) refuse('lineage')
 
@@ -81,7 +82,7 @@ export function validateSkillPreview(value: unknown, expectedId: string): SkillP
 }
 
 export function previewIdOf(value: unknown): string {
-  return isUuid(value) ? value : refuse('id')
+  return isCanonicalUuid(value) ? value : refuse('id')
 }
 
 export function recordOf(value: unknown, word: string): Record<string, unknown> {
@@ -104,17 +105,13 @@ export function fieldOf(word: string): string {
 
 const SHA256 = /^[0-9a-f]{64}$/
 
-function isUuid(value: unknown): value is string {
-  return typeof value === 'string' && UUID_PATTERN.test(value)
-}
-
 function contentRefOf(value: unknown, maxBytes: number): SkillPreviewContentRef {
   const { contentId, mediaType, byteLength, sha256 } = recordOf(value, 'object')
   const size = Number(skillCounter(byteLength))
   if (size > maxBytes || typeof mediaType !== 'string') return refuse('content bound')
   const id = recordOf(contentId, 'content id').value
   const digest = recordOf(sha256, 'content digest').value
-  if (!isUuid(id)) return refuse('content id')
+  if (!isCanonicalUuid(id)) return refuse('content id')
   if (!(digest instanceof Uint8Array) || digest.length !== 32) return refuse('content digest')
   return Object.freeze({ contentId: id, mediaType, byteLength: size, sha256: hexBytes(digest) })
 }

@@ -4,7 +4,7 @@ import {
   WorkspacePublicationOutcome,
   type WorkspacePublicationProposal,
 } from '@quillstead/agent-protocol/hosted_workspace_publication'
-import { isCanonicalUuid } from '../../../conversation/domain/identifiers.ts'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 import type { FileDraft } from '../hosted/file-draft.ts'
 import type {
   CandidateRead,

@@ -1,5 +1,5 @@
 import { type DBSchema, type IDBPDatabase, type IDBPTransaction, wrap } from 'idb'
-import { isCanonicalUuid } from '../../../conversation/domain/identifiers.ts'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 import { sha256 } from '../../../shell/support/sha256.ts'
 import { translate } from '../../../shell/text/translate.ts'
 import { copyRecord, isSharedCommandRecord, payloadOf, type SharedCommandRecord } from './shared-command-records.ts'

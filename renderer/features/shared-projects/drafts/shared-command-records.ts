@@ -1,4 +1,4 @@
-import { isCanonicalUuid } from '../../../conversation/domain/identifiers.ts'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 
 /** Commands whose outcome the page doesn't know yet. */
 export type SharedCommandRecord = ConversationCommandRecord | PublicationRecord

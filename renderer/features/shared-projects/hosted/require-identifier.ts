@@ -1,4 +1,4 @@
-import { isCanonicalUuid } from '../../../conversation/domain/identifiers.ts'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 
 /** Gives the text back when it names something of a shared project, whose identifiers are UUIDs in lower case. */
 export function requireIdentifier(text: string | undefined): string {

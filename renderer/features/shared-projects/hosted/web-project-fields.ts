@@ -1,6 +1,6 @@
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
 import type { ContentRef } from '@quillstead/types/product-record'
-import { isRuntimeIdentifier } from '@quillstead/types/runtime-identifier'
+import { isRuntimeIdentifier } from '@quillstead/types/uuid'
 
 /** A web project that the agent has built isn't described as it must be. Nothing of it is shown then. */
 export class WebProjectError extends Error {

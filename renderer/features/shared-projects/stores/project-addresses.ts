@@ -1,5 +1,5 @@
 import { isJsonObject } from '@quillstead/types/json-object'
-import { isRuntimeIdentifier } from '@quillstead/types/runtime-identifier'
+import { isRuntimeIdentifier } from '@quillstead/types/uuid'
 import { projectAddressKey, type ProjectAddressRef } from '../hosted/cloud/project-reference.ts'
 
 /** A workspace as a possible home of a shared project. */

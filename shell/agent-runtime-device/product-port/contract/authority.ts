@@ -1,7 +1,8 @@
 import type { PrincipalKind } from '@quillstead/agent-protocol/common'
 import type { DeviceProductControlPlane } from '@quillstead/native-device-host/control-plane/product-control-plane'
 import type { ProductConversation, ProductParticipant } from '@quillstead/types/conversations'
-import { isCanonicalUuid, isRecord, isWholeNumber, refuse, type WireId, wireId } from './primitives.ts'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
+import { isRecord, isWholeNumber, refuse, type WireId, wireId } from './primitives.ts'
 
 /** On whose behalf the port acts, in the protocol's form. */
 export interface WireActor {

@@ -3,8 +3,8 @@ import {
   MAX_U64,
   POSITIVE_DECIMAL_U64_PATTERN,
   PRODUCT_SCHEMA,
-  UUID_PATTERN,
 } from '@quillstead/agent-runtime-product-client/scalars'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 import { RuntimeProductPortError, type RuntimeProductPortErrorCode } from '../port-error.ts'
 
 /** The rules that all requests share. A key that is there with the value null counts as given, and breaks them. */
@@ -30,10 +30,6 @@ export function normalizeProductRequest(value: unknown): ProductRequest | null {
   if (!isRecord(value)) return null
   if (value.schema_version === PRODUCT_SCHEMA) return value
   return value.schema_version === LEGACY_PRODUCT_SCHEMA ? { ...value, schema_version: PRODUCT_SCHEMA } : null
-}
-
-export function isCanonicalUuid(value: unknown): value is string {
-  return typeof value === 'string' && UUID_PATTERN.test(value)
 }
 
 export function canonicalUuid(value: unknown, code: RuntimeProductPortErrorCode): string {

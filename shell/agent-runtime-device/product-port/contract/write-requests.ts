@@ -20,11 +20,11 @@ import type {
   SubmitMessageRequest,
 } from '@quillstead/types/product-requests'
 import { REASONING_EFFORTS } from '@quillstead/types/reasoning-efforts'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 import type { ResourceRequestErrorCode, RuntimeProductPortErrorCode } from '../port-error.ts'
 import { isSha256, type NormalizedContentRef, normalizedContentRef } from './content-references.ts'
 import {
   canonicalUuid,
-  isCanonicalUuid,
   isRecord,
   isText,
   isWholeNumber,

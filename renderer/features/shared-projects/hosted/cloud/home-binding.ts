@@ -3,7 +3,7 @@ import { decodeStrict, sameBytes } from '@quillstead/agent-protocol/codec'
 import type { ProjectWorkspaceScope } from '@quillstead/agent-protocol/common'
 import { type WorkspaceHomeBinding, WorkspaceHomeBindingSchema } from '@quillstead/agent-protocol/hosted_project'
 import { base64UrlToBytes, bytesToBase64Url } from '@quillstead/agent-runtime-product-client/ledger-cursor'
-import { isCanonicalUuid } from '../../../../conversation/domain/identifiers.ts'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 import { connectionError } from '../connection-error.ts'
 import type { HostedProjectReference } from './project-reference.ts'
 

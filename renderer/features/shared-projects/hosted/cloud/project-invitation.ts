@@ -1,4 +1,4 @@
-import { isCanonicalUuid } from '../../../../conversation/domain/identifiers.ts'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 
 /** What somebody needs to join a project, out of a link or a bare code. The secret stays in the page's memory. */
 export interface ProjectInvitationAddress {

@@ -1,9 +1,9 @@
 import * as v from 'valibot'
-import { isCanonicalUuid } from '../../../../conversation/domain/identifiers.ts'
+import { isCanonicalUuid } from '@quillstead/types/uuid'
 
 /** What the fields of the collaboration service's records may hold. */
 
-export const uuid = v.pipe(v.string(), v.check(isCanonicalUuid))
+export const uuid = v.pipe(v.string(), v.guard(isCanonicalUuid))
 export const text = (maxLength: number) => v.pipe(v.string(), v.maxLength(maxLength))
 export const count = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 export const positive = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
