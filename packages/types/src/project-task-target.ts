@@ -1,5 +1,5 @@
 import { isJsonObject } from './json-object.ts'
-import { isRuntimeIdentifier } from './runtime-identifier.ts'
+import { isRuntimeIdentifier } from './uuid.ts'
 
 /**
  * The task of a project that a message or a command works on. It pins what its sender saw: the revisions of both, and
