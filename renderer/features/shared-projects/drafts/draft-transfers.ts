@@ -2,6 +2,7 @@ import { readTarArchive, type TarListing } from '../../../shell/archive/tar-read
 import { writeTarArchive } from '../../../shell/archive/tar-writer.ts'
 import type { ImportedFile } from '../hosted/draft-import.ts'
 import type { FileDraft } from '../hosted/file-draft.ts'
+import type { ContentSource } from '../hosted/ports.ts'
 import type { PickExport } from '../hosted/project-export-writer.ts'
 import type { SnapshotRead } from '../hosted/shared-workspace-files.ts'
 import { sourceOfBytes } from '../hosted/workspace-upload.ts'
@@ -13,12 +14,29 @@ export { readTarArchive, type TarListing }
 export function importsOf(chosen: Iterable<File>): ImportedFile[] {
   return Array.from(chosen, (file) => ({
     path: (file.webkitRelativePath || file.name).normalize('NFC'),
-    source: {
-      byteLength: BigInt(file.size),
-      read: async (offset, length) =>
-        new Uint8Array(await file.slice(Number(offset), Number(offset) + length).arrayBuffer()),
-    },
+    source: sourceOfFile(file),
   }))
+}
+
+const READ_AHEAD_BYTES = 4 * 1024 * 1024
+
+/** Reads ahead: a small piece takes the engine as long as a large one. What has been handed out isn't kept. */
+function sourceOfFile(file: File): ContentSource {
+  let ahead: { start: number; end: number; bytes: Promise<ArrayBuffer> } | undefined
+  return {
+    byteLength: BigInt(file.size),
+    async read(offset, length) {
+      const from = Number(offset)
+      const to = Math.min(from + length, file.size)
+      if (!ahead || from < ahead.start || to > ahead.end) {
+        const end = Math.min(from + READ_AHEAD_BYTES, file.size)
+        ahead = { start: from, end, bytes: file.slice(from, end).arrayBuffer() }
+      }
+      const { start, end, bytes } = ahead
+      if (to === end) ahead = undefined
+      return new Uint8Array((await bytes).slice(from - start, to - start))
+    },
+  }
 }
 
 export function writtenFile(path: string, text: string): ImportedFile {

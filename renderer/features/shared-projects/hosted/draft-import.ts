@@ -7,6 +7,8 @@ export interface ImportedFile {
   source: ContentSource
   /** Without it, a file stays as executable as the one that it replaces. */
   executable?: boolean
+  /** When a checked tree tells it: what the draft's baseline has too isn't read again. */
+  sha256?: Uint8Array
 }
 
 export type ImportedStructure = { path: string; kind: 'directory' } | { path: string; kind: 'link'; target: string }

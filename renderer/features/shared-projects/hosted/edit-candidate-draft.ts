@@ -195,9 +195,9 @@ function importOf(entries: readonly WorkspaceTreeEntry[], candidate: FrozenCandi
     else if (node.case === 'link') structure.push({ path, kind: 'link', target: node.value.targetPath })
     else {
       ensureEdit(node.case === 'file')
-      const { byteLength, executable } = node.value
+      const { byteLength, executable, contentDigest } = node.value
       const read = (offset: bigint, length: number) => candidate.read(path, offset, length)
-      files.push({ path, executable, source: { byteLength, read } })
+      files.push({ path, executable, sha256: contentDigest!.value, source: { byteLength, read } })
     }
   }
   return { files, structure }

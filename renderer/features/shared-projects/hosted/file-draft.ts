@@ -228,16 +228,17 @@ export class FileDraft {
     const sources = new Map(this.#state.sources)
     this.#isImporting = true
     try {
-      for (const [index, { path, source, executable }] of files.entries()) {
+      for (const [index, { path, source, executable, sha256 }] of files.entries()) {
         ensureWanted()
         const replaced = tree.get(path)?.node
         if (replaced && replaced.case !== 'file') {
           throw new Error('A file cannot replace a directory or link implicitly')
         }
         const kept = keepSource(source)
-        const digest = await digestContent(kept, this.#codec, ensureWanted)
+        const isKnown = sha256 && this.#hasInBase(sha256, kept.byteLength)
+        const digest = isKnown ? sha256.slice() : await digestContent(kept, this.#codec, ensureWanted)
         tree.place(path, file(digest, kept.byteLength, executable ?? replaced?.value.executable ?? false))
-        sources.set(hexBytes(digest), { digest, source: kept })
+        if (!isKnown) sources.set(hexBytes(digest), { digest, source: kept })
         mark(reads, path, false)
         progress?.(index + 1, files.length)
       }
@@ -371,6 +372,11 @@ export class FileDraft {
   #baseFile(contentKey: string): DraftEntry | undefined {
     this.#baseFiles ??= new Map(Array.from(this.#baseline.tree.entries(), (base) => [base.contentKey, base]))
     return this.#baseFiles.get(contentKey)
+  }
+
+  #hasInBase(sha256: Uint8Array, byteLength: bigint): boolean {
+    const known = this.#baseFile(hexBytes(sha256))
+    return known !== undefined && fileNode(known).value.byteLength === byteLength
   }
 
   #change(change: (tree: DraftTree, reads: Reads) => void): void {

@@ -107,6 +107,8 @@ test('what became of an edit is a draft, read from the device for as long as it 
   ])
   expect(baseline.snapshot.headRevision).toBe(1n)
   expect(device.chunks.every(({ content }) => content.every((byte) => byte === 0))).toBe(true)
+  // What the home has too isn't read, however much it is.
+  expect(new Set(device.chunks.map(({ relativePath }) => relativePath))).toEqual(new Set(['', 'new/long']))
 
   abort.abort()
   vi.advanceTimersByTime(240_000)
