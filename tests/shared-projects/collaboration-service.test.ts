@@ -62,6 +62,7 @@ test('an owner invites, changes and removes, and the page reads every answer of 
   expect(await changeBea(owner, 2, true)).toMatchObject({ canRead: false, revokedAt: expect.any(String) as string })
   expect((await owner.members(projectId)).items.map(({ displayName }) => displayName)).toEqual(['ada', 'bea'])
   expect(await guest.projects()).toEqual({ items: [] })
+  await expect(guest.project(projectId)).rejects.toEqual(refused(404))
   await expect(guest.acceptInvitation(invitation.id, secret)).rejects.toEqual(refused(404))
 })
 

@@ -38,6 +38,7 @@ export function serveCollaboration(
   app.get(ROOT, { schema: { querystring: OwnPage } }, async (request) => {
     const { project_id } = request.query
     const page = pageIn(request.query)
+    if (project_id !== undefined) projects.require(project_id, readerOf(request))
     const memberships = projects.membershipsOf(readerOf(request), page, project_id)
     return accepted(
       pageOf(memberships, page.limit, (membership) => {

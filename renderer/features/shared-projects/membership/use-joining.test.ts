@@ -47,6 +47,16 @@ test.each([
   expect(service.previewInvitation).not.toHaveBeenCalled()
 })
 
+test.each([
+  ['over', 404, 'sharedProject.inviteOver'],
+  ['for somebody else', 403, 'sharedProject.inviteForOther'],
+])('an invitation that is %s says so', async (_, status, message) => {
+  const refuse = () => Promise.reject(new CollaborationServiceError('noAccess', { status }))
+  const { open, error } = start({ previewInvitation: refuse })
+  await open(code('a'))
+  expect(error.value).toBe(message)
+})
+
 test('whoever has to sign in again is told so, until somebody else is there', async () => {
   const refuse = () => Promise.reject(new CollaborationServiceError('loginOver', { status: 401 }))
   const { open, isSignInNeeded, address, login } = start({ previewInvitation: refuse })

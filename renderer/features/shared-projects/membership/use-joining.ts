@@ -73,7 +73,7 @@ export function useJoining({ service, loginIdentity, prepareConnection, onBusy, 
       onJoined(projectId)
     } catch (failure) {
       if (signal.aborted) return
-      error.value = failure instanceof Error ? failure.message : translate('sharedProject.operationFailed')
+      error.value = messageOf(failure)
       isSignInNeeded.value = failure instanceof CollaborationServiceError && failure.status === 401
     } finally {
       if (!signal.aborted) isBusy.value = false
@@ -107,4 +107,13 @@ function readAddress(text: string): ProjectInvitationAddress {
   } catch {
     throw new Error(translate('sharedProject.invalidCode'))
   }
+}
+
+/** Of an invitation the service says less than of a project that one belongs to. */
+function messageOf(failure: unknown): string {
+  if (!(failure instanceof Error)) return translate('sharedProject.operationFailed')
+  const status = failure instanceof CollaborationServiceError && failure.status
+  if (status === 403) return translate('sharedProject.inviteForOther')
+  if (status === 404) return translate('sharedProject.inviteOver')
+  return failure.message
 }

@@ -59,6 +59,8 @@ test('a link is made of the new invitation, which stands above the others', asyn
   const limits = { expires_in_seconds: 86_400, max_redemptions: 1 }
   const request = { ...terms, ...limits, can_edit_files: false, can_start_run: false }
   expect(service.createInvitation).toHaveBeenCalledWith('novel', request, expect.any(AbortSignal))
+  await page.revoke(page.invitations.value.items[0]!)
+  expect(page.createdLink.value).toBe('')
 })
 
 test('after an invitation that may exist there is no other until the list has been read', async () => {

@@ -124,6 +124,7 @@ export function useProjectMembers(project: ProjectDirectoryEntry, service: Membe
     revoke({ id }: ProjectInvitation) {
       return attempt(isChanging, async () => {
         await service.revokeInvitation(id, closing.signal)
+        if (createdLink.value.includes(id)) createdLink.value = ''
         await readInvitations()
       })
     },
