@@ -7,6 +7,7 @@ import { sharingErrorMessage } from './sharing-error-message.ts'
 export interface ConversationChoice {
   id: string
   title: string
+  isArchived: boolean
 }
 
 const PAGE = 100
@@ -28,16 +29,23 @@ export function useConversationChoices(workspaceId: string, device: Pick<Sharing
     isLoading.value = true
     error.value = ''
     try {
-      const options = { workspace_id: workspaceId, lifecycle, after, page_size: PAGE }
-      const page = await device.listConversations(options)
-      if (asked !== generation) return
-      const known = new Set(choices.value.map(({ id }) => id))
-      const added = page.conversations.filter(({ conversation_id }) => !known.has(conversation_id))
-      choices.value = [...choices.value, ...added.map(({ conversation_id: id, title }) => ({ id, title }))]
-      after = page.next_cursor
-      if (after) return
-      if (lifecycle === 'archived') hasMore.value = false
-      lifecycle = 'archived'
+      while (hasMore.value) {
+        const options = { workspace_id: workspaceId, lifecycle, after, page_size: PAGE }
+        const page = await device.listConversations(options)
+        if (asked !== generation) return
+        const isArchived = lifecycle === 'archived'
+        const known = new Set(choices.value.map(({ id }) => id))
+        const added = page.conversations.filter(({ conversation_id }) => !known.has(conversation_id))
+        choices.value = [
+          ...choices.value,
+          ...added.map(({ conversation_id: id, title }) => ({ id, title, isArchived })),
+        ]
+        after = page.next_cursor
+        if (after) return
+        // Nobody should have to ask for archived ones that may not exist.
+        if (isArchived) hasMore.value = false
+        lifecycle = 'archived'
+      }
     } catch (failure) {
       if (asked !== generation) return
       getLogger('ProjectSharing').warn('conversation_choices', failure)

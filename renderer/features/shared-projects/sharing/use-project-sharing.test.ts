@@ -26,6 +26,7 @@ test('a workspace is shared step by step, and a changed choice has to be read ag
   await sharing.refresh()
   await sharing.prepare('Open studios')
   await vi.waitFor(() => expect(sharing.conversations.choices.value).toHaveLength(2))
+  expect(sharing.conversations.hasMore.value).toBe(false)
   sharing.chosen.value = [sharing.conversations.choices.value[0]!.id]
   sharing.excludedPaths.value = ['', ' ./drafts/ ']
   await sharing.makeList()
