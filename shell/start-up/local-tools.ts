@@ -20,7 +20,6 @@ import {
   createQuillsteadPresentationWorkspaceService,
   createQuillsteadSkillArchiveDownloader,
   createQuillsteadWorkspaceFileCommandHelpers,
-  DEFAULT_BROWSER_ENGINE,
   getLocalAttachment,
   getLocalAttachmentRoot,
   listLocalAttachments,
@@ -169,7 +168,7 @@ export function createLocalTools(
         // Odd, but fixed: by this name a browser session counts as the agent's own.
         ownerSessionKey: 'rust-agent-runtime-browser',
         profileId: 'default',
-        engine: DEFAULT_BROWSER_ENGINE,
+        engine: WINDOW_HOST_NAME,
       }),
   }
 }

@@ -1,6 +1,5 @@
 /**
- * The word that names the window host wherever a value carries it: two environment variables, the default
- * browser session id, trace components, readiness records, the user agent of pages. Stored sessions and the agent
- * device rely on it, so it stays the same whatever draws the windows.
+ * Names the window host in use, after the engine that draws for it: in two environment variables, the default browser
+ * session, trace components, readiness records, and the user agent of pages.
  */
-export const WINDOW_HOST_NAME = 'electron'
+export const WINDOW_HOST_NAME = 'chromium'
