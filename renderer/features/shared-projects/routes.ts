@@ -23,6 +23,7 @@ const routes: RouteRecordRaw[] = [
         section: 'primary',
         order: 20,
         icon: 'projects',
+        alsoAt: ['/shared-projects'],
       },
     },
   },

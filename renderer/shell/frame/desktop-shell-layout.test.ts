@@ -29,6 +29,8 @@ const Conversation = screen('Conversation')
 const entry = (order: number, section: 'primary' | 'secondary' = 'primary') =>
   ({ navigation: { labelKey: 'desktop.vnext.routes.taskHub', section, order, icon: 'tasks' } }) as const
 
+const tasks = { navigation: { ...entry(10).navigation, alsoAt: ['/chores'] } }
+
 /** The frame of a window of that width, around a few screens. */
 async function openFrame(width: number) {
   vi.stubGlobal('innerWidth', width)
@@ -40,9 +42,10 @@ async function openFrame(width: number) {
       { path: '/workbench/conversations/:id', component: Conversation },
       { path: '/later', component: screen('Later'), meta: entry(5, 'secondary') },
       { path: '/skills', component: screen('SkillMarket'), meta: entry(30) },
-      { path: '/tasks', component: screen('Tasks'), meta: entry(10) },
+      { path: '/tasks', component: screen('Tasks'), meta: tasks },
       { path: '/tasks/mine', component: screen('Mine') },
       { path: '/tasks-and-more', component: screen('More') },
+      { path: '/chores/:id', component: screen('Chore') },
     ],
   })
   await router.push('/tasks')
@@ -72,6 +75,8 @@ test('the navigation lists the screens that have an entry, and marks the one tha
   expect(selected()).toEqual(['/tasks'])
   await router.push('/tasks-and-more')
   expect(selected()).toEqual([])
+  await router.push('/chores/one')
+  expect(selected()).toEqual(['/tasks'])
 })
 
 test('conversations share one screen, the skill market waits for the user, others begin anew', async () => {

@@ -2,7 +2,7 @@ import type { RouteRecordNormalized } from 'vue-router'
 import type { RouteNavigation } from '../state/route-meta.ts'
 import { translate } from '../text/translate.ts'
 
-export interface NavigationItem extends Pick<RouteNavigation, 'section' | 'icon'> {
+export interface NavigationItem extends Pick<RouteNavigation, 'section' | 'icon' | 'alsoAt'> {
   path: string
   /** In the user's language. */
   label: string
@@ -13,5 +13,5 @@ export function readNavigationItems(routes: readonly RouteRecordNormalized[]): N
   return routes
     .flatMap(({ path, meta: { navigation } }) => (navigation ? [{ path, ...navigation }] : []))
     .toSorted((one, other) => one.order - other.order)
-    .map(({ path, labelKey, section, icon }) => ({ path, label: translate(labelKey), section, icon }))
+    .map(({ labelKey, ...item }) => ({ ...item, label: translate(labelKey) }))
 }

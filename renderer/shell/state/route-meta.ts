@@ -8,6 +8,8 @@ export interface RouteNavigation {
   order: number
   /** Of `DesktopShellIcon`. */
   icon: string
+  /** Paths of other screens that belong to the entry. */
+  alsoAt?: readonly string[]
 }
 
 declare module 'vue-router' {
