@@ -1,4 +1,4 @@
-import axe from 'axe-core'
+import { accessibilityFaults } from './accessibility-faults.ts'
 import type { Gallery } from './open-gallery.ts'
 
 /** Every look shows every screen in its usual state. The other states take turns. */
@@ -16,11 +16,8 @@ export async function findBarriers(gallery: Gallery, look: string): Promise<stri
   for (const scene of shown) {
     await page.goto(new URL(`${scene}&${look}`, page.url()).href)
     await page.locator('[data-reached]').waitFor()
-    await page.evaluate(axe.source)
-    const { violations } = await page.evaluate(() =>
-      (window as unknown as { axe: typeof axe }).axe.run('html', { rules: { region: { enabled: false } } }),
-    )
-    found.push(...violations.flatMap(({ id, nodes }) => nodes.map((node) => `${scene} ${id}: ${node.html}`)))
+    const faults = await accessibilityFaults(page, { except: ['region'] })
+    found.push(...faults.map((fault) => `${scene} ${fault}`))
   }
   await page.context().close()
   return found
