@@ -34,22 +34,22 @@ export interface DesktopRuntimeReadiness {
   startupStage?: StartupStage
 }
 
-export type StartupStage = keyof typeof AGENT_RUNTIME_STARTUP_STAGE_LABELS
+/** Others aren't shown. */
+const STARTUP_STAGES = [
+  'authorizing',
+  'preparing_service',
+  'connecting',
+  'opening_persistence',
+  'migrating_persistence',
+  'checking_integrity',
+  'checking_relations',
+  'checking_authority',
+  'persistence_ready',
+  'restoring',
+  'starting',
+] as const
 
-/** For readers of Chinese, where no catalog has a text. Other stages aren't shown. */
-export const AGENT_RUNTIME_STARTUP_STAGE_LABELS = {
-  authorizing: '正在验证运行权限',
-  preparing_service: '正在准备后台服务',
-  connecting: '正在连接后台服务',
-  opening_persistence: '正在打开本地数据',
-  migrating_persistence: '正在升级本地数据',
-  checking_integrity: '正在检查数据完整性',
-  checking_relations: '正在检查数据关联',
-  checking_authority: '正在检查运行记录',
-  persistence_ready: '正在准备运行环境',
-  restoring: '正在恢复运行环境',
-  starting: '正在启动运行环境',
-} as const
+export type StartupStage = (typeof STARTUP_STAGES)[number]
 
 /** Failures that pass by themselves. */
 export const TRANSIENT_READINESS_CODES: ReadonlySet<string> = new Set([
@@ -99,8 +99,10 @@ export function createPublishedState(): PublishedState {
         : { state, reason, generation, settledAt: now }
     },
     enterStage(stage) {
-      if (readiness.value.state !== 'runtime_starting' || !isShown(stage)) return
-      readiness.value = { ...readiness.value, startupStage: stage }
+      const startupStage = STARTUP_STAGES.find((shown) => shown === stage)
+      if (readiness.value.state === 'runtime_starting' && startupStage) {
+        readiness.value = { ...readiness.value, startupStage }
+      }
     },
     showVaultAuthorization: (progress) => void (vaultAuthorization.value = progress),
   }
@@ -120,8 +122,4 @@ const VAULT_IS_CLOSED = /(?:^|:)DEVICE_IDENTITY_VAULT_(?:AUTHORIZATION_REQUIRED|
 
 function isBusy(state: DesktopSessionReadinessState): boolean {
   return state === 'auth_validating' || state === 'runtime_starting'
-}
-
-function isShown(stage: string): stage is StartupStage {
-  return Object.hasOwn(AGENT_RUNTIME_STARTUP_STAGE_LABELS, stage)
 }

@@ -1,5 +1,11 @@
 import { defineAsyncComponent, type Component, type Ref } from 'vue'
-import { desktopRuntimeReadiness, type DesktopRuntimeReadiness } from '../../agent-runtime/readiness/published-state.ts'
+import {
+  desktopRuntimeReadiness,
+  needsVaultAuthorization,
+  vaultAuthorizationProgress,
+  type DesktopRuntimeReadiness,
+  type PublishedState,
+} from '../../agent-runtime/readiness/published-state.ts'
 import type { DesktopSessionRuntime } from '../../agent-runtime/readiness/session-runtime.ts'
 import type { PresentationTemplateApi } from '../../conversation/workbench/services/presentation-template-api.ts'
 import { getLogger } from '../diagnostics/logger.ts'
@@ -58,14 +64,19 @@ async function keptTasks() {
   return (await import('../../features/task-hub/index.ts')).useTaskHubUserTaskStore()
 }
 
-export type AgentRuntimeReadiness = Pick<DesktopRuntimeReadiness, 'state' | 'startedAt'>
+export type AgentRuntimeReadiness = Pick<DesktopRuntimeReadiness, 'state'> & Partial<DesktopRuntimeReadiness>
 
 /** Keeps the agent's process in step with the sign-in. Its failures carry codes. */
-export interface AgentRuntimeOwner {
+export interface AgentRuntimeOwner extends Pick<
+  PublishedState,
+  'needsVaultAuthorization' | 'vaultAuthorizationProgress'
+> {
   readiness: Readonly<Ref<AgentRuntimeReadiness>>
   ensureReadyForColdBoot(trigger: string): Promise<unknown>
   ensureReadyForRouteAccess(trigger: string): Promise<unknown>
   retryReadiness(): Promise<unknown>
+  authorizeVaultAccess(): Promise<unknown>
+  cancelVaultAccess(): Promise<void>
   markSignedOut(reason: string): void
   stopForSignOut(): Promise<void>
   detachForAuthExpiry(): Promise<void>
@@ -74,9 +85,13 @@ export interface AgentRuntimeOwner {
 /** Its operations begin in the order of their calls, and none waits for another. */
 export const agentRuntime: AgentRuntimeOwner = {
   readiness: desktopRuntimeReadiness,
+  needsVaultAuthorization,
+  vaultAuthorizationProgress,
   ensureReadyForColdBoot: (trigger) => withRuntime((runtime) => runtime.ensureReadyForColdBoot(trigger)),
   ensureReadyForRouteAccess: (trigger) => withRuntime((runtime) => runtime.ensureReadyForRouteAccess(trigger)),
   retryReadiness: () => withRuntime((runtime) => runtime.retryReadiness()),
+  authorizeVaultAccess: () => withRuntime((runtime) => runtime.authorizeVaultAccess()),
+  cancelVaultAccess: () => withRuntime((runtime) => runtime.cancelVaultAccess()),
   markSignedOut(reason) {
     withRuntime((runtime) => runtime.markSignedOut(reason)).catch((error: unknown) =>
       getLogger('AgentRuntime').error('The agent has not heard of the end of the sign-in', error),
