@@ -1,4 +1,5 @@
 import { isJsonObject, ownMember, type JsonObject } from '@quillstead/types/json-object'
+import { trimmedText } from '@quillstead/types/untested-values'
 import {
   normalizeAgentPermissionMode,
   type AgentPermissionMode,
@@ -128,10 +129,10 @@ function isDated(value: unknown): value is JsonObject {
 /** A preference whose selection is damaged, or names another model, is none. */
 function normalizePreference(value: unknown): ModelPreference | undefined {
   if (!isJsonObject(value)) return undefined
-  const model = textOf(value.model)
+  const model = trimmedText(value.model)
   const modelSelection = value.modelSelection ? readSelection(value.modelSelection) : undefined
   if (!model || (value.modelSelection && modelSelection?.modelId !== model)) return undefined
-  const reasoningEffort = textOf(value.reasoningEffort)
+  const reasoningEffort = trimmedText(value.reasoningEffort)
   const permission = normalizeAgentPermissionMode(value.permission)
   return {
     model,
@@ -147,8 +148,4 @@ function readSelection(value: unknown): ModelSelection | undefined {
   } catch {
     return undefined
   }
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : ''
 }

@@ -1,12 +1,12 @@
 import { lstat, mkdir, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { sha256Of } from '@quillstead/artifact-contract/content-ref'
 import { copyIntoPlace, moveWithoutOverwrite, replaceFile } from '@quillstead/desktop-host-storage/durable-files'
 import { hasCode } from '@quillstead/desktop-host-storage/has-code'
 import { createTurnsByKey } from '@quillstead/desktop-host-storage/turns'
 import type { ArtifactMaterialization, ProductArtifact } from '@quillstead/types/artifacts'
-import type { LocalOpenMethod } from '@quillstead/types/workspace-files'
+import { sha256Hex } from '@quillstead/types/digests'
 import { isCanonicalUuid } from '@quillstead/types/uuid'
+import type { LocalOpenMethod } from '@quillstead/types/workspace-files'
 import type { ChildProcesses, HostSystem } from '../host/desktop-host.ts'
 import { artifactFileName, numberedName } from './artifact-file-name.ts'
 import { isFileWith } from './file-digest.ts'
@@ -146,7 +146,7 @@ async function describeVersion(artifact: ProductArtifact, bytes: Uint8Array): Pr
   if (!/^[\da-f]{64}$/.test(sha256) || !mediaType) refuse('INVALID_ARTIFACT_CONTENT_REFERENCE')
   const size = Number(view.content_ref.byte_length)
   if (!Number.isSafeInteger(size) || size < 0) refuse('INVALID_ARTIFACT_CONTENT_LENGTH')
-  const isWhole = bytes.length === size && (await sha256Of(bytes as Uint8Array<ArrayBuffer>)) === sha256
+  const isWhole = bytes.length === size && (await sha256Hex(bytes as Uint8Array<ArrayBuffer>)) === sha256
   if (!isWhole) refuse('ARTIFACT_CONTENT_INTEGRITY_MISMATCH')
   return {
     schemaVersion: 'quillstead.desktop.agent-runtime-artifact-materialization.v1',

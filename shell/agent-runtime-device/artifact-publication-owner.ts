@@ -1,13 +1,14 @@
 import { randomUUID } from 'node:crypto'
 import { tmpdir } from 'node:os'
-import { sha256Of } from '@quillstead/artifact-contract/content-ref'
 import type { ProductContext } from '@quillstead/native-device-host/runtime/background-device-runtime'
 import type {
   ArtifactPublicationDescriptor,
   ArtifactPublicationSource,
   ProductArtifact,
 } from '@quillstead/types/artifacts'
+import { sha256Hex } from '@quillstead/types/digests'
 import { isJsonObject } from '@quillstead/types/json-object'
+import { isCount } from '@quillstead/types/untested-values'
 import type { RuntimeProductPort } from './product-port/runtime-product-port.ts'
 import type { PublicationBundle } from './publication-bundle.ts'
 import {
@@ -218,7 +219,7 @@ export function createArtifactPublicationOwner(
       assertPublication(offset + length <= entry.sizeBytes)
       const { readBundlePart } = await import('./publication-bundle.ts')
       const bytes = await readBundlePart(entry.file, offset, length)
-      const sha256 = await sha256Of(bytes as Uint8Array<ArrayBuffer>)
+      const sha256 = await sha256Hex(bytes as Uint8Array<ArrayBuffer>)
       ownHandle(given, sender)
       assertPublication(entry.expiresAt > now(), UNAVAILABLE)
       return { bytes, sha256 }
@@ -273,8 +274,4 @@ function describe(
   const { device_id, artifact_id, artifact_version_id } = source
   const idempotencyKey = ['device-artifact-publication', device_id, artifact_id, artifact_version_id, sha256].join(':')
   return { handle, source, bundleSizeBytes: sizeBytes, bundleSha256: sha256, idempotencyKey }
-}
-
-function isCount(value: unknown): value is number {
-  return Number.isSafeInteger(value) && (value as number) >= 0
 }

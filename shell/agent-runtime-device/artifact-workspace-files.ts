@@ -1,13 +1,13 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { lstat, mkdir, realpath, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { sha256Of } from '@quillstead/artifact-contract/content-ref'
 import { moveWithoutOverwrite, syncDirectory, writeNewFile } from '@quillstead/desktop-host-storage/durable-files'
 import { hasCode } from '@quillstead/desktop-host-storage/has-code'
 import { createTurnsByKey } from '@quillstead/desktop-host-storage/turns'
 import type { ArtifactMaterialization } from '@quillstead/types/artifacts'
-import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
+import { sha256Hex } from '@quillstead/types/digests'
 import { isUuidText } from '@quillstead/types/uuid'
+import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import type { ArtifactDeliveryRequest } from './artifact-materializer.ts'
 import { deliveryFailure, type DeliveryReceipt, isBareName, readReceipt, writeReceipt } from './delivery-receipts.ts'
 import { sha256File } from './file-digest.ts'
@@ -36,7 +36,7 @@ export function createArtifactWorkspaceFiles(options: ArtifactWorkspaceFilesOpti
     const { descriptor, bytes, assertCurrent } = request
     const { sha256, size, version } = descriptor
     assertCurrent()
-    const isWhole = bytes.length === size && (await sha256Of(bytes as Uint8Array<ArrayBuffer>)) === sha256
+    const isWhole = bytes.length === size && (await sha256Hex(bytes as Uint8Array<ArrayBuffer>)) === sha256
     if (!isWhole) throw deliveryFailure('ARTIFACT_WORKSPACE_CONTENT_MISMATCH')
     const root = await deliveryFolder(options, request)
     assertCurrent()

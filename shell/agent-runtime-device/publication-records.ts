@@ -1,4 +1,3 @@
-import { sha256Of } from '@quillstead/artifact-contract/content-ref'
 import {
   DECIMAL_U64_PATTERN,
   MAX_U64,
@@ -6,6 +5,7 @@ import {
 } from '@quillstead/agent-runtime-product-client/scalars'
 import type { ProductContext } from '@quillstead/native-device-host/runtime/background-device-runtime'
 import type { ArtifactPublicationSource, ProductArtifact } from '@quillstead/types/artifacts'
+import { sha256Hex } from '@quillstead/types/digests'
 import { isJsonObject } from '@quillstead/types/json-object'
 import type { ContentRef } from '@quillstead/types/product-record'
 import { isCanonicalUuid } from '@quillstead/types/uuid'
@@ -98,7 +98,7 @@ export async function verifiedBytes(expected: ContentRef, bytes: Uint8Array, max
   assertFits(expected, maximum)
   const isWhole =
     String(bytes.length) === expected.byte_length &&
-    (await sha256Of(bytes as Uint8Array<ArrayBuffer>)) === expected.sha256
+    (await sha256Hex(bytes as Uint8Array<ArrayBuffer>)) === expected.sha256
   assertPublication(isWhole, 'ARTIFACT_PUBLICATION_CONTENT_INTEGRITY')
   return bytes
 }

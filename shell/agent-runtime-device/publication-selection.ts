@@ -4,6 +4,7 @@ import { MAX_NOTE_BLOCKS, MAX_NOTE_BYTES, NOTE_BLOCK_MEDIA_TYPE } from '@quillst
 import type { ProductArtifact } from '@quillstead/types/artifacts'
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
 import type { ContentRef } from '@quillstead/types/product-record'
+import { isCount } from '@quillstead/types/untested-values'
 import {
   assertFits,
   assertPublication,
@@ -178,8 +179,4 @@ function parseDocument(bytes: Uint8Array): JsonObject {
 
 function decode(bytes: Uint8Array): string {
   return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
-}
-
-function isCount(value: unknown): value is number {
-  return Number.isSafeInteger(value) && (value as number) >= 0
 }

@@ -2,6 +2,9 @@ import { DESKTOP_IPC_FAILURE_VERSION, type DesktopIpcFailure } from '@quillstead
 import { firstKeys, readMember } from './foreign-values.ts'
 import { SENSITIVE_KEY_PATTERN } from './secret-keys.ts'
 
+/** The page applies the same test. */
+export { isDesktopIpcFailure as isQuillsteadIpcFailure } from '@quillstead/types/desktop-bridge'
+
 const MAX_DEPTH = 6
 const MAX_ENTRIES = 64
 const MAX_TEXT = 2048
@@ -29,16 +32,6 @@ export function quillsteadIpcFailure(thrown: unknown): DesktopIpcFailure {
       startupFailure: copy(member('startupFailure')),
     }),
   })
-}
-
-export function isQuillsteadIpcFailure(value: unknown): value is DesktopIpcFailure {
-  const failure = value as Partial<DesktopIpcFailure> | null | undefined
-  return (
-    failure?.schemaVersion === DESKTOP_IPC_FAILURE_VERSION &&
-    failure.ok === false &&
-    typeof failure.error === 'object' &&
-    failure.error !== null
-  )
 }
 
 /** The value as an identifier that may be logged and handed on, or null. */

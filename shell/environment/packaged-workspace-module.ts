@@ -1,3 +1,5 @@
+import { isJsonObject } from '@quillstead/types/json-object'
+
 /** The packaged application, as far as the resolution needs it. Paths are relative, with forward slashes. */
 export interface PackagedFiles {
   files: ReadonlySet<string>
@@ -42,7 +44,7 @@ function readExportMap(
   if (!files.has(manifestPath)) return undefined
   try {
     const manifest: unknown = JSON.parse(read(manifestPath))
-    if (!isObject(manifest) || manifest.name !== packageName || !isObject(manifest.exports)) return undefined
+    if (!isJsonObject(manifest) || manifest.name !== packageName || !isJsonObject(manifest.exports)) return undefined
     return manifest.exports
   } catch {
     return undefined
@@ -71,7 +73,7 @@ function patternsByPrecedence(exportMap: ExportMap): string[] {
 
 function conditionalTarget(entry: unknown): string | undefined {
   if (typeof entry === 'string') return entry
-  if (!isObject(entry)) return undefined
+  if (!isJsonObject(entry)) return undefined
   const condition = Object.keys(entry).find((key) => CONDITIONS.has(key))
   return condition === undefined ? undefined : conditionalTarget(entry[condition])
 }
@@ -81,8 +83,4 @@ function targetSegments(target: string | undefined): string[] | undefined {
   if (!target?.startsWith('./') || /[\\%?#]/.test(target)) return undefined
   const segments = target.slice(2).split('/')
   return segments.some((segment) => ['', '.', '..', PACKAGES_FOLDER].includes(segment)) ? undefined : segments
-}
-
-function isObject(value: unknown): value is Record<string, unknown> {
-  return value !== null && typeof value === 'object' && !Array.isArray(value)
 }

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { type AddressInfo, createServer } from 'node:net'
 import { hasCode } from '@quillstead/desktop-host-storage/has-code'
+import { isJsonObject } from '@quillstead/types/json-object'
 import { replaceCacheFile } from './cache-file.ts'
 
 export interface PortAllocatorOptions {
@@ -111,7 +112,7 @@ async function readRegistry(registryPath: string, namespace: string): Promise<[s
     throw error
   }
   const record: unknown = JSON.parse(text)
-  if (!isObject(record) || record.namespace !== namespace || !isObject(record.ports)) return []
+  if (!isJsonObject(record) || record.namespace !== namespace || !isJsonObject(record.ports)) return []
   return Object.entries(record.ports).filter((entry): entry is [string, number] => isPort(entry[1]))
 }
 
@@ -145,8 +146,4 @@ async function listenOnce(port: number): Promise<number> {
 
 function isPort(value: unknown): value is number {
   return Number.isInteger(value) && Number(value) >= 1 && Number(value) <= 65535
-}
-
-function isObject(value: unknown): value is Record<string, unknown> {
-  return value !== null && typeof value === 'object' && !Array.isArray(value)
 }

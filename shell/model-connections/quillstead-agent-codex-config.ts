@@ -1,3 +1,5 @@
+import { trimmedText } from '@quillstead/types/untested-values'
+
 /** Settings of the outside coding agent Codex, as it takes them. Each may fall back on another value. */
 
 export const CODEX_SANDBOX_MODES: ReadonlySet<string> = new Set(['read-only', 'workspace-write', 'danger-full-access'])
@@ -13,7 +15,7 @@ export function normalizeCodexApprovalPolicy(value: unknown, fallback?: unknown)
 
 /** Any text will do: which efforts there are depends on the model. */
 export function normalizeCodexReasoningEffort(value: unknown, fallback?: unknown): string | null {
-  return trimmed(value) || trimmed(fallback) || null
+  return trimmedText(value) || trimmedText(fallback) || null
 }
 
 /** A value that is given, but blank, asks for no order: the fallback is for missing and unusable ones. */
@@ -26,9 +28,5 @@ export function normalizeCodexSortOrder(value: unknown, fallback?: unknown): num
 }
 
 function firstAllowed(allowed: ReadonlySet<string>, ...values: unknown[]): string | null {
-  return values.map(trimmed).find((value) => allowed.has(value)) ?? null
-}
-
-function trimmed(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : ''
+  return values.map(trimmedText).find((value) => allowed.has(value)) ?? null
 }

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { diagnosticError } from '@quillstead/native-device-host/diagnostics/diagnostic-error'
 import type { RecordDiagnostic } from '@quillstead/native-device-host/diagnostics/diagnostic-event'
 import type { AppUpdateError, AppUpdateState } from '@quillstead/types/app-update'
+import { trimmedText } from '@quillstead/types/untested-values'
 import type { UpdateClient } from '../host/desktop-host.ts'
 import { resolveUpdateFeedUrl } from './update-feed.ts'
 
@@ -208,8 +209,4 @@ function describeError(error: unknown): AppUpdateError | null {
   if (error === undefined || error === null) return null
   const { message, name, stack } = error as Partial<Error>
   return { message: message || String(error), name: name || 'Error', stack }
-}
-
-function trimmedText(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : ''
 }

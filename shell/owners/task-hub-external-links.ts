@@ -1,5 +1,7 @@
 import { lookup } from 'node:dns/promises'
 import { BlockList, isIP } from 'node:net'
+import { isJsonObject } from '@quillstead/types/json-object'
+import { parseJson, textOrEmpty } from '@quillstead/types/untested-values'
 import { readBuildSettings } from '../environment/build-settings.ts'
 import type { HostSystem } from '../host/desktop-host.ts'
 
@@ -121,10 +123,10 @@ export interface ApprovedExternalLink {
 
 export function validateResolvedExternalLink(decision: unknown, now = Date.now()): ApprovedExternalLink {
   const refuse = (code: string) => new TaskHubExternalLinkSecurityError(code)
-  if (!isRecord(decision)) throw refuse('TASK_HUB_DECISION_RESPONSE_INVALID')
-  const canonicalHost = plainHost(textOf(decision.canonical_host))
+  if (!isJsonObject(decision)) throw refuse('TASK_HUB_DECISION_RESPONSE_INVALID')
+  const canonicalHost = plainHost(textOrEmpty(decision.canonical_host))
 
-  const url = URL.parse(textOf(decision.url))
+  const url = URL.parse(textOrEmpty(decision.url))
   if (!url) throw refuse('TASK_HUB_EXTERNAL_URL_INVALID')
   // The scheme's own port never shows in a parsed address.
   if (url.protocol !== 'https:' || url.username || url.password || url.port || url.hash) {
@@ -143,9 +145,9 @@ export function validateResolvedExternalLink(decision: unknown, now = Date.now()
     }
   }
 
-  const actionId = textOf(decision.action_id)
+  const actionId = textOrEmpty(decision.action_id)
   if (!ACTION_ID.test(actionId)) throw refuse('TASK_HUB_DECISION_RESPONSE_INVALID')
-  if (!(Date.parse(textOf(decision.expires_at)) > now)) throw refuse('TASK_HUB_DECISION_EXPIRED')
+  if (!(Date.parse(textOrEmpty(decision.expires_at)) > now)) throw refuse('TASK_HUB_DECISION_EXPIRED')
   const approvedAddresses = distinctAddresses(decision.resolved_ips)
   if (approvedAddresses.length === 0 || !approvedAddresses.every(isPublicAddress)) {
     throw refuse('TASK_HUB_EXTERNAL_DNS_DECISION_INVALID')
@@ -224,17 +226,17 @@ function officialTaskHubApiHosts(): string[] {
 
 function readPayload(payload: unknown) {
   const invalid = () => new TaskHubExternalLinkSecurityError('TASK_HUB_EXTERNAL_PAYLOAD_INVALID')
-  if (!isRecord(payload) || Object.keys(payload).some((key) => !PAYLOAD_KEYS.includes(key))) throw invalid()
-  const decisionToken = textOf(payload.decision_token).trim()
-  const accessToken = textOf(payload.access_token).trim()
+  if (!isJsonObject(payload) || Object.keys(payload).some((key) => !PAYLOAD_KEYS.includes(key))) throw invalid()
+  const decisionToken = textOrEmpty(payload.decision_token).trim()
+  const accessToken = textOrEmpty(payload.access_token).trim()
   const { length } = decisionToken
   if (length < MIN_DECISION_TOKEN_LENGTH || length > MAX_DECISION_TOKEN_LENGTH) throw invalid()
   if (!accessToken || accessToken.length > MAX_ACCESS_TOKEN_LENGTH) throw invalid()
   return {
     decisionToken,
     accessToken,
-    apiOrigin: textOf(payload.api_origin).trim(),
-    browserSessionId: textOf(payload.browser_session_id).trim(),
+    apiOrigin: textOrEmpty(payload.api_origin).trim(),
+    browserSessionId: textOrEmpty(payload.browser_session_id).trim(),
   }
 }
 
@@ -254,23 +256,15 @@ async function fetchDecision(
   })
   const text = await response.text()
   const envelope = response.ok ? parseJson(text) : undefined
-  if (isRecord(envelope) && envelope.status === 200) return envelope.data
+  if (isJsonObject(envelope) && envelope.status === 200) return envelope.data
   throw new TaskHubExternalLinkSecurityError(
     'TASK_HUB_DECISION_REJECTED',
     'The Task Hub external-link decision was rejected',
   )
 }
 
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
-
 function distinctAddresses(list: unknown): string[] {
-  return Array.isArray(list) ? [...new Set(list.map((address) => plainAddress(textOf(address))))] : []
+  return Array.isArray(list) ? [...new Set(list.map((address) => plainAddress(textOrEmpty(address))))] : []
 }
 
 /** Without the zone that an IPv6 address may end in. */
@@ -280,12 +274,4 @@ function plainAddress(value: string): string {
 
 function plainHost(value: string): string {
   return value.trim().toLowerCase().replace(/\.$/, '')
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' ? value : ''
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

@@ -1,5 +1,5 @@
+import { sha256Hex } from '@quillstead/types/digests'
 import { createApplicationPreviewHost, newPreviewSession } from '../../renderer/features/browser-runner/index.ts'
-import { sha256 } from '../../renderer/shell/support/sha256.ts'
 
 const SITE: Record<string, [mediaType: string, text: string]> = {
   'index.html': ['text/html', '<p>Inline</p><script type="module" src="parts/main.js"></script>'],
@@ -17,7 +17,7 @@ export async function openSite(originTemplate: string): Promise<{ url: string; r
   const bytesOf = (path: string) => new TextEncoder().encode(SITE[path]![1])
   const describe = async (path: string) => {
     const bytes = bytesOf(path)
-    const file = { path, mediaType: SITE[path]![0], sha256: await sha256(bytes), byteLength: bytes.length }
+    const file = { path, mediaType: SITE[path]![0], sha256: await sha256Hex(bytes), byteLength: bytes.length }
     return path === 'index.html' ? { ...file, bytes } : file
   }
   const site = {

@@ -5,7 +5,8 @@
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
 import { parseProjectTaskTarget, type ProjectTaskTarget } from '@quillstead/types/project-task-target'
 import type { ActivityKind, ProjectedRun, RunWaitReason } from '@quillstead/types/run-records'
-import { projectRecoveryErrorCode, textOf } from './runtime-failure.ts'
+import { textOrEmpty } from '@quillstead/types/untested-values'
+import { projectRecoveryErrorCode } from './runtime-failure.ts'
 
 const ACTIVITY_KINDS = new Map<string, ActivityKind>([
   ['_CHAT', 'chat'],
@@ -77,11 +78,11 @@ export function projectTaskTargetFromEvent(value: unknown): ProjectTaskTarget | 
 
 /** What a name ends with, out of those that are known. Empty for any other value. */
 function endingOf(name: unknown, endings: ReadonlyMap<string, unknown>): string {
-  return [...endings.keys()].find((ending) => textOf(name).endsWith(ending)) ?? ''
+  return [...endings.keys()].find((ending) => textOrEmpty(name).endsWith(ending)) ?? ''
 }
 
 function identifier(value: unknown): string | undefined {
-  return textOf(unwrapped(value)).trim() || undefined
+  return textOrEmpty(unwrapped(value)).trim() || undefined
 }
 
 function unwrapped(value: unknown): unknown {

@@ -1,8 +1,9 @@
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
 import type { ProductLedgerRecord } from '@quillstead/types/ledger-records'
 import type { RunFailure } from '@quillstead/types/run-records'
+import { textOrEmpty } from '@quillstead/types/untested-values'
 import { withoutAbsent } from './product-record.ts'
-import { failureWord, normalizeRuntimeFailureInfo, textOf } from './runtime-failure.ts'
+import { failureWord, normalizeRuntimeFailureInfo } from './runtime-failure.ts'
 
 /** How a page shows the failure of a run. */
 export interface RuntimeFailureDisplay {
@@ -29,9 +30,9 @@ export function runtimeFailureDisplay(
   event: JsonObject,
 ): RuntimeFailureDisplay {
   const error = isJsonObject(event.error) ? event.error : {}
-  const message = textOf(error.safe_message) || textOf(event.reason) || 'Agent Runtime 执行失败'
+  const message = textOrEmpty(error.safe_message) || textOrEmpty(event.reason) || 'Agent Runtime 执行失败'
   const code = failureWord(error.code) || undefined
-  const diagnostic = textOf(error.diagnostic_ref) || undefined
+  const diagnostic = textOrEmpty(error.diagnostic_ref) || undefined
   const info = normalizeRuntimeFailureInfo(event.error)
   const { record_id, correlation_id, conversation_seq } = record
   return withoutAbsent<RuntimeFailureDisplay>({
@@ -47,7 +48,7 @@ export function runtimeFailureDisplay(
       category: failureWord(error.category) || undefined,
       safe_message: message,
       retryable: typeof error.retryable === 'boolean' ? error.retryable : undefined,
-      dependency_ref: textOf(error.dependency_ref) || undefined,
+      dependency_ref: textOrEmpty(error.dependency_ref) || undefined,
       diagnostic_ref: diagnostic,
       run_id: record.run_id,
       ledger_record_id: record_id,

@@ -1,4 +1,5 @@
 import { isJsonObject } from '@quillstead/types/json-object'
+import { utf8Length } from '@quillstead/types/utf8'
 
 /** The rules for the values of file queries. What breaks one is refused as a whole, always with the same error. */
 export class FileQueryProtocolError extends Error {
@@ -46,16 +47,8 @@ export function staysInside(path: string): boolean {
   return !path.includes('\\') && !hasControls(path) && path.split('/').every(isPlain)
 }
 
-export function isCount(value: unknown): value is number {
-  return Number.isSafeInteger(value) && Number(value) >= 0
-}
-
 export function isSha256(value: unknown): value is string {
   return typeof value === 'string' && /^[0-9a-f]{64}$/.test(value)
-}
-
-export function utf8Length(text: string): number {
-  return new TextEncoder().encode(text).length
 }
 
 function hasControls(text: string): boolean {

@@ -15,8 +15,10 @@ import type {
   FileSourceKind,
 } from '@quillstead/types/file-reference'
 import type { ContentRef } from '@quillstead/types/product-record'
+import { isCount } from '@quillstead/types/untested-values'
+import { utf8Length } from '@quillstead/types/utf8'
 import { isRuntimeIdentifier } from '@quillstead/types/uuid'
-import { ensure, isCount, isNullOr, isSha256, isText, listOf, membersOf, utf8Length } from './file-query-rules.ts'
+import { ensure, isNullOr, isSha256, isText, listOf, membersOf } from './file-query-rules.ts'
 import { fileIdentityKey, fileReferenceKey, validateFileIdentity, validateFileReference } from './file-reference.ts'
 
 /** Each of these functions gives back what it was handed, once it has compared it with the query that it answers. */

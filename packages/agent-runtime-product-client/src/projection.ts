@@ -10,6 +10,7 @@ import {
   type GetConversationProjectionWindowResponse,
 } from '@quillstead/agent-protocol/runtime'
 import type { ProductConversation } from '@quillstead/types/conversations'
+import { bytesToHex } from '@quillstead/types/digests'
 import type {
   HydratedContent,
   ProductProjection,
@@ -37,18 +38,7 @@ import {
   projectedTool,
 } from './projection-contents.ts'
 import { isSupportedProjectionSnapshotSchema, QUILLSTEAD_PROJECTION_SNAPSHOT_SCHEMA } from './projection-schema.ts'
-import {
-  contentRef,
-  digest,
-  hexBytes,
-  id,
-  invalid,
-  positive,
-  PRODUCT_SCHEMA,
-  required,
-  timestamp,
-  uuid,
-} from './scalars.ts'
+import { contentRef, digest, id, invalid, positive, PRODUCT_SCHEMA, required, timestamp, uuid } from './scalars.ts'
 
 export async function decodeProjectionWithChecksum(
   bytes: Uint8Array,
@@ -200,7 +190,7 @@ async function hydratedContent(
   }
   const digests = await Promise.all(items.map(({ bytes }) => hash.sha256(bytes)))
   for (const [index, { reference }] of items.entries()) {
-    if (hexBytes(digests[index]!) !== reference.sha256) invalid('Conversation bootstrap content hash')
+    if (bytesToHex(digests[index]!) !== reference.sha256) invalid('Conversation bootstrap content hash')
   }
   return items
 }

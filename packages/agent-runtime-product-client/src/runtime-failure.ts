@@ -1,5 +1,6 @@
 import { isJsonObject } from '@quillstead/types/json-object'
 import type { RuntimeFailureInfo, RunWaitReason } from '@quillstead/types/run-records'
+import { textOrEmpty } from '@quillstead/types/untested-values'
 import { errorCodeName, isClosedErrorCode, withoutCodePrefix } from './error-codes.ts'
 import { withoutAbsent } from './product-record.ts'
 
@@ -9,7 +10,7 @@ export function normalizeRuntimeFailureInfo(value: unknown): RuntimeFailureInfo 
   const error: Partial<Record<keyof RuntimeFailureInfo, unknown>> = value
   const code = failureWord(error.code)
   const category = failureWord(error.category)
-  const safe_message = textOf(error.safe_message)
+  const safe_message = textOrEmpty(error.safe_message)
   if (!isSpecified(code) || !isSpecified(category) || !safe_message) return undefined
   // The JSON form of the protocol leaves out a plain false.
   const { retryable = false } = error
@@ -19,8 +20,8 @@ export function normalizeRuntimeFailureInfo(value: unknown): RuntimeFailureInfo 
     category,
     safe_message,
     retryable,
-    dependency_ref: textOf(error.dependency_ref) || undefined,
-    diagnostic_ref: textOf(error.diagnostic_ref) || undefined,
+    dependency_ref: textOrEmpty(error.dependency_ref) || undefined,
+    diagnostic_ref: textOrEmpty(error.diagnostic_ref) || undefined,
   })
 }
 
@@ -29,7 +30,7 @@ export function normalizeRuntimeFailureInfo(value: unknown): RuntimeFailureInfo 
  * `code` is a number of the closed list, or the name of one as events write it.
  */
 export function projectRecoveryErrorCode(code: unknown, waitReason: RunWaitReason | undefined): string | undefined {
-  const name = typeof code === 'number' ? errorCodeName(code) : withoutCodePrefix(textOf(code))
+  const name = typeof code === 'number' ? errorCodeName(code) : withoutCodePrefix(textOrEmpty(code))
   if (waitReason === 'recovery_required') {
     if (!name || !isClosedErrorCode(code)) throw new Error('Repair wait has no closed Runtime error code')
     return name.toLowerCase()
@@ -40,14 +41,9 @@ export function projectRecoveryErrorCode(code: unknown, waitReason: RunWaitReaso
 
 /** The word of a code or a category, which events write in the manner of the schema. */
 export function failureWord(value: unknown): string {
-  return textOf(value)
+  return textOrEmpty(value)
     .replace(/^ERROR_(CODE|CATEGORY)_/, '')
     .toLowerCase()
-}
-
-/** Whatever is no text counts as an empty one. */
-export function textOf(value: unknown): string {
-  return typeof value === 'string' ? value : ''
 }
 
 function isSpecified(value: string): boolean {

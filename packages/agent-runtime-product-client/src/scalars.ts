@@ -1,4 +1,5 @@
 import type { ContentRef as ContentRefMessage } from '@quillstead/agent-protocol/common'
+import { bytesToHex } from '@quillstead/types/digests'
 import type { ContentRef } from '@quillstead/types/product-record'
 import { isCanonicalUuid } from '@quillstead/types/uuid'
 import { utcText } from './utc-text.ts'
@@ -69,7 +70,7 @@ export function optionalUuid(identifier: Wrapper<string> | undefined, field: str
 
 /** A SHA-256 digest in hexadecimal digits. */
 export function digest(bytes: Uint8Array | undefined, field: string): string {
-  return bytes?.length === 32 ? hexBytes(bytes) : invalid(field)
+  return bytes?.length === 32 ? bytesToHex(bytes) : invalid(field)
 }
 
 export function decimal(value: bigint): string {
@@ -104,17 +105,4 @@ export function contentRef(message: ContentRefMessage): ContentRef {
     byte_length: decimal(message.byteLength),
     sha256: digest(message.sha256?.value, 'content sha256'),
   }
-}
-
-const HEX_DIGITS = Array.from('0123456789abcdef', (digit) => digit.charCodeAt(0))
-
-/** For digests and the like. A text that grows digit by digit would take up ten times the memory. */
-export function hexBytes(bytes: Uint8Array): string {
-  const digits = Array<number>(bytes.length * 2)
-  for (let index = 0; index < bytes.length; index++) {
-    const byte = bytes[index]!
-    digits[index * 2] = HEX_DIGITS[byte >> 4]!
-    digits[index * 2 + 1] = HEX_DIGITS[byte & 15]!
-  }
-  return String.fromCharCode(...digits)
 }

@@ -1,7 +1,8 @@
+import { sha256Hex } from '@quillstead/types/digests'
 import { isJsonObject } from '@quillstead/types/json-object'
 import type { ContentRef } from '@quillstead/types/product-record'
 import { parseBoundedJson, refuseJson } from './bounded-json.ts'
-import { sameContentRef, sha256Of } from './content-ref.ts'
+import { sameContentRef } from './content-ref.ts'
 import {
   boundedText,
   closedObject,
@@ -139,7 +140,7 @@ export async function decodeRuntimeOfficePresentationManifest(
 ): Promise<PresentationArtifactManifest> {
   if (bytes.length < 1 || bytes.length > MAX_OFFICE_MANIFEST_BYTES) refuse('manifest byte limit exceeded')
   const { artifactId, artifactVersion, contentHash, dependencies } = readVersion(version, bytes.length)
-  if ((await sha256Of(bytes)) !== contentHash) refuse('manifest SHA-256 mismatch')
+  if ((await sha256Hex(bytes)) !== contentHash) refuse('manifest SHA-256 mismatch')
 
   const text = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes)
   const manifest = parseRuntimeOfficePresentationManifest(parseOfficeJson(text))

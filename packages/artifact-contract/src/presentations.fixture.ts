@@ -1,5 +1,5 @@
+import { sha256Hex } from '@quillstead/types/digests'
 import type { ContentRef } from '@quillstead/types/product-record'
-import { sha256Of } from './content-ref.ts'
 import { PPTX_MEDIA_TYPE } from './media-types.ts'
 import { NATIVE_MANIFEST_MEDIA_TYPE } from './native-presentation-manifest.ts'
 
@@ -13,7 +13,7 @@ export class ContentShelf {
     const number = String(this.#bytes.size + 1).padStart(12, '0')
     const content_id = `00000000-0000-4000-8000-${number}`
     this.#bytes.set(content_id, bytes)
-    return { content_id, byte_length: String(bytes.length), media_type, sha256: await sha256Of(bytes) }
+    return { content_id, byte_length: String(bytes.length), media_type, sha256: await sha256Hex(bytes) }
   }
 
   /** The bytes are the caller's own. */

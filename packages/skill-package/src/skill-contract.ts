@@ -1,9 +1,6 @@
-import {
-  hexBytes,
-  invalid,
-  MAX_U64,
-  POSITIVE_DECIMAL_U64_PATTERN,
-} from '@quillstead/agent-runtime-product-client/scalars'
+import { invalid, MAX_U64, POSITIVE_DECIMAL_U64_PATTERN } from '@quillstead/agent-runtime-product-client/scalars'
+import { bytesToHex } from '@quillstead/types/digests'
+import { utf8Length } from '@quillstead/types/utf8'
 import { isCanonicalUuid } from '@quillstead/types/uuid'
 
 /**
@@ -143,10 +140,10 @@ export function validateRuntimeSkillItem(value: unknown): RuntimeSkillItem {
 }
 
 export function isSkillPath(path: string): boolean {
-  if (path.trim() === '' || path.includes('\\') || bytesIn(path) > MAX_PATH_BYTES) return false
+  if (path.trim() === '' || path.includes('\\') || utf8Length(path) > MAX_PATH_BYTES) return false
   return path.split('/').every((segment) => {
     const isName = segment !== '' && segment !== '.' && segment !== '..'
-    return isName && bytesIn(segment) <= MAX_SEGMENT_BYTES && !CONTROL_CHARACTER.test(segment)
+    return isName && utf8Length(segment) <= MAX_SEGMENT_BYTES && !CONTROL_CHARACTER.test(segment)
   })
 }
 
@@ -214,7 +211,7 @@ export function decodeUtf8(bytes: Uint8Array): string | null {
 
 /** In hexadecimal digits. */
 export async function skillDigest(bytes: Uint8Array<ArrayBuffer>): Promise<string> {
-  return hexBytes(new Uint8Array(await crypto.subtle.digest('SHA-256', bytes)))
+  return bytesToHex(new Uint8Array(await crypto.subtle.digest('SHA-256', bytes)))
 }
 
 // oxlint-disable-next-line no-control-regex
@@ -256,8 +253,4 @@ function byteLength(value: unknown): number {
 
 function isByte(value: unknown): boolean {
   return Number.isInteger(value) && (value as number) >= 0 && (value as number) <= 255
-}
-
-function bytesIn(text: string): number {
-  return new TextEncoder().encode(text).length
 }

@@ -1,4 +1,5 @@
 import { isJsonObject } from './json-object.ts'
+import { parseJson } from './untested-values.ts'
 
 /** What a message from a messenger is kept as: JSON, see `ChannelIngress`. */
 export function channelMediaType(platform: string): string {
@@ -32,14 +33,6 @@ export function decodeChannelIngressText(
 }
 
 const CHANNEL_MEDIA_TYPE = /^application\/vnd\.(?:quillstead|tavel)\.channel\.([a-z0-9._-]+)-ingress\+json$/
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
 
 /**
  * Whoever writes for the first time is told this code, and the user sees the same one beside their name. It tells people

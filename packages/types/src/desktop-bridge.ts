@@ -44,6 +44,16 @@ export interface DesktopIpcFailure {
   }
 }
 
+export function isDesktopIpcFailure(value: unknown): value is DesktopIpcFailure {
+  const failure = value as Partial<DesktopIpcFailure> | null | undefined
+  return (
+    failure?.schemaVersion === DESKTOP_IPC_FAILURE_VERSION &&
+    failure.ok === false &&
+    typeof failure.error === 'object' &&
+    failure.error !== null
+  )
+}
+
 /** An expected defect of a command, such as an invalid payload, arrives as an ordinary answer. */
 export interface CommandErrorResult {
   error: { code: string; message: string }

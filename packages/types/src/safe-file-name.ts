@@ -1,3 +1,5 @@
+import { utf8Length } from './utf8.ts'
+
 /** Names under which this or any other computer keeps a file, whoever has chosen them. */
 
 const MAX_BYTES = 240
@@ -11,7 +13,7 @@ export function isSafeFileName(name: string): boolean {
   return (
     name !== '' &&
     name === name.normalize('NFC').trim() &&
-    byteLengthOf(name) <= MAX_BYTES &&
+    utf8Length(name) <= MAX_BYTES &&
     !name.startsWith('.') &&
     !name.endsWith('.') &&
     !REFUSED.test(name) &&
@@ -34,13 +36,9 @@ function cutToBytes(text: string, limit: number): string {
   let bytes = 0
   let end = 0
   for (const character of text) {
-    bytes += byteLengthOf(character)
+    bytes += utf8Length(character)
     if (bytes > limit) break
     end += character.length
   }
   return text.slice(0, end)
-}
-
-function byteLengthOf(text: string): number {
-  return new TextEncoder().encode(text).length
 }

@@ -1,5 +1,5 @@
+import { sha256Hex } from '@quillstead/types/digests'
 import type { ContentRef } from '@quillstead/types/product-record'
-import { sha256 } from '../../shell/support/sha256.ts'
 
 const MAX_BATCH_ITEMS = 512
 const MAX_BATCH_BYTES = 24 * 1024 * 1024
@@ -52,7 +52,7 @@ export async function readContentBatch(frame: Uint8Array, references: readonly C
       throw new Error('Agent Runtime content batch length verification failed')
     }
     const bytes = frame.slice(start, offset)
-    if ((await sha256(bytes)) !== reference.sha256) {
+    if ((await sha256Hex(bytes)) !== reference.sha256) {
       throw new Error('Agent Runtime content batch hash verification failed')
     }
     contents.push(bytes)

@@ -1,6 +1,6 @@
+import { sha256Hex } from '@quillstead/types/digests'
 import type { ContentRef } from '@quillstead/types/product-record'
 import { afterEach, expect, test, vi } from 'vitest'
-import { sha256 } from '../../shell/support/sha256.ts'
 import { aService, CONVERSATION, type SeenRequest, TENANT } from './cloud-service.fixture.ts'
 import { planContentBatches, runWithConcurrency } from './content-batches.ts'
 import { ContentCache } from './content-cache.ts'
@@ -11,7 +11,7 @@ const encoder = new TextEncoder()
 
 async function referenceTo(text: string, media_type = 'text/plain;charset=utf-8'): Promise<ContentRef> {
   const bytes = encoder.encode(text)
-  return { content_id: text, media_type, byte_length: String(bytes.length), sha256: await sha256(bytes) }
+  return { content_id: text, media_type, byte_length: String(bytes.length), sha256: await sha256Hex(bytes) }
 }
 
 /** Contents are named by their texts. */

@@ -1,7 +1,7 @@
+import { sha256Hex } from '@quillstead/types/digests'
 import type { ContentRef, ProductRecord } from '@quillstead/types/product-record'
 import { statusOf } from '../../shell/diagnostics/thrown-values.ts'
 import { abortableRead, throwIfReadAborted } from '../../shell/support/abortable-read.ts'
-import { sha256 } from '../../shell/support/sha256.ts'
 import { AGENT_RUNTIME_CHAT_BASE_PATH, type ProductCommands } from './command-transport.ts'
 
 export type ContentReply = ProductRecord & { content_ref: ContentRef }
@@ -28,16 +28,16 @@ export async function uploadContentBytes(
   if (bytes.length > MAX_UPLOAD_BYTES) throw new Error('Content exceeds upload bounds')
   // Its owner may go on writing into the original.
   const content = new Uint8Array(bytes)
-  const digest = await sha256(content)
+  const digest = await sha256Hex(content)
   const identity = JSON.stringify([uploadKey, mediaType, digest, content.length])
-  const uploadId = await sha256(new TextEncoder().encode(identity))
+  const uploadId = await sha256Hex(new TextEncoder().encode(identity))
 
   const parts: ContentRef[] = []
   for (let offset = 0; offset < content.length; offset += PART_BYTES) {
     const part = content.subarray(offset, offset + PART_BYTES)
     const path = `${UPLOADS}/${uploadId}/parts/${parts.length}`
     const { content_ref } = await retryTransientUpload(() => postBinary<ContentReply>(path, part, { signal }), signal)
-    if (!isSame(content_ref, PART_MEDIA_TYPE, part.length, await sha256(part))) {
+    if (!isSame(content_ref, PART_MEDIA_TYPE, part.length, await sha256Hex(part))) {
       throw new Error('Upload part integrity failed')
     }
     parts.push(content_ref)

@@ -1,5 +1,5 @@
+import { sha256Hex } from '@quillstead/types/digests'
 import type { ContentRef } from '@quillstead/types/product-record'
-import { sha256 } from '../../shell/support/sha256.ts'
 import { AgentContentIntegrityError } from '../port/errors.ts'
 import { httpErrorFrom, readErrorBody } from './error-replies.ts'
 
@@ -10,7 +10,7 @@ export async function verifyContentResponse(response: Response, reference: Conte
   if (BigInt(bytes.length) !== BigInt(reference.byte_length)) {
     throw new AgentContentIntegrityError('length_mismatch', reference, bytes.length)
   }
-  if ((await sha256(bytes)) !== reference.sha256) {
+  if ((await sha256Hex(bytes)) !== reference.sha256) {
     throw new AgentContentIntegrityError('hash_mismatch', reference, bytes.length)
   }
   return bytes

@@ -1,5 +1,5 @@
+import { sha256Hex } from '@quillstead/types/digests'
 import type { ContentRef } from '@quillstead/types/product-record'
-import { sha256 } from '../../shell/support/sha256.ts'
 
 const MAX_CANDIDATES = 64
 const MAX_TOTAL_BYTES = 4 * 1024 * 1024
@@ -45,7 +45,7 @@ export class LocalContentCandidates {
 
   async #find(possible: [string, Candidate][], { sha256: digest }: ContentRef): Promise<Uint8Array | undefined> {
     for (const [key, candidate] of possible) {
-      if ((await sha256(candidate.bytes)) !== digest.toLowerCase()) continue
+      if ((await sha256Hex(candidate.bytes)) !== digest.toLowerCase()) continue
       // Another text may have taken its place meanwhile.
       if (this.#candidates.get(key) === candidate) this.#drop(key)
       return candidate.bytes

@@ -8,12 +8,12 @@ import {
   validateFileRead,
   validateFileReference,
 } from '@quillstead/agent-runtime-product-client/page'
+import { sha256Hex } from '@quillstead/types/digests'
 import type { FileEntry, FileQueryTarget, FileReference } from '@quillstead/types/file-reference'
 import type { ProductFilePort } from '@quillstead/types/product-file-port'
 import type { ContentRef } from '@quillstead/types/product-record'
 import { fileQueryEndpointPath, type FileQueryAction } from '../../shell/bridge/file-reference.ts'
 import { throwIfReadAborted } from '../../shell/support/abortable-read.ts'
-import { sha256 } from '../../shell/support/sha256.ts'
 import type { ProductCommands } from './command-transport.ts'
 
 /** Sends a request to a path below the API's root on behalf of the user, or to another address. */
@@ -101,7 +101,7 @@ export async function readProductFileContent(
     throw new FileQueryProtocolError()
   }
   await readInto(bytes, body, signal)
-  if ((await sha256(bytes)) !== content.sha256) throw new FileQueryProtocolError()
+  if ((await sha256Hex(bytes)) !== content.sha256) throw new FileQueryProtocolError()
   throwIfReadAborted(signal)
   return bytes
 }

@@ -1,11 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { sha256Hex } from '@quillstead/types/digests'
 import {
   fileContent,
   fileEntry,
   reference,
   TARGET,
 } from '../../../packages/agent-runtime-product-client/src/files.fixture.ts'
-import { sha256 } from '../../shell/support/sha256.ts'
 import type { ProductCommands } from './command-transport.ts'
 import { uploadContentBytes } from './content-upload.ts'
 import { verifyContentResponse } from './content-verification.ts'
@@ -35,7 +35,7 @@ function anUpload(...refusals: number[]) {
       const status = refusals.shift()
       if (status !== undefined) throw Object.assign(new Error(`Refused with ${status}`), { status })
       const part = { content_id: path, media_type: 'application/octet-stream', byte_length: String(bytes.length) }
-      return { content_ref: { ...part, sha256: await sha256(bytes) } }
+      return { content_ref: { ...part, sha256: await sha256Hex(bytes) } }
     },
   } as unknown as ProductCommands
   return { commands, sent }
@@ -104,7 +104,7 @@ test('a reply may take as long as it likes, as long as it goes on', async () => 
 const bytes = new TextEncoder().encode('hello')
 
 async function helloReference() {
-  return { content_id: 'c', media_type: 'text/plain', byte_length: '5', sha256: await sha256(bytes) }
+  return { content_id: 'c', media_type: 'text/plain', byte_length: '5', sha256: await sha256Hex(bytes) }
 }
 
 test('content is refused when it is another than the reference says', async () => {

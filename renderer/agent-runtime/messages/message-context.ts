@@ -1,4 +1,5 @@
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
+import { trimmedText } from '@quillstead/types/untested-values'
 
 /** What a message is about, besides its words. */
 export interface MessageContext {
@@ -35,7 +36,7 @@ export interface NoteReference {
  * Takes apart a message that carries blocks of JSON for the agent. What `context` knows goes before what the text says.
  */
 export function parseMessageContext(text: string, context: JsonObject = {}): MessageContext {
-  let localProjectDir = trimmed(context.local_project_dir)
+  let localProjectDir = trimmedText(context.local_project_dir)
   let noteEditRequest = readContextRequest(context.noteEditRequest)
   let noteReferences = readContextReferences(context)
   let hasLocalProjectContext = localProjectDir !== ''
@@ -44,7 +45,7 @@ export function parseMessageContext(text: string, context: JsonObject = {}): Mes
 
   /** Whether the block is for the agent only. */
   function take({ local_project_context, note_references, note_reference, ...block }: JsonObject): boolean {
-    const folder = isJsonObject(local_project_context) && trimmed(local_project_context.selected_local_project_dir)
+    const folder = isJsonObject(local_project_context) && trimmedText(local_project_context.selected_local_project_dir)
     if (folder) {
       localProjectDir ||= folder
       hasLocalProjectContext = true
@@ -151,10 +152,6 @@ function readReference(value: unknown): NoteReference[] {
   return note_id && note_title && typeof note_id === 'string' && typeof note_title === 'string'
     ? [{ note_id, note_title }]
     : []
-}
-
-function trimmed(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : ''
 }
 
 function lastFolder(folder: string): string {

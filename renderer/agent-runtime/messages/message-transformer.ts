@@ -1,4 +1,5 @@
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
+import { parseJson } from '@quillstead/types/untested-values'
 import { ChatAttachmentConverter } from './chat-attachments.ts'
 import {
   type ChatMessage,
@@ -189,12 +190,4 @@ function toolResultOf(item: InteractionFlowItem): ChatToolResult {
 
 function toolItemsOf(flow: readonly InteractionFlowItem[]): InteractionFlowItem[] {
   return flow.filter((item) => item.type === 'tool_call' && !isInternalToolFlowItem(item))
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }

@@ -1,11 +1,11 @@
 import type { ProductReadiness } from '@quillstead/types/agent-runtime-device'
 import type { ProductConversation, ProductParticipant } from '@quillstead/types/conversations'
+import { sha256Hex } from '@quillstead/types/digests'
 import type { ProductReadBootstrap } from '@quillstead/types/projection'
 import type { Router } from 'vue-router'
 import { AGENT_CAPABILITIES } from '../../conversation/domain/capabilities.ts'
 import { DEFAULT_MODEL_ID } from '../../model-connections/model-vocabulary.ts'
 import type { Logger } from '../../shell/diagnostics/logger.ts'
-import { sha256 } from '../../shell/support/sha256.ts'
 import { translate } from '../../shell/text/translate.ts'
 import { systemScheduler } from '../commands/command-deadline.ts'
 import { ConversationCommandFactory } from '../commands/command-factory.ts'
@@ -64,7 +64,7 @@ export function bindConversationController(
       return first
     },
     interactionResponseAuthority: 'device_user_presence',
-    crypto: { randomUuid: () => crypto.randomUUID(), sha256: (text) => sha256(new TextEncoder().encode(text)) },
+    crypto: { randomUuid: () => crypto.randomUUID(), sha256: (text) => sha256Hex(new TextEncoder().encode(text)) },
     idempotencyPrefix: 'desktop-rust',
     diagnosticLabel: 'Desktop Agent Runtime',
     modelSelectionRoute: { resolve: (selection) => resolveDeviceDirectModelRoute(selection) },

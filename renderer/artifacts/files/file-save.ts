@@ -1,9 +1,10 @@
+import { sha256Hex } from '@quillstead/types/digests'
 import type { FileContentDescriptor, FileEntry } from '@quillstead/types/file-reference'
 import type { ProductFilePort } from '@quillstead/types/product-file-port'
+import { utf8Length } from '@quillstead/types/utf8'
 import { shallowRef } from 'vue'
 import { fileReferenceTarget } from '../../shell/bridge/file-reference.ts'
 import { abortableRead } from '../../shell/support/abortable-read.ts'
-import { sha256 } from '../../shell/support/sha256.ts'
 import { isFileChanged, longerDelay } from '../../workspace-files/file-query-failure.ts'
 import { fileReferenceIdentityKey, fileReferenceRevisionKey } from '../../workspace-files/file-reference-keys.ts'
 import { ArtifactFailure, artifactFailureText } from '../model/artifact-failure.ts'
@@ -111,7 +112,7 @@ export class FileSaving {
     }
     trace.event('save.requested', {
       ...file,
-      editedBytes: new TextEncoder().encode(text).length,
+      editedBytes: utf8Length(text),
       resumingWrite: this.#pending !== undefined,
       writeAlreadyCommitted: this.#pending?.committed ?? false,
     })
@@ -177,7 +178,7 @@ export class FileSaving {
   async #verify({ base, text }: PendingWrite): Promise<FileContentDescriptor> {
     const { onSaved, textEditing, trace, watched } = this.#options
     const { file, descriptor } = await this.#readNewVersion(base.file)
-    if (descriptor.primary.sha256 !== (await sha256(new TextEncoder().encode(text)))) {
+    if (descriptor.primary.sha256 !== (await sha256Hex(new TextEncoder().encode(text)))) {
       this.#deferred = file
       throw new QuillsteadArtifactSaveConflictError(artifactFailureText('changedAfterSave'), { latest: file })
     }

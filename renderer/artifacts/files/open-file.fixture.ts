@@ -1,7 +1,7 @@
+import { sha256Hex } from '@quillstead/types/digests'
 import type { FileEntry, FileReference } from '@quillstead/types/file-reference'
 import type { ProductFilePort } from '@quillstead/types/product-file-port'
 import { getLogger, LOG_LEVELS } from '../../shell/diagnostics/logger.ts'
-import { sha256 } from '../../shell/support/sha256.ts'
 import { outputFile } from '../../workspace-files/file-port.fixture.ts'
 
 // They tell of each step, and of what tests fail on purpose.
@@ -38,7 +38,7 @@ export class RuntimeFile {
             content_id: String(this.versions.length),
             media_type: 'text/plain',
             byte_length: String(bytes.length),
-            sha256: await sha256(bytes),
+            sha256: await sha256Hex(bytes),
           },
           dependencies: [],
           resource_ref: null,

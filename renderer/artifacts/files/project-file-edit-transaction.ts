@@ -1,7 +1,8 @@
+import { sha256Hex } from '@quillstead/types/digests'
 import type { ContentRef, ProductRecord } from '@quillstead/types/product-record'
 import type { ProductEditCheckpointReceipt, ProductFileEditSession } from '@quillstead/types/resources'
+import { utf8Length } from '@quillstead/types/utf8'
 import type { ResourcePort } from '../../agent-runtime/port/product-port.ts'
-import { sha256 } from '../../shell/support/sha256.ts'
 import { ArtifactFailure, artifactFailureText } from '../model/artifact-failure.ts'
 import { createFileEditingTrace, errorLogFields, type FileEditingTrace } from './file-editing-trace.ts'
 import { classifySaveFailure, QuillsteadArtifactSaveConflictError } from './save-failure.ts'
@@ -66,7 +67,7 @@ export function createProjectFileEditTransaction(inputs: FileEditInputs): Projec
     artifactId: expectedArtifactId,
     baseVersion,
     baseBytes: baseBytes.length,
-    editedBytes: new TextEncoder().encode(text).length,
+    editedBytes: utf8Length(text),
   })
 
   let attempt = 0
@@ -150,7 +151,7 @@ export function createProjectFileEditTransaction(inputs: FileEditInputs): Projec
     trace.event('transaction.started', { attempt, ...resumed })
     try {
       signal.throwIfAborted()
-      const digest = await sha256(baseBytes)
+      const digest = await sha256Hex(baseBytes)
       session ??= await begin()
       checkBase(session, digest)
       checkpoint ??= await apply(session, digest)

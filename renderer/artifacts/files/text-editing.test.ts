@@ -1,7 +1,7 @@
+import { sha256Hex } from '@quillstead/types/digests'
 import type { FileEntry } from '@quillstead/types/file-reference'
 import { afterEach, expect, test, vi } from 'vitest'
 import { installDesktopBridge } from '../../shell/bridge/desktop-bridge.fixture.ts'
-import { sha256 } from '../../shell/support/sha256.ts'
 import { outputFile, projectFile, WORKSPACE } from '../../workspace-files/file-port.fixture.ts'
 import { createFileEditingTrace } from './file-editing-trace.ts'
 import { createLocalTextEditing } from './local-text-editing.ts'
@@ -23,7 +23,7 @@ async function baseOf(file: FileEntry, baseText = 'old'): Promise<ArtifactEditBa
         content_id: '',
         media_type: 'text/plain',
         byte_length: String(bytes.length),
-        sha256: await sha256(bytes),
+        sha256: await sha256Hex(bytes),
       },
       dependencies: [],
       resource_ref: null,
@@ -57,7 +57,7 @@ function scriptEdits(
       base_version: '7',
       session_revision: '1',
       next_sequence: '1',
-      checkpoint_ref: { sha256: await sha256(bytes), byte_length: String(bytes.length) },
+      checkpoint_ref: { sha256: await sha256Hex(bytes), byte_length: String(bytes.length) },
     })),
     applyFileEdits: step('apply', async () => ({ session_revision: '2', checkpoint_ref: {} })),
     finalizeFileEdit: step('finalize', async () => ({ state: 'committed', file_version: '8' })),

@@ -1,5 +1,5 @@
 import type { EngineCode, OfficeRuntimeAssets } from '@quillstead/quilloffice/contracts/assets'
-import { sha256 } from '../../shell/support/sha256.ts'
+import { sha256Hex } from '@quillstead/types/digests'
 import { ArtifactFailure } from '../model/artifact-failure.ts'
 
 /** The office engine that this page was built with. Pages that were built without one play nothing. */
@@ -15,7 +15,7 @@ export async function fetchVerifiedEngineCode(
   const code = new Uint8Array(bytes)
   const length = await fill(code, body.getReader(), signal)
   signal.throwIfAborted()
-  if (length < bytes || (await sha256(code)) !== digest) throw new ArtifactFailure('engineDigest')
+  if (length < bytes || (await sha256Hex(code)) !== digest) throw new ArtifactFailure('engineDigest')
   signal.throwIfAborted()
   return code
 }

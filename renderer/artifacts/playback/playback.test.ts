@@ -5,7 +5,7 @@ import {
 import { ContentShelf, nativePresentation } from '@quillstead/artifact-contract/presentations.fixture'
 import type { CreatePlaybackRuntime, PlaybackRuntime } from '@quillstead/quilloffice/runtime'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { sha256 } from '../../shell/support/sha256.ts'
+import { sha256Hex } from '@quillstead/types/digests'
 import { packDeliveryPlaybackInput } from './delivery-input.ts'
 import { fetchVerifiedEngineCode } from './engine-code.ts'
 import { createPlaybackCommands, type PlaybackCommand, refusalOf } from './playback-commands.ts'
@@ -102,7 +102,7 @@ test.each([
   vi.stubGlobal('fetch', async () => new Response(text, { status }))
   onTestFinished(() => void vi.unstubAllGlobals())
   const built = new TextEncoder().encode('abc')
-  const record = { url: 'a.wasm', sha256: await sha256(built), bytes: 3 }
+  const record = { url: 'a.wasm', sha256: await sha256Hex(built), bytes: 3 }
   const reading = fetchVerifiedEngineCode(record, 'https://page.test/', new AbortController().signal)
   if (failure) await expect(reading).rejects.toMatchObject(code(failure))
   else expect(await reading).toEqual(built)
@@ -198,7 +198,7 @@ test('a refusal of the engine comes in the user’s words, and everything ends',
     vi.restoreAllMocks()
     vi.unstubAllGlobals()
   })
-  const part = { url: 'a', sha256: await sha256(EMPTY_WASM), bytes: EMPTY_WASM.length }
+  const part = { url: 'a', sha256: await sha256Hex(EMPTY_WASM), bytes: EMPTY_WASM.length }
   const engine = { entry: 'engine.js', code: { kernel: part, raster: part, text: part } }
   const worker = new ScriptedWorker()
   const source = createPlaybackSource(manifest, shelf.read, undefined, engine, () => worker as unknown as Worker)!

@@ -1,5 +1,5 @@
+import { sha256Hex } from '@quillstead/types/digests'
 import type { ContentRef } from '@quillstead/types/product-record'
-import { sha256 } from '../../shell/support/sha256.ts'
 import { ArtifactFailure } from '../model/artifact-failure.ts'
 
 /** Reads one content. The bytes belong to the caller, who may change them. */
@@ -15,7 +15,7 @@ export async function readVerifiedContent(
   const bytes = await read({ ...reference }, signal)
   signal?.throwIfAborted()
   if (String(bytes.length) !== reference.byte_length) throw new ArtifactFailure('contentLength')
-  if ((await sha256(bytes)) !== reference.sha256) throw new ArtifactFailure('contentDigest')
+  if ((await sha256Hex(bytes)) !== reference.sha256) throw new ArtifactFailure('contentDigest')
   signal?.throwIfAborted()
   return bytes
 }

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { createApp, type App } from 'vue'
+import { sha256Hex } from '@quillstead/types/digests'
 import { networkStatusMonitor } from '../../shell/http/network-status.ts'
-import { sha256 } from '../../shell/support/sha256.ts'
 import type { ArtifactReadResult } from '../model/artifact-repository.ts'
 import type { PreviewArtifact } from '../model/preview-artifact.ts'
 import { useArtifactLoad } from './use-artifact-load.ts'
@@ -79,7 +79,7 @@ test.each([
   ['in another encoding', '\uFFFD\uFFFD', {}, 'encoding'],
 ])('a text that is %s', async (_, textContent, more, reason) => {
   const file = reason === 'encoding' ? new Uint8Array([0xbb, 0xe1]) : new TextEncoder().encode(textContent)
-  const contentSha256 = await sha256(file)
+  const contentSha256 = await sha256Hex(file)
   expect(await findReadOnlyReason({ ...textOf(textContent), contentSha256, ...more })).toBe(reason)
 })
 

@@ -1,4 +1,4 @@
-import { sha256 } from '../../shell/support/sha256.ts'
+import { sha256Hex } from '@quillstead/types/digests'
 import type { ArtifactReadResult } from '../model/artifact-repository.ts'
 import { bytesOfBase64 } from '../reading/base64.ts'
 import { decodeFile } from '../reading/documents.ts'
@@ -18,6 +18,6 @@ export async function findReadOnlyReason(read: ArtifactReadResult): Promise<Read
   const { truncated, textContent, contentSha256 } = read
   if (truncated) return 'partial'
   if (textContent === undefined || !contentSha256) return undefined
-  const isWhole = (await sha256(new TextEncoder().encode(textContent))) === contentSha256.toLowerCase()
+  const isWhole = (await sha256Hex(new TextEncoder().encode(textContent))) === contentSha256.toLowerCase()
   return isWhole ? undefined : 'encoding'
 }

@@ -9,6 +9,7 @@ import { parseRuntimeEditablePresentationManifest } from '@quillstead/artifact-c
 import { readChunkedNoteDocument } from '@quillstead/artifact-contract/note-document'
 import type { PresentationPreview } from '@quillstead/types/file-reference'
 import type { ContentRef } from '@quillstead/types/product-record'
+import { utf8Length } from '@quillstead/types/utf8'
 import { ArtifactFailure } from '../model/artifact-failure.ts'
 import type { ArtifactReadResult } from '../model/artifact-repository.ts'
 import type { PreviewArtifact } from '../model/preview-artifact.ts'
@@ -117,7 +118,7 @@ async function readNote(
   return {
     path: artifact.path,
     fileName: title,
-    size: new TextEncoder().encode(content).length,
+    size: utf8Length(content),
     mimeType: 'text/markdown',
     isBinary: false,
     textContent: content,

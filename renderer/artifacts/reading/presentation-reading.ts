@@ -8,6 +8,7 @@ import { isRuntimeOfficePresentationManifest } from '@quillstead/artifact-contra
 import type { PresentationPreview } from '@quillstead/types/file-reference'
 import { isJsonObject } from '@quillstead/types/json-object'
 import type { ContentRef } from '@quillstead/types/product-record'
+import { trimmedText } from '@quillstead/types/untested-values'
 import { ArtifactFailure } from '../model/artifact-failure.ts'
 import type { ArtifactReadResult } from '../model/artifact-repository.ts'
 import type { PresentationSlideRecord } from '../model/presentation-record.ts'
@@ -111,10 +112,10 @@ async function readEditablePresentation(
 /** Presentations of old were pictures on the web. Elements without one are left out, and leave a gap in the numbers. */
 function slidesOfPictureList(document: unknown, artifactTitle: string): PresentationSlideRecord[] {
   const { success_pages, title: ownTitle } = isJsonObject(document) ? document : {}
-  const title = textOf(ownTitle) || artifactTitle
+  const title = trimmedText(ownTitle) || artifactTitle
   return (Array.isArray(success_pages) ? success_pages : []).flatMap((page: unknown, index) => {
     const { image_url, page_number } = isJsonObject(page) ? page : {}
-    const url = textOf(image_url)
+    const url = trimmedText(image_url)
     if (!url) return []
     const stated = typeof page_number === 'string' || typeof page_number === 'number' ? Number(page_number) : 0
     const number = Number.isSafeInteger(stated) && stated > 0 ? stated : index + 1
@@ -154,8 +155,4 @@ async function readInTurns<Value, Result>(
     waiting.length = 0
   }
   return results
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : ''
 }

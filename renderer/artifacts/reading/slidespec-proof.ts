@@ -1,5 +1,6 @@
 import type { EditablePresentationManifest } from '@quillstead/artifact-contract/editable-presentation-manifest'
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
+import { trimmedText } from '@quillstead/types/untested-values'
 import { ArtifactFailure } from '../model/artifact-failure.ts'
 import type { PresentationQualitySummary } from '../model/presentation-record.ts'
 import { checkHtmlDeliveryProof } from './html-delivery-proof.ts'
@@ -32,8 +33,9 @@ export function checkSlideSpecAgainstManifest(
     throw new ArtifactFailure('slidespecMismatch')
   }
   const pages = slidespec.pages.map(({ id, title, content }, index) => ({
-    id: trimmed(id) || `slide-${index + 1}`,
-    title: trimmed(title) || trimmed(isJsonObject(content) && content.title) || pageTitle(manifest.title, index + 1),
+    id: trimmedText(id) || `slide-${index + 1}`,
+    title:
+      trimmedText(title) || trimmedText(isJsonObject(content) && content.title) || pageTitle(manifest.title, index + 1),
   }))
   return { slidespec, quality: summary, pages }
 }
@@ -43,7 +45,7 @@ function checkNativePages(manifest: EditablePresentationManifest, slidespec: Sli
   if (slidespec.output_sha256 !== manifest.presentation.sha256) throw new ArtifactFailure('slidespecMismatch')
   const ids = new Set<unknown>()
   for (const { id, layout_id, slots } of slidespec.pages) {
-    if (!trimmed(id) || ids.has(id) || !trimmed(layout_id) || !isJsonObject(slots)) {
+    if (!trimmedText(id) || ids.has(id) || !trimmedText(layout_id) || !isJsonObject(slots)) {
       throw new ArtifactFailure('slidespecNativePages')
     }
     ids.add(id)
@@ -59,8 +61,4 @@ function isSlideSpec(value: unknown): value is JsonObject & SlideDocument {
   return (
     isJsonObject(value) && VERSIONS.has(value.version) && Array.isArray(value.pages) && value.pages.every(isJsonObject)
   )
-}
-
-function trimmed(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : ''
 }

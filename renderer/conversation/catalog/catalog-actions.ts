@@ -1,4 +1,5 @@
 import { decodeAgentLedgerCursor } from '@quillstead/agent-runtime-product-client/ledger-cursor'
+import { utf8Length } from '@quillstead/types/utf8'
 import { PRODUCT_AGENT_SCHEMA_VERSION } from '../../agent-runtime/port/product-constants.ts'
 import type { ConversationPort } from '../../agent-runtime/port/product-port.ts'
 import type { ConversationCatalogStore } from './catalog-store.ts'
@@ -68,5 +69,5 @@ export class ActiveConversationError extends Error {
 }
 
 export function exceedsTitleLimit(trimmedTitle: string): boolean {
-  return new TextEncoder().encode(trimmedTitle).length > MAX_TITLE_BYTES
+  return utf8Length(trimmedTitle) > MAX_TITLE_BYTES
 }

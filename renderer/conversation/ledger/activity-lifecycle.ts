@@ -5,6 +5,7 @@ import {
 } from '@quillstead/agent-runtime-product-client/failure-display'
 import { withoutAbsent } from '@quillstead/agent-runtime-product-client/product-record'
 import type { ProductLedgerRecord } from '@quillstead/types/ledger-records'
+import { textOrEmpty } from '@quillstead/types/untested-values'
 import { ChatMessageStatus } from '../../agent-runtime/messages/chat-message.ts'
 import type { LedgerMessage } from './ledger-message.ts'
 import { ensureAssistantMessage, ensureSystemMessage, type IndexedMessages } from './message-index.ts'
@@ -20,7 +21,7 @@ import type {
 import { reconcileRunToolCalls } from './run-lifecycle.ts'
 import { messageAt } from './stream-items.ts'
 import { finalizeReconcilingTools } from './tool-calls.ts'
-import { attemptNumberOf, contentRefOf, identifierOf, textOf } from './wire-readers.ts'
+import { attemptNumberOf, contentRefOf, identifierOf } from './wire-readers.ts'
 
 /** What the agent works on, and the runs that carry it out. */
 
@@ -33,7 +34,7 @@ export interface WorkState extends IndexedMessages, LedgerProjectionHost {
 export function startActivity(state: WorkState, record: ProductLedgerRecord, data: EventData): void {
   const activity_id = record.activity_id ?? fail('ActivityStarted record has no activity identity')
   const root_activity_id = identifierOf(data.root_activity_id)
-  const policy_snapshot_ref = textOf(data.policy_snapshot_ref)
+  const policy_snapshot_ref = textOrEmpty(data.policy_snapshot_ref)
   if (!root_activity_id || !policy_snapshot_ref) fail('ActivityStarted record has incomplete Activity identity')
   const activity = withoutAbsent<ProjectedActivity>({
     activity_id,

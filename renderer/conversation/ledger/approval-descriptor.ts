@@ -1,7 +1,8 @@
 import type { ApprovalDescriptorDocument } from '@quillstead/types/interaction-documents'
 import { isJsonObject, type Untested } from '@quillstead/types/json-object'
+import { textOrEmpty, trimmedText } from '@quillstead/types/untested-values'
 import { decodeMemoryPublicationApproval, decodeUserMemoryApproval, type MemoryApproval } from './memory-approvals.ts'
-import { recordOf, textOf, trimmedTextOf } from './wire-readers.ts'
+import { recordOf } from './wire-readers.ts'
 
 /** What the user is asked to allow. */
 export interface ApprovalDescriptor {
@@ -18,7 +19,7 @@ export interface ApprovalDescriptor {
 
 export function decodeApprovalDescriptor(text: string): ApprovalDescriptor {
   const descriptor = parseDescriptor(text)
-  if (!isJsonObject(descriptor) || !textOf(descriptor.title)) {
+  if (!isJsonObject(descriptor) || !textOrEmpty(descriptor.title)) {
     throw new Error('Agent Runtime Approval descriptor violates the product contract')
   }
   const publication = decodeMemoryPublicationApproval(descriptor)
@@ -38,14 +39,14 @@ function parseDescriptor(text: string): unknown {
 
 function ordinaryApproval(descriptor: Untested<ApprovalDescriptorDocument>): ApprovalDescriptor {
   const { title, description, effect, session_reusable } = descriptor
-  const tool = textOf(descriptor.tool)
+  const tool = textOrEmpty(descriptor.tool)
   const given = recordOf(descriptor.arguments) ?? {}
-  const purpose = tool === 'run_terminal_command' && purposeOf(textOf(given.description))
-  const code = trimmedTextOf(given.command) || (Object.keys(given).length > 0 && JSON.stringify(given, null, 2))
+  const purpose = tool === 'run_terminal_command' && purposeOf(textOrEmpty(given.description))
+  const code = trimmedText(given.command) || (Object.keys(given).length > 0 && JSON.stringify(given, null, 2))
   const detail = code || tool
   return {
-    title: textOf(title),
-    description: textOf(description),
+    title: textOrEmpty(title),
+    description: textOrEmpty(description),
     sessionReusable: session_reusable === true,
     ...(tool && { tool }),
     ...(typeof effect === 'string' && { effect }),

@@ -1,6 +1,7 @@
 import { CHUNKED_NOTE_SCHEMA_VERSIONS, hydrateChunkedNoteDocument } from '@quillstead/artifact-contract/note-document'
 import type { ProductLedgerRecord } from '@quillstead/types/ledger-records'
 import type { ContentRef } from '@quillstead/types/product-record'
+import { textOrEmpty } from '@quillstead/types/untested-values'
 import { contentRefsOf, failureTextOf } from './event-data.ts'
 import type { ChatArtifactEntry, NoteArtifactPresentation } from './ledger-message.ts'
 import { ledgerText } from './ledger-texts.ts'
@@ -9,7 +10,7 @@ import type { ArtifactPlace, EventData, LedgerProjectionChange, LedgerProjection
 import { isDocument } from './record-content.ts'
 import { changeAt, messageAt } from './stream-items.ts'
 import { linkToolOutputArtifact } from './tool-calls.ts'
-import { contentRefOf, decimalOf, enumWordOf, identifierOf, recordOf, someTextOf, textOf } from './wire-readers.ts'
+import { contentRefOf, decimalOf, enumWordOf, identifierOf, recordOf, someTextOf } from './wire-readers.ts'
 
 /** What the agent produces: each result has an entry in the message that brought it. */
 
@@ -157,7 +158,7 @@ function placeOfCommitted(
 /** A note in blocks of which none is committed yet. */
 function isStillWritten(document: unknown): boolean {
   const note = recordOf(document)
-  return CHUNKED_NOTE_SCHEMA_VERSIONS.has(note?.schema_version) && textOf(note?.content) === ''
+  return CHUNKED_NOTE_SCHEMA_VERSIONS.has(note?.schema_version) && textOrEmpty(note?.content) === ''
 }
 
 function kindWord(kind: unknown): string {

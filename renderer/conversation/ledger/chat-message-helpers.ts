@@ -1,10 +1,11 @@
+import { listOrEmpty, textOrEmpty } from '@quillstead/types/untested-values'
 import { ChatMessageStatus } from '../../agent-runtime/messages/chat-message.ts'
 import type { LedgerMessage, ModelInvocationRef } from './ledger-message.ts'
-import { listOf, recordOf, someTextOf, textOf } from './wire-readers.ts'
+import { recordOf, someTextOf } from './wire-readers.ts'
 
 /** The model calls that a message has noted, in a list of their own. */
 export function readModelInvocationRefs(value: unknown): ModelInvocationRef[] {
-  return listOf(value).flatMap((element) => {
+  return listOrEmpty(value).flatMap((element) => {
     const call = recordOf(element)
     const invocation_id = someTextOf(call?.invocation_id)
     if (!call || !invocation_id) return []
@@ -58,8 +59,8 @@ const DEVICE_TOOL_NAMES = new Map([
 /** An answer may consist of several messages, but is shown as one: the first takes in what the next one holds. */
 export function mergeRunAssistantMessage(target: LedgerMessage, next: LedgerMessage): void {
   const updatedAt = Math.max(target.updatedAt ?? target.timestamp, next.updatedAt ?? next.timestamp)
-  target.content = textOf(target.content) + textOf(next.content)
-  target.reasoning = textOf(target.reasoning) + textOf(next.reasoning) || undefined
+  target.content = textOrEmpty(target.content) + textOrEmpty(next.content)
+  target.reasoning = textOrEmpty(target.reasoning) + textOrEmpty(next.reasoning) || undefined
   target.streamItems = joined(target.streamItems, next.streamItems)
   target.tool_calls = joined(target.tool_calls, next.tool_calls)
   target.artifacts = joined(target.artifacts, next.artifacts)
@@ -78,7 +79,7 @@ export function mergeRunAssistantMessage(target: LedgerMessage, next: LedgerMess
 
   const { message_id, message_aliases = [], partial_reason } = target.extra_data ?? {}
   const names = [...message_aliases, next.id, next.extra_data?.message_id, ...(next.extra_data?.message_aliases ?? [])]
-  const others = names.map(textOf).filter((name) => name && name !== target.id && name !== message_id)
+  const others = names.map(textOrEmpty).filter((name) => name && name !== target.id && name !== message_id)
   target.extra_data = {
     ...target.extra_data,
     message_aliases: [...new Set(others)],

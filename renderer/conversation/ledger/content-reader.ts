@@ -1,8 +1,8 @@
+import { sha256Hex } from '@quillstead/types/digests'
 import type { ContentRef } from '@quillstead/types/product-record'
 import type { ContentAuthority } from '@quillstead/types/product-requests'
 import type { AgentRuntimeProductPort } from '../../agent-runtime/port/product-port.ts'
 import { abortableRead } from '../../shell/support/abortable-read.ts'
-import { sha256 } from '../../shell/support/sha256.ts'
 
 export interface ContentReaderOptions {
   conversationId: string
@@ -102,7 +102,7 @@ export class LedgerContentReader {
   }
 
   async #isContent(text: string, reference: ContentRef): Promise<boolean> {
-    const { hash = sha256 } = this.#options
+    const { hash = sha256Hex } = this.#options
     const bytes = new TextEncoder().encode(text)
     return String(bytes.length) === reference.byte_length && (await hash(bytes)) === reference.sha256
   }

@@ -1,10 +1,11 @@
 import { decodeAgentLedgerCursor } from '@quillstead/agent-runtime-product-client/ledger-cursor'
 import type { ProductConversation, ProductParticipant } from '@quillstead/types/conversations'
 import type { ProductLedgerRecord } from '@quillstead/types/ledger-records'
+import { trimmedText } from '@quillstead/types/untested-values'
 import { isCanonicalUuid } from '@quillstead/types/uuid'
 import { AgentRuntimeDataAuthorityError } from '../../agent-runtime/port/errors.ts'
 import type { EventData } from './projection-types.ts'
-import { contentRefOf, identifierOf, participantKindOf, trimmedTextOf } from './wire-readers.ts'
+import { contentRefOf, identifierOf, participantKindOf } from './wire-readers.ts'
 
 /**
  * What is known of the conversation after the record. The view that it gets stays as it is, and comes back when nothing
@@ -34,7 +35,7 @@ function applyEvent(
     case 'participant_left':
       return withParticipantLeft(view, record)
     case 'conversation_title_changed':
-      return { ...view, title: trimmedTextOf(data.title) || refuse('conversation_title_changed omitted title') }
+      return { ...view, title: trimmedText(data.title) || refuse('conversation_title_changed omitted title') }
     case 'conversation_workspace_assigned':
       return withWorkspace(view, data)
     case 'conversation_archived':
@@ -67,12 +68,12 @@ function applyEvent(
 function withParticipant(view: ProductConversation, record: ProductLedgerRecord, data: EventData): ProductConversation {
   const participant_id = record.participant_id?.trim()
   const kind = participantKindOf(data.kind)
-  const display_name = trimmedTextOf(data.display_name)
+  const display_name = trimmedText(data.display_name)
   if (!participant_id || !kind || !display_name) refuse('participant_joined omitted its canonical identity')
   const known = view.participants.find((participant) => participant.participant_id === participant_id)
   const principal_id = identifierOf(data.principal_ref)
   const agent_id = identifierOf(data.agent_ref)
-  const service_ref = trimmedTextOf(data.service_ref)
+  const service_ref = trimmedText(data.service_ref)
   const avatar_ref = contentRefOf(data.avatar_ref)
   const participant: ProductParticipant = {
     ...known,

@@ -1,7 +1,8 @@
 import { isJsonObject } from '@quillstead/types/json-object'
 import type { ContextCompactionStatus } from '@quillstead/types/projection'
+import { parseJson, textOrEmpty } from '@quillstead/types/untested-values'
 import type { ContextCompactionData } from './ledger-message.ts'
-import { enumWordOf, textOf } from './wire-readers.ts'
+import { enumWordOf } from './wire-readers.ts'
 
 /** How the attempt to sum up older context has ended. */
 export function decodeCompactionOutcome(outcome: unknown): CompactionOutcome {
@@ -53,15 +54,15 @@ export function decodeNotePreviewHeader(
   const end = text.indexOf('\n')
   const header = end === -1 ? undefined : parseJson(text.slice(0, end))
   if (!isJsonObject(header)) return undefined
-  const operations = NOTE_OPERATIONS.get(textOf(header.schema))
+  const operations = NOTE_OPERATIONS.get(textOrEmpty(header.schema))
   const operation = operations?.find((known) => known === header.operation)
-  const artifactId = textOf(header.artifact_id)
-  const toolInvocationId = textOf(header.tool_invocation_id)
-  const modelInvocationId = textOf(header.model_invocation_id)
+  const artifactId = textOrEmpty(header.artifact_id)
+  const toolInvocationId = textOrEmpty(header.tool_invocation_id)
+  const modelInvocationId = textOrEmpty(header.model_invocation_id)
   if (!operation || !artifactId || !modelInvocationId || !toolInvocationId || toolInvocationId !== outputId) {
     return undefined
   }
-  const title = textOf(header.title).trim()
+  const title = textOrEmpty(header.title).trim()
   return {
     metadata: { artifactId, toolInvocationId, modelInvocationId, operation, ...(title && { title }) },
     content: text.slice(end + 1),
@@ -74,11 +75,3 @@ const NOTE_OPERATIONS = new Map<string, readonly NoteOperation[]>([
   ['tavel.note-preview.v2', [...WITHOUT_PATCH, 'patch']],
   ['tavel.note-preview.v1', WITHOUT_PATCH],
 ])
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}

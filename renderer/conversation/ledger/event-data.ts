@@ -2,24 +2,25 @@ import { failureWord } from '@quillstead/agent-runtime-product-client/runtime-fa
 import type { JsonObject } from '@quillstead/types/json-object'
 import type { ContentRef } from '@quillstead/types/product-record'
 import type { AttachmentRef } from '@quillstead/types/projection'
+import { listOrEmpty, textOrEmpty } from '@quillstead/types/untested-values'
 import { ChatMessageStatus } from '../../agent-runtime/messages/chat-message.ts'
 import type { LedgerMessage } from './ledger-message.ts'
 import type { EventData } from './projection-types.ts'
-import { contentRefOf, listOf, recordOf, someTextOf, textOf } from './wire-readers.ts'
+import { contentRefOf, recordOf, someTextOf } from './wire-readers.ts'
 
 /** Parts of events that several of them have. What is absent or broken gives nothing. */
 
 export function contentRefsOf(value: unknown): ContentRef[] {
-  return listOf(value)
+  return listOrEmpty(value)
     .map(contentRefOf)
     .filter((reference) => reference !== undefined)
 }
 
 export function attachmentRefsOf(value: unknown): AttachmentRef[] {
-  return listOf(value).flatMap((element) => {
+  return listOrEmpty(value).flatMap((element) => {
     const attachment = recordOf(element)
     const content_ref = contentRefOf(attachment?.content_ref)
-    return content_ref ? [{ content_ref, display_name: textOf(attachment?.display_name) }] : []
+    return content_ref ? [{ content_ref, display_name: textOrEmpty(attachment?.display_name) }] : []
   })
 }
 
@@ -35,7 +36,7 @@ export function filesOfAttachments(attachments: readonly AttachmentRef[]): Recor
 }
 
 export function textsOf(value: unknown): string[] {
-  return listOf(value).filter((element) => typeof element === 'string' && element !== '') as string[]
+  return listOrEmpty(value).filter((element) => typeof element === 'string' && element !== '') as string[]
 }
 
 /** The key behind references to models and tools. */

@@ -1,10 +1,10 @@
 import type { ProductProjection } from '@quillstead/types/projection'
+import { textOrEmpty } from '@quillstead/types/untested-values'
 import type { ChatStreamItem, LedgerMessage } from './ledger-message.ts'
 import { arrangeMessages, type IndexedMessages, namesOf } from './message-index.ts'
 import { inOrderOfRuns } from './message-order.ts'
 import type { LedgerProjectionHost } from './projection-types.ts'
 import { messageAt } from './stream-items.ts'
-import { textOf } from './wire-readers.ts'
 
 type HistoryState = IndexedMessages & LedgerProjectionHost
 
@@ -58,7 +58,7 @@ function addMissing(known: LedgerMessage, older: LedgerMessage): void {
   if (items.length > 0) {
     known.streamItems = [...items, ...(known.streamItems ?? [])].sort((one, other) => one.order - other.order)
     const joined = (type: 'text' | 'reasoning') =>
-      known.streamItems!.map((item) => (item.type === type ? textOf(item.content ?? item.reasoning) : '')).join('')
+      known.streamItems!.map((item) => (item.type === type ? textOrEmpty(item.content ?? item.reasoning) : '')).join('')
     if (items.some(({ type }) => type === 'text')) known.content = joined('text')
     if (items.some(({ type }) => type === 'reasoning')) known.reasoning = joined('reasoning')
   }

@@ -1,8 +1,8 @@
 import type { ProductInteraction } from '@quillstead/types/conversations'
 import type { InteractionPromptDocument, InteractionPromptKind } from '@quillstead/types/interaction-documents'
 import { isJsonObject, type JsonObject, type Untested } from '@quillstead/types/json-object'
+import { listOrEmpty, textOrEmpty } from '@quillstead/types/untested-values'
 import type { ChatInteraction } from './ledger-message.ts'
-import { listOf, textOf } from './wire-readers.ts'
 
 /** The choice to answer in one's own words. */
 export const INTERACTION_OTHER_OPTION_ID = '__quillstead_interaction_other__'
@@ -36,10 +36,10 @@ export function decodeInteractionKind(kind: unknown): ProductInteraction['kind']
 export function decodeInteractionPrompt(text: string): InteractionPrompt {
   const prompt = parsePrompt(text)
   const kind = PROMPT_KINDS.find((known) => known === prompt.kind)
-  const title = textOf(prompt.title)
+  const title = textOrEmpty(prompt.title)
   if (!kind || !title) throw new Error('Agent Runtime Interaction prompt violates the product contract')
 
-  const options = listOf(prompt.options).map(readOption)
+  const options = listOrEmpty(prompt.options).map(readOption)
   const { required = true, allow_other = true, min_selections, max_selections } = prompt
   if (typeof required !== 'boolean' || typeof allow_other !== 'boolean') {
     throw new Error('Agent Runtime Interaction prompt has invalid boolean constraints')
@@ -65,7 +65,7 @@ export function decodeInteractionPrompt(text: string): InteractionPrompt {
     : isSelection || options.length === 0
   if (!isConsistent) throw new Error('Agent Runtime Interaction prompt has inconsistent selection constraints')
 
-  const [description, placeholder] = [textOf(prompt.description), textOf(prompt.placeholder)]
+  const [description, placeholder] = [textOrEmpty(prompt.description), textOrEmpty(prompt.placeholder)]
   return { kind, title, description, options, placeholder, required, allowOther, minSelections, maxSelections }
 }
 
@@ -123,7 +123,7 @@ function parsePrompt(text: string): Untested<InteractionPromptDocument> {
 function readOption(option: unknown): InteractionPrompt['options'][number] {
   const { value, label, description }: JsonObject = isJsonObject(option) ? option : {}
   if (!isText(value) || !isText(label)) throw new Error('Agent Runtime Interaction option is incomplete')
-  return { value, label, description: textOf(description) }
+  return { value, label, description: textOrEmpty(description) }
 }
 
 function selectionCount(count: unknown): number | undefined {

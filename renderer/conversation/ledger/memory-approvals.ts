@@ -1,7 +1,9 @@
 import { isJsonObject, type JsonObject, ownMember } from '@quillstead/types/json-object'
+import { textOrEmpty } from '@quillstead/types/untested-values'
+import { utf8Length } from '@quillstead/types/utf8'
 import { isRuntimeIdentifier } from '@quillstead/types/uuid'
 import { ledgerText } from './ledger-texts.ts'
-import { recordOf, textOf } from './wire-readers.ts'
+import { recordOf } from './wire-readers.ts'
 
 /** Leave to remember something for good. */
 export interface MemoryApproval {
@@ -23,7 +25,7 @@ export function decodeUserMemoryApproval(descriptor: JsonObject): MemoryApproval
   const given = recordOf(descriptor.arguments) ?? {}
   const isValid =
     scope === 'account' &&
-    /^[a-z][a-z0-9_.-]{1,63}$/.test(textOf(fact_key)) &&
+    /^[a-z][a-z0-9_.-]{1,63}$/.test(textOrEmpty(fact_key)) &&
     isTextWithin(content, 2000) &&
     hasExactKeys(given, ['fact_key', 'content']) &&
     given.fact_key === fact_key &&
@@ -34,7 +36,7 @@ export function decodeUserMemoryApproval(descriptor: JsonObject): MemoryApproval
     title: ledgerText('questions.memory.title'),
     description: ledgerText('questions.memory.forAccount'),
     memoryScope: { kind: 'account' },
-    operation: operationOf(textOf(content)),
+    operation: operationOf(textOrEmpty(content)),
   }
 }
 
@@ -52,8 +54,8 @@ export function decodeMemoryPublicationApproval(descriptor: JsonObject): MemoryA
     hasExactKeys(given, ['proposal_id']) &&
     given.proposal_id === proposal_id &&
     hasExactKeys(claim, ['kind', 'claim', 'conditions', 'outcome', 'sensitivity']) &&
-    ['semantic', 'procedure', 'failure', 'preference'].includes(textOf(claim.kind)) &&
-    ['private', 'internal'].includes(textOf(claim.sensitivity)) &&
+    ['semantic', 'procedure', 'failure', 'preference'].includes(textOrEmpty(claim.kind)) &&
+    ['private', 'internal'].includes(textOrEmpty(claim.sensitivity)) &&
     isTextWithin(claim.claim, 8000) &&
     isTextWithin(claim.outcome, 128) &&
     conditions !== undefined &&
@@ -70,10 +72,10 @@ export function decodeMemoryPublicationApproval(descriptor: JsonObject): MemoryA
       ledgerText('questions.memory.onlyThisVersion'),
     ),
     tool: MEMORY_PUBLICATION.tool,
-    memoryScope: { kind: isForAgent ? 'agent' : 'account', id: textOf(scope_id) },
+    memoryScope: { kind: isForAgent ? 'agent' : 'account', id: textOrEmpty(scope_id) },
     operation: operationOf(
       paragraphs(
-        textOf(claim.claim),
+        textOrEmpty(claim.claim),
         Object.keys(conditions).length > 0 &&
           `${ledgerText('questions.memory.conditions')}\n${formatApprovalConditions(conditions)}`,
         ledgerText('questions.memory.purpose', { purpose: claim.outcome }),
@@ -143,13 +145,13 @@ function documentOf(descriptor: JsonObject, contract: MemoryContract): JsonObjec
   const detail = recordOf(capability_detail) ?? {}
   const document = recordOf(detail.content_json) ?? {}
   const isMarked =
-    textOf(detail.media_type).startsWith(contract.mediaType.replace(/\+json$/, '')) ||
-    textOf(document.schema).startsWith(contract.schema.replace(/v1$/, '')) ||
+    textOrEmpty(detail.media_type).startsWith(contract.mediaType.replace(/\+json$/, '')) ||
+    textOrEmpty(document.schema).startsWith(contract.schema.replace(/v1$/, '')) ||
     (tool === contract.tool && capability_detail != null)
   if (!isMarked) return undefined
   const isValid =
     tool === contract.tool &&
-    PROMPT_SCHEMAS.includes(textOf(schema)) &&
+    PROMPT_SCHEMAS.includes(textOrEmpty(schema)) &&
     descriptor.session_reusable === false &&
     detail.media_type === contract.mediaType &&
     detail.content_text === null &&
@@ -180,7 +182,7 @@ function isStrictContentRef(value: unknown, mediaTypes: readonly string[]): valu
     isJsonObject(value) &&
     hasExactKeys(value, REF_KEYS) &&
     isRuntimeIdentifier(value.content_id) &&
-    mediaTypes.includes(textOf(value.media_type)) &&
+    mediaTypes.includes(textOrEmpty(value.media_type)) &&
     isLength(value.byte_length) &&
     isDigest(value.sha256)
   )
@@ -196,7 +198,7 @@ function hasExactKeys(value: JsonObject, keys: readonly string[]): boolean {
 }
 
 function isTextWithin(value: unknown, maxBytes: number): boolean {
-  return textOf(value).trim() !== '' && new TextEncoder().encode(textOf(value)).length <= maxBytes
+  return textOrEmpty(value).trim() !== '' && utf8Length(textOrEmpty(value)) <= maxBytes
 }
 
 function isLength(value: unknown): value is number {
@@ -204,7 +206,7 @@ function isLength(value: unknown): value is number {
 }
 
 function isDigest(value: unknown): boolean {
-  return /^[0-9a-f]{64}$/.test(textOf(value))
+  return /^[0-9a-f]{64}$/.test(textOrEmpty(value))
 }
 
 type Entry = readonly [label: string, value: unknown]

@@ -1,12 +1,13 @@
 import { withoutAbsent } from '@quillstead/agent-runtime-product-client/product-record'
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
+import { listOrEmpty, textOrEmpty } from '@quillstead/types/untested-values'
 import { fileNameOfPath, normalizePathSlashes } from '../../artifacts/model/artifact-paths.ts'
 import { type ActivityId, ArtifactId, type RunId } from '../domain/identifiers.ts'
 import type { ConversationArtifact } from '../domain/snapshot.ts'
 import type { ChatStreamItem, LedgerMessage } from './ledger-message.ts'
 import { ledgerText } from './ledger-texts.ts'
 import type { ArtifactMap } from './message-cache.ts'
-import { listOf, recordOf, someTextOf, textOf } from './wire-readers.ts'
+import { recordOf, someTextOf } from './wire-readers.ts'
 
 /** Who has produced something, and when. */
 export interface ArtifactOrigin {
@@ -33,14 +34,14 @@ export function projectMessageArtifacts(
       id,
       withoutAbsent<ConversationArtifact>({
         id,
-        name: textOf(entry.title).trim() || ledgerText('results.title'),
+        name: textOrEmpty(entry.title).trim() || ledgerText('results.title'),
         semanticKind: someTextOf(entry.kind),
         source,
         links: links && shownLinks(links),
         canonicalIdentity: `agent-runtime:${name}`,
         previewDescriptor: preview,
         mediaType:
-          someTextOf(preview?.media_type) ?? MEDIA_TYPES_OF_KINDS.get(textOf(entry.kind)) ?? UNKNOWN_MEDIA_TYPE,
+          someTextOf(preview?.media_type) ?? MEDIA_TYPES_OF_KINDS.get(textOrEmpty(entry.kind)) ?? UNKNOWN_MEDIA_TYPE,
         availability: entry.status === 'failed' ? 'missing' : 'available',
         runId,
         activityId,
@@ -63,7 +64,7 @@ export function projectToolFileArtifacts(
 ): ArtifactId[] {
   const written = new Set<ArtifactId>()
   for (const { type, tool_call: call, timestamp } of streamItems) {
-    const tool = textOf(call?.function_name)
+    const tool = textOrEmpty(call?.function_name)
     if (type !== 'tool_call' || !call || !FILE_WRITING_TOOLS.has(tool)) continue
     const result = tool_results[call.tool_call_id]?.result
     if (call.status !== 'completed' || call.error || !isJsonObject(result)) continue
@@ -107,7 +108,7 @@ export interface PatchedFile {
 
 export function listPatchedFiles(toolName: string, result: JsonObject): PatchedFile[] {
   if (toolName !== 'apply_file_patch') return patched(result.path)
-  return listOf(result.files).flatMap((file) => {
+  return listOrEmpty(result.files).flatMap((file) => {
     const { operation, path, to_path } = recordOf(file) ?? {}
     if (operation === 'delete') return patched(path, true)
     return operation === 'rename' ? [...patched(path, true), ...patched(to_path)] : patched(path)
@@ -120,7 +121,7 @@ export function mediaTypeFromExtension(path: string): string {
 }
 
 export function timeOf(time: unknown, fallback: number): number {
-  const milliseconds = Date.parse(textOf(time))
+  const milliseconds = Date.parse(textOrEmpty(time))
   return Number.isNaN(milliseconds) ? fallback : milliseconds
 }
 
@@ -156,16 +157,18 @@ const MEDIA_TYPES = new Map(
 )
 
 function patched(path: unknown, removed?: true): PatchedFile[] {
-  const normalized = normalizePathSlashes(textOf(path))
+  const normalized = normalizePathSlashes(textOrEmpty(path))
   return normalized ? [withoutAbsent<PatchedFile>({ path: normalized, removed })] : []
 }
 
 function shownLinks(links: JsonObject): ConversationArtifact['links'] {
-  const assets = listOf(links.assets).filter((asset) => typeof asset === 'string')
+  const assets = listOrEmpty(links.assets).filter((asset) => typeof asset === 'string')
   const thumbnail = someTextOf(links.thumbnail)
   return assets.length > 0 || thumbnail ? { assets, ...(thumbnail && { thumbnail }) } : undefined
 }
 
 function remoteSourceOf(links: JsonObject): string | undefined {
-  return [links.source, links.url, ...listOf(links.assets)].map(textOf).find((link) => /^https?:\/\//i.test(link))
+  return [links.source, links.url, ...listOrEmpty(links.assets)]
+    .map(textOrEmpty)
+    .find((link) => /^https?:\/\//i.test(link))
 }

@@ -3,11 +3,12 @@ import { decodeChannelIngressText } from '@quillstead/types/channel-messages'
 import type { ProductLedgerRecord } from '@quillstead/types/ledger-records'
 import { parsePresentationTemplateRef } from '@quillstead/types/presentation-template-ref'
 import type { ContentRef } from '@quillstead/types/product-record'
+import { textOrEmpty } from '@quillstead/types/untested-values'
 import { ChatMessageStatus } from '../../agent-runtime/messages/chat-message.ts'
 import { applyImportedProjection, attachmentRefsOf, filesOfAttachments, textsOf } from './event-data.ts'
 import type { EventData, LedgerProjectionChange, LedgerProjectionHost } from './projection-types.ts'
 import { messageAt } from './stream-items.ts'
-import { contentRefOf, decimalOf, enumWordOf, identifierOf, textOf } from './wire-readers.ts'
+import { contentRefOf, decimalOf, enumWordOf, identifierOf } from './wire-readers.ts'
 
 /** Messages as the ledger tells of them. Those of the user come whole, those of the agent have mostly been streamed. */
 
@@ -38,13 +39,13 @@ export async function commitMessage(
     return { messageIndex: noticeIndex }
   }
 
-  const shown = textOf(projector.messages[projector.runMessageIndex(record.run_id) ?? -1]?.content)
+  const shown = textOrEmpty(projector.messages[projector.runMessageIndex(record.run_id) ?? -1]?.content)
   const text = await projector.contentReader.readTextContent(reference, signal, endOf(shown, reference))
   const messageIndex = projector.ensureAssistantMessage(messageId, record.run_id, record.occurred_at)
   const message = messageAt(projector.messages, messageIndex)
   // An answer may consist of several messages, which are shown as one.
   const isFurther = (message.extra_data?.message_aliases ?? []).includes(messageId)
-  const before = textOf(message.content)
+  const before = textOrEmpty(message.content)
   if (!before.endsWith(text)) message.content = isFurther ? before + text : text
   message.extra_data = {
     ...message.extra_data,
@@ -98,7 +99,7 @@ export async function importMessage(
     ...message.extra_data,
     migration_provenance: {
       producer: 'importer',
-      legacy_message_id: textOf(data.legacy_message_id),
+      legacy_message_id: textOrEmpty(data.legacy_message_id),
       source_sequence: decimalOf(data.source_sequence),
     },
   }

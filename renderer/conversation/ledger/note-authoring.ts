@@ -1,4 +1,5 @@
 import type { ProductLedgerRecord } from '@quillstead/types/ledger-records'
+import { utf8Length } from '@quillstead/types/utf8'
 import { knownArtifact } from './artifact-entries.ts'
 import type { NoteAuthoringState } from './ledger-message.ts'
 import { type LedgerText, ledgerText } from './ledger-texts.ts'
@@ -50,7 +51,7 @@ export async function advanceNoteAuthoring(
   if (!reference || ordinal !== (expected ?? 0)) throw new Error('Runtime Note segment sequence is invalid')
   const segment = await projector.contentReader.readTextContent(reference, signal)
   const characters = Array.from(segment).length
-  const bytes = new TextEncoder().encode(segment).length
+  const bytes = utf8Length(segment)
   if (characters !== countOf(data.character_count) || bytes !== countOf(data.utf8_byte_count)) {
     throw new Error('Runtime Note segment length does not match its durable event')
   }

@@ -1,6 +1,7 @@
 /** What screens are told of a note while a tool writes it. Whatever can't be shown gives nothing. */
+import { listOrEmpty, textOrEmpty, trimmedText } from '@quillstead/types/untested-values'
 import type { ChatArtifactEntry, NoteArtifactPresentation, ProjectedToolCall } from './ledger-message.ts'
-import { listOf, recordOf, someTextOf, textOf, trimmedTextOf } from './wire-readers.ts'
+import { recordOf, someTextOf } from './wire-readers.ts'
 
 /** A tool is about to create a note, which it names after its own call. */
 export function notePresentationFromArguments(
@@ -11,11 +12,11 @@ export function notePresentationFromArguments(
 ): NoteArtifactPresentation | undefined {
   const contentField = NOTE_CREATION_TOOLS.get(toolName)
   const fields = recordOf(given)
-  const title = trimmedTextOf(fields?.title)
+  const title = trimmedText(fields?.title)
   if (!contentField || !fields || !title) return undefined
-  const content = textOf(fields[contentField])
+  const content = textOrEmpty(fields[contentField])
   if (contentField === 'content' && !content.trim()) return undefined
-  const category = trimmedTextOf(fields.category)
+  const category = trimmedText(fields.category)
   return {
     kind: 'note',
     phase: 'started',
@@ -34,7 +35,7 @@ export function generatingNotePresentation(
   content: string,
   occurredAt: string,
 ): NoteArtifactPresentation | undefined {
-  const title = trimmedTextOf(entry.title)
+  const title = trimmedText(entry.title)
   if (!isNote(entry) || !title) return undefined
   const patch = entry.authoring?.preview_patch
   return {
@@ -62,7 +63,7 @@ export function committedNotePresentation(
     kind: 'note',
     phase: 'committed',
     artifactId: entry.artifact_id,
-    title: trimmedTextOf(document.title) || entry.title.trim(),
+    title: trimmedText(document.title) || entry.title.trim(),
     ...(content !== undefined && { content }),
     ...(category && { category }),
     ...tagsOf(document.tags),
@@ -78,7 +79,12 @@ export function failedNotePresentation(
   occurredAt: string,
   error: string,
 ): NoteArtifactPresentation | undefined {
-  const started = notePresentationFromArguments(textOf(call.actual_tool_name), artifactId, call.arguments, occurredAt)
+  const started = notePresentationFromArguments(
+    textOrEmpty(call.actual_tool_name),
+    artifactId,
+    call.arguments,
+    occurredAt,
+  )
   return started && { ...started, phase: 'failed', error }
 }
 
@@ -88,7 +94,7 @@ export function revertedNotePresentation(
   occurredAt: string,
   error: string,
 ): NoteArtifactPresentation | undefined {
-  const title = trimmedTextOf(entry.title)
+  const title = trimmedText(entry.title)
   if (!isNote(entry) || !title) return undefined
   const content = noteTextOf(entry)
   return { kind: 'note', phase: 'reverted', artifactId: entry.artifact_id, title, content, occurredAt, error }
@@ -96,7 +102,7 @@ export function revertedNotePresentation(
 
 /** The text of a note, as far as it is known. */
 export function noteTextOf({ authoring, content }: ChatArtifactEntry): string {
-  return authoring?.content ?? textOf(recordOf(content)?.content)
+  return authoring?.content ?? textOrEmpty(recordOf(content)?.content)
 }
 
 /** Each with the argument that holds the text. */
@@ -110,5 +116,5 @@ function isNote({ kind, artifact_id }: ChatArtifactEntry): boolean {
 }
 
 function tagsOf(tags: unknown): { tags?: string[] } {
-  return Array.isArray(tags) ? { tags: listOf(tags).filter((tag) => typeof tag === 'string') } : {}
+  return Array.isArray(tags) ? { tags: listOrEmpty(tags).filter((tag) => typeof tag === 'string') } : {}
 }

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import { utf8Length } from '@quillstead/types/utf8'
 import { aProjector } from './projector.fixture.ts'
 import { Contents, Ledger, timeAt, wireRef } from './records.fixture.ts'
 
@@ -105,7 +106,7 @@ test('the runtime commits a note piece by piece', async () => {
       ordinal,
       content_ref: wireRef(contents.refer(text)),
       character_count: Array.from(text).length,
-      utf8_byte_count: String(new TextEncoder().encode(text).length),
+      utf8_byte_count: String(utf8Length(text)),
       ...counts,
     })
   await event('artifact_created', { kind: 'ARTIFACT_KIND_NOTE', title: 'Tea' })

@@ -1,4 +1,6 @@
 import type { OutputChannel, ProductLedgerRecord, ProductOutputFrame } from '@quillstead/types/ledger-records'
+import { textOrEmpty } from '@quillstead/types/untested-values'
+import { utf8Length } from '@quillstead/types/utf8'
 import type { LedgerMessage } from './ledger-message.ts'
 import { generatingNotePresentation } from './note-presentations.ts'
 import type { LedgerProjectionChange, LedgerProjectionHost, OutputFrameState } from './projection-types.ts'
@@ -12,7 +14,6 @@ import {
   type OutputPlace,
   placeArtifactOutput,
 } from './stream-items.ts'
-import { textOf } from './wire-readers.ts'
 
 /** Adds a piece of an output to where it shows. No piece may be missing, come twice or come too early. */
 export async function applyOutputFrame(
@@ -28,7 +29,7 @@ export async function applyOutputFrame(
     throw new Error('Agent Runtime Output Frame sequence is not contiguous')
   }
   const text = await textOfFrame(projector, frame, signal)
-  if (BigInt(new TextEncoder().encode(text).length) !== end - start) {
+  if (BigInt(utf8Length(text)) !== end - start) {
     throw new Error('Agent Runtime Output Frame byte range does not match its content')
   }
 
@@ -68,7 +69,7 @@ function showText(
 
   switch (channel) {
     case 'assistant_text':
-      message.content = textOf(message.content) + text
+      message.content = textOrEmpty(message.content) + text
       if (text) appendOutputText(message, place, text)
       return { messageIndex, ...(text.trim() && { responseText: true }) }
     case 'reasoning_summary':
@@ -98,5 +99,5 @@ function showText(
 }
 
 function artifactTextOf({ artifacts }: LedgerMessage, outputId: string): string {
-  return textOf(artifacts?.find(({ output_id }) => output_id === outputId)?.content)
+  return textOrEmpty(artifacts?.find(({ output_id }) => output_id === outputId)?.content)
 }

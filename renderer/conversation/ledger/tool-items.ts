@@ -1,10 +1,10 @@
 import { withoutAbsent } from '@quillstead/agent-runtime-product-client/product-record'
 import { isJsonObject } from '@quillstead/types/json-object'
+import { textOrEmpty } from '@quillstead/types/untested-values'
 import { type ActivityId, ArtifactId } from '../domain/identifiers.ts'
 import type { ConversationTimelineItem, JsonValue, TimelineItemStatus, TimelineToolCall } from '../domain/snapshot.ts'
 import type { LedgerMessage, ProjectedToolCall } from './ledger-message.ts'
 import { timeOf } from './message-artifacts.ts'
-import { textOf } from './wire-readers.ts'
 
 /** What an item has of its own. The rest comes from its message. */
 export type ItemFields = Partial<ConversationTimelineItem> & Pick<ConversationTimelineItem, 'kind'>
@@ -63,5 +63,5 @@ const STATUS: Readonly<Record<string, TimelineItemStatus | undefined>> = {
 /** A conversation that the tool has opened or written to. */
 function targetConversationOf(result: JsonValue | undefined): string | undefined {
   if (!isJsonObject(result)) return undefined
-  return textOf(result.target_conversation_id) || textOf(result.conversation_id) || undefined
+  return textOrEmpty(result.target_conversation_id) || textOrEmpty(result.conversation_id) || undefined
 }

@@ -3,39 +3,27 @@
  * are left out, identifiers may be wrapped, and enumerations are names such as "MESSAGE_ROLE_USER". No reader fails: what
  * doesn't fit gives nothing, and whoever needs the field decides what follows.
  */
-import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
 import type { ProductParticipant } from '@quillstead/types/conversations'
+import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
 import type { ContentRef } from '@quillstead/types/product-record'
-
-/** Whatever is no text counts as an empty one. */
-export function textOf(value: unknown): string {
-  return typeof value === 'string' ? value : ''
-}
-
-export function trimmedTextOf(value: unknown): string {
-  return textOf(value).trim()
-}
+import { textOrEmpty, trimmedText } from '@quillstead/types/untested-values'
 
 /** For fields that are left out when they are empty. */
 export function someTextOf(value: unknown): string | undefined {
-  return textOf(value) || undefined
+  return textOrEmpty(value) || undefined
 }
 
 export function identifierOf(value: unknown): string | undefined {
-  return trimmedTextOf(isJsonObject(value) ? value.value : value) || undefined
+  return trimmedText(isJsonObject(value) ? value.value : value) || undefined
 }
 
 export function recordOf(value: unknown): JsonObject | undefined {
   return isJsonObject(value) ? value : undefined
 }
 
-export function listOf(value: unknown): readonly unknown[] {
-  return Array.isArray(value) ? value : []
-}
-
 /** A number that may be too large for a number. */
 export function decimalOf(value: unknown): string | undefined {
-  const text = typeof value === 'number' && Number.isSafeInteger(value) ? String(value) : trimmedTextOf(value)
+  const text = typeof value === 'number' && Number.isSafeInteger(value) ? String(value) : trimmedText(value)
   return /^\d+$/.test(text) ? text : undefined
 }
 
@@ -47,19 +35,19 @@ export function attemptNumberOf(value: unknown): number | undefined {
 
 /** In the form that all other times have. */
 export function timestampOf(value: unknown): string | undefined {
-  const time = Date.parse(textOf(value))
+  const time = Date.parse(textOrEmpty(value))
   return Number.isNaN(time) ? undefined : new Date(time).toISOString()
 }
 
 /** The name of an enumeration's value. Names are told by their endings. */
 export function enumWordOf(value: unknown): string {
-  return trimmedTextOf(value)
+  return trimmedText(value)
 }
 
 export function contentRefOf(value: unknown): ContentRef | undefined {
   if (!isJsonObject(value)) return undefined
   const content_id = identifierOf(value.content_id)
-  const media_type = trimmedTextOf(value.media_type)
+  const media_type = trimmedText(value.media_type)
   // The length of an empty content is left out.
   const byte_length = value.byte_length === undefined ? '0' : decimalOf(value.byte_length)
   const sha256 = digestOf(value.sha256)

@@ -1,3 +1,4 @@
+import { utf8Length } from '@quillstead/types/utf8'
 import type { MessageKey } from '../../shell/text/translate.ts'
 import { systemTimeZone } from './automation-definition.ts'
 import {
@@ -95,9 +96,9 @@ export function formFromJob(job: AutomationJob): AutomationTaskForm {
 export function validateForm(form: AutomationTaskForm): MessageKey | undefined {
   const { name, payloadText, schedulePreset, scheduleIntervalMinutes, scheduleDailyTime, scheduleCronExpr } = form
   if (!name.trim()) return 'desktop.automation.validation.nameRequired'
-  if (byteLength(name.trim()) > MAX_NAME_BYTES) return 'desktop.automation.validation.nameTooLong'
+  if (utf8Length(name.trim()) > MAX_NAME_BYTES) return 'desktop.automation.validation.nameTooLong'
   if (!payloadText.trim()) return 'desktop.automation.validation.promptRequired'
-  if (byteLength(payloadText) > MAX_OBJECTIVE_BYTES) return 'desktop.automation.validation.promptTooLong'
+  if (utf8Length(payloadText) > MAX_OBJECTIVE_BYTES) return 'desktop.automation.validation.promptTooLong'
   const isPositive = Number.isFinite(scheduleIntervalMinutes) && scheduleIntervalMinutes > 0
   if (schedulePreset === 'interval' && !isPositive) return 'desktop.automation.validation.intervalPositive'
   if (schedulePreset === 'daily' && !scheduleDailyTime) return 'desktop.automation.validation.dailyTimeRequired'
@@ -219,8 +220,4 @@ function scheduleFromForm(form: AutomationTaskForm): AutomationJobSchedule {
 
 function clamp(number: number, maximum: number): number {
   return Math.min(Math.max(number, 0), maximum)
-}
-
-function byteLength(text: string): number {
-  return new TextEncoder().encode(text).length
 }

@@ -1,3 +1,4 @@
+import { utf8Length } from '@quillstead/types/utf8'
 import { isCanonicalUuid } from '@quillstead/types/uuid'
 import { BrowserRunnerClient, type BrowserRunnerClientOptions } from './browser-runner-client.ts'
 import type { PreviewBundle, ReadPreviewFile } from './preview-bundle.ts'
@@ -130,7 +131,7 @@ function requireFeatures(client: BrowserRunnerClient, { files }: PreviewBundle, 
 function estimateBytes(bundle: PreviewBundle): number {
   const text = JSON.stringify(bundle, (member, value: unknown) => (member === 'bytes' ? undefined : value))
   const inline = bundle.files.reduce((sum, { bytes }) => sum + (bytes?.length ?? 0) + 64, 0)
-  return inline + new TextEncoder().encode(text).length
+  return inline + utf8Length(text)
 }
 
 /** Those that the runner has taken over are empty here. */

@@ -1,4 +1,6 @@
-import { isCount, isDigest, pathKey, utf8Length } from './runner-file.ts'
+import { isCount } from '@quillstead/types/untested-values'
+import { utf8Length } from '@quillstead/types/utf8'
+import { isDigest, pathKey } from './runner-file.ts'
 
 /** The whole tree of files in which a program runs. */
 export interface ExecutionWorkspaceManifest {

@@ -1,4 +1,4 @@
-import { sha256 } from '../../shell/support/sha256.ts'
+import { sha256Hex } from '@quillstead/types/digests'
 import { inputHashMismatch, type PreviewBundle, type PreviewFile, type ReadPreviewFile } from './preview-bundle.ts'
 
 /** The runner wants the bytes of a lazy file. */
@@ -108,7 +108,7 @@ export class PreviewResourceServer {
       bytes = await this.#read(file.path, signal)
       signal.throwIfAborted()
       if (bytes.length !== file.byteLength) throw new Error('preview_resource_integrity')
-      if ((await sha256(bytes)) !== file.sha256) throw inputHashMismatch()
+      if ((await sha256Hex(bytes)) !== file.sha256) throw inputHashMismatch()
       signal.throwIfAborted()
       if (this.#isExpired()) this.close()
       else this.#answer(read, 200, bytes)

@@ -1,7 +1,7 @@
 import { type DBSchema, type IDBPDatabase, type IDBPObjectStore, wrap } from 'idb'
+import { isCount } from '@quillstead/types/untested-values'
 import { isCanonicalUuid } from '@quillstead/types/uuid'
 import { translate } from '../../shell/text/translate.ts'
-import { isCount } from './runner-file.ts'
 
 /** What an open preview takes of the storage that the runner has. */
 export interface PreviewLease {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { sha256 } from '../../shell/support/sha256.ts'
+import { sha256Hex } from '@quillstead/types/digests'
 import { WORKSPACE_SCHEMA, type ExecutionWorkspaceManifest } from './execution-workspace.ts'
 import { fileOf, jobOf, pythonProgram, resultOf } from './runner-job.fixture.ts'
 import type {
@@ -156,7 +156,7 @@ test('the receipt covers all that a result says, in one order', async () => {
     '"diagnostics":[{"code":"a","severity":"error","message":"Wrong","path":null,"line":null,"column":null}],' +
     '"stdout_tail":"","stderr_tail":"",' +
     '"metrics":{"wall_time_millis":5,"input_bytes":8,"output_bytes":0,"output_files":0}}'
-  expect(result.resultHash).toBe(await sha256(new TextEncoder().encode(receipt)))
+  expect(result.resultHash).toBe(await sha256Hex(new TextEncoder().encode(receipt)))
   const changed = { ...result, stdoutTail: 'Nothing happened' }
   await expect(verifyBrowserRunnerResult(jobOf(python), changed)).rejects.toThrow('does not match its terminal fields')
 })

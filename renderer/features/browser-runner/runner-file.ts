@@ -1,4 +1,6 @@
-import { sha256 } from '../../shell/support/sha256.ts'
+import { sha256Hex } from '@quillstead/types/digests'
+import { isCount } from '@quillstead/types/untested-values'
+import { utf8Length } from '@quillstead/types/utf8'
 import { ensure } from './runner-contract-error.ts'
 
 /** A file on its way to the runner or back. */
@@ -42,7 +44,7 @@ export function isFileDescriptor(file: Pick<BrowserRunnerFile, 'mediaType' | 'sh
 export async function haveTheirDigests(
   files: readonly Pick<BrowserRunnerFile, 'bytes' | 'sha256'>[],
 ): Promise<boolean> {
-  const digests = await Promise.all(files.map(({ bytes }) => sha256(bytes)))
+  const digests = await Promise.all(files.map(({ bytes }) => sha256Hex(bytes)))
   return digests.every((digest, index) => digest === files[index]!.sha256)
 }
 
@@ -57,12 +59,4 @@ export function isMediaType(value: unknown): value is string {
 
 export function isDigest(value: unknown): value is string {
   return typeof value === 'string' && /^[\da-f]{64}$/.test(value)
-}
-
-export function isCount(value: unknown): value is number {
-  return Number.isSafeInteger(value) && (value as number) >= 0
-}
-
-export function utf8Length(text: string): number {
-  return new TextEncoder().encode(text).length
 }

@@ -1,14 +1,8 @@
 import { sameBytes } from '@quillstead/agent-protocol/codec'
+import { isCount } from '@quillstead/types/untested-values'
 import { isCanonicalUuid } from '@quillstead/types/uuid'
 import { BrowserRunnerContractError, ensure } from './runner-contract-error.ts'
-import {
-  isCount,
-  isMediaType,
-  pathKey,
-  requireRunnerFile,
-  requireRunnerPath,
-  type BrowserRunnerFile,
-} from './runner-file.ts'
+import { isMediaType, pathKey, requireRunnerFile, requireRunnerPath, type BrowserRunnerFile } from './runner-file.ts'
 import {
   JOB_SCHEMA,
   MAX_DECLARED_OUTPUTS,

@@ -1,4 +1,4 @@
-import { sha256 } from '../../shell/support/sha256.ts'
+import { sha256Hex } from '@quillstead/types/digests'
 import type { BrowserRunnerFile } from './runner-file.ts'
 import type { BrowserRunnerJob, BrowserRunnerProgram, PythonProgram } from './runner-job.ts'
 import { computeResultReceiptHash, type BrowserRunnerResult } from './runner-result.ts'
@@ -7,7 +7,7 @@ export const JOB_ID = '0c7a3f1e-5d1b-4c7e-9a70-1f0f3a1f9b01'
 
 export async function fileOf(path: string, text: string, mediaType = 'text/plain'): Promise<BrowserRunnerFile> {
   const bytes = new TextEncoder().encode(text)
-  return { path, mediaType, sha256: await sha256(bytes), byteLength: bytes.length, bytes }
+  return { path, mediaType, sha256: await sha256Hex(bytes), byteLength: bytes.length, bytes }
 }
 
 export async function pythonProgram(source = 'print(1)'): Promise<PythonProgram> {

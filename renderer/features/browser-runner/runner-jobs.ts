@@ -1,4 +1,4 @@
-import { sha256 } from '../../shell/support/sha256.ts'
+import { sha256Hex } from '@quillstead/types/digests'
 import { packJob } from './handed-over-files.ts'
 import { readPythonScriptMetadata } from './python-script-metadata.ts'
 import type { RunnerConnection } from './runner-connection.ts'
@@ -206,7 +206,7 @@ function requireFeatures({ engine, program, executionLifetime }: BrowserRunnerJo
 /** The digests of the files stand for their bytes. */
 function hashJob(job: BrowserRunnerJob): Promise<string> {
   const text = JSON.stringify(job, (member, value: unknown) => (member === 'bytes' ? undefined : value))
-  return sha256(new TextEncoder().encode(text))
+  return sha256Hex(new TextEncoder().encode(text))
 }
 
 /** Whoever listens can't hold up a job. */

@@ -1,13 +1,13 @@
-import { sha256 } from '../../shell/support/sha256.ts'
+import { sha256Hex } from '@quillstead/types/digests'
+import { isCount } from '@quillstead/types/untested-values'
+import { utf8Length } from '@quillstead/types/utf8'
 import { isWritableInWorkspace } from './execution-workspace.ts'
 import { BrowserRunnerContractError, ensure } from './runner-contract-error.ts'
 import {
   haveTheirDigests,
-  isCount,
   isDigest,
   requireRunnerFile,
   requireRunnerPath,
-  utf8Length,
   type BrowserRunnerFile,
 } from './runner-file.ts'
 import { MAX_DECLARED_OUTPUTS, MAX_LOG_BYTES, type BrowserRunnerJob } from './runner-job.ts'
@@ -121,7 +121,7 @@ export function computeResultReceiptHash(result: BrowserRunnerResult): Promise<s
       output_files: metrics.outputFiles,
     },
   }
-  return sha256(new TextEncoder().encode(JSON.stringify(receipt)))
+  return sha256Hex(new TextEncoder().encode(JSON.stringify(receipt)))
 }
 
 function measureOutputs(job: BrowserRunnerJob, outputs: readonly BrowserRunnerFile[]): number {

@@ -1,8 +1,9 @@
+import { textOrEmpty } from '@quillstead/types/untested-values'
 import type { JsonValue } from '../../conversation/domain/snapshot.ts'
 import { ArtifactId, RunId } from '../../conversation/domain/identifiers.ts'
 import type { ConversationEntry, ConversationEntryArtifact } from '../../conversation/domain/entry.ts'
 import type { TimelineAttachment, TimelineToolCall } from '../../conversation/domain/snapshot.ts'
-import { recordOf, textOf } from '../../conversation/ledger/wire-readers.ts'
+import { recordOf } from '../../conversation/ledger/wire-readers.ts'
 import {
   finiteNumber,
   firstText,
@@ -112,7 +113,7 @@ function toolEntry({ type, toolCallId, payload }: CaseToolEvent): Omit<Conversat
     name: firstText(payload, 'name', 'tool', 'tool_name', 'toolName') || 'tool',
     toolCallId,
     detail,
-    summary: textOf(payload.summary),
+    summary: textOrEmpty(payload.summary),
     arguments: (recordOf(payload.arguments) ?? recordOf(payload.args) ?? {}) as Record<string, JsonValue>,
     ...(result !== undefined && { result }),
     ...(resultText && { resultText }),
@@ -163,7 +164,7 @@ function readAttachment(attachment: Readonly<Record<string, unknown>>): Timeline
   const name = firstText(attachment, 'name', 'filename')
   if (!name) return []
   const mediaType = firstText(attachment, 'mimeType', 'mime_type')
-  const path = textOf(attachment.path)
+  const path = textOrEmpty(attachment.path)
   const size = finiteNumber(attachment.size)
   const isImage = attachment.kind === 'image' || mediaType.startsWith('image/')
   return [

@@ -1,5 +1,6 @@
 import type { JsonObject } from '@quillstead/types/json-object'
-import { listOf, recordOf, textOf } from '../../conversation/ledger/wire-readers.ts'
+import { listOrEmpty, textOrEmpty } from '@quillstead/types/untested-values'
+import { recordOf } from '../../conversation/ledger/wire-readers.ts'
 
 /** A published example of work with the agent. Whatever the service left out is an empty text. */
 export interface CaseShowcase {
@@ -60,11 +61,11 @@ export function readCase(record: JsonObject): CaseShowcase {
   const { id, title, created_at, updated_at, workspace_snapshot, messages, tool_events, assets } = record
   const { id: workspaceId, name, kind } = recordOf(workspace_snapshot) ?? {}
   return {
-    id: textOf(id),
-    title: textOf(title),
-    createdAt: textOf(created_at),
-    updatedAt: textOf(updated_at),
-    workspace: { id: textOf(workspaceId), name: textOf(name), isLocal: kind === 'local' },
+    id: textOrEmpty(id),
+    title: textOrEmpty(title),
+    createdAt: textOrEmpty(created_at),
+    updatedAt: textOrEmpty(updated_at),
+    workspace: { id: textOrEmpty(workspaceId), name: textOrEmpty(name), isLocal: kind === 'local' },
     messages: recordsOf(messages).map(readMessage),
     toolEvents: recordsOf(tool_events).map(readToolEvent),
     assets: recordsOf(assets).map(readAsset),
@@ -73,7 +74,7 @@ export function readCase(record: JsonObject): CaseShowcase {
 
 /** Some members have two names. The first that says something counts. */
 export function firstText(record: JsonObject, ...names: string[]): string {
-  return names.map((name) => textOf(record[name])).find(Boolean) ?? ''
+  return names.map((name) => textOrEmpty(record[name])).find(Boolean) ?? ''
 }
 
 /** A number may also come as a text. */
@@ -86,10 +87,10 @@ function readMessage(message: JsonObject): CaseMessage {
   const metadata = recordOf(message.metadata) ?? {}
   return {
     ...readTarget(metadata),
-    messageId: textOf(message.message_id),
-    role: textOf(message.role),
-    text: textOf(message.text),
-    reasoning: textOf(message.reasoning),
+    messageId: textOrEmpty(message.message_id),
+    role: textOrEmpty(message.role),
+    text: textOrEmpty(message.text),
+    reasoning: textOrEmpty(message.reasoning),
     time: timeOf(message.timestamp),
     attachments: recordsOf(metadata.attachments),
   }
@@ -100,7 +101,7 @@ function readToolEvent(event: JsonObject, position: number): CaseToolEvent {
   return {
     // What an event itself doesn't name, its payload does.
     ...readTarget({ ...payload, ...event }),
-    type: textOf(event.type),
+    type: textOrEmpty(event.type),
     seq: finiteNumber(event.seq),
     toolCallId:
       firstText(payload, 'tool_call_id', 'toolCallId', 'call_id', 'id') ||
@@ -114,17 +115,17 @@ function readToolEvent(event: JsonObject, position: number): CaseToolEvent {
 function readAsset(asset: JsonObject): CaseAsset {
   const metadata = recordOf(asset.metadata_json) ?? {}
   const origin = recordOf(metadata.origin) ?? {}
-  const preview = textOf(asset.preview)
+  const preview = textOrEmpty(asset.preview)
   return {
-    id: textOf(asset.id),
-    sourceArtifactId: textOf(asset.source_artifact_id),
-    name: textOf(asset.name),
+    id: textOrEmpty(asset.id),
+    sourceArtifactId: textOrEmpty(asset.source_artifact_id),
+    name: textOrEmpty(asset.name),
     preview,
-    mediaType: textOf(asset.mime_type),
+    mediaType: textOrEmpty(asset.mime_type),
     size: finiteNumber(asset.size_bytes) ?? 0,
-    createdAt: textOf(asset.created_at),
-    storageKey: textOf(asset.storage_key),
-    relativePath: textOf(metadata.relative_path),
+    createdAt: textOrEmpty(asset.created_at),
+    storageKey: textOrEmpty(asset.storage_key),
+    relativePath: textOrEmpty(metadata.relative_path),
     text: firstText(metadata, 'content_preview', 'text_preview') || preview,
     truncated: metadata.truncated === true,
     origin: { ...readTarget(origin), messageId: firstText(origin, 'message_id', 'messageId') },
@@ -140,9 +141,9 @@ function readTarget(record: JsonObject): CaseTarget {
 }
 
 function timeOf(value: unknown): number | undefined {
-  return finiteNumber(value) ?? finiteNumber(Date.parse(textOf(value)))
+  return finiteNumber(value) ?? finiteNumber(Date.parse(textOrEmpty(value)))
 }
 
 function recordsOf(value: unknown): JsonObject[] {
-  return listOf(value).map((element) => recordOf(element) ?? {})
+  return listOrEmpty(value).map((element) => recordOf(element) ?? {})
 }

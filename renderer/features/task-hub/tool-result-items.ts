@@ -1,5 +1,6 @@
+import { listOrEmpty } from '@quillstead/types/untested-values'
 import type { TaskHubResultItem } from '../../workbench-surfaces/tool-results/types.ts'
-import { listOrEmpty, scalarText } from '../../workbench-surfaces/tool-results/values/readers.ts'
+import { scalarText } from '../../workbench-surfaces/tool-results/values/readers.ts'
 import type { TaskHubCatalogItem } from './task-hub-records.ts'
 
 /** A task as the agent's tools tell of it, of which any member may be missing. */

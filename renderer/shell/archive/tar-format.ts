@@ -1,3 +1,5 @@
+import { utf8Length } from '@quillstead/types/utf8'
+
 /** What writer and reader of tar archives have in common: POSIX ustar blocks, with the real metadata in pax headers. */
 
 export const TAR_BLOCK_BYTES = 512
@@ -97,7 +99,7 @@ const PAX_KEYS = ['path', 'linkpath', 'size', 'uid', 'gid', 'uname', 'gname', 'm
 /** A record begins with its own length, whose digits count as well. */
 function buildPaxRecord(key: string, value: string): string {
   const rest = ` ${key}=${value}\n`
-  const restBytes = new TextEncoder().encode(rest).length
+  const restBytes = utf8Length(rest)
   let length = restBytes + 1
   while (restBytes + String(length).length !== length) length = restBytes + String(length).length
   return length + rest

@@ -1,10 +1,11 @@
 import {
-  DESKTOP_IPC_FAILURE_VERSION,
   type CommandErrorResult,
   type DesktopBridge,
   type DesktopBridgeEvent,
   type DesktopIpcFailure,
+  isDesktopIpcFailure,
 } from '@quillstead/types/desktop-bridge'
+import { isCount } from '@quillstead/types/untested-values'
 import { WINDOW_HOST_NAME } from '@quillstead/types/window-host'
 
 declare global {
@@ -66,22 +67,12 @@ export class DesktopIpcCommandError extends Error {
     this.runtimeCode = text(failure.runtimeCode)
     this.runtimeCategory = text(failure.runtimeCategory)
     this.retryable = failure.retryable === true
-    this.retryAfterMs = isWaitingTime(failure.retryAfterMs) ? failure.retryAfterMs : null
+    this.retryAfterMs = isCount(failure.retryAfterMs) ? failure.retryAfterMs : null
     this.correlationId = text(failure.correlationId)
     this.resourceRef = failure.resourceRef ?? null
     this.details = failure.details ?? null
     this.startupFailure = failure.startupFailure ?? null
   }
-}
-
-export function isDesktopIpcFailure(value: unknown): value is DesktopIpcFailure {
-  const failure = value as Partial<DesktopIpcFailure> | null | undefined
-  return (
-    failure?.schemaVersion === DESKTOP_IPC_FAILURE_VERSION &&
-    failure.ok === false &&
-    typeof failure.error === 'object' &&
-    failure.error !== null
-  )
 }
 
 export function isCommandErrorResult(answer: unknown): answer is CommandErrorResult {
@@ -147,8 +138,4 @@ function copy(value: unknown, copies: Map<object, unknown>): unknown {
 
 function text(value: unknown): string | null {
   return (typeof value === 'string' && value.trim()) || null
-}
-
-function isWaitingTime(value: unknown): value is number {
-  return Number.isSafeInteger(value) && Number(value) >= 0
 }

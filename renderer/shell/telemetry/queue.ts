@@ -1,3 +1,4 @@
+import { utf8Length } from '@quillstead/types/utf8'
 import { readStoredRecord } from '../state/stored-record.ts'
 import type { TelemetryEvent } from './telemetry-event.ts'
 
@@ -89,7 +90,7 @@ export class TelemetryQueue {
 
 function toQueued(event: TelemetryEvent): QueuedEvent {
   const json = JSON.stringify(event)
-  return { event, json, bytes: new TextEncoder().encode(json).byteLength }
+  return { event, json, bytes: utf8Length(json) }
 }
 
 function listBytes(events: readonly QueuedEvent[]): number {

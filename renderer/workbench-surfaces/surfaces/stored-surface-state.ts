@@ -1,3 +1,4 @@
+import { listOrEmpty } from '@quillstead/types/untested-values'
 import type { Logger } from '../../shell/diagnostics/logger.ts'
 import { MAX_CONSUMED_INTENTS, MAX_DISMISSED_SCOPES } from './auto-reveal.ts'
 import { hasSurfaceWorkspaceAuthority, stripTransientSurfaceInput } from './surface-input.ts'
@@ -73,7 +74,7 @@ export function decodeSurfaceState(value: unknown): PersistedSurfaceState {
   if (!isRecord(value) || value.schemaVersion !== 1) return { schemaVersion: 1, sessions: [], widths: {} }
   return {
     schemaVersion: 1,
-    sessions: listOf(value.sessions).flatMap(decodeSession),
+    sessions: listOrEmpty(value.sessions).flatMap(decodeSession),
     widths: decodeWidths(value.widths),
   }
 }
@@ -81,10 +82,10 @@ export function decodeSurfaceState(value: unknown): PersistedSurfaceState {
 export function decodeSurfaceAutoReveal(value: unknown, keptIds: ReadonlySet<string>): SurfaceAutoReveal | undefined {
   if (!isRecord(value)) return undefined
   const ids = (list: unknown, limit: number) =>
-    [...new Set(listOf(list).map(boundedSurfaceId))].filter((id) => id !== '').slice(-limit)
+    [...new Set(listOrEmpty(list).map(boundedSurfaceId))].filter((id) => id !== '').slice(-limit)
   const consumedIntentIds = ids(value.consumedIntentIds, MAX_CONSUMED_INTENTS)
   const dismissedScopeIds = ids(value.dismissedScopeIds, MAX_DISMISSED_SCOPES)
-  const activations = listOf(value.activations).flatMap((each): SurfaceActivation[] => {
+  const activations = listOrEmpty(value.activations).flatMap((each): SurfaceActivation[] => {
     if (!isRecord(each)) return []
     const [surfaceId, intentId, scopeId] = [each.surfaceId, each.intentId, each.scopeId].map(boundedSurfaceId)
     return surfaceId && intentId && scopeId && keptIds.has(surfaceId) ? [{ surfaceId, intentId, scopeId }] : []
@@ -133,7 +134,7 @@ function repair(viewState: Parsed): SurfaceViewState {
   const { zoom } = viewState
   return {
     ...viewState,
-    navigation: listOf(viewState.navigation).filter((id) => typeof id === 'string'),
+    navigation: listOrEmpty(viewState.navigation).filter((id) => typeof id === 'string'),
     zoom: typeof zoom === 'number' ? zoom : 1,
   }
 }
@@ -150,10 +151,6 @@ function decodeWidths(value: unknown): SurfaceWidths {
 function boundedSurfaceId(value: unknown): string {
   const id = typeof value === 'string' ? value.trim() : ''
   return id.length > MAX_ID_LENGTH ? '' : id
-}
-
-function listOf(value: unknown): readonly unknown[] {
-  return Array.isArray(value) ? value : []
 }
 
 function isRecord(value: unknown): value is Parsed {

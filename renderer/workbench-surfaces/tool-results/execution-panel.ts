@@ -4,6 +4,7 @@ import {
   resolveToolCatalogLabel,
 } from '../../features/device-tools/index.ts'
 import stripAnsi from 'strip-ansi'
+import { textOrEmpty } from '@quillstead/types/untested-values'
 import { translate } from '../../shell/text/translate.ts'
 import { toolCallStatus } from './call-view.ts'
 import { presentationAuthoringLabel } from './families/presentation-authoring.ts'
@@ -12,7 +13,7 @@ import { toolTemplate, toolTemplateId } from './templates.ts'
 import type { ToolCallView, ToolExecutionPanelModel } from './types.ts'
 import { jsonDisplayText, parseRecordText } from './values/json.ts'
 import { joinParts } from './values/formats.ts'
-import { dataRecord, textOrEmpty } from './values/readers.ts'
+import { dataRecord } from './values/readers.ts'
 
 /** How long a copied result says so. */
 export const COPY_FEEDBACK_MS = 1600

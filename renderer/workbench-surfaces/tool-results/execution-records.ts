@@ -1,5 +1,6 @@
 import { withoutAbsent } from '@quillstead/agent-runtime-product-client/product-record'
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
+import { trimmedText } from '@quillstead/types/untested-values'
 import { isUuidText } from '@quillstead/types/uuid'
 import type {
   ApplicationBuildEngine,
@@ -14,7 +15,7 @@ import type {
 } from './types.ts'
 import { innermostRecord } from './values/json.ts'
 import { isPositiveInteger, nonNegativeInteger } from './values/numbers.ts'
-import { recordOrEmpty, trimmedText } from './values/readers.ts'
+import { recordOrEmpty } from './values/readers.ts'
 
 // Whoever opens an execution relies on what it says. So these records are read strictly: a part that is missing or not
 // as it should be is undefined, and then there is no record at all.

@@ -1,6 +1,7 @@
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
+import { listOrEmpty } from '@quillstead/types/untested-values'
 import { translate } from '../../shell/text/translate.ts'
-import { listOrEmpty, listOrNothing, recordOrEmpty } from './values/readers.ts'
+import { listOrNothing, recordOrEmpty } from './values/readers.ts'
 
 // Tools by which the agent asks the user something, as calls and as cards to answer.
 

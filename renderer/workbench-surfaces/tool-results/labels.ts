@@ -1,3 +1,4 @@
+import { textOrEmpty } from '@quillstead/types/untested-values'
 import {
   describeToolCall,
   describeToolName,
@@ -11,7 +12,7 @@ import { workspaceFileToolKind } from './families/workspace-files.ts'
 import type { ToolCallView } from './types.ts'
 import { counted, joinParts, listSeparator } from './values/formats.ts'
 import { lastSegment } from './values/names.ts'
-import { dataRecord, firstTrimmedText, textOrEmpty } from './values/readers.ts'
+import { dataRecord, firstTrimmedText } from './values/readers.ts'
 
 /** What a step is called. */
 export function toolCallLabel(call: ToolCallView): string {

@@ -1,8 +1,9 @@
-import { sha256Of } from '@quillstead/artifact-contract/content-ref'
 import { isJsonMediaType } from '@quillstead/artifact-contract/media-types'
 import type { ProductArtifact } from '@quillstead/types/artifacts'
+import { sha256Hex } from '@quillstead/types/digests'
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
 import type { ContentRef } from '@quillstead/types/product-record'
+import { trimmedText } from '@quillstead/types/untested-values'
 import { isCanonicalUuid } from '@quillstead/types/uuid'
 import { AgentRuntimeDeviceCommandError } from './command-error.ts'
 
@@ -49,7 +50,7 @@ async function noteMaterialization(
     ...content_ref,
     media_type: 'text/markdown',
     byte_length: String(bytes.length),
-    sha256: await sha256Of(bytes),
+    sha256: await sha256Hex(bytes),
   }
   return { title: note.title, reference, bytes }
 }
@@ -72,16 +73,18 @@ function imageMaterialization(artifact: ProductArtifact, bytes: Uint8Array): Res
   if (manifest?.source_kind !== 'image_generation_record' || !Array.isArray(manifest.assets)) return refuseImage()
   const [asset] = manifest.assets as unknown[]
   const reference = imageReference(isJsonObject(asset) ? asset.content_ref : null)
-  const title = textOf(manifest.title || artifact.title || 'image')
+  const title = trimmedText(manifest.title || artifact.title || 'image')
   return reference && title ? { reference, title } : refuseImage()
 }
 
 function imageReference(value: unknown): ContentRef | null {
   if (!isJsonObject(value)) return null
-  const content_id = textOf(value.content_id).toLowerCase()
-  const media_type = textOf(value.media_type).toLowerCase()
-  const sha256 = textOf(value.sha256).toLowerCase()
-  const byte_length = Number.isSafeInteger(value.byte_length) ? String(value.byte_length) : textOf(value.byte_length)
+  const content_id = trimmedText(value.content_id).toLowerCase()
+  const media_type = trimmedText(value.media_type).toLowerCase()
+  const sha256 = trimmedText(value.sha256).toLowerCase()
+  const byte_length = Number.isSafeInteger(value.byte_length)
+    ? String(value.byte_length)
+    : trimmedText(value.byte_length)
   const isValid =
     isCanonicalUuid(content_id) &&
     media_type.startsWith('image/') &&
@@ -97,10 +100,6 @@ function parseObject(bytes: Uint8Array): JsonObject | null {
   } catch {
     return null
   }
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : ''
 }
 
 function refuseImage(): never {

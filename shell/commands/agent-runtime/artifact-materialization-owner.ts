@@ -1,5 +1,6 @@
 import type { ProductContext } from '@quillstead/native-device-host/runtime/background-device-runtime'
 import type { ContentRef } from '@quillstead/types/product-record'
+import { trimmedText } from '@quillstead/types/untested-values'
 import type { ArtifactDestination, ArtifactMaterializer } from '../../agent-runtime-device/artifact-materializer.ts'
 import type { RuntimeProductPort } from '../../agent-runtime-device/product-port/runtime-product-port.ts'
 import { resolveArtifactFile } from './artifact-manifests.ts'
@@ -26,8 +27,8 @@ export function createArtifactMaterializationOwner(
   const { runtime, productPort, artifactMaterializer, deliverArtifactsToWorkspace, currentGeneration } = dependencies
 
   async function materialize(payload: Payload) {
-    const artifactId = identifier(payload.artifactId)
-    const conversationId = identifier(payload.conversationId)
+    const artifactId = trimmedText(payload.artifactId)
+    const conversationId = trimmedText(payload.conversationId)
     if (!artifactId || !conversationId) {
       throw new AgentRuntimeDeviceCommandError('ARTIFACT_MATERIALIZATION_IDENTITY_REQUIRED')
     }
@@ -91,7 +92,3 @@ const DELIVERY_ERRORS: ReadonlyMap<string, string> = new Map([
   ['ARTIFACT_WORKSPACE_RECEIPT_CONFLICT', 'PPT 文件保存记录与当前版本不一致，无法打开'],
   ['ARTIFACT_WORKSPACE_ACCOUNT_CHANGED', '登录状态已改变，请重新打开 PPT'],
 ])
-
-function identifier(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : ''
-}

@@ -1,4 +1,5 @@
 import type { DesktopBridge } from '@quillstead/types/desktop-bridge'
+import { sha256Hex } from '@quillstead/types/digests'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import type { ArtifactRepository } from '../../../renderer/artifacts/model/artifact-repository.ts'
 import { chooseEditor } from '../../../renderer/artifacts/model/editor-choice.ts'
@@ -8,7 +9,6 @@ import {
   type PreviewArtifact,
 } from '../../../renderer/artifacts/model/preview-artifact.ts'
 import { extensionOfArtifact } from '../../../renderer/artifacts/model/artifact-paths.ts'
-import { sha256 } from '../../../renderer/shell/support/sha256.ts'
 import type { OpeningTimes } from './opening-times.ts'
 import { samplePresentation } from './slide-samples.ts'
 
@@ -69,7 +69,7 @@ export function createSampleDisk(files: readonly SampleFile[]) {
       if (typeof file.content !== 'string')
         return { ...described, isBinary: true, base64Content: file.content.toBase64() }
       known.set(title, file.content)
-      const contentSha256 = await sha256(new TextEncoder().encode(file.content))
+      const contentSha256 = await sha256Hex(new TextEncoder().encode(file.content))
       return {
         ...described,
         isBinary: false,

@@ -1,5 +1,6 @@
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
 import { parsePresentationTemplateRef, type PresentationTemplateRef } from '@quillstead/types/presentation-template-ref'
+import { trimmedText } from '@quillstead/types/untested-values'
 import type { PresentationTemplateApi } from '../services/presentation-template-api.ts'
 
 // What the cloud tells of its templates, as far as the library shows it. The names are the service's own.
@@ -74,7 +75,7 @@ export interface TemplatePreviewPage {
 export function parseTemplateList<Item>(reply: JsonObject, parse: (item: JsonObject) => Item | undefined) {
   if (!Array.isArray(reply.items)) throw new Error('Invalid presentation template list')
   const items = reply.items.filter(isJsonObject).flatMap((item) => parse(item) ?? [])
-  const cursor = textOf(reply.next_cursor)
+  const cursor = trimmedText(reply.next_cursor)
   return { items, ...(cursor && { cursor }) }
 }
 
@@ -83,30 +84,30 @@ export function parseTemplate(item: JsonObject): PresentationTemplate | undefine
   if (!template_ref) return undefined
   return {
     template_ref,
-    name: textOf(item.name),
+    name: trimmedText(item.name),
     scope: item.scope === 'public' ? 'public' : 'private',
-    thumbnail_url: textOf(item.thumbnail_url),
+    thumbnail_url: trimmedText(item.thumbnail_url),
     requires_conversion: item.requires_conversion === true,
-    authoring_format: textOf(item.authoring_format),
+    authoring_format: trimmedText(item.authoring_format),
     ...compilationIn(item),
   }
 }
 
 export function parseTemplateJob(job: JsonObject): TemplateJob | undefined {
-  const job_id = textOf(job.job_id)
+  const job_id = trimmedText(job.job_id)
   if (!job_id) return undefined
   const template_ref = referenceOf(job.template_ref)
   const revision = scalarOf(job.revision)
   return {
     ...parseCompilation(job),
     job_id,
-    template_id: textOf(job.template_id),
+    template_id: trimmedText(job.template_id),
     ...(template_ref && { template_ref }),
-    name: textOf(job.name),
-    protocol_version: textOf(job.protocol_version),
+    name: trimmedText(job.name),
+    protocol_version: trimmedText(job.protocol_version),
     cancel_requested: job.cancel_requested === true,
     cancellation_acknowledged: job.cancellation_acknowledged === true,
-    error_code: textOf(job.error_code),
+    error_code: trimmedText(job.error_code),
     ...(revision !== undefined && { revision }),
   }
 }
@@ -114,11 +115,11 @@ export function parseTemplateJob(job: JsonObject): TemplateJob | undefined {
 export function parseCompilation(compilation: JsonObject): TemplateCompilation {
   const generation = scalarOf(compilation.generation)
   return {
-    stage: textOf(compilation.stage),
-    status: textOf(compilation.status),
+    stage: trimmedText(compilation.stage),
+    status: trimmedText(compilation.status),
     ...(generation !== undefined && { generation }),
     retry_available: compilation.retry_available === true,
-    activation_status: textOf(compilation.activation_status),
+    activation_status: trimmedText(compilation.activation_status),
     total_pages: countOf(compilation.total_pages),
     verified_pages: countOf(compilation.verified_pages),
   }
@@ -130,14 +131,14 @@ export function parseTemplatePreview(preview: JsonObject): TemplatePreview {
   const pages = Array.isArray(preview.pages) ? preview.pages.filter(isJsonObject) : []
   return {
     ...(template_ref && { template_ref }),
-    name: textOf(preview.name),
+    name: trimmedText(preview.name),
     aspect_ratio: typeof ratio === 'number' && ratio > 0 ? ratio : 16 / 9,
     ...compilationIn(preview),
     pages: pages
       .map((page) => ({
         page_number: countOf(page.page_number),
-        status: textOf(page.status),
-        stage: textOf(page.stage),
+        status: trimmedText(page.status),
+        stage: trimmedText(page.stage),
         converted: addressIn(page.converted),
         original: addressIn(page.original),
       }))
@@ -159,11 +160,7 @@ function referenceOf(value: unknown): PresentationTemplateRef | undefined {
 }
 
 function addressIn(picture: unknown): string {
-  return isJsonObject(picture) ? textOf(picture.url) : ''
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : ''
+  return isJsonObject(picture) ? trimmedText(picture.url) : ''
 }
 
 function scalarOf(value: unknown): string | number | undefined {

@@ -1,3 +1,5 @@
+import { listOrEmpty } from '@quillstead/types/untested-values'
+
 /** A question with its answer, as a card shows both. */
 export interface AnsweredQuestion {
   readonly type: string
@@ -27,11 +29,11 @@ export function answeredQuestionOf(data: Readonly<Record<string, unknown>>): Ans
     type: asked('interaction_type') === undefined ? 'single_select' : textOf(asked('interaction_type')),
     ...(title !== undefined && { title: textOf(title) }),
     description: textOf(asked('description')),
-    options: listOf(asked('options')).map((option) => {
+    options: listOrEmpty(asked('options')).map((option) => {
       const { id, label, description } = recordOf(option)
       return { id: textOf(id), label: textOf(label), description: textOf(description) }
     }),
-    selected: new Set(listOf(answered('selected_options')).map(textOf)),
+    selected: new Set(listOrEmpty(answered('selected_options')).map(textOf)),
     input: textOf(answered('user_input')),
     byTimeout: answered('timeout_used_preselected') === true,
     ...(state && { state }),
@@ -45,10 +47,6 @@ function memberOf(first: unknown, second: Readonly<Record<string, unknown>>, key
 
 function recordOf(value: unknown): Readonly<Record<string, unknown>> {
   return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
-}
-
-function listOf(value: unknown): readonly unknown[] {
-  return Array.isArray(value) ? value : []
 }
 
 function textOf(value: unknown): string {

@@ -1,3 +1,4 @@
+import { isJsonObject } from '@quillstead/types/json-object'
 import { isToolEntry, toToolCallView } from '../../../workbench-surfaces/tool-results/call-view.ts'
 import { orvandelResultKind } from '../../../workbench-surfaces/tool-results/families/orvandel.ts'
 import { parseSkillPackagePreview } from '../../../workbench-surfaces/tool-results/families/skill-packages.ts'
@@ -50,7 +51,7 @@ export function interactionToolResultOf(
 ): Record<string, unknown> {
   const name = normalizeToolName(call.name)
   const state = ENDS.get(status)
-  const result = isPlainObject(call.result)
+  const result = isJsonObject(call.result)
     ? call.result
     : { result: { status: state === 'completed' ? 'submitted' : (state ?? 'pending'), response: {} } }
   return toolClassifier.getInteractionToolData(
@@ -91,8 +92,4 @@ function countChanges(call: ToolCallView, diffSource: string): TimelineBlockView
     additions: files.reduce((sum, { added }) => sum + added, 0),
     deletions: files.reduce((sum, { removed }) => sum + removed, 0),
   }
-}
-
-function isPlainObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

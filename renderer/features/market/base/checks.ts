@@ -1,7 +1,5 @@
 import { isCanonicalUuid } from '@quillstead/types/uuid'
 
-export { hexBytes as bytesToHex } from '@quillstead/agent-runtime-product-client/scalars'
-
 export const NO_CANONICAL_UUID = 'Invalid Personal request'
 
 /** The one form in which the market's service writes identifiers. */

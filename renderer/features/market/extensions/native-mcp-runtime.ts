@@ -1,6 +1,6 @@
 import * as v from 'valibot'
+import { bytesToHex } from '@quillstead/types/digests'
 import type { McpManagementSnapshot, McpServerRecord } from '../../plugins/index.ts'
-import { bytesToHex } from '../base/checks.ts'
 import { type MarketScheduler, throwIfOperationAborted, waitOneSecond } from '../base/market-scheduler.ts'
 import type { SkillMarketRuntime } from '../owner/market-runtime.ts'
 import type { ExtensionMarketClient } from '../service/extension-market-client.ts'

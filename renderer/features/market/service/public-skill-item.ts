@@ -1,4 +1,5 @@
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
+import { utf8Length } from '@quillstead/types/utf8'
 import type { SkillMarketFile, SkillMarketItem } from '../../plugins/index.ts'
 import type { SkillListing } from './skill-market-api.ts'
 
@@ -85,7 +86,7 @@ export function publicSkillFiles(listing: SkillListing): SkillMarketFile[] {
   }
   const content = textOf(instructions)
   if (!content) return []
-  const size = new TextEncoder().encode(content).length
+  const size = utf8Length(content)
   return [{ path: 'SKILL.md', content, truncated: content.includes('more lines)'), isBinary: false, size }]
 }
 

@@ -1,4 +1,5 @@
-import { textOf, textsOf } from './mcp-records.ts'
+import { trimmedText } from '@quillstead/types/untested-values'
+import { textsOf } from './mcp-records.ts'
 
 /** How a new server is reached, and whom it belongs to. */
 export interface McpServerConfig {
@@ -45,7 +46,7 @@ export function createRequestOf(name: string, config: McpServerConfig) {
   return {
     name: name.trim(),
     transport,
-    authorizationKind: AUTHORIZATION_KINDS[textOf(config.authType || config.auth).toLowerCase()] ?? 1,
+    authorizationKind: AUTHORIZATION_KINDS[trimmedText(config.authType || config.auth).toLowerCase()] ?? 1,
     ...owner,
     enabled: config.enabled !== false,
     toolFilterConfigured: include !== undefined || owner.origin === CUSTOM,
@@ -60,8 +61,8 @@ export function sortedNames(names: readonly string[]): string[] {
 }
 
 function transportOf(config: McpServerConfig) {
-  const url = textOf(config.url)
-  const command = textOf(config.command)
+  const url = trimmedText(config.url)
+  const command = trimmedText(config.command)
   if (url) return { case: 'streamableHttp', value: { url } } as const
   if (command) return { case: 'stdio', value: { command, arguments: textsOf(config.args) } } as const
   throw new Error('MCP transport configuration is required')
@@ -73,7 +74,7 @@ function credentialsOf({ environment = {}, bearerToken, oauthAccessToken, creden
     .map(([name, value]) => ({ name: name.trim(), value: String(value ?? '') }))
     .filter(({ name, value }) => name && value)
     .toSorted((one, other) => one.name.localeCompare(other.name))
-  const tokens = { bearerToken: textOf(bearerToken), oauthAccessToken: textOf(oauthAccessToken) }
+  const tokens = { bearerToken: trimmedText(bearerToken), oauthAccessToken: trimmedText(oauthAccessToken) }
   if (credentialsConfigured !== true && variables.length === 0 && !tokens.bearerToken && !tokens.oauthAccessToken) {
     return undefined
   }
@@ -85,10 +86,10 @@ function credentialsOf({ environment = {}, bearerToken, oauthAccessToken, creden
 }
 
 function ownerOf(ownership: McpOwnership = {}) {
-  const ownerType = textOf(ownership.owner_type) || textOf(ownership.ownerType)
-  const ownerId = textOf(ownership.owner_id) || textOf(ownership.ownerId)
+  const ownerType = trimmedText(ownership.owner_type) || trimmedText(ownership.ownerType)
+  const ownerId = trimmedText(ownership.owner_id) || trimmedText(ownership.ownerId)
   const { manifest_version, manifestVersion, owner_version, ownerVersion: version } = ownership
-  const ownerVersion = [manifest_version, manifestVersion, owner_version, version].map(textOf).find(Boolean) ?? ''
+  const ownerVersion = [manifest_version, manifestVersion, owner_version, version].map(trimmedText).find(Boolean) ?? ''
   if (!ownerType && !ownerId && !ownerVersion) return { origin: CUSTOM, ownerType, ownerId, ownerVersion }
   if (!ownerId || !ownerVersion) throw new Error('Quillstead MCP ownership requires owner_id and manifest_version')
   const origin = ORIGINS[ownerType]

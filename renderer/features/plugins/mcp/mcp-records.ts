@@ -1,4 +1,5 @@
 import { isJsonObject } from '@quillstead/types/json-object'
+import { trimmedText } from '@quillstead/types/untested-values'
 
 /** A tool server that the agent has, as lists show it. Texts that say nothing are empty. */
 export interface McpServerRecord {
@@ -126,7 +127,7 @@ const VAULT_STATES = [
 
 export function decodeMcpServer(message: unknown): McpServerRecord {
   if (!isJsonObject(message)) throw new Error('The MCP server response is unavailable')
-  const name = textOf(message.name)
+  const name = trimmedText(message.name)
   if (!name) throw new Error('The MCP name is unavailable')
   const origin = ({ 2: 'quillstead_plugin', 3: 'quillstead_mcp' } as const)[Number(message.origin)] ?? 'custom'
   const isCustom = origin === 'custom'
@@ -141,9 +142,9 @@ export function decodeMcpServer(message: unknown): McpServerRecord {
     source: isCustom ? 'Custom connection' : 'Quillstead',
     transport: ({ 1: 'stdio', 2: 'http' } as const)[Number(message.transportKind)] ?? 'unknown',
     authType: ({ 2: 'oauth', 3: 'bearer' } as const)[Number(message.authorizationKind)] ?? 'none',
-    command: isJsonObject(stdio) ? textOf(stdio.command) : '',
+    command: isJsonObject(stdio) ? trimmedText(stdio.command) : '',
     args: isJsonObject(stdio) ? textsOf(stdio.arguments) : [],
-    url: isJsonObject(streamableHttp) ? textOf(streamableHttp.url) : '',
+    url: isJsonObject(streamableHttp) ? trimmedText(streamableHttp.url) : '',
     requiredEnvironment: [],
     missingEnvironment: [],
     postInstall: '',
@@ -156,13 +157,13 @@ export function decodeMcpServer(message: unknown): McpServerRecord {
     connected: message.connected === true,
     runtimeState: runtimeStateOf(message.runtimeState),
     discoveredToolCount: countOf(message.discoveredToolCount),
-    lastErrorCode: textOf(message.lastErrorCode),
-    lastError: textOf(message.lastError),
-    lastErrorDetail: textOf(message.lastErrorDetail),
+    lastErrorCode: trimmedText(message.lastErrorCode),
+    lastError: trimmedText(message.lastError),
+    lastErrorDetail: trimmedText(message.lastErrorDetail),
     origin,
-    ownerType: textOf(message.ownerType),
-    ownerId: textOf(message.ownerId),
-    ownerVersion: textOf(message.ownerVersion),
+    ownerType: trimmedText(message.ownerType),
+    ownerId: trimmedText(message.ownerId),
+    ownerVersion: trimmedText(message.ownerVersion),
     raw: {
       runtimeServer: message,
       revision: countOf(message.revision),
@@ -182,7 +183,7 @@ export function revisionOf({ raw }: McpServerRecord): bigint {
 
 export function decodeMcpSnapshot(message: unknown): McpManagementSnapshot {
   if (!isJsonObject(message) || !isJsonObject(message.server)) return refuseSnapshot()
-  const instanceId = textOf(message.instanceId)
+  const instanceId = trimmedText(message.instanceId)
   const snapshotRevision = wholeOf(message.snapshotRevision)
   if (!/^[\da-f]{32}$/.test(instanceId) || snapshotRevision < 1n) refuseSnapshot()
   return {
@@ -207,7 +208,7 @@ export function decodeMcpProbe(reply: unknown): ConnectionTestResult {
   if (!isJsonObject(server)) throw new Error('The MCP server response is unavailable')
   const found = (Array.isArray(tools) ? tools : [])
     .filter(isJsonObject)
-    .map((tool) => ({ name: textOf(tool.name), description: textOf(tool.description) }))
+    .map((tool) => ({ name: trimmedText(tool.name), description: trimmedText(tool.description) }))
     .filter(({ name }) => name)
   const connected = server.connected === true
   return {
@@ -219,19 +220,15 @@ export function decodeMcpProbe(reply: unknown): ConnectionTestResult {
     promptCount: countOf(promptCount),
     resourceCount: countOf(resourceCount),
     expectedTools: textsOf(server.enabledTools),
-    errorCode: textOf(server.lastErrorCode),
-    message: textOf(server.lastError),
-    diagnostic: textOf(server.lastErrorDetail),
+    errorCode: trimmedText(server.lastErrorCode),
+    message: trimmedText(server.lastError),
+    diagnostic: trimmedText(server.lastErrorDetail),
   }
-}
-
-export function textOf(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : ''
 }
 
 /** Without the empty ones. */
 export function textsOf(values: unknown): string[] {
-  return Array.isArray(values) ? values.map(textOf).filter(Boolean) : []
+  return Array.isArray(values) ? values.map(trimmedText).filter(Boolean) : []
 }
 
 function refuseSnapshot(): never {

@@ -4,6 +4,7 @@ import {
   skillContentBytes,
   validateRuntimeSkillItem,
 } from '@quillstead/skill-package/skill-contract'
+import { trimmedText } from '@quillstead/types/untested-values'
 import { base64Of } from '../../../artifacts/reading/base64.ts'
 import { getLogger } from '../../../shell/diagnostics/logger.ts'
 import { requireSameSkill } from './same-records.ts'
@@ -64,7 +65,7 @@ function toSkillPresentation({
   shortDescription,
   icon,
 }: NonNullable<SkillPresentationReply['presentation']>): SkillPresentation {
-  const texts = { displayName: textOf(displayName), shortDescription: textOf(shortDescription) }
+  const texts = { displayName: trimmedText(displayName), shortDescription: trimmedText(shortDescription) }
   const iconUrl = icon && iconUrlOf(icon)
   return {
     ...(texts.displayName && { displayName: texts.displayName }),
@@ -74,8 +75,8 @@ function toSkillPresentation({
 }
 
 function iconUrlOf({ mediaType, sha256, content }: { mediaType?: unknown; sha256?: unknown; content?: unknown }) {
-  const type = textOf(mediaType).toLowerCase()
-  if (!ICON_TYPES.has(type) || !SHA256.test(textOf(sha256).toLowerCase())) return undefined
+  const type = trimmedText(mediaType).toLowerCase()
+  if (!ICON_TYPES.has(type) || !SHA256.test(trimmedText(sha256).toLowerCase())) return undefined
   const bytes = bytesOf(content)
   return bytes.length > 0 && bytes.length <= MAX_ICON_BYTES ? `data:${type};base64,${base64Of(bytes)}` : undefined
 }
@@ -87,8 +88,4 @@ function bytesOf(content: unknown): Uint8Array {
   } catch {
     return new Uint8Array()
   }
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : ''
 }

@@ -1,5 +1,6 @@
-import { hexBytes, invalid } from '@quillstead/agent-runtime-product-client/scalars'
+import { invalid } from '@quillstead/agent-runtime-product-client/scalars'
 import { isSkillKey, skillCounter } from '@quillstead/skill-package/skill-contract'
+import { bytesToHex } from '@quillstead/types/digests'
 import { isCanonicalUuid } from '@quillstead/types/uuid'
 
 /** A skill that the agent has written or changed, before the user takes it over. */
@@ -113,7 +114,7 @@ function contentRefOf(value: unknown, maxBytes: number): SkillPreviewContentRef 
   const digest = recordOf(sha256, 'content digest').value
   if (!isCanonicalUuid(id)) return refuse('content id')
   if (!(digest instanceof Uint8Array) || digest.length !== 32) return refuse('content digest')
-  return Object.freeze({ contentId: id, mediaType, byteLength: size, sha256: hexBytes(digest) })
+  return Object.freeze({ contentId: id, mediaType, byteLength: size, sha256: bytesToHex(digest) })
 }
 
 function timeOf(value: unknown): number {

@@ -1,6 +1,6 @@
 import { type DBSchema, type IDBPDatabase, type IDBPTransaction, wrap } from 'idb'
+import { sha256Hex } from '@quillstead/types/digests'
 import { isCanonicalUuid } from '@quillstead/types/uuid'
-import { sha256 } from '../../../shell/support/sha256.ts'
 import { translate } from '../../../shell/text/translate.ts'
 import { copyRecord, isSharedCommandRecord, payloadOf, type SharedCommandRecord } from './shared-command-records.ts'
 
@@ -36,8 +36,8 @@ export class SharedCommandJournal {
     return orJournalError(async () => {
       ensure(factory && URL.parse(origin)?.origin === origin && isCanonicalUuid(principalId))
       ensure(binding.length > 0 && binding.length <= MAX_BINDING_BYTES)
-      const scope = JSON.stringify([origin, principalId, await sha256(binding)])
-      return new SharedCommandJournal(await sha256(new TextEncoder().encode(scope)), factory)
+      const scope = JSON.stringify([origin, principalId, await sha256Hex(binding)])
+      return new SharedCommandJournal(await sha256Hex(new TextEncoder().encode(scope)), factory)
     })
   }
 
@@ -48,7 +48,7 @@ export class SharedCommandJournal {
       const payload = payloadOf(copy)
       try {
         ensure(isSharedCommandRecord(copy))
-        const digest = await sha256(payload)
+        const digest = await sha256Hex(payload)
         await this.#change((transaction) => this.#store(transaction, { ...copy, scopeKey: this.#scopeKey, digest }))
       } finally {
         payload?.fill(0)
@@ -101,7 +101,7 @@ export class SharedCommandJournal {
   async #restore(stored: StoredCommand): Promise<SharedCommandRecord> {
     const record = withoutScope(stored)
     ensure(isSharedCommandRecord(record) && stored.scopeKey === this.#scopeKey)
-    ensure((await sha256(payloadOf(record))) === stored.digest)
+    ensure((await sha256Hex(payloadOf(record))) === stored.digest)
     return record
   }
 

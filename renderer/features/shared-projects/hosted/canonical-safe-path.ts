@@ -1,3 +1,4 @@
+import { utf8Length } from '@quillstead/types/utf8'
 import { ensure } from './web-project-fields.ts'
 
 const MAX_PATH_BYTES = 512
@@ -8,7 +9,7 @@ const RESERVED = new Set(['.git', '.quillstead'])
 export function canonicalSafePath(value: unknown, field: string): string {
   const isRelative =
     typeof value === 'string' &&
-    new TextEncoder().encode(value).length <= MAX_PATH_BYTES &&
+    utf8Length(value) <= MAX_PATH_BYTES &&
     !/^\/|\/$|[\\\p{Cc}]/u.test(value) &&
     value === value.normalize('NFC')
   ensure(isRelative, `${field} is not a canonical relative path`)

@@ -12,6 +12,7 @@ import {
   type LocalDeviceResourceReview,
   LocalDeviceResourceReviewSchema,
 } from '@quillstead/agent-protocol/local_device_resource'
+import { utf8Length } from '@quillstead/types/utf8'
 import {
   ensureGrant,
   readSentReview,
@@ -58,7 +59,7 @@ export function readResourceReview(sent: SentReview): DeviceResourceReview {
   requireDigest(review.controlOriginDigest)
   requireIdentifiers(review.loginSessionId, review.clientSessionId)
   const isNamed = name !== '' && name === name.trim() && !/\p{Cc}/u.test(name)
-  ensureGrant(isNamed && new TextEncoder().encode(name).length <= MAX_NAME_BYTES)
+  ensureGrant(isNamed && utf8Length(name) <= MAX_NAME_BYTES)
   const { kind, validUntilMs } = checkFacts(facts)
   return { review, facts, digest, grantId: requireIdentifier(facts.grantId?.value), kind, validUntilMs }
 }

@@ -1,6 +1,6 @@
 import type { WorkspaceTreeEntry } from '@quillstead/agent-protocol/hosted_workspace'
-import { hexBytes } from '@quillstead/agent-runtime-product-client/scalars'
 import type { EncodedTreeEntry, HostedProjectCodec } from '@quillstead/project-codec/codec'
+import { bytesToHex } from '@quillstead/types/digests'
 
 export type TreeCodec = Pick<
   HostedProjectCodec,
@@ -130,7 +130,7 @@ export class DraftEntry {
 
   /** The digest of a file's content as a text. */
   get contentKey(): string | undefined {
-    if (this.node.case === 'file') this.#contentKey ??= hexBytes(this.node.value.contentDigest!.value)
+    if (this.node.case === 'file') this.#contentKey ??= bytesToHex(this.node.value.contentDigest!.value)
     return this.#contentKey
   }
 

@@ -12,7 +12,8 @@ import type { ImportedFile, ImportedStructure } from './draft-import.ts'
 import type { FileDraft } from './file-draft.ts'
 import { requireIdentifier } from './require-identifier.ts'
 import type { SharedWorkspaceFiles, SnapshotRead } from './shared-workspace-files.ts'
-import { ensureEdit, type WorkspaceEditRequests } from './workspace-edit-requests.ts'
+import { ensureEdit } from './local-replica-records.ts'
+import type { WorkspaceEditRequests } from './workspace-edit-requests.ts'
 
 export type DraftFiles = Pick<SharedWorkspaceFiles, 'openSnapshot' | 'manifest' | 'draft' | 'closeTransfer'>
 

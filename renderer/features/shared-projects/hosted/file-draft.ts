@@ -11,7 +11,7 @@ import {
   WorkspacePublicationProposalSchema,
   WorkspacePublicationSource,
 } from '@quillstead/agent-protocol/hosted_workspace_publication'
-import { hexBytes } from '@quillstead/agent-runtime-product-client/scalars'
+import { bytesToHex } from '@quillstead/types/digests'
 import type { HostedProjectCodec } from '@quillstead/project-codec/codec'
 import { MAX_TREE_BYTES } from '@quillstead/types/shared-project-limits'
 import { checkImport, digestContent, type ImportedFile, type ImportOptions } from './draft-import.ts'
@@ -238,7 +238,7 @@ export class FileDraft {
         const isKnown = sha256 && this.#hasInBase(sha256, kept.byteLength)
         const digest = isKnown ? sha256.slice() : await digestContent(kept, this.#codec, ensureWanted)
         tree.place(path, file(digest, kept.byteLength, executable ?? replaced?.value.executable ?? false))
-        if (!isKnown) sources.set(hexBytes(digest), { digest, source: kept })
+        if (!isKnown) sources.set(bytesToHex(digest), { digest, source: kept })
         mark(reads, path, false)
         progress?.(index + 1, files.length)
       }
@@ -375,7 +375,7 @@ export class FileDraft {
   }
 
   #hasInBase(sha256: Uint8Array, byteLength: bigint): boolean {
-    const known = this.#baseFile(hexBytes(sha256))
+    const known = this.#baseFile(bytesToHex(sha256))
     return known !== undefined && fileNode(known).value.byteLength === byteLength
   }
 

@@ -105,16 +105,17 @@ function ensureCandidate({ candidateId, phase, treeDigest, contentBytes, entryCo
   else ensureEdit(!treeDigest && contentBytes === 0n && entryCount === 0n)
 }
 
+/** Throws when the device has answered something else than it was asked. */
+export function ensureEdit(condition: unknown): asserts condition {
+  if (!condition) throw new Error('INVALID_LOCAL_WORKSPACE_EDIT')
+}
+
 function isWithin(value: number, last: number): boolean {
   return value >= 1 && value <= last
 }
 
 function isDigest(digest: Sha256 | undefined): boolean {
   return digest?.value.length === 32 && digest.value.some((byte) => byte !== 0)
-}
-
-function ensureEdit(condition: unknown): asserts condition {
-  if (!condition) throw new Error('INVALID_LOCAL_WORKSPACE_EDIT')
 }
 
 function invalidBinding(): Error {

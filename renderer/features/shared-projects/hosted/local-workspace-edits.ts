@@ -9,12 +9,8 @@ import type { HostedProjectCodec } from '@quillstead/project-codec/codec'
 import { type DraftFiles, draftOfCandidate, type EditDraft, type EditSelection } from './edit-candidate-draft.ts'
 import type { ExecuteHostedAction } from './local-hosted-bridge.ts'
 import { requireIdentifier } from './require-identifier.ts'
-import {
-  type EditOperation,
-  ensureEdit,
-  type ReplicatedProject,
-  WorkspaceEditRequests,
-} from './workspace-edit-requests.ts'
+import { ensureEdit } from './local-replica-records.ts'
+import { type EditOperation, type ReplicatedProject, WorkspaceEditRequests } from './workspace-edit-requests.ts'
 
 export type { DraftFiles, EditDraft, EditSelection }
 

@@ -7,7 +7,7 @@ import type {
 import type { HostedProjectCodec } from '@quillstead/project-codec/codec'
 import type { GrantedProject } from './grant-checks.ts'
 import type { ExecuteHostedAction } from './local-hosted-bridge.ts'
-import { checkLocalReplicaBinding, validateLocalWorkspaceEdit } from './local-replica-records.ts'
+import { checkLocalReplicaBinding, ensureEdit, validateLocalWorkspaceEdit } from './local-replica-records.ts'
 import { requireIdentifier } from './require-identifier.ts'
 
 /** A project of which this device keeps copies. */
@@ -63,9 +63,4 @@ export class WorkspaceEditRequests {
       throw error
     }
   }
-}
-
-/** Throws when the device has answered something else than it was asked. */
-export function ensureEdit(condition: unknown): asserts condition {
-  if (!condition) throw new Error('INVALID_LOCAL_WORKSPACE_EDIT')
 }

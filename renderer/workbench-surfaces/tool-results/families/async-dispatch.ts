@@ -1,9 +1,10 @@
+import { listOrEmpty } from '@quillstead/types/untested-values'
 import { translate } from '../../../shell/text/translate.ts'
 import { toolKey } from '../presentations.ts'
 import type { Family } from '../types.ts'
 import { parseRecordText } from '../values/json.ts'
 import { presentIn, rawTextIn, wordsIn } from '../values/members.ts'
-import { dataRecord, firstRawText, listOrEmpty } from '../values/readers.ts'
+import { dataRecord, firstRawText } from '../values/readers.ts'
 import { commonRow, rowBlocks, textBlocks } from '../values/tones-and-rows.ts'
 import { dispatchRow, documentBlocks, namedRow, titleOf, wordLabel } from '../values/words.ts'
 

@@ -1,10 +1,11 @@
 import type { JsonObject } from '@quillstead/types/json-object'
+import { trimmedText } from '@quillstead/types/untested-values'
 import { translate } from '../../../shell/text/translate.ts'
 import { toolKey } from '../presentations.ts'
 import type { Family, KeyValueRow, ToolResultBlock } from '../types.ts'
 import { presentIn, rawTextIn, wordsIn } from '../values/members.ts'
 import { lastSegment } from '../values/names.ts'
-import { dataRecord, firstRawText, trimmedText } from '../values/readers.ts'
+import { dataRecord, firstRawText } from '../values/readers.ts'
 import { booleanTone, commonRow, rowBlocks, rowsOf, textBlocks } from '../values/tones-and-rows.ts'
 import { namedRow } from '../values/words.ts'
 

@@ -1,11 +1,12 @@
 import type { JsonObject } from '@quillstead/types/json-object'
+import { textOrEmpty } from '@quillstead/types/untested-values'
 import { translate } from '../../../shell/text/translate.ts'
 import { toolKey } from '../presentations.ts'
 import type { Family, ToolResultBlock, ToolResultEntryItem, ToolResultTextKey } from '../types.ts'
 import { entryItem, itemsOf } from '../values/entry-items.ts'
 import { parseRecordText } from '../values/json.ts'
 import { amountIn, rawTextIn, wordsIn } from '../values/members.ts'
-import { dataRecord, firstRawText, listIn, textOrEmpty } from '../values/readers.ts'
+import { dataRecord, firstRawText, listIn } from '../values/readers.ts'
 import { genericEntryItem, printedBlocks, recordSummaryBlocks } from './generic-rows.ts'
 
 const TAB_TOOLS = ['browser_tabs', 'browser_select_tab', 'browser_new_tab', 'browser_close_tab']

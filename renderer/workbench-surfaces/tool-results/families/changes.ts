@@ -1,6 +1,7 @@
+import { textOrEmpty } from '@quillstead/types/untested-values'
 import type { DiffBlock, Family, ToolCallView } from '../types.ts'
 import { looksLikeDiff, parseUnifiedDiff } from '../unified-diff.ts'
-import { dataRecord, firstRawText, firstTrimmedText, textOrEmpty } from '../values/readers.ts'
+import { dataRecord, firstRawText, firstTrimmedText } from '../values/readers.ts'
 
 /** A change in the unified form, file by file. */
 export function diffBlock({ arguments: args }: ToolCallView, text: string): DiffBlock {

@@ -1,9 +1,10 @@
+import { trimmedText } from '@quillstead/types/untested-values'
 import { toolKey } from '../presentations.ts'
 import type { Family, ToolResultEntryItem } from '../types.ts'
 import { entryItem, itemsOf } from '../values/entry-items.ts'
 import { parseRecordText } from '../values/json.ts'
 import { rawTextIn, wordsIn } from '../values/members.ts'
-import { dataRecord, listIn, trimmedText } from '../values/readers.ts'
+import { dataRecord, listIn } from '../values/readers.ts'
 import { textBlocks } from '../values/tones-and-rows.ts'
 
 /** What the agent wanted to know, with the answers to choose from. */

@@ -1,4 +1,5 @@
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
+import { listOrEmpty, textOrEmpty } from '@quillstead/types/untested-values'
 import { translate } from '../../../shell/text/translate.ts'
 import { toolKey } from '../presentations.ts'
 import type {
@@ -13,7 +14,7 @@ import { clipWithMoreLong } from '../values/clipping.ts'
 import { entryItem, itemsOf } from '../values/entry-items.ts'
 import { MAX_DEPTH, parseJsonLoose, parseRecordText, prettyJson } from '../values/json.ts'
 import { amountIn, presentIn, rawTextIn, wordsIn } from '../values/members.ts'
-import { dataRecord, firstRawText, firstTrimmedText, listOrEmpty, scalarText, textOrEmpty } from '../values/readers.ts'
+import { dataRecord, firstRawText, firstTrimmedText, scalarText } from '../values/readers.ts'
 import {
   booleanTone,
   commonRow,

@@ -1,11 +1,12 @@
 import type { JsonObject } from '@quillstead/types/json-object'
+import { listOrEmpty } from '@quillstead/types/untested-values'
 import { hasText, translate, translateValue } from '../../../shell/text/translate.ts'
 import { isCleanlyCompleted } from '../call-view.ts'
 import { resolveToolPresentation } from '../presentations.ts'
 import type { Family, ToolCallView, ToolResultBlock, ToolResultEntryItem } from '../types.ts'
 import { clipText } from '../values/clipping.ts'
 import { counted, joinParts } from '../values/formats.ts'
-import { listOrEmpty, recordOrEmpty } from '../values/readers.ts'
+import { recordOrEmpty } from '../values/readers.ts'
 import { keyValueRow, note, rowBlocks } from '../values/tones-and-rows.ts'
 
 // Files that belong to a conversation or to a project, wherever they lie.

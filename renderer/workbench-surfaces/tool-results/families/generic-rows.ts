@@ -1,4 +1,5 @@
 import type { JsonObject } from '@quillstead/types/json-object'
+import { trimmedText } from '@quillstead/types/untested-values'
 import { toolKey } from '../presentations.ts'
 import type {
   CodeBlock,
@@ -12,7 +13,7 @@ import type {
 import { entryItem } from '../values/entry-items.ts'
 import { looksStructured, parseRecordText } from '../values/json.ts'
 import { amountIn, rawTextIn, wordsIn } from '../values/members.ts'
-import { dataRecord, trimmedText } from '../values/readers.ts'
+import { dataRecord } from '../values/readers.ts'
 import { booleanTone, commonRow, rowBlocks, rowsOf } from '../values/tones-and-rows.ts'
 import { namedRow } from '../values/words.ts'
 

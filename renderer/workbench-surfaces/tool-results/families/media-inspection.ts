@@ -1,16 +1,10 @@
 import type { JsonObject } from '@quillstead/types/json-object'
+import { listOrEmpty, textOrEmpty } from '@quillstead/types/untested-values'
 import { hasText, translate, translateValue } from '../../../shell/text/translate.ts'
 import type { ToolResultBlock, ToolResultEntryItem, ToolResultTone } from '../types.ts'
 import { clipWithEllipsis } from '../values/clipping.ts'
 import { isFiniteNumber } from '../values/numbers.ts'
-import {
-  dataRecord,
-  firstRawText,
-  firstScalarText,
-  listOrEmpty,
-  recordOrEmpty,
-  textOrEmpty,
-} from '../values/readers.ts'
+import { dataRecord, firstRawText, firstScalarText, recordOrEmpty } from '../values/readers.ts'
 import { entryBlocks, keyValueRow, rowBlocks, textBlocks } from '../values/tones-and-rows.ts'
 
 const MAX_FINDINGS = 20

@@ -1,4 +1,5 @@
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
+import { listOrEmpty, trimmedText } from '@quillstead/types/untested-values'
 import { hasText, translate, translateValue } from '../../../shell/text/translate.ts'
 import { resolveToolPresentation } from '../presentations.ts'
 import type {
@@ -12,7 +13,7 @@ import { collapseText } from '../values/clipping.ts'
 import { counted, formatPageRanges, joinParts, labelled } from '../values/formats.ts'
 import { payloadRecord, prettyJson } from '../values/json.ts'
 import { isPositiveInteger, nonNegativeInteger } from '../values/numbers.ts'
-import { firstList, listOrEmpty, recordOrEmpty, trimmedText } from '../values/readers.ts'
+import { firstList, recordOrEmpty } from '../values/readers.ts'
 
 // The agent makes presentations by one tool, which does another step with each call.
 

@@ -1,18 +1,11 @@
 import type { JsonObject } from '@quillstead/types/json-object'
+import { listOrEmpty, textOrEmpty } from '@quillstead/types/untested-values'
 import { hasText, translate, translateValue, type MessageGroup } from '../../../shell/text/translate.ts'
 import type { ToolResultBlock } from '../types.ts'
 import { clipWithEllipsis } from '../values/clipping.ts'
 import { counted, listSeparator } from '../values/formats.ts'
 import { isPositiveInteger, nonNegativeInteger } from '../values/numbers.ts'
-import {
-  dataRecord,
-  firstRawText,
-  firstScalarText,
-  listOrEmpty,
-  listOrNothing,
-  recordOrEmpty,
-  textOrEmpty,
-} from '../values/readers.ts'
+import { dataRecord, firstRawText, firstScalarText, listOrNothing, recordOrEmpty } from '../values/readers.ts'
 import { entryBlocks, keyValueRow, note, rowBlocks } from '../values/tones-and-rows.ts'
 
 const MAX_ITEMS = 20

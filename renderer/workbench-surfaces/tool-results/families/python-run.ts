@@ -1,18 +1,12 @@
 import type { JsonObject } from '@quillstead/types/json-object'
+import { listOrEmpty, textOrEmpty } from '@quillstead/types/untested-values'
 import { translate, translateValue } from '../../../shell/text/translate.ts'
 import { resolveToolPresentation } from '../presentations.ts'
 import type { KeyValueRow, ToolCallView, ToolResultBlock, ToolResultEntryItem } from '../types.ts'
 import { clipWithEllipsis } from '../values/clipping.ts'
 import { counted } from '../values/formats.ts'
 import { isPositiveInteger, nonNegativeInteger } from '../values/numbers.ts'
-import {
-  dataRecord,
-  firstRawText,
-  firstTrimmedText,
-  listOrEmpty,
-  recordOrEmpty,
-  textOrEmpty,
-} from '../values/readers.ts'
+import { dataRecord, firstRawText, firstTrimmedText, recordOrEmpty } from '../values/readers.ts'
 import { entryBlocks, keyValueRow, rowBlocks, statusRow } from '../values/tones-and-rows.ts'
 
 const MAX_DIAGNOSTICS = 20

@@ -1,4 +1,5 @@
 import type { JsonObject } from '@quillstead/types/json-object'
+import { listOrEmpty } from '@quillstead/types/untested-values'
 import { translate, translateValue } from '../../../shell/text/translate.ts'
 import { resolveToolPresentation } from '../presentations.ts'
 import type { Family, ProgressBlock, ToolCallView } from '../types.ts'
@@ -6,7 +7,7 @@ import { clipStatusWord, clipText } from '../values/clipping.ts'
 import { counted, formatByteAmount, joinParts, listSeparator } from '../values/formats.ts'
 import { payloadData } from '../values/json.ts'
 import { isPositiveInteger, nonNegativeInteger } from '../values/numbers.ts'
-import { listOrEmpty, recordOrEmpty } from '../values/readers.ts'
+import { recordOrEmpty } from '../values/readers.ts'
 
 // Before scripts can run, their packages are installed, which may take a while.
 

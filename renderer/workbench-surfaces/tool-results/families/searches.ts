@@ -1,11 +1,12 @@
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
+import { listOrEmpty, trimmedText } from '@quillstead/types/untested-values'
 import { translate } from '../../../shell/text/translate.ts'
 import { toolKey } from '../presentations.ts'
 import type { Family, SearchResultItem, ToolResultBlock, ToolResultEntryItem } from '../types.ts'
 import { entryItem, itemsOf } from '../values/entry-items.ts'
 import { parseRecordText } from '../values/json.ts'
 import { amountIn, members, wordsIn } from '../values/members.ts'
-import { dataRecord, firstList, firstTrimmedText, listOrEmpty, recordOrEmpty, trimmedText } from '../values/readers.ts'
+import { dataRecord, firstList, firstTrimmedText, recordOrEmpty } from '../values/readers.ts'
 
 const RESULT_LISTS = ['results', 'organic', 'organic_results', 'items', 'web_pages']
 const COUNTS = ['organic_count', 'total_results', 'result_count']

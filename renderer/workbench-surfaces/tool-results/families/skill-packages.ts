@@ -1,10 +1,11 @@
 import type { ConversationEntry } from '../../../conversation/domain/entry.ts'
 import { isEntryInProgress } from '../../../conversation/domain/status-tests.ts'
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
+import { listOrEmpty, trimmedText } from '@quillstead/types/untested-values'
 import { isToolEntry, toToolCallView } from '../call-view.ts'
 import type { LatestSkillPackagePreview, SkillPackagePreview, SkillPackageResource, ToolCallView } from '../types.ts'
 import { firstNumeric, isPositiveInteger, nonNegativeInteger } from '../values/numbers.ts'
-import { listOrEmpty, recordOrEmpty, trimmedText } from '../values/readers.ts'
+import { recordOrEmpty } from '../values/readers.ts'
 
 // The agent drafts a skill by several calls, each of which answers the draft as it is then.
 

@@ -1,11 +1,12 @@
 import { type JsonObject, ownMember } from '@quillstead/types/json-object'
+import { textOrEmpty } from '@quillstead/types/untested-values'
 import { translate } from '../../../shell/text/translate.ts'
 import { resolveToolPresentation } from '../presentations.ts'
 import type { Family, ToolCallView, ToolResultBlock } from '../types.ts'
 import { clipText } from '../values/clipping.ts'
 import { counted } from '../values/formats.ts'
 import { payloadData } from '../values/json.ts'
-import { listOrNothing, recordOrEmpty, textOrEmpty } from '../values/readers.ts'
+import { listOrNothing, recordOrEmpty } from '../values/readers.ts'
 import { note } from '../values/tones-and-rows.ts'
 
 // Files that come with a skill.

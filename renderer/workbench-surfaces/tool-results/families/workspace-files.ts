@@ -1,11 +1,12 @@
 import { type JsonObject, ownMember } from '@quillstead/types/json-object'
+import { listOrEmpty, textOrEmpty } from '@quillstead/types/untested-values'
 import { translate } from '../../../shell/text/translate.ts'
 import { isCleanlyCompleted } from '../call-view.ts'
 import type { Family, NumberedLine, ToolCallView, ToolResultBlock, ToolResultEntryItem } from '../types.ts'
 import { counted, joinParts } from '../values/formats.ts'
 import { innermostRecord } from '../values/json.ts'
 import { isPositiveInteger, nonNegativeInteger } from '../values/numbers.ts'
-import { firstTrimmedText, listOrEmpty, listOrNothing, recordOrEmpty, textOrEmpty } from '../values/readers.ts'
+import { firstTrimmedText, listOrNothing, recordOrEmpty } from '../values/readers.ts'
 import { note } from '../values/tones-and-rows.ts'
 
 // Files on this machine, in the conversation and attached to it: what the agent has read, found and listed there.

@@ -1,4 +1,4 @@
-import { textOrEmpty } from './readers.ts'
+import { textOrEmpty } from '@quillstead/types/untested-values'
 
 const MAX_RESULT = 1600
 const MAX_DOCUMENT = 3000

@@ -1,5 +1,5 @@
+import { listOrEmpty } from '@quillstead/types/untested-values'
 import type { ToolResultEntryItem } from '../types.ts'
-import { listOrEmpty } from './readers.ts'
 
 type ItemParts = { [Part in keyof ToolResultEntryItem]: ToolResultEntryItem[Part] | '' }
 

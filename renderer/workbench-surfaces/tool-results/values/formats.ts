@@ -1,5 +1,6 @@
+import { listOrEmpty } from '@quillstead/types/untested-values'
 import { translate, type MessageKey } from '../../../shell/text/translate.ts'
-import { firstScalarText, firstTrimmedText, listOrEmpty } from './readers.ts'
+import { firstScalarText, firstTrimmedText } from './readers.ts'
 
 /** What its members say, as one text. */
 export function joinList(list: unknown, limit = 8): string {

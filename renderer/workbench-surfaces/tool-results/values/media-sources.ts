@@ -1,6 +1,6 @@
 import { isJsonObject } from '@quillstead/types/json-object'
+import { textOrEmpty } from '@quillstead/types/untested-values'
 import { MAX_DEPTH } from './json.ts'
-import { textOrEmpty } from './readers.ts'
 
 /** All addresses in a value: a text, an object that has one, or a list of these. */
 function mediaSources(value: unknown): string[] {

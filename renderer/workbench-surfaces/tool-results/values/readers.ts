@@ -1,4 +1,5 @@
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
+import { textOrEmpty, trimmedText } from '@quillstead/types/untested-values'
 import { parseRecordText } from './json.ts'
 
 // What tools answer is read leniently: whatever isn't as expected counts as missing.
@@ -34,14 +35,6 @@ export function firstStringText(...candidates: unknown[]): string {
   return firstOf(candidates, (value) => (value ? looseScalarText(value) : ''))
 }
 
-export function trimmedText(value: unknown): string {
-  return textOrEmpty(value).trim()
-}
-
-export function textOrEmpty(value: unknown): string {
-  return typeof value === 'string' ? value : ''
-}
-
 /** The object, also when it comes as JSON; else an empty one. */
 export function recordOrEmpty(value: unknown): JsonObject {
   return parseRecordText(value) ?? {}
@@ -51,10 +44,6 @@ export function recordOrEmpty(value: unknown): JsonObject {
 export function dataRecord(value: unknown): JsonObject | undefined {
   const record = parseRecordText(value)
   return isJsonObject(record?.data) ? record.data : record
-}
-
-export function listOrEmpty(value: unknown): readonly unknown[] {
-  return listOrNothing(value) ?? []
 }
 
 export function listOrNothing(value: unknown): readonly unknown[] | undefined {

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { hexBytes } from '@quillstead/agent-runtime-product-client/scalars'
+import { bytesToHex } from '@quillstead/types/digests'
 import type { ContentRef } from '@quillstead/types/product-record'
 import { isRecord, isText, refuse, type WireId, wireId } from './primitives.ts'
 
@@ -36,7 +36,7 @@ export function normalizedWireContentRef(reference: WireContentRef | undefined):
   const contentId = reference?.contentId?.value
   const digest = reference?.sha256?.value
   if (!reference?.mediaType || !contentId || digest?.length !== 32) return refuse('INVALID_CONTENT_REF')
-  return { contentId, mediaType: reference.mediaType, byteLength: reference.byteLength, sha256: hexBytes(digest) }
+  return { contentId, mediaType: reference.mediaType, byteLength: reference.byteLength, sha256: bytesToHex(digest) }
 }
 
 export function assertWireContentRef(reference: WireContentRef | undefined, expected: NormalizedContentRef): void {

@@ -1,6 +1,6 @@
 import type { Timestamp } from '@bufbuild/protobuf/wkt'
 import * as protocol from '@quillstead/agent-protocol/runtime'
-import { hexBytes } from '@quillstead/agent-runtime-product-client/scalars'
+import { bytesToHex } from '@quillstead/types/digests'
 import { sameId } from './command-comparisons.ts'
 import {
   type NormalizedContentRef,
@@ -217,7 +217,7 @@ function optionalWireIdMatches(id: WireId | undefined, expected: unknown): boole
 }
 
 function optionalWireSha256Matches(digest: { value: Uint8Array } | undefined, expected: unknown): boolean {
-  return hexBytes(digest?.value ?? new Uint8Array()) === (expected ?? '')
+  return bytesToHex(digest?.value ?? new Uint8Array()) === (expected ?? '')
 }
 
 /** To the millisecond. */

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { type Static, type TSchema, Type } from '@sinclair/typebox'
 import { Value } from '@sinclair/typebox/value'
+import { parseJson } from '@quillstead/types/untested-values'
 import { DeviceFailure } from '../../failure.ts'
 
 /** How a family of providers wants to be asked, and how it answers. */
@@ -131,14 +132,6 @@ export function parseArguments(text: string): Record<string, unknown> {
 }
 
 const JSON_OBJECT = Type.Record(Type.String(), Type.Unknown())
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
 
 export function brokenOff(): DeviceFailure {
   return new DeviceFailure('MODEL_RESPONSE_INVALID', 'The answer of the model broke off.', { retryable: true })

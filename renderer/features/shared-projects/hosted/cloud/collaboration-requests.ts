@@ -1,3 +1,4 @@
+import { utf8Length } from '@quillstead/types/utf8'
 import { CollaborationServiceError } from './collaboration-service-error.ts'
 
 export interface CollaborationServiceOptions {
@@ -117,7 +118,7 @@ function checkOrigin(text: string): string {
 
 function encodeBody(body: object): string {
   const text = JSON.stringify(body)
-  if (new TextEncoder().encode(text).byteLength > MAX_BODY_BYTES) throw new RangeError('The request is too large')
+  if (utf8Length(text) > MAX_BODY_BYTES) throw new RangeError('The request is too large')
   return text
 }
 

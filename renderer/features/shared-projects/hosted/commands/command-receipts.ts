@@ -84,10 +84,6 @@ export function ownFields<Schema extends DescMessage>(
   return decodeStrict(schema, toBinary(schema, command))
 }
 
-export function utf8Length(text: string): number {
-  return new TextEncoder().encode(text).length
-}
-
 function isAcknowledged(ack: CommandAck | undefined, commandId: string | undefined, isStatus: boolean): boolean {
   return ack ? ack.commandId?.value === commandId : isStatus
 }

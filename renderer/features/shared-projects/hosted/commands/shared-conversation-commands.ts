@@ -6,8 +6,9 @@ import {
   type SetConversationTitleCommand,
   SetConversationTitleCommandSchema,
 } from '@quillstead/agent-protocol/runtime'
+import { utf8Length } from '@quillstead/types/utf8'
 import type { ProductRequests } from '../ports.ts'
-import { controlConversation, ensureCommand, ownFields, utf8Length, withStatus } from './command-receipts.ts'
+import { controlConversation, ensureCommand, ownFields, withStatus } from './command-receipts.ts'
 
 const MAX_TITLE_BYTES = 512
 const DEFECTS = {

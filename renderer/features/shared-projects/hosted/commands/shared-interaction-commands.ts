@@ -1,6 +1,7 @@
 import type { CancelInteractionCommand, RespondInteractionCommand } from '@quillstead/agent-protocol/runtime'
+import { utf8Length } from '@quillstead/types/utf8'
 import type { ProductOperation, ProductRequests } from '../ports.ts'
-import { ensureCommand, MAX_INLINE_BYTES, sendCommand, utf8Length, withStatus } from './command-receipts.ts'
+import { ensureCommand, MAX_INLINE_BYTES, sendCommand, withStatus } from './command-receipts.ts'
 
 export interface InteractionAnswer {
   command: RespondInteractionCommand

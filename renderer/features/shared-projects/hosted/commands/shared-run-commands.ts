@@ -4,8 +4,9 @@ import {
   type EnqueueRunControlCommand,
   EnqueueRunControlCommandSchema,
 } from '@quillstead/agent-protocol/runtime'
+import { utf8Length } from '@quillstead/types/utf8'
 import type { ProductOperation, ProductRequests } from '../ports.ts'
-import { ensureCommand, MAX_INLINE_BYTES, ownFields, sendCommand, utf8Length, withStatus } from './command-receipts.ts'
+import { ensureCommand, MAX_INLINE_BYTES, ownFields, sendCommand, withStatus } from './command-receipts.ts'
 
 /** Stops running work, and tells it more. */
 export function createRunCommands(requests: ProductRequests) {

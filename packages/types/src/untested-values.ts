@@ -1,0 +1,27 @@
+// Reads values of which nobody knows yet what they are. Whatever doesn't fit counts as empty.
+
+export function textOrEmpty(value: unknown): string {
+  return typeof value === 'string' ? value : ''
+}
+
+export function trimmedText(value: unknown): string {
+  return textOrEmpty(value).trim()
+}
+
+export function listOrEmpty(value: unknown): readonly unknown[] {
+  return Array.isArray(value) ? value : []
+}
+
+/** Nothing when the text is no JSON. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+/** A whole number from 0 on. */
+export function isCount(value: unknown): value is number {
+  return Number.isSafeInteger(value) && Number(value) >= 0
+}
