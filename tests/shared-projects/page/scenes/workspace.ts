@@ -1,9 +1,8 @@
 import { defineComponent, h } from 'vue'
 import { SharedProjectViewState } from '../../../../renderer/features/shared-projects/connection/shared-project-view-state.ts'
 import HostedFileView from '../../../../renderer/features/shared-projects/files/HostedFileView.vue'
+import ProjectActionsMenu from '../../../../renderer/features/shared-projects/ProjectActionsMenu.vue'
 import SharedProjectWorkspace from '../../../../renderer/features/shared-projects/workspace/SharedProjectWorkspace.vue'
-import QuillsteadButton from '../../../../renderer/shell/kit/QuillsteadButton.vue'
-import { translate } from '../../../../renderer/shell/text/translate.ts'
 import type { Scene } from '../../../kit-gallery/page/show-scenes.ts'
 import { MEMBERS, STUDIOS } from '../sample-members.ts'
 import { CHAT, SAMPLE_SERVICE, SampleProject } from '../sample-workspace.ts'
@@ -26,11 +25,31 @@ const PRESSES: Readonly<Record<string, readonly string[]>> = {
   question: ['.dock-frame [type="radio"]'],
   empty: ['.project-thread__empty'],
   unclear: ['.open-commands'],
+  settings: [READY, '.project-head [aria-haspopup="menu"]', '[role="menu"]'],
+  renaming: [READY, '.project-thread [aria-haspopup="menu"]', '[role="menuitem"]', '[role="dialog"] input'],
+  archiving: [
+    READY,
+    '.project-thread [aria-haspopup="menu"]',
+    '[role="menuitem"]:last-of-type',
+    '.quillstead-confirm-dialog',
+  ],
 }
 
 /** A shared project with one of its conversations. */
 export default {
-  states: ['usual', 'files', 'question', 'reader', 'unclear', 'failed', 'contents', 'empty'],
+  states: [
+    'usual',
+    'files',
+    'question',
+    'reader',
+    'unclear',
+    'failed',
+    'contents',
+    'empty',
+    'settings',
+    'renaming',
+    'archiving',
+  ],
   open(state) {
     const project = new SampleProject(EARLIER[state])
     // Measured, but not looked at.
@@ -63,7 +82,7 @@ export default {
       surface: 'desktop',
       openJournal: project.openJournal,
     } as const
-    const actions = () => h(QuillsteadButton, () => translate('sharedProject.projectActions'))
+    const actions = () => h(ProjectActionsMenu, { hasProject: true, canLend: true })
     const files = (given: InstanceType<typeof HostedFileView>['$props'] & { editProject: () => void }) =>
       h(HostedFileView, { ...given, onEditProject: given.editProject })
     return defineComponent(
