@@ -1,10 +1,10 @@
 import type { Ledger } from '../ledger/ledger.ts'
 import type { ProjectStore } from './project-store.ts'
 
-/** Tells members what has changed in a project: a conversation, or, without a name, its files. */
+/** Tells members what has changed in a project: a conversation, or, by an empty name, something else. */
 export interface Changes {
   /** Answers how to stop. */
-  watch(principalId: string, tell: (conversationId?: string) => void): () => void
+  watch(principalId: string, tell: (conversationId: string) => void): () => void
   /** For one member, in all their windows: they have seen more. */
   tell(principalId: string, conversationId: string): void
 }
@@ -13,12 +13,12 @@ export interface Changes {
 const MIN_INTERVAL_MS = 500
 
 export function createChanges(ledger: Ledger, store: Pick<ProjectStore, 'hasConversation' | 'onVersion'>): Changes {
-  const watchers = new Set<{ principalId: string; tell(conversationId?: string): void }>()
+  const watchers = new Set<{ principalId: string; tell(conversationId: string): void }>()
   /** Those that were just told of, and whether they have changed again since. */
   const resting = new Map<string, { timer: NodeJS.Timeout; hasChanged: boolean }>()
   let unfollow: (() => void)[] = []
 
-  function tellAll(conversationId?: string): void {
+  function tellAll(conversationId: string): void {
     for (const { tell } of watchers) tell(conversationId)
   }
 
@@ -47,7 +47,7 @@ export function createChanges(ledger: Ledger, store: Pick<ProjectStore, 'hasConv
     watch(principalId, tell) {
       const watcher = { principalId, tell }
       watchers.add(watcher)
-      if (unfollow.length === 0) unfollow = [ledger.onRecord(notice), store.onVersion(tellAll)]
+      if (unfollow.length === 0) unfollow = [ledger.onRecord(notice), store.onVersion(() => tellAll(''))]
       return () => {
         watchers.delete(watcher)
         if (watchers.size === 0) rest()

@@ -93,13 +93,13 @@ function connect(home: Home, principalId: string) {
       return fromBinary(HostedFileQueryReplySchema, await exchange(content, 'fileQueryRequest', record)).result
     },
 
-    /** Answers the conversations that change, one after another, and without a name the files. */
-    async watch(): Promise<() => Promise<string | undefined>> {
+    /** Answers the conversations that change, one after another, and an empty name for other changes. */
+    async watch(): Promise<() => Promise<string>> {
       const ledger = home.open(Purpose.LEDGER, principalId)
       onTestFinished(ledger.close)
       const { case: answer } = await askOn(ledger, { case: 'watch', value: {} })
       if (answer !== 'watching') throw new Error(`The home answers ${answer}`)
-      return async () => fromBinary(HostedProductChangedSchema, await ledger.receive()).conversationId?.value
+      return async () => fromBinary(HostedProductChangedSchema, await ledger.receive()).conversationId!.value
     },
   }
 }

@@ -275,7 +275,7 @@ test('members hear of new versions of the files', async () => {
   shared.begin()
   const next = await shared.member(READER).watch()
   await shared.addFiles({ 'plan.txt': 'Write' })
-  expect(await next()).toBeUndefined()
+  expect(await next()).toBe('')
 })
 
 test('each member has unread marks of their own, and telling the same again changes nothing', async () => {

@@ -10,26 +10,23 @@ import type { Visit } from './visit.ts'
 export function openLedgerLane(visit: Visit, changes: Changes): Lane {
   let unwatch: (() => void) | undefined
   /** What changes while the answer is on its way must come behind it. */
-  let early: Set<string | undefined> | null = new Set()
+  let early: Set<string> | null = new Set()
 
-  function tell(conversationId?: string): void {
+  function tell(conversationId: string): void {
     if (early) return void early.add(conversationId)
     try {
       visit.require()
     } catch {
       return lane.close()
     }
-    const change = create(
-      HostedProductChangedSchema,
-      conversationId ? { conversationId: { value: conversationId } } : {},
-    )
+    const change = create(HostedProductChangedSchema, { conversationId: { value: conversationId } })
     lane.tell(toBinary(HostedProductChangedSchema, change))
   }
 
   function tellEarly(): void {
     const changed = early
     early = null
-    changed?.forEach((conversationId) => tell(conversationId))
+    changed?.forEach(tell)
   }
 
   function watch() {
