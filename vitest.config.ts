@@ -51,6 +51,9 @@ export default defineConfig({
           include: ['tests/**/*.test.ts'],
           exclude: everywhere,
           ...patience,
+          // They wait for one thing after the other, each of which may take its time.
+          testTimeout: 3 * MAX_MS,
+          hookTimeout: 3 * MAX_MS,
           setupFiles: 'scripts/test/patience.ts',
           fileParallelism: false,
         },
