@@ -1,5 +1,5 @@
-import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { isCanonicalUuid } from '@quillstead/types/uuid'
+import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { translate } from '../../shell/text/translate.ts'
 import type { desktopWorkspaceClient } from '../../workspace-files/desktop-workspace-client.ts'
 import { type hiddenWorkspacePaths, normalizeWorkspacePath } from '../../workspace-files/hidden-workspace-paths.ts'

@@ -17,8 +17,8 @@ import type {
   ProductCoordinationProjectPage,
   ProjectTaskPage,
 } from '@quillstead/types/coordination-projects'
-import type { WorkspaceActivity, WorkspaceActivityPage } from '@quillstead/types/workspace-activity'
 import { isCanonicalUuid } from '@quillstead/types/uuid'
+import type { WorkspaceActivity, WorkspaceActivityPage } from '@quillstead/types/workspace-activity'
 import type { WireActor } from './contract/authority.ts'
 import {
   canonicalUuid,

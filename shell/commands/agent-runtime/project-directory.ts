@@ -1,6 +1,6 @@
 import type { ProductContext } from '@quillstead/native-device-host/runtime/background-device-runtime'
-import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { isRuntimeIdentifier } from '@quillstead/types/uuid'
+import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 
 export interface LocalProjectDirectoryPage {
   items: readonly LocalProject[]
