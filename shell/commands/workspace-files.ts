@@ -4,6 +4,7 @@ import { finishBeforeQuit } from '../quit/finish-before-quit.ts'
 import type { CommandRegistration } from '../registry/command-registry.ts'
 import type { PresentationWorkspaceService } from '../workspace-files/quillstead-presentation-workspace-service.ts'
 import type { WorkspaceFileCommandHelpers } from '../workspace-files/quillstead-workspace-file-commands.ts'
+import { createDocumentImages } from '../workspace-files/document-images.ts'
 import { type RenameAndRemovalDependencies, createRenameAndRemoval } from '../workspace-files/rename-and-removal.ts'
 import { createTextSaveQueue } from '../workspace-files/text-save-queue.ts'
 import { createTextSave } from '../workspace-files/text-save.ts'
@@ -93,6 +94,7 @@ export function registerWorkspaceFileCommands(
   inWorkspace('workspace_read_presentation', reads.readPresentation)
   inWorkspace('workspace_read_local_file', reads.readLocalFile)
   changeInWorkspace('workspace_write_local_text_file', writeLocalTextFile)
+  changeInWorkspace('workspace_store_document_image', createDocumentImages(deps))
   inWorkspace('workspace_read_local_file_chunk', reads.readLocalFileChunk)
   inWorkspace('workspace_stat_local_file', reads.statLocalFile)
   changeInWorkspace('workspace_rename_local_file', renameLocalFile)

@@ -64,6 +64,7 @@ export const QUILLSTEAD_MAIN_EXACT_COMMAND_GROUPS: readonly Readonly<CommandGrou
     'workspace_read_presentation',
     'workspace_read_local_file',
     'workspace_write_local_text_file',
+    'workspace_store_document_image',
     'workspace_read_local_file_chunk',
     'workspace_stat_local_file',
     'workspace_rename_local_file',

@@ -161,6 +161,11 @@ const EXPLICIT_SCHEMAS: Readonly<Record<string, CommandSchema>> = {
     expectedIdentity,
     expectedContent,
   ),
+  workspace_store_document_image: schema(
+    { ...fileInWorkspace, ...required({ ...objects('bytes'), ...texts('fileName', 'mimeType') }) },
+    filePathAliases,
+    workspaceScopeAliases,
+  ),
   workspace_rename_local_file: schema(
     { ...fileInWorkspace, ...texts(...newName) },
     filePathAliases,

@@ -3,9 +3,10 @@
  * between any earlier test and the opening.
  */
 import { type BigIntStats, closeSync, constants, fstatSync, lstatSync, readlinkSync, realpathSync } from 'node:fs'
-import { type FileHandle, open, realpath } from 'node:fs/promises'
+import { type FileHandle, mkdir, open, realpath } from 'node:fs/promises'
+import path from 'node:path'
 import { hasCode } from '@quillstead/desktop-host-storage/has-code'
-import { openDescriptor } from '@quillstead/desktop-host-storage/durable-files'
+import { openDescriptor, syncDirectory } from '@quillstead/desktop-host-storage/durable-files'
 import { isChildPathInside } from '../environment/shared-helpers.ts'
 import { OUTSIDE_WORKSPACE, assertRealPathInsideWorkspace, createWorkspaceFilePayloadError } from './workspace-paths.ts'
 
@@ -83,6 +84,31 @@ export async function openConfinedFolder(folderPath: string, workspaceRoot: stri
     confined[Symbol.dispose]()
     throw error
   }
+}
+
+/** A folder below an existing one, made where it is missing. `mode` is for what is made. */
+export async function openOrMakeFolder(
+  start: string,
+  segments: readonly string[],
+  workspaceRoot: string,
+  { mode }: { mode?: number } = {},
+): Promise<ConfinedFolder> {
+  try {
+    return await openConfinedFolder(path.join(start, ...segments), workspaceRoot)
+  } catch (error) {
+    if (!hasCode(error, 'ENOENT')) throw error
+  }
+  // One after the other, each in the one before: a link on the way would have folders made outside.
+  using opened = new DisposableStack()
+  let folder = opened.use(await openConfinedFolder(start, workspaceRoot))
+  for (const segment of segments) {
+    await mkdir(folder.at(segment), { mode }).catch((error: unknown) => {
+      if (!hasCode(error, 'EEXIST')) throw error
+    })
+    await syncDirectory(folder.at())
+    folder = opened.use(await openConfinedFolder(folder.at(segment), workspaceRoot))
+  }
+  return await openConfinedFolder(folder.at(), workspaceRoot)
 }
 
 /** The status of whatever has the path, links followed. Needs no permission to read it. */

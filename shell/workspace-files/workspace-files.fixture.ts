@@ -2,6 +2,7 @@ import { lstat, mkdir, mkdtemp, realpath, rename, rm, symlink, writeFile } from 
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type {
+  DocumentImageStored,
   LocalOpenMethod,
   WorkspaceDirectoryListing,
   WorkspaceFileChange,
@@ -82,6 +83,7 @@ interface Replies {
   workspace_read_presentation: WorkspacePresentationBundle
   workspace_read_local_file: WorkspaceFileContent
   workspace_write_local_text_file: WorkspaceTextSaved
+  workspace_store_document_image: DocumentImageStored
   workspace_read_local_file_chunk: WorkspaceFileChunk
   workspace_stat_local_file: WorkspaceFileStatus
   workspace_rename_local_file: WorkspaceFileRenamed

@@ -152,6 +152,11 @@ export interface WorkspaceTextSaved {
   previousVersionPath: string
 }
 
+export interface DocumentImageStored {
+  /** As the document names it, seen from its own folder. */
+  source: string
+}
+
 export interface WorkspaceFileRenamed {
   oldPath: string
   newPath: string

@@ -1,5 +1,6 @@
 import type { CommandErrorResult } from '@quillstead/types/desktop-bridge'
 import type {
+  DocumentImageStored,
   LocalOpenMethod,
   WorkspaceFileChunk,
   WorkspaceFileContent,
@@ -60,6 +61,16 @@ export function writeLocalTextFile(
     ...(options?.autosave && { autosave: true }),
     ...bothForms({ expectedFileIdentity: baseline.fileIdentity, expectedContentSha256: baseline.contentSha256 }),
   })
+}
+
+/** Keeps an image beside the document at the path, which can then name it by the source that is answered. */
+export async function storeDocumentImage(path: string, image: File, options?: LocalFileOptions): Promise<string> {
+  const answer = await run<DocumentImageStored>('本地文件编辑', 'workspace_store_document_image', path, options, {
+    bytes: new Uint8Array(await image.arrayBuffer()),
+    fileName: image.name,
+    mimeType: image.type,
+  })
+  return requireCommandResult(answer).source
 }
 
 /** Moves the file to where it can be recovered, provided that it still is the version of that digest. */
