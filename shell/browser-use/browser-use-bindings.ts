@@ -9,9 +9,13 @@ import {
   createBrowserUseController as createController,
 } from '@quillstead/native-device-host/browser-use/browser-use-controller'
 import type { DesktopHost } from '../host/desktop-host.ts'
+import { WINDOW_HOST_NAME } from '../host/host-name.ts'
 import { createQuillsteadStateDbAccess } from '../state/quillstead-state-db.ts'
 
 export { normalizeComputerUseRect, normalizeComputerUseUrl } from '@quillstead/native-device-host/browser-use/geometry'
+
+/** The engine of the window host, as browser sessions name it. */
+export const DEFAULT_BROWSER_ENGINE = `${WINDOW_HOST_NAME}_chromium`
 
 /** Keeps browser sessions in the shared state database. */
 export function createBrowserSessionStore(

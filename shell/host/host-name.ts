@@ -3,7 +3,7 @@ import { WINDOW_HOST_NAME } from '@quillstead/types/window-host'
 export { WINDOW_HOST_NAME }
 
 /** The same word as a display name. */
-export const WINDOW_HOST_LABEL = 'Chromium'
+export const WINDOW_HOST_LABEL = 'Electron'
 
 /** `QUILLSTEAD_<HOST>_<suffix>`, or the same under the legacy prefix. */
 export function windowHostVariable(suffix: string, prefix: 'QUILLSTEAD' | 'TAVEL' = 'QUILLSTEAD'): string {

@@ -25,7 +25,7 @@ it('measures one cold start, leaves the key store alone and quits', async () => 
   expect(printed).toHaveLength(1)
   expect(JSON.parse(printed[0]?.replace('[quillstead-vnext-baseline] ', '') ?? '')).toMatchObject({
     metric: 'cold_start_renderer_ready',
-    chromium: '1.0.0',
+    electron: '1.0.0',
     channel: 'development',
     window: { width: 1440, height: 960 },
   })

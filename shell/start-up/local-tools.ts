@@ -20,6 +20,7 @@ import {
   createQuillsteadPresentationWorkspaceService,
   createQuillsteadSkillArchiveDownloader,
   createQuillsteadWorkspaceFileCommandHelpers,
+  DEFAULT_BROWSER_ENGINE,
   getLocalAttachment,
   getLocalAttachmentRoot,
   listLocalAttachments,
@@ -168,7 +169,7 @@ export function createLocalTools(
         // Odd, but fixed: by this name a browser session counts as the agent's own.
         ownerSessionKey: 'rust-agent-runtime-browser',
         profileId: 'default',
-        engine: WINDOW_HOST_NAME,
+        engine: DEFAULT_BROWSER_ENGINE,
       }),
   }
 }

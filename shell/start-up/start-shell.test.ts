@@ -57,7 +57,7 @@ describe('the start', () => {
     await given.startUp()
     expect(given.process.env).toMatchObject({
       QUILLSTEAD_STARTUP_TRACE_ID: TRACE_ID,
-      QUILLSTEAD_CHROMIUM_IS_PACKAGED: '0',
+      QUILLSTEAD_ELECTRON_IS_PACKAGED: '0',
     })
     expect(given.bridge().startupTraceId).toBe(TRACE_ID)
 
@@ -74,7 +74,7 @@ describe('the start', () => {
     ['-9007199254740991', undefined, null],
   ])('counts from the launcher, if its time makes sense: %j', async (current, legacy, startedAt) => {
     const room = await createShellRoom({
-      env: { QUILLSTEAD_CHROMIUM_LAUNCHED_AT_MS: current, TAVEL_CHROMIUM_LAUNCHED_AT_MS: legacy },
+      env: { QUILLSTEAD_ELECTRON_LAUNCHED_AT_MS: current, TAVEL_ELECTRON_LAUNCHED_AT_MS: legacy },
     })
     await room.start()
     const [entry, main] = room.logged('[startup:trace]').map(([event]) => event as { startedAt: string })

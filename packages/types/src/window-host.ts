@@ -1,5 +1,6 @@
 /**
- * Names the window host in use, after the engine that draws for it: in two environment variables, the default browser
- * session, trace components, readiness records, and the user agent of pages.
+ * The word that names the window host wherever a value carries it: two environment variables, the default
+ * browser session id, trace components, readiness records, the user agent of pages. Stored sessions and the agent
+ * device rely on it, so it stays the same whatever draws the windows.
  */
-export const WINDOW_HOST_NAME = 'chromium'
+export const WINDOW_HOST_NAME = 'electron'

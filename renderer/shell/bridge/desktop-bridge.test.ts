@@ -96,9 +96,9 @@ test('without a shell, and in a shell whose bridge is missing, every command say
   await expect(invokeDesktopCommand('open')).rejects.toThrow('当前环境不支持桌面端能力')
   await expect(listenDesktopEvent('progress', () => {})).rejects.toThrow('当前环境不支持桌面端能力')
 
-  vi.stubGlobal('navigator', { userAgent: 'Mozilla/5.0 (X11; Linux x86_64) Chrome/156.0 Chromium/1.2' })
+  vi.stubGlobal('navigator', { userAgent: 'Mozilla/5.0 (X11; Linux x86_64) Chrome/156.0 Electron/1.2' })
   expect(isDesktopClient()).toBe(true)
   expect(() => requireDesktopBridge()).toThrow('桌面端预加载桥未注入，无法调用本地能力')
-  vi.stubGlobal('navigator', { userAgent: 'Mozilla/5.0 Prechromium/1.2' })
+  vi.stubGlobal('navigator', { userAgent: 'Mozilla/5.0 Preelectron/1.2' })
   expect(isDesktopClient()).toBe(false)
 })

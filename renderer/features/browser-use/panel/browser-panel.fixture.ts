@@ -32,7 +32,7 @@ export function sampleSession(browserSessionId: string, changes: Partial<Browser
     profileId: 'shared',
     persistentProfile: true,
     lifecycleState: 'active',
-    engineCapabilities: { engine: 'chromium', domSnapshot: true, visibleSurface: true },
+    engineCapabilities: { engine: 'electron_chromium', domSnapshot: true, visibleSurface: true },
     tabs: [SAMPLE_TAB],
     activeTabId: SAMPLE_TAB.tabId,
     panel: { attached: false, visible: false },
@@ -76,7 +76,7 @@ export function playBrowsers(known: readonly BrowserUseSession[] = []) {
     getBrowserUseStatus: command('status', () => ({
       capability: 'browser_use',
       available: true,
-      defaultEngine: 'chromium',
+      defaultEngine: 'electron_chromium',
       engineCapabilities: null,
       sessions: [...sessions.values()],
     })),

@@ -5,7 +5,6 @@ import {
   type BrowserUseSession,
   type BrowserUseStatus,
 } from '@quillstead/types/device-surfaces'
-import { WINDOW_HOST_NAME } from '@quillstead/types/window-host'
 import { computed, nextTick, onBeforeUnmount, onMounted, ref, type ShallowRef, shallowRef, watch } from 'vue'
 import type { BrowserUseInteractiveLease } from '../../../shell/bridge/browser-use-lease.ts'
 import { getLogger } from '../../../shell/diagnostics/logger.ts'
@@ -40,6 +39,7 @@ export interface BrowserSessionOptions {
 
 export type BrowserSession = ReturnType<typeof useBrowserSession>
 
+const ENGINE = 'electron_chromium'
 const UPDATES = 'browser-use-session-updates'
 
 /** The browser that the user and the agent of a conversation share, with its site over the panel. */
@@ -129,7 +129,7 @@ export function useBrowserSession({ input, host, settings, ...options }: Browser
       profileId: browserUseProfileId(ownerKey.value, incognitoByDefault ? 'conversation' : 'shared'),
       persistentProfile: !incognitoByDefault,
       ...(downloadDirectory && { downloadDirectory }),
-      engine: WINDOW_HOST_NAME,
+      engine: ENGINE,
     })
     apply(sessionIn(created))
   }
