@@ -13,7 +13,7 @@ import { DeviceFailure } from '../failure.ts'
 import type { DeviceHandlers } from '../handlers.ts'
 import type { Ledger } from '../ledger/ledger.ts'
 import { ownConversation } from '../ledger/own-conversation.ts'
-import type { ArtifactVersionRow } from '../ledger/tables.ts'
+import type { ArtifactVersionRow } from '../ledger/tables/artifacts.ts'
 import type { Artifact, ArtifactStore } from './artifact-store.ts'
 
 const DEFAULT_PAGE = 100

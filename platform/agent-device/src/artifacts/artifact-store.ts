@@ -4,7 +4,7 @@ import type { ArtifactKind } from '@quillstead/agent-protocol/resource_records'
 import type { EntryOrigin } from '../ledger/entry-place.ts'
 import type { Ledger } from '../ledger/ledger.ts'
 import { SHOWN_RUNS } from '../ledger/shown-runs.ts'
-import type { ArtifactRow, ArtifactVersionRow } from '../ledger/tables.ts'
+import type { ArtifactRow, ArtifactVersionRow } from '../ledger/tables/artifacts.ts'
 
 /**
  * What stays of the agent's work: notes, published files, and the files of conversations without a folder. Each version

@@ -6,7 +6,7 @@ import {
 } from '@quillstead/agent-protocol/local_runtime'
 import { DeviceFailure } from '../failure.ts'
 import type { DeviceHandlers } from '../handlers.ts'
-import type { AutomationRow, OccurrenceRow } from '../ledger/tables.ts'
+import type { AutomationRow, OccurrenceRow } from '../ledger/tables/automations.ts'
 import type { AutomationStore } from './automation-store.ts'
 import { definitionOf, type Occurrences } from './occurrences.ts'
 

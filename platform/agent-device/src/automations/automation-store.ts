@@ -10,7 +10,7 @@ import {
 import { DeviceFailure } from '../failure.ts'
 import type { Ledger } from '../ledger/ledger.ts'
 import { takeBackOccurrences } from '../ledger/occurrence-rows.ts'
-import type { AutomationRow, OccurrenceRow } from '../ledger/tables.ts'
+import type { AutomationRow, OccurrenceRow } from '../ledger/tables/automations.ts'
 import { refuse, usableDefinition } from './automation-definition.ts'
 import { dueAfter } from './due-times.ts'
 import { definitionOf, type Occurrences } from './occurrences.ts'

@@ -13,7 +13,7 @@ import {
 import { DeviceFailure } from '../failure.ts'
 import type { Ledger } from '../ledger/ledger.ts'
 import { IS_OPEN, settleOccurrence } from '../ledger/occurrence-rows.ts'
-import type { AutomationRow, OccurrenceRow } from '../ledger/tables.ts'
+import type { AutomationRow, OccurrenceRow } from '../ledger/tables/automations.ts'
 import { dueAfter, dueUntil } from './due-times.ts'
 
 /**

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { ChannelAccountRow } from '../ledger/tables.ts'
+import type { ChannelAccountRow } from '../ledger/tables/channels.ts'
 import { type AccountConnections, createAccountConnections } from './account-connections.ts'
 
 const ask = vi.fn<() => Promise<never>>()

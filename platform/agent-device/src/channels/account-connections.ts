@@ -1,6 +1,6 @@
 import type { App, Event } from '@quillstead/feishu-connector/protocol'
 import type { ChannelTrouble } from '@quillstead/types/channel-records'
-import type { ChannelAccountRow } from '../ledger/tables.ts'
+import type { ChannelAccountRow } from '../ledger/tables/channels.ts'
 import type { ChannelSecrets } from '../vault/channel-secrets.ts'
 import type { ChannelStore } from './channel-store.ts'
 import type { ConnectorProcess } from './connector-process.ts'

@@ -1,6 +1,6 @@
 import type { App, Event } from '@quillstead/feishu-connector/protocol'
 import type { ChannelQrFlow, ChannelRefusal } from '@quillstead/types/channel-records'
-import type { ChannelAccountRow } from '../ledger/tables.ts'
+import type { ChannelAccountRow } from '../ledger/tables/channels.ts'
 import type { ChannelSecrets } from '../vault/channel-secrets.ts'
 import type { AccountConnections } from './account-connections.ts'
 import type { ChannelStore } from './channel-store.ts'

@@ -9,7 +9,7 @@ import type {
 } from '@quillstead/types/channel-records'
 import { DEFAULT_AGENT_ID } from '@quillstead/types/default-agent'
 import { CHANNEL_PROVIDER } from '../../wire/channel-provider.ts'
-import type { ChannelAccountRow, ChannelSenderRow, ChannelThreadRow } from '../ledger/tables.ts'
+import type { ChannelAccountRow, ChannelSenderRow, ChannelThreadRow } from '../ledger/tables/channels.ts'
 import type { ChannelSecrets } from '../vault/channel-secrets.ts'
 import type { AccountConnections } from './account-connections.ts'
 import type { Login } from './account-setup.ts'

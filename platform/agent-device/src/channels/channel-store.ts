@@ -9,7 +9,7 @@ import type {
   ChannelMessageRow,
   ChannelSenderRow,
   ChannelThreadRow,
-} from '../ledger/tables.ts'
+} from '../ledger/tables/channels.ts'
 
 export type ArrivedMessage = Extract<Event, { event: 'message' }>
 

@@ -1,6 +1,6 @@
 import { RunStatus } from '@quillstead/agent-protocol/runtime'
 import type { ChatLine } from '../ledger/channel-rows.ts'
-import type { ChannelAccountRow } from '../ledger/tables.ts'
+import type { ChannelAccountRow } from '../ledger/tables/channels.ts'
 
 /** What the device says by itself in a messenger: in Chinese on Feishu, in English on Lark. */
 export type Region = ChannelAccountRow['region']

@@ -8,7 +8,7 @@ import type { DeviceHandlers } from '../handlers.ts'
 import type { Ledger } from '../ledger/ledger.ts'
 import type { RunReader } from '../ledger/run-reader.ts'
 import { SHOWN_RUNS } from '../ledger/shown-runs.ts'
-import type { BranchRow, RunRow } from '../ledger/tables.ts'
+import type { BranchRow, RunRow } from '../ledger/tables/conversations.ts'
 import type { CommandExecutor } from './command-executor.ts'
 import { requireActive, requireIdle } from './conversation-state.ts'
 

@@ -18,7 +18,7 @@ import {
 import { DeviceFailure } from '../failure.ts'
 import { HOME_EPOCH, type Ledger } from '../ledger/ledger.ts'
 import { ownConversation } from '../ledger/own-conversation.ts'
-import type { ConversationRow } from '../ledger/tables.ts'
+import type { ConversationRow } from '../ledger/tables/conversations.ts'
 import type { Store } from '../storage/store.ts'
 
 /** Carries out each command once, however often it comes. */

@@ -11,7 +11,7 @@ import { DEFAULT_AGENT_ID } from '@quillstead/types/default-agent'
 import { DeviceFailure } from '../failure.ts'
 import type { DeviceHandlers } from '../handlers.ts'
 import type { Ledger } from '../ledger/ledger.ts'
-import type { RunRow } from '../ledger/tables.ts'
+import type { RunRow } from '../ledger/tables/conversations.ts'
 import type { CommandExecutor, CommandOrder } from './command-executor.ts'
 import type { RunStopper } from './run-stopper.ts'
 

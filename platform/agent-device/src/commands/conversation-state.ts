@@ -1,5 +1,5 @@
 import { DeviceFailure } from '../failure.ts'
-import type { ConversationRow } from '../ledger/tables.ts'
+import type { ConversationRow } from '../ledger/tables/conversations.ts'
 import type { Store } from '../storage/store.ts'
 
 export function requireActive({ archived_at }: ConversationRow): void {

@@ -5,7 +5,7 @@ import { DeviceFailure } from '../failure.ts'
 import type { DeviceHandlers } from '../handlers.ts'
 import type { Ledger } from '../ledger/ledger.ts'
 import type { Runs } from '../ledger/runs.ts'
-import type { ConversationRow, InteractionRow } from '../ledger/tables.ts'
+import type { ConversationRow, InteractionRow } from '../ledger/tables/conversations.ts'
 import type { CommandExecutor } from './command-executor.ts'
 
 /** What the user answers to the agent. */

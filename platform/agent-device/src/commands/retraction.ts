@@ -4,7 +4,7 @@ import type { DeviceHandlers } from '../handlers.ts'
 import type { Ledger } from '../ledger/ledger.ts'
 import { SUMMARY_NOTE } from '../ledger/run-journal.ts'
 import { SHOWN_RUNS } from '../ledger/shown-runs.ts'
-import type { RunRow } from '../ledger/tables.ts'
+import type { RunRow } from '../ledger/tables/conversations.ts'
 import type { CommandExecutor } from './command-executor.ts'
 import { requireActive } from './conversation-state.ts'
 

@@ -4,7 +4,7 @@ import type { Ledger } from '../ledger/ledger.ts'
 import type { RunSchedule } from '../ledger/run-schedule.ts'
 import { openChildren } from '../ledger/run-trees.ts'
 import type { Runs } from '../ledger/runs.ts'
-import type { RunRow } from '../ledger/tables.ts'
+import type { RunRow } from '../ledger/tables/conversations.ts'
 
 export interface RunStopper {
   /** With all its sub-agents. */

@@ -6,7 +6,7 @@ import type { ContentStore } from '../content/content-store.ts'
 import type { Ledger } from '../ledger/ledger.ts'
 import type { RunReader } from '../ledger/run-reader.ts'
 import { SHOWN_RUNS } from '../ledger/shown-runs.ts'
-import type { RunRow } from '../ledger/tables.ts'
+import type { RunRow } from '../ledger/tables/conversations.ts'
 
 /** What runs have brought into a conversation besides artifacts. */
 export interface BroughtFiles {

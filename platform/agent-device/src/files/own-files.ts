@@ -6,7 +6,7 @@ import type { Artifact, ArtifactStore, WorkingCall } from '../artifacts/artifact
 import type { DeviceHandlers } from '../handlers.ts'
 import type { Ledger } from '../ledger/ledger.ts'
 import { ownConversation } from '../ledger/own-conversation.ts'
-import type { OwnFileRow } from '../ledger/tables.ts'
+import type { OwnFileRow } from '../ledger/tables/artifacts.ts'
 
 /** The files of conversations without a folder. What is in each of them stands in its artifact. */
 export interface OwnFiles {

@@ -1,5 +1,5 @@
 import type { RunReader } from '../ledger/run-reader.ts'
-import type { RunRow } from '../ledger/tables.ts'
+import type { RunRow } from '../ledger/tables/conversations.ts'
 import type { Store } from '../storage/store.ts'
 import type { GoalOnItsWay, PursuitNotes } from './goal-store.ts'
 

@@ -16,7 +16,7 @@ import {
 import { DeviceFailure } from '../failure.ts'
 import type { DeviceHandlers } from '../handlers.ts'
 import type { Ledger } from '../ledger/ledger.ts'
-import type { ConversationRow } from '../ledger/tables.ts'
+import type { ConversationRow } from '../ledger/tables/conversations.ts'
 import type { GoalStore } from './goal-store.ts'
 import type { Pursuits } from './pursuit.ts'
 

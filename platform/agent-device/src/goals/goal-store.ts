@@ -7,7 +7,7 @@ import {
   StandingGoalStatus,
 } from '@quillstead/agent-protocol/standing_goal'
 import type { Ledger } from '../ledger/ledger.ts'
-import type { GoalRow } from '../ledger/tables.ts'
+import type { GoalRow } from '../ledger/tables/goals.ts'
 import { instructionsAbout } from './goal-texts.ts'
 import type { WorkDone } from './work-done.ts'
 

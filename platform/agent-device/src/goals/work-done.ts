@@ -5,7 +5,7 @@ import { ToolInvocationStatus } from '@quillstead/agent-protocol/runtime'
 import type { ContentStore } from '../content/content-store.ts'
 import { readMessage } from '../content/user-words.ts'
 import type { RunReader } from '../ledger/run-reader.ts'
-import type { RunRow } from '../ledger/tables.ts'
+import type { RunRow } from '../ledger/tables/conversations.ts'
 import { shortened } from '../loop/context/shortened.ts'
 
 /** What has come of the way to a goal so far, for whoever judges it. */

@@ -10,7 +10,8 @@ import {
 import type { DreamScheduleInspection } from '@quillstead/growth/dream-schedule'
 import type { Ledger } from '../ledger/ledger.ts'
 import { SHARED_NOTE } from '../ledger/run-admission.ts'
-import type { DreamRow, RunRow } from '../ledger/tables.ts'
+import type { RunRow } from '../ledger/tables/conversations.ts'
+import type { DreamRow } from '../ledger/tables/learning.ts'
 import { timeText } from './growth-profile.ts'
 
 /** Dreams, and the finished runs that wait for one. */

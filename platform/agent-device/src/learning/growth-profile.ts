@@ -15,7 +15,7 @@ import { v5 } from 'uuid'
 import { DeviceFailure } from '../failure.ts'
 import type { Ledger } from '../ledger/ledger.ts'
 import type { ModelRoutes } from '../ledger/model-routes.ts'
-import type { DreamRequestRow, GrowthProfileRow } from '../ledger/tables.ts'
+import type { DreamRequestRow, GrowthProfileRow } from '../ledger/tables/learning.ts'
 import { systemZone } from '../tools/schedules/schedule-times.ts'
 
 /** Whether, when and with which model the agent dreams. It costs the user's money, so only the user switches it on. */

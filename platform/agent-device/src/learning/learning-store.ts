@@ -4,7 +4,7 @@ import { v5 } from 'uuid'
 import type { ContentStore } from '../content/content-store.ts'
 import { IS_KNOWN, IS_SWITCHED_OFF, IS_WAITING, UseOutcome } from '../ledger/experience-rows.ts'
 import type { Ledger } from '../ledger/ledger.ts'
-import type { ExperienceRow } from '../ledger/tables.ts'
+import type { ExperienceRow } from '../ledger/tables/learning.ts'
 
 /** An experience in words. */
 export interface ClaimDocument {

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
 import type { Store } from '../storage/store.ts'
-import type { ChannelAnswerRow, ChannelMessageRow, RunRow } from './tables.ts'
+import type { ChannelAnswerRow, ChannelMessageRow } from './tables/channels.ts'
+import type { RunRow } from './tables/conversations.ts'
 
 /** What the device says by itself to somebody in a messenger. */
 export type ChatLine = `pairing_code ${string}` | 'decision_needed' | 'new_conversation'

@@ -17,7 +17,7 @@ import type { RunReader } from './run-reader.ts'
 import type { RunSchedule } from './run-schedule.ts'
 import { isUnattended, openChildren, rootOf } from './run-trees.ts'
 import type { Runs } from './runs.ts'
-import type { RunRow } from './tables.ts'
+import type { RunRow } from './tables/conversations.ts'
 
 const HOUR_MS = 60 * 60 * 1000
 const TIME_TO_ANSWER_MS = 30 * 24 * HOUR_MS

@@ -11,7 +11,7 @@ import { v5 } from 'uuid'
 import type { Store } from '../storage/store.ts'
 import type { EntryOrigin, Place } from './entry-place.ts'
 import { keepRowsInStep, moveInCatalog } from './rows-in-step.ts'
-import type { ConversationRow, RunRow } from './tables.ts'
+import type { ConversationRow, RunRow } from './tables/conversations.ts'
 
 export type NewEvent = NonNullable<MessageInitShape<typeof DomainEventSchema>['event']>
 export type NewFrame = MessageInitShape<typeof OutputFrameSchema>

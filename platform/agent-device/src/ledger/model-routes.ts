@@ -5,7 +5,7 @@ import {
   SubmitMessageCommandSchema,
 } from '@quillstead/agent-protocol/runtime'
 import type { Ledger } from './ledger.ts'
-import type { RunRow } from './tables.ts'
+import type { RunRow } from './tables/conversations.ts'
 
 /** The last way to each model, for runs that nobody is there to send one with. */
 export interface ModelRoutes {

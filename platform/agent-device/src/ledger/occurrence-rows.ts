@@ -7,7 +7,7 @@ import {
 } from '@quillstead/agent-protocol/local_runtime'
 import type { DomainEvent } from '@quillstead/agent-protocol/records'
 import type { Store } from '../storage/store.ts'
-import type { AutomationRow, OccurrenceRow } from './tables.ts'
+import type { AutomationRow, OccurrenceRow } from './tables/automations.ts'
 
 /**
  * Those that wait, are in hand, or run. Only with these very words the database uses the index of the few, and only if

@@ -5,7 +5,7 @@ import { LedgerRecordSchema, OutputChannel, type OutputFrame } from '@quillstead
 import type { ContentStore } from '../content/content-store.ts'
 import type { Ledger } from './ledger.ts'
 import type { NewOutput } from './run-journal.ts'
-import type { OutputRow, RunRow } from './tables.ts'
+import type { OutputRow, RunRow } from './tables/conversations.ts'
 
 /** What streams into conversations: each output is cut into frames, which are records of its run. */
 export interface Outputs {

@@ -1,7 +1,7 @@
 import type { Actor } from '@quillstead/agent-protocol/common'
 import { DeviceFailure } from '../failure.ts'
 import type { Ledger } from './ledger.ts'
-import type { ConversationRow } from './tables.ts'
+import type { ConversationRow } from './tables/conversations.ts'
 
 /** A conversation that its owner asks for. */
 export function ownConversation(

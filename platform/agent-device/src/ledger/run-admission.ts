@@ -11,7 +11,7 @@ import type { NewRun } from './run-journal.ts'
 import { rootOf } from './run-trees.ts'
 import { requireUnsharedWorkspace } from './shared-workspaces.ts'
 import { SHOWN_RUNS } from './shown-runs.ts'
-import type { ConversationRow, RunRow } from './tables.ts'
+import type { ConversationRow, RunRow } from './tables/conversations.ts'
 
 /** Lets the agent begin with something as soon as its time has come. */
 export interface RunAdmission {

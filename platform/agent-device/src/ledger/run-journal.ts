@@ -5,7 +5,7 @@ import type { DomainEventSchema, OutputChannel } from '@quillstead/agent-protoco
 import type { DeviceDirectModelRoute, RequestedFeatures } from '@quillstead/agent-protocol/runtime'
 import type { ApprovalDecision, InteractionKind } from '@quillstead/agent-protocol/tool_records'
 import type { ChatWriter } from '../content/user-words.ts'
-import type { RunKind } from './tables.ts'
+import type { RunKind } from './tables/conversations.ts'
 
 /**
  * Where the agent loop writes down what a run does, and reads how far it has come. Whatever a method has written

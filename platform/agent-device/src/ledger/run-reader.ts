@@ -3,7 +3,7 @@ import { type LedgerRecord, LedgerRecordSchema } from '@quillstead/agent-protoco
 import type { Ledger } from './ledger.ts'
 import { fold, NO_HISTORY, type PlacedMessage, type RunHistory } from './run-history.ts'
 import { SHOWN_RUNS } from './shown-runs.ts'
-import type { RunRow } from './tables.ts'
+import type { RunRow } from './tables/conversations.ts'
 
 export interface RunReader {
   history(run: RunRow): RunHistory

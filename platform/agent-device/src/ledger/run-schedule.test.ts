@@ -3,7 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { createStore } from '../storage/store.ts'
 import { createLedger } from './ledger.ts'
 import { createRunSchedule } from './run-schedule.ts'
-import { migrate } from './tables.ts'
+import { migrate } from './tables/migrate.ts'
 
 test('a schedule that can’t write for a while goes on afterwards', () => {
   vi.useFakeTimers()

@@ -1,6 +1,6 @@
 import type { Ledger } from './ledger.ts'
 import { MAX_PAUSE_MS, type RunWorker } from './run-journal.ts'
-import type { InteractionRow, RunRow } from './tables.ts'
+import type { InteractionRow, RunRow } from './tables/conversations.ts'
 
 /**
  * Hands runs to the agent when their time has come: of each conversation one at a time, in the order of messages, and a

@@ -1,6 +1,6 @@
 import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
 import type { Store } from '../storage/store.ts'
-import type { RunRow } from './tables.ts'
+import type { RunRow } from './tables/conversations.ts'
 
 /** The sub-agents that still have to do with a run, in the order in which it has begun them. */
 export function openChildren(store: Store, runId: string): RunRow[] {

@@ -9,7 +9,7 @@ import { isOpenCall } from './run-history.ts'
 import type { RunError } from './run-journal.ts'
 import type { RunReader } from './run-reader.ts'
 import { hasWaitedForChildren, openChildren } from './run-trees.ts'
-import type { InteractionRow, RunRow } from './tables.ts'
+import type { InteractionRow, RunRow } from './tables/conversations.ts'
 
 export interface Runs extends RunAdmission {
   /** Writes down that the agent's text stands as a message, if there is any. */

@@ -1,8 +1,8 @@
 import { HostedSharingPhase } from '@quillstead/agent-protocol/local_hosted_sharing'
 import { DeviceFailure } from '../failure.ts'
 import type { Store } from '../storage/store.ts'
-import type { SharedProjectRow } from './project-tables.ts'
-import type { ConversationRow } from './tables.ts'
+import type { SharedProjectRow } from './tables/shared-projects.ts'
+import type { ConversationRow } from './tables/conversations.ts'
 
 /** The sharing that a workspace belongs to: nothing may begin there but work for the members. */
 export function sharingOf(store: Store, workspaceId: string): SharedProjectRow | undefined {

@@ -16,7 +16,7 @@ import {
 import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
 import type { GoalStore } from '../goals/goal-store.ts'
 import { HOME_EPOCH } from '../ledger/ledger.ts'
-import type { ConversationRow, InteractionRow, RunRow } from '../ledger/tables.ts'
+import type { ConversationRow, InteractionRow, RunRow } from '../ledger/tables/conversations.ts'
 import type { Store } from '../storage/store.ts'
 import { cursorAt, describe } from './conversation-view.ts'
 

@@ -7,7 +7,7 @@ import { InteractionStatus } from '@quillstead/agent-protocol/tool_records'
 import { DeviceFailure } from '../failure.ts'
 import type { DeviceHandlers } from '../handlers.ts'
 import { ownConversation } from '../ledger/own-conversation.ts'
-import type { ConversationRow, InteractionRow } from '../ledger/tables.ts'
+import type { ConversationRow, InteractionRow } from '../ledger/tables/conversations.ts'
 import { conversationView, type ConversationViewDependencies, cursorAt } from './conversation-view.ts'
 import type { WindowReader } from './conversation-windows.ts'
 

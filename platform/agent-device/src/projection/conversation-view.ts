@@ -7,7 +7,7 @@ import type { GetConversationResponseSchema, ParticipantSchema } from '@quillste
 import type { ContentStore } from '../content/content-store.ts'
 import { HOME_EPOCH, type Ledger } from '../ledger/ledger.ts'
 import type { RunReader } from '../ledger/run-reader.ts'
-import type { BranchRow, ConversationRow } from '../ledger/tables.ts'
+import type { BranchRow, ConversationRow } from '../ledger/tables/conversations.ts'
 
 export interface ConversationViewDependencies {
   ledger: Ledger

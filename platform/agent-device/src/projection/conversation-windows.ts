@@ -20,7 +20,7 @@ import { HOME_EPOCH, type Ledger } from '../ledger/ledger.ts'
 import type { Outputs, TextPlace } from '../ledger/outputs.ts'
 import { isOpenCall, isOpenRun, type PlacedMessage, type RunHistory } from '../ledger/run-history.ts'
 import type { RunReader } from '../ledger/run-reader.ts'
-import type { ConversationRow, OutputRow, RunRow } from '../ledger/tables.ts'
+import type { ConversationRow, OutputRow, RunRow } from '../ledger/tables/conversations.ts'
 
 export interface ConversationWindow {
   snapshot: ConversationProjectionSnapshot

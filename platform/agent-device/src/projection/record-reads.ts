@@ -6,7 +6,7 @@ import { DeviceFailure } from '../failure.ts'
 import { type DeviceHandlers, LIVE } from '../handlers.ts'
 import { HOME_EPOCH, type Ledger } from '../ledger/ledger.ts'
 import { ownConversation } from '../ledger/own-conversation.ts'
-import type { ConversationRow } from '../ledger/tables.ts'
+import type { ConversationRow } from '../ledger/tables/conversations.ts'
 import { cursorAt } from './conversation-view.ts'
 import type { FollowedConversations } from './followed-conversations.ts'
 

@@ -2,7 +2,7 @@ import type { LocalHostedSharingRequest } from '@quillstead/agent-protocol/local
 import { WORKSPACE_CHUNK_BYTES } from '@quillstead/types/shared-project-limits'
 import type { Conversations } from '../conversations.ts'
 import { DeviceFailure } from '../failure.ts'
-import type { SharedProjectRow } from '../ledger/project-tables.ts'
+import type { SharedProjectRow } from '../ledger/tables/shared-projects.ts'
 import { catalogAnswers } from './lanes/catalog.ts'
 import { answerProductRequest, type ProductAnswers } from './lanes/product-answers.ts'
 import { readAnswers } from './lanes/reads.ts'

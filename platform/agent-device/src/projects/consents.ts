@@ -8,7 +8,7 @@ import {
   type LocalExecutorConsentStatusSchema,
 } from '@quillstead/agent-protocol/local_executor_consent'
 import { capabilityUnavailable, DeviceFailure } from '../failure.ts'
-import type { ExecutorConsentRow } from '../ledger/project-tables.ts'
+import type { ExecutorConsentRow } from '../ledger/tables/shared-projects.ts'
 import type { Store } from '../storage/store.ts'
 import { CONTROL_ORIGIN, createPendingReviews, type Reviewed, reviewOf, sha256 } from './canonical-review.ts'
 import type { Fields, LocalCapability, LocalProject } from './local-project.ts'

@@ -12,7 +12,7 @@ import type { LENDING } from '../../wire/relay-messages.ts'
 import type { KeptTexts } from '../attachments/kept-texts.ts'
 import type { RunRequest } from '../ledger/run-admission.ts'
 import type { Conversations } from '../conversations.ts'
-import type { SharedProjectRow } from '../ledger/project-tables.ts'
+import type { SharedProjectRow } from '../ledger/tables/shared-projects.ts'
 import type { SlidePreviews } from '../presentations/slide-previews.ts'
 import type { ProjectMember, ProjectStore } from './project-store.ts'
 

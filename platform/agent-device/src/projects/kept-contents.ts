@@ -3,7 +3,7 @@ import { type FileHandle, mkdir, open, readdir, rm, statfs } from 'node:fs/promi
 import path from 'node:path'
 import { syncDirectory, writeNewFile } from '@quillstead/desktop-host-storage/durable-files'
 import { DeviceFailure } from '../failure.ts'
-import type { SharedContentRow } from '../ledger/project-tables.ts'
+import type { SharedContentRow } from '../ledger/tables/shared-projects.ts'
 import type { Store } from '../storage/store.ts'
 
 /**

@@ -12,7 +12,7 @@ import {
   HostedDeviceResourceSourcesSchema,
 } from '@quillstead/agent-protocol/hosted_device_resource_transfer'
 import { MAX_REQUEST_BYTES } from '@quillstead/types/shared-project-limits'
-import type { SharedProjectRow } from '../ledger/project-tables.ts'
+import type { SharedProjectRow } from '../ledger/tables/shared-projects.ts'
 import { type HomeParts, HomeRefusal, type Lane, REFUSAL } from './contract.ts'
 import { createWaitingRecords } from './waiting-records.ts'
 

@@ -17,7 +17,7 @@ import {
 import type { LocalHostedDeviceResourceResultSchema } from '@quillstead/agent-protocol/local_hosted_client'
 import { WORKSPACE_CHUNK_BYTES } from '@quillstead/types/shared-project-limits'
 import { capabilityUnavailable, DeviceFailure } from '../failure.ts'
-import type { LentResourceRow } from '../ledger/project-tables.ts'
+import type { LentResourceRow } from '../ledger/tables/shared-projects.ts'
 import type { Store } from '../storage/store.ts'
 import { CONTROL_ORIGIN, createPendingReviews, type Reviewed, reviewOf, sha256 } from './canonical-review.ts'
 import { HomeRefusal, type Lane, REFUSAL } from './contract.ts'

@@ -1,6 +1,6 @@
 import { RunStatus, ToolInvocationStatus } from '@quillstead/agent-protocol/runtime'
 import type { Conversations } from '../conversations.ts'
-import type { RunRow } from '../ledger/tables.ts'
+import type { RunRow } from '../ledger/tables/conversations.ts'
 
 /** What the agent still has to end in a workspace, before it begins or stops being shared. */
 export interface PendingWork {

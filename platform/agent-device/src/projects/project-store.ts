@@ -3,7 +3,7 @@ import type { WorkspaceTreeEntry } from '@quillstead/agent-protocol/hosted_works
 import { yieldToEventLoop } from '@quillstead/desktop-host-storage/yield-to-event-loop'
 import { hostedProjectCodec as codec } from '@quillstead/project-codec/codec'
 import { MAX_TREE_BYTES } from '@quillstead/types/shared-project-limits'
-import type { SharedMemberRow, SharedPublicationRow, SharedVersionRow } from '../ledger/project-tables.ts'
+import type { SharedMemberRow, SharedPublicationRow, SharedVersionRow } from '../ledger/tables/shared-projects.ts'
 import type { Store } from '../storage/store.ts'
 import { createKeptContents, type KeptContents, keyOf } from './kept-contents.ts'
 

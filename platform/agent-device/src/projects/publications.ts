@@ -10,7 +10,7 @@ import {
 import { HostedSharingPhase } from '@quillstead/agent-protocol/local_hosted_sharing'
 import { createTurnsByKey } from '@quillstead/desktop-host-storage/turns'
 import { hostedProjectCodec as codec } from '@quillstead/project-codec/codec'
-import type { SharedProjectRow, SharedPublicationRow } from '../ledger/project-tables.ts'
+import type { SharedProjectRow, SharedPublicationRow } from '../ledger/tables/shared-projects.ts'
 import type { Store } from '../storage/store.ts'
 import { HomeRefusal, REFUSAL, type Visitor } from './contract.ts'
 import type { ProjectStore } from './project-store.ts'

@@ -8,7 +8,7 @@ import {
 } from '@quillstead/agent-protocol/local_replica_maintenance'
 import { DeviceFailure } from '../failure.ts'
 import type { DeviceHandlers } from '../handlers.ts'
-import type { ReplicaRow } from '../ledger/project-tables.ts'
+import type { ReplicaRow } from '../ledger/tables/shared-projects.ts'
 import type { Consents } from './consents.ts'
 import type { Fields } from './local-project.ts'
 import { type Removed, type Replicas, snapshotOf } from './replicas.ts'

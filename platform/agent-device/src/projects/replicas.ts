@@ -12,7 +12,7 @@ import { yieldToEventLoop } from '@quillstead/desktop-host-storage/yield-to-even
 import { hostedProjectCodec as codec } from '@quillstead/project-codec/codec'
 import { readHomeBinding } from '@quillstead/project-codec/home-binding'
 import { DeviceFailure } from '../failure.ts'
-import type { ReplicaRow, SharedVersionRow } from '../ledger/project-tables.ts'
+import type { ReplicaRow, SharedVersionRow } from '../ledger/tables/shared-projects.ts'
 import type { Store } from '../storage/store.ts'
 import { keyOf } from './kept-contents.ts'
 import { createVersionStore, type VersionStore } from './project-store.ts'

@@ -1,6 +1,6 @@
 import { DeviceFailure } from '../failure.ts'
 import type { DeviceHandlers } from '../handlers.ts'
-import type { ResidentRow } from '../ledger/project-tables.ts'
+import type { ResidentRow } from '../ledger/tables/shared-projects.ts'
 import type { Store } from '../storage/store.ts'
 import type { RelayConnection } from './relay-connection.ts'
 import type { SharedProjects } from './shared-projects.ts'

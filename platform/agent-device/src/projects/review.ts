@@ -10,7 +10,7 @@ import { yieldToEventLoop } from '@quillstead/desktop-host-storage/yield-to-even
 import { hostedProjectCodec as codec } from '@quillstead/project-codec/codec'
 import type { Conversations } from '../conversations.ts'
 import { DeviceFailure } from '../failure.ts'
-import type { SharedProjectRow } from '../ledger/project-tables.ts'
+import type { SharedProjectRow } from '../ledger/tables/shared-projects.ts'
 import type { Workplaces } from '../loop/workplaces.ts'
 import { FolderFailure } from './disk-work/folder-failure.ts'
 import type { ProjectStore } from './project-store.ts'

@@ -11,7 +11,7 @@ import {
 import { DeviceFailure } from '../failure.ts'
 import type { DeviceHandlers } from '../handlers.ts'
 import { HOME_EPOCH } from '../ledger/ledger.ts'
-import type { SharedProjectRow } from '../ledger/project-tables.ts'
+import type { SharedProjectRow } from '../ledger/tables/shared-projects.ts'
 import type { Archive } from './archive.ts'
 import type { Homes } from './homes.ts'
 import type { Fields } from './local-project.ts'

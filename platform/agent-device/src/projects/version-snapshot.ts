@@ -1,4 +1,4 @@
-import type { SharedProjectRow, SharedVersionRow } from '../ledger/project-tables.ts'
+import type { SharedProjectRow, SharedVersionRow } from '../ledger/tables/shared-projects.ts'
 
 /** A version as members and home name it. */
 export function versionSnapshot(

@@ -8,7 +8,7 @@ import {
 import { sameBytes } from '@quillstead/agent-protocol/codec'
 import { hostedProjectCodec as codec } from '@quillstead/project-codec/codec'
 import { MAX_PUBLICATION_BYTES, WORKSPACE_CHUNK_BYTES } from '@quillstead/types/shared-project-limits'
-import type { SharedProjectRow, SharedPublicationRow } from '../ledger/project-tables.ts'
+import type { SharedProjectRow, SharedPublicationRow } from '../ledger/tables/shared-projects.ts'
 import {
   type HomeParts,
   HomeRefusal,

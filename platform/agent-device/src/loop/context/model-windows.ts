@@ -1,6 +1,6 @@
 import type { DeviceDirectModelRoute } from '@quillstead/agent-protocol/runtime'
 import type { DeviceFailure } from '../../failure.ts'
-import type { ModelWindowRow } from '../../ledger/tables.ts'
+import type { ModelWindowRow } from '../../ledger/tables/conversations.ts'
 import type { Store } from '../../storage/store.ts'
 import type { CountedRequest } from './told-run.ts'
 

@@ -6,7 +6,7 @@ import type {
   HostedProjectActivitySchema,
 } from '@quillstead/agent-protocol/hosted_product_read'
 import { HOME_EPOCH } from '../../ledger/ledger.ts'
-import type { ConversationRow } from '../../ledger/tables.ts'
+import type { ConversationRow } from '../../ledger/tables/conversations.ts'
 import { cursorAt } from '../../projection/conversation-view.ts'
 import { projectActivity } from '../../projection/workspace-activity.ts'
 import { HomeRefusal, REFUSAL } from '../contract.ts'

@@ -17,7 +17,7 @@ import {
 } from '@quillstead/agent-protocol/runtime'
 import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
 import type { SharedCommands } from '../../conversations.ts'
-import type { InteractionRow, RunRow } from '../../ledger/tables.ts'
+import type { InteractionRow, RunRow } from '../../ledger/tables/conversations.ts'
 import { cursorAt } from '../../projection/conversation-view.ts'
 import { HomeRefusal, REFUSAL } from '../contract.ts'
 import type { Asked, ProductAnswers, Told } from './product-answers.ts'

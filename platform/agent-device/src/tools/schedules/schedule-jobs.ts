@@ -4,7 +4,7 @@ import {
   AutomationOccurrenceStatus as Status,
 } from '@quillstead/agent-protocol/local_runtime'
 import { definitionOf } from '../../automations/occurrences.ts'
-import type { AutomationRow, OccurrenceRow } from '../../ledger/tables.ts'
+import type { AutomationRow, OccurrenceRow } from '../../ledger/tables/automations.ts'
 
 /** An automation as the agent knows it, with the times of the user's clock. */
 export function jobOf(automation: AutomationRow, latest: OccurrenceRow | undefined) {

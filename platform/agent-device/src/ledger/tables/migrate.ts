@@ -1,0 +1,37 @@
+import type { DatabaseSync } from 'node:sqlite'
+import { ARTIFACT_TABLES } from './artifacts.ts'
+import { AUTOMATION_TABLES } from './automations.ts'
+import { CHANNEL_TABLES } from './channels.ts'
+import { BRANCH_TABLES, CONVERSATION_TABLES, MODEL_WINDOW_TABLE } from './conversations.ts'
+import { GOAL_TABLES } from './goals.ts'
+import { LEARNING_TABLES } from './learning.ts'
+import { SHARED_PROJECT_TABLES } from './shared-projects.ts'
+import { SKILL_TABLES } from './skills.ts'
+import { TOOL_SERVER_TABLES } from './tool-servers.ts'
+
+/** Brings a ledger of any earlier version to this one. */
+export function migrate(database: DatabaseSync): void {
+  const { user_version: version } = database.prepare('PRAGMA user_version').get() as { user_version: number }
+  if (version > MIGRATIONS.length) throw new Error(`The ledger has version ${version}, which is newer than this device`)
+  MIGRATIONS.slice(version).forEach((migration, index) => {
+    database.exec(`BEGIN IMMEDIATE; ${migration}; PRAGMA user_version = ${version + index + 1}; COMMIT`)
+  })
+}
+
+/**
+ * Carried out once each, in this order: none that has been shipped may change. Records are the truth and never change.
+ * The rows beside them follow from the records, and say where to find what.
+ */
+const MIGRATIONS: readonly string[] = [
+  CONVERSATION_TABLES,
+  [BRANCH_TABLES, ARTIFACT_TABLES, GOAL_TABLES, MODEL_WINDOW_TABLE].join(';'),
+  // The versions of its artifact tell when a file has changed.
+  'ALTER TABLE own_file DROP COLUMN changed_seq',
+  AUTOMATION_TABLES,
+  LEARNING_TABLES,
+  TOOL_SERVER_TABLES,
+  SKILL_TABLES,
+  CHANNEL_TABLES,
+  SHARED_PROJECT_TABLES,
+  'ALTER TABLE edit_candidate ADD COLUMN created_at INTEGER NOT NULL DEFAULT 0',
+]
