@@ -16,6 +16,7 @@ import { expect, test, vi } from 'vitest'
 import { REFUSAL } from '../../platform/agent-device/src/projects/contract.ts'
 import { MEMBER, openTestHome, type TestHome } from '../../platform/agent-device/src/projects/home.fixture.ts'
 import { createHomes } from '../../platform/agent-device/src/projects/homes.ts'
+import { createLenders } from '../../platform/agent-device/src/projects/lenders.ts'
 import { createSharedProjects } from '../../platform/agent-device/src/projects/shared-projects.ts'
 import { addAgent } from '../../platform/agent-device/src/projects/shared-agent.fixture.ts'
 import { setOver } from '../../platform/agent-device/src/projects/tree-changes.ts'
@@ -86,7 +87,7 @@ const ATTEMPTS: Record<string, (shared: TestHome) => Promise<void>> = {
   async 'to open any number of lanes'(shared) {
     shared.begin()
     const projects = createSharedProjects(shared.device.store, path.join(shared.root, 'projects'))
-    const homes = createHomes({ conversations: shared.device, projects })
+    const homes = createHomes({ conversations: shared.device, projects, lenders: createLenders() })
     const projectId = SAMPLE_SCOPE.projectId.value
     const eve = { ...shared.members.get(MEMBER)!, principalId: randomUUID() }
     homes.setMembers(projectId, [shared.members.get(MEMBER)!, eve])

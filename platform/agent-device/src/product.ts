@@ -110,6 +110,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
       createMemoryTools(conversations.learning, conversations.experiences),
       createBrowserTools({ ...conversations, application }),
       createComputerTools({ ...conversations, application }),
+      projects.tools,
       userSkills.tools,
       createServerTools({ store: serverStore, servers: toolServers, contents, journal, texts }),
     ],

@@ -7,10 +7,13 @@ import { PrincipalKind } from '@quillstead/agent-protocol/common'
 import { ConversationKind } from '@quillstead/agent-protocol/conversation_records'
 import type { LocalHostedSharingRequestSchema } from '@quillstead/agent-protocol/local_hosted_sharing'
 import { CreateConversationCommandSchema } from '@quillstead/agent-protocol/runtime'
+import { createDeckDrawer } from '@quillstead/office-engine/deck/deck-drawer'
 import { onTestFinished } from 'vitest'
+import { createKeptTexts } from '../attachments/kept-texts.ts'
 import { openTestDevice } from '../conversations.fixture.ts'
 import { inMemoryClient } from '../in-memory-client.fixture.ts'
 import { createWorkplaces } from '../loop/workplaces.ts'
+import { createSlidePreviews } from '../presentations/slide-previews.ts'
 import { createProjects } from './projects.ts'
 import type { startRelayService } from './relay.fixture.ts'
 
@@ -30,7 +33,11 @@ export function openDevice(person: Person, pick: () => string | undefined = () =
   workplaces.update({ workspaceRoots: [{ runtimeScopeId: workspaceId, path: folder }], commandPath: '' })
   const log = { info() {}, warn: (...words: unknown[]) => console.warn(...words) }
   const { deviceId, id: principalId } = person
-  const surroundings = { program, deviceId, ownFolder, workplaces, log, pick: async () => pick() }
+  const documents = {
+    texts: createKeptTexts(conversations.contents, conversations.journal, program),
+    slides: createSlidePreviews(createDeckDrawer(program, path.join(ownFolder, 'drawn')), () => {}),
+  }
+  const surroundings = { program, deviceId, ownFolder, workplaces, documents, log, pick: async () => pick() }
   const projects = createProjects({ ...surroundings, conversations })
   const actor = { tenantId: principalId, principalId, principalKind: 'USER' } as const
   projects.begin({ actor })

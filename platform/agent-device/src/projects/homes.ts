@@ -3,7 +3,7 @@ import type { Conversations } from '../conversations.ts'
 import { LENDING } from '../../wire/relay-messages.ts'
 import { type Home, type HomeOptions, HomeRefusal, type Lane, type LanePurpose, REFUSAL } from './contract.ts'
 import { createHome } from './home.ts'
-import { createLenders } from './lenders.ts'
+import type { Lenders } from './lenders.ts'
 import type { ProjectMember } from './project-store.ts'
 import type { RelayedHomes } from './relay-connection.ts'
 import type { SharedProjects } from './shared-projects.ts'
@@ -20,6 +20,7 @@ export interface Homes extends RelayedHomes {
 export interface HomesDependencies extends Pick<HomeOptions, 'parts' | 'documents' | 'onUnexpected'> {
   conversations: Conversations
   projects: SharedProjects
+  lenders: Lenders
 }
 
 /** Of one member in one project. Their applications have three each, and a few more for copies and what they lend. */
@@ -32,9 +33,8 @@ interface OpenHome extends Home {
   lanes: Map<Lane, string>
 }
 
-export function createHomes({ conversations, projects, ...shared }: HomesDependencies): Homes {
+export function createHomes({ conversations, projects, lenders, ...shared }: HomesDependencies): Homes {
   const homes = new Map<string, OpenHome>()
-  const lenders = createLenders()
   const { store } = conversations
 
   function find(projectId: string): OpenHome | undefined {

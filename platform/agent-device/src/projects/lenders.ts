@@ -20,21 +20,24 @@ import { createWaitingRecords } from './waiting-records.ts'
 export interface Lenders {
   /** Questions come out of it, and the answers go in, in the same order. */
   open(project: Pick<SharedProjectRow, 'id' | 'scope'>, principalId: string): Lane
+  /** Those that are connected now. */
+  of(projectId: string): readonly Lender[]
   resources: Required<HomeParts>['resources']
 }
 
-type PeerOperation = HostedDeviceResourcePeerRequest['operation']
-type PeerResult = HostedDeviceResourcePeerReply['result']
-
 /** One device with one lane. */
-interface Lender {
+export interface Lender {
   readonly id: string
   readonly projectId: string
   readonly principalId: string
   /** Known once it has told what it lends. */
   deviceId?: string
+  /** Refuses by a `HomeRefusal`. */
   ask(operation: PeerOperation): Promise<PeerResult>
 }
+
+type PeerOperation = HostedDeviceResourcePeerRequest['operation']
+type PeerResult = HostedDeviceResourcePeerReply['result']
 
 /** Pages give a question up after 30 s, and their whole connection with it. */
 const MAX_ANSWER_MS = 20_000
@@ -97,9 +100,13 @@ export function createLenders(maxAnswerMs = MAX_ANSWER_MS): Lenders {
     }
   }
 
+  function lendersOf(projectId: string): Lender[] {
+    return [...lenders.values()].filter((lender) => lender.projectId === projectId && lender.deviceId !== undefined)
+  }
+
   function sourcesOf(projectId: string, after: string) {
-    const found = [...lenders.values()]
-      .filter((lender) => lender.projectId === projectId && lender.deviceId !== undefined && lender.id > after)
+    const found = lendersOf(projectId)
+      .filter(({ id }) => id > after)
       .sort((one, other) => (one.id < other.id ? -1 : 1))
     const page = found.slice(0, SOURCES_PAGE)
     return create(HostedDeviceResourceSourcesSchema, {
@@ -114,6 +121,7 @@ export function createLenders(maxAnswerMs = MAX_ANSWER_MS): Lenders {
 
   return {
     open,
+    of: lendersOf,
     resources: ({ projectId }) => ({
       async answer({ case: name, value }) {
         if (name === 'sources') return { case: 'sources', value: sourcesOf(projectId, value.afterPeerSessionId) }

@@ -5,10 +5,13 @@ import type { DeviceHandlers } from '../handlers.ts'
 import type { RunPlaces } from '../loop/run-places.ts'
 import type { Workplaces } from '../loop/workplaces.ts'
 import type { DeviceBootstrap, DeviceLog } from '../surroundings.ts'
+import type { ToolSource } from '../tools/tool.ts'
 import { createArchive } from './archive.ts'
 import { createHostedClients } from './client.ts'
 import type { HomeOptions, Lane, LanePurpose } from './contract.ts'
 import { createHomes } from './homes.ts'
+import { createLenders } from './lenders.ts'
+import { createLentTools } from './lent-tools.ts'
 import { createLocalCapabilities, type LocalCapabilityDependencies } from './local-capabilities.ts'
 import { createPublications } from './publications.ts'
 import { createRelayConnection } from './relay-connection.ts'
@@ -25,13 +28,15 @@ export interface Projects {
   begin(bootstrap: Pick<DeviceBootstrap, 'actor'>): void
   /** Where the agent works for members. */
   places: RunPlaces
+  /** What it has there besides the usual. */
+  tools: ToolSource
   /** Whether a member is connected. */
   isBusy(): boolean
   close(): void
 }
 
 export interface ProjectsDependencies
-  extends Pick<HomeOptions, 'documents'>, Pick<LocalCapabilityDependencies, 'pick'> {
+  extends Required<Pick<HomeOptions, 'documents'>>, Pick<LocalCapabilityDependencies, 'pick'> {
   program: string
   deviceId: string
   ownFolder: string
@@ -56,7 +61,8 @@ export function createProjects(dependencies: ProjectsDependencies): Projects {
   const folder = projectFolders(ownFolder).open
   const work = createSharedWork({ conversations, projects, publications, trees, folder, ownFolder })
   const parts = { files: createWorkspaceTransfers(projects, publications), runs: work }
-  const homes = createHomes({ conversations, projects, parts, documents, onUnexpected: report })
+  const lenders = createLenders()
+  const homes = createHomes({ conversations, projects, lenders, parts, documents, onUnexpected: report })
   const relay = createRelayConnection({ ...homes, onStateChange: goOn }, log)
   const resident = createResident({ store: conversations.store, projects, relay })
   const local = createLocalCapabilities({
@@ -137,6 +143,7 @@ export function createProjects(dependencies: ProjectsDependencies): Projects {
       })
     },
     places: { ...work.places, enter: (sheet, signal) => tidied.then(() => work.places.enter(sheet, signal)) },
+    tools: createLentTools({ lenders, projects, texts: documents.texts }),
     isBusy: homes.hasVisitors,
     close() {
       local.begin('')

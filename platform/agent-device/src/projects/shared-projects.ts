@@ -22,6 +22,8 @@ export interface SharedProjects {
   stoppingOf(principalId: string): SharedProjectRow[]
   /** The one that holds a workspace, so that nothing but shared work may happen there. */
   holding(workspaceId: string): SharedProjectRow | undefined
+  /** The one whose members see a conversation now. */
+  showing(conversationId: string): SharedProjectRow | undefined
   begin(project: NewProject): SharedProjectRow
   change(projectId: string, changes: ProjectChanges): SharedProjectRow
   storeOf(projectId: string): ProjectStore
@@ -74,6 +76,12 @@ export function createSharedProjects(store: Store, folder: string, now = Date.no
     stoppingOf: (principalId) => inPhase(principalId, HostedSharingPhase.STOPPING),
 
     holding: (workspaceId) => sharingOf(store, workspaceId),
+
+    showing(conversationId) {
+      const active = `SELECT shared_project.* FROM shared_project JOIN shared_conversation ON project = id
+        WHERE conversation = ? AND phase = ${HostedSharingPhase.ACTIVE}`
+      return store.first<SharedProjectRow>(active, conversationId)
+    },
 
     begin({ id, operation, workspace, tenant, principal, name, phase, scope }) {
       const insertion = `INSERT INTO shared_project

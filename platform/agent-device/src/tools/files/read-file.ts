@@ -1,21 +1,12 @@
 import { Type } from '@sinclair/typebox'
-import { documentKindOf } from '../../attachments/document.ts'
 import type { KeptTexts } from '../../attachments/kept-texts.ts'
-import { ToolFailure } from '../tool-failure.ts'
 import { defineTool, type Tool } from '../tool.ts'
-import { leaveToRead, locate, type Place, placeToRead } from '../workplace.ts'
+import { leaveToRead, locate, placeToRead } from '../workplace.ts'
 import { findPicture, readPicture } from './picture-file.ts'
-import { partOf, readWholeFile, tellPart, textIn } from './text-file.ts'
+import { readText } from './readable-text.ts'
+import { partOf, readWholeFile, tellPart } from './text-file.ts'
 
 export function createReadFileTool(texts: KeptTexts): Tool {
-  async function textOf(bytes: Buffer, place: Place, signal: AbortSignal): Promise<string> {
-    const kind = documentKindOf(place.real)
-    if (!kind) return textIn(bytes, place)
-    const document = await texts.document(bytes, kind, signal)
-    if ('error' in document) throw new ToolFailure(`${place.shown}: ${document.error}`)
-    return document.text
-  }
-
   return defineTool({
     key: 'device.workspace.file.read@3',
     name: 'read_file',
@@ -35,7 +26,10 @@ export function createReadFileTool(texts: KeptTexts): Tool {
       const { bytes } = await readWholeFile(place)
       const picture = findPicture(bytes, place)
       if (picture) return picture
-      return { path: place.shown, ...partOf(place.shown, await textOf(bytes, place, signal), line_start, line_end) }
+      return {
+        path: place.shown,
+        ...partOf(place.shown, await readText(bytes, place.shown, texts, signal), line_start, line_end),
+      }
     },
 
     tell(result) {

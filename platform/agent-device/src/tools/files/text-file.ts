@@ -31,7 +31,7 @@ export async function readWholeFile({ real, shown }: Pick<Place, 'real' | 'shown
   return { bytes: await file.readFile(), status }
 }
 
-export function textIn(bytes: Buffer, { shown }: Place): string {
+export function textIn(bytes: Buffer, { shown }: Pick<Place, 'shown'>): string {
   if (isText(bytes)) return bytes.toString()
   throw new ToolFailure(`${shown} is no UTF-8 text`)
 }

@@ -1,0 +1,13 @@
+import { documentKindOf } from '../../attachments/document.ts'
+import type { KeptTexts } from '../../attachments/kept-texts.ts'
+import { ToolFailure } from '../tool-failure.ts'
+import { textIn } from './text-file.ts'
+
+/** What there is to read in a file, whether it is a text or a document. */
+export async function readText(bytes: Buffer, name: string, texts: KeptTexts, signal: AbortSignal): Promise<string> {
+  const kind = documentKindOf(name)
+  if (!kind) return textIn(bytes, { shown: name })
+  const document = await texts.document(bytes, kind, signal)
+  if ('error' in document) throw new ToolFailure(`${name}: ${document.error}`)
+  return document.text
+}
