@@ -27,6 +27,4 @@ export const DesktopSharedProjectJoinHost = defineAsyncComponent(
 )
 
 /** What shared projects have left on this device. */
-export const LocalReplicaMaintenancePanel = defineAsyncComponent(
-  () => import('./maintenance/LocalReplicaMaintenancePanel.vue'),
-)
+export const LocalReplicaMaintenancePanel = defineAsyncComponent(() => import('./maintenance/ProjectCopies.vue'))
