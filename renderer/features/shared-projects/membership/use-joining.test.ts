@@ -37,8 +37,15 @@ test('an invitation is shown first, and accepted when it is sent again as it is'
   expect(onBusy).toHaveBeenLastCalledWith(false)
 })
 
+test('an invitation in the window’s own address was meant for this workbench', async () => {
+  const { open, preview } = start()
+  await open(linkFrom(location.origin))
+  expect(preview.value).toEqual({ projectId: 'novel' })
+})
+
 test.each([
   ['nothing that can be read', 'an invitation', 'sharedProject.invalidCode'],
+  ['an address that had lost its invitation', '', 'sharedProject.invalidCode'],
   ['one of another workbench', linkFrom('https://other.test'), 'sharedProject.inviteDifferentWorkbench'],
 ])('%s is asked about', async (_, address, message) => {
   const { open, error, service } = start()

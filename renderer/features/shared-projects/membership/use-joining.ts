@@ -81,7 +81,9 @@ export function useJoining({ service, loginIdentity, prepareConnection, onBusy, 
   }
 
   async function requireSameWorkbench({ entryPoint }: ProjectInvitationAddress, signal: AbortSignal): Promise<void> {
-    if (entryPoint === undefined || entryPoint === (await service.invitationEntryPoint(signal))) return
+    // One that came by the window's own address was meant for this workbench.
+    if (entryPoint === undefined || entryPoint.startsWith(`${window.location.origin}/`)) return
+    if (entryPoint === (await service.invitationEntryPoint(signal))) return
     throw new Error(translate('sharedProject.inviteDifferentWorkbench'))
   }
 
@@ -93,10 +95,11 @@ export function useJoining({ service, loginIdentity, prepareConnection, onBusy, 
     isSignInNeeded,
     preview,
     submit,
-    /** An invitation that has just arrived is shown at once. */
-    open(invitation: string): Promise<void> {
+    /** An invitation that has just arrived is shown at once. One that couldn't be read is empty. */
+    async open(invitation: string): Promise<void> {
       address.value = invitation
-      return submit()
+      if (invitation === '') error.value = translate('sharedProject.invalidCode')
+      else await submit()
     },
   }
 }
