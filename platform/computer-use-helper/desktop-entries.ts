@@ -32,7 +32,7 @@ export async function readDesktopEntries(env: Environment): Promise<DesktopEntry
   return [...entries.values()]
 }
 
-export function parseDesktopEntry(id: string, content: string): DesktopEntry | null {
+function parseDesktopEntry(id: string, content: string): DesktopEntry | null {
   const [, group = ''] = /^\[Desktop Entry\]\s*$([\s\S]*?)(?=^\[|(?![\s\S]))/m.exec(content) ?? []
   const value = (key: string) => new RegExp(`^${key}[ \\t]*=[ \\t]*(.*)$`, 'm').exec(group)?.[1]?.trim() ?? ''
   if (value('Type') !== 'Application' || value('Hidden') === 'true') return null

@@ -12,7 +12,7 @@ export interface ModelCredentialInvocation {
 }
 
 /** The vault has refused or failed. */
-export class ModelCredentialVaultError extends Error {
+class ModelCredentialVaultError extends Error {
   override readonly name = 'ModelCredentialVaultError'
   readonly code: string
 

@@ -13,7 +13,7 @@ export async function iconOfWindow(connection: XConnection, window: number, size
 }
 
 /** Width, height and so many pixels, one icon after the other. The smallest first. */
-export function readIcons(property: Buffer): { width: number; height: number; samples: Uint8Array }[] {
+function readIcons(property: Buffer): { width: number; height: number; samples: Uint8Array }[] {
   const icons: ReturnType<typeof readIcons> = []
   for (let at = 0; at + 8 <= property.length;) {
     const width = property.readUInt32LE(at)

@@ -2,7 +2,7 @@ import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
 import { QUILLSTEAD_CLOUD, type ModelSelection } from './model-records.ts'
 
 /** The cloud's models have no connection of the user's. */
-export const CLOUD_CONNECTION_ID = 'quillstead-cloud'
+const CLOUD_CONNECTION_ID = 'quillstead-cloud'
 export const CLOUD_PROVIDER_ID = 'quillstead-cloud'
 
 /**

@@ -65,7 +65,7 @@ export async function performFallbackAction(
 }
 
 /** The last part is the key; of the others only known modifiers count. */
-export function parseHotkey(hotkey: string): { key: string; modifiers: string[] } {
+function parseHotkey(hotkey: string): { key: string; modifiers: string[] } {
   const parts = hotkey.toLowerCase().split('+')
   const names = parts.map((part) => part.trim()).filter(Boolean)
   const key = names.pop() ?? ''

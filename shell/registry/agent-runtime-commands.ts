@@ -127,7 +127,7 @@ export const AGENT_RUNTIME_SENDER_SCOPED_COMMANDS = names(
   ...AGENT_RUNTIME_TERMINAL_COMMANDS,
 )
 
-export const DEVICE_LIFECYCLE_COMMANDS = names(
+const DEVICE_LIFECYCLE_COMMANDS = names(
   'agent_runtime_device_start',
   'agent_runtime_device_status',
   'agent_runtime_device_stop',
@@ -136,7 +136,7 @@ export const DEVICE_LIFECYCLE_COMMANDS = names(
   'agent_runtime_product_readiness',
 )
 
-export const PRODUCT_PORT_COMMANDS = names(
+const PRODUCT_PORT_COMMANDS = names(
   'agent_runtime_product_project_directory',
   'agent_runtime_product_create_conversation',
   'agent_runtime_product_list_conversations',
@@ -173,7 +173,7 @@ export const PRODUCT_PORT_COMMANDS = names(
   'agent_runtime_product_cancel_interaction',
 )
 
-export const ARTIFACT_FILE_COMMANDS = names(
+const ARTIFACT_FILE_COMMANDS = names(
   'agent_runtime_product_materialize_artifact',
   'agent_runtime_product_list_artifact_open_methods',
   'agent_runtime_product_open_artifact',
@@ -182,13 +182,13 @@ export const ARTIFACT_FILE_COMMANDS = names(
 )
 
 /** Sent by the agent device over the backend bridge. Pages ask for the capability selection only. */
-export const DEVICE_SURFACE_COMMANDS = names(
+const DEVICE_SURFACE_COMMANDS = names(
   PRODUCT_SURFACE_COMMANDS.GET,
   PRODUCT_SURFACE_COMMANDS.ENSURE,
   PRODUCT_CAPABILITY_SELECTION_COMMANDS.GET,
 )
 
-export const HOSTED_SERVICE_COMMANDS = names(
+const HOSTED_SERVICE_COMMANDS = names(
   'agent_runtime_channel_binding_create',
   'agent_runtime_hosted_status',
   'agent_runtime_hosted_configure',
@@ -196,7 +196,7 @@ export const HOSTED_SERVICE_COMMANDS = names(
   'agent_runtime_local_replica_maintenance',
 )
 
-export const SKILL_COMMANDS = names(
+const SKILL_COMMANDS = names(
   'agent_runtime_skill_list',
   'agent_runtime_skill_inspect',
   'agent_runtime_skill_inspect_presentation',
@@ -215,7 +215,7 @@ export const SKILL_COMMANDS = names(
   'agent_runtime_skill_preview_archive',
 )
 
-export const EVOLUTION_COMMANDS = names(
+const EVOLUTION_COMMANDS = names(
   'agent_runtime_evolution_inspect_agent',
   'agent_runtime_evolution_checkout_agent_memory_workspace',
   'agent_runtime_evolution_save_agent_memory_workspace',
@@ -239,7 +239,7 @@ export const EVOLUTION_COMMANDS = names(
   'agent_runtime_evolution_list_dream_models',
 )
 
-export const AUTOMATION_COMMANDS = names(
+const AUTOMATION_COMMANDS = names(
   'agent_runtime_automation_list',
   'agent_runtime_automation_get',
   'agent_runtime_automation_create',
@@ -249,7 +249,7 @@ export const AUTOMATION_COMMANDS = names(
   'agent_runtime_automation_enqueue_now',
 )
 
-export const STANDING_GOAL_COMMANDS = names(
+const STANDING_GOAL_COMMANDS = names(
   'agent_runtime_standing_goal_list',
   'agent_runtime_standing_goal_get',
   'agent_runtime_standing_goal_create',

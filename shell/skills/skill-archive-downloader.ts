@@ -24,7 +24,7 @@ export interface SkillArchiveDownloaderOptions {
 }
 
 /** Pages word the reason in the language of the user. */
-export class SkillArchiveError extends Error {
+class SkillArchiveError extends Error {
   override readonly name = 'SkillArchiveError'
   readonly code = 'SKILL_ARCHIVE_REFUSED'
   readonly details: { readonly reason: string }

@@ -4,7 +4,7 @@ import { nowIso } from '../environment/shared-helpers.ts'
 import { type LocalStateBackend, type ProfileEnv, profileEnvEntries } from './local-state-backend.ts'
 import { createQuillsteadStateDbAccess } from './quillstead-state-db.ts'
 
-export const SQLITE_BACKEND = 'sqlite'
+const SQLITE_BACKEND = 'sqlite'
 
 /** Keeps the desktop local state in the shared state database, which it opens at once. */
 export async function createSqliteLocalState(stateDbPath: () => string): Promise<LocalStateBackend> {

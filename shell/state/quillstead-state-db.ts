@@ -16,8 +16,6 @@ export interface StateDbOwnerOptions {
   busyTimeoutMs?: number
 }
 
-export type CreateStateDbAccess = (options: StateDbOwnerOptions) => StateDbAccess
-
 export function createQuillsteadStateDbAccess({
   stateDbPath,
   initialize,

@@ -42,7 +42,7 @@ export function decodeRecordPage(bytes: Uint8Array): ProductRecordPage {
   return productRecordPage(decodeReply(ListConversationRecordsResponseSchema, bytes))
 }
 
-export function productRecordPage(reply: ListConversationRecordsResponse): ProductRecordPage {
+function productRecordPage(reply: ListConversationRecordsResponse): ProductRecordPage {
   return {
     schema_version: PRODUCT_SCHEMA,
     records: reply.records.map(ledgerRecord),

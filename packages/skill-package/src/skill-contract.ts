@@ -1,5 +1,4 @@
 import { invalid, MAX_U64, POSITIVE_DECIMAL_U64_PATTERN } from '@quillstead/agent-runtime-product-client/scalars'
-import { bytesToHex } from '@quillstead/types/digests'
 import { utf8Length } from '@quillstead/types/utf8'
 import { isCanonicalUuid } from '@quillstead/types/uuid'
 
@@ -10,7 +9,7 @@ import { isCanonicalUuid } from '@quillstead/types/uuid'
 
 /** In the order of their numbers in the protocol, from 1 on. */
 export const SKILL_ORIGINS = ['builtin', 'local', 'marketplace', 'hub', 'github', 'url', 'plugin'] as const
-export const SKILL_TRUSTS = ['official', 'verified', 'community', 'local'] as const
+const SKILL_TRUSTS = ['official', 'verified', 'community', 'local'] as const
 export const SKILL_ROLES = [
   'instructions',
   'reference',
@@ -207,11 +206,6 @@ export function decodeUtf8(bytes: Uint8Array): string | null {
   } catch {
     return null
   }
-}
-
-/** In hexadecimal digits. */
-export async function skillDigest(bytes: Uint8Array<ArrayBuffer>): Promise<string> {
-  return bytesToHex(new Uint8Array(await crypto.subtle.digest('SHA-256', bytes)))
 }
 
 // oxlint-disable-next-line no-control-regex

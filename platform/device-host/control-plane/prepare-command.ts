@@ -28,8 +28,6 @@ export interface CommandOrder {
   sign(command: { method: string; commandId: string; commandSha256: string }): Promise<Uint8Array>
 }
 
-export type ConversationOperation = keyof typeof CONVERSATION_COMMANDS
-
 const PLANS: ReadonlyMap<string, CommandPlan> = new Map(
   Object.entries<object>({ ...CONVERSATION_COMMANDS, ...RESOURCE_COMMANDS }) as [string, CommandPlan][],
 )

@@ -33,7 +33,7 @@ export interface RecorderHealth {
   failure: string | null
 }
 
-export const DIAGNOSTIC_LOG_NAME = 'desktop.jsonl'
+const DIAGNOSTIC_LOG_NAME = 'desktop.jsonl'
 
 const WRITE_DELAY_MS = 250
 

@@ -38,7 +38,7 @@ function prepare({ parts, slides, pictures }: OpenDeck): Uint8Array {
   return zipSync(files, { level: 0 })
 }
 
-export function prepareSlide(xml: SlidePart['xml']): string {
+function prepareSlide(xml: SlidePart['xml']): string {
   return xml.replace(SHAPE_NAMES, nameById).replace(FRAMES, giveRowsHeights)
 }
 

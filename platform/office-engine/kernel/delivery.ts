@@ -31,7 +31,7 @@ export interface PageRequest {
 }
 
 /** The ways to draw that this engine understands, whichever version of it has drawn. */
-export const KNOWN_PROFILES: readonly string[] = ['quillstead-deck-drawing-1']
+const KNOWN_PROFILES: readonly string[] = ['quillstead-deck-drawing-1']
 const INPUTS_PROFILE = 'delivery-playback-inputs-v1-draft'
 
 export function prepareDelivery({ width, height, delivery }: DeliveryRequest, contents: Uint8Array): object {

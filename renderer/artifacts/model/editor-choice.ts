@@ -42,7 +42,7 @@ const DELIMITED_TYPES = ['text/csv', 'text/tab-separated-values']
 const HTML = ['htm', 'html']
 
 /** By extension. */
-export const HIGHLIGHT_LANGUAGES: ReadonlyMap<string, string> = new Map([
+const HIGHLIGHT_LANGUAGES: ReadonlyMap<string, string> = new Map([
   ['c', 'c'],
   ['cc', 'cpp'],
   ['cpp', 'cpp'],

@@ -195,7 +195,7 @@ export function requireArtifactConversationId({ sessionId }: Pick<PreviewArtifac
 }
 
 /** What a content of that length says, as far as a number can say it. */
-export function byteCountOf({ byte_length }: Pick<ContentRef, 'byte_length'>): number {
+function byteCountOf({ byte_length }: Pick<ContentRef, 'byte_length'>): number {
   const bytes = Number(byte_length)
   return Number.isSafeInteger(bytes) && bytes >= 0 ? bytes : 0
 }

@@ -6,7 +6,7 @@ import { webFetch } from '../../shell/http/web-fetch.ts'
 const PUBLIC_SHARES = '/v1/public/artifact-shares'
 
 /** What the cloud does with published copies and the links to them. Replies are unchecked. */
-export function createArtifactShareService(client: HttpClient = httpClient) {
+function createArtifactShareService(client: HttpClient = httpClient) {
   const artifact = (id: string) => `/v1/artifacts/${encodeURIComponent(id)}`
   const share = (id: string) => `/v1/artifact-shares/${encodeURIComponent(id)}`
   const publicShare = (slug: string) => `${PUBLIC_SHARES}/${encodeURIComponent(slug)}`

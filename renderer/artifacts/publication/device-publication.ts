@@ -78,7 +78,7 @@ export async function withPublicationRetry<Reply>(call: () => Promise<Reply>): P
 
 export type DeviceArtifactPublicationApi = ReturnType<typeof createDeviceArtifactPublicationApi>
 
-export function createDeviceArtifactPublicationApi(client: HttpClient = httpClient) {
+function createDeviceArtifactPublicationApi(client: HttpClient = httpClient) {
   const ofArtifact = ({ artifact_id }: ArtifactPublicationSource) =>
     `/v1/device-artifacts/${encodeURIComponent(artifact_id)}/publication`
   const ofSession = (id: string) => `/v1/device-artifact-publication-sessions/${encodeURIComponent(id)}`

@@ -152,7 +152,7 @@ function addPart(
   }
 }
 
-export function messageIdOf({ id, extra_data }: LedgerMessage, index: number): string {
+function messageIdOf({ id, extra_data }: LedgerMessage, index: number): string {
   return extra_data?.message_id?.trim() || id || `message-${index}`
 }
 

@@ -141,7 +141,7 @@ export function scopeKeyOf(conversationId: string): string {
   return `rust-runtime:${conversationId}`
 }
 
-export function fallbackActivityId({ conversation_id }: ProductConversation): ActivityId {
+function fallbackActivityId({ conversation_id }: ProductConversation): ActivityId {
   return ActivityId(`rust-chat:${conversation_id}`)
 }
 

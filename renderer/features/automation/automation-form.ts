@@ -137,7 +137,7 @@ export function inputFromForm(
 }
 
 /** As date and time fields want it: in local time, to the minute. */
-export function localDateTime(time: number): string {
+function localDateTime(time: number): string {
   const date = new Date(time)
   const two = (number: number): string => String(number).padStart(2, '0')
   const day = [String(date.getFullYear()).padStart(4, '0'), two(date.getMonth() + 1), two(date.getDate())].join('-')

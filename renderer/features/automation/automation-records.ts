@@ -141,7 +141,7 @@ export class AutomationProtocolError extends Error {
 }
 
 /** The protocol numbers them from 1, in this order. */
-export const AUTOMATION_WORDS = {
+const AUTOMATION_WORDS = {
   sessionTarget: ['current', 'isolated'],
   approvalPolicy: ['supervised', 'deny', 'trusted'],
   priority: ['low', 'normal', 'high'],

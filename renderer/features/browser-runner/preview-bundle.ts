@@ -31,7 +31,7 @@ export type PreviewFile = Omit<BrowserRunnerFile, 'bytes'> & Partial<Pick<Browse
 /** Gives the bytes of a lazy file. */
 export type ReadPreviewFile = (path: string, signal: AbortSignal) => Promise<Uint8Array<ArrayBuffer>>
 
-export const PREVIEW_BUNDLE_SCHEMA = 'quillstead.preview-bundle/1'
+const PREVIEW_BUNDLE_SCHEMA = 'quillstead.preview-bundle/1'
 
 const MAX_LIFETIME_MILLIS = 60 * 60 * 1000
 const MAX_FILES = 1024

@@ -38,9 +38,9 @@ export interface BrowserRunnerDiagnostic {
   column?: number
 }
 
-export const RESULT_SCHEMA = 'quillstead.browser-runner-result/1'
+const RESULT_SCHEMA = 'quillstead.browser-runner-result/1'
 /** With it a program that ran in a workspace tells what the whole tree is like now. */
-export const WORKSPACE_DELTA = '__workspace_delta__.json'
+const WORKSPACE_DELTA = '__workspace_delta__.json'
 
 const STATUSES = ['completed', 'failed', 'cancelled', 'resource-exceeded', 'indeterminate'] as const
 const SEVERITIES = ['info', 'warning', 'error']

@@ -3,7 +3,7 @@ import { isRuntimeIdentifier } from '@quillstead/types/uuid'
 import { type EvolutionContentRef, type Word, WORDS, type Words } from './evolution-records.ts'
 
 /** An answer about the agent's learning, or a request for one, breaks a rule. */
-export class EvolutionContractError extends Error {
+class EvolutionContractError extends Error {
   override readonly name = 'EvolutionContractError'
   readonly code = 'evolution_contract_violation'
 }

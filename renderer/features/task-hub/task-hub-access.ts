@@ -6,7 +6,7 @@ import { taskHubApi } from './task-hub-api.ts'
 import type { TaskHubAccessRecord } from './task-hub-records.ts'
 
 /** What whoever is signed in may do in the task hub, as the service last said. */
-export const useTaskHubAccessStore = defineStore('task-hub-access', () => {
+const useTaskHubAccessStore = defineStore('task-hub-access', () => {
   const record = shallowRef<TaskHubAccessRecord>()
   const auth = useAuthStore()
   // An answer meant for the last user never arrives: the HTTP client sees to it.

@@ -26,7 +26,7 @@ export const ALL_TASKS: TaskHubFilterState = {
   sort: 'newest',
 }
 
-export const TASK_HUB_PAGE_SIZE = 24
+const TASK_HUB_PAGE_SIZE = 24
 
 const DAY_MS = 86_400_000
 const POSTED_DAYS = { '': 0, '1d': 1, '7d': 7, '30d': 30 } as const

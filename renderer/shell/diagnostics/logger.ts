@@ -177,4 +177,4 @@ const CONSOLE_LEVELS = {
   [LOG_LEVELS.fatal]: { name: 'FATAL', color: 'darkred', method: 'error' },
 } as const
 
-export const loggerRegistry = new LoggerRegistry()
+const loggerRegistry = new LoggerRegistry()

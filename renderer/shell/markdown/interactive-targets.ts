@@ -77,7 +77,7 @@ export function localPathOf(text: string, options: TargetOptions = {}): string |
 }
 
 /** Paths of other computers don't count: merely opening one hands them the user's credentials. */
-export function isAbsolutePath(path: string): boolean {
+function isAbsolutePath(path: string): boolean {
   // Where a path begins at the root of the system, so do web addresses without a host and commands of a chat.
   return WINDOWS_ROOT.test(path) || SYSTEM_FOLDER.test(path) || (/^\/[^/]+\//.test(path) && HAS_EXTENSION.test(path))
 }

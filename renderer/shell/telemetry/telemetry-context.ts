@@ -30,7 +30,7 @@ export async function readTelemetryContext(): Promise<TelemetryContext> {
 }
 
 /** The user agent carries the words of the system and the processor, whatever the window host. */
-export function describePlatform({ userAgent, platform }: Pick<Navigator, 'userAgent' | 'platform'>) {
+function describePlatform({ userAgent, platform }: Pick<Navigator, 'userAgent' | 'platform'>) {
   const [, macVersion] = /Mac OS X ([\d._]+)/.exec(userAgent) ?? []
   const [, windowsVersion] = /Windows NT ([\d.]+)/.exec(userAgent) ?? []
   const system = [

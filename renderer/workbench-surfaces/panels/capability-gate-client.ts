@@ -15,8 +15,6 @@ export interface SystemCapabilityState {
   provider: DeviceToolProviderStatus & { configuration_revision: string }
 }
 
-export type CapabilityGateClient = ReturnType<typeof createCapabilityGateClient>
-
 /** Asks for the account that is signed in now. `guard` throws once that has changed. */
 export function createCapabilityGateClient(capability: GatedCapability, guard: () => void) {
   const { id, tool } = CAPABILITIES[capability]

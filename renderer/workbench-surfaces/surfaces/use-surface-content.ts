@@ -148,7 +148,7 @@ export function useSurfaceContent(inputs: SurfaceContentInputs) {
 }
 
 /** The change that an entry tells of. Of calls it is what they have changed, not their name. */
-export function diffPayload(entries: readonly ConversationEntry[], entryId: string): SurfacePayload | undefined {
+function diffPayload(entries: readonly ConversationEntry[], entryId: string): SurfacePayload | undefined {
   const entry = findEntry(entries, entryId)
   if (!entry) return undefined
   const ofRun = entry.runId && entries.find(({ runId, artifacts }) => runId === entry.runId && artifacts.length > 0)

@@ -2,7 +2,7 @@ import { isJsonObject } from '@quillstead/types/json-object'
 
 // What the device tells of terminals, checked.
 
-export const TERMINAL_SESSION_STATES = ['starting', 'running', 'exited', 'closing', 'closed', 'failed'] as const
+const TERMINAL_SESSION_STATES = ['starting', 'running', 'exited', 'closing', 'closed', 'failed'] as const
 /** The first two take input. */
 export type TerminalSessionState = (typeof TERMINAL_SESSION_STATES)[number]
 

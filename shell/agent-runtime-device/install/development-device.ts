@@ -4,7 +4,7 @@ import path from 'node:path'
 import { verifyDevDeviceCodeIdentity } from '@quillstead/macos-code-signing/code-identity'
 import { hasCode } from '@quillstead/desktop-host-storage/has-code'
 
-export const DEVICE_PROGRAM_NAME = 'quillstead-agent-device'
+const DEVICE_PROGRAM_NAME = 'quillstead-agent-device'
 
 export class DevAgentEngineRuntimeError extends Error {
   override readonly name = 'DevAgentEngineRuntimeError'

@@ -5,7 +5,7 @@ import { COMMANDS, type MCP_COMMANDS } from './command-names.ts'
 import type { PageCommands, Payload, SendToRenderer } from './handler-state.ts'
 import { isPageId } from './sender-id.ts'
 
-export const AGENT_RUNTIME_MCP_SNAPSHOT_EVENT = 'agent-runtime-mcp-snapshot'
+const AGENT_RUNTIME_MCP_SNAPSHOT_EVENT = 'agent-runtime-mcp-snapshot'
 
 export interface McpManagementDependencies {
   runtime: { runtimeServiceClient(): RuntimeServiceClient }

@@ -65,7 +65,7 @@ export function draftKeyOf(ownerId: string | undefined, scope: string): string {
 }
 
 /** Spaces are text, too. */
-export function isEmptyDraft({ text, attachments }: Draft): boolean {
+function isEmptyDraft({ text, attachments }: Draft): boolean {
   return text === '' && attachments.length === 0
 }
 

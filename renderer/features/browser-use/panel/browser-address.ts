@@ -5,7 +5,7 @@ import {
   type QuillsteadBrowserUseSettings,
 } from '../../../shell/state/browser-use-settings.ts'
 
-export const BLANK_PAGE = 'about:blank'
+const BLANK_PAGE = 'about:blank'
 
 const SCHEME = /^[a-z][a-z\d+.-]*:\/\//i
 const HOSTS = [/^localhost(:\d+)?(\/|$)/i, /^\d{1,3}(\.\d{1,3}){3}(:\d+)?(\/|$)/, /^\S+\.\S{2,}(\/|$)/]

@@ -28,8 +28,6 @@ export interface BrowserViewPlacementOptions {
   showError(error: unknown): void
 }
 
-export type BrowserViewPlacement = ReturnType<typeof createBrowserViewPlacement>
-
 const SETTLE_MS = 420
 const LONG_SETTLE_MS = 700
 const PRUNING = { maxWarmSessions: 3, warmTtlMs: 15 * 60_000, suspendedTtlMs: 24 * 60 * 60_000 }

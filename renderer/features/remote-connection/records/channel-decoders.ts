@@ -47,7 +47,7 @@ const decodeCapabilities = record<ChannelProviderCapabilities>('Channel provider
   multiple_accounts: [flag, 'Channel multiple accounts capability'],
 })
 
-export const decodeChannelConfigurationField = record<ChannelConfigurationField>('Channel configuration field', {
+const decodeChannelConfigurationField = record<ChannelConfigurationField>('Channel configuration field', {
   kind: [oneOf('string', 'boolean', 'enum', 'array', 'textarea'), 'Channel configuration field kind'],
   key: [text, 'Channel configuration field key'],
   required: [flag, 'Channel configuration field requirement'],
@@ -145,7 +145,7 @@ export const decodeChannelPlacementHealth = record<ChannelPlacementHealth>('Chan
   error_code: [optionalText, 'Channel placement health error code'],
 })
 
-export const decodeChannelDeliveryHealth = record<ChannelDeliveryHealth>('Channel delivery health', {
+const decodeChannelDeliveryHealth = record<ChannelDeliveryHealth>('Channel delivery health', {
   unresolved_ingresses: [count, 'Unresolved ingress count'],
   pending_ingresses: [count, 'Pending ingress count'],
   retrying_ingresses: [count, 'Retrying ingress count'],

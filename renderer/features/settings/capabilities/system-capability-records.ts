@@ -2,7 +2,7 @@ import { ownMember } from '@quillstead/types/json-object'
 
 /** What is asked about the abilities that the product brings along, and how it must be answered. */
 
-export const SYSTEM_CAPABILITY_IDS = [
+const SYSTEM_CAPABILITY_IDS = [
   'personal-agenda',
   'platform-time',
   'platform-memory',
