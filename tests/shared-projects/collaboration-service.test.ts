@@ -102,6 +102,20 @@ test('an invitation counts for its address only, until it is revoked', async () 
   await expect(guest.acceptInvitation(invitation.id, secret)).rejects.toEqual(refused(404))
 })
 
+test('members learn that a project has ended, and its owner sees the folder alone again', async () => {
+  const { service, clientOf } = await start()
+  const ada = await service.person('ada@example.com')
+  const bea = await service.person('bea@example.com')
+  const { relay } = ada.connect()
+  const project = ada.project()
+  await relay.register(project)
+  await service.invite(ada, bea, project.id)
+  await relay.end(project.id)
+  expect((await clientOf(bea).projects()).items).toMatchObject([{ id: project.id, status: 'revoked' }])
+  expect(await clientOf(ada).projects()).toEqual({ items: [] })
+  expect(await clientOf(ada).project(project.id)).toMatchObject({ status: 'revoked' })
+})
+
 test('a deleted account is in no project any more, and neither are its own', async () => {
   const { service, clientOf } = await start()
   const ada = await service.person('ada@example.com')

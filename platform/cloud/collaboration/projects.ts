@@ -50,8 +50,11 @@ export interface Projects {
   register(project: Omit<SharedProject, 'endedAt'> & { workspaceId: string }): boolean
   end(projectId: string, accountId: string): void
 
-  /** Those that the account belongs to, whoever owns them. */
-  membershipsOf(accountId: string, page: Page, projectId?: string): Membership[]
+  /**
+   * Those that the account belongs to, whoever owns them. What has ended is there for a while, so that members learn of
+   * it. Its owner has the folder back instead.
+   */
+  membershipsOf(accountId: string, page: Page): Membership[]
   /** Undefined for whoever doesn't belong to the project any more. */
   membership(projectId: string, accountId: string): Membership | undefined
   /** The same, for whoever asks about a project: it doesn't exist for others. */
@@ -69,6 +72,7 @@ const PROJECT = `SELECT id, account_id AS accountId, device_id AS deviceId, name
   FROM shared_projects`
 const MEMBERSHIP = `memberships.number, memberships.id, project_id AS projectId, account_id AS accountId, role,
   can_read AS canRead, can_edit_files AS canEditFiles, can_start_run AS canStartRun, revision, revoked_at AS revokedAt`
+const SEEN_AFTER_END_MS = 7 * 24 * 60 * 60 * 1000
 const ALL_RIGHTS: Rights = { canRead: true, canEditFiles: true, canStartRun: true }
 
 export function createProjects(store: Store, now: () => number): Projects {
@@ -120,10 +124,11 @@ export function createProjects(store: Store, now: () => number): Projects {
       store.run(ending, now(), projectId, accountId)
     },
 
-    membershipsOf(accountId, { limit, after }, projectId) {
+    membershipsOf(accountId, { limit, after }) {
       const page = `SELECT ${MEMBERSHIP} FROM memberships WHERE account_id = ? AND revoked_at IS NULL AND number > ?
-        AND project_id = ifnull(?, project_id) ORDER BY number LIMIT ?`
-      return store.all<Membership>(page, accountId, after, projectId ?? null, limit).map(withRights)
+        AND NOT EXISTS (SELECT 1 FROM shared_projects WHERE shared_projects.id = project_id
+          AND ended_at <= iif(role = 'owner', ended_at, ?)) ORDER BY number LIMIT ?`
+      return store.all<Membership>(page, accountId, after, now() - SEEN_AFTER_END_MS, limit).map(withRights)
     },
 
     membership(projectId, accountId) {

@@ -38,8 +38,8 @@ export function serveCollaboration(
   app.get(ROOT, { schema: { querystring: OwnPage } }, async (request) => {
     const { project_id } = request.query
     const page = pageIn(request.query)
-    if (project_id !== undefined) projects.require(project_id, readerOf(request))
-    const memberships = projects.membershipsOf(readerOf(request), page, project_id)
+    const reader = readerOf(request)
+    const memberships = project_id ? [projects.require(project_id, reader)] : projects.membershipsOf(reader, page)
     return accepted(
       pageOf(memberships, page.limit, (membership) => {
         const { id, name, binding, endedAt } = projects.find(membership.projectId)!

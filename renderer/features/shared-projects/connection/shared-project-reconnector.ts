@@ -140,6 +140,7 @@ export class SharedProjectReconnector<Connection extends EndingConnection> {
     signal.throwIfAborted()
     const project = await this.#options.resolve(projectId, signal)
     signal.throwIfAborted()
+    if (project.status === 'revoked') throw new CollaborationServiceError('ended', { status: 404 })
     if (project.id !== projectId || project.status !== 'active' || !project.ref) {
       throw new CollaborationServiceError('noAccess', { status: 403 })
     }

@@ -85,6 +85,7 @@ export function useOpenProject(options: OpenProjectOptions) {
       signal.throwIfAborted()
       const project = await read(signal)
       signal.throwIfAborted()
+      if (project.status === 'revoked') throw new CollaborationServiceError('ended', { status: 404 })
       if (!project.ref || project.status !== 'active') throw new Error(translate('sharedProject.notReady'))
       const lease = await acquire(project.ref, signal)
       if (signal.aborted) {

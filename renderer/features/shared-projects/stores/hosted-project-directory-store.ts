@@ -4,9 +4,11 @@ import { useAuthStore } from '../../../shell/session/auth-store.ts'
 import { translate } from '../../../shell/text/translate.ts'
 import { prepareConnection } from '../connection/connection-preparation.ts'
 import type { ProjectDirectoryEntry } from '../hosted/cloud/collaboration-service-client.ts'
+import { CollaborationServiceError } from '../hosted/cloud/collaboration-service-error.ts'
 import { createPageCollaborationService } from '../hosted/cloud/page-collaboration-service.ts'
 import { createHomeActivityTracker } from './home-activity-tracker.ts'
 import { useHostedProjectSessionStore } from './hosted-project-session-store.ts'
+import { useKnownMembership } from './known-membership.ts'
 import { matchLocalOwnerProjects } from './local-owner-projects.ts'
 import { useLocalProjectAddresses } from './project-address-store.ts'
 import { createProjectDirectoryList } from './project-directory-list.ts'
@@ -45,6 +47,11 @@ export const useHostedProjectDirectoryStore = defineStore('desktop-hosted-projec
     return entries.value.filter((entry) => !local.has(entry))
   })
 
+  const isMember = useKnownMembership({
+    userId: () => auth.user?.id,
+    count: () => (list.hasLoaded.value ? entries.value.length : undefined),
+  })
+
   let resolving = new AbortController()
   const stopResolving = () => {
     resolving.abort()
@@ -58,10 +65,11 @@ export const useHostedProjectDirectoryStore = defineStore('desktop-hosted-projec
     const { signal } = resolving
     await prepareConnection(signal)
     const project = await metadata.project(projectId, signal)
-    const isReadable = project.id === projectId && project.membership.canRead && project.status !== 'revoked'
+    if (project.status === 'revoked') throw new CollaborationServiceError('ended', { status: 404 })
+    const isReadable = project.id === projectId && project.membership.canRead
     if (signal.aborted || !isReadable) throw new Error(translate('sharedProject.notReady'))
     return project
   }
 
-  return { ...list, metadata, activities, localOwners, standaloneEntries, resolve }
+  return { ...list, metadata, activities, localOwners, standaloneEntries, isMember, resolve }
 })

@@ -19,7 +19,8 @@ export function createProjectDirectoryList({ identity, prepare, projects }: Proj
   const refreshing = ref(false)
   const error = ref('')
   const authenticationRequired = ref(false)
-  let hasLoaded = false
+  /** Whether the service has answered for this user. */
+  const hasLoaded = ref(false)
   let running: { work: AbortController; done: Promise<void> } | undefined
 
   /** Reads on until nothing is missing that was there before, or until there is something new. */
@@ -46,7 +47,7 @@ export function createProjectDirectoryList({ identity, prepare, projects }: Proj
   }
 
   async function load(isMore: boolean, { signal }: AbortController): Promise<void> {
-    loading.value = !hasLoaded
+    loading.value = !hasLoaded.value
     refreshing.value = true
     error.value = ''
     authenticationRequired.value = false
@@ -55,7 +56,7 @@ export function createProjectDirectoryList({ identity, prepare, projects }: Proj
       if (signal.aborted) return
       entries.value = isMore ? [...entries.value, ...found] : found
       nextAfter.value = after ?? null
-      hasLoaded = true
+      hasLoaded.value = true
       poller.markFresh()
     } catch (failure) {
       if (signal.aborted) return
@@ -94,7 +95,7 @@ export function createProjectDirectoryList({ identity, prepare, projects }: Proj
     nextAfter.value = null
     error.value = ''
     authenticationRequired.value = false
-    hasLoaded = false
+    hasLoaded.value = false
     poller.reset()
   }
 
@@ -115,6 +116,7 @@ export function createProjectDirectoryList({ identity, prepare, projects }: Proj
     refreshing,
     error,
     authenticationRequired,
+    hasLoaded,
     refresh,
     loadMore: async () => running?.done ?? (nextAfter.value ? begin(true) : undefined),
   }

@@ -29,6 +29,8 @@ const MESSAGES = {
   loginOver: () => translate('sharedProject.serviceLoginOver', {}, '登录已失效'),
   loginChanged: () => translate('sharedProject.serviceLoginChanged', {}, '登录状态已改变，请刷新项目'),
   noAccess: () => translate('sharedProject.serviceNoAccess', {}, '项目不存在或访问权限已失效'),
+  /** Its owner has stopped sharing it. */
+  ended: () => translate('sharedProject.serviceEnded', {}, '此项目已停止共享'),
   refused: () => translate('sharedProject.serviceRefused', {}, '协作操作未完成，请刷新状态'),
   unavailable: () => translate('sharedProject.serviceUnavailable', {}, '协作服务暂不可用'),
   invalidReply: () => translate('sharedProject.serviceReplyInvalid', {}, '协作服务返回的内容不完整'),
