@@ -18,12 +18,21 @@ export interface RetainedFiles {
   edit?: { path: string; before: string; text: string }
 }
 
+/** A publication of which the member doesn't know yet what has become of it. */
+export interface UntoldPublication {
+  commandId: string
+  /** Once the home has said it. */
+  outcome?: string
+}
+
 /** What a member does in a project. It outlives the screens, which are made anew with each connection. */
 export class SharedProjectViewState {
   /** Messages that aren't sent yet, by conversation. */
   readonly messages = new Map<string, string>()
+  publication: UntoldPublication | undefined
   #conversationId = ''
   #tab: WorkspaceTab = 'conversation'
+  #isEditing = false
   #files: RetainedFiles | undefined
   #isClosed = false
   #hasOpenChanges: (() => boolean) | undefined
@@ -36,6 +45,11 @@ export class SharedProjectViewState {
     return this.#tab
   }
 
+  /** Whether the files are shown as the member's draft. */
+  get isEditing(): boolean {
+    return this.#isEditing
+  }
+
   /** Whether the member would lose something with this state. */
   get hasUnpublishedFiles(): boolean {
     if (this.#hasOpenChanges) return this.#hasOpenChanges()
@@ -46,8 +60,10 @@ export class SharedProjectViewState {
     if (!this.#isClosed) this.#conversationId = id
   }
 
-  selectTab(tab: WorkspaceTab): void {
-    if (!this.#isClosed) this.#tab = tab
+  selectTab(tab: WorkspaceTab, isEditing = false): void {
+    if (this.#isClosed) return
+    this.#tab = tab
+    this.#isEditing = isEditing
   }
 
   /** Whoever takes the files tells from now on whether there are changes, until they come back. */

@@ -1,3 +1,4 @@
+import { sameBytes } from '@quillstead/agent-protocol/codec'
 import { expect, test, vi } from 'vitest'
 import { importsOf } from './draft-transfers.ts'
 
@@ -9,7 +10,7 @@ test('a large file is read in a few goes, however small the pieces that are aske
   const slice = vi.spyOn(file, 'slice')
   const [{ source }] = importsOf([file]) as [ReturnType<typeof importsOf>[0]]
   const offsets = Array.from({ length: Math.ceil(bytes.length / PIECE) }, (_, index) => BigInt(index * PIECE))
-  const pieces = await Promise.all(offsets.map((offset) => source.read(offset, PIECE)))
-  expect(Buffer.concat(pieces).equals(bytes)).toBe(true)
+  const pieces = await Promise.all(offsets.map(async (offset) => Uint8Array.from(await source.read(offset, PIECE))))
+  expect(sameBytes(new Uint8Array(await new Blob(pieces).arrayBuffer()), bytes)).toBe(true)
   expect(slice).toHaveBeenCalledTimes(2)
 })

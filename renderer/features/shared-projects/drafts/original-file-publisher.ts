@@ -26,6 +26,8 @@ export interface FilePort {
 export interface PublishDraftOptions {
   /** Counts until the publication is sent. What comes of it then is for `reconcile` or `resolve` to find out. */
   signal?: AbortSignal
+  /** It is written down under this command, and brings so many contents. */
+  begun?: (commandId: string, contents: number) => void
   /** Counts contents. */
   progress?: (done: number, total: number) => void
 }
@@ -145,7 +147,7 @@ export class OriginalFilePublisher {
     await this.#journal.forget(record.commandId)
   }
 
-  async #publish(draft: FileDraft, { signal, progress }: PublishDraftOptions): Promise<ReceiptResult> {
+  async #publish(draft: FileDraft, { signal, begun, progress }: PublishDraftOptions): Promise<ReceiptResult> {
     const { request, tree, digest, uploads } = draft.capture(this.#principalId)
     let record: PublicationRecord | undefined
     let treeUploadId: string | undefined
@@ -160,6 +162,7 @@ export class OriginalFilePublisher {
 
       record = this.#recordOf(request)
       await this.#journal.remember(record)
+      begun?.(record.commandId, uploads.length)
       for (const [index, upload] of uploads.entries()) {
         this.#letGo(await this.#files.uploadFile(upload.source, upload.digest, { signal }))
         progress?.(index + 1, uploads.length)

@@ -1,21 +1,27 @@
 import { WorkspacePublicationOutcome } from '@quillstead/agent-protocol/hosted_workspace_publication'
-import { onScopeDispose, ref, shallowRef } from 'vue'
+import { onScopeDispose, shallowRef } from 'vue'
 import { translate } from '../../../shell/text/translate.ts'
+import type { SharedProjectViewState } from '../connection/shared-project-view-state.ts'
 import type { OriginalFilePublisher } from './original-file-publisher.ts'
 import type { PublicationRecord } from './shared-command-records.ts'
 import type { DraftSources } from './use-draft-sources.ts'
 
+interface Options {
+  /** Whether the home can't be reached any more. */
+  isCutOff: () => boolean
+  publisher: () => Promise<OriginalFilePublisher>
+  sources: DraftSources
+  viewState: Pick<SharedProjectViewState, 'publication'>
+  onProgress: (done: number, total: number) => void
+  onPublished: () => void
+}
+
 /** Publishes the draft, and knows what has become of earlier publications. */
-export function useDraftPublishing(
-  publisher: () => Promise<OriginalFilePublisher>,
-  sources: DraftSources,
-  onPublished: () => void,
-) {
+export function useDraftPublishing({ isCutOff, publisher, sources, viewState, ...options }: Options) {
   /** Nobody knows whether they have arrived. */
   const pending = shallowRef<readonly PublicationRecord[]>([])
   const conflicts = shallowRef<readonly PublicationRecord[]>([])
-  const progress = ref('')
-  const { signal } = sources
+  const { signal, notice } = sources
   onScopeDispose(() => show([], []))
 
   function show(nextPending: readonly PublicationRecord[], nextConflicts: readonly PublicationRecord[]): void {
@@ -45,32 +51,52 @@ export function useDraftPublishing(
         await publisher()
       ).publish(draft, {
         signal,
-        progress: (done, total) => {
-          progress.value = translate('sharedProject.fileProgress', { done, total })
+        begun(commandId, contents) {
+          viewState.publication = { commandId }
+          if (contents > 0) options.onProgress(0, contents)
         },
+        progress: options.onProgress,
       })
-      if (signal.aborted) return
-      if (receipt.outcome === WorkspacePublicationOutcome.CONFLICT) {
-        sources.notice.value = translate('sharedProject.fileRecoveredConflict')
-        await sources.reviewLatest()
-        return
-      }
-      await sources.begin(receipt.current)
-      sources.notice.value = translate('sharedProject.filePublished', { revision: receipt.current?.headRevision })
-      onPublished()
+      const revision = receipt.current?.headRevision
+      const isBehind = receipt.outcome === WorkspacePublicationOutcome.CONFLICT
+      const outcome = translate(`sharedProject.${isBehind ? 'filePublicationBehind' : 'filePublished'}`, { revision })
+      if (viewState.publication) viewState.publication.outcome = outcome
+      await (isBehind ? sources.reviewLatest() : sources.goOnFrom(receipt.current!))
+      tell(outcome)
+      if (!isBehind) options.onPublished()
+    } catch (failure) {
+      // Otherwise the next screen asks the home what has become of it.
+      if (!isCutOff()) viewState.publication = undefined
+      throw failure
     } finally {
-      progress.value = ''
       if (!signal.aborted) await refresh()
     }
+  }
+
+  function tell(outcome: string): void {
+    if (signal.aborted) return
+    notice.value = outcome
+    viewState.publication = undefined
+  }
+
+  const resolve = (record: PublicationRecord) => sources.resolve(record).finally(refresh)
+
+  /** Tells what has become of a publication during which the connection was lost. */
+  async function tellLast(): Promise<void> {
+    const last = viewState.publication
+    if (!last) return
+    const record = pending.value.find(({ commandId }) => commandId === last.commandId)
+    if (record) await resolve(record)
+    tell(last.outcome ?? (record ? notice.value : translate('sharedProject.filePublicationStopped')))
   }
 
   return {
     pending,
     conflicts,
-    progress,
     refresh,
     publish,
-    resolve: (record: PublicationRecord) => sources.resolve(record).finally(refresh),
+    resolve,
+    tellLast,
     async forgetConflict(record: PublicationRecord): Promise<void> {
       await (await publisher()).forgetConflict(record)
       await refresh()

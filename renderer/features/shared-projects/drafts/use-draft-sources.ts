@@ -8,6 +8,7 @@ import type { FileDraft } from '../hosted/file-draft.ts'
 import type { EditSelection } from '../hosted/local-workspace-edits.ts'
 import type { SharedProjectConnection } from '../hosted/shared-project-connection.ts'
 import type { CandidateRead, SharedWorkspaceFiles, SnapshotRead } from '../hosted/shared-workspace-files.ts'
+import { proposalOf } from '../hosted/workspace-receipts.ts'
 import type { OriginalFilePublisher } from './original-file-publisher.ts'
 import type { PublicationRecord } from './shared-command-records.ts'
 
@@ -60,6 +61,8 @@ export function useDraftSources({ port, publisher, isEditing, onReset, onPublish
   const notice = ref('')
   /** Drafts change by themselves, and say nothing. */
   const changed = ref(0)
+  /** The draft as it is has become a version. */
+  let isPublished = false
   const life = new AbortController()
   const { signal } = life
 
@@ -68,7 +71,7 @@ export function useDraftSources({ port, publisher, isEditing, onReset, onPublish
     void changed.value
     return draft.value?.changes() ?? []
   })
-  const hasWork = () => changes.value.length > 0 || isEditing()
+  const hasWork = () => !isPublished && (changes.value.length > 0 || isEditing())
 
   const letGo = (read: { transferId: string } | undefined) => {
     if (read) files.closeTransfer(read.transferId).catch(() => {})
@@ -79,6 +82,7 @@ export function useDraftSources({ port, publisher, isEditing, onReset, onPublish
     const last = held.value
     held.value = next
     closePublished(next.baseline)
+    isPublished = false
     isReopening.value = false
     changed.value++
     onReset()
@@ -152,11 +156,20 @@ export function useDraftSources({ port, publisher, isEditing, onReset, onPublish
     }
     const { outcome, current: snapshot } = resolution.result.receipt
     current.value = snapshot
-    notice.value =
-      outcome === WorkspacePublicationOutcome.CONFLICT
-        ? translate('sharedProject.fileRecoveredConflict')
-        : translate('sharedProject.filePublished', { revision: snapshot?.headRevision })
+    if (outcome === WorkspacePublicationOutcome.CONFLICT) {
+      notice.value = translate('sharedProject.fileRecoveredConflict')
+    } else {
+      notice.value = translate('sharedProject.filePublished', { revision: snapshot?.headRevision })
+      const isAll = !isEditing() && draft.value?.isPublishedBy(proposalOf(resolution.result))
+      if (isAll) await goOnFrom(snapshot!)
+    }
     onPublished()
+  }
+
+  /** The draft is published as it is. The next one begins over the version that came of it. */
+  async function goOnFrom(snapshot: WorkspaceSnapshot): Promise<void> {
+    isPublished = true
+    await begin(snapshot)
   }
 
   /** Takes up what another screen has kept. */
@@ -258,6 +271,7 @@ export function useDraftSources({ port, publisher, isEditing, onReset, onPublish
     signal,
     hasWork,
     begin,
+    goOnFrom,
     reviewEdit,
     restore,
     resolve,

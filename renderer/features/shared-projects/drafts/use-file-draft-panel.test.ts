@@ -18,6 +18,7 @@ class Member {
   readonly #factory = new IDBFactory()
   readonly viewState = new SharedProjectViewState()
   readonly onChanged = vi.fn<() => void>()
+  isCutOff = false
 
   constructor(home: SampleHome) {
     this.#home = home
@@ -26,15 +27,23 @@ class Member {
   async open(): Promise<FileDraftPanel & { leave: () => void }> {
     const binding = sampleBinding()
     const files = new SharedWorkspaceFiles(this.#home.connect(), codec, binding)
+    const member = this
     let panel: FileDraftPanel | undefined
     const app = createApp(
       defineComponent(() => {
         panel = useFileDraftPanel({
-          port: { files, subscribe: () => () => {} },
+          port: {
+            files,
+            subscribe: () => () => {},
+            get closedReason() {
+              return member.isCutOff ? new Error('closed') : undefined
+            },
+          },
           viewState: this.viewState,
           openPublisher: () => OriginalFilePublisher.open({ files, binding }, id(6).value, ORIGIN, this.#factory),
           projectName: 'Novel',
           mayEdit: true,
+          isShown: () => true,
           pickExport: () => undefined,
           onChanged: this.onChanged,
         })
@@ -72,7 +81,7 @@ test('who publishes second sets their draft over the newer version, and no text 
   const { published } = second.sources
   expect(published.value?.read.snapshot.headRevision).toBe(2n)
   expect(second.publishing.conflicts.value).toHaveLength(1)
-  await second.writeText('notes.md', 'Ada and Ben')
+  await write(second, 'notes.md', 'Ada and Ben')
   await second.rebase(['notes.md', 'new', 'new/ben.txt'])
   expect(second.newerRevision.value).toBeUndefined()
   await second.publish()
@@ -127,6 +136,27 @@ test('after a lost answer nothing is published until its outcome is known', asyn
   const [pending] = after.publishing.pending.value
   expect(pending).toBeDefined()
   await after.resolve(pending!)
+  expect(after.publishing.pending.value).toEqual([])
+})
+
+test.each([
+  ['has arrived', 'publish', 'sharedProject.filePublished', []],
+  ['has not arrived', 'beginUpload', 'sharedProject.filePublicationStopped', ['modified notes.md']],
+])('whoever is cut off while they publish hears afterwards that it %s', async (_name, lost, outcome, changes) => {
+  const home = new SampleHome({ 'notes.md': 'notes' })
+  const member = new Member(home)
+  const before = await member.open()
+  await write(before, 'notes.md', 'mine')
+  home.tamper = (result, { case: kind }) => (kind === lost ? { case: 'failure', value: { code: 1 } } : result)
+  member.isCutOff = true
+  await before.publish()
+  before.leave()
+  home.tamper = (result) => result
+
+  member.isCutOff = false
+  const after = await member.open()
+  expect(after.sources.notice.value).toBe(outcome)
+  expect(changesOf(after)).toEqual(changes)
   expect(after.publishing.pending.value).toEqual([])
 })
 

@@ -1,5 +1,5 @@
 import type { WorkspaceTreeEntry } from '@quillstead/agent-protocol/hosted_workspace'
-import { computed, onMounted, onScopeDispose, shallowRef } from 'vue'
+import { computed, onMounted, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { codeOf, messageOf } from '../../../shell/diagnostics/thrown-values.ts'
 import { translate } from '../../../shell/text/translate.ts'
 import type { SharedProjectViewState } from '../connection/shared-project-view-state.ts'
@@ -23,11 +23,13 @@ import { type DraftPort, useDraftSources } from './use-draft-sources.ts'
 import { useFilePreview } from './use-file-preview.ts'
 
 export interface FileDraftPanelOptions {
-  port: DraftPort & Pick<SharedProjectConnection, 'subscribe'>
+  port: DraftPort & Pick<SharedProjectConnection, 'subscribe'> & { readonly closedReason?: Error }
   viewState: SharedProjectViewState
   openPublisher: () => Promise<OriginalFilePublisher>
   projectName: string
   mayEdit: boolean
+  /** Whether the member sees it. */
+  isShown: () => boolean
   pickExport: () => PickExport | undefined
   /** A publication has arrived. */
   onChanged: () => void
@@ -47,26 +49,41 @@ export function useFileDraftPanel(options: FileDraftPanelOptions) {
     return opening
   }
   const archive = shallowRef<TarListing>()
+  /** How far long work has come. */
+  const progress = ref('')
+  const tellProgress = (done: number, total: number) => {
+    progress.value = translate('sharedProject.fileProgress', { done, total })
+  }
 
   const sources = useDraftSources({
     port,
     publisher,
     isEditing: () => preview.hasEdit.value,
-    onReset: () => preview.close(),
+    onReset: () => void preview.follow(entryAt),
     onPublished: onChanged,
   })
   const { draft, held, signal } = sources
   const preview = useFilePreview(port, sources, (failure) => {
     error.value = messageOf(failure) || translate('sharedProject.operationFailed')
   })
-  const publishing = useDraftPublishing(publisher, sources, onChanged)
+  const publishing = useDraftPublishing({
+    isCutOff: () => port.closedReason !== undefined,
+    publisher,
+    sources,
+    viewState,
+    onProgress: tellProgress,
+    onPublished: onChanged,
+  })
 
   const attempt = (work: () => Promise<void> | void) =>
     run(async () => {
+      sources.notice.value = ''
       try {
         await work()
       } catch (failure) {
         throw wordedFailure(failure)
+      } finally {
+        progress.value = ''
       }
     })
 
@@ -74,6 +91,7 @@ export function useFileDraftPanel(options: FileDraftPanelOptions) {
     void sources.changes.value
     return draft.value?.list() ?? []
   })
+  const entryAt = (path: string) => entries.value.find(({ relativePath }) => relativePath === path)
   const newerRevision = computed(() => {
     const newest = sources.current.value?.headRevision
     const own = draft.value?.baseline.headRevision
@@ -91,21 +109,26 @@ export function useFileDraftPanel(options: FileDraftPanelOptions) {
     })
   }
 
-  async function put(files: readonly ImportedFile[]): Promise<void> {
-    await draft.value?.put(files, { signal })
+  async function put(files: readonly ImportedFile[], onProgress?: typeof tellProgress): Promise<void> {
+    await draft.value?.put(files, { signal, progress: onProgress })
     sources.touch()
   }
 
-  async function show(path: string | undefined): Promise<void> {
+  async function show(path = ''): Promise<void> {
     preview.close()
-    const entry = entries.value.find(({ relativePath }) => relativePath === path)
+    const entry = entryAt(path)
     if (entry) await preview.open(entry)
   }
 
+  async function saveText(): Promise<void> {
+    const path = preview.shown.value?.path
+    if (!path) return
+    await put([writtenFile(path, preview.edited.value)])
+    preview.keep()
+  }
+
   function ensureFree(path: string): void {
-    if (entries.value.some(({ relativePath }) => relativePath === path)) {
-      throw new Error(translate('sharedProject.filePathOccupied'))
-    }
+    if (entryAt(path)) throw new Error(translate('sharedProject.filePathOccupied'))
   }
 
   async function begin(): Promise<void> {
@@ -117,7 +140,17 @@ export function useFileDraftPanel(options: FileDraftPanelOptions) {
     } else {
       await sources.begin()
     }
+    if (options.mayEdit || viewState.publication) await publishing.refresh()
+    await publishing.tellLast()
+  }
+
+  /** Whoever has changed nothing goes on with the newest version. The others are told of it. */
+  async function catchUp(): Promise<void> {
+    isBehind = isBusy.value || !options.isShown()
+    if (isBehind) return
+    await sources.watchHead()
     if (options.mayEdit) await publishing.refresh()
+    if (newerRevision.value && !sources.hasWork() && !sources.published.value) await attempt(() => sources.begin())
   }
 
   onScopeDispose(() => {
@@ -127,10 +160,11 @@ export function useFileDraftPanel(options: FileDraftPanelOptions) {
     viewState.retainFiles(files && { ...files, edit })
     sources.close()
   })
-  const unsubscribe = port.subscribe((conversationId) => {
-    // Whoever comes later looks again.
-    if (!conversationId) sources.watchHead().catch(() => {})
-  })
+  let isBehind = false
+  // Whoever comes later looks again.
+  const look = () => void catchUp().catch(() => {})
+  const unsubscribe = port.subscribe((conversationId) => !conversationId && look())
+  watch([isBusy, options.isShown], () => isBehind && look())
   onMounted(() => void attempt(begin))
 
   return {
@@ -139,6 +173,7 @@ export function useFileDraftPanel(options: FileDraftPanelOptions) {
     sources,
     preview,
     publishing,
+    progress,
     archive,
     entries,
     newerRevision,
@@ -160,21 +195,20 @@ export function useFileDraftPanel(options: FileDraftPanelOptions) {
         // Without changes there is nothing to compare.
         await (sources.hasWork() ? sources.reviewLatest() : sources.begin())
       }),
-    rebase: (paths: readonly string[]) => attempt(() => sources.rebase(paths)),
+    /** With what is being written. A file may be as it was by then, and has nothing to keep. */
+    rebase: (paths: readonly string[]) =>
+      attempt(async () => {
+        if (preview.hasEdit.value) await saveText()
+        const changed = new Set(sources.changes.value.map(({ path }) => path))
+        sources.rebase(paths.filter((path) => changed.has(path)))
+      }),
     discard: () =>
       attempt(() => {
-        preview.close()
+        preview.discard()
         return sources.begin()
       }),
 
-    saveText: () =>
-      attempt(async () => {
-        const path = preview.shown.value?.path
-        if (!path) return
-        await put([writtenFile(path, preview.edited.value)])
-        preview.keep()
-      }),
-    writeText: (path: string, text: string) => attempt(() => put([writtenFile(path, text)])),
+    saveText: () => attempt(saveText),
     addFile: (path: string) =>
       attempt(async () => {
         ensureFree(path)
@@ -199,7 +233,8 @@ export function useFileDraftPanel(options: FileDraftPanelOptions) {
       attempt(async () => {
         const files = importsOf(chosen)
         if (files.length === 0) return
-        await put(files)
+        tellProgress(0, files.length)
+        await put(files, tellProgress)
         sources.notice.value = translate('sharedProject.filesImportedToDraft')
       }),
     readArchive: (file: File) =>

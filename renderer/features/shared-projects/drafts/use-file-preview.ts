@@ -1,4 +1,5 @@
-import type { WorkspaceTreeEntry } from '@quillstead/agent-protocol/hosted_workspace'
+import { sameEncoding } from '@quillstead/agent-protocol/codec'
+import { type WorkspaceTreeEntry, WorkspaceTreeEntrySchema } from '@quillstead/agent-protocol/hosted_workspace'
 import { computed, ref, shallowRef } from 'vue'
 import { translate } from '../../../shell/text/translate.ts'
 import type { RetainedFiles } from '../connection/shared-project-view-state.ts'
@@ -8,6 +9,7 @@ import type { DraftPort, DraftSources } from './use-draft-sources.ts'
 /** A file on the screen. Without a text, the message says why. */
 export interface ShownFile {
   readonly path: string
+  readonly entry?: WorkspaceTreeEntry
   readonly isDraft: boolean
   readonly isFile: boolean
   readonly text?: string
@@ -28,14 +30,18 @@ export function useFilePreview(
 
   const hasEdit = computed(() => shown.value?.isDraft === true && (shown.value.text ?? '') !== edited.value)
 
-  /** False as long as another text has to be saved first. */
-  async function open(entry: WorkspaceTreeEntry, isPublished = false): Promise<boolean> {
+  /** False as long as another text has to be saved first. A file that isn't there, only its path, is an empty one. */
+  async function open(entry: WorkspaceTreeEntry | string, isPublished = false): Promise<boolean> {
     if (hasEdit.value) {
       onFailure(new Error(translate('sharedProject.saveTextFirst')))
       return false
     }
+    if (typeof entry === 'string') {
+      show(entry, '')
+      return true
+    }
     const { relativePath: path, node } = entry
-    const shownAs = { path, isDraft: !isPublished, isFile: node.case === 'file' }
+    const shownAs = { path, entry, isDraft: !isPublished, isFile: node.case === 'file' }
     const wanted = ++generation
     edited.value = ''
     shown.value = { ...shownAs, message: node.case === 'file' ? translate('sharedProject.reading') : '' }
@@ -69,6 +75,12 @@ export function useFilePreview(
     return true
   }
 
+  function show(path: string, text: string): void {
+    generation++
+    shown.value = { path, isDraft: true, isFile: true, text }
+    edited.value = text
+  }
+
   function close(): void {
     generation++
     shown.value = undefined
@@ -81,6 +93,13 @@ export function useFilePreview(
     hasEdit,
     open,
     close,
+    /** Another draft has begun. The file on the screen stays there, as that draft has it. */
+    async follow(find: (path: string) => WorkspaceTreeEntry | undefined): Promise<void> {
+      const { path = '', entry: last } = shown.value ?? {}
+      const entry = find(path)
+      if (!entry) close()
+      else if (!last || !sameEncoding(WorkspaceTreeEntrySchema, last, entry)) await open(entry)
+    },
     /** What the member has written is in the draft now. */
     keep() {
       if (shown.value) shown.value = { ...shown.value, text: edited.value }
@@ -94,7 +113,7 @@ export function useFilePreview(
         ? { path: shown.value.path, before: shown.value.text ?? '', text: edited.value }
         : undefined,
     resume({ path, before, text }: NonNullable<RetainedFiles['edit']>) {
-      shown.value = { path, isDraft: true, isFile: true, text: before }
+      show(path, before)
       edited.value = text
     },
   }

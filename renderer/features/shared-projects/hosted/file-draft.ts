@@ -11,9 +11,9 @@ import {
   WorkspacePublicationProposalSchema,
   WorkspacePublicationSource,
 } from '@quillstead/agent-protocol/hosted_workspace_publication'
-import { bytesToHex } from '@quillstead/types/digests'
 import type { HostedProjectCodec } from '@quillstead/project-codec/codec'
 import { MAX_TREE_BYTES } from '@quillstead/types/shared-project-limits'
+import { bytesToHex } from '@quillstead/types/digests'
 import { checkImport, digestContent, type ImportedFile, type ImportOptions } from './draft-import.ts'
 import { type DraftEntry, DraftTree, file, type FileNode, isWithin, type TreeCodec } from './draft-tree.ts'
 import type { ContentSource } from './ports.ts'
@@ -330,6 +330,13 @@ export class FileDraft {
     const sourceKind = request.sourceKind === EDITOR ? EDITOR : IMPORT
     const reads = new Map(request.reads.map(({ relativePath, subtree }) => [relativePath, subtree]))
     this.#commit({ tree, reads, sources, older: new Map(), sourceKind })
+  }
+
+  /** Whether that is a publication of the draft as it is now. */
+  isPublishedBy({ base, candidateTreeDigest }: WorkspacePublicationProposal): boolean {
+    this.#ensureOpen()
+    const isSameBase = base && sameEncoding(WorkspaceSnapshotSchema, copySnapshot(base), this.#baseline.snapshot)
+    return isSameBase === true && sameBytes(candidateTreeDigest!.value, this.#digest)
   }
 
   /** Each capture is a publication of its own. */

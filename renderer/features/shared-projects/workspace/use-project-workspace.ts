@@ -35,7 +35,7 @@ export function useProjectWorkspace({ port, viewState, hasReplicas, onSelected, 
   const { conversationId: asked } = options
   const isAskedAnew = Boolean(asked) && asked !== viewState.conversationId
   const tab = ref<WorkspaceTab>(isAskedAnew ? 'conversation' : viewState.tab)
-  viewState.selectTab(tab.value)
+  viewState.selectTab(tab.value, !isAskedAnew && viewState.isEditing)
 
   function fail(failure: unknown): void {
     if (isClosed()) return
@@ -94,9 +94,9 @@ export function useProjectWorkspace({ port, viewState, hasReplicas, onSelected, 
     }
   }
 
-  function selectTab(id: WorkspaceTab): void {
+  function selectTab(id: WorkspaceTab, isEditing = false): void {
     tab.value = id
-    viewState.selectTab(id)
+    viewState.selectTab(id, isEditing)
     void nextTick(conversation.acknowledgeSeen)
   }
 
