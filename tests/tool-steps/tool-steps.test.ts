@@ -11,7 +11,7 @@ import { toolCallLabel } from '../../renderer/workbench-surfaces/tool-results/la
 import { toolWireName } from '../../renderer/workbench-surfaces/tool-results/presentations.ts'
 import { buildToolResultSurfaceItem } from '../../renderer/workbench-surfaces/tool-results/surface-item.ts'
 import { toolPreviewTarget } from '../../renderer/workbench-surfaces/tool-results/targets.ts'
-import type { ToolCallView } from '../../renderer/workbench-surfaces/tool-results/types.ts'
+import type { ToolCallView } from '../../renderer/workbench-surfaces/tool-results/types/calls.ts'
 
 const work = createWorkplace()
 beforeAll(async () => {

@@ -1,5 +1,5 @@
 import { listOrEmpty } from '@quillstead/types/untested-values'
-import type { TaskHubResultItem } from '../../workbench-surfaces/tool-results/types.ts'
+import type { TaskHubResultItem } from '../../workbench-surfaces/tool-results/types/results.ts'
 import { scalarText } from '../../workbench-surfaces/tool-results/values/readers.ts'
 import type { TaskHubCatalogItem } from './task-hub-records.ts'
 

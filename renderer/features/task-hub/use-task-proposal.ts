@@ -2,7 +2,7 @@ import { computed, ref, shallowRef, watch } from 'vue'
 import { ApiError } from '../../shell/http/api-error.ts'
 import { useConversationUiContext } from '../../shell/state/conversation-ui-context.ts'
 import { translate } from '../../shell/text/translate.ts'
-import type { TaskHubToolResult } from '../../workbench-surfaces/tool-results/types.ts'
+import type { TaskHubToolResult } from '../../workbench-surfaces/tool-results/types/results.ts'
 
 /** Tasks that the agent proposes to keep: the user chooses among them, and nothing is kept without a yes. */
 export function useTaskProposal(result: () => TaskHubToolResult | undefined) {

@@ -3,7 +3,7 @@ import type { ConversationEntry } from '../../conversation/domain/entry.ts'
 import { isEntryInProgress, type TimelineItemStatus } from '../../conversation/domain/status-tests.ts'
 import type { TimelineToolCall } from '../../conversation/domain/snapshot.ts'
 import { resolveToolPresentation } from './presentations.ts'
-import type { ToolCallView, ToolExecutionStatus } from './types.ts'
+import type { ToolCallView, ToolExecutionStatus } from './types/calls.ts'
 import { parseToolResultPayload } from './values/json.ts'
 import { dataRecord, firstRawText, firstTrimmedText } from './values/readers.ts'
 

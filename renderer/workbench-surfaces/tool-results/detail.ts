@@ -7,7 +7,7 @@ import { sandboxToolDetail } from './families/sandbox.ts'
 import { skillResourceDetail } from './families/skill-resources.ts'
 import { workspaceFileToolDetail } from './families/workspace-files.ts'
 import { toolIconKind } from './labels.ts'
-import type { ToolCallView } from './types.ts'
+import type { ToolCallView } from './types/calls.ts'
 import { firstTrimmedText } from './values/readers.ts'
 
 /** What stands beside a step: the file, the question or the command that it is about. May be empty. */

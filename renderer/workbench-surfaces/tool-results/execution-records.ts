@@ -2,6 +2,7 @@ import { withoutAbsent } from '@quillstead/agent-runtime-product-client/product-
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
 import { trimmedText } from '@quillstead/types/untested-values'
 import { isUuidText } from '@quillstead/types/uuid'
+import type { ToolCallView } from './types/calls.ts'
 import type {
   ApplicationBuildEngine,
   ExecutionDiagnostic,
@@ -11,8 +12,7 @@ import type {
   ExecutionRecord,
   ExecutionRequestedOutput,
   ExecutionStatus,
-  ToolCallView,
-} from './types.ts'
+} from './types/executions.ts'
 import { innermostRecord } from './values/json.ts'
 import { isPositiveInteger, nonNegativeInteger } from './values/numbers.ts'
 import { recordOrEmpty } from './values/readers.ts'

@@ -5,7 +5,7 @@ import { buildToolExecutionPanelModel, toolCopyText, toolPrimaryUrl } from './ex
 import { fileReadSequenceSummary, memoryToolLabel, toolCallLabel } from './labels.ts'
 import { templateForToolName, toolTemplateId } from './templates.ts'
 import { aCall } from './tool-call.fixture.ts'
-import type { ToolCallView } from './types.ts'
+import type { ToolCallView } from './types/calls.ts'
 
 beforeAll(() => setInterfaceLocale('en-US'))
 

@@ -1,4 +1,4 @@
-import type { ToolPresentation } from './types.ts'
+import type { ToolPresentation } from './types/calls.ts'
 
 /** Tools that are presented alike, by key with the name by which the model calls them; null for none. */
 interface ToolGroup extends Omit<ToolPresentation, 'canonicalKey' | 'wireName'> {

@@ -1,6 +1,6 @@
 import { capabilityToolEntries } from '../../features/device-tools/index.ts'
 import { TOOL_GROUPS } from './presentation-table.ts'
-import type { ToolCallView, ToolPresentation } from './types.ts'
+import type { ToolCallView, ToolPresentation } from './types/calls.ts'
 import { toolNameKey } from './values/names.ts'
 
 /** All tools whose presentation is known. Any other shows its results in a general way. */

@@ -8,7 +8,7 @@ import { buildToolResultBlocks, hasToolResultBlocks } from './result-blocks.ts'
 import { buildToolResultSurfaceItem, sameToolResultSurfaceItem, toolResultSurfaceText } from './surface-item.ts'
 import { toolPreviewTarget } from './targets.ts'
 import { aCall } from './tool-call.fixture.ts'
-import type { ToolCallView } from './types.ts'
+import type { ToolCallView } from './types/calls.ts'
 
 beforeAll(() => setInterfaceLocale('en-US'))
 

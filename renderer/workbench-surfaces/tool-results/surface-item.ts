@@ -1,13 +1,8 @@
 import { isCompletedToolCall, toolCallStatus } from './call-view.ts'
 import { buildToolResultBlocks } from './result-blocks.ts'
-import type {
-  KeyValueRow,
-  ToolCallView,
-  ToolResultBlock,
-  ToolResultBlocks,
-  ToolResultSurfaceItem,
-  ToolResultText,
-} from './types.ts'
+import type { KeyValueRow, ToolResultBlock } from './types/blocks.ts'
+import type { ToolCallView } from './types/calls.ts'
+import type { ToolResultBlocks, ToolResultSurfaceItem, ToolResultText } from './types/results.ts'
 import { joinParts, labelled } from './values/formats.ts'
 
 /** A finished result as it is copied. Whoever has its blocks already hands them over. */

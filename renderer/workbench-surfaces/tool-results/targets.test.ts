@@ -2,7 +2,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { setInterfaceLocale } from '../../shell/text/i18n.ts'
 import { surfaceTargetTitle, toolOutputArtifactTarget, toolPreviewTarget, toolSurfaceTarget } from './targets.ts'
 import { aCall } from './tool-call.fixture.ts'
-import type { ToolCallView, ToolSurfaceTarget } from './types.ts'
+import type { ToolCallView, ToolSurfaceTarget } from './types/calls.ts'
 
 beforeAll(() => setInterfaceLocale('en-US'))
 

@@ -4,7 +4,13 @@ import { translate } from '../../shell/text/translate.ts'
 import { isCompletedToolCall } from './call-view.ts'
 import { applicationBuildExecutionRecord, pythonFileExecutionRecord } from './execution-records.ts'
 import { resolveToolPresentation } from './presentations.ts'
-import type { ToolCallView, ToolOutputArtifact, ToolPresentation, ToolSurfaceKind, ToolSurfaceTarget } from './types.ts'
+import type {
+  ToolCallView,
+  ToolOutputArtifact,
+  ToolPresentation,
+  ToolSurfaceKind,
+  ToolSurfaceTarget,
+} from './types/calls.ts'
 import { lastSegment } from './values/names.ts'
 import { isPositiveInteger } from './values/numbers.ts'
 import { firstTrimmedText, recordOrEmpty } from './values/readers.ts'

@@ -5,7 +5,8 @@ import {
 } from '../../features/device-tools/index.ts'
 import { translate } from '../../shell/text/translate.ts'
 import { resolveToolPresentation } from './presentations.ts'
-import type { ToolTemplate, ToolTemplateId } from './types.ts'
+import type { ToolTemplateId } from './types/calls.ts'
+import type { ToolTemplate } from './types/results.ts'
 import { toolNameKey } from './values/names.ts'
 
 export function toolTemplate(id: ToolTemplateId): ToolTemplate {

@@ -1,4 +1,4 @@
-import type { ToolCallView } from './types.ts'
+import type { ToolCallView } from './types/calls.ts'
 
 /** A call that has ended well, unless told otherwise. */
 export function aCall(name: string, fields: Partial<ToolCallView> = {}): ToolCallView {

@@ -1,6 +1,6 @@
 import { textOrEmpty } from '@quillstead/types/untested-values'
 import type { MessageKey } from '../../shell/text/translate.ts'
-import type { DiffFile, DiffLine } from './types.ts'
+import type { DiffFile, DiffLine } from './types/blocks.ts'
 
 /** A change as one reviews it, file by file. */
 export type ConversationDiffModel =

@@ -1,5 +1,5 @@
 import type { ConversationPreviewImage } from '../../../renderer/workbench-surfaces/surfaces/surface-types.ts'
-import type { OrvandelBlock, OrvandelItem } from '../../../renderer/workbench-surfaces/tool-results/types.ts'
+import type { OrvandelBlock, OrvandelItem } from '../../../renderer/workbench-surfaces/tool-results/types/blocks.ts'
 
 /** Three drawn ones, a file that can be read, and one that can't. */
 export function sampleImages(isChinese: boolean): ConversationPreviewImage[] {

@@ -1,7 +1,7 @@
 import type { ActivityDetail } from '../../../renderer/conversation/projections/activity-detail.ts'
 import type { MissionGraph } from '../../../renderer/conversation/projections/mission-graph.ts'
 import type { SurfaceInput, SurfaceKind } from '../../../renderer/workbench-surfaces/surfaces/surface-types.ts'
-import type { OrvandelBlock } from '../../../renderer/workbench-surfaces/tool-results/types.ts'
+import type { OrvandelBlock } from '../../../renderer/workbench-surfaces/tool-results/types/blocks.ts'
 import { hostileActivity } from './hostile-activity.ts'
 import { sampleActivity } from './sample-activity.ts'
 import { SAMPLE_DIFF } from './sample-diff.ts'

@@ -6,7 +6,7 @@ import type {
   TaskHubRelation,
   TaskHubUserTask,
 } from '../../../renderer/features/task-hub/task-hub-records.ts'
-import type { ToolCallView } from '../../../renderer/workbench-surfaces/tool-results/types.ts'
+import type { ToolCallView } from '../../../renderer/workbench-surfaces/tool-results/types/calls.ts'
 
 const MARCH = (day: number) => new Date(new Date().getFullYear(), 2, day, 9).toISOString()
 

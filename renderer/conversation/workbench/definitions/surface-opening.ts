@@ -1,6 +1,6 @@
 import { inject, provide, type InjectionKey } from 'vue'
 import type { SurfaceKind } from '../../../workbench-surfaces/surfaces/surface-types.ts'
-import type { ToolSurfaceTarget } from '../../../workbench-surfaces/tool-results/types.ts'
+import type { ToolSurfaceTarget } from '../../../workbench-surfaces/tool-results/types/calls.ts'
 
 /** Whether there is a panel for it. What leads nowhere is shown as text, not as a button. */
 export type CanOpenSurface = (target: {

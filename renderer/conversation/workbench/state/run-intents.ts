@@ -1,7 +1,7 @@
 import type { ConversationControllerSnapshot } from '../../../agent-runtime/workbench/conversation-controller.ts'
 import { isToolEntry, type ToolEntry } from '../../../workbench-surfaces/tool-results/call-view.ts'
 import { resolveToolPresentation, toolWireName } from '../../../workbench-surfaces/tool-results/presentations.ts'
-import type { ToolSurfaceKind } from '../../../workbench-surfaces/tool-results/types.ts'
+import type { ToolSurfaceKind } from '../../../workbench-surfaces/tool-results/types/calls.ts'
 import type { ConversationEntry } from '../../domain/entry.ts'
 import { oncePer } from '../../domain/stable-results.ts'
 import { isEntryInProgress, isRunActiveStatus } from '../../domain/status-tests.ts'

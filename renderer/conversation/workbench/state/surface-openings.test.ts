@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { clientFeedback } from '../../../shell/feedback/client-feedback.ts'
-import type { ToolSurfaceTarget } from '../../../workbench-surfaces/tool-results/types.ts'
+import type { ToolSurfaceTarget } from '../../../workbench-surfaces/tool-results/types/calls.ts'
 import { type SurfaceOpeningInputs, surfaceOpenings } from './surface-openings.ts'
 
 const uuid = (digit: string) => `${digit.repeat(8)}-1111-4111-8111-111111111111`

@@ -7,7 +7,7 @@ import { isSurfaceKind } from '../../../workbench-surfaces/surfaces/surface-kind
 import type { SurfaceKind } from '../../../workbench-surfaces/surfaces/surface-types.ts'
 import type { useConversationSurfaces } from '../../../workbench-surfaces/surfaces/use-conversation-surfaces.ts'
 import type { useSurfaceContent } from '../../../workbench-surfaces/surfaces/use-surface-content.ts'
-import type { ToolSurfaceTarget } from '../../../workbench-surfaces/tool-results/types.ts'
+import type { ToolSurfaceTarget } from '../../../workbench-surfaces/tool-results/types/calls.ts'
 import type { TimelineAttachment } from '../../domain/snapshot.ts'
 import type { TimelineBlockListeners, TimelineImageRequest } from '../timeline/timeline-events.ts'
 import { workspacePathOf } from './workspace-sources.ts'

@@ -1,4 +1,4 @@
-import type { ToolTaskItem, ToolTaskStatus } from '../../../workbench-surfaces/tool-results/types.ts'
+import type { ToolTaskItem, ToolTaskStatus } from '../../../workbench-surfaces/tool-results/types/blocks.ts'
 import { parseToolTaskProgress } from '../../../workbench-surfaces/tool-results/families/task-lists.ts'
 import type { ConversationEntry } from '../../domain/entry.ts'
 import type { ActivityStatus } from '../../domain/snapshot.ts'

@@ -4,7 +4,7 @@ import { orvandelResultKind } from '../../../workbench-surfaces/tool-results/fam
 import { parseSkillPackagePreview } from '../../../workbench-surfaces/tool-results/families/skill-packages.ts'
 import { isTaskHubResultTool } from '../../../workbench-surfaces/tool-results/families/task-hub.ts'
 import { normalizeToolName, toolClassifier } from '../../../workbench-surfaces/tool-results/tool-classifier.ts'
-import type { ToolCallView } from '../../../workbench-surfaces/tool-results/types.ts'
+import type { ToolCallView } from '../../../workbench-surfaces/tool-results/types/calls.ts'
 import { looksLikeDiff, parseConversationDiff } from '../../../workbench-surfaces/tool-results/unified-diff.ts'
 import type { ConversationEntry } from '../../domain/entry.ts'
 import { oncePer } from '../../domain/stable-results.ts'

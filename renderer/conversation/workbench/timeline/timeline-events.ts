@@ -1,5 +1,5 @@
 import type { MarkdownImageEntry } from '../../../shell/markdown/surface-types.ts'
-import type { ToolSurfaceTarget } from '../../../workbench-surfaces/tool-results/types.ts'
+import type { ToolSurfaceTarget } from '../../../workbench-surfaces/tool-results/types/calls.ts'
 import type { ContentRef } from '@quillstead/types/product-record'
 import type { ConversationEntry, ConversationEntryArtifact } from '../../domain/entry.ts'
 import type { TimelineAttachment } from '../../domain/snapshot.ts'

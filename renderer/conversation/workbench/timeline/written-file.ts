@@ -1,5 +1,5 @@
 import { toolWireName } from '../../../workbench-surfaces/tool-results/presentations.ts'
-import type { ToolCallView } from '../../../workbench-surfaces/tool-results/types.ts'
+import type { ToolCallView } from '../../../workbench-surfaces/tool-results/types/calls.ts'
 
 export interface WrittenFile {
   readonly path: string

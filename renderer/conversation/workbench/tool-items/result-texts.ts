@@ -1,5 +1,9 @@
 import { translate, translateValue } from '../../../shell/text/translate.ts'
-import type { BlockTitle, KeyValueRow, ToolResultTextKey } from '../../../workbench-surfaces/tool-results/types.ts'
+import type {
+  BlockTitle,
+  KeyValueRow,
+  ToolResultTextKey,
+} from '../../../workbench-surfaces/tool-results/types/blocks.ts'
 
 export function resultText(key: ToolResultTextKey): string {
   return translate(`desktop.chat.timeline.toolResult.${key}`)

@@ -1,4 +1,4 @@
-import type { ToolCallView } from '../../../workbench-surfaces/tool-results/types.ts'
+import type { ToolCallView } from '../../../workbench-surfaces/tool-results/types/calls.ts'
 
 /** A step as a run of steps takes it. */
 export interface ToolSequenceBlock {

@@ -2,7 +2,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { setInterfaceLocale } from '../../../shell/text/i18n.ts'
 import { translate } from '../../../shell/text/translate.ts'
 import { aCall } from '../../../workbench-surfaces/tool-results/tool-call.fixture.ts'
-import type { ToolCallView, ToolExecutionStatus } from '../../../workbench-surfaces/tool-results/types.ts'
+import type { ToolCallView, ToolExecutionStatus } from '../../../workbench-surfaces/tool-results/types/calls.ts'
 import { summarizeToolSequence } from './tool-sequence-summary.ts'
 import { formatToolDuration } from './tool-texts.ts'
 

@@ -9,7 +9,7 @@ import {
   presentationReadGroupLabel,
 } from '../../../workbench-surfaces/tool-results/families/presentation-authoring.ts'
 import { fileReadSequenceSummary, toolIconKind } from '../../../workbench-surfaces/tool-results/labels.ts'
-import type { ToolCallView, ToolExecutionStatus } from '../../../workbench-surfaces/tool-results/types.ts'
+import type { ToolCallView, ToolExecutionStatus } from '../../../workbench-surfaces/tool-results/types/calls.ts'
 import { toolGroupTypeLabel, toolTimelineDetail, toolTimelineTitle } from './tool-texts.ts'
 
 /** A run of steps in one line. */

@@ -12,7 +12,7 @@ import {
   toolSurfaceTarget,
 } from '../../../workbench-surfaces/tool-results/targets.ts'
 import { toolIconComponent } from '../../../workbench-surfaces/tool-results/tool-icon.ts'
-import type { ToolCallView } from '../../../workbench-surfaces/tool-results/types.ts'
+import type { ToolCallView } from '../../../workbench-surfaces/tool-results/types/calls.ts'
 
 /** What a step is called in the timeline. */
 export function toolTimelineTitle(tool: ToolCallView | string): string {

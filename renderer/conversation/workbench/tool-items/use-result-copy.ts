@@ -2,7 +2,7 @@ import { onScopeDispose, ref, type Ref, watch } from 'vue'
 import { useConversationUiContext } from '../../../shell/state/conversation-ui-context.ts'
 import { COPY_FEEDBACK_MS } from '../../../workbench-surfaces/tool-results/execution-panel.ts'
 import { sameToolResultSurfaceItem } from '../../../workbench-surfaces/tool-results/surface-item.ts'
-import type { ToolResultSurfaceItem } from '../../../workbench-surfaces/tool-results/types.ts'
+import type { ToolResultSurfaceItem } from '../../../workbench-surfaces/tool-results/types/results.ts'
 
 export type CopyState = 'idle' | 'copying' | 'copied' | 'failed'
 

@@ -1,7 +1,7 @@
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
 import { listOrEmpty } from '@quillstead/types/untested-values'
 import { translate } from '../../../shell/text/translate.ts'
-import type { EntryListBlock, KeyValueRow, ToolResultBlock, ToolResultEntryItem } from '../types.ts'
+import type { EntryListBlock, KeyValueRow, ToolResultBlock, ToolResultEntryItem } from '../types/blocks.ts'
 import { entryItem, itemsOf } from '../values/entry-items.ts'
 import { joinList, listedTexts } from '../values/formats.ts'
 import { isEmptyRecord, listsIn, numberIn, presentIn, rawTextIn, recordIn, textIn } from '../values/members.ts'

@@ -1,7 +1,7 @@
 import { listOrEmpty } from '@quillstead/types/untested-values'
 import { translate } from '../../../shell/text/translate.ts'
 import { toolKey } from '../presentations.ts'
-import type { Family } from '../types.ts'
+import type { Family } from '../types/blocks.ts'
 import { parseRecordText } from '../values/json.ts'
 import { presentIn, rawTextIn, wordsIn } from '../values/members.ts'
 import { dataRecord, firstRawText } from '../values/readers.ts'

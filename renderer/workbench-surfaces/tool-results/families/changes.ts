@@ -1,5 +1,6 @@
 import { textOrEmpty } from '@quillstead/types/untested-values'
-import type { DiffBlock, Family, ToolCallView } from '../types.ts'
+import type { DiffBlock, Family } from '../types/blocks.ts'
+import type { ToolCallView } from '../types/calls.ts'
 import { looksLikeDiff, parseUnifiedDiff } from '../unified-diff.ts'
 import { dataRecord, firstRawText, firstTrimmedText } from '../values/readers.ts'
 

@@ -1,6 +1,6 @@
 import { trimmedText } from '@quillstead/types/untested-values'
 import { toolKey } from '../presentations.ts'
-import type { Family, ToolResultEntryItem } from '../types.ts'
+import type { Family, ToolResultEntryItem } from '../types/blocks.ts'
 import { entryItem, itemsOf } from '../values/entry-items.ts'
 import { parseRecordText } from '../values/json.ts'
 import { rawTextIn, wordsIn } from '../values/members.ts'

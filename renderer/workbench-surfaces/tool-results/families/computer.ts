@@ -2,14 +2,8 @@ import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
 import { listOrEmpty, textOrEmpty } from '@quillstead/types/untested-values'
 import { translate } from '../../../shell/text/translate.ts'
 import { toolKey } from '../presentations.ts'
-import type {
-  DocumentBlock,
-  Family,
-  KeyValueRow,
-  ToolCallView,
-  ToolResultBlock,
-  ToolResultEntryItem,
-} from '../types.ts'
+import type { DocumentBlock, Family, KeyValueRow, ToolResultBlock, ToolResultEntryItem } from '../types/blocks.ts'
+import type { ToolCallView } from '../types/calls.ts'
 import { clipWithMoreLong } from '../values/clipping.ts'
 import { entryItem, itemsOf } from '../values/entry-items.ts'
 import { MAX_DEPTH, parseJsonLoose, parseRecordText, prettyJson } from '../values/json.ts'

@@ -2,7 +2,7 @@ import type { JsonObject } from '@quillstead/types/json-object'
 import { beforeAll, expect, test } from 'vitest'
 import { setInterfaceLocale } from '../../../shell/text/i18n.ts'
 import { aCall } from '../tool-call.fixture.ts'
-import type { ToolCallView } from '../types.ts'
+import type { ToolCallView } from '../types/calls.ts'
 import { decisionDetail, decisionEvaluationBlock, isDecisionEvaluateTool } from './decisions.ts'
 import { dependencyInstallProgressBlock, sandboxResultBlocks, sandboxToolDetail } from './sandbox.ts'
 

@@ -1,6 +1,7 @@
 import { isJsonObject, type JsonObject, ownMember } from '@quillstead/types/json-object'
 import { translate } from '../../../shell/text/translate.ts'
-import type { DecisionBlock, DecisionProbability, DecisionQuestion, ToolCallView } from '../types.ts'
+import type { DecisionBlock, DecisionProbability, DecisionQuestion } from '../types/blocks.ts'
+import type { ToolCallView } from '../types/calls.ts'
 import { counted, formatPercent, joinParts } from '../values/formats.ts'
 import { jsonDisplayText, parseJsonLoose, parseRecordText } from '../values/json.ts'
 import { isFiniteNumber, isProbability } from '../values/numbers.ts'

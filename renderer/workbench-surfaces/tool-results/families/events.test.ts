@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
 import { setInterfaceLocale } from '../../../shell/text/i18n.ts'
 import { aCall } from '../tool-call.fixture.ts'
-import type { ToolResultBlock } from '../types.ts'
+import type { ToolResultBlock } from '../types/blocks.ts'
 import { asyncDispatchBlocks } from './async-dispatch.ts'
 import { runtimeEventResultBlocks } from './events.ts'
 import { teamMissionBlocks } from './teams.ts'

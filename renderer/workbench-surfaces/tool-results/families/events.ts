@@ -1,6 +1,7 @@
 import type { JsonObject } from '@quillstead/types/json-object'
 import { resolveToolPresentation } from '../presentations.ts'
-import type { Family, ToolCallView, ToolResultBlock } from '../types.ts'
+import type { Family, ToolResultBlock } from '../types/blocks.ts'
+import type { ToolCallView } from '../types/calls.ts'
 import { parseToolResultPayload } from '../values/json.ts'
 import { isEmptyRecord, textIn } from '../values/members.ts'
 import { toolNameKey } from '../values/names.ts'

@@ -1,5 +1,6 @@
 import { toolKey } from '../presentations.ts'
-import type { Family, ToolCallView, ToolResultBlock } from '../types.ts'
+import type { Family, ToolResultBlock } from '../types/blocks.ts'
+import type { ToolCallView } from '../types/calls.ts'
 import { amountIn, presentIn, rawTextIn, wordsIn } from '../values/members.ts'
 import { dataRecord, firstRawText, recordOrEmpty } from '../values/readers.ts'
 import { booleanTone, checkTone, commonRow, rowBlocks } from '../values/tones-and-rows.ts'

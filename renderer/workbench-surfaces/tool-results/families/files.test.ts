@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
 import { setInterfaceLocale } from '../../../shell/text/i18n.ts'
 import { aCall } from '../tool-call.fixture.ts'
-import type { ToolCallView } from '../types.ts'
+import type { ToolCallView } from '../types/calls.ts'
 import { conversationFileToolDetail, projectFileResultBlocks } from './conversation-files.ts'
 import { skillResourceDetail, skillResourceLabel, skillResourceResultBlocks } from './skill-resources.ts'
 import { numberedLines, workspaceFileResultBlocks, workspaceFileToolDetail } from './workspace-files.ts'

@@ -1,6 +1,7 @@
 import type { JsonObject } from '@quillstead/types/json-object'
 import { translate, translateValue } from '../../../shell/text/translate.ts'
-import type { ImageBlock, KeyValuesBlock, ToolCallView, ToolPresentation, ToolResultBlock } from '../types.ts'
+import type { ImageBlock, KeyValuesBlock, ToolResultBlock } from '../types/blocks.ts'
+import type { ToolCallView, ToolPresentation } from '../types/calls.ts'
 import { acceptedImageSources, acceptedMediaSources } from '../values/media-sources.ts'
 import { dataRecord, firstScalarText, recordOrEmpty } from '../values/readers.ts'
 import {

@@ -6,10 +6,10 @@ import type {
   Family,
   KeyValueRow,
   TextBlock,
-  ToolCallView,
   ToolResultBlock,
   ToolResultEntryItem,
-} from '../types.ts'
+} from '../types/blocks.ts'
+import type { ToolCallView } from '../types/calls.ts'
 import { entryItem } from '../values/entry-items.ts'
 import { looksStructured, parseRecordText } from '../values/json.ts'
 import { amountIn, rawTextIn, wordsIn } from '../values/members.ts'

@@ -3,7 +3,14 @@ import { textOrEmpty } from '@quillstead/types/untested-values'
 import { hasCatalogedTool } from '../../../features/device-tools/index.ts'
 import { translate, translateValue } from '../../../shell/text/translate.ts'
 import { hasToolPresentation } from '../presentations.ts'
-import type { Family, KeyValueRow, TextBlock, ToolResultBlock, ToolResultEntryItem, ToolResultTone } from '../types.ts'
+import type {
+  Family,
+  KeyValueRow,
+  TextBlock,
+  ToolResultBlock,
+  ToolResultEntryItem,
+  ToolResultTone,
+} from '../types/blocks.ts'
 import { entryItem, itemsOf } from '../values/entry-items.ts'
 import { labelled } from '../values/formats.ts'
 import { parseRecordText } from '../values/json.ts'

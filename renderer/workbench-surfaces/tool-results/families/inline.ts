@@ -1,7 +1,8 @@
 import type { JsonObject } from '@quillstead/types/json-object'
 import { translate } from '../../../shell/text/translate.ts'
 import { resolveToolPresentation } from '../presentations.ts'
-import type { Family, ToolCallView, ToolResultBlock, ToolResultEntryItem } from '../types.ts'
+import type { Family, ToolResultBlock, ToolResultEntryItem } from '../types/blocks.ts'
+import type { ToolCallView } from '../types/calls.ts'
 import { clipWithEllipsis } from '../values/clipping.ts'
 import { parseRecordText, parseToolResultPayload } from '../values/json.ts'
 import {

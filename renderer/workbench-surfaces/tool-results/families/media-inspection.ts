@@ -1,7 +1,7 @@
 import type { JsonObject } from '@quillstead/types/json-object'
 import { listOrEmpty, textOrEmpty } from '@quillstead/types/untested-values'
 import { hasText, translate, translateValue } from '../../../shell/text/translate.ts'
-import type { ToolResultBlock, ToolResultEntryItem, ToolResultTone } from '../types.ts'
+import type { ToolResultBlock, ToolResultEntryItem, ToolResultTone } from '../types/blocks.ts'
 import { clipWithEllipsis } from '../values/clipping.ts'
 import { isFiniteNumber } from '../values/numbers.ts'
 import { dataRecord, firstRawText, firstScalarText, recordOrEmpty } from '../values/readers.ts'

@@ -1,5 +1,5 @@
 import { toolKey } from '../presentations.ts'
-import type { Family, ToolResultEntryItem } from '../types.ts'
+import type { Family, ToolResultEntryItem } from '../types/blocks.ts'
 import { itemsOf } from '../values/entry-items.ts'
 import { amountIn } from '../values/members.ts'
 import { dataRecord, listIn } from '../values/readers.ts'

@@ -1,6 +1,6 @@
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
 import { translate } from '../../../shell/text/translate.ts'
-import type { KeyValueRow, ToolResultBlock, ToolResultEntryItem } from '../types.ts'
+import type { KeyValueRow, ToolResultBlock, ToolResultEntryItem } from '../types/blocks.ts'
 import { entryItem, itemsOf } from '../values/entry-items.ts'
 import { joinParts } from '../values/formats.ts'
 import { isEmptyRecord, listsIn, numberIn, presentIn, rawTextIn, recordIn, textIn } from '../values/members.ts'

@@ -1,4 +1,4 @@
-import type { Family } from '../types.ts'
+import type { Family } from '../types/blocks.ts'
 import { clipWithEllipsis } from '../values/clipping.ts'
 import { wordsIn } from '../values/members.ts'
 import { dataRecord } from '../values/readers.ts'

@@ -10,9 +10,9 @@ import type {
   OrvandelItem,
   OrvandelPriceSummary,
   OrvandelResultKind,
-  ToolCallView,
   ToolResultBlock,
-} from '../types.ts'
+} from '../types/blocks.ts'
+import type { ToolCallView } from '../types/calls.ts'
 import { clipTrimmedScalar } from '../values/clipping.ts'
 import { itemsOf } from '../values/entry-items.ts'
 import { parseRecordText, toolResultValue } from '../values/json.ts'

@@ -2,13 +2,8 @@ import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
 import { listOrEmpty, trimmedText } from '@quillstead/types/untested-values'
 import { hasText, translate, translateValue } from '../../../shell/text/translate.ts'
 import { resolveToolPresentation } from '../presentations.ts'
-import type {
-  PresentationBlock,
-  PresentationMetric,
-  PresentationPage,
-  PresentationReadScope,
-  ToolCallView,
-} from '../types.ts'
+import type { PresentationBlock, PresentationMetric, PresentationPage, PresentationReadScope } from '../types/blocks.ts'
+import type { ToolCallView } from '../types/calls.ts'
 import { collapseText } from '../values/clipping.ts'
 import { counted, formatPageRanges, joinParts, labelled } from '../values/formats.ts'
 import { payloadRecord, prettyJson } from '../values/json.ts'

@@ -1,7 +1,7 @@
 import type { JsonObject } from '@quillstead/types/json-object'
 import { listOrEmpty } from '@quillstead/types/untested-values'
 import { translate, translateValue, type MessageKey } from '../../../shell/text/translate.ts'
-import type { KeyValueRow, ToolResultBlock, ToolResultTone } from '../types.ts'
+import type { KeyValueRow, ToolResultBlock, ToolResultTone } from '../types/blocks.ts'
 import { firstNumeric } from '../values/numbers.ts'
 import { firstRawText, firstScalarText, recordOrEmpty } from '../values/readers.ts'
 import { commonRow, entryBlocks, keyValueRow, lifecycleTone, rowBlocks, textBlocks } from '../values/tones-and-rows.ts'

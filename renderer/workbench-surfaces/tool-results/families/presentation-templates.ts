@@ -1,7 +1,7 @@
 import type { JsonObject } from '@quillstead/types/json-object'
 import { listOrEmpty, textOrEmpty } from '@quillstead/types/untested-values'
 import { hasText, translate, translateValue, type MessageGroup } from '../../../shell/text/translate.ts'
-import type { ToolResultBlock } from '../types.ts'
+import type { ToolResultBlock } from '../types/blocks.ts'
 import { clipWithEllipsis } from '../values/clipping.ts'
 import { counted, listSeparator } from '../values/formats.ts'
 import { isPositiveInteger, nonNegativeInteger } from '../values/numbers.ts'

@@ -1,7 +1,7 @@
 import type { JsonObject } from '@quillstead/types/json-object'
 import { listOrEmpty } from '@quillstead/types/untested-values'
 import { toolKey } from '../presentations.ts'
-import type { Family, ToolResultBlock, ToolResultEntryItem } from '../types.ts'
+import type { Family, ToolResultBlock, ToolResultEntryItem } from '../types/blocks.ts'
 import { entryItem, itemsOf } from '../values/entry-items.ts'
 import { parseRecordText } from '../values/json.ts'
 import { amountIn, rawTextIn, wordsIn } from '../values/members.ts'

@@ -1,5 +1,6 @@
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
-import type { KeyValueRow, StructuredBlock, StructuredValue, ToolCallView, ToolResultBlock } from '../types.ts'
+import type { KeyValueRow, StructuredBlock, StructuredValue, ToolResultBlock } from '../types/blocks.ts'
+import type { ToolCallView } from '../types/calls.ts'
 import { clipWithMore } from '../values/clipping.ts'
 import { MAX_DEPTH, parseRecordText } from '../values/json.ts'
 import { spacedKey } from '../values/names.ts'

@@ -1,7 +1,8 @@
 import { isJsonObject, ownMember } from '@quillstead/types/json-object'
 import { listOrEmpty, textOrEmpty } from '@quillstead/types/untested-values'
 import { toolWireName } from '../presentations.ts'
-import type { TaskHubResultItem, TaskHubToolKind, TaskHubToolResult, ToolCallView } from '../types.ts'
+import type { ToolCallView } from '../types/calls.ts'
+import type { TaskHubResultItem, TaskHubToolKind, TaskHubToolResult } from '../types/results.ts'
 import { recordOrEmpty, scalarText } from '../values/readers.ts'
 
 const TASK_HUB_TOOL_KINDS: Readonly<Record<string, TaskHubToolKind>> = {

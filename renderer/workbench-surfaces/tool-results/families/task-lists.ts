@@ -1,6 +1,7 @@
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
 import { translate } from '../../../shell/text/translate.ts'
-import type { Family, ToolTaskItem, ToolTaskProgress, ToolTaskStatus } from '../types.ts'
+import type { Family, ToolTaskItem, ToolTaskStatus } from '../types/blocks.ts'
+import type { ToolTaskProgress } from '../types/results.ts'
 import { itemsOf } from '../values/entry-items.ts'
 import { MAX_DEPTH, parseJsonLoose } from '../values/json.ts'
 import { members } from '../values/members.ts'

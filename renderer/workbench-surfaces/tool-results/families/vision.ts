@@ -1,5 +1,5 @@
 import { toolKey } from '../presentations.ts'
-import type { Family } from '../types.ts'
+import type { Family } from '../types/blocks.ts'
 import { clipWithMoreLong } from '../values/clipping.ts'
 import { rawTextIn } from '../values/members.ts'
 import { dataRecord } from '../values/readers.ts'

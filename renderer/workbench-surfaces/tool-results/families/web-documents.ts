@@ -1,6 +1,6 @@
 import { isJsonObject } from '@quillstead/types/json-object'
 import { toolWireName } from '../presentations.ts'
-import type { Family } from '../types.ts'
+import type { Family } from '../types/blocks.ts'
 import { parseRecordText } from '../values/json.ts'
 import { amountIn, rawTextIn, wordsIn } from '../values/members.ts'
 import { dataRecord, recordOrEmpty } from '../values/readers.ts'

@@ -1,5 +1,5 @@
 import { listOrEmpty } from '@quillstead/types/untested-values'
-import type { ToolResultEntryItem } from '../types.ts'
+import type { ToolResultEntryItem } from '../types/blocks.ts'
 
 type ItemParts = { [Part in keyof ToolResultEntryItem]: ToolResultEntryItem[Part] | '' }
 

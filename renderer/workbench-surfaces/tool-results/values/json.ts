@@ -1,5 +1,5 @@
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
-import type { ToolCallView } from '../types.ts'
+import type { ToolCallView } from '../types/calls.ts'
 
 /** Whoever walks through a result stops here. Results can be so deep that a walk would exhaust the stack. */
 export const MAX_DEPTH = 32

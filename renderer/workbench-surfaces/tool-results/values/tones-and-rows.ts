@@ -7,7 +7,7 @@ import type {
   ToolResultEntryItem,
   ToolResultTextKey,
   ToolResultTone,
-} from '../types.ts'
+} from '../types/blocks.ts'
 import { scalarText } from './readers.ts'
 
 /** How a status word is meant. Each family of tools has words of its own. */

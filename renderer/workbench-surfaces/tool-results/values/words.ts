@@ -1,5 +1,5 @@
 import { translate, translateValue, type MessageKey } from '../../../shell/text/translate.ts'
-import type { DocumentBlock, KeyValueRow, ToolResultTone } from '../types.ts'
+import type { DocumentBlock, KeyValueRow, ToolResultTone } from '../types/blocks.ts'
 import { commonRow, dispatchTone, keyValueRow } from './tones-and-rows.ts'
 
 // Words that families of tools have in common. They stand in the catalogs.
