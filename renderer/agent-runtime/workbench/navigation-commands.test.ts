@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { createMemoryHistory, createRouter } from 'vue-router'
+import screens from '../../conversation/workbench/routes.ts'
 import { CancellationToken, NEVER_CANCELLED } from '../../shell/support/cancellation-token.ts'
 import { aFactory, aTurn, target } from '../commands/commands.fixture.ts'
 import { NavigationCommandExecutor, routeNavigationGateway } from './navigation-commands.ts'
@@ -9,7 +10,7 @@ const context = { cancellation: NEVER_CANCELLED }
 async function setUp() {
   const router = createRouter({
     history: createMemoryHistory(),
-    routes: [{ path: '/:rest(.*)', component: { render: () => undefined } }],
+    routes: screens.map(({ path }) => ({ path: `/${path}`, component: { render: () => undefined } })),
   })
   await router.push('/workbench/conversations/conversation?tab=a&surface_preview=diff&resource_id=old')
   return { router, executor: new NavigationCommandExecutor(routeNavigationGateway(router), () => 5) }
@@ -33,6 +34,7 @@ test('opens a panel in place, and an activity as a place to come back from', asy
   const activity = factory.openActivity({ ...target, activityId: 'a/b' })
   expect((await executor.execute(activity, context)).ownerCommandId).toBe('navigation:activity:a/b')
   expect(shown()).toBe('/workbench/conversations/conversation/activities/a%2Fb')
+  expect(router.currentRoute.value.params).toEqual({ conversationId: 'conversation', activityId: 'a/b' })
   router.back()
   await expect.poll(shown).toBe('/workbench/conversations/conversation?tab=a&surface=files')
 })

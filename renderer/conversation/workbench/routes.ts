@@ -24,8 +24,9 @@ const routes: RouteRecordRaw[] = [
       telemetryScreen: 'new_conversation',
     },
   },
-  {
-    path: 'workbench/conversations/:conversationId',
+  // With an activity of the conversation beside it, the screen is the same.
+  ...['', '/activities/:activityId'].map((activity): RouteRecordRaw => ({
+    path: `workbench/conversations/:conversationId${activity}`,
     component: lazyRoute('conversation-workbench', loadConversationScreen),
     meta: {
       titleKey: 'desktop.vnext.routes.workbench',
@@ -34,6 +35,6 @@ const routes: RouteRecordRaw[] = [
       fullWidth: true,
       telemetryScreen: 'conversation',
     },
-  },
+  })),
 ]
 export default routes
