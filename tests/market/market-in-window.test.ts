@@ -71,9 +71,9 @@ test('the agent is given tools and skills by one user, and the next one sees not
   await say(user, 'When is high water?')
   await user.press('Allow once')
   await hears(user, 'It says: High at noon')
+  // For a moment after a question has given way to the field, Enter is refused: nobody can mean it so soon.
   await user.fill('Task request', '@contract')
-  await user.sees('Read a contract')
-  await press('Enter')
+  await click(user, 'Read a contract')
   await say(user, 'Can I sign this?')
   await hears(user, 'Done.')
   expect(JSON.stringify(model.requests.at(-1)!.body)).toContain('follow the skill read-contract@1')
