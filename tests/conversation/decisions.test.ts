@@ -75,6 +75,14 @@ test('whoever is writing when the agent asks decides nothing, and finds the text
   await ask('')
   await page.keyboard.type('!')
   expect(await field().inputValue()).toBe('Please wai!t')
+
+  await page.keyboard.type(' @term')
+  const offered = page.getByRole('option', { name: 'Terminal' })
+  await offered.waitFor()
+  await ask('long')
+  await offered.waitFor({ state: 'detached' })
+  await ask('')
+  await offered.waitFor()
 })
 
 test('a second click doesn’t decide the next question', async () => {
