@@ -1,26 +1,34 @@
 import { DESKTOP_IPC_FAILURE_VERSION } from '@quillstead/types/desktop-bridge'
 import { createPinia, setActivePinia } from 'pinia'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { installDesktopBridge } from '../shell/bridge/desktop-bridge.fixture.ts'
 import { useAuthStore } from '../shell/session/auth-store.ts'
+import { configureSessionHooks } from '../shell/session/session-hooks.ts'
 import { desktopRuntimeReadiness } from './readiness/published-state.ts'
 import { desktopSessionRuntime, standingGoalList } from './runtime.ts'
 
+beforeEach(() => {
+  for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+  vi.stubEnv('QUILLSTEAD_API_ORIGIN', 'https://api.test')
+  setActivePinia(createPinia())
+  useAuthStore().setAuth('access', { id: 'ann' }, 'refresh')
+})
 afterEach(() => {
   vi.restoreAllMocks()
   vi.unstubAllEnvs()
 })
 
-test('the device works for who is signed in, and starts again after a command has found none', async () => {
-  for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {})
-  vi.stubEnv('QUILLSTEAD_API_ORIGIN', 'https://api.test')
-  setActivePinia(createPinia())
-  useAuthStore().setAuth('access', { id: 'ann' }, 'refresh')
-  const { calls } = installDesktopBridge(({ command }) =>
+/** A shell whose device starts, and refuses everything else. */
+function installRefusingDevice(code: string) {
+  return installDesktopBridge(({ command }) =>
     command === 'agent_runtime_device_start'
       ? { ready: true, process: { ready: true, pid: 1, runtimeInstanceId: 'one' } }
-      : { schemaVersion: DESKTOP_IPC_FAILURE_VERSION, ok: false, error: { code: 'RUNTIME_NOT_READY' } },
+      : { schemaVersion: DESKTOP_IPC_FAILURE_VERSION, ok: false, error: { code } },
   )
+}
+
+test('the device works for who is signed in, and starts again after a command has found none', async () => {
+  const { calls } = installRefusingDevice('RUNTIME_NOT_READY')
   await expect(desktopSessionRuntime.assertReadyForSend()).rejects.toMatchObject({ code: 'RUNTIME_NOT_READY' })
   expect(desktopRuntimeReadiness.value).toMatchObject({ state: 'degraded', reason: 'runtime_lost' })
   // Whoever needs the device starts it.
@@ -31,4 +39,17 @@ test('the device works for who is signed in, and starts again after a command ha
   }
   const list = { command: 'agent_runtime_standing_goal_list', payload: { request: { conversationId: 'conversation' } } }
   expect(calls).toEqual([start, { command: 'agent_runtime_product_readiness', payload: {} }, start, list])
+})
+
+test('a command that learns that the sign-in is over leads to another one', async () => {
+  const replace = vi.fn(async () => {})
+  configureSessionHooks({ navigation: { getCurrentPath: () => '/workbench/new', replace } })
+  installRefusingDevice('AUTH_SESSION_EXPIRED')
+  await expect(standingGoalList('conversation')).rejects.toMatchObject({ code: 'AUTH_SESSION_EXPIRED' })
+  expect(desktopRuntimeReadiness.value).toMatchObject({
+    state: 'expired',
+    reason: 'agent_runtime_standing_goal_list:AUTH_SESSION_EXPIRED',
+  })
+  expect(useAuthStore().token).toBe('')
+  await vi.waitFor(() => expect(replace).toHaveBeenCalledWith('/auth'))
 })

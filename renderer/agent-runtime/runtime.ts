@@ -12,12 +12,16 @@ import { createDesktopSessionRuntime } from './readiness/session-runtime.ts'
 
 /** What the page has of its agent, each once. It is loaded when somebody first needs the agent. */
 
-/** All commands to the agent go this way: they are the first to notice that it has died. */
+/** All commands to the agent go this way: they are the first to notice that it has died, or that the sign-in is over. */
 export const invokeAgentCommand: InvokeCommand = async (command, payload) => {
   try {
     return await invokeDesktopCommand(command, payload)
   } catch (error) {
-    if (NO_RUNTIME.has(failureCodeOf(error))) desktopSessionRuntime.markRuntimeLost()
+    const code = failureCodeOf(error)
+    if (NO_RUNTIME.has(code)) desktopSessionRuntime.markRuntimeLost()
+    // Until the device is ready, whoever starts it sees to that.
+    const isReady = desktopSessionRuntime.getSnapshot().state === 'ready'
+    if (isReady && code === 'AUTH_SESSION_EXPIRED') void desktopSessionRuntime.handleRuntimeAuthExpired(command, error)
     throw error
   }
 }
