@@ -1,9 +1,8 @@
-import { execFileSync } from 'node:child_process'
 import { access, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { beforeAll, expect, it, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
-import { launchApplication, temporaryFolder } from './running-application.ts'
+import { launchApplication, processesOf, temporaryFolder } from './running-application.ts'
 
 const INTERACTIVE = "component: 'desktop-shell'"
 
@@ -72,9 +71,3 @@ it('runs once, however often it is launched', async () => {
     expect(log.match(/second_launch/g)?.length).toBeGreaterThanOrEqual(2)
   })
 })
-
-/** The processes of the page engine that work in this folder. */
-function processesOf(folder: string): number[] {
-  const lines = execFileSync('ps', ['-A', '-ww', '-o', 'pid=,args='], { encoding: 'utf8' }).split('\n')
-  return lines.filter((line) => line.includes(`--user-data-dir=${folder}`)).map((line) => parseInt(line, 10))
-}

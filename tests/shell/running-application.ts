@@ -1,9 +1,9 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { onTestFinished } from 'vitest'
+import { expect, onTestFinished, vi } from 'vitest'
 import { ROOT } from '../../scripts/setup/own-node.mjs'
 
 export interface RunningApplication {
@@ -17,8 +17,11 @@ export interface RunningApplication {
 
 export async function temporaryFolder(): Promise<string> {
   const folder = await mkdtemp(path.join(tmpdir(), 'quillstead-application-'))
-  // The page engine may still be writing while it ends.
-  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }))
+  onTestFinished(async () => {
+    // The page engine writes until it has ended, and would make the folder anew.
+    await vi.waitFor(() => expect(processesOf(folder)).toEqual([]))
+    await rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 })
+  })
   return folder
 }
 
@@ -54,4 +57,10 @@ export function launchApplication(
       }
     },
   }
+}
+
+/** The processes of the page engine that work in this folder. */
+export function processesOf(folder: string): number[] {
+  const lines = execFileSync('ps', ['-A', '-ww', '-o', 'pid=,args='], { encoding: 'utf8' }).split('\n')
+  return lines.filter((line) => line.includes(`--user-data-dir=${folder}`)).map((line) => parseInt(line, 10))
 }
