@@ -19,6 +19,7 @@ it('keeps every word that is written into a file, whatever happens right after i
     vi.waitFor(async () => expect(await readFile(path.join(folder, name), 'utf8')).toBe(text))
   await write('Roof.txt', 'Slate\r\n')
   await write('Walls.txt', 'Brick')
+  await write('Garden.md', 'Roses')
   await say(user, 'Good morning')
   await hears(user, 'Done.')
   await user.press('Files')
@@ -67,8 +68,33 @@ it('keeps every word that is written into a file, whatever happens right after i
   expect(await user.page.evaluate('elsewhere')).not.toHaveProperty('error')
   await user.press('Save my text')
   await holds('Walls.txt', 'Brick and lime and straw and sand and clay')
+
+  // An image comes into a document, and lies beside it.
+  await user.press('Files')
+  await open(user, 'Garden.md')
+  await pasteImage(user, 'roses.svg')
+  const garden = await vi.waitFor(async () => {
+    const text = await readFile(path.join(folder, 'Garden.md'), 'utf8')
+    return /!\[roses\]\((images\/roses-\w+\.svg)\)/.exec(text)![1]!
+  })
+  expect(await readFile(path.join(folder, garden), 'utf8')).toBe(IMAGE)
   await user.quit()
 })
+
+const IMAGE = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>'
+
+/** Waits until the page shows it, from where it was stored. */
+async function pasteImage({ page }: Window, name: string): Promise<void> {
+  const holds = (fact: string) => vi.waitFor(async () => expect(await page.evaluate(fact)).toBe(true))
+  const editor = `document.querySelector('.md-content[contenteditable=true]')`
+  await holds(`Boolean(${editor})`)
+  await page.evaluate(`(() => {
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File([${JSON.stringify(IMAGE)}], '${name}', { type: 'image/svg+xml' }))
+    ${editor}.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  })()`)
+  await holds(`[...${editor}.querySelectorAll('img')].some((image) => image.naturalWidth === 9)`)
+}
 
 function pageProcessOf(folder: string): number {
   const lines = execFileSync('ps', ['-A', '-ww', '-o', 'pid=,args='], { encoding: 'utf8' }).split('\n')
