@@ -13,6 +13,9 @@ import { ROOT } from './setup/own-node.mjs'
 const DAY = 24 * 60 * 60 * 1000
 const dist = path.join(ROOT, 'dist')
 
+// Tests that build the application have a mode of their own, but it has to be the one that users get.
+process.env['NODE_ENV'] = 'production'
+
 await stampBuild(async () => {
   await generateProtocol()
   const [shell, page, device] = await Promise.all([
