@@ -5,7 +5,7 @@ import type {
   ValidationOutcome,
   VisionAuxModel,
 } from '@quillstead/types/model-connections'
-import { invokeDesktopCommand, requireCommandResult } from '../shell/bridge/desktop-bridge.ts'
+import { askDesktop } from '../shell/bridge/desktop-bridge.ts'
 import { desktopClientPorts } from '../shell/bridge/desktop-client-ports.ts'
 
 declare module '../shell/bridge/desktop-client-ports.ts' {
@@ -80,7 +80,7 @@ export interface ModelOAuthOperation {
 export function createModelConnectionPort({ ready }: { ready(): Promise<unknown> }): ModelConnectionPort {
   async function run<Answer>(command: string, payload: object = {}): Promise<Answer> {
     await ready()
-    return requireCommandResult(await invokeDesktopCommand<Answer>(command, payload))
+    return askDesktop<Answer>(command, payload)
   }
 
   async function runOnConnection(command: string, payload: object) {

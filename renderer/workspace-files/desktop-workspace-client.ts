@@ -1,15 +1,14 @@
-import type { CommandErrorResult } from '@quillstead/types/desktop-bridge'
 import type { WorkspaceCatalogChange, WorkspaceFileNode, WorkspaceRecord } from '@quillstead/types/workspace-files'
-import { invokeDesktopCommand, listenDesktopEvent, requireCommandResult } from '../shell/bridge/desktop-bridge.ts'
+import { askDesktop, listenDesktopEvent } from '../shell/bridge/desktop-bridge.ts'
 import { openLocalPathInSystem } from '../shell/bridge/local-files.ts'
 
 /** Every registered workspace, the default one first. */
 export function loadDesktopWorkspaces(): Promise<WorkspaceRecord[]> {
-  return ask('quillstead_workspace_list')
+  return askDesktop('quillstead_workspace_list')
 }
 
 export function loadDefaultWorkspace(): Promise<WorkspaceRecord> {
-  return ask('quillstead_workspace_default')
+  return askDesktop('quillstead_workspace_default')
 }
 
 /**
@@ -20,17 +19,17 @@ export function resolveDesktopWorkspace(wanted: {
   workspaceId?: string
   workspacePath?: string
 }): Promise<WorkspaceRecord> {
-  return ask('quillstead_workspace_resolve', wanted)
+  return askDesktop('quillstead_workspace_resolve', wanted)
 }
 
 /** A folder that is registered already keeps its record. */
 export function registerDesktopWorkspace({ path }: { path: string }): Promise<WorkspaceRecord> {
-  return ask('quillstead_workspace_register', { path })
+  return askDesktop('quillstead_workspace_register', { path })
 }
 
 /** Lets the user choose a folder. Null when nothing was chosen. */
 export function pickWorkspaceDirectory(): Promise<string | null> {
-  return ask('workspace_dir_pick_directory')
+  return askDesktop('workspace_dir_pick_directory')
 }
 
 export const desktopWorkspaceClient = {
@@ -55,10 +54,6 @@ export function subscribeWorkspaceCatalog(onChange: (change: WorkspaceCatalogCha
 export async function getWorkspaceFileNode(place: { workspacePath: string; path: string }): Promise<WorkspaceFileNode> {
   const { workspacePath, path } = place
   const scope = { workspace_path: workspacePath, workspacePath }
-  const { node } = await ask<{ node: WorkspaceFileNode }>('workspace_get_file_node', { ...scope, path })
+  const { node } = await askDesktop<{ node: WorkspaceFileNode }>('workspace_get_file_node', { ...scope, path })
   return node
-}
-
-async function ask<Answer>(command: string, payload?: object): Promise<Answer> {
-  return requireCommandResult(await invokeDesktopCommand<Answer | CommandErrorResult>(command, payload))
 }

@@ -1,12 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { invokeDesktopCommand } from '../../shell/bridge/desktop-bridge.ts'
 import { importAttachments, pickAttachments } from './composer-attachments.ts'
 
-vi.mock('../../shell/bridge/desktop-bridge.ts', async (original) => ({
-  ...(await original<object>()),
-  invokeDesktopCommand: vi.fn(),
-}))
-const invoke = vi.mocked(invokeDesktopCommand)
+const invoke = vi.fn<(command: string, payload?: unknown) => Promise<unknown>>()
+vi.stubGlobal('__QUILLSTEAD_DESKTOP__', { invokeResult: invoke })
 const sent = () => invoke.mock.calls.map(([command]) => command.replace('local_attachment_', ''))
 
 function kept(id: string, fileName = 'plan.txt') {

@@ -1,7 +1,6 @@
 import type { ContentRef } from '@quillstead/types/product-record'
-import type { CommandErrorResult } from '@quillstead/types/desktop-bridge'
 import type { LocalAttachment, LocalAttachmentSelection } from '@quillstead/types/workspace-files'
-import { invokeDesktopCommand, requireCommandResult } from '../../shell/bridge/desktop-bridge.ts'
+import { askDesktop } from '../../shell/bridge/desktop-bridge.ts'
 import { getLogger } from '../../shell/diagnostics/logger.ts'
 import { storeLocalAttachmentBytes } from '../../workspace-files/local-attachment-client.ts'
 
@@ -30,7 +29,7 @@ export interface PendingComposerAttachment {
 
 /** Has the user choose files. */
 export async function pickAttachments(): Promise<PendingComposerAttachment[]> {
-  const { items } = await ask<{ items: LocalAttachmentSelection[] }>('local_attachment_select_files')
+  const { items } = await askDesktop<{ items: LocalAttachmentSelection[] }>('local_attachment_select_files')
   return items.map(pendingAttachment)
 }
 
@@ -49,7 +48,7 @@ function pendingAttachment({ selectionId, fileName, mimeType, size }: LocalAttac
   return {
     attachment: { id: selectionId, name: fileName, mediaType: mimeType, size, status: 'uploading' },
     async prepare() {
-      storing ??= ask<LocalAttachment>('local_attachment_store_selection', { selectionId })
+      storing ??= askDesktop<LocalAttachment>('local_attachment_store_selection', { selectionId })
       try {
         return readyAttachment(await storing)
       } catch (error) {
@@ -60,7 +59,7 @@ function pendingAttachment({ selectionId, fileName, mimeType, size }: LocalAttac
     async cancel() {
       if (storing) return
       try {
-        await ask('local_attachment_release_selection', { selectionId })
+        await askDesktop('local_attachment_release_selection', { selectionId })
       } catch (error) {
         const logger = getLogger('ConversationWorkbenchRuntime')
         logger.warn('Failed to release a pending local attachment selection', { error })
@@ -72,8 +71,4 @@ function pendingAttachment({ selectionId, fileName, mimeType, size }: LocalAttac
 /** The agent gets the content only with the message: until then it is known by the file that is kept. */
 function readyAttachment({ id, fileName, mimeType, size, localUri }: LocalAttachment): ComposerAttachment {
   return { id, name: fileName, mediaType: mimeType, size, previewUrl: localUri, status: 'ready' }
-}
-
-async function ask<Answer>(command: string, payload?: object): Promise<Answer> {
-  return requireCommandResult(await invokeDesktopCommand<Answer | CommandErrorResult>(command, payload))
 }

@@ -7,7 +7,7 @@ import type {
   ComputerUsePermissionsStatus,
   ComputerUseTargets,
 } from '@quillstead/types/computer-use'
-import { invokeDesktopCommand, isDesktopClient, requireCommandResult } from '../../shell/bridge/desktop-bridge.ts'
+import { askDesktop, isDesktopClient } from '../../shell/bridge/desktop-bridge.ts'
 
 // The shell's commands about this computer's screens, and what their answers mean.
 
@@ -49,5 +49,5 @@ const PERMISSIONS: readonly ComputerUsePermission[] = ['screen_recording', 'acce
 
 async function ask<Reply>(command: string, payload?: object): Promise<Reply> {
   if (!isDesktopClient()) throw new Error('当前环境不支持 Computer Use 宿主命令，请在桌面端使用')
-  return requireCommandResult(await invokeDesktopCommand<Reply>(command, payload))
+  return askDesktop<Reply>(command, payload)
 }

@@ -1,4 +1,9 @@
-import { invokeDesktopCommand, listenDesktopEvent, requireCommandResult } from '../../shell/bridge/desktop-bridge.ts'
+import {
+  askDesktop,
+  invokeDesktopCommand,
+  listenDesktopEvent,
+  requireCommandResult,
+} from '../../shell/bridge/desktop-bridge.ts'
 import { getLogger } from '../../shell/diagnostics/logger.ts'
 import { memberOf, messageOf } from '../../shell/diagnostics/thrown-values.ts'
 
@@ -68,7 +73,7 @@ export async function setDeviceToolProviderState(request: {
   operation: 'enable' | 'disable'
   expectedRevision?: string
 }): Promise<void> {
-  requireCommandResult(await invokeDesktopCommand('device_tool_provider_set_state', request))
+  await askDesktop('device_tool_provider_set_state', request)
 }
 
 /** Installs the component, or its newest version. */
@@ -89,9 +94,7 @@ export async function updateDeviceToolProvider({
       })
     }
     const request = { tool, operationId }
-    const status = requireCommandResult(
-      await invokeDesktopCommand<DeviceToolProviderStatus>('device_tool_provider_update', request),
-    )
+    const status = await askDesktop<DeviceToolProviderStatus>('device_tool_provider_update', request)
     onProgress?.({ ...request, progress: 100, ...lastStage(status) })
     return status
   } catch (error) {

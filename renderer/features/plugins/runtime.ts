@@ -1,5 +1,5 @@
 import { desktopSessionRuntime, invokeAgentCommand } from '../../agent-runtime/runtime.ts'
-import { invokeDesktopCommand, listenDesktopEvent, requireCommandResult } from '../../shell/bridge/desktop-bridge.ts'
+import { askDesktop, listenDesktopEvent } from '../../shell/bridge/desktop-bridge.ts'
 import {
   getDeviceToolProviderStatus,
   setDeviceToolProviderState,
@@ -35,10 +35,8 @@ export const skillPreviewClient = createSkillPreviewClient(skillAccess)
 
 const syncPluginSkills = createPluginSkillSync({
   catalog: runtimeSkillCatalog,
-  prepareArchives: async (plugin) =>
-    requireCommandResult(
-      await invokeDesktopCommand<PluginSkillArchives>('desktop_prepare_quillstead_plugin_skill_archives', plugin),
-    ),
+  prepareArchives: (plugin) =>
+    askDesktop<PluginSkillArchives>('desktop_prepare_quillstead_plugin_skill_archives', plugin),
 })
 
 /** Refuses everything as soon as `assertOwner` fails. */

@@ -1,7 +1,7 @@
 import type { DesktopSystemAnswer } from '@quillstead/types/system-information'
-import { invokeDesktopCommand, requireCommandResult } from '../../shell/bridge/desktop-bridge.ts'
+import { askDesktop } from '../../shell/bridge/desktop-bridge.ts'
 
 /** What the shell knows of this machine and of where the application keeps its data. */
 export async function readSystemInformation(): Promise<DesktopSystemAnswer> {
-  return requireCommandResult(await invokeDesktopCommand<DesktopSystemAnswer>('desktop_get_system_information'))
+  return askDesktop<DesktopSystemAnswer>('desktop_get_system_information')
 }

@@ -1,4 +1,4 @@
-import { invokeDesktopCommand, isDesktopClient, requireCommandResult } from '../../shell/bridge/desktop-bridge.ts'
+import { askDesktop, isDesktopClient } from '../../shell/bridge/desktop-bridge.ts'
 import { requireApiOrigin } from '../../shell/http/api-origin.ts'
 import { getAccessToken } from '../../shell/http/auth-config.ts'
 import { taskHubApi } from './task-hub-api.ts'
@@ -31,12 +31,10 @@ export async function openTaskHubExternalDecision(
   if (!isDesktopClient()) throw new Error('task_hub_system_browser_unavailable')
   const access_token = getAccessToken()
   if (!access_token) throw new Error('task_hub_auth_required')
-  return requireCommandResult(
-    await invokeDesktopCommand<ExternalDecisionReceipt>('task_hub_open_external_decision', {
-      decision_token,
-      access_token,
-      api_origin: requireApiOrigin('open Task Hub source safely'),
-      ...(browserSessionId && { browser_session_id: browserSessionId }),
-    }),
-  )
+  return askDesktop<ExternalDecisionReceipt>('task_hub_open_external_decision', {
+    decision_token,
+    access_token,
+    api_origin: requireApiOrigin('open Task Hub source safely'),
+    ...(browserSessionId && { browser_session_id: browserSessionId }),
+  })
 }

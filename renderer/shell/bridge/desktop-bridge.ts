@@ -80,6 +80,10 @@ export function isCommandErrorResult(answer: unknown): answer is CommandErrorRes
 }
 
 /** For callers to whom an expected defect is a failure like any other. */
+export async function askDesktop<Answer>(command: string, args?: unknown): Promise<Answer> {
+  return requireCommandResult(await invokeDesktopCommand<Answer | CommandErrorResult>(command, args))
+}
+
 export function requireCommandResult<Answer>(answer: Answer | CommandErrorResult): Answer {
   if (isCommandErrorResult(answer)) throw new DesktopIpcCommandError(answer.error)
   return answer

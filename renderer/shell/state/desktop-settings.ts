@@ -1,4 +1,4 @@
-import { invokeDesktopCommand, isDesktopClient, requireCommandResult } from '../bridge/desktop-bridge.ts'
+import { askDesktop, isDesktopClient } from '../bridge/desktop-bridge.ts'
 import { codeOf } from '../diagnostics/thrown-values.ts'
 import { LEGACY_PREFERENCE_KEYS } from './app-preferences.ts'
 import {
@@ -40,11 +40,11 @@ const desktopSettings = {
 
   isDesktopEnvironment: isDesktopClient,
   async getBrowserStatus(): Promise<{ available?: boolean }> {
-    return requireCommandResult(await invokeDesktopCommand<{ available?: boolean }>('browser_use_get_status'))
+    return askDesktop<{ available?: boolean }>('browser_use_get_status')
   },
   async clearBrowserData(): Promise<{ removedProfileBytes: number }> {
     try {
-      return requireCommandResult(await invokeDesktopCommand<{ removedProfileBytes: number }>('browser_use_clear_data'))
+      return await askDesktop<{ removedProfileBytes: number }>('browser_use_clear_data')
     } catch (error) {
       // A version without a browser has nothing to clear.
       if (codeOf(error) === 'CAPABILITY_UNAVAILABLE') return { removedProfileBytes: 0 }
@@ -53,7 +53,7 @@ const desktopSettings = {
   },
   /** Answers the folder that the user chose, if any. */
   async pickDirectory(): Promise<string | null> {
-    return requireCommandResult(await invokeDesktopCommand<string | null>('workspace_dir_pick_directory'))
+    return askDesktop<string | null>('workspace_dir_pick_directory')
   },
   /** Removes what earlier releases left behind, so that it can't come back. */
   clearLegacySettings(): void {

@@ -1,10 +1,10 @@
-import { invokeDesktopCommand, isDesktopClient, requireCommandResult } from '../bridge/desktop-bridge.ts'
+import { askDesktop, isDesktopClient } from '../bridge/desktop-bridge.ts'
 
 /** Opens a web link in the user's browser. */
 export async function openExternalLink(url: string): Promise<void> {
   const link = url.trim()
   if (!/^https?:\/\//i.test(link)) throw new Error('仅支持 http 或 https 链接')
-  if (isDesktopClient()) requireCommandResult(await invokeDesktopCommand('workspace_open_external_url', { url: link }))
+  if (isDesktopClient()) await askDesktop('workspace_open_external_url', { url: link })
   else openInNewTab(link)
 }
 

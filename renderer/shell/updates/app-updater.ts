@@ -1,11 +1,6 @@
 import type { AppUpdateState } from '@quillstead/types/app-update'
 import { readonly, type Component, type DeepReadonly } from 'vue'
-import {
-  invokeDesktopCommand,
-  isDesktopClient,
-  listenDesktopEvent,
-  requireCommandResult,
-} from '../bridge/desktop-bridge.ts'
+import { askDesktop, isDesktopClient, listenDesktopEvent } from '../bridge/desktop-bridge.ts'
 import { getLogger } from '../diagnostics/logger.ts'
 import { handleAppUpdateEvent, type AppUpdateEvent } from './update-events.ts'
 import { pageUpdateState, type PageUpdateState } from './update-state.ts'
@@ -19,9 +14,9 @@ const CHECK_EVERY_MS = 6 * 60 * 60 * 1000
 export async function initializeAppUpdater(): Promise<void> {
   if (!isDesktopClient()) return
   await listenDesktopEvent('app-update', ({ payload }) => void handleAppUpdateEvent(payload as AppUpdateEvent))
-  const { installationId } = await invoke<{ installationId: string }>('app_update_get_installation_id')
+  const { installationId } = await askDesktop<{ installationId: string }>('app_update_get_installation_id')
   pageUpdateState.installationId = installationId
-  Object.assign(pageUpdateState, await invoke<AppUpdateState>('app_update_get_state'))
+  Object.assign(pageUpdateState, await askDesktop<AppUpdateState>('app_update_get_state'))
   if (!pageUpdateState.enabled) return
   checkQuietly()
   setInterval(checkQuietly, CHECK_EVERY_MS)
@@ -34,24 +29,20 @@ export function useAppUpdater(): DeepReadonly<PageUpdateState> {
 
 /** These answer the last event of what they started; a check or download that failed says so there. */
 export function checkForAppUpdates(): Promise<AppUpdateEvent> {
-  return invoke('app_update_check')
+  return askDesktop('app_update_check')
 }
 
 export function downloadAppUpdate(): Promise<AppUpdateEvent> {
-  return invoke('app_update_download')
+  return askDesktop('app_update_download')
 }
 
 /** Quits the application and starts the new version. */
 export async function installAppUpdate(): Promise<void> {
-  await invoke('app_update_install')
+  await askDesktop('app_update_install')
 }
 
 export async function loadDesktopUpdatePrompt(): Promise<Component> {
   return (await import('./DesktopUpdatePrompt.vue')).default
-}
-
-async function invoke<Answer>(command: string): Promise<Answer> {
-  return requireCommandResult(await invokeDesktopCommand<Answer>(command))
 }
 
 function checkQuietly(): void {

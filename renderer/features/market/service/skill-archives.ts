@@ -1,5 +1,4 @@
-import type { CommandErrorResult } from '@quillstead/types/desktop-bridge'
-import { invokeDesktopCommand, requireCommandResult } from '../../../shell/bridge/desktop-bridge.ts'
+import { askDesktop } from '../../../shell/bridge/desktop-bridge.ts'
 
 /** Skill archives on this computer, which only the shell can reach. */
 
@@ -21,13 +20,9 @@ export interface DownloadedSkillArchive {
 
 /** Lets the user choose one; without a choice the path is empty. */
 export function chooseSkillArchiveFile(): Promise<{ readonly canceled: boolean; readonly filePath: string }> {
-  return run('local_skill_archive_pick_file')
+  return askDesktop('local_skill_archive_pick_file')
 }
 
 export function downloadSkillArchive(request: SkillArchiveDownload): Promise<DownloadedSkillArchive> {
-  return run('local_skill_archive_download', request)
-}
-
-async function run<Answer>(command: string, payload?: object): Promise<Answer> {
-  return requireCommandResult(await invokeDesktopCommand<Answer | CommandErrorResult>(command, payload))
+  return askDesktop('local_skill_archive_download', request)
 }

@@ -1,5 +1,5 @@
 import type { DesktopAgentRuntimeSession } from '@quillstead/types/agent-runtime-device'
-import { invokeDesktopCommand, requireCommandResult } from '../../../shell/bridge/desktop-bridge.ts'
+import { askDesktop } from '../../../shell/bridge/desktop-bridge.ts'
 import { getApiOrigin } from '../../../shell/http/api-origin.ts'
 import type { MessageKey } from '../../../shell/text/translate.ts'
 
@@ -127,7 +127,7 @@ const REFUSALS: Partial<Record<number, ReportText>> = {
 }
 
 async function invoke<Answer>(op: string, payload: object = {}): Promise<Answer> {
-  return requireCommandResult(await invokeDesktopCommand<Answer>('desktop_diagnostic_report', { ...payload, op }))
+  return askDesktop<Answer>('desktop_diagnostic_report', { ...payload, op })
 }
 
 function tokenOf({ isAuthenticated, token }: ReportAuth): string | null {
