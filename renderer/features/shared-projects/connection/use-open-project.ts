@@ -6,6 +6,7 @@ import { CollaborationServiceError } from '../hosted/cloud/collaboration-service
 import type { HostedProjectReference } from '../hosted/cloud/project-reference.ts'
 import type { ConnectionLease } from '../hosted/project-connection-pool.ts'
 import type { SharedProjectConnection } from '../hosted/shared-project-connection.ts'
+import { createFreshnessPoller } from '../stores/freshness-poller.ts'
 import { type ConnectionPhase, SharedProjectReconnector } from './shared-project-reconnector.ts'
 import { SharedProjectViewState } from './shared-project-view-state.ts'
 
@@ -101,7 +102,22 @@ export function useOpenProject(options: OpenProjectOptions) {
     }
   }
 
-  onScopeDispose(reset)
+  // Whoever comes back to the window, or gets back their network, needn't ask for the project themselves.
+  createFreshnessPoller({
+    enabled: () => phase.value === 'paused',
+    busy: () => false,
+    refresh: () => reconnector.retry(),
+  })
+
+  /** Drafts end with the window, so the engine asks before it closes. */
+  function askBeforeClosing(event: BeforeUnloadEvent): void {
+    if (viewState.value.hasUnpublishedFiles) event.preventDefault()
+  }
+  window.addEventListener('beforeunload', askBeforeClosing)
+  onScopeDispose(() => {
+    window.removeEventListener('beforeunload', askBeforeClosing)
+    reset()
+  })
 
   return {
     current,

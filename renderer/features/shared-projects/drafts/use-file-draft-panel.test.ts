@@ -27,7 +27,7 @@ class Member {
   async open(): Promise<FileDraftPanel & { leave: () => void }> {
     const binding = sampleBinding()
     const files = new SharedWorkspaceFiles(this.#home.connect(), codec, binding)
-    const member = this
+    const isCutOff = () => this.isCutOff
     let panel: FileDraftPanel | undefined
     const app = createApp(
       defineComponent(() => {
@@ -36,7 +36,7 @@ class Member {
             files,
             subscribe: () => () => {},
             get closedReason() {
-              return member.isCutOff ? new Error('closed') : undefined
+              return isCutOff() ? new Error('closed') : undefined
             },
           },
           viewState: this.viewState,

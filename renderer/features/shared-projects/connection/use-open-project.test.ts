@@ -1,0 +1,50 @@
+import { expect, test, vi } from 'vitest'
+import { effectScope } from 'vue'
+import type { ProjectDirectoryEntry } from '../hosted/cloud/collaboration-service-client.ts'
+import { CollaborationServiceError } from '../hosted/cloud/collaboration-service-error.ts'
+import type { FileDraft } from '../hosted/file-draft.ts'
+import type { SharedProjectConnection } from '../hosted/shared-project-connection.ts'
+import { projectEntry } from '../project-entry.fixture.ts'
+import { useOpenProject } from './use-open-project.ts'
+
+function open() {
+  const project = vi.fn(async (): Promise<ProjectDirectoryEntry> => projectEntry(1))
+  /** Ends the connections, one after the other. */
+  const stops: (() => void)[] = []
+  const scope = effectScope()
+  const opened = scope.run(() =>
+    useOpenProject({
+      metadata: { project },
+      prepareConnection: async () => {},
+      async acquire() {
+        const { promise: stopped, resolve } = Promise.withResolvers<void>()
+        stops.push(resolve)
+        return { port: { stopped } as SharedProjectConnection, release() {} }
+      },
+      onOpened() {},
+      onInterrupted() {},
+    }),
+  )!
+  return { ...opened, project, stops, end: () => scope.stop() }
+}
+
+test('a project that was given up comes back with the network', async () => {
+  const { openById, phase, project, stops, end } = open()
+  await openById(projectEntry(1).id)
+  project.mockRejectedValueOnce(new CollaborationServiceError('loginOver', { status: 401 }))
+  stops[0]!()
+  await vi.waitFor(() => expect(phase.value).toBe('paused'))
+  window.dispatchEvent(new Event('online'))
+  await vi.waitFor(() => expect(phase.value).toBe('ready'))
+  end()
+})
+
+test('whoever closes the window is asked before an unpublished draft is lost', () => {
+  const { viewState, end } = open()
+  const isHeld = () => !window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  expect(isHeld()).toBe(false)
+  viewState.value.retainFiles({ draft: { changes: () => [{}], close() {} } as unknown as FileDraft })
+  expect(isHeld()).toBe(true)
+  end()
+  expect(isHeld()).toBe(false)
+})
