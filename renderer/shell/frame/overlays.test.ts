@@ -1,4 +1,4 @@
-import { mount } from '@vue/test-utils'
+import { enableAutoUnmount, mount } from '@vue/test-utils'
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
@@ -24,6 +24,8 @@ afterEach(() => {
   vi.restoreAllMocks()
   document.body.replaceChildren()
 })
+// What a test leaves mounted would go on moving when the page is gone.
+enableAutoUnmount(afterEach)
 
 test('an outage is told while it lasts, and for a moment that it is over', async () => {
   // Whoever asks whether the service is back gets no answer.
