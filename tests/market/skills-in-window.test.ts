@@ -1,7 +1,7 @@
 import { call } from '@quillstead/test-model-provider/turns'
 import { beforeAll, expect, it } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
-import { click, hears, openChat, say } from '../conversation/chat-window.ts'
+import { click, hears, openChat, rowsOf, say } from '../conversation/chat-window.ts'
 import { keyboardOf } from '../page/keyboard.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
 import { skillText } from './device-skills.ts'
@@ -18,6 +18,13 @@ it('the agent writes a skill, the user installs it beside the conversation, and 
   await say(user, 'Write a skill that compares quotes')
   await hears(user, 'It is ready.')
   expect(JSON.stringify(model.requests.at(-1)?.body)).not.toContain('quotes@1')
+
+  const [, preview_id] = /preview_id\W+([\da-f-]{36})/.exec(JSON.stringify(model.requests.at(-1)?.body)) ?? []
+  model.play([call('update_skill_package_preview', { preview_id, files })], ['It is better.'])
+  await say(user, 'Make it better')
+  await hears(user, 'It is better.')
+  await hears(user, 'Files of the skill')
+  expect((await rowsOf(user)).filter((row) => row.includes('Files of the skill'))).toHaveLength(1)
 
   await click(user, 'Files of the skill')
   await user.sees('Read everything first.')
