@@ -124,11 +124,12 @@ async function serveLedger(ledgerFile: string, log: DeviceLogFile, options: Serv
   log.info('started', { runtimeInstanceId })
 
   const device = unfinished.move()
+  let closed: Promise<void> | null = null
   return {
     endpoint,
     close() {
-      log.info('ending')
-      return device.disposeAsync()
+      if (!closed) log.info('ending')
+      return (closed ??= device.disposeAsync())
     },
   }
 }
