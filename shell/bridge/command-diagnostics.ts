@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto'
 import { diagnosticStep, withDiagnosticContext } from '@quillstead/native-device-host/diagnostics/diagnostic-context'
 import { diagnosticError } from '@quillstead/native-device-host/diagnostics/diagnostic-error'
 import type { DiagnosticEvent } from '@quillstead/native-device-host/diagnostics/diagnostic-event'
+import { readMember } from '@quillstead/types/untested-values'
 import { AGENT_RUNTIME_WAITING_COMMANDS } from '../registry/agent-runtime-commands.ts'
 import { describePayload, describeResult } from './command-views.ts'
-import { readMember } from './foreign-values.ts'
 import { plainIdentifier } from './ipc-failure.ts'
 
 export interface IpcCommandDiagnosticsOptions {

@@ -1,5 +1,6 @@
 /** What the log may tell of a command's payload and result: keys, counts and plain identifiers, never contents. */
-import { firstKeys, readMember } from './foreign-values.ts'
+import { readMember } from '@quillstead/types/untested-values'
+import { firstKeys } from './foreign-values.ts'
 import { SENSITIVE_KEY_PATTERN } from './secret-keys.ts'
 
 const CONVERSATION_KEYS = ['conversationId', 'conversation_id']

@@ -1,15 +1,6 @@
 /** Reading values that anybody may have built: getters may throw, and arrays may be huge. */
 import { types } from 'node:util'
 
-/** Undefined where there is no such member or reading it fails. */
-export function readMember(value: unknown, key: string): unknown {
-  try {
-    return typeof value === 'object' && value !== null ? Reflect.get(value, key) : undefined
-  } catch {
-    return undefined
-  }
-}
-
 /**
  * An object's first own keys. A byte array has a key for each byte: listing all of a large one would take more memory
  * than there is.

@@ -1,5 +1,6 @@
 import { DESKTOP_IPC_FAILURE_VERSION, type DesktopIpcFailure } from '@quillstead/types/desktop-bridge'
-import { firstKeys, readMember } from './foreign-values.ts'
+import { readMember } from '@quillstead/types/untested-values'
+import { firstKeys } from './foreign-values.ts'
 import { SENSITIVE_KEY_PATTERN } from './secret-keys.ts'
 
 /** The page applies the same test. */

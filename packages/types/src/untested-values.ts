@@ -25,3 +25,12 @@ export function parseJson(text: string): unknown {
 export function isCount(value: unknown): value is number {
   return Number.isSafeInteger(value) && Number(value) >= 0
 }
+
+/** Undefined where there is no such member, or reading it fails: a thrown value may be anything. */
+export function readMember(value: unknown, key: string): unknown {
+  try {
+    return typeof value === 'object' && value !== null ? Reflect.get(value, key) : undefined
+  } catch {
+    return undefined
+  }
+}

@@ -1,3 +1,4 @@
+import { readMember } from '@quillstead/types/untested-values'
 import type { DiagnosticErrorFields } from './diagnostic-event.ts'
 
 /** What a record may tell about any thrown value. The message stays out: it may quote paths, texts or keys. */
@@ -6,7 +7,7 @@ export function diagnosticError(error: unknown): DiagnosticErrorFields {
     errorName: textMember(error, 'name') ?? 'Error',
     code: textMember(error, 'code'),
     runtimeCode: textMember(error, 'runtimeCode'),
-    retryable: member(error, 'retryable') === true,
+    retryable: readMember(error, 'retryable') === true,
     correlationId: textMember(error, 'correlationId'),
     origin: originOf(textMember(error, 'stack')),
   }
@@ -17,15 +18,6 @@ function originOf(stack: string | null): string | null {
 }
 
 function textMember(value: unknown, key: string): string | null {
-  const found = member(value, key)
+  const found = readMember(value, key)
   return typeof found === 'string' && found !== '' ? found : null
-}
-
-/** A thrown value may be anything, also an object whose getters throw. */
-function member(value: unknown, key: string): unknown {
-  try {
-    return typeof value === 'object' && value !== null ? Reflect.get(value, key) : undefined
-  } catch {
-    return undefined
-  }
 }

@@ -1,3 +1,5 @@
+import { abortableDelay } from '../../shell/support/abortable-delay.ts'
+
 export const MAX_RECONNECT_DELAY_MS = 15_000
 const FIRST_DELAY_MS = 250
 
@@ -23,18 +25,4 @@ export class RetryPauses {
     this.#wake.abort()
     this.#wake = new AbortController()
   }
-}
-
-/** Ends early when the signal aborts, and never fails. */
-export function abortableDelay(milliseconds: number, signal: AbortSignal): Promise<void> {
-  return new Promise((resolve) => {
-    const end = () => {
-      clearTimeout(timer)
-      signal.removeEventListener('abort', end)
-      resolve()
-    }
-    const timer = setTimeout(end, milliseconds)
-    signal.addEventListener('abort', end)
-    if (signal.aborted) end()
-  })
 }

@@ -3,7 +3,7 @@ import { type Static, Type } from '@sinclair/typebox'
 import { Value } from '@sinclair/typebox/value'
 import { DeviceFailure } from '../failure.ts'
 import { MAX_PAUSE_MS, type RunJournal, type RunSheet } from '../ledger/run-journal.ts'
-import { shortened } from '../loop/context/shortened.ts'
+import { brief } from '../loop/context/shortened.ts'
 import type { ToolRequest } from '../loop/providers/model-format.ts'
 import { foreseen, runErrorOf } from '../loop/run-errors.ts'
 import type { AskAside } from '../loop/side-calls.ts'
@@ -56,7 +56,7 @@ export function createEvaluation(journal: RunJournal, askAside: AskAside, log: D
     const text = Buffer.from(journal.load(message.content)).toString()
     let maxBytes = Buffer.byteLength(text)
     for (let oddAnswers = 0; ;) {
-      const part = { text: shortened({ text, rest: '' }, maxBytes) }
+      const part = { text: brief(text, maxBytes) }
       const question = { route, instructions: INSTRUCTIONS, message: [part], tools: [DECIDE_TOOL] }
       try {
         const { calls } = await askAside(runId, question, signal)

@@ -6,7 +6,7 @@ import type { ContentStore } from '../content/content-store.ts'
 import { readMessage } from '../content/user-words.ts'
 import type { RunReader } from '../ledger/run-reader.ts'
 import type { RunRow } from '../ledger/tables/conversations.ts'
-import { shortened } from '../loop/context/shortened.ts'
+import { brief } from '../loop/context/shortened.ts'
 
 /** What has come of the way to a goal so far, for whoever judges it. */
 export interface WorkDone {
@@ -99,8 +99,4 @@ function digestOf(tool: string, args: string, result: string): string {
 
 function sizeOf(items: readonly ToldItem[]): number {
   return items.reduce((bytes, { text }) => bytes + Buffer.byteLength(text), 0)
-}
-
-function brief(text: string, maxBytes: number): string {
-  return shortened({ text, rest: '' }, maxBytes)
 }

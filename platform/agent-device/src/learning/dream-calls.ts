@@ -3,7 +3,7 @@ import type { DeviceDirectModelRoute } from '@quillstead/agent-protocol/runtime'
 import { type Static, type TObject, Type } from '@sinclair/typebox'
 import { Value } from '@sinclair/typebox/value'
 import { DeviceFailure } from '../failure.ts'
-import { shortened } from '../loop/context/shortened.ts'
+import { brief } from '../loop/context/shortened.ts'
 import type { ModelCalls } from '../loop/model-calls.ts'
 import type { NewExperience } from './learning-store.ts'
 
@@ -38,7 +38,7 @@ export function createDream(models: ModelCalls): Dream {
     signal: AbortSignal,
   ): Promise<Static<Answer>> {
     const share = Math.floor(maxBytes / sources.length)
-    const runs = sources.map((source, index) => `[${index + 1}] ${shortened({ text: source.text, rest: '' }, share)}`)
+    const runs = sources.map((source, index) => `[${index + 1}] ${brief(source.text, share)}`)
     const message = [{ text: [...runs, text].filter((part) => part !== '').join('\n\n') }]
     const { calls } = await models.ask({
       route,

@@ -3,6 +3,7 @@ import type { InvokeCommand } from '../../../agent-runtime/port/device-commands.
 import { codeOf, memberOf } from '../../../shell/diagnostics/thrown-values.ts'
 import { ensureProductReadable, type ReadGate } from '../read-gate.ts'
 import { decodeMcpSnapshot, type McpManagementSnapshot } from './mcp-records.ts'
+import { abortableDelay } from '../../../shell/support/abortable-delay.ts'
 
 /** Who wants to know how a server is. */
 export interface McpWatcher {
@@ -43,7 +44,7 @@ export async function watchMcpSnapshots(
       onError(failure instanceof Error ? failure : new Error(String(failure)))
       if (codeOf(failure) === 'RESOURCE_NOT_FOUND') return
     }
-    await pause(pauseMs, signal)
+    await abortableDelay(pauseMs, signal)
     pauseMs = Math.min(MAX_PAUSE_MS, pauseMs * 2)
   }
 }
@@ -93,17 +94,4 @@ async function runMcpWatchAttempt(
     // The shell has let go of it already when it was the one that ended it.
     if (subscriptionId !== undefined) await invoke('agent_runtime_mcp_unwatch', { subscriptionId }).catch(() => {})
   }
-}
-
-function pause(durationMs: number, signal: AbortSignal): Promise<void> {
-  return new Promise((resolve) => {
-    const end = () => {
-      clearTimeout(timer)
-      signal.removeEventListener('abort', end)
-      resolve()
-    }
-    const timer = setTimeout(end, durationMs)
-    signal.addEventListener('abort', end)
-    if (signal.aborted) end()
-  })
 }

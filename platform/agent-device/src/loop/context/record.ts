@@ -1,5 +1,5 @@
 import type { ToldRun } from './told-run.ts'
-import { shortened } from './shortened.ts'
+import { brief } from './shortened.ts'
 
 /** A piece of a conversation in plain words, for whoever takes notes of it. */
 export interface RecordPiece {
@@ -44,8 +44,4 @@ function roundText({ text, calls }: ToldRun['rounds'][number]): string {
       `That gave (id ${seq}): ${brief(result, MAX_RESULT)}`,
     ]),
   ].join('\n')
-}
-
-function brief(text: string, maxBytes: number): string {
-  return shortened({ text, rest: '' }, maxBytes)
 }

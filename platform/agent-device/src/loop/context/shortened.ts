@@ -24,3 +24,8 @@ export function shortened({ text, rest }: ToldText, maxBytes: number): string {
     .map((part) => part.toWellFormed())
     .join(gap)
 }
+
+/** For texts of which nobody can read the rest. */
+export function brief(text: string, maxBytes: number): string {
+  return shortened({ text, rest: '' }, maxBytes)
+}
