@@ -11,7 +11,6 @@ export interface BaselineProbeOptions {
   arch?: string
   pid?: number
   hostVersion?: string
-  /** Writes one line. */
   write?: (line: string) => void
   onComplete?: (event: BaselineEvent) => void
 }

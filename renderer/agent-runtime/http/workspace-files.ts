@@ -57,7 +57,6 @@ export function createWorkspaceFileEdits({ get, post }: Pick<ProductCommands, 'g
   }
 }
 
-/** One version of a file of a workspace. */
 export interface WorkspaceFileVersion {
   workspaceId: string
   artifactId: string

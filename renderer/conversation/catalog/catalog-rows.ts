@@ -6,7 +6,6 @@ import type {
   ConversationCatalogRow,
 } from './catalog-records.ts'
 
-/** A change of one row. */
 export type CatalogRowChange = Exclude<ConversationCatalogChange, { kind: 'resync_required' }>
 
 const MAX_REMEMBERED_CHANGES = 512

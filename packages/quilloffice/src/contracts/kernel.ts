@@ -15,7 +15,6 @@ export interface KernelModule {
   readonly PptxPlaybackSession: new () => PptxPlaybackSession
 }
 
-/** One page in the editor. */
 export interface EditorPageSession {
   /** Reads what the material is, and leaves the shown page alone. */
   inspect(request: string, material: Uint8Array): string
