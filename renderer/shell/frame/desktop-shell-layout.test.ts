@@ -110,6 +110,20 @@ test('the toggle keeps the focus, and a narrow window keeps the choice for later
   expect(root.attributes('data-navigation-mode')).toBe('expanded')
 })
 
+test('a screen that needs room makes a rail of the navigation until the user leaves it or wants it back', async () => {
+  const { frame, router, root } = await openFrame(1440)
+  const modeAfter = async (step: () => unknown) => {
+    await step()
+    await flushPromises()
+    return root.attributes('data-navigation-mode')
+  }
+  const askForRoom = () => window.dispatchEvent(new Event('quillstead:force-mini-sidebar'))
+  expect(await modeAfter(askForRoom)).toBe('rail')
+  expect(await modeAfter(() => router.push('/skills'))).toBe('expanded')
+  expect(await modeAfter(askForRoom)).toBe('rail')
+  expect(await modeAfter(() => frame.get('button[aria-label$=navigation]').trigger('click'))).toBe('expanded')
+})
+
 test('the rail opens while the pointer is on it, and Escape closes it at once', async () => {
   const { frame } = await openFrame(1200)
   vi.useFakeTimers()
