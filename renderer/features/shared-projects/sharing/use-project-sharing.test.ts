@@ -64,12 +64,12 @@ test('while the device is still at work, its message stays and the state is look
   expect(device.asked).toHaveLength(asked)
 })
 
-test('a lost connection keeps what is on the screen, any other failure takes it away', async () => {
+test.each(['ECONNRESET', 'UNAVAILABLE'])('%s keeps what is on the screen, a refusal takes it away', async (code) => {
   const { device, sharing } = open(3)
   await sharing.refresh()
   expect(sharing.chosen.value).toHaveLength(2)
   device.tamper = () => {
-    throw Object.assign(new Error('fetch failed'), { code: 'ECONNRESET' })
+    throw failure(code)
   }
   await sharing.refresh()
   expect(sharing.review.value).toBeDefined()

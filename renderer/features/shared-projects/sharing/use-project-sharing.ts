@@ -15,6 +15,9 @@ const MAX_WATCH_MS = 30_000
 /** The device goes on with the step although it has refused to wait, or this one. */
 const STILL_WORKING = new Set(['BACKPRESSURE', 'DEADLINE_EXCEEDED'])
 
+/** Somebody will start it again. */
+const DEVICE_AWAY = 'UNAVAILABLE'
+
 /** How far the sharing of a workspace has got, and what its owner has chosen so far. */
 export function useProjectSharing(workspaceId: string, device: SharingDevice) {
   const client = new ProjectSharingClient(device.send)
@@ -97,7 +100,7 @@ export function useProjectSharing(workspaceId: string, device: SharingDevice) {
     } catch (failure) {
       if (isDisposed) return
       getLogger('ProjectSharing').warn('status', failure)
-      isDegraded.value = isNetworkError(failure)
+      isDegraded.value = isNetworkError(failure) || codeOf(failure) === DEVICE_AWAY
       if (!isDegraded.value) forget()
       error.value = isDegraded.value ? '' : sharingErrorMessage(failure)
       watchMs = Math.min(watchMs * 2, MAX_WATCH_MS)
