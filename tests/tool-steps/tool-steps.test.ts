@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { createWorkplace } from '../../platform/agent-device/src/tools/tools.fixture.ts'
@@ -8,7 +8,8 @@ import { setInterfaceLocale } from '../../renderer/shell/text/i18n.ts'
 import { toToolCallView } from '../../renderer/workbench-surfaces/tool-results/call-view.ts'
 import { toolCallDetailText } from '../../renderer/workbench-surfaces/tool-results/detail.ts'
 import { toolCallLabel } from '../../renderer/workbench-surfaces/tool-results/labels.ts'
-import { toolWireName } from '../../renderer/workbench-surfaces/tool-results/presentations.ts'
+import { hasToolPresentation, toolWireName } from '../../renderer/workbench-surfaces/tool-results/presentations.ts'
+import { buildToolResultBlocks } from '../../renderer/workbench-surfaces/tool-results/result-blocks.ts'
 import { buildToolResultSurfaceItem } from '../../renderer/workbench-surfaces/tool-results/surface-item.ts'
 import { toolPreviewTarget } from '../../renderer/workbench-surfaces/tool-results/targets.ts'
 import type { ToolCallView } from '../../renderer/workbench-surfaces/tool-results/types/calls.ts'
@@ -64,4 +65,27 @@ test('an edit can be opened as a change', async () => {
   const call = await callOf('device.workspace.file.edit@3', { path: 'house/roof.md', old_text: 'old', new_text: 'new' })
   expect(buildToolResultSurfaceItem(call)?.text).toContain('-is old.\n+is new.')
   expect(toolPreviewTarget(call)).toMatchObject({ kind: 'diff', resourceId: 'step', path: 'house/roof.md' })
+})
+
+test('every tool of our own device is known as ours', () => {
+  const sources = globSync(path.join(import.meta.dirname, '../../platform/agent-device/src/**/*.ts'))
+  const keys = sources
+    .filter((file) => !/\.(test|fixture)\.ts$/.test(file))
+    .flatMap((file) => [...readFileSync(file, 'utf8').matchAll(/\bkey: '([a-z_.-]+@\d+)'/g)].map(([, key]) => key!))
+  expect(keys).toContain('device.workspace.file.read@3')
+  expect(keys.filter((key) => !hasToolPresentation(key))).toEqual([])
+})
+
+test('what a member lends shows whose it is, and opens nothing on this computer', () => {
+  const lent = { path: 'Plan.md', kind: 'file', lent_by: 'Iris' }
+  const result = { path: '', entries: [lent], result_truncated: false }
+  const call = toToolCallView({
+    id: 'step',
+    occurredAt: 1,
+    status: 'completed',
+    tool: { name: 'project.lent.list@1', result },
+  })
+  expect(`${toolCallLabel(call)}: ${toolCallDetailText(call)}`).toBe('View shared device files: 1 item')
+  const items = [{ key: 'Plan.md:0:0', title: 'Plan.md', subtitle: 'Iris' }]
+  expect(buildToolResultBlocks(call)?.blocks).toEqual([{ kind: 'entryList', titleKey: 'entries', count: 1, items }])
 })

@@ -50,7 +50,7 @@ test('tools are known by key and by name, and by nothing else', () => {
   for (const name of ['', 'constructor', 'device.workspace.file.read@9', 'experience_inspect']) {
     expect(hasToolPresentation(name)).toBe(false)
   }
-  expect(new Set(TOOL_PRESENTATIONS.map((entry) => entry.canonicalKey)).size).toBe(212)
+  expect(new Set(TOOL_PRESENTATIONS.map((entry) => entry.canonicalKey)).size).toBe(215)
   const asking = TOOL_PRESENTATIONS.filter((entry) => entry.timelineMode === 'attention')
   expect(asking.map((entry) => entry.wireName)).toEqual([
     'interaction_question',

@@ -65,6 +65,8 @@ export const TOOL_GROUPS: readonly ToolGroup[] = [
       'files.read@2': 'files_read',
       'presentation.template.inspect@1': 'presentation_template_inspect',
       'application.web.read@3': 'application_web_read',
+      'project.lent.list@1': 'list_lent_files',
+      'project.lent.read@1': 'read_lent_file',
       'resource.file.edit.resume@2': 'resource_file_edit_resume',
     },
   },
@@ -254,6 +256,7 @@ export const TOOL_GROUPS: readonly ToolGroup[] = [
       'audio.narration.create@1': 'audio_narration_create',
       'device.workspace.video.render@1': 'render_video',
       'device.workspace.file.publish@1': 'publish_workspace_file',
+      'artifact.note.create@1': 'artifact_note_create',
     },
   },
   {

@@ -145,4 +145,6 @@ export const TOOL_LABEL_ROWS: readonly ToolLabelRow[] = [
   ['workspace_file_list', 'file', 'blue'],
   ['workspace_file_read', 'file', 'blue', 'file_reader_tool'],
   ['artifact_note_create', 'file-edit', 'emerald'],
+  ['list_lent_files', 'file', 'blue', 'project.lent.list'],
+  ['read_lent_file', 'file', 'blue', 'project.lent.read'],
 ]

@@ -10,7 +10,8 @@ import { isPositiveInteger, nonNegativeInteger } from '../values/numbers.ts'
 import { firstTrimmedText, listOrNothing, recordOrEmpty } from '../values/readers.ts'
 import { note } from '../values/tones-and-rows.ts'
 
-// Files on this machine, in the conversation and attached to it: what the agent has read, found and listed there.
+// Files on this machine, in the conversation, attached to it and lent by members of the project: what the agent has
+// read, found and listed there.
 
 const MAX_LINES = 400
 
@@ -29,6 +30,8 @@ const TOOL_KINDS: Readonly<Record<string, WorkspaceFileToolKind>> = {
   'resource.file.read': 'read',
   'conversation.attachment.read': 'read',
   'conversation.attachment.search': 'search',
+  'project.lent.list': 'list',
+  'project.lent.read': 'read',
 }
 
 const LISTS = { search: 'matches', find: 'files', list: 'entries' } as const
@@ -118,7 +121,7 @@ function fileNameOf({ arguments: args }: ToolCallView, { path, name }: JsonObjec
 }
 
 function itemOf(
-  { toolCallId, arguments: args }: ToolCallView,
+  { name, toolCallId, arguments: args }: ToolCallView,
   found: JsonObject,
   index: number,
   kind: keyof typeof LISTS,
@@ -128,14 +131,18 @@ function itemOf(
   const line = isPositiveInteger(found.line_number) ? found.line_number : undefined
   const body = kind === 'search' ? passageOf(found) : ''
   const attachmentId = firstTrimmedText(args?.attachment_id)
+  // What a member lends lies on another computer, where no window can open it.
+  const canOpen = found.kind !== 'directory' && !name.startsWith('project.lent.')
+  const lender = textOrEmpty(found.lent_by)
   return [
     {
       key: [path, line ?? index, index].join(':'),
       title: path,
       ...(line && { subtitle: `L${line}` }),
+      ...(lender && { subtitle: lender }),
       ...(body && { body }),
       ...(found.text_truncated === true && { meta: [translate('desktop.toolResults.files.cutLine')] }),
-      ...(found.kind !== 'directory' && {
+      ...(canOpen && {
         fileTarget: {
           kind: 'files',
           ...(attachmentId ? { runtimeContentId: attachmentId, title: path } : { path }),
