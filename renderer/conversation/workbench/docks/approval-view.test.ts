@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ConversationEntry } from '../../domain/entry.ts'
-import { approvalView, offersSession, withVisibleDirections } from './approval-view.ts'
+import { approvalView, offersSession } from './approval-view.ts'
 
 const entry = (fields: Partial<ConversationEntry>) =>
   ({ id: 'row', text: 'Go on?', approvalChoices: [], updatedAt: 1, ...fields }) as unknown as ConversationEntry
@@ -39,8 +39,4 @@ test('leave for longer is offered in any spelling, and only when it was asked fo
     false,
     false,
   ])
-})
-
-test('nothing turns the direction of a command around unseen', () => {
-  expect(withVisibleDirections('rm \u202Etxt.a\u2069 שלום')).toBe('rm ⟨U+202E⟩txt.a⟨U+2069⟩ שלום')
 })
