@@ -1,7 +1,7 @@
 import { browserUseScopeId } from '@quillstead/types/device-surfaces'
-import { defineAsyncComponent } from 'vue'
+import { defineAsyncComponent, shallowRef } from 'vue'
 import type { PublicCase } from '../../features/case-showcase/index.ts'
-import { getDeviceToolProviderStatus } from '../../features/device-tools/index.ts'
+import type { useDeviceCapabilityContributions } from '../../features/plugins/index.ts'
 import { NEW_CONVERSATION } from '../../workbench-surfaces/surfaces/use-conversation-surfaces.ts'
 import type { SkillSources } from './state/skill-options.ts'
 
@@ -29,10 +29,26 @@ async function loadPlugins() {
 /** Tells skills that belong to a plug-in from others. */
 export { groupComposerRuntimeSkills } from '../../features/device-tools/index.ts'
 
-/** Whether this system lets the agent use other programs. Outside of the application nobody knows. */
-export async function canUseComputer(): Promise<boolean> {
-  const status = await getDeviceToolProviderStatus({ tool: 'computer_use', checkLatest: false }).catch(() => null)
-  return status?.supported === true
+/** Tells whether the agent can use the browser and the computer here. Nobody knows at first. */
+export function useDeviceCapabilities() {
+  const contributions = shallowRef<ReturnType<typeof useDeviceCapabilityContributions>>()
+  void loadPlugins().then((plugins) => (contributions.value = plugins.useDeviceCapabilityContributions()))
+  return (id: 'browser' | 'computer'): boolean | undefined => {
+    const contribution = contributions.value?.[id].value
+    return contribution?.status ? contribution.enabled : undefined
+  }
+}
+
+/** What the agent has open in the browser for a conversation, also when nobody was there. Private visits stay out. */
+export async function listBrowserSessionsOf(conversationId: string) {
+  await new Promise((goOn) => requestIdleCallback(goOn))
+  const { listBrowserUseSessions } = await import('../../features/browser-use/index.ts')
+  const { sessions } = await listBrowserUseSessions()
+  const ownId = browserUseScopeId(conversationId)
+  return sessions.filter(
+    ({ browserSessionId, ownerSessionKey, persistentProfile }) =>
+      persistentProfile && (browserSessionId === ownId || ownerSessionKey === conversationId),
+  )
 }
 
 /** What was opened in the browser beside a new conversation stays with it, now that it has an id. */

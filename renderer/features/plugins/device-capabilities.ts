@@ -1,4 +1,4 @@
-import { computed, onMounted, shallowRef } from 'vue'
+import { computed, shallowRef } from 'vue'
 import { getLogger } from '../../shell/diagnostics/logger.ts'
 import { messageOf } from '../../shell/diagnostics/thrown-values.ts'
 import {
@@ -31,10 +31,10 @@ export const refreshDeviceCapabilityContributions = (): Promise<void> => pageCap
 
 export const isDeviceCapabilityEnabled = (capabilityId: string): boolean => pageCapabilities.isEnabled(capabilityId)
 
-/** For a component: asks anew when it is first shown. */
+/** For screens that speak of them: asks anew. */
 export function useDeviceCapabilityContributions() {
   const { contributions, isEnabled, refresh } = pageCapabilities
-  onMounted(() => void refresh())
+  void refresh()
   return {
     browser: computed(() => contributions.value.get('browser')),
     computer: computed(() => contributions.value.get('computer')),

@@ -36,7 +36,7 @@ import { useConversationWorkbenchRouteState } from '../state/use-route-state.ts'
 import { useStandingGoalState } from '../state/use-standing-goal-state.ts'
 import { useConversationWorkbenchSurfaceOrchestration } from '../state/use-surface-orchestration.ts'
 import { useConversationWorkspaceArtifactAvailability } from '../state/use-workspace-artifact-availability.ts'
-import { carryBrowserTo, openTaskHubSource } from '../neighbours.ts'
+import { carryBrowserTo, listBrowserSessionsOf, openTaskHubSource, useDeviceCapabilities } from '../neighbours.ts'
 import { useReadReceipts } from './use-read-receipts.ts'
 import { useConversationWorkbenchRouteLoader } from './use-route-loader.ts'
 import { useSending } from './use-sending.ts'
@@ -119,6 +119,7 @@ export function useWorkbench() {
     errorMessage: operationError,
     port: desktopCapabilitySelection,
   })
+  const isAvailable = useDeviceCapabilities()
   const quickAccess = useConversationWorkbenchQuickAccessControls({
     conversationId: () => conversationId.value,
     isShown: () => controllerSnapshot.value !== undefined || isPreview.value,
@@ -126,7 +127,9 @@ export function useWorkbench() {
     missionGraph: routeState.missionGraph,
     surfaces: conversationSurfaces,
     capabilities,
+    isAvailable,
     openUrl: (url) => (canShowSurface('browser') ? surfaceContent.openBrowserUrl(url) : openExternalUrl(url)),
+    listBrowserSessions: async (id) => (isPreview.value ? [] : listBrowserSessionsOf(id)),
   })
 
   const routeLoader = useConversationWorkbenchRouteLoader({

@@ -40,9 +40,33 @@ test('opens a panel and puts it away, and with an ability the panel that belongs
   expect([shown.value, selected.value]).toEqual([undefined, ['computer']])
 })
 
-function open() {
+test('an ability that is switched off on the device is taken from the agent, and isn’t given to it', async () => {
+  const { controls, shown, selected, isAvailable } = open()
+  await controls.toggleCapability('browser')
+  await controls.toggleCapability('computer')
+  isAvailable.value = false
+  await vi.waitFor(() => expect([shown.value, selected.value]).toEqual([undefined, []]))
+  // The panel is where it can be switched on.
+  await controls.toggleCapability('browser')
+  expect([shown.value?.kind, selected.value]).toEqual(['browser', []])
+})
+
+test('knows where the agent has been while nobody was there, and lets it go on from a site', async () => {
+  const tabs = [{ url: 'https://slate.test/prices', title: 'Slate' }]
+  const { controls, selected, openUrl } = open(async (id) => (id === 'roof' ? [{ tabs }] : []))
+  await vi.waitFor(() => expect(controls.recentSurfaces.value).toMatchObject([{ label: 'Slate' }]))
+  await controls.selectSurface(controls.recentSurfaces.value[0]!)
+  expect(openUrl).toHaveBeenCalledWith(tabs[0]!.url)
+  expect(selected.value).toEqual(['browser'])
+})
+
+type Inputs = Parameters<typeof useConversationWorkbenchQuickAccessControls>[0]
+
+function open(listBrowserSessions: Inputs['listBrowserSessions'] = async () => []) {
   const shown = shallowRef<{ kind: SurfaceKind }>()
   const selected = ref<string[]>([])
+  const isAvailable = ref<boolean>()
+  const openUrl = vi.fn()
   const surfaces = {
     active: shown,
     openSurface: async (kind: SurfaceKind) => void (shown.value = { kind }),
@@ -54,14 +78,16 @@ function open() {
       isShown: () => true,
       entries: ref([]),
       missionGraph: ref(undefined),
-      surfaces: surfaces as unknown as Parameters<typeof useConversationWorkbenchQuickAccessControls>[0]['surfaces'],
+      surfaces: surfaces as unknown as Inputs['surfaces'],
       capabilities: {
         isSelected: (id) => selected.value.includes(id),
         select: async (id) => void selected.value.push(id),
         deselect: async (id) => void (selected.value = selected.value.filter((each) => each !== id)),
       },
-      openUrl: vi.fn(),
+      isAvailable: () => isAvailable.value,
+      openUrl,
+      listBrowserSessions,
     }),
   )!
-  return { controls, shown, selected }
+  return { controls, shown, selected, isAvailable, openUrl }
 }

@@ -1,9 +1,11 @@
-import { computed, onScopeDispose, type Ref } from 'vue'
+import { computed, onScopeDispose, type Ref, watch } from 'vue'
 import {
+  type BrowserSessionTabs,
   createRecentWebsites,
   dedupeRecentWebsitesByLabel,
   type RecentWebsite,
 } from '../../../workbench-surfaces/browsing/recent-websites.ts'
+import { getLogger } from '../../../shell/diagnostics/logger.ts'
 import { putAwaySurface } from '../../../workbench-surfaces/surfaces/put-away.ts'
 import type { SurfaceKind } from '../../../workbench-surfaces/surfaces/surface-types.ts'
 import type { useConversationSurfaces } from '../../../workbench-surfaces/surfaces/use-conversation-surfaces.ts'
@@ -22,7 +24,11 @@ export interface QuickAccessInputs {
   missionGraph: Readonly<Ref<MissionGraphSummary | undefined>>
   surfaces: Pick<ReturnType<typeof useConversationSurfaces>, 'active' | 'openSurface' | 'runtime'>
   capabilities: Pick<ReturnType<typeof useConversationCapabilitySelection>, 'isSelected' | 'select' | 'deselect'>
+  /** Whether the agent can use it on this device. Nobody knows at first. */
+  isAvailable: (kind: OperatedCapability) => boolean | undefined
   openUrl: (url: string) => Promise<void>
+  /** What the agent has open in the browser for a conversation. */
+  listBrowserSessions: (conversationId: string) => Promise<readonly BrowserSessionTabs[]>
 }
 
 /** Abilities of the product that the user gives to the agent, and takes back, beside the conversation. */
@@ -32,16 +38,40 @@ const MAX_RECENT_WEBSITES = 5
 
 /** What stands in the margin of a conversation. */
 export function useConversationWorkbenchQuickAccessControls(inputs: QuickAccessInputs) {
-  const { conversationId, isShown, entries, missionGraph, surfaces, capabilities, openUrl } = inputs
+  const { conversationId, isShown, entries, missionGraph, surfaces, capabilities, isAvailable, openUrl } = inputs
   const websites = createRecentWebsites()
   websites.merge(takeFormerWebsites())
   onScopeDispose(websites.dispose)
+
+  // The agent may have been there while the user was elsewhere.
+  watch(conversationId, (id) => void (id && rememberWebsitesOf(id)), { immediate: true })
+  for (const kind of ['browser', 'computer'] as const) {
+    watch(
+      () => isAvailable(kind) === false && capabilities.isSelected(kind),
+      // What fails there has been said by then.
+      (isLeftOver) => void (isLeftOver && withdraw(kind).catch(() => {})),
+    )
+  }
+
+  async function rememberWebsitesOf(id: string): Promise<void> {
+    try {
+      for (const session of await inputs.listBrowserSessions(id)) websites.rememberBrowserSession(session, id)
+    } catch (error) {
+      getLogger('Quillstead').warn('The websites of a conversation are unknown', error)
+    }
+  }
 
   function putAway(kind: SurfaceKind): void {
     if (surfaces.active.value?.kind === kind) putAwaySurface(surfaces.runtime)
   }
 
+  async function withdraw(kind: OperatedCapability): Promise<void> {
+    putAway(kind)
+    await capabilities.deselect(kind)
+  }
+
   return {
+    isAvailable,
     visible: computed(() => conversationId() !== '' && isShown()),
     taskProgress: computed(() =>
       missionGraph.value ? missionProgressOf(missionGraph.value) : planProgressOf(entries.value),
@@ -53,7 +83,11 @@ export function useConversationWorkbenchQuickAccessControls(inputs: QuickAccessI
       return dedupeRecentWebsitesByLabel(own).slice(0, MAX_RECENT_WEBSITES)
     }),
     removeSurface: ({ id }: RecentWebsite) => void websites.remove(id),
-    selectSurface: ({ url }: RecentWebsite) => openUrl(url),
+    /** The user shows the agent where to go on. */
+    async selectSurface({ url }: RecentWebsite): Promise<void> {
+      await openUrl(url)
+      if (isAvailable('browser') !== false) await capabilities.select('browser')
+    },
 
     async toggleSurface(kind: SurfaceKind, resourceId?: string): Promise<void> {
       if (surfaces.active.value?.kind === kind) putAway(kind)
@@ -61,12 +95,10 @@ export function useConversationWorkbenchQuickAccessControls(inputs: QuickAccessI
     },
     /** Rejects when the agent can't be told, which the selection has said by then. */
     async toggleCapability(kind: OperatedCapability): Promise<void> {
-      if (capabilities.isSelected(kind)) {
-        putAway(kind)
-        return capabilities.deselect(kind)
-      }
+      if (capabilities.isSelected(kind)) return withdraw(kind)
       if (kind === 'browser') await surfaces.openSurface(kind)
-      await capabilities.select(kind)
+      // The panel lets the user switch it on.
+      if (isAvailable(kind) !== false) await capabilities.select(kind)
     },
   }
 }
