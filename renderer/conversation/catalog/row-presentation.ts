@@ -99,10 +99,6 @@ export function hasMark(row: ConversationCatalogRow): boolean {
   return row.unread.count > 0 || primaryIndicator(row) !== 'activity_time'
 }
 
-export function catalogActionIndicator(kind: string): CatalogIndicator | undefined {
-  return ACTION_INDICATORS.get(kind)
-}
-
 export function catalogIndicatorTooltip(
   primary: CatalogIndicator,
   { execution }: Pick<ConversationCatalogRow, 'execution'>,
@@ -145,7 +141,7 @@ const TEXTS = [
 ] as const
 
 /** What the user can be asked to do, the most urgent first. */
-const ACTION_INDICATORS: ReadonlyMap<string, CatalogIndicator> = new Map<CatalogActionKind, CatalogIndicator>([
+const ACTION_INDICATORS: ReadonlyMap<CatalogActionKind, CatalogIndicator> = new Map([
   ['credential', 'action_credential'],
   ['oauth', 'action_oauth'],
   ['approval', 'action_approval'],
