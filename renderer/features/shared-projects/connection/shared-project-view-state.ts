@@ -30,6 +30,8 @@ export class SharedProjectViewState {
   /** Messages that aren't sent yet, by conversation. */
   readonly messages = new Map<string, string>()
   publication: UntoldPublication | undefined
+  /** The file of the draft that is on the screen. */
+  filePath = ''
   #conversationId = ''
   #tab: WorkspaceTab = 'conversation'
   #isEditing = false

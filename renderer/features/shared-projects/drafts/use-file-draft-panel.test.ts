@@ -156,6 +156,7 @@ test.each([
   member.isCutOff = false
   const after = await member.open()
   expect(after.sources.notice.value).toBe(outcome)
+  expect(after.preview.shown.value).toMatchObject({ path: 'notes.md', text: 'mine' })
   expect(changesOf(after)).toEqual(changes)
   expect(after.publishing.pending.value).toEqual([])
 })

@@ -142,6 +142,7 @@ export function useFileDraftPanel(options: FileDraftPanelOptions) {
     }
     if (options.mayEdit || viewState.publication) await publishing.refresh()
     await publishing.tellLast()
+    if (!preview.shown.value) await show(viewState.filePath)
   }
 
   /** Whoever has changed nothing goes on with the newest version. The others are told of it. */
@@ -156,6 +157,7 @@ export function useFileDraftPanel(options: FileDraftPanelOptions) {
   onScopeDispose(() => {
     unsubscribe()
     const edit = preview.unfinished()
+    viewState.filePath = preview.shown.value?.path ?? ''
     const files = sources.handOver()
     viewState.retainFiles(files && { ...files, edit })
     sources.close()
