@@ -1,0 +1,94 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { createTestModelProvider, type TestModelProvider } from '@quillstead/test-model-provider/server'
+import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
+import { expect, onTestFinished, vi } from 'vitest'
+import { click, connectModel, hears, say, type Window } from '../conversation/chat-window.ts'
+import { openWindow, signInByCode, startCloud } from '../page/open-window.ts'
+import { temporaryFolder } from '../shell/running-application.ts'
+
+export interface SharedWindows {
+  /** The owner. */
+  ann: Window
+  bea: Window
+  /** The folder that Ann shares. */
+  house: string
+  /** All that Bea's application keeps. */
+  beasFolder: string
+  model: TestModelProvider
+}
+
+/** Ann shares a folder and its one conversation with Bea, and both have opened the project. */
+export async function openSharedWindows(
+  files: Record<string, string>,
+  options?: Parameters<typeof openWindow>[2],
+): Promise<SharedWindows> {
+  const model = await createTestModelProvider({ format: 'openai', wantsKey: false })
+  onTestFinished(() => model.close())
+  const { port } = await startCloud(await temporaryFolder())
+
+  const folder = await temporaryFolder()
+  const ann = await openWindow(folder, port, options)
+  await signInByCode(ann)
+  await connectModel(ann, model)
+  const house = path.join(folder, 'House')
+  await mkdir(house)
+  for (const [name, text] of Object.entries(files)) await writeFile(path.join(house, name), text)
+  const { id } = await ann.call<WorkspaceRecord>('quillstead_workspace_register', { path: house })
+  await ann.page.evaluate(`location.assign('/workbench/new?workspace_id=${id}')`)
+  model.play(['Under the mat.'])
+  await say(ann, 'Where is the key?')
+  await hears(ann, 'Under the mat.')
+
+  await ann.press('Collaboration')
+  await ann.press('Prepare sharing')
+  await check(ann, 'Where is the key?')
+  await ann.press('Show what will be shared')
+  await ann.sees('rooms.txt')
+  await ann.press('Share this')
+  await ann.sees('This workspace is shared.')
+  await ann.press('Close')
+
+  await ann.press('Work directory actions')
+  await ann.press('Open project')
+  await ann.sees('Connected')
+  await ann.press('Project settings')
+  await ann.press('Members and invitations')
+  await ann.fill('Email address', 'bea@mail.test')
+  await ann.press('Create invitation link')
+  await ann.sees('This code cannot be displayed again after closing.')
+  const link = await ann.page.evaluate<string>(`document.querySelector('[readonly]').value`)
+  await ann.press('Close')
+
+  const beasFolder = await temporaryFolder()
+  const bea = await openWindow(beasFolder, port, options)
+  await signInByCode(bea, 'bea@mail.test')
+  await click(bea, 'Projects')
+  await bea.press('Join a project')
+  await bea.fill('Invitation link or code', link)
+  await bea.press('Preview invitation')
+  await bea.press('Confirm and join')
+
+  for (const user of [ann, bea]) {
+    await click(user, 'Where is the key?')
+    await shows(user, 'Under the mat.')
+  }
+  return { ann, bea, house, beasFolder, model }
+}
+
+/** Ticks the box with this label. */
+export const check = ({ page }: Window, label: string) =>
+  vi.waitFor(async () => {
+    const boxes = `[...document.querySelectorAll('[type=checkbox]')]`
+    const isThere = `({ labels }) => labels[0]?.innerText.trim() === ${JSON.stringify(label)}`
+    expect(await page.evaluate(`${boxes}.find(${isThere})?.click() === undefined && ${boxes}.some(${isThere})`)).toBe(
+      true,
+    )
+  })
+
+/** What a shared conversation says, message by message. */
+export const messagesOf = ({ page }: Window) =>
+  page.evaluate<string[]>(`[...document.querySelectorAll('.shared-message')].map(({ innerText }) => innerText.trim())`)
+
+export const shows = (user: Window, message: string) =>
+  vi.waitFor(async () => expect((await messagesOf(user)).at(-1)).toContain(message))
