@@ -10,6 +10,7 @@ import { createArchive } from './archive.ts'
 import { createHostedClients } from './client.ts'
 import type { HomeOptions, Lane, LanePurpose } from './contract.ts'
 import { createHomes } from './homes.ts'
+import { removeLeftUploads } from './left-uploads.ts'
 import { createLenders } from './lenders.ts'
 import { createLentTools } from './lent-tools.ts'
 import { createLocalCapabilities, type LocalCapabilityDependencies } from './local-capabilities.ts'
@@ -55,6 +56,7 @@ export function createProjects(dependencies: ProjectsDependencies): Projects {
   const tidied = projects
     .tidy()
     .then(() => Promise.all([local.tidy(), work.tidy()]))
+    .then(() => removeLeftUploads(conversations.store, projects))
     .catch(report)
   const publications = createPublications(conversations.store, projects)
   const trees = createTreesOnDisk(program)
