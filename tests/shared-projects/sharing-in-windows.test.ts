@@ -69,6 +69,11 @@ test('what is lent, copied and shared can be taken back, and the owner’s folde
   await ann.press('Show what will be shared')
   await ann.press('Share this')
   await ann.sees('This workspace is shared.')
+  await ann.press('Close')
+  // Whoever wants to begin something there is led to the project.
+  await click(ann, 'New task')
+  await ann.press('Open project')
+  await ann.sees('Connected')
   await bea.quit()
   await ann.quit()
 })
