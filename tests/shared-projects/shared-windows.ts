@@ -62,11 +62,10 @@ export async function openSharedWindows(
 
   const beasFolder = await temporaryFolder()
   const bea = await openWindow(beasFolder, port, options)
+  // She follows the link before she has signed in.
+  await bea.page.evaluate(`window.isOldPage = true; location.assign('/shared-projects${new URL(link).hash}')`)
+  await vi.waitFor(async () => expect(await bea.page.evaluate('window.isOldPage')).toBeUndefined())
   await signInByCode(bea, 'bea@mail.test')
-  await click(bea, 'Projects')
-  await bea.press('Join a project')
-  await bea.fill('Invitation link or code', link)
-  await bea.press('Preview invitation')
   await bea.press('Confirm and join')
 
   for (const user of [ann, bea]) {
