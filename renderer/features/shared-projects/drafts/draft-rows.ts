@@ -11,14 +11,15 @@ export interface DraftRow {
   readonly change?: FileDraftChange['kind']
 }
 
-/** The files of the open folders: folders first, then by their names. */
+/** The files of the open folders, with those that the draft deletes: folders first, then by their names. */
 export function draftRows(
   entries: readonly WorkspaceTreeEntry[],
   expanded: ReadonlySet<string>,
   changes: readonly FileDraftChange[],
 ): DraftRow[] {
   const kinds = new Map(changes.map(({ path, kind }) => [path, kind]))
-  const children = Map.groupBy(entries, ({ relativePath }) => parentOf(relativePath))
+  const deleted = changes.flatMap(({ kind, before }) => (kind === 'deleted' && before ? [before] : []))
+  const children = Map.groupBy([...entries, ...deleted], ({ relativePath }) => parentOf(relativePath))
   const rows: DraftRow[] = []
 
   function add(folder: string, depth: number): void {
