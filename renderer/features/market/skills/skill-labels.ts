@@ -1,4 +1,3 @@
-import type { IconName } from '../../../shell/kit/icons.ts'
 import type { StateMark } from '../../../shell/kit/state-marks.ts'
 import { memberOf } from '../../../shell/diagnostics/thrown-values.ts'
 import { translate, translateValue } from '../../../shell/text/translate.ts'
@@ -52,22 +51,6 @@ const RECORD_WORDS: Readonly<Partial<Record<string, string>>> = {
   本地: 'local',
   推荐: 'recommended',
 }
-
-export function iconNameFor({ name, displayName, category, description, tags }: SkillMarketItem): IconName {
-  const words = [name, displayName, category, description, ...tags].join(' ').toLowerCase()
-  return ICON_RULES.find(([, hints]) => hints.some((hint) => words.includes(hint)))?.[0] ?? 'grid'
-}
-
-/** The first that fits counts. */
-const ICON_RULES: readonly (readonly [IconName, readonly string[]])[] = [
-  ['mail', ['email', 'mail', '邮箱']],
-  ['code', ['code', 'dev', '编程', '代码']],
-  ['web', ['web', 'browser', 'search', '网页', '搜索']],
-  ['data', ['data', 'database', '数据']],
-  ['file', ['file', 'doc', 'pdf', '文档']],
-  ['api', ['api', 'mcp', 'integration']],
-  ['tool', ['tool', 'workflow', '工具', '工作流']],
-]
 
 export function coverUrl({ raw }: SkillMarketItem): string {
   const url = memberOf(memberOf(raw, 'cover_asset'), 'public_url')

@@ -7,16 +7,7 @@ import type { PublicSkillCategory } from '../service/skill-market-api.ts'
 import { type SkillCatalogRuntime, skillTelemetryProperties, useSkillActions } from './skill-actions.ts'
 import { useSkillFilePreview } from './skill-file-preview.ts'
 import { ACCOUNT_LIBRARY, matchesSkillName } from './skill-identity.ts'
-import {
-  canDeleteLocalSkill,
-  coverUrl,
-  deleteSkillTitle,
-  iconNameFor,
-  isPublicSkill,
-  sourceText,
-  statusClass,
-  statusText,
-} from './skill-labels.ts'
+import { canDeleteLocalSkill, deleteSkillTitle, isPublicSkill } from './skill-labels.ts'
 import {
   installedSkills,
   mergeSkillLists,
@@ -248,15 +239,8 @@ export function useSkillMarketCatalog(runtime: SkillCatalogRuntime, scheduler: M
       if (await importArchive()) await showTab('mine')
     },
 
-    isSkillInstalled: (skill: SkillMarketItem) => skill.installed,
     canDeleteLocalSkill,
     deleteSkillTitle,
-    statusText,
-    statusClass,
-    sourceText,
-    iconNameFor,
-    coverUrl,
-    translate,
   }
 }
 
