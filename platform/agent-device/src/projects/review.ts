@@ -54,7 +54,9 @@ export function createReview({ conversations, projects, trees, workplaces }: Rev
     }
     return trees.read(folder, kept.contents, reading).catch((error: unknown) => {
       if (!(error instanceof FolderFailure)) throw error
-      throw new DeviceFailure('WORKSPACE_UNAVAILABLE', error.message, { details: { path: error.path } })
+      throw new DeviceFailure('WORKSPACE_UNAVAILABLE', error.message, {
+        details: { defect: error.defect, path: error.path },
+      })
     })
   }
 

@@ -96,3 +96,10 @@ test('each refusal of the device has its own sentence', () => {
   expect(new Set(messages).size).toBe(4)
   expect(sharingErrorMessage(undefined)).toBe(messages[3])
 })
+
+test('what stands in the way of a folder is named', () => {
+  const tell = (details: unknown) =>
+    sharingErrorMessage(Object.assign(new Error('internal'), { code: 'WORKSPACE_UNAVAILABLE', details }))
+  expect(tell({ defect: 'unreadable', path: 'plans/roof.md' })).toBe('sharedProject.sharingFolder_unreadable')
+  expect(tell(null)).toBe('sharedProject.sharingFolderGone')
+})

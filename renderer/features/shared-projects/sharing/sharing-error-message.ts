@@ -1,4 +1,4 @@
-import { codeOf } from '../../../shell/diagnostics/thrown-values.ts'
+import { codeOf, memberOf } from '../../../shell/diagnostics/thrown-values.ts'
 import { translate } from '../../../shell/text/translate.ts'
 
 /** The page itself has refused a step, or an answer of the device. The message is for the owner. */
@@ -13,8 +13,19 @@ export class SharingError extends Error {
 /** What the owner is told when a step of the sharing has failed. */
 export function sharingErrorMessage(error: unknown): string {
   if (error instanceof SharingError) return error.message
+  if (codeOf(error) === 'WORKSPACE_UNAVAILABLE') return folderMessage(memberOf(error, 'details'))
   return (MESSAGES[codeOf(error) ?? ''] ?? FAILED)()
 }
+
+/** Names what stands in the way, so that the owner can leave it out. */
+function folderMessage(details: unknown): string {
+  const [defect, path] = [memberOf(details, 'defect'), memberOf(details, 'path')]
+  const key = FOLDER_DEFECTS.find((one) => one === defect)
+  if (key === undefined) return translate('sharedProject.sharingFolderGone')
+  return translate(`sharedProject.sharingFolder_${key}`, { path: String(path) })
+}
+
+const FOLDER_DEFECTS = ['unreadable', 'too_many', 'too_large', 'name'] as const
 
 const DEFECTS = {
   sharingStatusMismatch: '分享状态与当前项目不一致，请刷新',
