@@ -176,6 +176,9 @@ test('the profiler measures only while it is on, which outlives the page', () =>
     },
   )
   const profiler = createRendererProfiler(storage)
+  expect(profiler.isEnabled()).toBe(true)
+  profiler.setEnabled(false)
+  profiler.reset()
   profiler.markCounter('drawn')
   profiler.startTiming('draw')()
   expect(profiler.getSummary()).toMatchObject({ enabled: false, metricCount: 0, recentEventCount: 0 })
@@ -203,6 +206,6 @@ test('the profiler measures only while it is on, which outlives the page', () =>
   const next = createRendererProfiler(storage)
   expect(next.buildSnapshot().recentEvents).toMatchObject([{ name: 'profiler.enabled.initial' }])
   for (const each of [profiler, next]) each.setEnabled(false)
-  expect([disconnect.mock.calls.length, vi.getTimerCount()]).toEqual([2, 0])
+  expect([disconnect.mock.calls.length, vi.getTimerCount()]).toEqual([3, 0])
   expect(createRendererProfiler(storage).isEnabled()).toBe(false)
 })

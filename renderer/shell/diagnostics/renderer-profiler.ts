@@ -8,8 +8,8 @@ import {
 } from './timing-statistics.ts'
 
 /**
- * Counts and times the page's work while somebody has switched it on, which the page remembers. Long tasks and the size
- * of the heap are watched all the while. Switched off, every call costs next to nothing.
+ * Counts and times the page's work unless somebody has switched it off, which the page remembers. Long tasks and the
+ * size of the heap are watched all the while. Switched off, every call costs next to nothing.
  */
 export interface RendererProfiler {
   /** Reactive. */
@@ -67,7 +67,7 @@ export interface ProfilerEvent {
 
 const MAX_EVENTS = 200
 const SLOW_TIMING_MS = 50
-const HEAP_INTERVAL_MS = 10_000
+const HEAP_INTERVAL_MS = 60_000
 const PREFERENCE_KEY = 'quillstead-renderer-profiler'
 
 let instance: RendererProfiler | undefined
@@ -78,7 +78,7 @@ export const rendererProfiler = {
 }
 
 export function createRendererProfiler(storage: Pick<Storage, 'getItem' | 'setItem'>): RendererProfiler {
-  const enabled = ref(storage.getItem(PREFERENCE_KEY) === 'true')
+  const enabled = ref(storage.getItem(PREFERENCE_KEY) !== 'false')
   const counters = new Map<string, number>()
   const gauges = new Map<string, number>()
   const timings = new Map<string, TimingStatistic>()

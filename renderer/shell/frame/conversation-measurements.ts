@@ -1,5 +1,6 @@
-import { firstTextLatencySampler } from '../diagnostics/first-text-latency.ts'
+import { firstTextLatencySampler, type AnswerIdentity } from '../diagnostics/first-text-latency.ts'
 import { conversationFlightRecorder } from '../diagnostics/flight-recorder.ts'
+import { rendererProfiler } from '../diagnostics/renderer-profiler.ts'
 import type { MarkdownCommitRecord } from '../markdown/surface-types.ts'
 
 /** How a change of a text came to the screen, and the diagnostic id of the surface that shows it. */
@@ -8,6 +9,8 @@ export type MarkdownCommit = MarkdownCommitRecord & { diagnosticId: string }
 /** How a change of a conversation came to the screen. */
 export interface TimelineCommitSample {
   conversationId: string
+  /** Of the last entry. */
+  runId?: string
   /** Counts the changes that this timeline has drawn. */
   sequence: number
   /** Milliseconds since the epoch. */
@@ -33,7 +36,7 @@ export function recordMarkdownCommit(commit: MarkdownCommit): void {
 }
 
 export function recordTimelineCommit(sample: TimelineCommitSample): void {
-  const { conversationId, sequence, latestUpdatedAt, totalRows, domRows } = sample
+  const { conversationId, runId, sequence, latestUpdatedAt, totalRows, domRows } = sample
   const end = conversationFlightRecorder.startSpan('renderer.timeline.commit', {
     stage: 'renderer.timeline.commit',
     identity: { conversationId },
@@ -42,6 +45,15 @@ export function recordTimelineCommit(sample: TimelineCommitSample): void {
     slowThresholdMs: 16,
   })
   end()
+  rendererProfiler.getInstance().markCounter('timeline.flush.session.count')
+  if (runId) followFirstText({ conversationId, runId })
+}
+
+/** The text of an answer that has just arrived is in the document now, and soon on the screen. */
+function followFirstText(answer: AnswerIdentity): void {
+  if (firstTextLatencySampler.committed(answer)) {
+    requestAnimationFrame(() => firstTextLatencySampler.paintOpportunity(answer))
+  }
 }
 
 /** From now on the way from a command to the first text of its answer is measured. */

@@ -1,8 +1,12 @@
 import type { ContentRef } from '@quillstead/types/product-record'
 import { afterEach, expect, test, vi } from 'vitest'
 import { installDesktopBridge } from '../bridge/desktop-bridge.fixture.ts'
+import { firstTextLatencySampler } from '../diagnostics/first-text-latency.ts'
+import { conversationFlightRecorder } from '../diagnostics/flight-recorder.ts'
+import { rendererProfiler } from '../diagnostics/renderer-profiler.ts'
 import { activateAgentBrowserSurface, onBrowserSurfaceActivation } from './agent-browser-surface.ts'
 import { createAttachmentPreviews, type PreviewedAttachment, type ReadContent } from './attachment-previews.ts'
+import { measureFirstTexts, recordTimelineCommit } from './conversation-measurements.ts'
 import { createReasoningDisplayPreference } from './reasoning-display.ts'
 import { refuseStrayDrops } from './stray-drops.ts'
 
@@ -107,6 +111,21 @@ test('the shell may ask for a conversation’s browser without naming a run or a
     emit('agent-runtime-product-surface-activation', payload)
   }
   expect(listener.mock.calls).toEqual([[whole], [{ conversationId: 'b' }]])
+})
+
+test('the way of an answer is measured until the timeline that shows it has been painted', async () => {
+  measureFirstTexts()
+  const answer = { conversationId: 'talk', runId: 'run' }
+  firstTextLatencySampler.admitted(answer, firstTextLatencySampler.now())
+  firstTextLatencySampler.received(answer, firstTextLatencySampler.now())
+  const commit = { sequence: 1, latestUpdatedAt: Date.now(), totalRows: 2, domRows: 2 }
+  recordTimelineCommit({ ...commit, conversationId: 'talk' })
+  expect(firstTextLatencySampler.pending(answer)).toBe(true)
+  recordTimelineCommit({ ...commit, ...answer })
+  await vi.waitFor(() => expect(firstTextLatencySampler.pending(answer)).toBe(false))
+  const { timings } = conversationFlightRecorder.buildSnapshot()
+  expect(timings['conversation.command_to_paint_opportunity']).toMatchObject({ count: 1 })
+  expect(rendererProfiler.getInstance().getSummary()).toMatchObject({ queueFlushCount: 2 })
 })
 
 test('what is dropped beside every target goes nowhere', () => {

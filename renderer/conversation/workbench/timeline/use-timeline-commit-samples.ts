@@ -17,7 +17,8 @@ export function useTimelineCommitSamples(options: TimelineCommitOptions): void {
   watch(
     () => [options.entries().at(-1)?.updatedAt ?? 0, options.totalRows()] as const,
     async ([latestUpdatedAt, totalRows]) => {
-      const sample = { sequence: ++sequence, latestUpdatedAt, totalRows, domRows: options.rowElements.size }
+      const { runId } = options.entries().at(-1) ?? {}
+      const sample = { runId, sequence: ++sequence, latestUpdatedAt, totalRows, domRows: options.rowElements.size }
       await nextTick()
       diagnostics.recordTimelineCommit({ conversationId: options.conversationId(), ...sample })
     },
