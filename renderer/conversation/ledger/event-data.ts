@@ -1,4 +1,5 @@
 import { failureWord } from '@quillstead/agent-runtime-product-client/runtime-failure'
+import { decodeChannelIngressText } from '@quillstead/types/channel-messages'
 import type { JsonObject } from '@quillstead/types/json-object'
 import type { ContentRef } from '@quillstead/types/product-record'
 import type { AttachmentRef } from '@quillstead/types/projection'
@@ -37,6 +38,11 @@ export function filesOfAttachments(attachments: readonly AttachmentRef[]): Recor
 
 export function textsOf(value: unknown): string[] {
   return listOrEmpty(value).filter((element) => typeof element === 'string' && element !== '') as string[]
+}
+
+/** What the content of a user's message says. Of attachments without a word it is a blank, which nobody has written. */
+export function userWordsOf({ media_type }: ContentRef, content: string): { text: string; channelProvider?: string } {
+  return decodeChannelIngressText(media_type, content) ?? { text: content.trim() && content }
 }
 
 /** The key behind references to models and tools. */

@@ -140,6 +140,8 @@ test('a message of the user comes with everything that belongs to it', async () 
   ])
   await event('message_accepted', { message_id: 'question', content_ref: wireRef(contents.refer('Milk')) })
   expect(page.projector.messages[0]?.extra_data?.presentation_template).toBeUndefined()
+  await event('message_accepted', { message_id: 'question', content_ref: wireRef(contents.refer(' ')) })
+  expect(page.projector.messages[0]?.content).toBe('')
 })
 
 test('a message of the time before the ledger keeps what it showed, under its new name', async () => {

@@ -1,11 +1,10 @@
 import { projectTaskTargetFromEvent } from '@quillstead/agent-runtime-product-client/event-readers'
-import { decodeChannelIngressText } from '@quillstead/types/channel-messages'
 import type { ProductLedgerRecord } from '@quillstead/types/ledger-records'
 import { parsePresentationTemplateRef } from '@quillstead/types/presentation-template-ref'
 import type { ContentRef } from '@quillstead/types/product-record'
 import { textOrEmpty } from '@quillstead/types/untested-values'
 import { ChatMessageStatus } from '../../agent-runtime/messages/chat-message.ts'
-import { applyImportedProjection, attachmentRefsOf, filesOfAttachments, textsOf } from './event-data.ts'
+import { applyImportedProjection, attachmentRefsOf, filesOfAttachments, textsOf, userWordsOf } from './event-data.ts'
 import type { EventData, LedgerProjectionChange, LedgerProjectionHost } from './projection-types.ts'
 import { messageAt } from './stream-items.ts'
 import { contentRefOf, decimalOf, enumWordOf, identifierOf } from './wire-readers.ts'
@@ -118,7 +117,7 @@ async function showUserMessage(
   const reference = contentRefOf(data.content_ref)
   if (!messageId || !reference) return {}
   const raw = await projector.contentReader.readTextContent(reference, signal)
-  const { text, channelProvider } = decodeChannelIngressText(reference.media_type, raw) ?? { text: raw }
+  const { text, channelProvider } = userWordsOf(reference, raw)
   const absent = isNew ? null : undefined
   const messageIndex = projector.upsertUserMessage({
     messageId,

@@ -1,6 +1,5 @@
 import { projectionHydrationContentRefs } from '@quillstead/agent-runtime-product-client/projection-content-refs'
 import { isSupportedProjectionSnapshotSchema } from '@quillstead/agent-runtime-product-client/projection-schema'
-import { decodeChannelIngressText } from '@quillstead/types/channel-messages'
 import type { ContentRef } from '@quillstead/types/product-record'
 import type {
   OutputCheckpoint,
@@ -15,7 +14,7 @@ import { endAnswerOfRun, upsertCoordinationIngress, type WorkState } from './act
 import { placeArtifact } from './artifact-entries.ts'
 import { mergeRunAssistantMessage } from './chat-message-helpers.ts'
 import type { ContextCompactionProjector } from './context-compactions.ts'
-import { applyImportedProjection, filesOfAttachments } from './event-data.ts'
+import { applyImportedProjection, filesOfAttachments, userWordsOf } from './event-data.ts'
 import type { InteractionProjector } from './interactions.ts'
 import { timeOf } from './message-artifacts.ts'
 import {
@@ -151,7 +150,7 @@ async function installMessage(
 ): Promise<void> {
   const { message_id, role, content_ref, source_run_id, committed_at, attachment_refs } = stored
   const raw = await readText(state, content_ref, signal)
-  const { text, channelProvider } = decodeChannelIngressText(content_ref.media_type, raw) ?? { text: raw }
+  const { text, channelProvider } = role === 'user' ? userWordsOf(content_ref, raw) : { text: raw }
   const message = newMessage(MESSAGE_TYPES[role], message_id, committed_at, {
     message_id,
     participant_id: stored.participant_id,

@@ -53,10 +53,11 @@ test('questions, and what names no run, stand between the rows of an agent', () 
     anEntry('free', { runId: undefined }),
     anEntry('silent', { runId: undefined, text: '' }),
     anInteraction('ask'),
+    aQuestion('picture', { text: '', attachments: [{ name: 'a.png', kind: 'image' }] }),
     anEntry('c'),
     anEntry('other', { participantId: ParticipantId('other') }),
   ]
-  const rows = [RUN, 'question', `${RUN}:2`, 'free', 'ask', `${RUN}:3`, 'assistant-response:run:other']
+  const rows = [RUN, 'question', `${RUN}:2`, 'free', 'ask', 'picture', `${RUN}:3`, 'assistant-response:run:other']
   expect(ids(entries)).toEqual(rows)
   expect(projectTimelineRows(entries)[1]).toBe(entries[1])
 })

@@ -48,10 +48,10 @@ export function timelineGroupKey(entry: ConversationEntry): string | undefined {
 }
 
 export function isVisibleAlone(entry: ConversationEntry): boolean {
-  const { kind, text, artifacts, status, systemNotice, contextCompaction } = entry
+  const { kind, text, artifacts, attachments = [], status, systemNotice, contextCompaction } = entry
   switch (kind) {
     case 'message':
-      return text !== '' || artifacts.length > 0 || status === 'streaming' || status === 'pending'
+      return text !== '' || artifacts.length + attachments.length > 0 || status === 'streaming' || status === 'pending'
     case 'reasoning':
       return text !== '' || artifacts.length > 0
     case 'system':
