@@ -34,6 +34,7 @@ async function openScreen(turns: readonly Turn[]) {
       port,
       principalId: MEMBER,
       origin: 'https://cloud.example',
+      drafts: { removeSent() {}, giveBack() {} },
       openJournal: async () => ({
         remember: async (record) => void records.set(record.commandId, record),
         list: async () => [...records.values()],

@@ -41,6 +41,7 @@ export function useConversationWorkbenchDraftState(inputs: DraftStateInputs) {
   let carried: { fromKey?: string; toKey: string; template?: PresentationTemplateRef } | undefined
   let storeTimer: ReturnType<typeof setTimeout> | undefined
   let hasToldOfFullStorage = false
+  let isLeft = false
 
   const draft = computed({
     get: () => text.value,
@@ -63,6 +64,7 @@ export function useConversationWorkbenchDraftState(inputs: DraftStateInputs) {
   onScopeDispose(() => {
     storeWaiting()
     stopFollowing()
+    isLeft = true
   })
 
   function restore(scope = inputs.scope()): void {
@@ -172,8 +174,10 @@ export function useConversationWorkbenchDraftState(inputs: DraftStateInputs) {
   /** Whether the screen shows that draft or not. */
   function change(scope: string, changed: (present: Draft) => Draft): void {
     const key = keyOf(scope)
-    const next = changed(key === currentKey ? content() : (store.load(key) ?? NOTHING))
-    if (key === currentKey) {
+    // After this screen, others may have changed its draft.
+    const isShown = key === currentKey && !isLeft
+    const next = changed(isShown ? content() : (store.load(key) ?? NOTHING))
+    if (isShown) {
       text.value = next.text
       files.value = next.attachments
     }

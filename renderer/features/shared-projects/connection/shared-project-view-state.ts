@@ -27,8 +27,6 @@ export interface UntoldPublication {
 
 /** What a member does in a project. It outlives the screens, which are made anew with each connection. */
 export class SharedProjectViewState {
-  /** Messages that aren't sent yet, by conversation. */
-  readonly messages = new Map<string, string>()
   publication: UntoldPublication | undefined
   /** The file of the draft that is on the screen. */
   filePath = ''

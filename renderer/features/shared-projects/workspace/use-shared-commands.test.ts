@@ -9,7 +9,7 @@ import { type CommandPort, useSharedCommands } from './use-shared-commands.ts'
 
 const SEEN = { conversation_id: crypto.randomUUID(), home_epoch: '1', through_conversation_seq: '7' }
 
-function open(records = new Map<string, SharedCommandRecord>()) {
+function open(records = new Map<string, SharedCommandRecord>(), draft = { text: '' }) {
   const state = { outcome: State.UNSEEN, isClosed: false }
   const status = async () => ({ state: state.outcome, residentActive: true })
   const submitExecution = vi.fn<(envelope: Uint8Array) => Promise<unknown>>(status)
@@ -27,10 +27,13 @@ function open(records = new Map<string, SharedCommandRecord>()) {
     list: async () => [...records.values()],
     forget: async (commandId: string) => void records.delete(commandId),
   })
-  const commands = effectScope().run(() =>
-    useSharedCommands({ port, principalId: crypto.randomUUID(), origin: 'https://cloud.example', openJournal }),
-  )!
-  return { ...commands, state, records, submitExecution, cancelRun }
+  const drafts = {
+    removeSent: (_: string, text: string) => void (draft.text = draft.text.replace(text, '')),
+    giveBack: (_: string, text: string) => void (draft.text = text + draft.text),
+  }
+  const member = { principalId: crypto.randomUUID(), origin: 'https://cloud.example' }
+  const commands = effectScope().run(() => useSharedCommands({ ...member, port, drafts, openJournal }))!
+  return { ...commands, state, records, draft, submitExecution, cancelRun }
 }
 
 test('after a lost answer a command stays open until its outcome is known, and is sent again only by the member', async () => {
@@ -63,4 +66,25 @@ test('what the home refuses is over', async () => {
   page.submitExecution.mockRejectedValueOnce(new Error('lost'))
   expect(await page.send(sendMessage(SEEN, 'Hello'))).toBe('done')
   expect(page.open.value).toEqual([])
+})
+
+test('a message stands in its draft or among the open commands, and comes back when the home refuses it', async () => {
+  const before = open(undefined, { text: 'Hello' })
+  before.submitExecution.mockImplementationOnce(async () => {
+    expect(before.draft.text).toBe('')
+    throw new Error('lost')
+  })
+  before.state.isClosed = true
+  await before.send(sendMessage(SEEN, 'Hello'))
+  expect(before.draft.text).toBe('')
+
+  const after = open(before.records, before.draft)
+  after.state.outcome = State.NOT_ACCEPTED
+  await after.check()
+  expect([after.draft.text, after.records.size]).toEqual(['Hello', 0])
+  await after.send(sendMessage(SEEN, 'Hello'))
+  expect(after.draft.text).toBe('Hello')
+  after.state.outcome = State.ACCEPTED
+  await after.send(sendMessage(SEEN, 'Hello'))
+  expect(after.draft.text).toBe('')
 })

@@ -7,7 +7,8 @@ import { SharedCommandJournal } from '../drafts/shared-command-journal.ts'
 import type { ConversationCommandRecord } from '../drafts/shared-command-records.ts'
 import { SharedProjectError } from '../hosted/shared-errors.ts'
 import type { SharedProjectConnection } from '../hosted/shared-project-connection.ts'
-import { type CommandConnection, dispatchCommand, type SharedCommand } from './shared-commands.ts'
+import { type CommandConnection, dispatchCommand, messageOf, type SharedCommand } from './shared-commands.ts'
+import type { MessageDrafts } from './use-message-drafts.ts'
 
 export type CommandPort = CommandConnection & Pick<SharedProjectConnection, 'binding' | 'closedReason'>
 
@@ -22,6 +23,8 @@ interface Options {
   principalId: string
   /** Of the collaboration service. */
   origin: string
+  /** Where messages stand before they are sent. */
+  drafts: Pick<MessageDrafts, 'removeSent' | 'giveBack'>
   openJournal?: (origin: string, principalId: string, binding: Uint8Array<ArrayBuffer>) => Promise<CommandJournal>
 }
 
@@ -30,9 +33,11 @@ export type SharedCommands = ReturnType<typeof useSharedCommands>
 /**
  * What a member does in a project's conversations. Each command is written down before it is sent, until its outcome is
  * known. After a lost answer the home is asked for the outcome, and only the member can have the command sent again. The
- * home does it once all the same.
+ * home does it once all the same. A message that is written down here is no draft any more, and becomes one again when
+ * the home refuses it.
  */
-export function useSharedCommands({ port, principalId, origin, openJournal = SharedCommandJournal.open }: Options) {
+export function useSharedCommands(options: Options) {
+  const { port, principalId, origin, drafts, openJournal = SharedCommandJournal.open } = options
   const open = shallowRef<readonly ConversationCommandRecord[]>([])
   const notice = ref('')
   const isChecking = ref(false)
@@ -61,6 +66,13 @@ export function useSharedCommands({ port, principalId, origin, openJournal = Sha
     return state === State.NOT_ACCEPTED ? 'refused' : 'open'
   }
 
+  async function forgetSettled(command: SharedCommand, outcome: CommandOutcome): Promise<void> {
+    if (outcome === 'open') return
+    const message = outcome === 'refused' && messageOf(command)
+    if (message) drafts.giveBack(command.conversationId, message)
+    await (await journal).forget(command.commandId)
+  }
+
   /** Throws when the home has said no, and why. */
   async function carryOut(command: SharedCommand): Promise<CommandOutcome> {
     const { commandId } = command
@@ -78,7 +90,7 @@ export function useSharedCommands({ port, principalId, origin, openJournal = Sha
       }
     } finally {
       underWay.delete(commandId)
-      if (outcome !== 'open') await (await journal).forget(commandId)
+      await forgetSettled(command, outcome)
       await readOpen()
     }
     return outcome
@@ -97,6 +109,8 @@ export function useSharedCommands({ port, principalId, origin, openJournal = Sha
       contextRevision: String(revision),
       createdAt: Date.now(),
     })
+    const message = messageOf(command)
+    if (message) drafts.removeSent(conversationId, message)
     return carryOut(command)
   }
 
@@ -124,16 +138,16 @@ export function useSharedCommands({ port, principalId, origin, openJournal = Sha
       settle(async () => {
         await readOpen()
         const outcomes = new Set<CommandOutcome>()
-        for (const { commandId } of open.value) {
-          const outcome = await outcomeOf(commandId)
-          if (outcome !== 'open') await (await journal).forget(commandId)
+        for (const record of open.value) {
+          const outcome = await outcomeOf(record.commandId)
+          await forgetSettled(commandOf(record), outcome)
           outcomes.add(outcome)
         }
         await readOpen()
         return outcomeText(outcomes)
       }),
-    sendAgain: ({ canonicalCommand, ...record }: ConversationCommandRecord) =>
-      settle(async () => outcomeText(new Set([await carryOut({ ...record, bytes: canonicalCommand })]))),
+    sendAgain: (record: ConversationCommandRecord) =>
+      settle(async () => outcomeText(new Set([await carryOut(commandOf(record))]))),
     forget: ({ commandId }: ConversationCommandRecord) =>
       settle(async () => {
         await (await journal).forget(commandId)
@@ -141,6 +155,10 @@ export function useSharedCommands({ port, principalId, origin, openJournal = Sha
         return ''
       }),
   }
+}
+
+function commandOf({ canonicalCommand, ...record }: ConversationCommandRecord): SharedCommand {
+  return { ...record, bytes: canonicalCommand }
 }
 
 function outcomeText(outcomes: ReadonlySet<CommandOutcome>): string {
