@@ -1,6 +1,12 @@
 import type { HostedProjectCodec } from '@quillstead/project-codec/codec'
 import { MAX_TREE_ENTRIES, WORKSPACE_CHUNK_BYTES } from '@quillstead/types/shared-project-limits'
+import { bytesToHex } from '@quillstead/types/digests'
+import type { DraftBaseline } from './draft-baseline.ts'
+import { type DraftState, keepSource, mark } from './draft-state.ts'
+import { file } from './draft-tree.ts'
 import type { ContentSource } from './ports.ts'
+
+export type ImportCodec = Pick<HostedProjectCodec, 'createWorkspaceContentDigester'>
 
 export interface ImportedFile {
   path: string
@@ -39,10 +45,40 @@ export function checkImport(files: readonly ImportedFile[], options: ImportOptio
   }
 }
 
-/** Reads a content once, piece by piece. `ensureWanted` throws as soon as nobody wants the digest any more. */
-export async function digestContent(
+/** Brings all of it into a draft's next state. `ensureWanted` throws as soon as nobody wants that any more. */
+export async function importInto(
+  { tree, reads, sources }: DraftState,
+  files: readonly ImportedFile[],
+  { structure = [], progress }: ImportOptions,
+  { codec, baseline, ensureWanted }: { codec: ImportCodec; baseline: DraftBaseline; ensureWanted: () => void },
+): Promise<void> {
+  for (const [index, { path, source, executable, sha256 }] of files.entries()) {
+    ensureWanted()
+    const replaced = tree.get(path)?.node
+    if (replaced && replaced.case !== 'file') {
+      throw new Error('A file cannot replace a directory or link implicitly')
+    }
+    const kept = keepSource(source)
+    const isKnown = sha256 && baseline.hasContent(sha256, kept.byteLength)
+    const digest = isKnown ? sha256.slice() : await digestContent(kept, codec, ensureWanted)
+    tree.place(path, file(digest, kept.byteLength, executable ?? replaced?.value.executable ?? false))
+    if (!isKnown) sources.set(bytesToHex(digest), { digest, source: kept })
+    mark(reads, path, false)
+    progress?.(index + 1, files.length)
+  }
+  for (const one of structure) {
+    if (one.kind === 'directory') tree.placeDirectory(one.path)
+    else tree.placeLink(one.path, one.target)
+  }
+  ensureWanted()
+}
+
+const CHUNK = BigInt(WORKSPACE_CHUNK_BYTES)
+
+/** Reads a content once, piece by piece. */
+async function digestContent(
   { byteLength, read }: ContentSource,
-  codec: Pick<HostedProjectCodec, 'createWorkspaceContentDigester'>,
+  codec: ImportCodec,
   ensureWanted: () => void,
 ): Promise<Uint8Array> {
   const digester = codec.createWorkspaceContentDigester(byteLength)
@@ -66,8 +102,6 @@ export async function digestContent(
     digester.free()
   }
 }
-
-const CHUNK = BigInt(WORKSPACE_CHUNK_BYTES)
 
 function hasRepeatedPath(entries: readonly { path: string }[]): boolean {
   return new Set(entries.map(({ path }) => path)).size < entries.length

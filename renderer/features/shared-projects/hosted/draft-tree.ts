@@ -1,4 +1,5 @@
-import type { WorkspaceTreeEntry } from '@quillstead/agent-protocol/hosted_workspace'
+import { sameBytes } from '@quillstead/agent-protocol/codec'
+import type { WorkspaceTree, WorkspaceTreeEntry } from '@quillstead/agent-protocol/hosted_workspace'
 import type { EncodedTreeEntry, HostedProjectCodec } from '@quillstead/project-codec/codec'
 import { bytesToHex } from '@quillstead/types/digests'
 
@@ -8,6 +9,13 @@ export type TreeCodec = Pick<
 >
 export type TreeNode = Exclude<WorkspaceTreeEntry['node'], { case: undefined }>
 export type FileNode = Extract<TreeNode, { case: 'file' }>
+
+export interface FileDraftChange {
+  path: string
+  kind: 'added' | 'modified' | 'deleted'
+  before?: WorkspaceTreeEntry
+  after?: WorkspaceTreeEntry
+}
 
 /**
  * The files of a draft by their paths. Each entry keeps its encoding, so that a change among 100,000 files encodes but
@@ -91,11 +99,26 @@ export class DraftTree {
     return retargeted
   }
 
+  changesSince(base: DraftTree): FileDraftChange[] {
+    const changes: FileDraftChange[] = []
+    for (const before of base.entries()) {
+      const after = this.get(before.path)
+      if (!after) changes.push({ path: before.path, kind: 'deleted', before: before.copy() })
+      else if (after !== before && !sameBytes(after.bytes, before.bytes)) {
+        changes.push({ path: before.path, kind: 'modified', before: before.copy(), after: after.copy() })
+      }
+    }
+    for (const after of this.entries()) {
+      if (!base.get(after.path)) changes.push({ path: after.path, kind: 'added', after: after.copy() })
+    }
+    return changes
+  }
+
   /**
    * Makes the changes of another version's draft here. A directory that was removed there stays as long as something
    * lies in it that the draft has never seen.
    */
-  apply(changes: readonly { path: string; after?: WorkspaceTreeEntry }[]): void {
+  apply(changes: readonly FileDraftChange[]): void {
     for (const { path, after } of changes) if (!after) this.#entries.delete(path)
     for (const { path, after } of changes) if (after) this.place(path, after.node as TreeNode)
     for (const path of this.#entries.keys()) this.#addParents(path)
@@ -145,6 +168,15 @@ export class DraftEntry {
 
 export function isWithin(path: string, folder: string): boolean {
   return path.startsWith(folder) && (path.length === folder.length || path[folder.length] === '/')
+}
+
+export function encodeTree(codec: TreeCodec, { entries }: WorkspaceTree): Uint8Array {
+  return codec.joinWorkspaceTree(entries.map((entry) => codec.encodeWorkspaceTreeEntry(entry)))
+}
+
+export function fileNode(entry: DraftEntry | undefined): FileNode {
+  if (entry?.node.case !== 'file') throw new Error('Draft file does not exist')
+  return entry.node
 }
 
 export function file(digest: Uint8Array, byteLength: bigint, executable: boolean): FileNode {
