@@ -39,6 +39,22 @@ test('a project that was given up comes back with the network', async () => {
   end()
 })
 
+test.each([
+  ['ended', 404, true],
+  ['unavailable', 0, false],
+] as const)('only what could come back may be connected to again: %s', async (failure, status, isOver) => {
+  const { openById, phase, hasNoAccess, project, stops, end } = open()
+  await openById(projectEntry(1).id)
+  project.mockRejectedValue(new CollaborationServiceError(failure, { status }))
+  vi.useFakeTimers()
+  stops[0]!()
+  await vi.advanceTimersByTimeAsync(60_000)
+  vi.useRealTimers()
+  expect(phase.value).toBe('paused')
+  expect(hasNoAccess.value).toBe(isOver)
+  end()
+})
+
 test('whoever closes the window is asked before an unpublished draft is lost', () => {
   const { viewState, end } = open()
   const isHeld = () => !window.dispatchEvent(new Event('beforeunload', { cancelable: true }))

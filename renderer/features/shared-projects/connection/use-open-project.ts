@@ -36,16 +36,21 @@ export function useOpenProject(options: OpenProjectOptions) {
   const openingId = ref('')
   const error = ref('')
   const authenticationRequired = ref(false)
+  /** Whether there is no project any more to which this member could connect. */
+  const hasNoAccess = ref(false)
   let opening = new AbortController()
   let connections = 0
 
   function tell(failure: unknown): void {
-    authenticationRequired.value = failure instanceof CollaborationServiceError && failure.status === 401
+    const status = failure instanceof CollaborationServiceError ? failure.status : 0
+    authenticationRequired.value = status === 401
+    hasNoAccess.value = status === 403 || status === 404
     error.value = (failure instanceof Error && failure.message) || translate('sharedProject.operationFailed')
   }
 
   function forgetFailure(): void {
     authenticationRequired.value = false
+    hasNoAccess.value = false
     error.value = ''
   }
 
@@ -126,6 +131,7 @@ export function useOpenProject(options: OpenProjectOptions) {
     openingId,
     error,
     authenticationRequired,
+    hasNoAccess,
     reset,
     retry: () => reconnector.retry(),
 

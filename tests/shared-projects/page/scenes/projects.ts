@@ -7,6 +7,7 @@ import {
 import { projectEntry } from '../../../../renderer/features/shared-projects/project-entry.fixture.ts'
 import SharedProjectsPage from '../../../../renderer/features/shared-projects/SharedProjectsPage.vue'
 import type { Scene } from '../../../kit-gallery/page/show-scenes.ts'
+import { MEMBERS } from '../sample-members.ts'
 import { SAMPLE_SERVICE, SampleProject } from '../sample-workspace.ts'
 
 type Sample = [name: string, role: ProjectDirectoryEntry['membership']['role'], status: ProjectDirectoryEntry['status']]
@@ -28,8 +29,8 @@ const FOLDERS = ['Harbour Street', 'Studio'].map((name, index) => ({
   name,
   selectionId: name,
 }))
-const LOST = ['reconnecting', 'paused']
-const ALONE = [...LOST, 'not-ready', 'over']
+const LOST = ['reconnecting', 'paused', 'ended']
+const ALONE = [...LOST, 'not-ready', 'over', 'joined']
 
 /** All projects, and what stands in place of one that can't be shown. */
 export default {
@@ -56,20 +57,27 @@ export default {
     } as const
     return defineComponent(() => () => h(SharedProjectsPage, props))
   },
-  presses: (state) => [ALONE.includes(state) ? '.projects-page__state' : '.projects h1'],
+  presses(state) {
+    if (state === 'joined') return ['.project-head .member-mark']
+    return [ALONE.includes(state) ? '.projects-page__state' : '.projects h1']
+  },
 } satisfies Scene
 
 function play(state: string): CollaborationServiceClient {
   let reads = 0
+  let memberReads = 0
   return Object.assign(Object.create(SAMPLE_SERVICE) as CollaborationServiceClient, {
     async projects() {
       if (state === 'unavailable') throw new CollaborationServiceError('unavailable')
       if (state === 'signed-out') throw new CollaborationServiceError('loginOver', { status: 401 })
       return { items: state === 'empty' ? [] : PROJECTS }
     },
+    /** All but the owner have joined since the project was opened. */
+    members: async () => ({ items: state === 'joined' && memberReads++ === 0 ? MEMBERS.slice(0, 1) : [...MEMBERS] }),
     async project() {
       if (state === 'over') throw new CollaborationServiceError('loginOver', { status: 401 })
-      if (state === 'paused' && reads++ > 0) throw new CollaborationServiceError('noAccess', { status: 403 })
+      if (state === 'paused' && reads++ > 0) throw new CollaborationServiceError('loginOver', { status: 401 })
+      if (state === 'ended' && reads++ > 0) throw new CollaborationServiceError('ended', { status: 404 })
       return state === 'not-ready' ? PROJECTS[3]! : PROJECTS[0]!
     },
   })
