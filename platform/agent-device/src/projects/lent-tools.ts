@@ -32,6 +32,10 @@ interface Lent {
   resource: LentDeviceResource
 }
 
+interface Place extends Lent {
+  relativePath: string
+}
+
 interface ListedEntry {
   path: string
   kind: string
@@ -64,35 +68,31 @@ export function createLentTools({ lenders, projects, texts }: LentToolDependenci
         return resources.map((resource) => ({ lender, resource }))
       }),
     )
-    const names = new Map<string, number>()
+    const taken = new Set<string>()
     return found
       .flat()
       .sort((one, other) => (grantOf(one.resource) < grantOf(other.resource) ? -1 : 1))
       .map(({ lender, resource }) => {
-        const { displayName, facts } = resource
-        const count = (names.get(displayName) ?? 0) + 1
-        names.set(displayName, count)
-        return {
-          name: count === 1 ? displayName : `${displayName} (${count})`,
-          isDirectory: facts?.resource?.kind === DeviceResourceKind.DIRECTORY,
-          lender,
-          resource,
-        }
+        const name = nameApart(resource.displayName, taken)
+        taken.add(name)
+        const isDirectory = resource.facts?.resource?.kind === DeviceResourceKind.DIRECTORY
+        return { name, isDirectory, lender, resource }
       })
   }
 
   /** Its first part names what is lent, the rest leads on from there. */
-  async function find(path: string, call: ToolCall): Promise<Lent & { relativePath: string }> {
+  async function find(path: string, call: ToolCall): Promise<Place> {
     const wanted = path.replace(/^\/+|\/+$/g, '')
     const lent = (await allLent(call)).find(({ name }) => wanted === name || wanted.startsWith(`${name}/`))
     if (!lent) throw new ToolFailure(`Nobody lends ${path} at the moment`)
     return { ...lent, relativePath: wanted.slice(lent.name.length + 1) }
   }
 
-  async function entriesOf({ lender, resource, relativePath }: Lent & { relativePath: string }, path: string) {
+  async function entriesOf({ lender, resource, relativePath }: Place, path: string, signal: AbortSignal) {
     const entries: ListedEntry[] = []
     let after = ''
     while (entries.length <= MAX_ENTRIES) {
+      signal.throwIfAborted()
       const value = { ...authorityOf(resource), relativePath, after, limit: DIRECTORY_PAGE }
       const result = await ask(lender, { case: 'list', value }, path)
       const page = result.case === 'directory' ? result.value.entries : []
@@ -106,9 +106,10 @@ export function createLentTools({ lenders, projects, texts }: LentToolDependenci
     return entries
   }
 
-  async function bytesOf({ lender, resource, relativePath }: Lent & { relativePath: string }, path: string) {
+  async function bytesOf({ lender, resource, relativePath }: Place, path: string, signal: AbortSignal) {
     const pieces: Uint8Array[] = []
     for (let offset = 0; offset <= MAX_FILE_BYTES;) {
+      signal.throwIfAborted()
       const value = { ...authorityOf(resource), relativePath, offset: BigInt(offset), maxBytes: WORKSPACE_CHUNK_BYTES }
       const result = await ask(lender, { case: 'read', value }, path)
       const { content } = result.case === 'chunk' ? result.value : { content: new Uint8Array() }
@@ -140,7 +141,7 @@ export function createLentTools({ lenders, projects, texts }: LentToolDependenci
         return { path, entries: lent, result_truncated: false }
       }
       const place = await find(path, call)
-      const entries = await unlessAborted(call.signal, entriesOf(place, path))
+      const entries = await unlessAborted(call.signal, entriesOf(place, path, call.signal))
       return { path, entries: entries.slice(0, MAX_ENTRIES), result_truncated: entries.length > MAX_ENTRIES }
     },
     tell: ({ entries, result_truncated }) =>
@@ -166,7 +167,7 @@ export function createLentTools({ lenders, projects, texts }: LentToolDependenci
     }),
     async run({ path, line_start, line_end }, _, call) {
       const place = await find(path, call)
-      const bytes = await unlessAborted(call.signal, bytesOf(place, path))
+      const bytes = await unlessAborted(call.signal, bytesOf(place, path, call.signal))
       return { path, ...partOf(path, await readText(bytes, path, texts, call.signal), line_start, line_end) }
     },
     tell: (result) => tellPart(result.path, result),
@@ -177,6 +178,13 @@ export function createLentTools({ lenders, projects, texts }: LentToolDependenci
     tools: ({ isShared, conversationId }) =>
       isShared && lendersFor(conversationId).length > 0 ? [listTool, readTool] : [],
   }
+}
+
+/** Another one of the same name gets a number. */
+function nameApart(name: string, taken: ReadonlySet<string>): string {
+  let apart = name
+  for (let number = 2; taken.has(apart); number++) apart = `${name} (${number})`
+  return apart
 }
 
 type Operation = MessageInitShape<typeof HostedDeviceResourcePeerRequestSchema>['operation']
