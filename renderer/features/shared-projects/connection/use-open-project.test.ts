@@ -52,6 +52,9 @@ test.each([
   vi.useRealTimers()
   expect(phase.value).toBe('paused')
   expect(hasNoAccess.value).toBe(isOver)
+  window.dispatchEvent(new Event('focus'))
+  await Promise.resolve()
+  expect(phase.value).toBe(isOver ? 'paused' : 'reconnecting')
   end()
 })
 

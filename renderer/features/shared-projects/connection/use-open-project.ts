@@ -109,7 +109,7 @@ export function useOpenProject(options: OpenProjectOptions) {
 
   // Whoever comes back to the window, or gets back their network, needn't ask for the project themselves.
   createFreshnessPoller({
-    enabled: () => phase.value === 'paused',
+    enabled: () => phase.value === 'paused' && !hasNoAccess.value,
     busy: () => false,
     refresh: () => reconnector.retry(),
   })
