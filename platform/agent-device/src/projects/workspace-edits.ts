@@ -308,9 +308,8 @@ function candidateOf({ id, phase, tree, content_bytes, entries }: EditCandidateR
   }
 }
 
+/** It becomes the name of a folder. */
 function idOf(id: { value: string } | undefined): string {
   if (!hasUuidForm(id?.value)) throw new DeviceFailure('INVALID_REQUEST', 'This is no identifier')
   return id.value
 }
-
-/** It becomes the name of a folder. */
