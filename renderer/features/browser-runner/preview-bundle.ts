@@ -1,3 +1,4 @@
+import { bytesToHex } from '@quillstead/types/digests'
 import { isCanonicalUuid } from '@quillstead/types/uuid'
 import { BrowserRunnerContractError, ensure } from './runner-contract-error.ts'
 import {
@@ -43,7 +44,7 @@ export function newPreviewSession(lifetimeMillis: number) {
   return {
     schemaVersion: PREVIEW_BUNDLE_SCHEMA,
     sessionId: crypto.randomUUID() as string,
-    capabilityKey: Array.from(key, (byte) => byte.toString(16).padStart(2, '0')).join(''),
+    capabilityKey: bytesToHex(key),
     expiresAt: Date.now() + lifetimeMillis,
   } as const
 }

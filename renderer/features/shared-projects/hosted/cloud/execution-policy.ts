@@ -1,6 +1,7 @@
 import { toBinary } from '@bufbuild/protobuf'
 import { decodeStrict, sameBytes } from '@quillstead/agent-protocol/codec'
 import { HostedExecutionPolicySchema } from '@quillstead/agent-protocol/hosted_execution'
+import { bytesToHex } from '@quillstead/types/digests'
 import * as v from 'valibot'
 import { positive, text, uuid } from './record-fields.ts'
 
@@ -53,7 +54,7 @@ export function readExecutionPolicy(reply: unknown, projectId: string): ProjectE
     projectId,
     revision: record.revision,
     policyRef: record.policy_ref,
-    environmentDigest: Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join(''),
+    environmentDigest: bytesToHex(digest),
     allowRequesterDevice: policy.allowRequesterDevice,
     allowHomeDevice: policy.allowHomeDevice,
     allowReplicaMaterialization: policy.allowReplicaMaterialization,
