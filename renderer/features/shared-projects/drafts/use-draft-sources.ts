@@ -71,7 +71,7 @@ export function useDraftSources({ port, publisher, isEditing, onReset, onPublish
     void changed.value
     return draft.value?.changes() ?? []
   })
-  const hasWork = () => !isPublished && (changes.value.length > 0 || isEditing())
+  const hasWork = () => isEditing() || (changes.value.length > 0 && !isPublished)
 
   const letGo = (read: { transferId: string } | undefined) => {
     if (read) files.closeTransfer(read.transferId).catch(() => {})
@@ -284,7 +284,10 @@ export function useDraftSources({ port, publisher, isEditing, onReset, onPublish
     handOver,
     close,
     /** The draft has changed. */
-    touch: () => void changed.value++,
+    touch() {
+      isPublished = false
+      changed.value++
+    },
   }
 }
 

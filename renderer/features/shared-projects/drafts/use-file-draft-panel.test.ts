@@ -161,6 +161,25 @@ test.each([
   expect(after.publishing.pending.value).toEqual([])
 })
 
+test('what is written after a publication is kept, also when the new version couldn’t be read', async () => {
+  const home = new SampleHome({ 'notes.md': 'notes' })
+  const member = new Member(home)
+  const { viewState } = member
+  const panel = await member.open()
+  await write(panel, 'notes.md', 'mine')
+  home.tamper = (result, { case: kind }) => (kind === 'openRead' ? { case: 'failure', value: { code: 1 } } : result)
+  await panel.publish()
+  home.tamper = (result) => result
+  expect(panel.error.value).not.toBe('')
+  expect(home.versions).toHaveLength(2)
+  expect(viewState.hasUnpublishedFiles).toBe(false)
+
+  panel.preview.edited.value = 'mine, and more'
+  expect(viewState.hasUnpublishedFiles).toBe(true)
+  await panel.saveText()
+  expect(viewState.hasUnpublishedFiles).toBe(true)
+})
+
 test('files of any kind are shown as far as possible', async () => {
   const home = new SampleHome({ 'binary.bin': '\u0000', folder: null, 'large.txt': 'x'.repeat(1024 * 1024 + 1) })
   const panel = await new Member(home).open()
