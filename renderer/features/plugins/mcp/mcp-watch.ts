@@ -1,9 +1,9 @@
 import type { DesktopBridgeEvent } from '@quillstead/types/desktop-bridge'
 import type { InvokeCommand } from '../../../agent-runtime/port/device-commands.ts'
 import { codeOf, memberOf } from '../../../shell/diagnostics/thrown-values.ts'
+import { abortableDelay } from '../../../shell/support/abortable-delay.ts'
 import { ensureProductReadable, type ReadGate } from '../read-gate.ts'
 import { decodeMcpSnapshot, type McpManagementSnapshot } from './mcp-records.ts'
-import { abortableDelay } from '../../../shell/support/abortable-delay.ts'
 
 /** Who wants to know how a server is. */
 export interface McpWatcher {

@@ -1,9 +1,9 @@
+import { abortableDelay } from '../../../shell/support/abortable-delay.ts'
 import type { ProjectDirectoryEntry } from '../hosted/cloud/collaboration-service-client.ts'
 import { CollaborationServiceError } from '../hosted/cloud/collaboration-service-error.ts'
 import type { HostedProjectReference } from '../hosted/cloud/project-reference.ts'
 import { connectionError } from '../hosted/connection-error.ts'
 import type { ConnectionLease } from '../hosted/project-connection-pool.ts'
-import { abortableDelay } from '../../../shell/support/abortable-delay.ts'
 
 export type ConnectionPhase = 'closed' | 'ready' | 'reconnecting' | 'paused'
 
