@@ -53,3 +53,21 @@ test('a command that learns that the sign-in is over leads to another one', asyn
   expect(useAuthStore().token).toBe('')
   await vi.waitFor(() => expect(replace).toHaveBeenCalledWith('/auth'))
 })
+
+test('a late answer to somebody who has signed out leaves the next sign-in alone', async () => {
+  const late = Promise.withResolvers<object>()
+  const { calls } = installDesktopBridge(({ command }) =>
+    command === 'agent_runtime_device_start'
+      ? { ready: true, process: { ready: true, pid: 1, runtimeInstanceId: 'one' } }
+      : late.promise,
+  )
+  const listing = standingGoalList('conversation')
+  await vi.waitFor(() => expect(calls.at(-1)?.command).toBe('agent_runtime_standing_goal_list'))
+  desktopSessionRuntime.markSignedOut()
+  useAuthStore().setAuth('next', { id: 'ben' }, 'refresh')
+  await desktopSessionRuntime.ensureReadyForRouteAccess()
+  late.resolve({ schemaVersion: DESKTOP_IPC_FAILURE_VERSION, ok: false, error: { code: 'AUTH_SESSION_EXPIRED' } })
+  await expect(listing).rejects.toMatchObject({ code: 'AUTH_SESSION_EXPIRED' })
+  expect(desktopRuntimeReadiness.value.state).toBe('ready')
+  expect(useAuthStore().token).toBe('next')
+})

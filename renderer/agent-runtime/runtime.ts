@@ -14,14 +14,17 @@ import { createDesktopSessionRuntime } from './readiness/session-runtime.ts'
 
 /** All commands to the agent go this way: they are the first to notice that it has died, or that the sign-in is over. */
 export const invokeAgentCommand: InvokeCommand = async (command, payload) => {
+  const asked = publishedState.readiness.value
   try {
     return await invokeDesktopCommand(command, payload)
   } catch (error) {
     const code = failureCodeOf(error)
     if (NO_RUNTIME.has(code)) desktopSessionRuntime.markRuntimeLost()
-    // Until the device is ready, whoever starts it sees to that.
-    const isReady = desktopSessionRuntime.getSnapshot().state === 'ready'
-    if (isReady && code === 'AUTH_SESSION_EXPIRED') void desktopSessionRuntime.handleRuntimeAuthExpired(command, error)
+    // Until the device is ready, whoever starts it sees to that. Late answers may speak of an earlier sign-in.
+    const { state, generation } = publishedState.readiness.value
+    if (code === 'AUTH_SESSION_EXPIRED' && state === 'ready' && generation === asked.generation) {
+      void desktopSessionRuntime.handleRuntimeAuthExpired(command, error)
+    }
     throw error
   }
 }
