@@ -9,8 +9,8 @@ import type { SharedProjects } from './shared-projects.ts'
 
 /** Whoever was cut off while they published goes on sooner than that. */
 const MIN_AGE_MS = 24 * 60 * 60 * 1000
-/** Everybody waits for the search, so that of a very large project doesn't happen. */
-const MAX_SEARCHED_BYTES = 64 * 1024 * 1024
+/** At each start everybody waits for the search, 50 ms for a megabyte: that of a very large project doesn't happen. */
+const MAX_SEARCHED_BYTES = 16 * 1024 * 1024
 
 /**
  * Removes what members have uploaded and never published. All versions stay, and so does what became of publications.
