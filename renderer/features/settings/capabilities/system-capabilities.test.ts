@@ -8,6 +8,7 @@ import { configureDesktopHttpAuth } from '../../../shell/http/auth-config.ts'
 import { httpClient } from '../../../shell/http/http-client.ts'
 import { useAuthStore } from '../../../shell/session/auth-store.ts'
 import { setInterfaceLocale } from '../../../shell/text/i18n.ts'
+import { isDeviceCapabilityEnabled } from '../../plugins/index.ts'
 import SettingsSystemCapabilitiesSection from './SettingsSystemCapabilitiesSection.vue'
 import { createSystemCapabilityClient } from './system-capability-client.ts'
 import { buildSystemCapabilityCall, type SystemCapabilityPreference } from './system-capability-records.ts'
@@ -140,15 +141,18 @@ const permissions = (platform: string) => ({
   accessibility: { state: 'denied' },
 })
 
-test('an allowed permission leads to the page where it is taken back, another is asked for', async () => {
+test('what is switched on is offered at once; an allowed permission is taken back elsewhere, another is asked for', async () => {
   useAuthStore().setAuth('a', { id: 'ann' }, 'r', AGENT)
+  const status = { installed: true, enabled: false, configuration_revision: '3' }
   const { section, calls, press } = await openDetail({
-    device_tool_provider_status: { enabled: false, configuration_revision: '3' },
+    device_tool_provider_status: status,
     computer_use_get_permissions_status: permissions('darwin'),
     computer_use_request_permissions: { status: permissions('linux') },
   })
+  status.enabled = true
   await section.get('[role="switch"]').trigger('click')
   await flushPromises()
+  expect(isDeviceCapabilityEnabled('computer')).toBe(true)
   const change = { tool: 'computer_use', operation: 'enable', expectedRevision: '3' }
   expect(calls).toContainEqual({ command: 'device_tool_provider_set_state', payload: change })
   calls.length = 0

@@ -12,6 +12,7 @@ import {
   type DeviceTool,
   type DeviceToolProviderStatus,
 } from '../../device-tools/index.ts'
+import { refreshDeviceCapabilityContributions } from '../../plugins/index.ts'
 import { createSystemCapabilityClient, type SystemCapabilityClient } from './system-capability-client.ts'
 import { buildSystemCapabilityCall } from './system-capability-records.ts'
 
@@ -77,9 +78,11 @@ export function createSystemCapabilityPort(guard: () => void): SystemCapabilityP
           return (await unlessMissing(getDeviceToolProviderStatus(request))) ?? { supported: false }
         }, signal),
       setEnabled: (id, expectedRevision, enabled, signal) =>
-        guarded(() => {
+        guarded(async () => {
           const operation = enabled ? 'enable' : 'disable'
-          return setDeviceToolProviderState({ tool: DEVICE_CAPABILITIES[id], operation, expectedRevision })
+          await setDeviceToolProviderState({ tool: DEVICE_CAPABILITIES[id], operation, expectedRevision })
+          // The conversation behind the settings offers only what is switched on.
+          await refreshDeviceCapabilityContributions()
         }, signal),
       permissions: {
         read: () => guarded(() => unlessMissing(getComputerUsePermissionsStatus())),
