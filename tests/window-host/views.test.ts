@@ -121,6 +121,8 @@ test('a website is drawn over its place in the page, and the user works in it th
     expect(view.state().dialog).toBeNull()
   })
   expect(await inView(view, 'document.querySelector("button").textContent')).toBe('false')
+  // Its veil darkens the website, and takes clicks, until the page has heard of the end.
+  await until(async () => expect((await colorAt(480, 330))[2]).toBeGreaterThan(240))
 
   const wanted = vi.fn()
   view.on('new-window', wanted)
