@@ -20,12 +20,17 @@ export function createViewPictures(session: DevtoolsSession, complain: (error: u
   let isRunning = false
   let hasDocument = false
   let starts = 0
+  let unread = 0
+  /** What the last picture shows may not be how the tab looks now. */
+  let isDoubtful = false
   let nextTry: NodeJS.Timeout | undefined
 
   /** Fails as long as the tab has no document, and for a moment after one has come from another process. */
   async function start(): Promise<void> {
     if (isRunning || watching.size === 0) return
     isRunning = true
+    // Its first picture may still be black.
+    isDoubtful = true
     const own = ++starts
     try {
       await session.send('Page.startScreencast', { format: 'jpeg', quality: PICTURE_QUALITY })
@@ -44,11 +49,24 @@ export function createViewPictures(session: DevtoolsSession, complain: (error: u
     session.send('Page.stopScreencast').catch(complain)
   }
 
+  /** A tab that is photographed draws itself anew, and so sends a picture to all. The photograph isn't needed. */
+  async function drawAgain(): Promise<void> {
+    isDoubtful = false
+    await session.send('Page.captureScreenshot', { format: 'jpeg', quality: 0, optimizeForSpeed: true })
+  }
+
   session.on('Page.screencastFrame', ({ data, sessionId }) => {
     const picture = Buffer.from(data, 'base64')
-    // The engine goes on when all have it: a slow page gets fewer pictures, and never old ones.
+    unread += 1
+    // The engine drops what comes now, even when nothing follows.
+    if (unread >= MAX_UNREAD) isDoubtful = true
+    // It goes on when all have the picture: a slow page gets fewer of them, and never old ones.
     Promise.all([...watching].map((response) => write(response, VIEW_PICTURE, picture)))
-      .then(() => session.send('Page.screencastFrameAck', { sessionId }))
+      .then(async () => {
+        unread -= 1
+        await session.send('Page.screencastFrameAck', { sessionId })
+        if (unread === 0 && isDoubtful && isRunning) await drawAgain()
+      })
       .catch(complain)
   })
   session.on('Page.frameNavigated', ({ frame }) => {
@@ -86,6 +104,8 @@ export function createViewPictures(session: DevtoolsSession, complain: (error: u
 
 const PICTURE_QUALITY = 85
 const NEXT_TRY_MS = 50
+/** Of the engine: so many pictures may be on their way. */
+const MAX_UNREAD = 3
 
 async function write(response: ServerResponse, kind: number, bytes: Buffer): Promise<void> {
   if (response.writableEnded || response.destroyed) return
