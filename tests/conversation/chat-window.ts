@@ -5,6 +5,7 @@ import {
 } from '@quillstead/test-model-provider/server'
 import axe from 'axe-core'
 import { expect, onTestFinished, vi } from 'vitest'
+import { settle } from '../kit-gallery/accessibility-faults.ts'
 import { ACCOUNT, openWindow, signInByCode } from '../page/open-window.ts'
 
 export type Window = Awaited<ReturnType<typeof openWindow>>
@@ -82,6 +83,7 @@ export function unreadTitles({ page }: Window): Promise<string[]> {
 /** What the accessibility checker finds on the conversation's sheet. */
 export async function faultsOf({ page }: Window): Promise<string[]> {
   await page.evaluate(`${axe.source}; undefined`)
+  await page.evaluate(`(${String(settle)})()`)
   return page.evaluate(`axe.run('main').then(({ violations }) =>
     violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => id + ': ' + html)))`)
 }
