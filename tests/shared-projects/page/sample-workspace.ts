@@ -13,7 +13,7 @@ import { SampleConversations } from '../../../renderer/features/shared-projects/
 import { sendMessage } from '../../../renderer/features/shared-projects/workspace/shared-commands.ts'
 import type { CommandJournal } from '../../../renderer/features/shared-projects/workspace/use-shared-commands.ts'
 import { projectFile, scriptFilePort, WORKSPACE } from '../../../renderer/workspace-files/file-port.fixture.ts'
-import { MEMBERS } from './sample-members.ts'
+import { INVITATIONS, MEMBERS } from './sample-members.ts'
 
 /** The drawn project, as a member sees it. */
 
@@ -85,6 +85,7 @@ how a picture, a chair and a kayak begin.
 export const SAMPLE_SERVICE = {
   controlOrigin: 'http://127.0.0.1:8011',
   members: async () => ({ items: [...MEMBERS] }),
+  invitations: async () => ({ items: [...INVITATIONS] }),
 } as unknown as CollaborationServiceClient
 
 export class SampleProject {

@@ -7,7 +7,7 @@ import {
 import { projectEntry } from '../../../../renderer/features/shared-projects/project-entry.fixture.ts'
 import SharedProjectsPage from '../../../../renderer/features/shared-projects/SharedProjectsPage.vue'
 import type { Scene } from '../../../kit-gallery/page/show-scenes.ts'
-import { MEMBERS } from '../sample-members.ts'
+import { MEMBERS, OWNER } from '../sample-members.ts'
 import { SAMPLE_SERVICE, SampleProject } from '../sample-workspace.ts'
 
 type Sample = [name: string, role: ProjectDirectoryEntry['membership']['role'], status: ProjectDirectoryEntry['status']]
@@ -22,7 +22,7 @@ const PROJECTS = (
   ] satisfies Sample[]
 ).map(([name, role, status], index) => {
   const entry = projectEntry(index + 1)
-  return { ...entry, name, status, membership: { ...entry.membership, role } }
+  return { ...entry, name, status, membership: { ...entry.membership, principalId: OWNER.principalId, role } }
 })
 const FOLDERS = ['Harbour Street', 'Studio'].map((name, index) => ({
   ref: { kind: 'local', tenantId: 'mara', workspaceId: String(index), deviceId: 'desk' } as const,
