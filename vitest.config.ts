@@ -55,7 +55,10 @@ export default defineConfig({
           testTimeout: 3 * MAX_MS,
           hookTimeout: 3 * MAX_MS,
           setupFiles: 'scripts/test/patience.ts',
-          fileParallelism: false,
+          // Each starts some applications, and an application is many processes.
+          maxWorkers: 4,
+          // A group of their own, since only projects with as many workers run together.
+          sequence: { groupOrder: 1 },
         },
       },
     ],

@@ -1,11 +1,13 @@
 import { prepareBuild } from './setup/build.mjs'
 import { prepareEngine } from './setup/engine.mjs'
-import { check, runTests, type Result } from './test/steps.ts'
+import type { TestResult } from './test/result-file.ts'
+import { check, runTests } from './test/steps.ts'
 
 // Words behind the command choose tests by their path, and leave the rest out.
 const filters = process.argv.slice(2)
 
 const NODE_FOLDERS = ['shell', 'platform', 'packages', 'tests', 'scripts']
+const SLOWEST = 10
 const PAGE_TYPES = 'node_modules/.cache/page.tsbuildinfo'
 
 await prepareEngine()
@@ -14,10 +16,11 @@ await prepareBuild()
 const results = filters.length > 0 ? [await runTests('Tests', [], filters)] : await runEverything()
 const passed = results.reduce((sum, result) => sum + result.passed, 0)
 const failed = results.reduce((sum, result) => sum + result.failed, 0)
+if (filters.length === 0) printSlowest(results.flatMap(({ files }) => files))
 if (failed > 0 || passed === 0) process.exitCode = 1
 console.log(`${passed} passed, ${failed} failed`)
 
-async function runEverything(): Promise<Result[]> {
+async function runEverything(): Promise<TestResult[]> {
   const quick = await Promise.all([
     // The linter's own type check is the native compiler, but it can't read components.
     check('Lint and types', 'oxlint', '--format=unix', '--type-check', ...NODE_FOLDERS),
@@ -30,4 +33,10 @@ async function runEverything(): Promise<Result[]> {
   ])
   // By themselves, since a busy machine would make them slow.
   return [...quick, await runTests('End-to-end tests', ['end-to-end'])]
+}
+
+function printSlowest(files: TestResult['files']) {
+  const slowest = files.toSorted((one, other) => other.seconds - one.seconds).slice(0, SLOWEST)
+  console.log('Files that took longest:')
+  for (const { path, seconds } of slowest) console.log(`${seconds.toFixed(1).padStart(7)} s  ${path}`)
 }

@@ -2,36 +2,34 @@ import { mkdir, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { OWN_NODE, ROOT } from '../setup/own-node.mjs'
 import { run } from '../setup/processes.mjs'
+import type { TestResult } from './result-file.ts'
 
-export interface Result {
-  passed: number
-  failed: number
-}
+const NOTHING: TestResult = { passed: 0, failed: 0, files: [] }
 
 /** Runs a tool that finds fault with the sources, which counts as one failure. */
-export async function check(name: string, tool: string, ...args: string[]): Promise<Result> {
+export async function check(name: string, tool: string, ...args: string[]): Promise<TestResult> {
   const step = await runStep(name, tool, args)
   const failed = step.code === 0 ? 0 : 1
   step.report(failed ? 'found faults' : 'no faults')
-  return { passed: 0, failed }
+  return { ...NOTHING, failed }
 }
 
-export async function runTests(name: string, projects: string[], filters: string[] = []): Promise<Result> {
-  const reportFile = path.join(ROOT, `node_modules/.cache/tests/${projects.join('-') || 'chosen'}.json`)
-  await mkdir(path.dirname(reportFile), { recursive: true })
-  await rm(reportFile, { force: true })
+export async function runTests(name: string, projects: string[], filters: string[] = []): Promise<TestResult> {
+  const resultFile = path.join(ROOT, `node_modules/.cache/tests/${projects.join('-') || 'chosen'}.json`)
+  await mkdir(path.dirname(resultFile), { recursive: true })
+  await rm(resultFile, { force: true })
   const step = await runStep(name, 'vitest', [
     'run',
     '--passWithNoTests',
     '--reporter=minimal',
-    '--reporter=json',
-    `--outputFile.json=${reportFile}`,
+    '--reporter=./scripts/test/result-file.ts',
+    `--outputFile.result=${resultFile}`,
     ...projects.map((project) => `--project=${project}`),
     ...filters,
   ])
-  const { passed, failed } = await readReport(reportFile)
+  const { passed, failed, files } = await readResult(resultFile)
   // A file that can't be loaded or a rejection that nobody observed fails the run, but no single test.
-  const result = { passed, failed: step.code === 0 ? failed : Math.max(failed, 1) }
+  const result = { passed, failed: step.code === 0 ? failed : Math.max(failed, 1), files }
   step.report(`${result.passed} passed, ${result.failed} failed`)
   return result
 }
@@ -54,8 +52,7 @@ async function runStep(name: string, tool: string, args: string[]) {
   }
 }
 
-async function readReport(file: string): Promise<Result> {
-  const text = await readFile(file, 'utf8').catch(() => '{}')
-  const { numPassedTests = 0, numFailedTests = 0 } = JSON.parse(text) as Record<string, number>
-  return { passed: numPassedTests, failed: numFailedTests }
+async function readResult(file: string): Promise<TestResult> {
+  const text = await readFile(file, 'utf8').catch(() => null)
+  return text === null ? NOTHING : (JSON.parse(text) as TestResult)
 }
