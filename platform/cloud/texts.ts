@@ -26,6 +26,7 @@ export const REFUSALS = {
   wrong_old_password: refusal(400, 'The current password is wrong.', '当前密码不正确。'),
 
   email_invalid: refusal(400, 'Enter a valid email address.', '请输入正确的邮箱地址'),
+  email_stays: refusal(400, "The email address of an account can't be changed.", '账户的邮箱地址不可更改。'),
   username_length: refusal(400, 'A username has 3 to 50 characters.', '用户昵称长度需为 3-50 个字符'),
   username_characters: refusal(
     400,

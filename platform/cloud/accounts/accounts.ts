@@ -4,13 +4,14 @@ import { usernameFor } from './rules.ts'
 
 export interface Account extends Profile {
   id: string
+  /** Whoever had the account proved that it is theirs. It stays, since invitations and sign-ins go by it. */
+  email: string
   /** Sealed; null until the user has chosen one. */
   password: string | null
 }
 
 /** What users may change about themselves. */
 export interface Profile {
-  email: string
   username: string
   full_name: string
   bio: string
@@ -38,16 +39,9 @@ export function createAccounts(store: Store): Accounts {
       return find(id)!
     },
     setPassword: (id, sealed) => store.run('UPDATE accounts SET password = ? WHERE id = ?', sealed, id),
-    setProfile(id, { email, username, full_name, bio, avatar_url }) {
-      store.run(
-        'UPDATE accounts SET email = ?, username = ?, full_name = ?, bio = ?, avatar_url = ? WHERE id = ?',
-        email,
-        username,
-        full_name,
-        bio,
-        avatar_url,
-        id,
-      )
+    setProfile(id, { username, full_name, bio, avatar_url }) {
+      const change = 'UPDATE accounts SET username = ?, full_name = ?, bio = ?, avatar_url = ? WHERE id = ?'
+      store.run(change, username, full_name, bio, avatar_url, id)
     },
   }
 }

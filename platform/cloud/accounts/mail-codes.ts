@@ -34,8 +34,8 @@ export interface MailCodesDependencies {
 const MINUTE = 60_000
 const CODE_LIFETIME = 10 * MINUTE
 const TRIES = 5
-/** For all addresses together: a stranger must not bury the application in notices. */
-const MAILS_A_MINUTE = 5
+/** To strangers, all together: nobody must bury the application in notices, nor keep those out who belong here. */
+const STRANGERS_A_MINUTE = 5
 
 export function createMailCodes({ store, now, deliver, withdraw }: MailCodesDependencies): MailCodes {
   function isYounger(sentAt: number, span: number): boolean {
@@ -56,12 +56,8 @@ export function createMailCodes({ store, now, deliver, withdraw }: MailCodesDepe
       const earlier = find(to, purpose)
       const isRecent = earlier !== undefined && isYounger(earlier.sentAt, MINUTE)
       if (isRecent && earlier.triesLeft > 0) return 'earlier'
-      const { recent } = store.get<{ recent: number }>(
-        'SELECT count(*) AS recent FROM mail_codes WHERE sent_at BETWEEN ? AND ?',
-        now() - MINUTE,
-        now(),
-      )!
-      if (isRecent || recent >= MAILS_A_MINUTE) throw new Refusal('code_too_soon')
+      const { isKnown, strangers } = store.get<Turns>(TURNS, to, now() - MINUTE, now())!
+      if (isRecent || (!isKnown && strangers >= STRANGERS_A_MINUTE)) throw new Refusal('code_too_soon')
 
       const code = String(randomInt(1_000_000)).padStart(6, '0')
       store.run('DELETE FROM mail_codes WHERE sent_at < ?', now() - CODE_LIFETIME)
@@ -88,6 +84,19 @@ const SUBJECTS: Record<MailPurpose, Text> = {
   sign_in: { en: 'Sign-in code for {to}', zh: '{to} 的登录验证码' },
   register: { en: 'Registration code for {to}', zh: '{to} 的注册验证码' },
   reset_password: { en: 'Code for a new password of {to}', zh: '{to} 的密码重置验证码' },
+}
+
+/** Whether this address has an account or an invitation that holds, and how many others without have just had a code. */
+const TURNS = `WITH known AS (
+    SELECT email FROM accounts UNION ALL SELECT email FROM invitations
+      WHERE email IS NOT NULL AND revoked_at IS NULL AND expires_at > ?3 AND redemptions < max_redemptions
+  )
+  SELECT ?1 IN known AS isKnown,
+    (SELECT count(*) FROM mail_codes WHERE sent_at > ?2 AND sent_at <= ?3 AND email NOT IN known) AS strangers`
+
+interface Turns {
+  isKnown: 0 | 1
+  strangers: number
 }
 
 interface CodeRow {

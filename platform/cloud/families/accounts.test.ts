@@ -126,18 +126,20 @@ describe('a new password', () => {
   })
 })
 
-it('changes the given parts of a profile only, and gives no address away twice', async () => {
+it('changes the given parts of a profile only, and never the address, which nobody has proved', async () => {
   const service = await startTestService()
-  await register(service, 'bob@example.com')
   const { token } = await register(service)
   const change = (body: object) => service.ask('PUT /v1/auth/me', { token: token.access_token, body })
   await change({ bio: 'Counts' })
-  expect((await change({ username: ' countess ', email: 'Countess@example.com' })).json.data.user).toMatchObject({
+  expect((await change({ username: ' countess ', email: 'Ada@example.com' })).json.data.user).toMatchObject({
     username: 'countess',
-    email: 'countess@example.com',
+    email: 'ada@example.com',
     bio: 'Counts',
   })
-  expect(await change({ email: 'bob@example.com' })).toMatchObject({ status: 400, json: { code: 'account_exists' } })
+  const taken = { email: 'bob@example.com', bio: 'Robs' }
+  expect(await change(taken)).toMatchObject({ status: 400, json: { code: 'email_stays' } })
+  const me = await service.ask('GET /v1/auth/me', { token: token.access_token })
+  expect(me.json.data.user).toMatchObject({ email: 'ada@example.com', bio: 'Counts' })
   expect(await change({ username: 'a b c' })).toMatchObject({ status: 400, json: { code: 'username_characters' } })
   expect(await change({ bio: 7 })).toMatchObject({ status: 400, json: { code: 'incomplete_request' } })
 })

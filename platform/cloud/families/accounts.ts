@@ -104,14 +104,13 @@ export function serveAccounts(app: CloudApp, dependencies: AccountsDependencies)
   app.put('/api/v1/auth/me', { schema: { body: ProfileChange } }, async (request) => {
     const { email, username, full_name, bio, avatar_url } = request.body
     const account = accountOf(loginOf(request))
+    if (email !== undefined && checkEmail(email) !== account.email) throw new Refusal('email_stays')
     const profile = {
-      email: email === undefined ? account.email : checkEmail(email),
       username: username === undefined ? account.username : checkUsername(username),
       full_name: full_name ?? account.full_name,
       bio: bio ?? account.bio,
       avatar_url: avatar_url ?? account.avatar_url,
     }
-    if (profile.email !== account.email && accounts.findByEmail(profile.email)) throw new Refusal('account_exists')
     accounts.setProfile(account.id, profile)
     return accepted({ user: describeUser({ ...account, ...profile }) })
   })

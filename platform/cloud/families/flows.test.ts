@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { expect, it } from 'vitest'
-import { signIn, startTestService, type TestService } from '../service.fixture.ts'
+import { createProjects } from '../collaboration/projects.ts'
+import { signIn, signInByCode, startTestService, type TestService } from '../service.fixture.ts'
 
 const MINUTE = 60_000
 
@@ -107,10 +108,33 @@ it('ends after ten minutes, and says that there is no Google here', async () => 
   expect(await newFlow(service).start('google')).toMatchObject({ status: 422, json: { code: 'not_available_here' } })
 })
 
-it('buries the application in no more than five notices a minute', async () => {
+it('has five codes a minute for strangers, who keep nobody out that belongs here', async () => {
   const service = await startTestService()
-  for (const name of ['a', 'b', 'c', 'd', 'e']) await newFlow(service, `${name}@example.com`).start()
-  const another = newFlow(service, 'f@example.com')
-  expect(await another.start()).toMatchObject({ status: 400, json: { code: 'code_too_soon' } })
-  expect(service.mails).toHaveLength(5)
+  const token = await signInByCode(service, 'ada@example.com')
+  service.clock.now += MINUTE
+  const start = async (email: string) => (await newFlow(service, email).start()).status
+  for (const name of ['a', 'b', 'c', 'd', 'e']) expect(await start(`${name}@example.com`)).toBe(200)
+  expect(await start('bob@example.com')).toBe(400)
+  expect(await start('ada@example.com')).toBe(200)
+
+  const { id: accountId } = (await service.ask('GET /v1/auth/me', { token })).json.data.user
+  const project = { id: randomUUID(), accountId, deviceId: randomUUID(), workspaceId: 'novel', name: '', binding: '' }
+  createProjects(service.store, () => service.clock.now).register(project)
+  const invite = (email: string) =>
+    service.ask(`POST /v1/hosted-projects/${project.id}/invitations`, {
+      token,
+      body: {
+        target: { kind: 'verified_email', email },
+        role: 'viewer',
+        can_edit_files: false,
+        can_start_run: false,
+        expires_in_seconds: 86_400,
+        max_redemptions: 1,
+      },
+    })
+  expect(await invite('Bob@example.com')).toMatchObject({ status: 200 })
+  expect(await start('bob@example.com')).toBe(200)
+  expect(await start('eve@example.com')).toBe(400)
+  service.clock.now += MINUTE
+  expect(await start('eve@example.com')).toBe(200)
 })
