@@ -1,30 +1,16 @@
 import { readdir, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { bundleComputerUseHelper } from './build/computer-use-helper.ts'
-import { bundleDevice, bundleFeishuConnector, DEVICE_PROGRAM } from './build/device-bundle.ts'
-import { bundleForNode } from './build/node-bundle.ts'
+import { buildApplication } from './build/application.ts'
+import { DEVICE_PROGRAM } from './build/device-bundle.ts'
 import { describeScripts } from './build/output-size.ts'
-import { bundlePage } from './build/page-bundle.ts'
-import { PRODUCT_MAPPING } from './build/product-mapping.ts'
-import { generateProtocol } from './build/protocol.ts'
 import { stampBuild } from './setup/build.mjs'
 import { ROOT } from './setup/own-node.mjs'
 
 const DAY = 24 * 60 * 60 * 1000
 const dist = path.join(ROOT, 'dist')
 
-// Tests that build the application have a mode of their own, but it has to be the one that users get.
-process.env['NODE_ENV'] = 'production'
-
 await stampBuild(async () => {
-  await generateProtocol()
-  const [shell, page, device] = await Promise.all([
-    bundleForNode({ main: path.join(ROOT, 'shell/main.ts'), ...PRODUCT_MAPPING }, path.join(dist, 'shell')),
-    bundlePage(ROOT, path.join(dist, 'page')),
-    bundleDevice(path.join(dist, 'device')),
-    bundleFeishuConnector(path.join(dist, 'connector')),
-    bundleComputerUseHelper(path.join(ROOT, 'resources/computer-use-helper')),
-  ])
+  const { shell, page, device } = await buildApplication(dist, path.join(ROOT, 'resources'))
   await removeLeftovers(dist)
   console.log(`Shell: ${describeScripts(shell.output, 'main')}`)
   console.log(`Page: ${describeScripts(page.output, 'index')}`)

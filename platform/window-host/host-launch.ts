@@ -21,6 +21,8 @@ export interface WindowHostOptions {
   fetch?: typeof fetch
   /** In PEM format: updates signed with another key are refused. */
   updateKey?: string | null
+  /** New versions come with those of the operating system; the host only notices them. */
+  isKeptBySystem?: boolean
   /** Without a display there is no choice. */
   headless?: boolean
   env?: NodeJS.ProcessEnv

@@ -23,6 +23,7 @@ import { fetchWithKnownFailures } from './services/network.ts'
 import { createPowerSaveBlocker } from './services/power-save-blocker.ts'
 import { createSecureStorage } from './services/secure-storage.ts'
 import { createSystemActions } from './services/system-actions.ts'
+import { createSystemUpdates } from './services/system-updates.ts'
 import { createUpdateClient } from './services/update-client.ts'
 import type { Views } from './views/views.ts'
 import { createWindowCollection } from './windows/window-collection.ts'
@@ -108,16 +109,21 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
     quit: application.host.quit,
     about: (window) => dialogs.notice(window, { title: application.name(), text: `Version ${options.version}` }),
   })
-  const updates = createUpdateClient({
-    isPackaged: options.isPackaged,
+  const installation = {
     version: options.version,
     applicationFolder: options.appRoot,
-    publicKey: options.updateKey ?? null,
     relaunch: { file: process.execPath, args: options.launchScript ? [options.launchScript] : [], env },
-    fetch,
-    run: processes.run,
     quit: application.host.quit,
-  })
+  }
+  const updates = options.isKeptBySystem
+    ? createSystemUpdates(installation)
+    : createUpdateClient({
+        ...installation,
+        isPackaged: options.isPackaged,
+        publicKey: options.updateKey ?? null,
+        fetch,
+        run: processes.run,
+      })
 
   const createOverlay = createOverlays({
     /** It shares its engine with websites, so it only hears: nobody answers what it asks. */

@@ -8,9 +8,10 @@ import { wasmFiles } from './wasm-files.ts'
 /** The application takes no other name for the program of its agent device. */
 export const DEVICE_PROGRAM = 'quillstead-agent-device'
 
-/** Where the shell keeps its own. */
+/** Where the shell that starts it keeps its own. */
 const KEEP_COMPILED_CODE =
-  'process.getBuiltinModule("node:module").enableCompileCache(`${import.meta.dirname}/../compiled`);'
+  'process.getBuiltinModule("node:module").enableCompileCache(' +
+  'process.env.QUILLSTEAD_COMPILED_CODE || `${import.meta.dirname}/../compiled`);'
 
 /** Connects bots of Feishu and Lark; the device starts it. */
 const FEISHU_CONNECTOR = 'quillstead-feishu-connector'

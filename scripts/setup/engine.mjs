@@ -3,8 +3,9 @@ import { ENGINE_SETTING, findEngine } from '../../platform/window-host/engine-lo
 import { runQuietly, SetupError } from './processes.mjs'
 import { withSetupLock } from './setup-lock.mjs'
 
-// Without the last two, Chinese and emoji show as boxes.
-const DEBIAN_PACKAGES = ['chromium', 'chromium-sandbox', 'fonts-liberation', 'fonts-noto-cjk', 'fonts-noto-color-emoji']
+/** What a browser engine wants beside it on Debian. Without the last two, Chinese and emoji show as boxes. */
+export const DEBIAN_RECOMMENDS = ['chromium-sandbox', 'fonts-liberation', 'fonts-noto-cjk', 'fonts-noto-color-emoji']
+const DEBIAN_PACKAGES = ['chromium', ...DEBIAN_RECOMMENDS]
 
 /** Makes sure that there is a browser engine to draw the windows: installs one where that needs no question. */
 export async function prepareEngine() {

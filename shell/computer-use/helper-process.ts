@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { access } from 'node:fs/promises'
 import { buffer } from 'node:stream/consumers'
+import { ownProgramCommand } from '@quillstead/desktop-host-storage/own-programs'
 
 const MAX_TIME_MS = 60_000
 
@@ -22,7 +23,8 @@ export async function runComputerUseHelper(
 ): Promise<unknown> {
   await access(path)
   signal?.throwIfAborted()
-  const helper = spawn(path, { stdio: 'pipe' })
+  const [command, ...args] = ownProgramCommand(path)
+  const helper = spawn(command, args, { stdio: 'pipe' })
   const { promise: failed, reject } = Promise.withResolvers<never>()
   const timer = setTimeout(() => {
     helper.kill()

@@ -338,6 +338,8 @@ export interface SecureStorage {
 }
 
 export interface UpdateClient {
+  /** New versions come with those of the operating system: there is nothing to download, only to restart. */
+  isKeptBySystem?: boolean
   configure(options: { feedUrl: string; autoDownload: false; installOnQuit: false }): void
   on(
     notice: 'checking' | 'available' | 'none' | 'progress' | 'downloaded' | 'error',

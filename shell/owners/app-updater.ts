@@ -77,6 +77,7 @@ export function createQuillsteadAppUpdater(options: AppUpdaterOptions): AppUpdat
     return {
       available: !isDev,
       enabled: !isDev,
+      source: updateSource(autoUpdater, feedUrl),
       checking,
       downloading,
       downloaded: Boolean(downloadedInfo),
@@ -209,4 +210,9 @@ function describeError(error: unknown): AppUpdateError | null {
   if (error === undefined || error === null) return null
   const { message, name, stack } = error as Partial<Error>
   return { message: message || String(error), name: name || 'Error', stack }
+}
+
+function updateSource(client: UpdateClient | null, feedUrl: string): AppUpdateState['source'] {
+  if (client?.isKeptBySystem) return 'system'
+  return client && feedUrl ? 'application' : 'none'
 }

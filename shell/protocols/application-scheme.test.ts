@@ -42,6 +42,15 @@ test.each([
   expect(await response.text()).toBe(body)
 })
 
+test('later windows get the page of the first one, whatever lies there by then', async () => {
+  const { handleQuillsteadProtocolRequest } = scheme()
+  const page = async () => (await handleQuillsteadProtocolRequest({ url: 'quillstead://app/' })).text()
+  expect(await page()).toBe('the page')
+  await writeFile(path.join(folder, 'page', 'index.html'), 'the page of another version')
+  expect([await page(), await page()]).toEqual(['the page', 'the page'])
+  await writeFile(path.join(folder, 'page', 'index.html'), 'the page')
+})
+
 test('headers go by the file that is served, not by the route', async () => {
   const headers = (builtPath: string) => ({ 'x-served': builtPath })
   const served = async (url: string) =>

@@ -14,13 +14,27 @@ export interface ApplicationScheme {
   handleQuillsteadProtocolRequest(request: Pick<SchemeRequest, 'url'>): Promise<Response>
 }
 
-/** Serves the page build. Whatever is no file of it is a route of the page, and gets the page. */
+/**
+ * Serves the page build. Whatever is no file of it is a route of the page, and gets the page: always the one of the first
+ * time, since a later one may belong to another version of the shell.
+ */
 export function createApplicationScheme({
   buildRoot,
   loadFile,
   headers,
 }: ApplicationSchemeDependencies): ApplicationScheme {
   const root = path.resolve(buildRoot)
+  const page = path.join(root, 'index.html')
+  let firstPage: Promise<{ text: string; headers: Headers }> | null = null
+
+  async function loadPage(): Promise<Response> {
+    firstPage ??= loadFile(page).then(async (response) => ({ text: await response.text(), headers: response.headers }))
+    const { text, headers: pageHeaders } = await firstPage.catch((error: unknown) => {
+      firstPage = null
+      throw error
+    })
+    return new Response(text, { headers: pageHeaders })
+  }
 
   return {
     async handleQuillsteadProtocolRequest({ url }) {
@@ -30,8 +44,8 @@ export function createApplicationScheme({
       if (requested !== root && !requested.startsWith(root + path.sep)) {
         return new Response('Forbidden', { status: 403 })
       }
-      const filePath = (await isFile(requested)) ? requested : path.join(root, 'index.html')
-      const response = await loadFile(filePath)
+      const filePath = (await isFile(requested)) ? requested : page
+      const response = await (filePath === page ? loadPage() : loadFile(filePath))
       if (!headers) return response
       const builtPath = filePath.slice(root.length).replaceAll(path.sep, '/')
       return withHeaders(response, headers(builtPath))

@@ -124,6 +124,7 @@ it('rolls back what cannot be taken over', async () => {
 })
 
 it('reloads the running device for a browser only when that has changed', async () => {
+  vi.mocked(neighbours.resolveDeviceChannelConnectors).mockRejectedValueOnce(new Error('not installed'))
   const { calls, initialize } = createCapabilityRoom({
     ensureInitialized: async () => ({ changed: false, transactionId: '' }),
   })

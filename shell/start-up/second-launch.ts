@@ -13,10 +13,10 @@ export interface HeldLaunches {
 }
 
 /**
- * Takes the launches and links that reach this instance because it runs already. They may come at any moment of the
- * start and wait until somebody can show them.
+ * Takes the launches and links that reach this instance because it runs already, and the link that has started it. They
+ * may come at any moment of the start and wait until somebody can show them.
  */
-export function holdLaunches(app: Pick<HostApp, 'on'>): HeldLaunches {
+export function holdLaunches(app: Pick<HostApp, 'on'>, ownCommandLine: readonly string[]): HeldLaunches {
   let waiting: ((receiver: LaunchReceiver) => void)[] = []
   let receiver: LaunchReceiver | null = null
 
@@ -37,6 +37,9 @@ export function holdLaunches(app: Pick<HostApp, 'on'>): HeldLaunches {
     event.preventDefault()
     receive((receiver) => receiver.openDeepLink(url))
   })
+
+  const ownLink = ownCommandLine.find(isExternalQuillsteadDeepLinkUrl)
+  if (ownLink) receive((receiver) => receiver.openDeepLink(ownLink))
 
   return {
     deliverTo(next) {

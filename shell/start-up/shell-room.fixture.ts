@@ -20,8 +20,9 @@ export type ShellRoom = Awaited<ReturnType<typeof createShellRoom>>
 export async function createShellRoom({
   env = {},
   platform = 'linux',
+  argv = [],
   ...hostOptions
-}: MemoryHostOptions & { platform?: NodeJS.Platform } = {}) {
+}: MemoryHostOptions & { platform?: NodeJS.Platform; argv?: string[] } = {}) {
   const folder = await mkdtemp(path.join(tmpdir(), 'quillstead-shell-'))
   // The start must find a device, but none of these tests needs one that runs.
   const deviceProgram = path.join(folder, 'quillstead-agent-device')
@@ -36,6 +37,7 @@ export async function createShellRoom({
     platform,
     arch: 'x64' as const,
     execPath: '/opt/quillstead/runtime',
+    argv,
     exitCode: undefined,
     reallyExit: (code: number) => void exitCodes.push(code),
   })

@@ -114,8 +114,8 @@ describe('a later launch', () => {
           .map(({ payload }) => (payload as { url: string }).url),
       )
 
-  it('during the start gets its link into the one window', async () => {
-    const room = await createShellRoom()
+  it('during the start gets its link into the one window, behind the link that began it', async () => {
+    const room = await createShellRoom({ argv: ['runtime', 'main.js', 'quillstead://task/6'] })
     const page = Promise.withResolvers<void>()
     room.host.answers.load = () => page.promise
     const engine = Promise.withResolvers<void>()
@@ -131,7 +131,9 @@ describe('a later launch', () => {
     await eventually(() => expect(room.phases().done).toContain('window-create'))
     expect(links(room)).toEqual([[]])
     page.resolve()
-    await eventually(() => expect(links(room)).toEqual([['quillstead://task/7', 'quillstead://task/9']]))
+    await eventually(() =>
+      expect(links(room)).toEqual([['quillstead://task/6', 'quillstead://task/7', 'quillstead://task/9']]),
+    )
   })
 
   it('brings the window back, wherever it is', async () => {

@@ -14,7 +14,7 @@ import { holdLaunches, type HeldLaunches } from './second-launch.ts'
 import type { StartTrace } from './start-trace.ts'
 
 /** What the shell needs of Node's `process`. */
-export type ShellProcess = ProcessReference & Pick<NodeJS.Process, 'env' | 'platform' | 'arch' | 'execPath'>
+export type ShellProcess = ProcessReference & Pick<NodeJS.Process, 'env' | 'platform' | 'arch' | 'execPath' | 'argv'>
 
 /** What is settled before the owners are built, and the same for all of them. */
 export interface ShellStart extends StartTrace {
@@ -71,7 +71,7 @@ export async function startShell(
     app.exit(0)
     return
   }
-  const launches = holdLaunches(app)
+  const launches = holdLaunches(app, shellProcess.argv)
   ensureTemporaryFolder(env, runtimeEnv.tempRoot)
 
   const localServices = await startLocalServices(runtimeEnv.userDataRoot)

@@ -53,7 +53,15 @@ export async function startApplication(
   }
   onTestFinished(close)
   const { platform, arch, execPath } = process
-  const shellProcess = Object.assign(new EventEmitter(), { env, platform, arch, execPath, exit, reallyExit: exit })
+  const shellProcess = Object.assign(new EventEmitter(), {
+    env,
+    platform,
+    arch,
+    execPath,
+    argv: [],
+    exit,
+    reallyExit: exit,
+  })
   const startServices = services?.start ?? (async () => ({ resolverRules: [] }))
   await startShell(launch, async () => host, startServices, { process: shellProcess, logger: log })
 

@@ -25,12 +25,23 @@ export async function temporaryFolder(): Promise<string> {
   return folder
 }
 
+export interface LaunchOptions {
+  env?: NodeJS.ProcessEnv
+  args?: string[]
+  /** What starts it: by default the build of this folder. */
+  command?: [program: string, ...args: string[]]
+  /** Another user than the one who runs the tests. */
+  uid?: number
+}
+
 /** The built application in a process of its own, without a display. */
 export function launchApplication(
   userDataRoot: string,
-  { env = {}, args = [] }: { env?: NodeJS.ProcessEnv; args?: string[] } = {},
+  { env = {}, args = [], command = BUILT, uid }: LaunchOptions = {},
 ): RunningApplication {
-  const child = spawn(process.execPath, [path.join(ROOT, 'dist/shell/main.js'), ...args], {
+  const [program, ...programArgs] = command
+  const child = spawn(program, [...programArgs, ...args], {
+    ...(uid !== undefined && { uid, gid: uid }),
     env: { ...process.env, DISPLAY: '', WAYLAND_DISPLAY: '', QUILLSTEAD_USER_DATA_DIR: userDataRoot, ...env },
     stdio: ['ignore', 'pipe', 'pipe'],
   })
@@ -58,6 +69,8 @@ export function launchApplication(
     },
   }
 }
+
+const BUILT: [string, string] = [process.execPath, path.join(ROOT, 'dist/shell/main.js')]
 
 /** The processes of the page engine that work in this folder. */
 export function processesOf(folder: string): number[] {

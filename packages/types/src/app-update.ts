@@ -3,6 +3,8 @@ export interface AppUpdateState {
   /** False in development. */
   available: boolean
   enabled: boolean
+  /** Who brings new versions: the application itself, the operating system, or nobody. */
+  source: 'application' | 'system' | 'none'
   checking: boolean
   downloading: boolean
   downloaded: boolean

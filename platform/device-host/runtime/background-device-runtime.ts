@@ -2,7 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { DeviceToolDescriptor } from '../device-tools/provider-runtime.ts'
 import { DeviceHostError, deviceUnavailable } from '../errors.ts'
 import type { DesktopBridgeBinding } from '../surfaces/backend-bridge.ts'
-import { type DeviceProcess, reachDeviceProcess } from './device-process.ts'
+import { buildOf, type DeviceProcess, reachDeviceProcess } from './device-process.ts'
 import {
   createStartStages,
   type DeviceRuntimeStatus,
@@ -61,6 +61,8 @@ export class BackgroundDeviceRuntime {
   readonly #listeners = { ready: new Set<StatusListener>(), channels: new Set<StatusListener>() }
   readonly #stages = createStartStages()
   #slot: DeviceSlot
+  /** A new version may be installed meanwhile: a device at work must not end for that. */
+  #build: string | null = null
   #process: DeviceProcess | null = null
   #processCount = 0
   #localCoreDurationMs: number | null = null
@@ -275,7 +277,15 @@ export class BackgroundDeviceRuntime {
     const { binaryPath } = this.#options
     const { runtimeRoot } = this.#slot
     const onStage = (stage: string) => this.#stages.enter(stage)
-    const process = await reachDeviceProcess({ binaryPath, runtimeRoot, deviceId: wireId(this.#slot), signal, onStage })
+    this.#build ??= await buildOf(binaryPath)
+    const process = await reachDeviceProcess({
+      binaryPath,
+      build: this.#build,
+      runtimeRoot,
+      deviceId: wireId(this.#slot),
+      signal,
+      onStage,
+    })
     this.#process = process
     this.#processCount += 1
     this.#localCoreDurationMs = Math.round(performance.now() - startedAt)

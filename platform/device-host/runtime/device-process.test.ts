@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { readEndpoint } from '@quillstead/agent-device/wire/endpoint'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { type DeviceProcess, type DeviceProcessOptions, reachDeviceProcess } from './device-process.ts'
+import { buildOf, type DeviceProcess, type DeviceProcessOptions, reachDeviceProcess } from './device-process.ts'
 
 const DEVICE = path.resolve(import.meta.dirname, '../../agent-device/src/main.ts')
 let folder = ''
@@ -27,6 +27,7 @@ async function reach(more: Partial<DeviceProcessOptions> = {}): Promise<DevicePr
   const signal = new AbortController().signal
   const device = await reachDeviceProcess({
     binaryPath: DEVICE,
+    build: await buildOf(more.binaryPath ?? DEVICE),
     runtimeRoot: folder,
     deviceId: 'device',
     signal,

@@ -23,6 +23,8 @@ export interface DeviceProcess extends DeviceConnection {
 
 export interface DeviceProcessOptions {
   binaryPath: string
+  /** A process of another one gives way to this one: see `buildOf`. */
+  build: string
   runtimeRoot: string
   deviceId: string
   signal: AbortSignal
@@ -36,8 +38,7 @@ const END_MS = 1500
 
 /** Finds the device process of a runtime root, or starts it. There is never more than one. */
 export async function reachDeviceProcess(options: DeviceProcessOptions): Promise<DeviceProcess> {
-  const { binaryPath, runtimeRoot, signal, onStage, connectMs = 5000 } = options
-  const build = await buildOf(binaryPath)
+  const { build, runtimeRoot, signal, onStage, connectMs = 5000 } = options
   const giveUpAt = performance.now() + START_MS
   while (performance.now() < giveUpAt) {
     signal.throwIfAborted()
@@ -49,7 +50,7 @@ export async function reachDeviceProcess(options: DeviceProcessOptions): Promise
       await found?.end()
     }
     onStage('preparing_service')
-    const started = await startProcess({ ...options, build })
+    const started = await startProcess(options)
     const reached = started && (await connectTo(started, connectMs))
     if (reached) return reached
     // Another process has the root: it is just starting or ending.
@@ -59,7 +60,7 @@ export async function reachDeviceProcess(options: DeviceProcessOptions): Promise
 }
 
 /** The program names its parts by their contents, so it stands for them all. */
-async function buildOf(binaryPath: string): Promise<string> {
+export async function buildOf(binaryPath: string): Promise<string> {
   try {
     return createHash('sha256')
       .update(await readFile(binaryPath))
@@ -87,7 +88,7 @@ async function startProcess({
   build,
   signal,
   onStage,
-}: DeviceProcessOptions & { build: string }): Promise<DeviceEndpoint | null> {
+}: DeviceProcessOptions): Promise<DeviceEndpoint | null> {
   const logFolder = path.join(runtimeRoot, 'state/logs')
   await mkdir(logFolder, { recursive: true, mode: 0o700 })
   // What it prints must not go through this process, or it would die with it.

@@ -11,6 +11,8 @@ import { createChildProcesses } from './child-processes.ts'
 import { createUpdateClient, type UpdateClientDependencies } from './update-client.ts'
 
 const processes = createChildProcesses()
+const { publicKey, privateKey } = generateKeyPairSync('ed25519')
+const pem = publicKey.export({ type: 'spki', format: 'pem' }).toString()
 const feedFile = `/latest-linux-${process.arch}.json`
 let root = ''
 let feed: Server
@@ -36,11 +38,13 @@ afterEach(async () => {
 async function publish(version: string, changes: Record<string, unknown> = {}): Promise<void> {
   await mkdir(join(root, 'release'), { recursive: true })
   await writeFile(join(root, 'release', 'new.txt'), version)
-  await processes.run('tar', ['-czf', join(root, 'package.tar.gz'), '-C', join(root, 'release'), '.'])
+  await processes.run('tar', ['-czf', join(root, 'package.tar.gz'), '-C', root, 'release'])
   const bytes = await readFile(join(root, 'package.tar.gz'))
   const sha256 = createHash('sha256').update(bytes).digest('hex')
   const release = { version, package: { url: 'package.tar.gz', size: bytes.length, sha256, ...changes } }
-  files = { [feedFile]: JSON.stringify(release), '/package.tar.gz': bytes }
+  const text = JSON.stringify(release)
+  const signature = sign(null, Buffer.from(text), privateKey).toString('base64')
+  files = { [feedFile]: text, [`${feedFile}.sig`]: signature, '/package.tar.gz': bytes }
 }
 
 function createClient(changes: Partial<UpdateClientDependencies> = {}) {
@@ -48,7 +52,7 @@ function createClient(changes: Partial<UpdateClientDependencies> = {}) {
     isPackaged: true,
     version: '1.9.0',
     applicationFolder: join(root, 'app'),
-    publicKey: null,
+    publicKey: pem,
     relaunch: { file: '/bin/sh', args: ['-c', `cat "${root}"/app/*.txt > "${root}/relaunched"`], env: process.env },
     fetch,
     run: processes.run,
@@ -125,17 +129,14 @@ describe.skipIf(process.platform === 'win32')('with a packaged application', () 
     await expect(client.download()).rejects.toMatchObject({ code: 'UPDATE_NOT_FOUND' })
   })
 
-  test('a build with a key accepts only what was signed with it', async () => {
-    const { publicKey, privateKey } = generateKeyPairSync('ed25519')
-    const pem = publicKey.export({ type: 'spki', format: 'pem' }).toString()
+  test("only what was signed with the build's key counts, and a build without one takes nothing", async () => {
     await publish('2.0.0')
-    await expect(createClient({ publicKey: pem }).client.check()).rejects.toMatchObject({ code: 'UPDATE_FEED_FAILED' })
-
-    const text = String(files[feedFile])
-    files[`${feedFile}.sig`] = sign(null, Buffer.from(text), privateKey).toString('base64')
-    expect(await createClient({ publicKey: pem }).client.check()).toMatchObject({ version: '2.0.0' })
-    files[feedFile] = text.replace('2.0.0', '2.0.1')
-    await expect(createClient({ publicKey: pem }).client.check()).rejects.toMatchObject({ code: 'UPDATE_NOT_SIGNED' })
+    expect(await createClient().client.check()).toMatchObject({ version: '2.0.0' })
+    files[feedFile] = String(files[feedFile]).replace('2.0.0', '2.0.1')
+    await expect(createClient().client.check()).rejects.toMatchObject({ code: 'UPDATE_NOT_SIGNED' })
+    delete files[`${feedFile}.sig`]
+    await expect(createClient().client.check()).rejects.toMatchObject({ code: 'UPDATE_FEED_FAILED' })
+    expect(() => createClient({ publicKey: null })).toThrow('There should be a client')
   })
 })
 

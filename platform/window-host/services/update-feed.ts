@@ -6,8 +6,8 @@ import valid from 'semver/functions/valid.js'
  *
  *     { "version": "1.4.0", "notes": "…", "package": { "url": "quillstead-1.4.0.tar.gz", "size": 1, "sha256": "…" } }
  *
- * The package's address may be relative. It is a compressed tar archive of what the application folder holds. For builds
- * that carry a public key the file has its Ed25519 signature beside it, in base64: `latest-<platform>-<arch>.json.sig`.
+ * The package's address may be relative. It is a compressed tar archive of the application's folder. The file has its
+ * Ed25519 signature beside it, in base64: `latest-<platform>-<arch>.json.sig`.
  * Where nothing is newer than what runs, the version alone will do.
  */
 export interface Release {
@@ -31,8 +31,8 @@ export interface FeedOptions {
   feedUrl: string
   /** For example "linux-x64". */
   target: string
-  /** In PEM format. With a key only signed releases count. */
-  publicKey: string | null
+  /** In PEM format. */
+  publicKey: string
 }
 
 export async function readLatestRelease({ fetch, feedUrl, target, publicKey }: FeedOptions): Promise<Release> {
@@ -40,9 +40,9 @@ export async function readLatestRelease({ fetch, feedUrl, target, publicKey }: F
   const url = new URL(`${feedUrl}/latest-${target}.json`)
   const [text, signature] = await Promise.all([
     fetchSafely(fetch, url).then(async (response) => response.text()),
-    publicKey && fetchSafely(fetch, new URL(`${url.href}.sig`)).then(async (response) => response.text()),
+    fetchSafely(fetch, new URL(`${url.href}.sig`)).then(async (response) => response.text()),
   ])
-  if (publicKey && !verify(null, Buffer.from(text), publicKey, Buffer.from(signature ?? '', 'base64'))) {
+  if (!verify(null, Buffer.from(text), publicKey, Buffer.from(signature, 'base64'))) {
     throw new UpdateError('UPDATE_NOT_SIGNED', "The update feed doesn't carry the signature of this application")
   }
   return parseRelease(text, url)

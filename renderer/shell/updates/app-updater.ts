@@ -17,7 +17,7 @@ export async function initializeAppUpdater(): Promise<void> {
   const { installationId } = await askDesktop<{ installationId: string }>('app_update_get_installation_id')
   pageUpdateState.installationId = installationId
   Object.assign(pageUpdateState, await askDesktop<AppUpdateState>('app_update_get_state'))
-  if (!pageUpdateState.enabled) return
+  if (!pageUpdateState.enabled || pageUpdateState.source === 'none') return
   checkQuietly()
   setInterval(checkQuietly, CHECK_EVERY_MS)
 }

@@ -13,6 +13,7 @@ export interface PageUpdateState extends AppUpdateState {
 export const pageUpdateState = reactive<PageUpdateState>({
   available: false,
   enabled: false,
+  source: 'none',
   checking: false,
   downloading: false,
   downloaded: false,

@@ -14,6 +14,7 @@ import { handleAppUpdateEvent, type AppUpdateEvent } from './update-events.ts'
 const idle: AppUpdateState = {
   available: true,
   enabled: true,
+  source: 'application',
   checking: false,
   downloading: false,
   downloaded: false,

@@ -51,6 +51,11 @@ export async function resolveDeviceChannelConnectors({
     const program = await developmentConnector(desktopRoot, environment)
     return listOfOne({ provider: FEISHU_CONNECTOR_PROVIDER, program })
   }
+  // As with the device: what isn't macOS has checked the whole application.
+  if (platform !== 'darwin') {
+    const program = path.join(desktopRoot, 'dist/connector', FEISHU_CONNECTOR_BINARY_NAME)
+    return listOfOne({ provider: FEISHU_CONNECTOR_PROVIDER, program })
+  }
   const identity = { identifier: 'com.quillstead.agent-runtime-channel-feishu', applicationPath, platform }
   const { provider, program } = await installConnector({
     packagedRoot,

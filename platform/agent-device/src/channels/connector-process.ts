@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { closeSync, openSync, readSync } from 'node:fs'
 import { createInterface } from 'node:readline'
 import type { Writable } from 'node:stream'
+import { ownProgramCommand } from '@quillstead/desktop-host-storage/own-programs'
 import {
   type Answer,
   type Event,
@@ -165,23 +165,8 @@ interface Running {
 
 type Program = ChildProcess & { stdin: Writable; stdout: NodeJS.ReadableStream }
 
-/** A script runs on our own Node: nobody else has to have one. What the connector logs are codes. */
+/** What the connector logs are codes. */
 function startProgram(path: string): Program {
-  const [command, ...args] = isScript(path) ? [process.execPath, path] : [path]
-  return spawn(command!, args, { stdio: ['pipe', 'pipe', 'inherit'] }) as Program
-}
-
-function isScript(path: string): boolean {
-  const start = Buffer.alloc(2)
-  try {
-    const file = openSync(path, 'r')
-    try {
-      readSync(file, start)
-    } finally {
-      closeSync(file)
-    }
-  } catch {
-    // Starting it tells what is wrong.
-  }
-  return start.toString() === '#!'
+  const [command, ...args] = ownProgramCommand(path)
+  return spawn(command, args, { stdio: ['pipe', 'pipe', 'inherit'] }) as Program
 }
