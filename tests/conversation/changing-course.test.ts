@@ -20,6 +20,11 @@ it('what was said can be taken back, or gone on from, and nothing written is los
   await click(user, 'Show it again')
   await shows('What for the roof?', 'Slate.', 'And the walls?', 'Larch.')
 
+  // A visit elsewhere changes nothing of all that.
+  await click(user, 'New task')
+  await shows()
+  await click(user, 'What for the roof?')
+  await shows('What for the roof?', 'Slate.', 'And the walls?', 'Larch.')
   await user.fill('Task request', 'In red?')
   await pressIn(user, 'And the walls?', 'Recall to composer')
   await user.press('Take back')

@@ -241,8 +241,12 @@ test('a message comes back as a draft, while the agent is still busy with it', a
   before.set('cancel_run', () => device.journal.end(run, { outcome: 'completed' }))
   await vi.waitFor(() => expect(questions()).toEqual(['First', 'Secnod']))
   const row = orderedTimelineItems(session.projection()).find(({ text }) => text === 'Secnod')
-  const { draft, replacement } = await session.recall({ turnId: row!.turnId })
-  expect(draft).toMatchObject({ text: 'Secnod', attachments: [{ name: 'a.txt', status: 'ready', size: 5 }] })
+  // The words are safe before they are taken back.
+  const keep = vi.fn(() => expect(questions()).toEqual(['First', 'Secnod']))
+  const replacement = await session.recall({ turnId: row!.turnId }, keep)
+  expect(keep.mock.calls).toMatchObject([
+    [{ text: 'Secnod', attachments: [{ name: 'a.txt', status: 'ready', size: 5 }] }],
+  ])
   expect([...replacement.timeline.values()].some(({ text }) => text === 'Secnod')).toBe(false)
   expect(questions()).toEqual(['First'])
 })

@@ -31,13 +31,7 @@ import { RuntimeProductProjector } from './product-projector.ts'
 import { executeSessionCommand } from './session-commands.ts'
 import type { RuntimeConversationSessionOptions, SessionContext } from './session-context.ts'
 import { isFileSourceChange, type SnapshotChange, snapshotReplacedEvent } from './snapshot-event.ts'
-import {
-  branchAtTurn,
-  type BranchedConversation,
-  type RecalledDraft,
-  recallTurn,
-  type TurnTarget,
-} from './turn-recall.ts'
+import { branchAtTurn, type BranchedConversation, type KeepDraft, recallTurn, type TurnTarget } from './turn-recall.ts'
 
 const DEFAULT_LABEL = 'Agent Runtime'
 
@@ -131,8 +125,8 @@ export class RuntimeConversationSession implements ConversationReadPort, Convers
   }
 
   /** Takes a message back. Answers it as a draft, with the conversation as it is without it. */
-  async recall(target: TurnTarget): Promise<{ draft: RecalledDraft; replacement: ConversationSnapshot }> {
-    return recallTurn(this.#context, target)
+  async recall(target: TurnTarget, keep: KeepDraft): Promise<ConversationSnapshot> {
+    return recallTurn(this.#context, target, keep)
   }
 
   /** Has the conversation go on from there. */

@@ -38,8 +38,13 @@ export interface RecalledAttachment {
   mediaType: string
   size: number
   status: 'ready'
-  contentRef: ContentRef
+  /** Absent as long as the agent hasn't got the content. */
+  contentRef?: ContentRef
+  previewUrl?: string
 }
+
+/** Puts a message where the user can change it. */
+export type KeepDraft = (draft: RecalledDraft) => void
 
 /** A conversation that goes on from an earlier turn. */
 export interface BranchedConversation {
@@ -48,16 +53,20 @@ export interface BranchedConversation {
   goBack(): Promise<void>
 }
 
-/** Takes a message of the user's back, with everything after it. Whatever the agent still does is called off before. */
+/**
+ * Takes a message of the user's back, with everything after it, once its words are safe. Whatever the agent still does
+ * is called off before. Answers the conversation without it.
+ */
 export async function recallTurn(
   session: SessionContext,
   target: TurnTarget,
-): Promise<{ draft: RecalledDraft; replacement: ConversationSnapshot }> {
+  keep: KeepDraft,
+): Promise<ConversationSnapshot> {
   const { conversationId, port, options, durable } = session
   await durable.open()
   const message = findUserMessage(session, target) ?? refuseMissing()
   const messageId = idOf(message)
-  const draft = draftOf(message)
+  keep(draftOf(message))
 
   const { active_run_ids } = await port.getConversation(conversationId)
   for (const runId of active_run_ids) {
@@ -73,8 +82,7 @@ export async function recallTurn(
     return port.retractMessage(conversationId, messageId, request, `${options.idempotencyPrefix}-recall:${messageId}`)
   })
   await refreshAfterWrite(session)
-  // Nothing may fail any more: only the draft still has the user's words.
-  return { draft, replacement: session.lastProjection() }
+  return session.lastProjection()
 }
 
 /** Lets the conversation go on from that turn. What came after it stays in the branch that is left. */

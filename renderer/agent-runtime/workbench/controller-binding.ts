@@ -89,7 +89,7 @@ export function bindConversationController(
     commands,
     { participants: [participant], selectedParticipantId: participant.id, workspace },
     {
-      recall: (reference) => runtimeSession.recall(reference),
+      recall: (reference, keep) => runtimeSession.recall(reference, keep),
       branch: (reference) => runtimeSession.branch(reference),
     },
     {

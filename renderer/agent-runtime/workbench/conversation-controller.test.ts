@@ -137,7 +137,7 @@ test('sends again what was never sent, and has everything else done anew with th
   expect(controller.snapshot).toMatchObject({ composerOperation: 'failed', commandError: 'Please wait' })
   const first = lastSent()
   await controller.retry(controller.snapshot.entries[0]!.runId!, 1)
-  expect(lastSent()).toBe(first)
+  expect(lastSent()).toEqual(first)
   expect(controller.snapshot).toMatchObject({ composerOperation: 'idle', entries: [{ status: 'completed' }] })
 
   controller.setModelConfiguration({ model: 'brush', modelSelection: selection, reasoningEffort: 'low' })
@@ -179,9 +179,15 @@ test('gives back what was taken back, even if the conversation can’t be read t
   const draft = { text: 'Hello', attachments: [] }
   const branched = { conversationId: 'conversation', goBack: async () => {} }
   const branch = vi.fn<ConversationTurnOperations['branch']>(async () => branched)
-  const { controller, application } = await openController(agent, { recall: async () => ({ draft }), branch })
+  const recall: ConversationTurnOperations['recall'] = async (_turn, keepDraft) => {
+    keepDraft(draft)
+    return undefined
+  }
+  const { controller, application } = await openController(agent, { recall, branch })
   application.load.mockRejectedValueOnce(new Error('Gone'))
-  expect(await controller.recallTurn({ turnId: 'turn' })).toBe(draft)
+  const keep = vi.fn()
+  await controller.recallTurn({ turnId: 'turn' }, keep)
+  expect(keep).toHaveBeenCalledExactlyOnceWith(draft)
   expect(application.load).toHaveBeenCalledTimes(2)
   expect(await controller.branchTurn({ turnId: 'turn' })).toBe(branched)
   expect(branch).toHaveBeenCalledWith({ turnId: 'turn' }, agent)

@@ -7,12 +7,18 @@ import { describeError } from '../../shell/diagnostics/ui-error.ts'
 import type { MessageKey } from '../../shell/text/translate.ts'
 import type { ConversationCommandFactory } from '../commands/command-factory.ts'
 import type { ConversationCommand, InteractionResponse } from '../commands/conversation-command.ts'
-import type { BranchedConversation, RecalledDraft, TurnTarget } from '../session/turn-recall.ts'
+import type { BranchedConversation, KeepDraft, TurnTarget } from '../session/turn-recall.ts'
 import { activeRunOf } from './active-run.ts'
 import type { WorkbenchWorkspace } from './workbench-workspaces.ts'
 import { applyExecutionParticipantNames, type ExecutionParticipant, type ModelChoice } from './execution-participant.ts'
 import { ParticipantChoices, requireReasoningEffort } from './participant-choices.ts'
-import { type ConversationSendInput, type ResolveModelDescriptor, type Translate, turnInputOf } from './turn-input.ts'
+import {
+  type ConversationSendInput,
+  modelChoiceOf,
+  type ResolveModelDescriptor,
+  type Translate,
+  turnInputOf,
+} from './turn-input.ts'
 import type { ConversationWorkbenchSession, ConversationWorkbenchSessionSnapshot } from './workbench-session.ts'
 
 export type { ConversationSendInput }
@@ -50,7 +56,7 @@ export interface ConversationControllerContext {
 }
 
 export interface ConversationTurnOperations {
-  recall(reference: TurnTarget): Promise<{ draft: RecalledDraft; replacement?: ConversationSnapshot }>
+  recall(reference: TurnTarget, keep: KeepDraft): Promise<ConversationSnapshot | undefined>
   branch(reference: TurnTarget, participant: ExecutionParticipant): Promise<BranchedConversation>
 }
 
@@ -178,12 +184,13 @@ export class ConversationController {
     }
   }
 
-  /** What never reached the agent is sent again; everything else the agent does anew. */
+  /** What never reached the agent is sent again; everything else the agent does anew. Either with the present model. */
   async retry(id: string, expectedAttempt: number): Promise<void> {
     if (this.#session.hasPendingOutbound(id)) {
       await this.#submit(async () => {
+        const choice = await modelChoiceOf(this.#choices.effective, this.#collaborators.resolveModelDescriptor)
         this.#observe()
-        await this.#session.retryPendingOutbound(id)
+        await this.#session.retryPendingOutbound(id, choice)
       })
       return
     }
@@ -245,13 +252,13 @@ export class ConversationController {
     await this.#session.execute(this.#commands.openActivity({ conversationId: this.id, activityId }))
   }
 
-  /** Takes a message back. Answers what it said, so that the user can change it. */
-  async recallTurn(reference: TurnTarget): Promise<RecalledDraft> {
-    const { draft, replacement } = await this.#turnOperations.recall(reference)
+  /** Takes a message back after `keep` has got what it said, so that the user can change it. */
+  async recallTurn(reference: TurnTarget, keep: KeepDraft): Promise<void> {
+    if (this.#session.recallPendingOutbound(reference.turnId ?? '', keep)) return
+    const replacement = await this.#turnOperations.recall(reference, keep)
     if (replacement) await this.#session.replaceAuthoritativeSnapshot(replacement, reference)
     // The message is taken back, even if the conversation can't be read at the moment. Its state tells that.
     else await this.#session.restart().catch(() => {})
-    return draft
   }
 
   /** Has the conversation go on from there. */

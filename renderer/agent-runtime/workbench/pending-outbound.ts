@@ -4,6 +4,7 @@ import type { ConversationEntry, PendingOutbound } from '../../conversation/doma
 import { type ConversationId, RunId } from '../../conversation/domain/identifiers.ts'
 import type { TimelineAttachment } from '../../conversation/domain/snapshot.ts'
 import type { ConversationCommand, ConversationCommandOf, TurnAttachment } from '../commands/conversation-command.ts'
+import type { RecalledDraft } from '../session/turn-recall.ts'
 import type { PendingCommandStore } from './pending-command-store.ts'
 
 /** A command that says something in the user's name. */
@@ -55,6 +56,19 @@ export function createPendingOutboundEntry(command: TurnCommand): PendingOutboun
   return { commandId, command, entry }
 }
 
+/** What the message says, so that the user can change it. */
+export function draftOf({ text, attachments, projectTaskTarget, presentationTemplate, ...command }: TurnCommand) {
+  return withoutAbsent<RecalledDraft>({
+    text,
+    attachments: attachments.map(({ artifactId, name, mediaType = '', size = 0, contentRef, path }) =>
+      withoutAbsent({ id: artifactId, name, mediaType, size, status: 'ready', contentRef, previewUrl: path }),
+    ),
+    projectTaskTarget,
+    presentationTemplate,
+    requestedSkillRefs: [...command.requestedSkillRefs],
+  })
+}
+
 export interface PendingOutboxOptions {
   conversationId: ConversationId
   /** Without it messages are kept for as long as the conversation is open. */
@@ -102,7 +116,8 @@ export class PendingOutbox {
   async restore(isWanted: () => boolean): Promise<void> {
     const stored = (await this.#options.store?.load()) ?? []
     if (!isWanted()) return
-    for (const pending of stored) {
+    // The store has an order of its own.
+    for (const pending of stored.toSorted((one, other) => one.command.issuedAt - other.command.issuedAt)) {
       const isOfHere = pending.command.conversationId === this.#options.conversationId
       if (!isOfHere || this.#entries.has(pending.commandId)) continue
       this.put({ ...pending, entry: { ...pending.entry, status: 'failed' } })

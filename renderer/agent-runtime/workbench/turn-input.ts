@@ -9,6 +9,7 @@ import {
 } from '../../conversation/workbench/definitions/conversation-modes.ts'
 import type { MessageKey, TextParams } from '../../shell/text/translate.ts'
 import type { TurnAttachmentInput, TurnCommandInput } from '../commands/command-factory.ts'
+import type { TurnFields } from '../commands/conversation-command.ts'
 import type { ComposerAttachment } from './composer-attachments.ts'
 import type { ExecutionModelDescriptor, ExecutionParticipant } from './execution-participant.ts'
 import { requireReasoningEffort } from './participant-choices.ts'
@@ -37,7 +38,7 @@ export async function turnInputOf(
   participant: ExecutionParticipant,
   { translate, resolveModelDescriptor }: { translate: Translate; resolveModelDescriptor: ResolveModelDescriptor },
 ): Promise<TurnCommandInput> {
-  const { id, name, role, model, modelSelection } = participant
+  const { id, name, role } = participant
   const { mode, text, attachments, presentationTemplate, requestedSkillRefs } = input
   if (!participant.active || !participant.capabilities.includes('message.send')) {
     throw refusal(translate('desktop.vnext.conversation.unableToReceive', { name }))
@@ -45,7 +46,7 @@ export async function turnInputOf(
   if (mode?.id === 'task_discovery' && !participantModes(participant).includes(mode.id)) {
     throw refusal(translate('desktop.vnext.conversation.capabilitySelectionFailed'))
   }
-  const modelDescriptor = model ? await modelDescriptorOf(participant, resolveModelDescriptor) : undefined
+  const choice = await modelChoiceOf(participant, resolveModelDescriptor)
   const toolsets = [...participant.enabledToolsets, ...(mode ? conversationModeRequiredToolsets(mode) : [])]
   return withoutAbsent<TurnCommandInput>({
     conversationId,
@@ -54,14 +55,10 @@ export async function turnInputOf(
     executionScopeKey: participant.executionScopeKey,
     text,
     attachments: attachments.map(turnAttachmentOf),
-    model,
-    modelSelection,
-    modelDescriptor: modelDescriptor && { ...modelDescriptor },
-    reasoningEffort: requireReasoningEffort(participant.reasoningEffort),
+    ...choice,
     enabledToolsets: [...new Set(toolsets)],
     presentationTemplate,
     requestedSkillRefs,
-    approvalPolicy: participant.permission,
     turnSystemContext: mode && turnSystemContextOf(mode),
     productContext: {
       surface: 'conversation_workbench',
@@ -71,6 +68,27 @@ export async function turnInputOf(
       ...(mode && { interaction_mode: mode.id, interaction_mode_phase: mode.phase }),
     },
   })
+}
+
+export type TurnModelChoice = Pick<
+  TurnFields,
+  'model' | 'modelSelection' | 'modelDescriptor' | 'reasoningEffort' | 'approvalPolicy'
+>
+
+/** With which model the agent is to work, and how freely. */
+export async function modelChoiceOf(
+  participant: ExecutionParticipant,
+  resolveModelDescriptor: ResolveModelDescriptor,
+): Promise<TurnModelChoice> {
+  const { model, modelSelection, reasoningEffort, permission } = participant
+  const modelDescriptor = model ? await modelDescriptorOf(participant, resolveModelDescriptor) : undefined
+  return {
+    model,
+    modelSelection,
+    modelDescriptor: modelDescriptor && { ...modelDescriptor },
+    reasoningEffort: requireReasoningEffort(reasoningEffort),
+    approvalPolicy: permission,
+  }
 }
 
 async function modelDescriptorOf(

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { aRun, anEvent, anItem, CONVERSATION } from '../../conversation/domain/conversation.fixture.ts'
 import { ConversationApplicationError } from '../../conversation/domain/errors.ts'
 import { RunId } from '../../conversation/domain/identifiers.ts'
@@ -105,24 +105,29 @@ test('shows and stores a message, then opens the conversation, then sends', asyn
   expect(store.values.size).toBe(0)
 })
 
-test('keeps a message that could not be sent, and sends the very same again', async () => {
+test('keeps a message that could not be sent, and sends it again with the model that is chosen then', async () => {
   const scene = openSession()
   const { session, application, store } = scene
   const factory = aFactory()
-  const command = factory.sendMessage(aTurn())
+  const command = factory.sendMessage(aTurn({ model: 'pen', reasoningEffort: 'high' }))
   application.execute.mockRejectedValueOnce(unreachable())
   await expect(session.execute(command)).rejects.toThrow('Gone')
   expect(shown(scene)).toEqual(['Hello: failed'])
   expect(store.values.get(command.commandId)?.entry.status).toBe('pending')
-  await session.retryPendingOutbound(` ${command.commandId} `)
-  expect(application.execute.mock.calls.map(([sent]) => sent)).toEqual([command, command])
+  const choice = { model: 'brush', reasoningEffort: undefined }
+  application.execute.mockRejectedValueOnce(unreachable())
+  await expect(session.retryPendingOutbound(` ${command.commandId} `, choice)).rejects.toThrow('Gone')
+  expect(store.values.get(command.commandId)?.command.model).toBe('brush')
+  await session.retryPendingOutbound(command.commandId, choice)
+  const { reasoningEffort: _, ...again } = { ...command, model: 'brush' }
+  expect(application.execute.mock.calls.map(([sent]) => sent)).toStrictEqual([command, again, again])
   expect(shown(scene)).toEqual(['Hello: completed'])
-  await expect(session.retryPendingOutbound('other')).rejects.toMatchObject({ code: 'invalid_input' })
+  await expect(session.retryPendingOutbound('other', {})).rejects.toMatchObject({ code: 'invalid_input' })
 
   store.save.mockRejectedValueOnce(new Error('Full'))
   await expect(session.execute(factory.sendMessage(aTurn({ text: 'Bye' })))).rejects.toThrow('Full')
   expect(shown(scene)).toEqual(['Hello: completed', 'Bye: failed'])
-  expect(application.execute).toHaveBeenCalledTimes(2)
+  expect(application.execute).toHaveBeenCalledTimes(3)
 })
 
 test('brings back what an earlier page could not send', async () => {
@@ -131,13 +136,26 @@ test('brings back what an earlier page could not send', async () => {
   const factory = aFactory()
   const [lost, arrived] = [factory.sendMessage(aTurn({ text: 'Lost' })), factory.sendMessage(aTurn())]
   const elsewhere = factory.sendMessage(aTurn({ conversationId: 'other' }))
-  for (const command of [lost, arrived, elsewhere])
+  const earlier = { ...factory.sendMessage(aTurn({ text: 'Lost earlier' })), issuedAt: lost.issuedAt - 1 }
+  for (const command of [lost, arrived, elsewhere, earlier])
     await store.save(command.commandId, createPendingOutboundEntry(command))
   application.hold({ runs: [ended], items: [question(arrived.commandId)] })
   await session.start()
-  expect(shown(scene)).toEqual(['Hello: completed', 'Lost: failed'])
-  expect([...store.values.keys()]).toEqual([lost.commandId, elsewhere.commandId])
+  expect(shown(scene)).toEqual(['Hello: completed', 'Lost earlier: failed', 'Lost: failed'])
+  expect([...store.values.keys()]).toEqual([lost.commandId, elsewhere.commandId, earlier.commandId])
   expect(session.hasPendingOutbound(lost.commandId)).toBe(true)
+
+  // What it said can go back into the composer. Until it is there, nothing is forgotten.
+  const full = () => {
+    throw new Error('Full')
+  }
+  expect(() => session.recallPendingOutbound(lost.commandId, full)).toThrow('Full')
+  expect(shown(scene)).toContain('Lost: failed')
+  const keep = vi.fn()
+  expect(session.recallPendingOutbound(lost.commandId, keep)).toBe(true)
+  expect(keep).toHaveBeenCalledWith(expect.objectContaining({ text: 'Lost' }))
+  expect(shown(scene)).toEqual(['Hello: completed', 'Lost earlier: failed'])
+  expect([...store.values.keys()]).toEqual([elsewhere.commandId, earlier.commandId])
 })
 
 test('reads the conversation anew after an event that doesn’t fit', async () => {

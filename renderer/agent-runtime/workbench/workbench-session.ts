@@ -14,6 +14,7 @@ import type {
   ConversationCommand,
   ConversationCommandAck,
 } from '../commands/conversation-command.ts'
+import type { KeepDraft } from '../session/turn-recall.ts'
 import {
   FollowedConversation,
   type FollowedConversationOptions,
@@ -22,12 +23,15 @@ import {
 import type { PendingCommandStore } from './pending-command-store.ts'
 import {
   createPendingOutboundEntry,
+  draftOf,
   isTurnCommand,
   type OutboundReference,
   type PendingOutboundEntry,
   PendingOutbox,
+  type TurnCommand,
 } from './pending-outbound.ts'
 import { NO_DIAGNOSTICS, SessionDiagnostics, type WorkbenchDiagnostics } from './session-diagnostics.ts'
+import type { TurnModelChoice } from './turn-input.ts'
 
 export type { WorkbenchConnectionState }
 
@@ -169,13 +173,32 @@ export class ConversationWorkbenchSession {
     return this.#outbox.get(commandId) !== undefined
   }
 
-  /** Sends the very same command, so that the agent gets the message once even if it had come through before. */
-  async retryPendingOutbound(commandId: string, cancellation?: Cancellation): Promise<ConversationCommandAck> {
+  /**
+   * Sends the message under the same id, so that the agent gets it once even if it had come through before. The model is
+   * that of the present choice: the earlier one may be gone for good.
+   */
+  async retryPendingOutbound(
+    commandId: string,
+    choice: TurnModelChoice,
+    cancellation?: Cancellation,
+  ): Promise<ConversationCommandAck> {
     const pending = this.#outbox.get(commandId.trim())
     if (!pending) throw new ConversationApplicationError('invalid_input', 'Pending outbound message does not exist')
+    const command = withoutAbsent<TurnCommand>({ ...pending.command, ...choice })
+    this.#outbox.put({ ...pending, command })
     this.#outbox.update(pending.commandId, { status: 'pending', updatedAt: this.#clock.now() })
     this.#publish()
-    return this.#dispatch(pending.command, this.#followClosing(), cancellation)
+    return this.#dispatch(command, this.#followClosing(), cancellation)
+  }
+
+  /** Takes back a message that couldn't be sent, after `keep` has got its words. Answers whether there is one. */
+  recallPendingOutbound(commandId: string, keep: KeepDraft): boolean {
+    const pending = this.#outbox.get(commandId)
+    if (pending?.entry.status !== 'failed') return false
+    keep(draftOf(pending.command))
+    this.#outbox.discard({ clientMessageId: commandId })
+    this.#publish()
+    return true
   }
 
   /** Shows a conversation as somebody else has read it, unless it is older than what shows. Answers whether it does. */

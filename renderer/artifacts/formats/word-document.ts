@@ -1,7 +1,8 @@
 import type { OfficeParts, OfficeTarget } from '@quillstead/office-package/office-parts'
 import { childOf, descendants, eachElement, elementsOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
-import { FormatFailure } from './format-failure.ts'
+import { escapeHtml } from '../../shell/text/escape-html.ts'
 import { bytesOfBase64 } from '../reading/base64.ts'
+import { FormatFailure } from './format-failure.ts'
 import { attributeOf, openOfficeFile, parsePart, pictureTypeOf, readPart, referenceOf, valueOf } from './office-file.ts'
 import { createListCounter, type ListCounter } from './word-lists.ts'
 
@@ -173,10 +174,4 @@ function readStyles(parts: OfficeParts): ParagraphStyles {
 
 function childrenOf(element: XmlElement, name: string): XmlElement[] {
   return elementsOf(element).filter((child) => child.name === name)
-}
-
-const ESCAPES: Partial<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' }
-
-function escapeHtml(text: string): string {
-  return text.replace(/[&<>"]/g, (letter) => ESCAPES[letter]!)
 }

@@ -233,14 +233,16 @@ export function useSending(inputs: SendingInputs) {
     }
   }
 
-  /** A message that was taken back comes before what has been written since. */
+  /** A message that is taken back comes before what has been written since. After a failure it is there already. */
   function restoreRecalledDraft(id: string, recalled: RecalledDraft): void {
     const { text, attachments: files, requestedSkillRefs: refs = [], presentationTemplate: template } = recalled
-    const field = conversationId.value === id ? composerField.value : undefined
+    const isShown = conversationId.value === id
+    const field = isShown ? composerField.value : undefined
+    const isThere = isShown && `${draft.value}\n\n`.startsWith(`${text}\n\n`)
     const isEmpty = draft.value.trim() === '' && attachments.value.length === 0
-    drafts.giveBack(id, { text: field ? '' : text, attachments: files })
-    field?.replaceText(0, 0, draft.value ? `${text}\n\n` : text)
-    if (conversationId.value !== id) return
+    drafts.giveBack(id, { text: field || isThere ? '' : text, attachments: files })
+    if (text && !isThere) field?.replaceText(0, 0, draft.value ? `${text}\n\n` : text)
+    if (!isShown) return
     skills.restore(isEmpty ? refs : [...skills.requestedSkillRefs.value, ...refs])
     if (isEmpty || template) drafts.setPresentationTemplate(template)
   }

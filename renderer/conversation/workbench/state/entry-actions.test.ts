@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { effectScope, ref, shallowRef } from 'vue'
+import type { KeepDraft, TurnTarget } from '../../../agent-runtime/session/turn-recall.ts'
 import type { ConversationController } from '../../../agent-runtime/workbench/conversation-controller.ts'
 import { clientFeedback } from '../../../shell/feedback/client-feedback.ts'
 import { anEntry, aQuestion } from '../../projections/entry.fixture.ts'
@@ -12,7 +13,7 @@ beforeEach(() => void confirm.mockReset())
 function open() {
   const held = {
     id: 'c',
-    recallTurn: vi.fn(async () => ({ text: 'Hello', attachments: [] })),
+    recallTurn: vi.fn(async (_turn: TurnTarget, keep: KeepDraft) => keep({ text: 'Hello', attachments: [] })),
     retry: vi.fn(async () => {}),
     resume: vi.fn(async () => {}),
   }
@@ -41,13 +42,16 @@ test('asks before a message takes others with it', async () => {
 
 test('takes a message back once at a time, and gives it to the conversation that was left meanwhile', async () => {
   const { recall, held, controller, recallingEntryIds, restoreRecalledDraft, errorMessage } = open()
-  const recalled = Promise.withResolvers<{ text: string; attachments: never[] }>()
-  held.recallTurn.mockReturnValueOnce(recalled.promise)
+  const opened = Promise.withResolvers<void>()
+  held.recallTurn.mockImplementationOnce(async (_turn, keep) => {
+    await opened.promise
+    keep({ text: 'Hello', attachments: [] })
+  })
   const recalling = recall(last)
   await recall(last)
   expect([held.recallTurn.mock.calls.length, recallingEntryIds.value]).toEqual([1, ['3']])
   controller.value = undefined
-  recalled.resolve({ text: 'Hello', attachments: [] })
+  opened.resolve()
   await recalling
   expect([restoreRecalledDraft.mock.calls.length, recallingEntryIds.value]).toEqual([1, []])
 

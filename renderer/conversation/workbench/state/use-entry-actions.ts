@@ -1,5 +1,5 @@
 import { onScopeDispose, type Ref, shallowRef, watch } from 'vue'
-import type { RecalledDraft, TurnTarget } from '../../../agent-runtime/session/turn-recall.ts'
+import type { KeepDraft, RecalledDraft, TurnTarget } from '../../../agent-runtime/session/turn-recall.ts'
 import type { ConversationController } from '../../../agent-runtime/workbench/conversation-controller.ts'
 import { describeError } from '../../../shell/diagnostics/ui-error.ts'
 import { clientFeedback } from '../../../shell/feedback/client-feedback.ts'
@@ -13,7 +13,7 @@ export interface EntryActionInputs {
   binding: Pick<ReturnType<typeof useConversationControllerBinding>, 'controller' | 'whileOpen'>
   entries: Readonly<Ref<readonly ConversationEntry[]>>
   errorMessage: Ref<string>
-  /** Puts a message that was taken back where the user writes in that conversation. */
+  /** Puts a message that is being taken back where the user writes in that conversation. */
   restoreRecalledDraft: (conversationId: string, draft: RecalledDraft) => void
 }
 
@@ -33,11 +33,13 @@ export function useConversationWorkbenchActions(inputs: EntryActionInputs) {
   async function recall(entry: ConversationEntry): Promise<void> {
     const held = controller.value
     if (!held || !entry.turnId || recallingEntryIds.value.includes(entry.id)) return
-    if (isFollowed(entry) && !(await askToRecall())) return
+    // What never reached the agent goes alone.
+    if (!entry.localSubmission && isFollowed(entry) && !(await askToRecall())) return
     await whileListed(recallingEntryIds, entry, async () => {
       try {
-        const recalled = binding.whileOpen(held, () => held.recallTurn(turnOf(entry)))
-        restoreRecalledDraft(held.id, await measured('message.recall', held, recalled))
+        const keep: KeepDraft = (draft) => restoreRecalledDraft(held.id, draft)
+        const recalled = binding.whileOpen(held, () => held.recallTurn(turnOf(entry), keep))
+        await measured('message.recall', held, recalled)
       } catch (error) {
         tell(held, error, translate('desktop.vnext.conversation.recallFailed'))
       }
