@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { json } from 'node:stream/consumers'
 import { setTimeout as delay } from 'node:timers/promises'
 import { type ApiFormat, FORMATS } from './formats.ts'
+import { objectionTo } from './strictness.ts'
 import type { ReceivedRequest, RequestBody, Turn } from './turns.ts'
 import { countTokens, seenThrough, type TestWindow, windowRefusal } from './window.ts'
 
@@ -58,6 +59,8 @@ export async function createTestModelProvider({
 
     const request = { path, headers, body: (await json(incoming)) as RequestBody }
     requests.push(request)
+    const objection = objectionTo(request.body)
+    if (objection !== null) return reply(response, 400, writer.refusal(objection))
     const own = window?.(request.body.model)
     let tokens: number | undefined
     if (own) {
@@ -72,8 +75,8 @@ export async function createTestModelProvider({
     let end: 'done' | 'calls' | 'length' = 'done'
     for (const step of turn) {
       if (response.destroyed) return
-      const isRefused = typeof step === 'object' && step.do === 'refuse'
-      if (!response.headersSent && !isRefused) {
+      const isWhole = typeof step === 'object' && (step.do === 'refuse' || step.do === 'reply')
+      if (!response.headersSent && !isWhole) {
         response.writeHead(200, { 'content-type': 'text/event-stream' })
         response.write(writer.begin(request.body.model, tokens))
       }
@@ -102,6 +105,8 @@ export async function createTestModelProvider({
           break
         case 'refuse':
           return reply(response, step.status, writer.refusal(step.message), step.headers)
+        case 'reply':
+          return reply(response, step.status, step.body)
         case 'break':
           // What was said before shall arrive.
           await new Promise((resolve) => response.write(':\n\n', resolve))

@@ -13,6 +13,8 @@ export type Step =
   | { do: 'send'; bytes: string }
   /** Must be the first step. */
   | { do: 'refuse'; status: number; message: string; headers?: Record<string, string> }
+  /** All that comes, in one piece. Must be the first step. */
+  | { do: 'reply'; status: number; body: object }
   /** Closes the connection in the middle of the answer. */
   | { do: 'break' }
   /** Says that the answer is over before the model had finished. */
@@ -51,5 +53,6 @@ export const refuse = (status: number, message = 'No', headers?: Record<string, 
   message,
   headers,
 })
+export const reply = (body: object, status = 200): Step => ({ do: 'reply', status, body })
 export const breakOff = (): Step => ({ do: 'break' })
 export const runOut = (): Step => ({ do: 'run out' })

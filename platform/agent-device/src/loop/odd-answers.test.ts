@@ -1,4 +1,4 @@
-import { call, send, type Step, type Turn } from '@quillstead/test-model-provider/turns'
+import { call, refuse, send, type Step, type Turn } from '@quillstead/test-model-provider/turns'
 import { afterEach, expect, test } from 'vitest'
 import { openTestAgent, routeTo, type TestAgent } from './agent-loop.fixture.ts'
 
@@ -30,6 +30,12 @@ test.each<[string, Turn, string[]]>([
     ['device.workspace.file.list@2', 'system.time.current@1'],
   ],
   ['calls without ids', [calls({ index: 0, ...LIST })], ['device.workspace.file.list@2']],
+  [
+    'calls without anything to tell them apart, whose names come twice',
+    [calls(LIST, called('list_directory', ''), LIST), calls(TIME), calls(called('get_current_time', ''))],
+    ['device.workspace.file.list@2', 'device.workspace.file.list@2', 'system.time.current@1'],
+  ],
+  ['a name that the model made up', [call('repo.open file')], ['repo_open_file']],
 ])('after %s the conversation goes on', async (_, turn, tools) => {
   agent = await openTestAgent({ turns: [turn] })
   const { status, calls: made } = await agent.outcome(await agent.ask('Go'))
@@ -68,6 +74,47 @@ test('another model hears of earlier calls under ids that it takes', async () =>
   const [asked, result] = agent.provider.requests.at(-1)!.body.messages.slice(2)
   expect(result!.tool_call_id).toMatch(/^[a-z0-9]{9}$/)
   expect(asked!.tool_calls).toMatchObject([{ id: result!.tool_call_id }])
+})
+
+test('a router gets back whole what the model has signed', async () => {
+  const piece = (part: object) => send({ choices: [{ delta: { reasoning_details: [{ index: 0, ...part }] } }] })
+  const thought = [
+    piece({ type: 'reasoning.text', text: 'A ', signature: null }),
+    piece({ type: 'reasoning.text', text: 'list' }),
+  ]
+  const signature = piece({ type: 'reasoning.text', signature: 'signed' })
+  agent = await openTestAgent({ turns: [[...thought, signature, call('list_directory')]] })
+  await agent.ask('Go')
+  await agent.ask('Thanks')
+  const [, working, later] = agent.provider.requests.map(({ body }) => body.messages[2]?.reasoning_details)
+  expect(working).toEqual([{ index: 0, type: 'reasoning.text', text: 'A list', signature: 'signed' }])
+  expect(later).toBeUndefined()
+})
+
+test('what a provider refuses in the middle of its answer is shortened, but nothing comes twice', async () => {
+  const tooLong = send({ error: { message: 'The context size is 4096 tokens' } })
+  agent = await openTestAgent({ turns: [[tooLong], ['Half ', tooLong], ['Fine.']] })
+  const { provider } = agent
+  const cut = await agent.outcome(await agent.ask('word '.repeat(4000)))
+  expect(cut).toMatchObject({ status: 'failed', said: ['Half '], failure: { code: 'model_context_exceeded' } })
+  const [first, second, ...more] = provider.requests.map(({ body }) => JSON.stringify(body).length)
+  expect(second).toBeLessThan(first! * 0.8)
+  expect(more).toEqual([])
+  expect(await agent.outcome(await agent.ask('Go on'))).toMatchObject({ said: ['Fine.'] })
+})
+
+test('one refused effort leaves the others', async () => {
+  agent = await openTestAgent({
+    turns: (request) => (request.body.reasoning_effort === 'max' ? [refuse(400)] : ['Hi.']),
+  })
+  for (const reasoning_effort of ['max', 'max', 'high']) await agent.ask('Hello', { reasoning_effort })
+  const told = agent.provider.requests.map(({ body }) => [body.reasoning_effort, body.stream_options !== undefined])
+  expect(told).toEqual([
+    ['max', true],
+    [undefined, true],
+    [undefined, true],
+    ['high', true],
+  ])
 })
 
 test('a key that fits into no request is refused at once', async () => {

@@ -1,9 +1,8 @@
 import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
 import type { InteractionPromptDocument, InteractionPromptKind } from '@quillstead/types/interaction-documents'
 import { type Static, Type } from '@sinclair/typebox'
-import { Value } from '@sinclair/typebox/value'
 import { ToolFailure } from '../tools/tool-failure.ts'
-import { told } from '../tools/tool.ts'
+import { checkArguments, told } from '../tools/tool.ts'
 
 /** Lets the model ask the user something. No tool runs for it: the answer is the result. */
 export const QUESTION_KEY = 'interaction.request@2'
@@ -39,8 +38,7 @@ const KINDS: Readonly<Record<InteractionPromptKind, InteractionKind>> = {
 
 /** What pages need to show the question. They refuse options where nothing is selected, and selections without any. */
 export function questionOf(request: unknown): { kind: InteractionKind; prompt: InteractionPromptDocument } {
-  if (!Value.Check(Parameters, request)) throw new ToolFailure('The question is incomplete')
-  const { kind, title, description, options = [] } = request
+  const { kind, title, description, options = [] } = checkArguments(Parameters, request)
   const isSelection = kind === 'single_select' || kind === 'multi_select'
   if (isSelection && options.length === 0) throw new ToolFailure('A selection needs options')
   return {

@@ -28,7 +28,7 @@ test.each(['openai', 'anthropic'] as const)('%s: a model sees the latest picture
 
   // Tools and results stay together, whatever shows the pictures.
   const roles = provider.requests.at(-1)!.body.messages.map(({ role }) => role)
-  const round = format === 'openai' ? ['assistant', 'tool', 'user'] : ['assistant', 'user']
+  const round = format === 'openai' ? ['assistant', 'tool', 'assistant', 'user'] : ['assistant', 'user']
   expect(roles.slice(-round.length)).toEqual(round)
 
   await agent.ask('And now?', { model_selection })

@@ -7,7 +7,7 @@ import { ToolFailure } from '../tools/tool-failure.ts'
 import type { ToolCall } from '../tools/tool.ts'
 import type { Leave } from '../tools/workplace.ts'
 import { delegate, DELEGATION_KEY } from './delegation.ts'
-import type { OfferedTools } from './offered-tools.ts'
+import { type OfferedTools, ownTools } from './offered-tools.ts'
 import { verdictOn } from './permissions.ts'
 import type { RunPlaces } from './run-places.ts'
 import { QUESTION_KEY, questionOf } from './questions.ts'
@@ -112,9 +112,11 @@ export function createToolWork({ journal, tools, places }: ToolWorkDependencies)
     }
     const workplace = await places.find(sheet)
     // It may have gone since the model called it, or while the user was asked.
-    const tool = tools.for(sheet, workplace).find(({ key }) => key === call.toolKey)
+    const offered = tools.for(sheet, workplace)
+    const tool = offered.find(({ key }) => key === call.toolKey)
     if (!tool) {
-      fail(sheet, call, ErrorCode.TOOL_NOT_EXPOSED, `There is no tool named ${call.toolKey}`)
+      const names = [...offered, ...ownTools(sheet)].map(({ name }) => name).join(', ')
+      fail(sheet, call, ErrorCode.TOOL_NOT_EXPOSED, `There is no tool named ${call.toolKey}. There are: ${names}`)
       return true
     }
     const leave = await tool.leave(request, workplace)

@@ -5,6 +5,7 @@ import type { ContentStore } from '../content/content-store.ts'
 import type { RunJournal } from '../ledger/run-journal.ts'
 import { ToolFailure } from '../tools/tool-failure.ts'
 import { defineTool, type Tool, type ToolPicture, type ToolSource } from '../tools/tool.ts'
+import { usualArguments } from '../tools/usual-arguments.ts'
 import { ServerFailure } from './server-failure.ts'
 import type { ServerStore, ServerTool, ToolServer } from './server-store.ts'
 import type { ToolServers } from './tool-servers.ts'
@@ -56,7 +57,8 @@ export function createServerTools({ store, servers, contents, journal, texts }: 
         shown: { input: args },
       }),
       async run(args, _workplace, { signal }) {
-        const answer = await servers.call(server, name, args as object, signal).catch((error: unknown) => {
+        const wanted = usualArguments(parameters, args) as object
+        const answer = await servers.call(server, name, wanted, signal).catch((error: unknown) => {
           signal.throwIfAborted()
           throw new ToolFailure(failureText(error))
         })

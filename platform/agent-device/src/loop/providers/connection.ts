@@ -1,3 +1,7 @@
+import { type IncomingMessage, type RequestOptions, request as requestOpenly } from 'node:http'
+import { request as requestSecurely } from 'node:https'
+import { Readable } from 'node:stream'
+import type { ReadableStream } from 'node:stream/web'
 import { createParser } from 'eventsource-parser'
 import { DeviceFailure } from '../../failure.ts'
 import { brokenOff } from './model-format.ts'
@@ -5,19 +9,21 @@ import { brokenOff } from './model-format.ts'
 /** One talk with a provider. Whatever goes wrong on the way is told in a sentence for the user. */
 export interface Connection {
   post(url: string, headers: Record<string, string>, body: object): Promise<Response>
-  /** The data of its events. */
+  /** The data of its events. What doesn't come as a stream is one event. */
   events(response: Response): AsyncIterable<string>
   close(): void
 }
 
 /** Some models think for minutes without a word. */
 const MAX_SILENCE_MS = 4 * 60 * 1000
+/** A laptop may read for longer than it writes, and nobody pays for it. */
+const MAX_LOCAL_SILENCE_MS = 60 * 60 * 1000
 /** Of all that comes with it, which is far more than its text. */
 const MAX_ANSWER = 64 * 1024 * 1024
 
-export function createConnection(signal: AbortSignal): Connection {
+export function createConnection(signal: AbortSignal, isLocal: boolean): Connection {
   const silence = new AbortController()
-  const alarm = setTimeout(() => silence.abort(), MAX_SILENCE_MS)
+  const alarm = setTimeout(() => silence.abort(), isLocal ? MAX_LOCAL_SILENCE_MS : MAX_SILENCE_MS)
   const either = AbortSignal.any([signal, silence.signal])
 
   function failure(otherwise: DeviceFailure): unknown {
@@ -29,10 +35,9 @@ export function createConnection(signal: AbortSignal): Connection {
   return {
     async post(url, headers, body) {
       const json = { 'content-type': 'application/json', accept: 'text/event-stream' }
-      const request = { method: 'POST', headers: { ...headers, ...json }, body: wellFormed(body), signal: either }
+      const request = { method: 'POST', headers: { ...headers, ...json }, signal: either }
       try {
-        // A redirect that is followed would hand on the key.
-        return await fetch(url, { ...request, redirect: 'manual' })
+        return await send(url, request, wellFormed(body))
       } catch {
         throw failure(new DeviceFailure('DEPENDENCY_UNAVAILABLE', UNREACHABLE, { retryable: true }))
       }
@@ -42,21 +47,37 @@ export function createConnection(signal: AbortSignal): Connection {
       const events: string[] = []
       const parser = createParser({ onEvent: ({ data }) => void events.push(data) })
       let length = 0
+      let whole: string | null = null
       try {
         for await (const text of response.body!.pipeThrough(new TextDecoderStream())) {
           alarm.refresh()
+          // No event begins like this: the server has answered in one piece.
+          if (length === 0 && /^\s*[[{]/.test(text)) whole = ''
           length += text.length
           if (length > MAX_ANSWER) throw new Error('The answer has no end')
-          parser.feed(text)
+          if (whole !== null) whole += text
+          else parser.feed(text)
           yield* events.splice(0)
         }
       } catch {
         throw failure(brokenOff())
       }
+      if (whole !== null) yield whole
     },
 
     close: () => clearTimeout(alarm),
   }
+}
+
+/** The runtime's `fetch` gives up by itself after five minutes. Redirects aren't followed: they would get the key. */
+async function send(url: string, options: RequestOptions, body: string): Promise<Response> {
+  const request = url.startsWith('https:') ? requestSecurely : requestOpenly
+  const incoming = await new Promise<IncomingMessage>((resolve, reject) => {
+    request(url, options, resolve).on('error', reject).end(body)
+  })
+  const { statusCode: status, headers } = incoming
+  const fields = Object.entries(headers).map(([name, value]): [string, string] => [name, String(value)])
+  return new Response(Readable.toWeb(incoming) as ReadableStream<Uint8Array>, { status, headers: fields })
 }
 
 /** Providers refuse halves of characters, and would refuse all that follows in the conversation. */
