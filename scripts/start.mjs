@@ -5,6 +5,7 @@ import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { prepareBuild } from './setup/build.mjs'
 import { prepareEngine } from './setup/engine.mjs'
+import { leaveNpm } from './setup/npm-environment.mjs'
 import { ROOT } from './setup/own-node.mjs'
 import { asProgram, endWithParent, SetupError } from './setup/processes.mjs'
 import { reachOwnNode } from './setup/reach-own-node.mjs'
@@ -18,6 +19,7 @@ await asProgram(async () => {
   await prepareEngine()
   await prepareBuild()
   if (args.includes('--dev')) await servePage()
+  leaveNpm(process.env)
   // In this very process: signals, exit code and standard streams need no go-between.
   await import(pathToFileURL(path.join(ROOT, 'dist/shell/main.js')).href)
 })

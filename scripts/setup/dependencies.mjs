@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { readStamp, writeStamp } from './fingerprint.mjs'
+import { pathOfMachine } from './npm-environment.mjs'
 import { OWN_NODE, ROOT } from './own-node.mjs'
 import { runQuietly, SetupError } from './processes.mjs'
 import { withSetupLock } from './setup-lock.mjs'
@@ -20,6 +21,7 @@ export async function prepareDependencies() {
   return withSetupLock(async () => {
     if (areInstalled()) return false
     console.log('Installing the dependencies …')
+    // npm scripts find the project's own Node first, which is about to be replaced.
     const install = [installCommand(), '--include=dev', '--no-audit', '--no-fund']
     await runQuietly('Installing the dependencies', 'npm', install, {
       env: { ...process.env, PATH: pathOfMachine() },
@@ -68,13 +70,4 @@ function lockFileDigest() {
 /** A clean install removes everything first, this process's own executable too, which Windows refuses. */
 function installCommand() {
   return process.platform === 'win32' ? 'install' : 'ci'
-}
-
-/** npm scripts find the project's own Node first, which is about to be replaced. */
-function pathOfMachine() {
-  const own = path.join(ROOT, 'node_modules')
-  return (process.env.PATH ?? '')
-    .split(path.delimiter)
-    .filter((folder) => !folder.startsWith(own))
-    .join(path.delimiter)
 }

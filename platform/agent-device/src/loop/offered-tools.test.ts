@@ -35,6 +35,10 @@ test('each round has the tools that its sources have for it, and none that a pro
   agent = await openTestAgent({ toolSources: [{ tools: () => [first] }, broken, outside] })
   const runId = await agent.ask('Go')
   expect(offeredNames(agent)).toEqual(['look', 'take', 'delegate_wait', 'interaction_request'])
+  // There are providers that refuse every request with an empty schema in it.
+  const [look, ...others] = agent.provider.requests.at(-1)!.body.tools as { function: object }[]
+  expect(look!.function).toEqual({ name: 'look', description: '' })
+  expect(others.at(-1)!.function).toHaveProperty('parameters.properties')
   expect(rounds).toContainEqual({
     conversationId: agent.chat.id,
     runId,
@@ -123,5 +127,5 @@ test('small models read all tools with each request, so they are told briefly', 
   const names = ['browser_act', 'conversation_attachment_read', 'context_read', 'read_terminal', 'plan_get']
   expect(offeredNames(agent)).toEqual(expect.arrayContaining(names))
   const tools = agent.provider.requests.at(-1)!.body.tools as { function: object }[]
-  expect(JSON.stringify(tools.map((tool) => tool.function)).length).toBeLessThan(12_000)
+  expect(JSON.stringify(tools.map((tool) => tool.function)).length).toBeLessThan(13_500)
 })

@@ -197,14 +197,17 @@ function toolOf(listed: unknown): ServerTool[] {
 function parametersOf(schema: object): object {
   const properties = objectsIn(fieldOf(schema, 'properties'))
   const required = fieldOf(schema, 'required')
-  const definitions = objectsIn(fieldOf(schema, '$defs'))
+  // Older schemas call them otherwise, and refer to them by that name.
+  const definitions = ['$defs', 'definitions']
+    .map((name) => [name, objectsIn(fieldOf(schema, name))] as const)
+    .filter(([, found]) => Object.keys(found).length > 0)
   return {
     type: 'object',
     properties,
     ...(Array.isArray(required) && {
       required: [...new Set<unknown>(required)].filter((name) => typeof name === 'string' && name in properties),
     }),
-    ...(Object.keys(definitions).length > 0 && { $defs: definitions }),
+    ...Object.fromEntries(definitions),
   }
 }
 

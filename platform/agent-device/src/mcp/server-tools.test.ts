@@ -83,9 +83,16 @@ test('the agent uses an allowed tool after a yes, which counts for this very ser
   ])
 })
 
+const WATERING = {
+  type: 'object',
+  properties: { bed: { $ref: '#/definitions/Bed' } },
+  definitions: { Bed: { enum: ['roses', 'herbs'] } },
+}
+
 test('of very many tools the agent gets those that it has looked for', async () => {
   const code = `
-    const tools = Array.from({ length: 2000 }, (_, n) => ({ name: 'tool-' + n, description: n === 7 ? 'Waters the garden' : '', inputSchema: { type: 'object' } }))
+    const tools = Array.from({ length: 2000 }, (_, n) => ({ name: 'tool-' + n, inputSchema: { type: 'object' } }))
+    Object.assign(tools[7], { description: 'Waters the garden', inputSchema: ${JSON.stringify(WATERING)} })
     const answers = {
       initialize: { protocolVersion: '2025-06-18', capabilities: { tools: {} }, serverInfo: { name: 'x', version: '1' }, instructions: 'Ask me twice' },
       'tools/list': { tools },
@@ -102,7 +109,9 @@ test('of very many tools the agent gets those that it has looked for', async () 
   const run = await agent.ask('Water the garden')
   const { calls } = await agent.outcome(run)
   expect((calls[0]!.result as { tools: object[] }).tools[0]).toMatchObject({ name: 'mcp__garden__tool-7' })
-  expect(offeredNames()).toContain('mcp__garden__tool-7')
+  const { tools } = agent.provider.requests.at(-1)!.body
+  // Without what it refers to, strict providers refuse the whole request.
+  expect(tools).toContainEqual(expect.objectContaining({ function: expect.objectContaining({ parameters: WATERING }) }))
   expect(offeredNames()).toHaveLength(5)
   expect(JSON.stringify(agent.provider.requests.at(-1)!.body.messages[0])).toContain('Ask me twice')
 })

@@ -32,6 +32,8 @@ const LAST_WORDS_MS = 500
 const MAX_DETAIL = 2000
 /** As shells tell it. */
 const NO_SUCH_COMMAND = 127
+/** How this machine reaches the network, and whom it trusts there: `npx` fetches servers. */
+const NETWORK = /^(NODE_EXTRA_CA_CERTS|SSL_CERT_(FILE|DIR)|(HTTPS?|ALL|NO)_PROXY)$/i
 
 export function createProgramTransport(options: ProgramOptions): ProgramTransport {
   return process.platform === 'win32' ? createUnguarded(options) : createGuarded(options)
@@ -138,8 +140,10 @@ function createUnguarded({ command, args, environment, searchPath }: ProgramOpti
 }
 
 function environmentOf(own: Readonly<Record<string, string>>, searchPath: string): Record<string, string> {
+  const network = Object.entries(process.env).filter(([name]) => NETWORK.test(name)) as [string, string][]
   return {
     ...getDefaultEnvironment(),
+    ...Object.fromEntries(network),
     // Without it, bash takes our pipe for a call from the network, and runs the user's `.bashrc` first.
     SHLVL: '1',
     ...(searchPath !== '' && { PATH: searchPath }),
