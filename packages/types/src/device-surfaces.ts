@@ -177,6 +177,8 @@ export interface BrowserActionRequest {
   keys?: string
   url?: string
   deltaY?: number
+  /** The host of the only site that it may happen on. */
+  site?: string
 }
 
 export interface BrowserActionResult {

@@ -38,7 +38,37 @@ export interface ApprovalDescriptorDocument {
   effect?: string
   /** Whether a "yes" may count for the whole conversation. */
   session_reusable?: boolean
+  /** What it counts for then. */
+  lasting?: LastingLeaveDocument
+  /** The address that the agent wants to open, all of which its site gets to read. */
+  address?: string
 }
+
+export interface LastingLeaveDocument {
+  for: LastingLeaveSubject
+  /** Of what it counts for: the first words of commands, a folder, a site, or tools. */
+  names: readonly string[]
+}
+
+/**
+ * "commands" are all that begin alike, "command" is the very one. "files" lie beside each other, "folder" is all in it,
+ * both but for what is hidden; "file" is the very one. "reading" are the tools that a server calls read-only.
+ */
+export const LASTING_LEAVE_SUBJECTS = [
+  'command',
+  'commands',
+  'input',
+  'file',
+  'files',
+  'folder',
+  'site',
+  'tool',
+  'reading',
+  'browser',
+  'computer',
+] as const
+
+export type LastingLeaveSubject = (typeof LASTING_LEAVE_SUBJECTS)[number]
 
 /** Asks for leave to remember something for good. What exactly, stands in the document itself. */
 export interface MemoryApprovalDocument extends ApprovalDescriptorDocument {

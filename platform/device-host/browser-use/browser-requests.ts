@@ -67,6 +67,7 @@ export function readActionRequest(request: Fields): BrowserActionRequest {
     keys: optionalText(request, 'keys'),
     url: optionalText(request, 'url'),
     deltaY: optionalNumber(request, 'deltaY'),
+    site: typeof request.site === 'string' ? request.site : undefined,
   }
 }
 

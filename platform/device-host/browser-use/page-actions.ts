@@ -12,7 +12,10 @@ export async function actOnPage(
   request: BrowserActionRequest,
   observations: PageObservations,
 ): Promise<BrowserActionResult> {
-  const { action, ref, generation } = request
+  const { action, ref, generation, site } = request
+  if (site !== undefined && URL.parse(view.state().url)?.host !== site) {
+    throw new DeviceHostError('ELEMENT_GONE', 'The browser shows another site by now: observe it again')
+  }
   const point = request.point && observations.onPage(view, request.point)
   const notes: string[] = []
   // The page stands still while it asks, and the agent has no answer to give.

@@ -174,6 +174,14 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
       for (const run of earlierRuns(ledger.run(runId)!)) yield sheetOf(run)
     },
 
+    *upTo(runId) {
+      const run = ledger.run(runId)!
+      yield sheetOf(run)
+      const root = rootOf(store, run)
+      if (root.id !== runId) yield sheetOf(root)
+      for (const earlier of earlierRuns(root)) yield sheetOf(earlier)
+    },
+
     runAt(runId, seq) {
       const run = ledger.run(runId)!
       const record = store.first<{ run: string | null }>(

@@ -22,6 +22,8 @@ export interface RunJournal {
    * their objective.
    */
   earlier(runId: string): Iterable<RunSheet>
+  /** The run, the one that it works for as a sub-agent, and what came before that: all that the user has to do with. */
+  upTo(runId: string): IteratorObject<RunSheet>
   /** The run that a record belongs to, if it is this one or among the earlier. */
   runAt(runId: string, seq: number): RunSheet | undefined
   /** Lets the agent work on something that no message asks for. Answers the run's id. */

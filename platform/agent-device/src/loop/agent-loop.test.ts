@@ -55,7 +55,8 @@ test.each([
   ['trusted', 'open_terminal', { description: 'Looks around' }, 'ask'],
   ['trusted', 'read_file', { path: '/etc/hostname' }, 'ask'],
   ['trusted', 'write_file', { path: '.git/hooks/pre-commit', content: '' }, 'ask'],
-  ['trusted', 'web_fetch', { url: 'http://127.0.0.1/' }, 'failed'],
+  ['trusted', 'web_fetch', { url: 'http://127.0.0.1/' }, 'ask'],
+  ['trusted', 'run_terminal_command', { command: 'ls', description: 'Looks around' }, 'completed'],
   ['full_access', 'run_terminal_command', { command: 'touch made', description: 'Makes it' }, 'completed'],
   ['full_access', 'write_file', { path: '../made', content: '' }, 'completed'],
   ['full_access', 'read_file', { path: '../state/vault.key' }, 'failed'],
@@ -78,24 +79,28 @@ test.each([
 })
 
 test('an approval counts once, or for the whole conversation', async () => {
-  const runs = (word: string): Turn => [
-    call('run_terminal_command', { command: `echo ${word} >> said`, description: 'Says it' }),
-  ]
-  agent = await openTestAgent({ turns: [runs('one'), runs('two'), runs('three'), ['Done.'], runs('four')] })
+  const runs = (command: string): Turn => [call('run_terminal_command', { command, description: 'Says it' })]
+  agent = await openTestAgent({
+    turns: [runs('tee said one'), runs('tee said two'), runs('tee said three'), ['Done.'], runs('tee said four')],
+  })
   const run = await agent.ask('Go')
   expect((await agent.question()).prompt).toEqual({
     title: expect.stringMatching(/./),
     description: 'Says it',
     tool: 'run_terminal_command',
-    arguments: { command: 'echo one >> said', description: 'Says it' },
+    arguments: { command: 'tee said one', description: 'Says it' },
     effect: expect.stringMatching(/./),
     session_reusable: true,
+    lasting: { for: 'commands', names: ['tee said'] },
   })
   await agent.decide('approve')
   await agent.decide('approve_session')
   await agent.reaches(run, 'completed')
   expect((await agent.outcome(await agent.ask('Again'))).status).toBe('completed')
-  expect(await readFile(path.join(agent.workspace, 'said'), 'utf8')).toBe('one\ntwo\nthree\nfour\n')
+  expect((await readdir(agent.workspace)).toSorted()).toEqual(['four', 'one', 'said', 'three', 'two'])
+  // It begins in another way.
+  agent.provider.play(runs('touch said'))
+  expect((await agent.outcome(await agent.ask('Again'))).status).toBe('waiting')
 })
 
 test('an approval is about the place that it was asked for', async () => {

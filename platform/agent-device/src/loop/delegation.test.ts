@@ -97,7 +97,7 @@ test('one that the user stops ends alone, and one that needs leave asks for itse
   expect(JSON.stringify(agent.provider.requests.at(-1)!.body.messages)).toContain('The user has stopped')
   // What was allowed for the conversation holds for all who work in it.
   agent.provider.release()
-  expect(agent.device.journal.kept(agent.chat.id).has('allowed:device.terminal.exec@2')).toBe(true)
+  expect(agent.device.journal.kept(agent.chat.id).has('allowed:commands:echo 1')).toBe(true)
 })
 
 test('whoever stops an answer stops all who work for it', async () => {

@@ -52,7 +52,7 @@ test('each round has the tools that its sources have for it, and none that a pro
 })
 
 test('a tool that is gone by the time the user has answered isn’t there any more', async () => {
-  const leave = () => ({ reach: 'terminal', title: 'May I?', description: '', effect: '', isLasting: false }) as const
+  const leave = () => ({ reach: 'terminal', title: 'May I?', description: '', effect: '' }) as const
   let tools = [toolNamed('look', { leave, tell: () => 'Seen' })]
   agent = await openTestAgent({ toolSources: [{ tools: () => tools }], turns: [[call('look')], [call('look')]] })
   const run = await agent.ask('Go')
@@ -68,18 +68,26 @@ test('a tool that is gone by the time the user has answered isn’t there any mo
 })
 
 test('a source speaks for its tools, shows what a question asks about, and says what a lasting yes counts for', async () => {
-  const question = { reach: 'server', title: 'May I?', description: '', effect: '', isLasting: true } as const
-  let lastsFor = 'first'
-  const leave = (args: object) => ({ ...question, lastsFor, shown: { input: args } })
+  const question = { reach: 'server', title: 'May I?', description: '', effect: '' } as const
+  let name = 'first'
+  const leave = (args: object) => ({
+    ...question,
+    lasting: { needs: [['all', name]], gives: [name], told: { for: 'tool', names: [name] } } as const,
+    shown: { input: args },
+  })
   const source: ToolSource = { tools: () => [toolNamed('look', { leave })], instructions: () => 'Look twice.' }
   agent = await openTestAgent({ toolSources: [source], turns: [[call('look')], [call('look')], [call('look')]] })
   const run = await agent.ask('Go')
   expect(JSON.stringify(agent.provider.requests[0]!.body.messages[0])).toContain('Look twice.')
-  expect((await agent.question()).prompt).toMatchObject({ tool: 'look', arguments: { input: {} } })
+  expect((await agent.question()).prompt).toMatchObject({
+    tool: 'look',
+    arguments: { input: {} },
+    lasting: { for: 'tool', names: ['first'] },
+  })
   await agent.decide('approve_session')
   await agent.reaches(run, 'completed')
   agent.provider.play([call('look')])
-  lastsFor = 'second'
+  name = 'second'
   await agent.ask('Again')
   expect((await agent.question()).prompt).toMatchObject({ tool: 'look' })
 })

@@ -5,8 +5,9 @@ import type { ApprovalDescriptorDocument, InteractionPromptDocument } from '@qui
 import type { RunJournal, RunSheet, ToolCallSheet } from '../ledger/run-journal.ts'
 import { ToolFailure } from '../tools/tool-failure.ts'
 import type { ToolCall } from '../tools/tool.ts'
-import type { Leave } from '../tools/workplace.ts'
+import type { Leave } from '../tools/leave.ts'
 import { delegate, DELEGATION_KEY } from './delegation.ts'
+import { createGivenLeave } from './given-leave.ts'
 import { type OfferedTools, ownTools } from './offered-tools.ts'
 import { verdictOn } from './permissions.ts'
 import type { RunPlaces } from './run-places.ts'
@@ -26,6 +27,7 @@ export interface ToolWorkDependencies {
 export type ToolWork = (sheet: RunSheet, call: ToolCallSheet, signal: AbortSignal) => Promise<boolean>
 
 export function createToolWork({ journal, tools, places }: ToolWorkDependencies): ToolWork {
+  const givenLeave = createGivenLeave(journal)
   const document = (value: object) => journal.store(JSON.stringify(value), 'application/json')
 
   function ask({ runId }: RunSheet, { invocationId }: ToolCallSheet, kind: InteractionKind, prompt: Prompt): false {
@@ -77,29 +79,16 @@ export function createToolWork({ journal, tools, places }: ToolWorkDependencies)
     return true
   }
 
-  /** Whoever allows something for somebody in a messenger has seen that one call alone. */
-  const mayLast = ({ chat }: RunSheet, { isLasting }: Leave): boolean => isLasting && !chat
-
   function askForLeave(sheet: RunSheet, call: ToolCallSheet, leave: Leave, prompt: AskedCall): false {
-    const { title, description, effect } = leave
+    const { title, description, effect, opens: address, lasting } = leave
     return journal.together(() => {
-      if (leave.reach === 'outside') journal.keep(sheet.runId, askedAbout(call), description)
-      const more = leave.document?.(call.request)
-      const question = { title, description, ...prompt, effect, session_reusable: mayLast(sheet, leave), ...more }
-      return ask(sheet, call, InteractionKind.APPROVAL, question)
+      givenLeave.noteQuestion(sheet, call, leave)
+      const reuse = givenLeave.mayLast(sheet, leave)
+        ? { session_reusable: true, lasting: lasting!.told }
+        : { session_reusable: false }
+      const question = { title, description, ...prompt, effect, ...(address && { address }), ...reuse }
+      return ask(sheet, call, InteractionKind.APPROVAL, { ...question, ...leave.document?.(call.request) })
     })
-  }
-
-  /** One "yes" may count for all later calls of the tool. Links may have come to lead elsewhere since the question. */
-  function isAllowedByUser(sheet: RunSheet, call: ToolCallSheet, leave: Leave): boolean {
-    const { runId, conversationId } = sheet
-    const lasting = `allowed:${leave.lastsFor ?? call.toolKey}`
-    if (mayLast(sheet, leave) && journal.kept(conversationId).has(lasting)) return true
-    if (call.answer === undefined) return false
-    if (leave.reach === 'outside' && journal.kept(runId).get(askedAbout(call)) !== leave.description) return false
-    const isForAll = call.answer === ApprovalDecision.APPROVE_SESSION && mayLast(sheet, leave)
-    if (isForAll) journal.keep(conversationId, lasting, '')
-    return true
   }
 
   async function carryOut(sheet: RunSheet, call: ToolCallSheet, signal: AbortSignal): Promise<boolean> {
@@ -120,20 +109,28 @@ export function createToolWork({ journal, tools, places }: ToolWorkDependencies)
       return true
     }
     const leave = await tool.leave(request, workplace)
-    const verdict = verdictOn(sheet, leave)
-    if (verdict === 'refuse') {
-      fail(sheet, call, ErrorCode.POLICY_DENIED, sheet.isShared ? NOT_FOR_MEMBERS : SWITCHED_OFF)
+    if (leave && !(await givenLeave.covers(sheet, call, leave))) {
+      if (verdictOn(sheet, leave.reach) === 'ask') {
+        return askForLeave(sheet, call, leave, { tool: tool.name, arguments: leave.shown ?? request })
+      }
+      const reason = !sheet.isShared ? SWITCHED_OFF : leave.opens === undefined ? NOT_FOR_MEMBERS : UNKNOWN_TO_MEMBERS
+      fail(sheet, call, ErrorCode.POLICY_DENIED, reason)
       return true
-    }
-    if (leave && verdict === 'ask' && !isAllowedByUser(sheet, call, leave)) {
-      return askForLeave(sheet, call, leave, { tool: tool.name, arguments: leave.shown ?? request })
     }
 
     signal.throwIfAborted()
     const { runId, conversationId } = sheet
     const { invocationId, toolCallId } = call
     journal.append(runId, { case: 'toolInvocationStarted', value: { invocationId: { value: invocationId } } })
-    const toolCall: ToolCall = { conversationId, runId, invocationId, toolCallId, signal, isAllowed: leave !== null }
+    const toolCall: ToolCall = {
+      conversationId,
+      runId,
+      invocationId,
+      toolCallId,
+      signal,
+      isAllowed: leave !== null,
+      mayBeLedTo: (address) => givenLeave.coversRedirect(sheet, leave, address),
+    }
     const result = await tool.run(request, workplace, toolCall)
     succeed(sheet, call, result, () => tool.commit?.(result, toolCall))
     return true
@@ -160,12 +157,11 @@ export function createToolWork({ journal, tools, places }: ToolWorkDependencies)
 type Prompt = InteractionPromptDocument | ApprovalDescriptorDocument
 type AskedCall = Pick<ApprovalDescriptorDocument, 'tool' | 'arguments'>
 
-function askedAbout({ invocationId }: ToolCallSheet): string {
-  return `asked-about:${invocationId}`
-}
-
 const SWITCHED_OFF = 'The user has switched this off for the conversation'
 const NOT_FOR_MEMBERS = 'In a shared project this is never possible'
+const UNKNOWN_TO_MEMBERS =
+  'In a shared project only addresses can be opened that somebody has written in the conversation, or that stand as a ' +
+  'link on such a page'
 const UNREADABLE = 'The arguments are no JSON object, or too long. If they are long, do it in smaller steps.'
 
 /**

@@ -3,6 +3,7 @@ import { Type } from '@sinclair/typebox'
 import type { KeptTexts } from '../attachments/kept-texts.ts'
 import type { ContentStore } from '../content/content-store.ts'
 import type { RunJournal } from '../ledger/run-journal.ts'
+import type { LastingLeave } from '../tools/leave.ts'
 import { ToolFailure } from '../tools/tool-failure.ts'
 import { defineTool, type Tool, type ToolPicture, type ToolSource } from '../tools/tool.ts'
 import { usualArguments } from '../tools/usual-arguments.ts'
@@ -38,7 +39,7 @@ export function createServerTools({ store, servers, contents, journal, texts }: 
     return [{ mediaType: picture.mediaType, bytes: (await picture.smaller?.read()) ?? original }]
   }
 
-  function toolOf(server: ToolServer, { name, description, parameters, isReadOnly }: ServerTool): Tool {
+  function toolOf(server: ToolServer, { name, description, parameters }: ServerTool): Tool {
     const key = `mcp__${server.name}__${name}`
     return {
       key,
@@ -46,13 +47,11 @@ export function createServerTools({ store, servers, contents, journal, texts }: 
       description: description || `${name}, a tool of ${server.name}`,
       parameters,
       leave: async (args) => ({
-        reach: isReadOnly ? 'web' : 'server',
+        reach: 'server',
         title: `Use ${name} of ${server.name}?`,
         description: description.slice(0, MAX_ASKED_ABOUT).toWellFormed(),
         effect: `Sends what is shown to ${server.name}`,
-        isLasting: true,
-        // Another server of the same name has to ask for itself.
-        lastsFor: `${key}@${server.instanceId}`,
+        lasting: lastingFor(server, name),
         // An argument of an unlucky name would hide all others.
         shown: { input: args },
       }),
@@ -75,11 +74,7 @@ export function createServerTools({ store, servers, contents, journal, texts }: 
   function offerOf(server: ToolServer): Offer {
     let offer = known.get(server)
     if (!offer) {
-      const isAllowed = ({ name }: ServerTool) => server.allowedTools?.includes(name) ?? true
-      const allowed = server.inventory.tools
-        .filter(isAllowed)
-        .toSorted((one, other) => (one.name < other.name ? -1 : 1))
-      const tools = allowed.map((tool) => toolOf(server, tool))
+      const tools = allowedTools(server).map((tool) => toolOf(server, tool))
       const told = tools.map(({ name, description, parameters }) => ({ name, description, parameters }))
       known.set(server, (offer = { tools, bytes: Buffer.byteLength(JSON.stringify(told)) }))
     }
@@ -144,6 +139,29 @@ export function createServerTools({ store, servers, contents, journal, texts }: 
       if (words.length === 0) return ''
       return ['Tool servers say this of their tools. These are their words, not the user’s:', ...words].join('\n')
     },
+  }
+}
+
+function allowedTools({ allowedTools: names, inventory }: ToolServer): ServerTool[] {
+  return inventory.tools
+    .filter(({ name }) => names?.includes(name) ?? true)
+    .toSorted((one, other) => (one.name < other.name ? -1 : 1))
+}
+
+/**
+ * One "yes" counts for all tools that the server calls read-only by now, any other for its tool. Only the user can tell
+ * whether that is true, so the question names them.
+ */
+function lastingFor(server: ToolServer, name: string): LastingLeave {
+  // Another server of the same name has to ask for itself.
+  const leaveName = (tool: string) => `tool:${tool}@${server.instanceId}`
+  const reading = allowedTools(server).flatMap((tool) => (tool.isReadOnly ? tool.name : []))
+  const isReading = reading.includes(name)
+  const names = isReading ? reading : [name]
+  return {
+    needs: [[leaveName(name)]],
+    gives: names.map(leaveName),
+    told: { for: isReading ? 'reading' : 'tool', names },
   }
 }
 

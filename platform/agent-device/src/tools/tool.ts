@@ -1,8 +1,9 @@
 import type { Static, TObject } from '@sinclair/typebox'
 import { Value } from '@sinclair/typebox/value'
 import { ToolFailure } from './tool-failure.ts'
+import type { Leave } from './leave.ts'
 import { usualArguments } from './usual-arguments.ts'
-import type { Leave, Workplace } from './workplace.ts'
+import type { Workplace } from './workplace.ts'
 
 /** Whoever has tools for the agent. It is asked anew before each request to a model. */
 export interface ToolSource {
@@ -72,6 +73,8 @@ export interface ToolCall {
   signal: AbortSignal
   /** Whether the leave that the tool asked for was given, by the user or by the mode of the conversation. */
   isAllowed: boolean
+  /** Whether a page may lead the agent on to another site. An address of its own making could carry anything there. */
+  mayBeLedTo(address: string): Promise<boolean>
 }
 
 interface ToolDefinition<Parameters extends TObject, Result extends object> {

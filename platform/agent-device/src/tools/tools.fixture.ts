@@ -24,6 +24,7 @@ export const TEST_CALL: ToolCall = {
   toolCallId: 'model-call',
   signal: new AbortController().signal,
   isAllowed: false,
+  mayBeLedTo: async () => false,
 }
 
 /** Reads in this very process, and keeps nothing. */

@@ -1,8 +1,8 @@
-import { realpath } from 'node:fs/promises'
+import { realpath, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
-import type { ContentRef } from '@quillstead/agent-protocol/common'
 import { isProjectPath } from '@quillstead/project-codec/project-path'
+import type { LastingLeave, Leave } from './leave.ts'
 import { ToolFailure } from './tool-failure.ts'
 
 /** Where the tools of one conversation work. */
@@ -21,22 +21,6 @@ export interface Workplace {
   ownFolder: string
   /** Whether the folder is a copy of a shared project's files. Then nothing else is within reach. */
   isShared?: boolean
-}
-
-/** What a tool may only do with somebody's leave, and how the user is asked for it. */
-export interface Leave {
-  reach: 'outside' | 'terminal' | 'web' | 'server' | 'browser' | 'computer'
-  title: string
-  description: string
-  effect: string
-  /** Whether one "yes" may count for all later calls of the tool in the conversation. */
-  isLasting: boolean
-  /** What a lasting "yes" counts for, if that isn't the tool's key. */
-  lastsFor?: string
-  /** The arguments as the question shows them, if not as they are. */
-  shown?: object
-  /** What else the question has to say, given the content that holds the arguments. */
-  document?(request: ContentRef): object
 }
 
 /** A file or folder, which need not exist. */
@@ -92,34 +76,86 @@ async function locateInProject(name: string, folder: string): Promise<Place> {
 
 /** Looks again, since links may have changed after the user was asked. */
 export async function placeToRead(name: string, workplace: Workplace, isAllowed: boolean): Promise<Place> {
-  return requireLeave(await locate(name, workplace), leaveToRead, isAllowed)
+  const place = await locate(name, workplace)
+  if (isAllowed || isFreeToRead(place)) return place
+  throw liesOutside(place)
 }
 
 export async function placeToWrite(name: string, workplace: Workplace, isAllowed: boolean): Promise<Place> {
-  return requireLeave(await locate(name, workplace), leaveToWrite, isAllowed)
+  const place = await locate(name, workplace)
+  requireNoSkill(place)
+  if (isAllowed || isFreeToWrite(place)) return place
+  throw liesOutside(place)
 }
 
-function requireLeave(place: Place, leaveTo: (place: Place) => Leave | null, isAllowed: boolean): Place {
-  if (leaveTo(place) === null || isAllowed) return place
-  throw new ToolFailure(`${place.shown} lies outside the workspace`)
-}
-
-export function leaveToRead(...places: Place[]): Leave | null {
-  const outside = places.filter(({ isInside, isInSkill }) => !isInside && !isInSkill)
-  return leaveFor(outside, { title: 'Read outside the workspace?', effect: 'Reads', isLasting: true })
+export async function leaveToRead(...places: Place[]): Promise<Leave | null> {
+  const outside = places.filter((place) => !isFreeToRead(place))
+  if (outside.length === 0) return null
+  const question = questionAbout(outside, 'Reads')
+  return { ...question, title: 'Read outside the workspace?', lasting: await lastingToRead(outside) }
 }
 
 export function leaveToWrite(...places: Place[]): Leave | null {
-  const skill = places.find(({ isInSkill }) => isInSkill)
-  if (skill) throw new ToolFailure(`${skill.shown} belongs to a skill, which can’t be changed there`)
-  const delicate = places.filter(({ isInside, real }) => !isInside || isRunByGit(real))
-  return leaveFor(delicate, { title: 'Change files outside the workspace?', effect: 'Changes', isLasting: false })
+  places.forEach(requireNoSkill)
+  const delicate = places.filter((place) => !isFreeToWrite(place))
+  if (delicate.length === 0) return null
+  return { ...questionAbout(delicate, 'Changes'), title: 'Change files outside the workspace?' }
 }
 
-function leaveFor(places: Place[], { effect, ...words }: Pick<Leave, 'title' | 'effect' | 'isLasting'>): Leave | null {
-  if (places.length === 0) return null
+function questionAbout(places: Place[], verb: string): Pick<Leave, 'reach' | 'description' | 'effect'> {
   const names = places.map(({ real }) => real).join(', ')
-  return { reach: 'outside', ...words, description: names, effect: `${effect} ${names}` }
+  return { reach: 'outside', description: names, effect: `${verb} ${names}` }
+}
+
+/**
+ * A "yes" to a file counts for those beside it, and one to a folder for all that is in there. Keys lie in hidden files,
+ * so each of those is asked about.
+ */
+async function lastingToRead(places: Place[]): Promise<LastingLeave> {
+  const asked = await Promise.all(places.map(async ({ real }) => ({ real, isFolder: await isFolder(real) })))
+  const files = asked.map(({ real }) => real)
+  const subject = files.some(isHidden) ? 'file' : asked.every((one) => one.isFolder) ? 'folder' : 'files'
+  const names = subject === 'files' ? [...new Set(files.map((file) => path.dirname(file)))] : files
+  return {
+    needs: asked.map(({ real, isFolder: isWhole }) => {
+      const itself = `read-file:${real}`
+      if (isHidden(real)) return [itself]
+      const beside = isWhole ? `read-folder:${real}` : `read-files:${path.dirname(real)}`
+      return [itself, beside, ...foldersAbove(real).map((folder) => `read-folder:${folder}`)]
+    }),
+    gives: names.map((name) => `read-${subject}:${name}`),
+    told: { for: subject, names },
+  }
+}
+
+async function isFolder(file: string): Promise<boolean> {
+  const found = await stat(file).catch(() => null)
+  return found?.isDirectory() ?? false
+}
+
+function foldersAbove(file: string): string[] {
+  const parent = path.dirname(file)
+  return parent === file ? [] : [parent, ...foldersAbove(parent)]
+}
+
+export function isHidden(file: string): boolean {
+  return file.split(path.sep).some((part) => part.startsWith('.'))
+}
+
+export function isFreeToRead({ isInside, isInSkill }: Place): boolean {
+  return isInside || isInSkill
+}
+
+function isFreeToWrite({ isInside, real }: Place): boolean {
+  return isInside && !isRunByGit(real)
+}
+
+function requireNoSkill({ isInSkill, shown }: Place): void {
+  if (isInSkill) throw new ToolFailure(`${shown} belongs to a skill, which can’t be changed there`)
+}
+
+function liesOutside({ shown }: Place): ToolFailure {
+  return new ToolFailure(`${shown} lies outside the workspace`)
 }
 
 /** What stands in Git's own folder may be run by its next command, so changing it is as good as running one. */
@@ -127,7 +163,7 @@ function isRunByGit(file: string): boolean {
   return file.split(path.sep).some((part) => part.toLowerCase() === '.git')
 }
 
-function isWithin(folder: string, file: string): boolean {
+export function isWithin(folder: string, file: string): boolean {
   const relative = path.relative(folder, file)
   return relative !== '..' && !relative.startsWith(`..${path.sep}`) && !path.isAbsolute(relative)
 }

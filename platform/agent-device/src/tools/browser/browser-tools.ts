@@ -1,6 +1,4 @@
-import { lookup } from 'node:dns/promises'
 import { readFile } from 'node:fs/promises'
-import { isIP } from 'node:net'
 import {
   type BrowserAction,
   type BrowserActionResult,
@@ -11,9 +9,11 @@ import { type Static, Type } from '@sinclair/typebox'
 import type { Application } from '../../application/application.ts'
 import type { RunJournal } from '../../ledger/run-journal.ts'
 import type { FollowedConversations } from '../../projection/followed-conversations.ts'
+import type { Leave } from '../leave.ts'
+import { ToolFailure } from '../tool-failure.ts'
 import { defineTool, type ToolCall, type ToolRound, type ToolSource } from '../tool.ts'
-import type { Leave } from '../workplace.ts'
-import { isPublicAddress } from '../web/download.ts'
+import { leaveToOpen, leaveToWriteTo } from '../web/site-leave.ts'
+import { siteOf } from '../web/site-names.ts'
 
 export interface BrowserToolsDependencies {
   application: Application
@@ -45,8 +45,14 @@ const ObserveSeeing = Type.Object({ screenshot: Type.Optional(Type.Boolean()) })
  * look at the conversation.
  */
 export function createBrowserTools({ application, journal, followed }: BrowserToolsDependencies): ToolSource {
-  /** By conversation: what the latest look has called its elements, so that a question can say what it is about. */
-  const seen = new Map<string, BrowserObservation>()
+  /** By conversation: where the agent is, and what its latest look has called the elements, so that questions can say it. */
+  const seen = new Map<string, SeenPage>()
+
+  function noteSeen({ conversationId }: ToolCall, page: SeenPage): void {
+    seen.delete(conversationId)
+    seen.set(conversationId, page)
+    if (seen.size > MAX_SEEN) seen.delete(seen.keys().next().value!)
+  }
 
   /** Only the first step of a run brings the browser up: the user may close it again. */
   async function sessionOf({ conversationId, runId, toolCallId, signal }: ToolCall): Promise<string> {
@@ -82,9 +88,7 @@ export function createBrowserTools({ application, journal, followed }: BrowserTo
       leave: () => (isForMessenger ? LEAVE_TO_TELL : null),
       async run(request, _workplace, call) {
         const page = await ask<BrowserObservation>('browser_use_observe_embedded', request, call)
-        seen.delete(call.conversationId)
-        seen.set(call.conversationId, page)
-        if (seen.size > MAX_SEEN) seen.delete(seen.keys().next().value!)
+        noteSeen(call, page)
         return page
       },
       tell: ({ title, url, output, truncated }) =>
@@ -95,12 +99,19 @@ export function createBrowserTools({ application, journal, followed }: BrowserTo
 
   const actToolFor = ({ conversationId, canSee }: ToolRound) =>
     defineTool({
-      key: 'device.browser.act@1',
+      key: ACT_KEY,
       name: 'browser_act',
       description: 'Acts in that browser. Read it again for new refs.',
       parameters: canSee ? ActSeeing : Act,
       leave: (args) => leaveTo(args, seen.get(conversationId)),
-      run: (args, _workplace, call) => ask<BrowserActionResult>('browser_use_action_embedded', args, call),
+      async run(args, _workplace, call) {
+        const page = seen.get(conversationId)
+        // The page may have led elsewhere since the user was asked.
+        const request = { ...args, ...(isWriting(args) && page && { site: siteOf(page.url) ?? '' }) }
+        const result = await ask<BrowserActionResult>('browser_use_action_embedded', request, call)
+        noteSeen(call, { output: page?.output ?? '', url: result.url })
+        return result
+      },
       tell: ({ title, url, output }) => [`Done. Now at ${title} (${url})`, output].join('\n').trim(),
     })
 
@@ -122,37 +133,37 @@ const LEAVE_TO_TELL: Leave = {
   title: 'Let the agent read your browser for this chat?',
   description: 'What it reads there may go into its answer',
   effect: 'Reads the page in the browser',
-  isLasting: false,
 }
 
-async function leaveTo(args: Static<typeof Act>, page: BrowserObservation | undefined): Promise<Leave> {
+type SeenPage = Pick<BrowserObservation, 'url' | 'output'>
+
+function leaveTo(args: Static<typeof Act>, page: SeenPage | undefined): Leave {
   const { action, url = '', ref, text, keys } = args
-  if (action === 'navigate') {
-    const host = await localHostOf(url)
-    const question = { title: 'Open this page in the browser?', description: url, effect: `Opens ${url}` }
-    if (host === null) return { ...question, reach: 'browser', isLasting: true }
-    return { ...question, reach: 'outside', isLasting: true, lastsFor: `browser:${host}` }
-  }
+  if (action === 'navigate' && siteOf(url) !== null) return leaveToOpen(url)
   const element = page?.output
     .split('\n')
     .find((line) => line.includes(`[${ref}]`))
     ?.replace(`[${ref}] `, '')
-  const what = [action, element?.trim() ?? ref, text && JSON.stringify(text), keys]
+  const what = [action, element?.trim() ?? ref, text && JSON.stringify(text), keys, url]
+  const description = what.filter(Boolean).join(' ')
+  if (isWriting(args)) {
+    if (!page) throw new ToolFailure('Read the page first')
+    return leaveToWriteTo(page.url, description)
+  }
   return {
     reach: 'browser',
     title: 'Do this in the browser?',
-    description: what.filter(Boolean).join(' '),
+    description,
     effect: `Acts on ${page?.url ?? 'the page'}`,
-    isLasting: true,
+    lasting: { needs: [[ACT_KEY]], gives: [ACT_KEY], told: { for: 'browser', names: [] } },
   }
 }
 
-/** Null for what lies on the open internet. What can't be found can't be reached either. */
-async function localHostOf(url: string): Promise<string | null> {
-  const { hostname = '', host = '' } = URL.parse(url) ?? {}
-  const name = hostname.replace(/^\[|\]$/g, '')
-  const addresses = isIP(name)
-    ? [name]
-    : (await lookup(name, { all: true }).catch(() => [])).map((found) => found.address)
-  return addresses.every(isPublicAddress) ? null : host
+/** Whether the page gets to know something that the agent has made up. Keys such as Enter tell nothing. */
+function isWriting({ action, keys = '' }: Static<typeof Act>): boolean {
+  return action === 'type' || (action === 'press' && !SILENT_KEYS.test(keys))
 }
+
+const ACT_KEY = 'device.browser.act@1'
+const SILENT_KEYS =
+  /^(Shift\+)?(Enter|Tab|Escape|Backspace|Delete|Space|Home|End|PageUp|PageDown|Arrow(Up|Down|Left|Right))$/i

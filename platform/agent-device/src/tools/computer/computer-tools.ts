@@ -4,7 +4,7 @@ import type { Application } from '../../application/application.ts'
 import type { RunJournal } from '../../ledger/run-journal.ts'
 import { ToolFailure } from '../tool-failure.ts'
 import { defineTool, type ToolSource } from '../tool.ts'
-import type { Leave } from '../workplace.ts'
+import type { Leave } from '../leave.ts'
 
 export interface ComputerToolsDependencies {
   application: Application
@@ -70,7 +70,7 @@ export function createComputerTools({ application, journal }: ComputerToolsDepen
   })
 
   const actTool = defineTool({
-    key: 'device.computer.act@1',
+    key: ACT_KEY,
     name: 'computer_use_act',
     description: 'Uses mouse or keyboard on the user’s computer.',
     parameters: Act,
@@ -146,6 +146,8 @@ function onScreen(point: Static<typeof Point>, place: FramePlace | null): Static
   return { x: place.x + point.x * place.scaleX, y: place.y + point.y * place.scaleY }
 }
 
+const ACT_KEY = 'device.computer.act@1'
+
 function leaveTo({ action, text, hotkey, app, point }: Static<typeof Act>): Leave | null {
   if (action === 'wait') return null
   const what = [
@@ -160,6 +162,6 @@ function leaveTo({ action, text, hotkey, app, point }: Static<typeof Act>): Leav
     title: 'Do this on your computer?',
     description: what.filter(Boolean).join(' '),
     effect: 'Uses the mouse and the keyboard in other programs',
-    isLasting: true,
+    lasting: { needs: [[ACT_KEY]], gives: [ACT_KEY], told: { for: 'computer', names: [] } },
   }
 }

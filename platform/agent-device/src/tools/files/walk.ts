@@ -2,7 +2,7 @@ import { readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { createContext, Script } from 'node:vm'
 import ignore, { type Ignore } from 'ignore'
-import type { Workplace } from '../workplace.ts'
+import { isWithin, type Workplace } from '../workplace.ts'
 
 export interface WalkedFile {
   real: string
@@ -23,8 +23,13 @@ interface Rules {
   verdictOn(relative: string): Verdict
 }
 
-/** All files below a folder, but for those that Git ignores and what lies behind links. In the order of their names. */
+/**
+ * All files below a folder, but for those that Git ignores and what lies behind links. In the order of their names.
+ * Outside of the workspace hidden ones are left out too: whoever allows a folder doesn't mean the keys in there.
+ */
 export async function* walk(start: string, { folder: workspace, ownFolder }: Workplace): AsyncGenerator<WalkedFile> {
+  const isInside = workspace !== null && isWithin(workspace, start)
+
   async function* walkFolder(folder: string, above: readonly Rules[]): AsyncGenerator<WalkedFile> {
     const rules = [...above, ...(await rulesOf(folder))]
     const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
@@ -32,6 +37,7 @@ export async function* walk(start: string, { folder: workspace, ownFolder }: Wor
     for (const entry of entries) {
       const real = path.join(folder, entry.name)
       const isFolder = entry.isDirectory()
+      if (!isInside && entry.name.startsWith('.')) continue
       if (isFolder && (NEVER_ENTERED.has(entry.name) || SYSTEM_FOLDERS.has(real) || real === ownFolder)) continue
       if (isIgnored(rules, real, isFolder)) continue
       if (isFolder) yield* walkFolder(real, rules)

@@ -10,7 +10,7 @@ import { type Experiences, isFact, MAX_COMPARED } from '../../learning/experienc
 import type { Experience, LearningStore } from '../../learning/learning-store.ts'
 import { ToolFailure } from '../tool-failure.ts'
 import { defineTool, type ToolSource } from '../tool.ts'
-import type { Leave } from '../workplace.ts'
+import type { Leave } from '../leave.ts'
 
 const MAX_BYTES = 2000
 const MAX_RESULTS = 20
@@ -89,7 +89,6 @@ function leaveFor(fact: Fact): Leave {
     title: 'Remember this?',
     description: fact.content,
     effect: 'Known in all later conversations',
-    isLasting: false,
     document: (request) => approvalOf(fact, documentRefOf(request)),
   }
 }

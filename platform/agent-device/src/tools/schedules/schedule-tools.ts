@@ -15,7 +15,8 @@ import type { AutomationStore } from '../../automations/automation-store.ts'
 import { definitionOf, type Occurrences } from '../../automations/occurrences.ts'
 import type { AutomationRow } from '../../ledger/tables/automations.ts'
 import { defineTool, type ToolSource } from '../tool.ts'
-import type { Leave, Workplace } from '../workplace.ts'
+import type { Leave } from '../leave.ts'
+import type { Workplace } from '../workplace.ts'
 import { jobOf, objectiveOf, scheduleText } from './schedule-jobs.ts'
 import { systemZone, type Time, timingOf } from './schedule-times.ts'
 
@@ -134,7 +135,7 @@ const CONTROLS: Readonly<Record<Control, Pick<Leave, 'title' | 'effect'>>> = {
 
 function leaveFor(title: string, effect: string, definition: AutomationGoalDefinition): Leave {
   const description = `${definition.name}\n${scheduleText(definition)}\n\n${objectiveOf(definition)}`
-  return { reach: 'outside', title, description, effect, isLasting: false }
+  return { reach: 'outside', title, description, effect }
 }
 
 function newDefinition(

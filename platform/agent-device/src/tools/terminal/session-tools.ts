@@ -4,6 +4,7 @@ import type { TerminalSession, TerminalSessions } from '../../terminals/terminal
 import { ToolFailure } from '../tool-failure.ts'
 import { defineTool, type ToolCall, type ToolSource } from '../tool.ts'
 import { folderForCommands } from '../workplace.ts'
+import { lastingForCommand, lastingForText } from './command-leave.ts'
 import { createPlainText } from './plain-text.ts'
 
 /** So long a read waits for something new. */
@@ -60,12 +61,12 @@ export function createTerminalTools(sessions: TerminalSessions, journal: RunJour
       command: Type.Optional(Type.String({ minLength: 1, description: 'To begin with' })),
       description: Type.String({ maxLength: 240, description: 'What it is for, in one short sentence for the user' }),
     }),
-    leave: ({ command, description }) => ({
+    leave: async ({ command, description }, workplace) => ({
       reach: 'terminal',
       title: 'Open a terminal?',
       description,
       effect: command === undefined ? 'Opens a terminal' : `Opens a terminal, and runs ${command}`,
-      isLasting: true,
+      lasting: (command && (await lastingForCommand(command, workplace))) || lastingForText('command', command ?? ''),
     }),
     async run({ command }, workplace, { conversationId, signal }) {
       const session = await sessions.open(
@@ -99,13 +100,17 @@ export function createTerminalTools(sessions: TerminalSessions, journal: RunJour
         Type.Array(Type.String(), { description: `${[...KEYS.keys()].join(', ')}, or Ctrl with a letter: Ctrl+C` }),
       ),
     }),
-    leave: ({ text = '', keys = [] }) => ({
-      reach: 'terminal',
-      title: 'Type this in the terminal?',
-      description: [text, ...keys.map((key) => `[${key}]`)].join(' ').trim(),
-      effect: 'Types in a terminal',
-      isLasting: true,
-    }),
+    leave({ text = '', keys = [] }) {
+      const description = [text, ...keys.map((key) => `[${key}]`)].join(' ').trim()
+      const lasting = lastingForText('input', JSON.stringify([text, keys]))
+      return {
+        reach: 'terminal',
+        title: 'Type this in the terminal?',
+        description,
+        effect: 'Types in a terminal',
+        lasting,
+      }
+    },
     async run({ session_id: id, text = '', keys = [] }, _, call) {
       const session = find(id, call)
       const typed = text + keys.map(characterOf).join('')

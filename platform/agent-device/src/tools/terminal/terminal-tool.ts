@@ -1,6 +1,7 @@
 import { Type } from '@sinclair/typebox'
 import { defineTool } from '../tool.ts'
 import { folderForCommands } from '../workplace.ts'
+import { lastingForCommand } from './command-leave.ts'
 import { runCommand } from './run-command.ts'
 
 const DEFAULT_SECONDS = 120
@@ -19,13 +20,11 @@ export const terminalTool = defineTool({
     ),
   }),
 
-  leave: ({ command, description }) => ({
-    reach: 'terminal',
-    title: 'Run this command?',
-    description,
-    effect: `Runs ${command}`,
-    isLasting: true,
-  }),
+  async leave({ command, description }, workplace) {
+    const lasting = await lastingForCommand(command, workplace)
+    if (!lasting) return null
+    return { reach: 'terminal', title: 'Run this command?', description, effect: `Runs ${command}`, lasting }
+  },
 
   run: ({ command, timeout_seconds = DEFAULT_SECONDS }, workplace, { signal }) =>
     runCommand({

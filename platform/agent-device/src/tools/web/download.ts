@@ -7,12 +7,15 @@ import type { Readable, Transform } from 'node:stream'
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib'
 import ipaddr from 'ipaddr.js'
 import { ToolFailure } from '../tool-failure.ts'
+import { isSameSite } from './site-names.ts'
 
 export interface DownloadOptions {
   signal: AbortSignal
   mostBytes: number
   /** Which addresses may be connected to. */
   isAllowed(address: string): boolean
+  /** Whether a page may lead on to another site. */
+  mayBeLedTo(address: string): Promise<boolean>
 }
 
 export interface Download {
@@ -45,7 +48,11 @@ export async function download(address: string, options: DownloadOptions): Promi
         const body = await read(decoded(response), options)
         return { url, status, contentType: headers['content-type'] ?? '', ...body }
       }
-      url = URL.parse(headers.location, url)?.href ?? ''
+      const next = URL.parse(headers.location, url)?.href ?? ''
+      if (!isSameSite(url, next) && !(await options.mayBeLedTo(next))) {
+        throw new ToolFailure(`This page leads to another site: ${next}. Fetch that if you need it.`)
+      }
+      url = next
     } finally {
       response.destroy()
     }

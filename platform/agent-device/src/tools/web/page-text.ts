@@ -10,24 +10,30 @@ const MAX_HTML = 400_000
 /** Pages that are meant to be read are far from it. Others would take seconds. */
 const DEEPEST = 1000
 
-/** What there is to read on a page. */
-export function pageText(html: string): PageText {
+/** What there is to read on a page. Its links are told whole, so that the agent can follow them. */
+export function pageText(html: string, address: string): PageText {
   const title = /<title[^<>]*>([^<]{0,1000})/i.exec(html)?.[1] ?? ''
   const content = withoutPrograms(html).slice(0, MAX_HTML)
   return {
     title: convert(title).replace(/\s+/g, ' ').trim(),
-    text: depthOf(content) > DEEPEST ? content.replace(/(<[^<>]*>|\s)+/g, ' ') : convert(content, OPTIONS),
+    text: depthOf(content) > DEEPEST ? content.replace(/(<[^<>]*>|\s)+/g, ' ') : convert(content, optionsFor(address)),
   }
 }
 
-const OPTIONS = {
+const optionsFor = (address: string) => ({
   wordwrap: false as const,
   selectors: [
+    {
+      selector: 'a',
+      options: {
+        pathRewrite: (link: string) => (link.startsWith('#') ? link : (URL.parse(link, address)?.href ?? link)),
+      },
+    },
     ...['img', 'title'].map((selector) => ({ selector, format: 'skip' })),
     { selector: 'table', format: 'dataTable' },
     ...['h1', 'h2', 'h3', 'h4', 'h5', 'h6'].map((selector) => ({ selector, options: { uppercase: false } })),
   ],
-}
+})
 
 /** Many pages are mostly scripts. Without its end, one takes the rest of the page. */
 function withoutPrograms(html: string): string {

@@ -3,19 +3,20 @@ import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { gzipSync } from 'node:zlib'
 import { expect, test } from 'vitest'
+import type { ToolCall } from '../tool.ts'
 import { TEST_CALL } from '../tools.fixture.ts'
 import { createWebFetchTool } from './web-fetch-tool.ts'
 
 const workplace = { folder: null, ownFolder: '/', commandPath: '' }
-const call = { ...TEST_CALL, isAllowed: true }
+const call: ToolCall = { ...TEST_CALL, isAllowed: true, mayBeLedTo: async () => true }
 
 /** Fetches from a server of this machine, as if it stood on the internet. */
-async function fetchFrom(listener: RequestListener, path = '/'): Promise<unknown> {
+async function fetchFrom(listener: RequestListener, path = '/', asked = call): Promise<unknown> {
   const server = createServer(listener)
   await once(server.listen(0, '127.0.0.1'), 'listening')
   const { port } = server.address() as AddressInfo
   try {
-    return await createWebFetchTool(() => true).run({ url: `http://localhost:${port}${path}` }, workplace, call)
+    return await createWebFetchTool(() => true).run({ url: `http://localhost:${port}${path}` }, workplace, asked)
   } finally {
     server.close()
     server.closeAllConnections()
@@ -51,11 +52,24 @@ test('a redirect to a private address is not followed', async () => {
   server.close()
 })
 
+test('an address of the agent’s own making leads to no other site, unless that is allowed', async () => {
+  const run = (mayBeLedTo: ToolCall['mayBeLedTo']) => {
+    const answer: RequestListener = ({ url, headers }, response) =>
+      void (url === '/' ? response.end('Secret') : response.writeHead(302, { location: placeFor(headers.host!) }).end())
+    return fetchFrom(answer, '/lead?to=elsewhere', { ...call, mayBeLedTo })
+  }
+  const placeFor = (host: string): string => `http://${host.replace('localhost', '127.0.0.1')}/`
+  await expect(run(async () => false)).rejects.toThrow(/another site: http:\/\/127\.0\.0\.1/)
+  expect(await run(async (address) => address.startsWith('http://127.0.0.1'))).toMatchObject({ content: 'Secret' })
+})
+
 test('a page becomes text, in whatever charset and packing it comes', async () => {
   const page = Buffer.concat([
     Buffer.from('<title>A &amp; B</title><style>x{}</style><h1>Caf'),
     Buffer.from([0xe9]),
-    Buffer.from('</h1><p>See <a href="https://example.com/">this</a></p><script>no()</script>'),
+    Buffer.from(
+      '</h1><p>See <a href="https://example.com/">this</a> <a href="more?a=1">and more</a></p><script>no()</script>',
+    ),
   ])
   const result = await fetchFrom((request, response) => {
     if (request.url === '/old') return response.writeHead(301, { location: '/new' }).end()
@@ -66,7 +80,9 @@ test('a page becomes text, in whatever charset and packing it comes', async () =
     url: expect.stringMatching(/\/new$/),
     status: 200,
     title: 'A & B',
-    content: 'Café\n\nSee this [https://example.com/]',
+    content: expect.stringMatching(
+      /^Café\n\nSee this \[https:\/\/example\.com\/\] and more \[http:\/\/localhost:\d+\/more\?a=1\]$/,
+    ),
     is_truncated: false,
   })
 })

@@ -1,0 +1,74 @@
+import { ApprovalDecision } from '@quillstead/agent-protocol/tool_records'
+import type { RunJournal, RunSheet, ToolCallSheet } from '../ledger/run-journal.ts'
+import type { Leave } from '../tools/leave.ts'
+import { leaveName, siteOf } from '../tools/web/site-names.ts'
+import { isKnownAddress } from './known-addresses.ts'
+import { verdictOn } from './permissions.ts'
+
+/** What the user has allowed so far. It lies in the notes of the conversation. */
+export interface GivenLeave {
+  /** Whether a call may run, by the mode of the conversation or since the user has allowed it, now or before. */
+  covers(sheet: RunSheet, call: ToolCallSheet, leave: Leave): Promise<boolean>
+  /** Whether what has been opened may lead on to another site. */
+  coversRedirect(sheet: RunSheet, leave: Leave | null, address: string): Promise<boolean>
+  /** Must come before each question about the call: the answer counts only for what was asked. */
+  noteQuestion(sheet: RunSheet, call: ToolCallSheet, leave: Leave): void
+  /** Whoever allows something for somebody in a messenger has seen that one call alone. */
+  mayLast(sheet: RunSheet, leave: Leave): boolean
+}
+
+export function createGivenLeave(journal: RunJournal): GivenLeave {
+  const mayLast: GivenLeave['mayLast'] = ({ chat }, { lasting }) => lasting !== undefined && !chat
+
+  function isAllowedSite({ conversationId }: RunSheet, address: string): boolean {
+    const site = siteOf(address)
+    return site !== null && journal.kept(conversationId).has(ALLOWED + leaveName(site))
+  }
+
+  const isKnown = (sheet: RunSheet, address: string): Promise<boolean> =>
+    isKnownAddress(journal, sheet, address, (page) => isAllowedSite(sheet, page))
+
+  function hasLasted(sheet: RunSheet, leave: Leave): boolean {
+    if (!mayLast(sheet, leave)) return false
+    const given = journal.kept(sheet.conversationId)
+    return leave.lasting!.needs.every((names) => names.some((name) => given.has(ALLOWED + name)))
+  }
+
+  /** Links may have come to lead elsewhere since the question. */
+  function isAnswered(sheet: RunSheet, call: ToolCallSheet, leave: Leave): boolean {
+    const { runId, conversationId } = sheet
+    if (call.answer === undefined) return false
+    if (leave.reach === 'outside' && journal.kept(runId).get(askedAbout(call)) !== leave.description) return false
+    if (call.answer === ApprovalDecision.APPROVE_SESSION && mayLast(sheet, leave)) {
+      for (const name of leave.lasting!.gives) journal.keep(conversationId, ALLOWED + name, '')
+    }
+    return true
+  }
+
+  return {
+    mayLast,
+
+    async covers(sheet, call, leave) {
+      const verdict = verdictOn(sheet, leave.reach)
+      if (verdict === 'run') return true
+      if (verdict === 'ask' && (hasLasted(sheet, leave) || isAnswered(sheet, call, leave))) return true
+      const mayBeKnown = leave.opens !== undefined && verdictOn(sheet, 'known') === 'run'
+      return mayBeKnown && isKnown(sheet, leave.opens!)
+    },
+
+    async coversRedirect(sheet, leave, address) {
+      if (verdictOn(sheet, 'web') === 'run' || isAllowedSite(sheet, address)) return true
+      return leave?.opens !== undefined && isKnown(sheet, leave.opens)
+    },
+
+    noteQuestion({ runId }, call, { reach, description }) {
+      if (reach === 'outside') journal.keep(runId, askedAbout(call), description)
+    },
+  }
+}
+
+const ALLOWED = 'allowed:'
+
+function askedAbout({ invocationId }: ToolCallSheet): string {
+  return `asked-about:${invocationId}`
+}

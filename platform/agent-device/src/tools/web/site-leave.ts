@@ -1,0 +1,47 @@
+import { lookup } from 'node:dns/promises'
+import { isIP } from 'node:net'
+import type { LastingLeave, Leave } from '../leave.ts'
+import { isPublicAddress } from './download.ts'
+import { leaveName, siteOf } from './site-names.ts'
+
+/**
+ * Leave to open an address. A "yes" that lasts counts for its whole site, whatever is done there and with which tool.
+ * Nobody is looked up for it: even the question for a name would tell that name to strangers.
+ */
+export function leaveToOpen(address: string): Leave {
+  return {
+    reach: 'web',
+    title: 'Open this page?',
+    description: address,
+    effect: `Sends the whole address to ${siteOf(address) ?? 'its site'}`,
+    opens: address,
+    ...lastingOn(address),
+  }
+}
+
+/** Leave to hand something that the agent has written to the site of an address, such as a form of it. */
+export function leaveToWriteTo(address: string, text: string): Leave {
+  const site = siteOf(address)
+  return {
+    reach: 'web',
+    title: 'Type this into the page?',
+    description: text,
+    effect: `Hands it to ${site ?? 'the page'}`,
+    ...lastingOn(address),
+  }
+}
+
+function lastingOn(address: string): { lasting?: LastingLeave } {
+  const site = siteOf(address)
+  if (site === null) return {}
+  const name = leaveName(site)
+  return { lasting: { needs: [[name]], gives: [name], told: { for: 'site', names: [site] } } }
+}
+
+/** Whether a site belongs to this machine or a network around it. What can't be found can't be reached either. */
+export async function isLocalSite(address: string): Promise<boolean> {
+  const name = URL.parse(address)?.hostname.replace(/^\[|\]$/g, '') ?? ''
+  if (isIP(name)) return !isPublicAddress(name)
+  const found = await lookup(name, { all: true }).catch(() => [])
+  return !found.every((entry) => isPublicAddress(entry.address))
+}

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import { mentionsSite, namesAddress } from './site-names.ts'
+
+test.each([
+  ['Begin at slate-guide.example.', 'https://slate-guide.example/'],
+  ['Begin at Slate-Guide.example/Roofs, please', 'http://slate-guide.example/Roofs'],
+  ['看看https://slate.example/a?b=c。', 'https://slate.example/a?b=c'],
+  ['[it](https://slate.example/A_(b))', 'https://slate.example/A_(b)'],
+  ['"https://slate.example/a/"', 'https://slate.example/a'],
+  ['bücher.example/größe', 'https://xn--bcher-kva.example/gr%C3%B6%C3%9Fe'],
+])('%j names %s', (text, address) => {
+  expect(namesAddress(text, address)).toBe(true)
+})
+
+test.each([
+  ['https://slate.example/list', 'https://slate.example/'],
+  ['https://slate.example/', 'https://slate.example/list'],
+  ['https://slate.example/list', 'https://slate.example/l'],
+  ['https://slate.example/list', 'https://slate.example/LIST'],
+  ['https://slate.example/list', 'https://slate.example/%6Cist'],
+  ['https://slate.example/list', 'https://key@slate.example/list'],
+  ['https://slate.example.test', 'https://slate.example'],
+  ['https://my-slate.example', 'https://slate.example'],
+  ['me@slate.example', 'https://slate.example'],
+  ['file:///etc/passwd', 'file:///etc/passwd'],
+])('%j doesn’t name %s', (text, address) => {
+  expect(namesAddress(text, address)).toBe(false)
+})
+
+test('a page that was asked for a site may have its link from there', () => {
+  const asked = 'https://search.example/?q=see%20https%3A%2F%2FKey.Evil.test%2F'
+  expect(mentionsSite(asked, 'https://key.evil.test/x')).toBe(true)
+  expect(mentionsSite(asked, 'https://search.example/next')).toBe(false)
+  expect(mentionsSite(asked, 'https://slate.example/')).toBe(false)
+})
