@@ -49,6 +49,7 @@ async function openMessenger() {
     credentials: {
       resolve: async () => ({ value: '', leaseId: '' }),
       hasKey: () => true,
+      connections: () => null,
       reportResult: async () => {},
     },
     log: { info() {}, warn: console.warn },

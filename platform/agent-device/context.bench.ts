@@ -28,6 +28,7 @@ export default async function (measure: Measure) {
     credentials: {
       resolve: async () => ({ value: 'key', leaseId: 'lease' }),
       hasKey: () => true,
+      connections: () => null,
       reportResult: async () => {},
     },
     toolSources: [],

@@ -1,4 +1,5 @@
 import type { ConnectionModelDescriptor, ModelProviderRow } from '@quillstead/types/model-connections'
+import { isConnectedProvider, isUsableProvider } from '@quillstead/types/usable-provider'
 import type { ModelCatalogSource, SourceModel } from './model-catalog.ts'
 import { DEVICE_DIRECT, type CamelCased, type ModelProviderDescriptor } from './model-records.ts'
 import { normalizeModelSelection } from './model-selection.ts'
@@ -33,12 +34,12 @@ function describeProvider(row: ModelProviderRow): ModelProviderDescriptor {
     displayName: row.name,
     kind: row.configuration.connection_kind,
     template: row.is_connection_template === true,
-    connected: isConnected(row),
+    connected: isConnectedProvider(row),
   }
 }
 
 function describeModels(row: ModelProviderRow): SourceModel[] {
-  const selectable = isConnected(row) && hasKeyItNeeds(row)
+  const selectable = isUsableProvider(row)
   return row.model_descriptors.map((model) => ({
     selection: normalizeModelSelection({
       schemaVersion: 1,
@@ -68,18 +69,6 @@ function describeModels(row: ModelProviderRow): SourceModel[] {
 
 function toChatModel(row: ModelProviderRow, { display_name: name, ...model }: ConnectionModelDescriptor) {
   return { ...model, name: name || model.id, provider: row.name, api_provider: row.provider_id, enabled: row.enabled }
-}
-
-function isConnected({
-  is_connection_template: isTemplate,
-  connection_revision: revision,
-  availability,
-}: ModelProviderRow) {
-  return !isTemplate && revision > 0 && (availability === 'ready' || availability === 'unreachable')
-}
-
-function hasKeyItNeeds({ credential_status: key, configuration }: ModelProviderRow): boolean {
-  return key.configured || (configuration.credential.mode !== 'required' && key.status === 'missing')
 }
 
 function toCamelCase<Value>(value: Value): CamelCased<Value> {

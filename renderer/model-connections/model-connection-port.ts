@@ -34,6 +34,8 @@ export interface ModelConnectionPort {
   ): Promise<ModelConnectionRecord>
   visionAuxGet(): Promise<VisionAuxModel | null>
   visionAuxSet(value: { connectionId: string; modelId: string } | { clear: true }): Promise<VisionAuxModel | null>
+  /** The user's choice for new conversations, for work that begins without a page. */
+  defaultModelSet(value: { connectionId: string; modelId: string } | { clear: true }): Promise<void>
   oauthStart(request: Omit<ModelConnectionUpsert, 'secret'> & { providerId: string }): Promise<ModelOAuthOperation>
   oauthSubmit(request: { providerId: string; sessionId: string; code: string }): Promise<unknown>
   oauthPoll(request: { providerId: string; sessionId: string; operationId: string }): Promise<ModelOAuthOperation>
@@ -103,6 +105,8 @@ export function createModelConnectionPort({ ready }: { ready(): Promise<unknown>
 
     visionAuxGet: async () => (await run<VisionAuxAnswer>('model_vision_aux_get')).vision_aux,
     visionAuxSet: async (value) => (await run<VisionAuxAnswer>('model_vision_aux_set', value)).vision_aux,
+
+    defaultModelSet: (value) => run('model_default_set', value),
 
     oauthStart: (request) => run('model_oauth_start', request),
     oauthSubmit: (request) => run('model_oauth_submit', request),

@@ -7,6 +7,7 @@ import {
 import { useAuthStore } from '../shell/session/auth-store.ts'
 import type { ModelSelection } from './model-records.ts'
 import { normalizeModelSelection } from './model-selection.ts'
+import { tellDefaultModel } from './told-default-model.ts'
 
 /** Which model the user wants, and how it is to work. */
 export interface ModelPreference {
@@ -37,6 +38,7 @@ const KEY_PREFIX = 'quillstead.model-preferences.'
 export function createModelPreferenceStore(
   storage: Pick<Storage, 'getItem' | 'setItem'>,
   userId: () => string | undefined = () => useAuthStore().user?.id,
+  onDefault: (preference: ModelPreference) => void = () => {},
 ): ModelPreferenceStore {
   const key = () => KEY_PREFIX + (userId() ?? '')
   const read = () => parseRecord(storage.getItem(key()))
@@ -63,6 +65,7 @@ export function createModelPreferenceStore(
       }
       const revision = expectedRevision + 1
       write(revision, preference, readConversations(record))
+      onDefault(preference)
       return { preference, revision }
     },
 
@@ -87,7 +90,9 @@ export function createModelPreferenceStore(
 }
 
 export function getModelPreferenceStore(): ModelPreferenceStore {
-  return (pageStore ??= createModelPreferenceStore(localStorage))
+  return (pageStore ??= createModelPreferenceStore(localStorage, undefined, ({ modelSelection }) =>
+    tellDefaultModel(modelSelection),
+  ))
 }
 
 let pageStore: ModelPreferenceStore | undefined

@@ -62,6 +62,25 @@ test('models can be described, hidden and forgotten, whatever they are called', 
   expect((await rowOf('custom:one'))?.model_descriptors.map(({ id }) => id)).toEqual(['large', 'small', 'eyes'])
 })
 
+test('the device always knows what is connected, and the model of new conversations', async () => {
+  const told = () => room.keepConnections.mock.lastCall?.[0]
+  expect(told()).toMatchObject({ connectionIds: ['custom:one'], defaultRoute: { model_id: 'large', vision: false } })
+  const model = { id: 'eyes', context_window: 9, vision_enabled: true }
+  await call('manual_model_upsert', { ...one, model })
+  await call('default_set', { ...one, model_id: 'eyes' })
+  expect(told()).toMatchObject({ defaultRoute: { model_id: 'eyes', vision: true, context_window: 9 } })
+
+  const other = draftFor(room.provider.baseUrl, { connection_id: 'custom:two' })
+  const { connection } = await call<{ connection: ModelConnectionRecord }>('connection_upsert', { connection: other })
+  await call('connection_delete', one)
+  expect(told()).toMatchObject({
+    connectionIds: ['custom:two'],
+    defaultRoute: { connection_id: 'custom:two', model_id: 'large', provider: { base_url: connection.base_url } },
+  })
+  await call('connection_delete', { connection_id: 'custom:two' })
+  expect(told()).toEqual({ connectionIds: [], defaultRoute: null })
+})
+
 test('one connected model may describe images for the others', async () => {
   const choice = { ...one, model_id: 'large' }
   expect(await call('vision_aux_set', choice)).toEqual({ vision_aux: choice })

@@ -31,6 +31,7 @@ const OPERATIONS = {
   model_credential_status: 'credentialStatus',
   model_vision_aux_get: 'visionAuxGet',
   model_vision_aux_set: 'visionAuxSet',
+  model_default_set: 'defaultModelSet',
   model_oauth_start: 'oauthStart',
   model_oauth_submit: 'oauthSubmit',
   model_oauth_poll: 'oauthPoll',

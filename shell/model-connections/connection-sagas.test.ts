@@ -189,15 +189,21 @@ test('disconnecting takes the key away, and the connection with it', async () =>
   expect(await room.connected()).toMatchObject({ key: 'good-2' })
 })
 
-test('without a key there is nothing to take away: the connection is disabled', async () => {
+test('a connection without a key goes, but a known provider is only switched off', async () => {
   const { connection } = await save()
   const { revision } = connection
   const stale = { ...one, expectedRevision: revision - 1 }
   await expect(room.service.remove(stale)).rejects.toHaveProperty('code', 'MODEL_CONNECTION_REVISION_CONFLICT')
   await room.service.remove({ ...one, expectedRevision: revision })
-  expect((await room.connected()).connection).toMatchObject({ enabled: false })
-  expect(await room.service.storedConnection('custom:one')).toBeNull()
-  expect(await room.service.activate(one)).toMatchObject({ connection: { enabled: true } })
+  expect((await room.connected()).connection).toBeNull()
+
+  const known = { connectionId: 'builtin:halden' }
+  const stored = { ...connection, connection_id: known.connectionId, provider_id: 'halden', kind: 'builtin' as const }
+  await room.connectionStore.upsert({ ...OWNER, connection: stored })
+  await room.service.remove(known)
+  expect((await room.connected(known.connectionId)).connection).toMatchObject({ enabled: false })
+  expect(await room.service.storedConnection(known.connectionId)).toBeNull()
+  expect(await room.service.activate(known)).toMatchObject({ connection: { enabled: true } })
 })
 
 test('a vault that fails to revoke leaves the connection as it is, until the next start', async () => {

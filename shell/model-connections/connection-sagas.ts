@@ -28,6 +28,7 @@ import {
   commitDraft,
   type CommittedConnection,
   discardStagedKey,
+  endKeylessConnection,
   originOf,
   restoreReplaced,
   revokeReplacedKey,
@@ -94,7 +95,7 @@ export async function upsertConnection(
   return runOperation(operationId, () => runUpsert(dependencies, save))
 }
 
-/** Revokes the key and removes the connection. One without a key is only disabled. */
+/** Revokes the key and removes the connection. Of a known provider, one without a key is only disabled. */
 export async function disconnectConnection(
   dependencies: SagaDependencies,
   localOwnerId: string,
@@ -294,12 +295,8 @@ async function runDisconnect(
   }
 
   if (!credentialRef) {
-    const disabled = await connectionStore.upsert({
-      localOwnerId,
-      connection: { ...connection, enabled: false },
-      expectedRevision,
-    })
-    const result = { disconnected: true as const, connection: disabled, credential: null }
+    const left = await endKeylessConnection(dependencies, { localOwnerId, connection, expectedRevision })
+    const result = { disconnected: true as const, connection: left, credential: null }
     await record('completed', { result })
     return result
   }

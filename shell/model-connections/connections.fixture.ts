@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
+import type { ConnectionList } from '@quillstead/agent-device/wire/vault-messages'
 import { onTestFinished, vi } from 'vitest'
 import { createDesktopModelConnectionService } from './desktop-model-connections.ts'
 import { openLegacyVault, PLAIN_CRYPTOGRAPHY, temporaryFolder } from './legacy-vault.fixture.ts'
@@ -24,8 +25,10 @@ export async function openConnections() {
   }
   const provider = await startProvider()
   const logger = { warn: vi.fn() }
+  const keepConnections = vi.fn<(list: ConnectionList) => Promise<void>>(async () => {})
   const options = {
     ...stores,
+    keepConnections,
     localOwnerService: { requireCurrentOwner: () => OWNER },
     presetCatalogPath: path.join(import.meta.dirname, '../../resources/model-preset-catalog.json'),
     logger,
@@ -45,7 +48,7 @@ export async function openConnections() {
     return { connection, key }
   }
 
-  return { ...stores, options, service, provider, logger, connected }
+  return { ...stores, options, service, provider, logger, keepConnections, connected }
 }
 
 export type Connections = Awaited<ReturnType<typeof openConnections>>

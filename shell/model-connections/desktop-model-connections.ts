@@ -1,5 +1,8 @@
 /** The connections of one device to providers of models. Their keys lie in the device's vault and nowhere else. */
+import type { ConnectionList } from '@quillstead/agent-device/wire/vault-messages'
+import { createTurns } from '@quillstead/desktop-host-storage/turns'
 import type {
+  ConnectedModel,
   ModelConnectionRecord,
   ModelProviderRow,
   ValidationOutcome,
@@ -7,6 +10,7 @@ import type {
 } from '@quillstead/types/model-connections'
 import { text } from '../environment/shared-helpers.ts'
 import { type ConnectionEdits, createConnectionEdits } from './connection-edits.ts'
+import { connectionListOf } from './connection-list.ts'
 import { disconnectConnection, type DisconnectResult, upsertConnection, type UpsertResult } from './connection-sagas.ts'
 import { ModelConnectionError } from './model-connection-error.ts'
 import { connectionNotFound } from './model-connection-store.ts'
@@ -29,6 +33,8 @@ export interface DesktopModelConnectionService extends ConnectionEdits {
   validate(payload: ConnectionPayload): Promise<ValidationOutcome>
   visionAuxGet(): Promise<{ vision_aux: VisionAuxModel | null }>
   visionAuxSet(payload: ConnectionPayload): Promise<{ vision_aux: VisionAuxModel | null }>
+  /** The user's choice for new conversations. It may be of a connection that is gone. */
+  defaultModelSet(payload: ConnectionPayload): Promise<{ default_model: ConnectedModel | null }>
   credentialStatus(payload: ConnectionPayload): Promise<ModelCredentialMetadata>
   oauthStart(): Promise<never>
   oauthSubmit(): Promise<never>
@@ -37,6 +43,8 @@ export interface DesktopModelConnectionService extends ConnectionEdits {
   oauthImportExternal(): Promise<never>
   /** Where messages to the models of a connection may go. Null when it isn't in use. */
   storedConnection(connectionId: string): Promise<ConnectionRoute | null>
+  /** Has the device know them as they are now. Every change does so too. */
+  tellDevice(): Promise<void>
   /** Finishes what the last end of the application has interrupted. */
   recoverPendingOperations(): Promise<RecoveryOutcome>
 }
@@ -55,6 +63,8 @@ export interface DesktopModelConnectionOptions extends Pick<
 > {
   /** Asked for each operation. */
   localOwnerService: { requireCurrentOwner(): { localOwnerId: string } }
+  /** Reaches the device also while it doesn't run. */
+  keepConnections?(list: ConnectionList): Promise<void>
   presetCatalogPath?: string
   fetchImpl?: typeof fetch
   logger?: Pick<Console, 'warn'>
@@ -62,6 +72,7 @@ export interface DesktopModelConnectionOptions extends Pick<
 
 export function createDesktopModelConnectionService({
   localOwnerService,
+  keepConnections,
   presetCatalogPath = '',
   fetchImpl = fetch,
   logger = console,
@@ -71,6 +82,8 @@ export function createDesktopModelConnectionService({
   const dependencies = { ...stores, loadPresetCatalog, fetchImpl, attempt: createAttemptStep(logger) }
   const { connectionStore, credentialStore, attempt } = dependencies
   const currentOwner = () => localOwnerService.requireCurrentOwner().localOwnerId
+  const edits = createConnectionEdits(connectionStore, currentOwner)
+  const takeTurn = createTurns()
 
   async function requireLive(localOwnerId: string, connectionId: string): Promise<ModelConnectionRecord> {
     const live = await connectionStore.get({ localOwnerId, connectionId })
@@ -78,14 +91,46 @@ export function createDesktopModelConnectionService({
     return live
   }
 
+  async function rowsOf(localOwnerId: string, records: readonly ModelConnectionRecord[]): Promise<ModelProviderRow[]> {
+    const statusOf = (credentialRef: string) => credentialStore.status({ localOwnerId, credentialRef })
+    return providerRows(records, await loadPresetCatalog(), statusOf)
+  }
+
+  /** One after the other, so that the device is left with the latest. */
+  const tellDevice = () =>
+    takeTurn(async () => {
+      if (!keepConnections) return
+      const localOwnerId = currentOwner()
+      const records = await connectionStore.list({ localOwnerId })
+      const [rows, defaultModel, visionAux] = await Promise.all([
+        rowsOf(localOwnerId, records),
+        connectionStore.getDefaultModel({ localOwnerId }),
+        connectionStore.getVisionAux({ localOwnerId }),
+      ])
+      await keepConnections(connectionListOf({ records, rows, defaultModel, visionAux }))
+    })
+
+  /** Also a change that fails may leave something behind. What the device misses, it hears at the next one. */
+  function telling<Answer>(change: (payload: ConnectionPayload) => Promise<Answer>) {
+    return async (payload: ConnectionPayload): Promise<Answer> => {
+      try {
+        return await change(payload)
+      } finally {
+        await attempt('tell the device what is connected', tellDevice)
+      }
+    }
+  }
+
   return {
-    ...createConnectionEdits(connectionStore, currentOwner),
+    activate: telling(edits.activate),
+    manualModelUpsert: telling(edits.manualModelUpsert),
+    manualModelDelete: telling(edits.manualModelDelete),
+    setPickerVisibility: telling(edits.setPickerVisibility),
 
     async list() {
       const localOwnerId = currentOwner()
-      const [catalog, records] = await Promise.all([loadPresetCatalog(), connectionStore.list({ localOwnerId })])
-      const statusOf = (credentialRef: string) => credentialStore.status({ localOwnerId, credentialRef })
-      return { schema_version: 2, providers: await providerRows(records, catalog, statusOf) }
+      const records = await connectionStore.list({ localOwnerId })
+      return { schema_version: 2, providers: await rowsOf(localOwnerId, records) }
     },
 
     async get(payload) {
@@ -93,10 +138,10 @@ export function createDesktopModelConnectionService({
       return { connection: await connectionStore.get({ localOwnerId: currentOwner(), connectionId }) }
     },
 
-    upsert: async (payload) => upsertConnection(dependencies, currentOwner(), payload),
-    remove: async (payload) => disconnectConnection(dependencies, currentOwner(), payload),
+    upsert: telling(async (payload) => upsertConnection(dependencies, currentOwner(), payload)),
+    remove: telling(async (payload) => disconnectConnection(dependencies, currentOwner(), payload)),
 
-    async validate(payload) {
+    validate: telling(async (payload) => {
       const localOwnerId = currentOwner()
       const record = await requireLive(localOwnerId, connectionIdOf(payload))
       const preset = presetFor(await loadPresetCatalog(), record)
@@ -106,12 +151,12 @@ export function createDesktopModelConnectionService({
         persistValidationOutcome(dependencies, { localOwnerId, probed: record, outcome }),
       )
       return outcome
-    },
+    }),
 
     async visionAuxGet() {
       return { vision_aux: await connectionStore.getVisionAux({ localOwnerId: currentOwner() }) }
     },
-    async visionAuxSet(payload) {
+    visionAuxSet: telling(async (payload) => {
       const localOwnerId = currentOwner()
       let visionAux: VisionAuxModel | null = null
       if (payload.clear !== true) {
@@ -120,7 +165,15 @@ export function createDesktopModelConnectionService({
         await requireLive(localOwnerId, visionAux.connection_id)
       }
       return { vision_aux: await connectionStore.setVisionAux({ localOwnerId, visionAux }) }
-    },
+    }),
+
+    defaultModelSet: telling(async (payload) => {
+      const model = { connection_id: connectionIdOf(payload), model_id: modelIdOf(payload) }
+      const defaultModel = payload.clear === true ? null : model
+      return {
+        default_model: await connectionStore.setDefaultModel({ localOwnerId: currentOwner(), defaultModel }),
+      }
+    }),
 
     async credentialStatus({ credentialRef, credential_ref }) {
       const ref = text(credentialRef) || text(credential_ref)
@@ -147,6 +200,7 @@ export function createDesktopModelConnectionService({
       }
     },
 
+    tellDevice,
     recoverPendingOperations: async () => recoverPendingOperations(dependencies, currentOwner()),
   }
 }

@@ -6,7 +6,7 @@ import { replaceFile } from '@quillstead/desktop-host-storage/durable-files'
 import { hasCode } from '@quillstead/desktop-host-storage/has-code'
 import { createTurns } from '@quillstead/desktop-host-storage/turns'
 import { isJsonObject, type JsonObject, ownMember } from '@quillstead/types/json-object'
-import type { ModelConnectionRecord, VisionAuxModel } from '@quillstead/types/model-connections'
+import type { ConnectedModel, ModelConnectionRecord, VisionAuxModel } from '@quillstead/types/model-connections'
 import { text } from '../environment/shared-helpers.ts'
 import { CREDENTIAL_REF_PREFIX, currentCredentialRef } from './credential-refs.ts'
 import { ModelConnectionError } from './model-connection-error.ts'
@@ -24,6 +24,9 @@ export interface ModelConnectionStore {
   remove(request: Owner & { connectionId: string } & Expecting): Promise<ModelConnectionRecord>
   getVisionAux(owner: Owner): Promise<VisionAuxModel | null>
   setVisionAux(request: Owner & { visionAux: VisionAuxModel | null }): Promise<VisionAuxModel | null>
+  /** The model that the user has chosen for new conversations. */
+  getDefaultModel(owner: Owner): Promise<ConnectedModel | null>
+  setDefaultModel(request: Owner & { defaultModel: ConnectedModel | null }): Promise<ConnectedModel | null>
 }
 
 /** The store itself sets revision and times. */
@@ -74,6 +77,22 @@ export function createModelConnectionStore({
       await writeDocument(file, changed)
       loading = Promise.resolve(changed)
       return structuredClone(result)
+    })
+  }
+
+  async function preferredModel({ localOwnerId }: Owner, role: ModelRole): Promise<ConnectedModel | null> {
+    const { preferences } = entryOf(await load(), text(localOwnerId))
+    return connectedModelOf(preferences?.[role])
+  }
+
+  function preferModel(owner: Owner, role: ModelRole, model: ConnectedModel | null): Promise<ConnectedModel | null> {
+    return change(owner, (entry) => {
+      assertModelConnectionSecretFree(model)
+      const chosen = connectedModelOf(model)
+      if (model && !chosen) throw new Error('a model preference requires connection and model ids')
+      const { [role]: _former, ...others } = entry.preferences ?? {}
+      const preferences = chosen ? { ...others, [role]: chosen } : others
+      return { entry: { ...entry, preferences }, result: chosen }
     })
   }
 
@@ -128,23 +147,10 @@ export function createModelConnectionStore({
       })
     },
 
-    async getVisionAux({ localOwnerId }) {
-      const { preferences } = entryOf(await load(), text(localOwnerId))
-      return visionAuxOf(preferences?.vision_aux_model)
-    },
-
-    setVisionAux({ visionAux, ...owner }) {
-      return change(owner, (entry) => {
-        assertModelConnectionSecretFree(visionAux)
-        const chosen = visionAuxOf(visionAux)
-        if (visionAux && !chosen) {
-          throw new Error('vision auxiliary model preference requires connection and model ids')
-        }
-        const { vision_aux_model: _former, ...others } = entry.preferences ?? {}
-        const preferences = chosen ? { ...others, vision_aux_model: chosen } : others
-        return { entry: { ...entry, preferences }, result: chosen }
-      })
-    },
+    getVisionAux: (owner) => preferredModel(owner, 'vision_aux_model'),
+    setVisionAux: ({ visionAux, ...owner }) => preferModel(owner, 'vision_aux_model', visionAux),
+    getDefaultModel: (owner) => preferredModel(owner, 'default_model'),
+    setDefaultModel: ({ defaultModel, ...owner }) => preferModel(owner, 'default_model', defaultModel),
   }
 }
 
@@ -180,6 +186,9 @@ interface ConnectionDocument {
   schema_version: string
   owners: Readonly<Record<string, unknown>>
 }
+
+/** As the file calls what a model was chosen for. */
+type ModelRole = 'vision_aux_model' | 'default_model'
 
 interface OwnerEntry {
   connections: Readonly<Record<string, ModelConnectionRecord>>
@@ -253,7 +262,7 @@ function revisionOf(record: ModelConnectionRecord | undefined): number {
   return record?.revision ?? 0
 }
 
-function visionAuxOf(value: unknown): VisionAuxModel | null {
+function connectedModelOf(value: unknown): ConnectedModel | null {
   const { connection_id, model_id } = isJsonObject(value) ? value : {}
   const chosen = { connection_id: text(connection_id), model_id: text(model_id) }
   return chosen.connection_id && chosen.model_id ? chosen : null

@@ -1,3 +1,4 @@
+import type { ConnectionList } from '@quillstead/agent-device/wire/vault-messages'
 import {
   invokeNativeModelCredentialHelper,
   type ModelCredentialInvocation,
@@ -25,6 +26,11 @@ export interface NativeCredentialStoreOptions {
   now?: () => number
 }
 
+export interface NativeModelCredentialStore extends ModelCredentialVault {
+  /** Tells the device what is connected, also while it doesn't run. */
+  keepConnections(list: ConnectionList): Promise<void>
+}
+
 /** The keys in the vault of the agent's device, whose one local owner is the device itself. */
 export function createNativeModelCredentialStore({
   binaryPath,
@@ -33,7 +39,7 @@ export function createNativeModelCredentialStore({
   legacyStore,
   invoke = invokeNativeModelCredentialHelper,
   now = Date.now,
-}: NativeCredentialStoreOptions): ModelCredentialVault {
+}: NativeCredentialStoreOptions): NativeModelCredentialStore {
   const localOwnerId = `device-${deviceId}`
   const ask = (action: string, fields: object = {}) =>
     invoke(binaryPath, { runtimeRoot, deviceId, command: { action, ...fields } })
@@ -111,6 +117,10 @@ export function createNativeModelCredentialStore({
       return { ...resolved, expiresAt } as ResolvedCredential
     },
     reportResult: async (request) => (await forward('reportResult', request)) as { reported: boolean },
+    async keepConnections(list) {
+      await prepare()
+      await ask('keepConnections', { list })
+    },
   }
 }
 

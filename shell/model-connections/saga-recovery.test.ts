@@ -128,6 +128,8 @@ function dieBefore(
     operationStore: withMortalCalls(operationStore),
     connectionStore: withMortalCalls(connectionStore),
     fetchImpl: mortal(fetch),
+    // What the device is told at the end belongs to no step.
+    keepConnections: undefined,
   })
   const done = act(service).then(
     () => false,

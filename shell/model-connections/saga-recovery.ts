@@ -18,6 +18,7 @@ import { runningOperation, runOperation } from './running-operations.ts'
 import {
   commitDraft,
   discardStagedKey,
+  endKeylessConnection,
   restoreReplaced,
   revokeReplacedKey,
   type SagaDependencies,
@@ -236,9 +237,9 @@ async function recoverDisconnectOperation(
       await connectionStore.remove({ localOwnerId, connectionId, expectedRevision: live.revision })
     }
     // Whoever saved it since wants to keep it.
-    if (live?.enabled && !credentialRef && live.revision === operation.expectedConnectionRevision) {
-      const connection = { ...live, enabled: false }
-      await connectionStore.upsert({ localOwnerId, connection, expectedRevision: live.revision })
+    if (live && !credentialRef && live.revision === operation.expectedConnectionRevision) {
+      const { revision: expectedRevision } = live
+      await endKeylessConnection(dependencies, { localOwnerId, connection: live, expectedRevision })
     }
     return await record('completed', { result: { disconnected: true, recovered: true } })
   } catch (error) {

@@ -75,6 +75,17 @@ export async function restoreReplaced(
   return true
 }
 
+/** Known providers stay in the list, so theirs is only switched off. */
+export function endKeylessConnection(
+  { connectionStore }: SagaDependencies,
+  { connection, ...request }: { localOwnerId: string; connection: ModelConnectionRecord; expectedRevision: number },
+): Promise<ModelConnectionRecord> {
+  if (connection.kind === 'builtin') {
+    return connectionStore.upsert({ ...request, connection: { ...connection, enabled: false } })
+  }
+  return connectionStore.remove({ ...request, connectionId: connection.connection_id })
+}
+
 /** Who still names the old key, such as an answer that is tried again, gets the new one, but never at another address. */
 export async function revokeReplacedKey(
   { credentialStore, attempt, deauthorizeCredentialRef }: SagaDependencies,

@@ -121,6 +121,7 @@ export const QUILLSTEAD_MAIN_EXACT_COMMAND_GROUPS: readonly Readonly<CommandGrou
     'model_credential_status',
     'model_vision_aux_get',
     'model_vision_aux_set',
+    'model_default_set',
     'model_oauth_start',
     'model_oauth_submit',
     'model_oauth_poll',

@@ -85,6 +85,7 @@ const EXPLICIT_SCHEMAS: Readonly<Record<string, CommandSchema>> = {
   ),
   model_credential_status: schema(texts(...credential), credential),
   model_vision_aux_set: schema({ ...texts(...connection, ...model), ...flags('clear') }),
+  model_default_set: schema({ ...texts(...connection, ...model), ...flags('clear') }),
   model_oauth_start: schema(
     { ...required(objects('connection')), ...texts(...provider, ...model), ...revision, ...texts(...operation) },
     operation,

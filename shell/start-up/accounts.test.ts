@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { DeviceSlot } from '@quillstead/native-device-host/runtime/background-device-runtime'
 import { expect, it, onTestFinished, vi } from 'vitest'
-import type { ModelCredentialVault } from '../model-connections/model-credential-vault.ts'
+import type { NativeModelCredentialStore } from '../model-connections/native-model-credential-store.ts'
 import { createDeviceSlots } from './device-slots.ts'
 import { createModelConnections } from './model-connections.ts'
 import * as neighbours from './neighbours.ts'
@@ -20,8 +20,8 @@ const untouched = () => expect.fail('secure storage is used')
 const secureStorage = { isEncryptionAvailable: untouched, encryptString: untouched, decryptString: untouched }
 
 /** Answers nothing but that it is there. */
-function vaultThat(prepare: () => Promise<void>): ModelCredentialVault {
-  return { prepare } as ModelCredentialVault
+function vaultThat(prepare: () => Promise<void>): NativeModelCredentialStore {
+  return { prepare, keepConnections: async () => {} } as unknown as NativeModelCredentialStore
 }
 
 async function createAccountRoom({ platform = 'linux', arch = 'x64', appRoot = '/source/apps/desktop' } = {}) {

@@ -71,6 +71,7 @@ export function createModelConnections(
 
     const created = createDesktopModelConnectionService({
       credentialStore,
+      keepConnections: credentialStore.keepConnections,
       operationStore,
       connectionStore,
       localOwnerService: { requireCurrentOwner: () => ({ localOwnerId: `device-${deviceId}` }) },
@@ -78,9 +79,12 @@ export function createModelConnections(
       fetchImpl: host.net.fetch,
       logger,
     })
-    created.recoverPendingOperations().catch((error) => {
-      logger.warn('[model-connections] pending operation recovery deferred', compactError(error))
-    })
+    created
+      .recoverPendingOperations()
+      .finally(created.tellDevice)
+      .catch((error) => {
+        logger.warn('[model-connections] pending operation recovery deferred', compactError(error))
+      })
     return created
   }
 

@@ -30,23 +30,29 @@ it('answers with connected models, and retries with a better key', async () => {
   const open = await save('custom:open', ownServer.baseUrl, 'openai')
 
   const port = portOver(application)
-  const user = await startConversation(port)
-  const outcomeOf = (run: string) =>
+  const outcomeOf = (run: string, conversation: string) =>
     vi.waitFor(async () => {
-      const { runs } = await projectionOf(port, user.id)
+      const { runs } = await projectionOf(port, conversation)
       const status = runs.find(({ run_id }) => run_id === run)?.status
       expect(status).toMatch(/completed|failed/)
       return status
     })
+  // Before any conversation there has been no other choice than that of new ones.
+  await application.call('model_default_set', { connectionId: open.connection_id, modelId: TEST_MODEL })
+  const daily = await startConversation(port, { kind: 'automation', title: 'Daily' })
+  expect(await outcomeOf(await daily.say('Sum up the day'), daily.id)).toBe('completed')
+  expect([provider, ownServer].map(({ requests }) => requests.length)).toEqual([0, 1])
+
+  const user = await startConversation(port)
   const withModel = (connection: ModelConnectionRecord) => ({ model_selection: routeOf(connection) })
 
-  expect(await outcomeOf(await user.say('Hello', undefined, withModel(open)))).toBe('completed')
+  expect(await outcomeOf(await user.say('Hello', undefined, withModel(open)), user.id)).toBe('completed')
   provider.play([refuse(401, 'Unknown key')])
   const messageId = crypto.randomUUID()
   const failed = await user.say('Hello', messageId, withModel(first))
-  expect(await outcomeOf(failed)).toBe('failed')
+  expect(await outcomeOf(failed, user.id)).toBe('failed')
   await save('custom:keyed', provider.baseUrl, 'anthropic', 'sk-marked-2')
-  expect(await outcomeOf(await user.retry(failed, 1, messageId))).toBe('completed')
+  expect(await outcomeOf(await user.retry(failed, 1, messageId), user.id)).toBe('completed')
   expect(provider.requests.map(({ headers }) => headers['x-api-key'])).toEqual(['sk-marked-1', 'sk-marked-2'])
 
   // A page can send no key elsewhere.

@@ -155,8 +155,11 @@ export interface ConnectionModelDescriptor extends ManualModel {
   picker_visible: boolean
 }
 
-/** The model that describes images for models that can't see. */
-export interface VisionAuxModel {
+/** A model of one of the user's connections, chosen for something. */
+export interface ConnectedModel {
   connection_id: string
   model_id: string
 }
+
+/** The model that describes images for models that can't see. */
+export type VisionAuxModel = ConnectedModel

@@ -35,13 +35,13 @@ export interface TestDevice extends Omit<Conversations, 'close'> {
   close(): void
 }
 
-export interface TestDeviceOptions extends Pick<ConversationsOptions, 'now' | 'hasKey'> {
+export interface TestDeviceOptions extends Pick<ConversationsOptions, 'now' | 'hasKey' | 'connections'> {
   folder?: string
   worker?: RunWorker
 }
 
 export function openTestDevice(options: TestDeviceOptions = {}): TestDevice {
-  const { folder = mkdtempSync(path.join(tmpdir(), 'ledger-')), now, hasKey, worker } = options
+  const { folder = mkdtempSync(path.join(tmpdir(), 'ledger-')), now, hasKey, connections, worker } = options
   const database = openDatabase(path.join(folder, 'ledger.db'), { patienceMs: 0 })
   const conversations = openConversations({
     deviceId: DEVICE,
@@ -49,6 +49,7 @@ export function openTestDevice(options: TestDeviceOptions = {}): TestDevice {
     contentFolder: path.join(folder, 'content'),
     now,
     hasKey,
+    connections,
     onUnobserved(error) {
       throw error
     },

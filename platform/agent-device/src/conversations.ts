@@ -42,6 +42,7 @@ import { createFollowedConversations, type FollowedConversations } from './proje
 import { recordReads } from './projection/record-reads.ts'
 import { createSkillStore, type SkillStore } from './skills/skill-store.ts'
 import { createStore, type Store } from './storage/store.ts'
+import type { ConnectedModels } from './surroundings.ts'
 
 export interface ConversationsOptions {
   deviceId: string
@@ -51,6 +52,8 @@ export interface ConversationsOptions {
   onUnobserved(error: unknown): void
   /** Whether the vault still has the key of a model connection. */
   hasKey?(credentialRef: string): boolean
+  /** What the user has connected, as far as the vault knows. */
+  connections?(): ConnectedModels | null
   now?(): number
 }
 
@@ -101,7 +104,15 @@ export type SharedCommands = Required<
 
 /** Settles what the last process left unfinished before anybody can ask. */
 export function openConversations(options: ConversationsOptions): Conversations {
-  const { deviceId, database, contentFolder, onUnobserved, hasKey = () => true, now = Date.now } = options
+  const {
+    deviceId,
+    database,
+    contentFolder,
+    onUnobserved,
+    hasKey = () => true,
+    connections = () => null,
+    now = Date.now,
+  } = options
   migrate(database)
   const store = createStore(database, onUnobserved)
   const ledger = createLedger(store, now)
@@ -110,7 +121,7 @@ export function openConversations(options: ConversationsOptions): Conversations 
   const outputs = createOutputs(ledger, contents)
   const artifacts = createArtifactStore(ledger)
   const ownFiles = createOwnFiles(ledger, artifacts)
-  const routes = createModelRoutes(ledger, hasKey)
+  const routes = createModelRoutes(ledger, { hasKey, connections })
   const admission = createRunAdmission(ledger, routes)
   const runs = createRuns({ ledger, contents, outputs, reader, admission })
   runs.endAbandoned()

@@ -74,6 +74,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
     contentFolder,
     onUnobserved: (error) => log.warn('unobserved_failure', errorTrace(error)),
     hasKey: credentials.hasKey,
+    connections: credentials.connections,
   })
   const { journal, contents, store } = conversations
   const workplaces = createWorkplaces(ownFolder)

@@ -1,3 +1,5 @@
+import type { DeviceDirectModelRoute } from '@quillstead/agent-protocol/runtime'
+
 /** Who and what the device works for. The application brings it at each of its starts, and when some of it changes. */
 export interface DeviceBootstrap {
   actor: { tenantId: string; principalId: string; principalKind: 'USER' | 'SERVICE' | 'SYSTEM' }
@@ -23,7 +25,16 @@ export interface ModelCredentials {
   resolve(credentialRef: string, connectionId: string): Promise<{ value: string; leaseId: string }>
   /** Whether there is one, perhaps refused by its provider. */
   hasKey(credentialRef: string): boolean
+  /** What the user has connected. Null as long as no application has told. */
+  connections(): ConnectedModels | null
   reportResult(leaseId: string, outcome: CredentialOutcome, errorCode?: string): Promise<void>
+}
+
+export interface ConnectedModels {
+  /** Of the connections that are in use. Runs may still name others. */
+  connectionIds: readonly string[]
+  /** The model of new conversations. */
+  defaultRoute?: DeviceDirectModelRoute
 }
 
 export type CredentialOutcome = 'accepted' | 'auth_rejected' | 'rate_limited' | 'resolution_failed'

@@ -38,6 +38,15 @@ export { readRememberedWorkspace } from '../../workspace-files/remembered-worksp
 export { resetChatStateForAuthExpiry } from '../../agent-runtime/cloud-chat/chat-reset.ts'
 export { TRANSIENT_READINESS_CODES } from '../../agent-runtime/readiness/published-state.ts'
 
+/** Has the agent's device know which model the user has chosen for new conversations. */
+export async function tellStoredDefaultModel(): Promise<void> {
+  const [{ getModelPreferenceStore }, { tellDefaultModel }] = await Promise.all([
+    import('../../model-connections/model-preferences.ts'),
+    import('../../model-connections/told-default-model.ts'),
+  ])
+  tellDefaultModel(getModelPreferenceStore().default().preference?.modelSelection)
+}
+
 /** Names the templates for presentations that messages speak of. */
 export const presentationTemplates: Pick<PresentationTemplateApi, 'resolveDisplay'> = {
   async resolveDisplay(reference, signal) {

@@ -1,5 +1,5 @@
 import { createPinia } from 'pinia'
-import { createApp, type App as Application, type Component } from 'vue'
+import { createApp, type App as Application, type Component, watch } from 'vue'
 import { isDesktopClient, requireDesktopBridge } from '../bridge/desktop-bridge.ts'
 import { installDesktopClientPorts } from '../bridge/desktop-client-ports.ts'
 import { getLogger } from '../diagnostics/logger.ts'
@@ -10,6 +10,7 @@ import {
   createModelConnectionPort,
   emptyModelCatalogWithUser,
   resetChatStateForAuthExpiry,
+  tellStoredDefaultModel,
 } from '../frame/neighbours.ts'
 import { handleAuthExpiry } from '../session/auth-expiry.ts'
 import { useAuthStore } from '../session/auth-store.ts'
@@ -64,6 +65,10 @@ export function createPageStartupContext(): PageStartupContext<Component, Applic
         const ready = () => agentRuntime.ensureReadyForRouteAccess('model_connections')
         installDesktopClientPorts({ connections: createModelConnectionPort({ ready }) })
         emptyModelCatalogWithUser(() => auth.user?.id)
+        watch(
+          () => auth.user?.id,
+          (user) => user && void tellStoredDefaultModel(),
+        )
       },
       markShellInteractive: () => void shellReady?.then(useStartupProgressStore().markShellInteractive),
       // The first screen is drawn in this very task, so nobody can touch the page before it stands.

@@ -1,9 +1,11 @@
+import { create } from '@bufbuild/protobuf'
 import { AutomationGoalStatus, AutomationOccurrenceStatus as Status } from '@quillstead/agent-protocol/local_runtime'
 import { ErrorCategory, ErrorCode } from '@quillstead/agent-protocol/common'
+import { DeviceDirectModelRouteSchema } from '@quillstead/agent-protocol/runtime'
 import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
 import { refuse } from '@quillstead/test-model-provider/turns'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { openTestDevice, requestTool, startConversation, type TestDevice } from '../conversations.fixture.ts'
+import { openTestDevice, requestTool, startConversation, type TestDevice, userOf } from '../conversations.fixture.ts'
 import { openTestAgent, routeTo } from '../loop/agent-loop.fixture.ts'
 import { automationDefinition, automationsOf, type Schedule } from './automations.fixture.ts'
 
@@ -224,6 +226,21 @@ test('the day after a refused key brings the next run', async () => {
     await daily.begin(claim!.occurrence!.occurrenceId, { model_selection: routeTo(agent.provider, 'openai') })
     await vi.waitFor(async () => expect((await daily.get(goalId)).latestOccurrence).toMatchObject(expected))
   }
+})
+
+test('before any other model was used, that of new conversations counts', async () => {
+  device.close()
+  const route = { connectionId: 'custom:one', modelId: 'connected', credentialRef: '' }
+  const defaultRoute = create(DeviceDirectModelRouteSchema, route)
+  device = openTestDevice({ connections: () => ({ connectionIds: ['custom:one'], defaultRoute }) })
+  const { id } = await startConversation(device.port, { kind: 'automation', title: 'Daily' })
+  const run = await userOf(device.port, id).say('Sum up the day')
+  expect(device.journal.read(run).route?.modelId).toBe('connected')
+  expect(device.growth.profile().effective_policy).toMatchObject({ state: 'resolved' })
+
+  const used = { connection_id: 'custom:two', model_id: 'used', provider: {}, credential_ref: '' }
+  await (await startConversation(device.port)).say('Hello', undefined, { model_selection: used })
+  expect(device.routes.usable().map(({ modelId }) => modelId)).toEqual(['used', 'connected'])
 })
 
 test('an automation works with the model of its conversation, or else with the latest that has a key', async () => {

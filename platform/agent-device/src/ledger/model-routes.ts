@@ -4,6 +4,7 @@ import {
   DeviceDirectModelRouteSchema,
   SubmitMessageCommandSchema,
 } from '@quillstead/agent-protocol/runtime'
+import type { ModelCredentials } from '../surroundings.ts'
 import type { Ledger } from './ledger.ts'
 import type { RunRow } from './tables/conversations.ts'
 
@@ -14,14 +15,17 @@ export interface ModelRoutes {
   latest(model: string, connectionId?: string): DeviceDirectModelRoute | undefined
   /**
    * For work that nobody has chosen a model for: the wanted one, else that of the conversation, else the one that the
-   * user used last. Connections whose key is gone don't count.
+   * user used last, else that of new conversations. Connections whose key is gone don't count.
    */
   choose(wantedModel: string, conversationId: string): DeviceDirectModelRoute | undefined
-  /** All that can be used now, the one used last first. */
+  /** All that can be used now, the one used last first. That of new conversations is among them, used or not. */
   usable(): DeviceDirectModelRoute[]
 }
 
-export function createModelRoutes({ store, now }: Ledger, hasKey: (credentialRef: string) => boolean): ModelRoutes {
+export function createModelRoutes(
+  { store, now }: Ledger,
+  { hasKey, connections }: Pick<ModelCredentials, 'hasKey' | 'connections'>,
+): ModelRoutes {
   function routeOfConversation(conversationId: string): DeviceDirectModelRoute | undefined {
     const latest = store.first<Pick<RunRow, 'request'>>(
       "SELECT request FROM run WHERE conversation = ? AND kind = 'answer' ORDER BY first_seq DESC LIMIT 1",
@@ -52,18 +56,18 @@ export function createModelRoutes({ store, now }: Ledger, hasKey: (credentialRef
       return known && fromBinary(DeviceDirectModelRouteSchema, known.route)
     },
     choose(wantedModel, conversationId) {
-      const known = store
-        .all<{ route: Uint8Array }>('SELECT route FROM model_route ORDER BY model = ? DESC, used_at DESC', wantedModel)
-        .map(({ route }) => fromBinary(DeviceDirectModelRouteSchema, route))
-      const wanted = known.filter(({ modelId }) => modelId === wantedModel)
-      const ofConversation = routeOfConversation(conversationId)
-      return [...wanted, ...(ofConversation ? [ofConversation] : []), ...known].find(isUsable)
+      const known = routes.usable()
+      const wanted = known.find(({ modelId }) => modelId === wantedModel)
+      const ofConversation = wanted ? undefined : routeOfConversation(conversationId)
+      return wanted ?? (ofConversation && isUsable(ofConversation) ? ofConversation : known[0])
     },
-    usable: () =>
-      store
+    usable() {
+      const used = store
         .all<{ route: Uint8Array }>('SELECT route FROM model_route ORDER BY used_at DESC')
         .map(({ route }) => fromBinary(DeviceDirectModelRouteSchema, route))
-        .filter(isUsable),
+      const { defaultRoute } = connections() ?? {}
+      return [...used, ...(defaultRoute ? [defaultRoute] : [])].filter(isUsable)
+    },
   }
   return routes
 }

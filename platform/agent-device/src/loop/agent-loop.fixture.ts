@@ -96,6 +96,7 @@ export async function openTestAgent(
   const credentials = {
     resolve: vi.fn<ModelCredentials['resolve']>(async () => ({ value: key, leaseId: 'lease' })),
     hasKey: vi.fn<ModelCredentials['hasKey']>(() => true),
+    connections: vi.fn<ModelCredentials['connections']>(() => null),
     reportResult: vi.fn<ModelCredentials['reportResult']>(async () => {}),
   }
   const device = openTestDevice()

@@ -45,6 +45,7 @@ export function startKeptAgent(
     credentials: {
       resolve: async () => ({ value: 'key', leaseId: 'lease' }),
       hasKey: () => true,
+      connections: () => null,
       reportResult: async () => {},
     },
     toolSources: [

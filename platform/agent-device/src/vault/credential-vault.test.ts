@@ -46,6 +46,26 @@ test('who names a replaced key for a model gets the latest, until it is revoked 
   expect(() => used(one)).toThrow(expect.objectContaining({ status: 'revoked' }))
 })
 
+test('the device learns what is connected, until it hears of other connections', () => {
+  expect(vault.connections()).toBeNull()
+  const defaultRoute = {
+    route_kind: 'device_direct' as const,
+    connection_id: 'custom:one',
+    model_id: 'pen',
+    provider: { base_url: 'https://models.example/v1', api_format: 'openai' },
+    credential_ref: '',
+    vision: true,
+    context_window: 9000,
+  }
+  vault.keepConnections({ connectionIds: ['custom:one', 'builtin:acme'], defaultRoute })
+  expect(vault.connections()).toMatchObject({
+    connectionIds: ['custom:one', 'builtin:acme'],
+    defaultRoute: { connectionId: 'custom:one', modelId: 'pen', vision: true, contextWindow: 9000 },
+  })
+  vault.keepConnections({ connectionIds: [], defaultRoute: null })
+  expect(vault.connections()).toEqual({ connectionIds: [] })
+})
+
 test('two processes share a vault, and its files hold no key', () => {
   const { credentialRef } = vault.stage({ secret: 'sk-marked-key' })
   const other = openCredentialVault(folder)

@@ -1,5 +1,8 @@
 import { randomBytes, randomUUID } from 'node:crypto'
-import type { CredentialOutcome } from '../surroundings.ts'
+import { fromJson, type JsonValue } from '@bufbuild/protobuf'
+import { DeviceDirectModelRouteSchema } from '@quillstead/agent-protocol/runtime'
+import type { ConnectionList } from '../../wire/vault-messages.ts'
+import type { ConnectedModels, CredentialOutcome } from '../surroundings.ts'
 import {
   type CredentialMetadata,
   type CredentialRow,
@@ -50,6 +53,9 @@ export interface CredentialVault {
   importLegacy(metadata: CredentialMetadata, secret: string | null): void
   /** Whether the credential was taken over at this generation of its former place. */
   importStatus(credentialRef: string, sourceGeneration: number): boolean
+  /** Takes the place of the list that was told before. */
+  keepConnections(list: ConnectionList): void
+  connections(): ConnectedModels | null
   close(): void
 }
 
@@ -269,8 +275,24 @@ export function openCredentialVault(stateFolder: string, now: () => number = Dat
       return store.first(receipt, credentialRef, sourceGeneration) !== undefined
     },
 
+    keepConnections(list) {
+      connectedModels(list)
+      run('INSERT OR REPLACE INTO connection_list VALUES (1, ?)', JSON.stringify(list))
+    },
+    connections() {
+      const kept = store.first<{ list: string }>('SELECT list FROM connection_list')
+      return kept ? connectedModels(JSON.parse(kept.list) as ConnectionList) : null
+    },
+
     close,
   }
+}
+
+/** Fails when the device couldn't use the route. */
+function connectedModels({ connectionIds, defaultRoute }: ConnectionList): ConnectedModels {
+  if (!defaultRoute) return { connectionIds }
+  const { route_kind: _deviceDirect, ...route } = defaultRoute
+  return { connectionIds, defaultRoute: fromJson(DeviceDirectModelRouteSchema, route as unknown as JsonValue) }
 }
 
 function isKind(kind: string): kind is SecretKind {

@@ -34,6 +34,13 @@ export function createDeviceVault(stateFolder: string, log: DeviceLog): DeviceVa
         return true
       }
     },
+    connections() {
+      try {
+        return opened().connections()
+      } catch {
+        return null
+      }
+    },
     async reportResult(leaseId, outcome, errorCode) {
       opened().reportResult({ leaseId, outcome, errorCode })
     },

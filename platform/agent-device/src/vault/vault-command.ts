@@ -1,6 +1,6 @@
 import { createInterface } from 'node:readline'
 import type { Readable, Writable } from 'node:stream'
-import type { VaultRequest } from '../../wire/vault-messages.ts'
+import type { ConnectionList, VaultRequest } from '../../wire/vault-messages.ts'
 import type { CredentialMetadata } from './credential-metadata.ts'
 import { type CredentialVault, openCredentialVault, type ResolveRequest } from './credential-vault.ts'
 
@@ -33,6 +33,10 @@ const ACTIONS: ReadonlyMap<unknown, (vault: CredentialVault, command: never) => 
   action('importStatus', (vault, { credentialRef, sourceGeneration }: Named & { sourceGeneration: number }) =>
     vault.importStatus(credentialRef, sourceGeneration),
   ),
+  action('keepConnections', (vault, { list }: { list: ConnectionList }) => {
+    vault.keepConnections(list)
+    return {}
+  }),
 ])
 
 interface Named {

@@ -58,6 +58,9 @@ const TABLES = `
   -- Of revoked credentials.
   CREATE TABLE IF NOT EXISTS replacement (ref TEXT PRIMARY KEY, replaced_by TEXT NOT NULL) STRICT, WITHOUT ROWID;
 
+  -- All connections at once, as the application tells them.
+  CREATE TABLE IF NOT EXISTS connection_list (id INTEGER PRIMARY KEY, list TEXT NOT NULL) STRICT;
+
   CREATE TABLE IF NOT EXISTS lease (
     id TEXT PRIMARY KEY,
     ref TEXT NOT NULL REFERENCES credential ON DELETE CASCADE,

@@ -28,14 +28,14 @@ export function isStored({ connectionRevision }: ModelProviderDescriptor): boole
 }
 
 export function providerMenu(provider: ModelProviderDescriptor) {
-  const { authMethods, credentialStatus, enabled } = provider
+  const { authMethods, credentialStatus, enabled, kind } = provider
   const isOffered = {
     test: enabled,
     manage: true,
     addModel: true,
     connectOauth: authMethods.includes('oauth'),
-    // Without a key, to disconnect is only to disable.
-    disconnect: enabled || credentialStatus.configured,
+    // A known provider without a key is only switched off by it.
+    disconnect: enabled || credentialStatus.configured || kind === 'custom_endpoint',
   }
   return (['test', 'manage', 'addModel', 'connectOauth', 'disconnect'] as const)
     .filter((id) => isOffered[id])
