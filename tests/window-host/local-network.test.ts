@@ -3,9 +3,12 @@ import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { Protocol } from 'devtools-protocol'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { findEngine } from '../../platform/window-host/engine-location.mjs'
 import { startTestHost } from './test-host.ts'
+
+type History = Protocol.Page.GetNavigationHistoryResponse
 
 /** Answers the port. */
 async function serve(answer: RequestListener): Promise<number> {
@@ -94,6 +97,23 @@ test('a website reaches nothing on this computer, and the user still does', asyn
   await until({ url: `${own}/led`, ...refused })
   await view.navigate(`${site}away`)
   await until({ url: `${own}/away`, ...refused })
+  // What was refused stays refused in the history, which has it a moment later.
+  const arrivedAt = (url: string) =>
+    vi.waitFor(async () => {
+      const { currentIndex, entries } = await view.devtools<History>('Page.getNavigationHistory')
+      expect(entries[currentIndex]!.url).toBe(url)
+    })
+  await arrivedAt(`${own}/away`)
+  for (const [step, url] of [
+    [-1, `${own}/led`],
+    [-1, site],
+    [1, `${own}/led`],
+    [1, `${own}/away`],
+  ] as const) {
+    await view.go(step)
+    await until(url === site ? { url, error: null } : { url, ...refused })
+    await arrivedAt(url)
+  }
   await view.navigate(`${own}/opened`, site)
   await until({ url: `${own}/opened`, ...refused })
   expect(asked).toEqual([])

@@ -6,6 +6,8 @@ import type { DevtoolsSession } from '../devtools/session.ts'
 export interface LocalNetworkGuard {
   /** Somebody has this address opened. `from` is the site that wants it, if it was one. Call what it answers at the end. */
   expect(url: string, from?: string): () => void
+  /** The same for an entry of the tab's history: what was refused there stays refused. */
+  expectStep(url: string): () => void
   readonly started: Promise<unknown>
 }
 
@@ -25,6 +27,8 @@ export function guardLocalNetwork({ session, mainFrameId, refused, complain }: L
   let requested = ''
   /** Several when one gives way to the next. */
   const expected = new Set<{ url: string; from: string }>()
+  /** The sites that wanted to lead inside, by the addresses that they named, until the user opens one himself. */
+  const refusedSites = new Map<string, string>()
 
   /** The address that leads to this one: a redirect, whoever has this one opened, or the page that is shown. */
   function startOf(url: string, isRedirect: boolean): string {
@@ -36,6 +40,7 @@ export function guardLocalNetwork({ session, mainFrameId, refused, complain }: L
 
   async function decide(requestId: string, from: string, url: string): Promise<void> {
     if (await leadsInside(from, url)) {
+      refusedSites.set(url, from)
       refused(url)
       await session.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
     } else await session.send('Fetch.continueRequest', { requestId })
@@ -51,11 +56,22 @@ export function guardLocalNetwork({ session, mainFrameId, refused, complain }: L
         : session.send('Fetch.continueRequest', { requestId })
     passed.catch(complain)
   })
+
+  function expect(url: string, from: string): () => void {
+    const own = { url, from }
+    expected.add(own)
+    return () => void expected.delete(own)
+  }
+
   return {
-    expect(url, from = url) {
-      const own = { url: withoutFragment(url), from }
-      expected.add(own)
-      return () => void expected.delete(own)
+    expect(address, from = address) {
+      const url = withoutFragment(address)
+      refusedSites.delete(url)
+      return expect(url, from)
+    },
+    expectStep(address) {
+      const url = withoutFragment(address)
+      return expect(url, refusedSites.get(url) ?? url)
     },
     started: session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
   }

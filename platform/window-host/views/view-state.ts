@@ -1,6 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
+import type { Protocol } from 'devtools-protocol'
 import type { WebViewState } from '../../../shell/host/desktop-host.ts'
-import type { DevtoolsSession } from '../devtools/session.ts'
+import { DevtoolsError, type DevtoolsSession } from '../devtools/session.ts'
 import { readIcon } from './view-icon.ts'
 
 /** What a tab shows, followed from the engine's own words. */
@@ -51,10 +52,21 @@ export function watchViewState({ session, mainFrameId, changed, complain }: View
   }
 
   async function readHistory() {
-    const { currentIndex, entries } = await session.send('Page.getNavigationHistory')
+    const { currentIndex, entries } = await askForHistory()
     // What the tab has shown before its first page is no place to go back to.
     const first = entries[0]?.url === 'about:blank' ? 1 : 0
     return { currentIndex, entries, first }
+  }
+
+  /** While one page takes the place of another, the engine has none for a moment. */
+  async function askForHistory(patience = 20): Promise<Protocol.Page.GetNavigationHistoryResponse> {
+    try {
+      return await session.send('Page.getNavigationHistory')
+    } catch (error) {
+      if (patience === 0 || !isBetweenPages(error)) throw error
+      await delay(50)
+      return askForHistory(patience - 1)
+    }
   }
 
   /** Settles when all is known that could be known at this moment. */
@@ -165,3 +177,7 @@ export function watchViewState({ session, mainFrameId, changed, complain }: View
 
 const TITLE_PAUSE_MS = 500
 const ERROR_CODE = String.raw`/\bERR_[A-Z_\d]+/.exec(document.documentElement?.textContent ?? '')?.[0] ?? ''`
+
+function isBetweenPages(error: unknown): boolean {
+  return error instanceof DevtoolsError && error.message.endsWith('Not attached to an active page')
+}

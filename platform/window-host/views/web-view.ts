@@ -185,7 +185,7 @@ export async function createWebView(target: ViewTarget, dependencies: WebViewDep
       const entry = await watch.entryAt(step)
       if (!entry) return
       stepped()
-      stepped = localNetwork.expect(entry.url)
+      stepped = localNetwork.expectStep(entry.url)
       await session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
     },
     stop: async () => void (await session.send('Page.stopLoading')),
