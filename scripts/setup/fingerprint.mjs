@@ -10,14 +10,15 @@ const IRRELEVANT = /^(node_modules|gen)$|\.(test|fixture|bench)\.ts$|\.md$/
  * the start of the application.
  *
  * @param {string[]} sources Paths from the repository's root.
+ * @param {RegExp} [irrelevant] Names of files and folders in them that don't count.
  */
-export function fingerprint(sources) {
+export function fingerprint(sources, irrelevant = IRRELEVANT) {
   const hash = createHash('sha256')
   /** @param {string} file */
   const add = (file) => {
     const stat = statSync(file, { throwIfNoEntry: false })
     if (stat?.isDirectory()) {
-      for (const name of readdirSync(file).sort()) if (!IRRELEVANT.test(name)) add(`${file}/${name}`)
+      for (const name of readdirSync(file).sort()) if (!irrelevant.test(name)) add(`${file}/${name}`)
     } else if (stat) {
       hash.update(`${file} ${stat.size} ${stat.mtimeMs}\n`)
     }
