@@ -13,6 +13,7 @@ function createTestMaterializer(options: Partial<ArtifactMaterializerOptions> = 
   const materializer = createAgentRuntimeArtifactMaterializer({
     root: path.join(folder, 'cache'),
     shell,
+    createPreviewUrl: (file) => `preview:${file}`,
     listOpenMethods: async () => [],
     execFile,
     ...options,
@@ -96,6 +97,7 @@ test('nothing outside the cache is touched, but for what was delivered and is st
   const outside = { code: 'MATERIALIZED_ARTIFACT_PATH_OUTSIDE_CACHE' }
   for (const stranger of [path.join(workspace, 'diary.txt'), `${materializer.root}/../diary.txt`, ' ']) {
     await expect(materializer.open({ ...file, path: stranger })).rejects.toMatchObject(outside)
+    await expect(materializer.previewUrl({ ...file, path: stranger })).rejects.toMatchObject(outside)
     await expect(materializer.exportTo({ ...file, path: stranger }, workspace)).rejects.toMatchObject(outside)
   }
   const elsewhere = path.join(workspace, 'diary.txt')

@@ -14,6 +14,8 @@ import { isFileWith } from './file-digest.ts'
 /** Gives one version of an artifact a file, and does with it what the user wants. */
 export interface ArtifactMaterializer {
   materialize(request: MaterializeRequest): Promise<ArtifactMaterialization>
+  /** Where pages can show the file for a while. */
+  previewUrl(file: ArtifactMaterialization): Promise<string>
   /** The applications that can open the file. */
   methods(file: ArtifactMaterialization): Promise<readonly LocalOpenMethod[]>
   open(file: ArtifactMaterialization, method?: Partial<LocalOpenMethod>): Promise<void>
@@ -49,6 +51,7 @@ export interface ArtifactMaterializerOptions {
   root: string
   workspaceFiles?: { materialize(request: ArtifactDeliveryRequest): Promise<ArtifactMaterialization> }
   shell: Pick<HostSystem, 'openPath' | 'showInFolder'>
+  createPreviewUrl(filePath: string): string
   listOpenMethods(filePath: string): Promise<readonly LocalOpenMethod[]>
   execFile: ChildProcesses['run']
   platform?: NodeJS.Platform
@@ -67,7 +70,7 @@ export class AgentRuntimeArtifactMaterializerError extends Error {
 export function createAgentRuntimeArtifactMaterializer(
   options: ArtifactMaterializerOptions,
 ): Readonly<ArtifactMaterializer & { root: string }> {
-  const { workspaceFiles, shell, listOpenMethods, execFile, platform = process.platform } = options
+  const { workspaceFiles, shell, createPreviewUrl, listOpenMethods, execFile, platform = process.platform } = options
   if (!options.root.trim()) throw new TypeError('Agent Runtime Artifact materializer requires a cache root')
   const root = path.resolve(options.root)
   /** Those that were handed out: nothing else outside the cache is opened. */
@@ -100,6 +103,7 @@ export function createAgentRuntimeArtifactMaterializer(
   return Object.freeze({
     root,
     materialize,
+    previewUrl: async (file) => createPreviewUrl(await admit(file)),
     methods: async (file) => listOpenMethods(await admit(file)),
     async open(file, method = {}) {
       const filePath = await admit(file)

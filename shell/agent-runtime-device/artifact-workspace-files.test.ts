@@ -20,6 +20,7 @@ function createTestDelivery() {
     root: path.join(folder, 'cache'),
     workspaceFiles,
     shell: { openPath: async () => '', showInFolder() {} },
+    createPreviewUrl: (file) => file,
     listOpenMethods: async () => [],
     execFile: async () => ({ stdout: '', stderr: '' }),
   })

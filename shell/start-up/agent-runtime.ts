@@ -38,6 +38,7 @@ export interface AgentRuntimeDependencies {
   releaseSource: ComponentReleaseSource
   reconcilers: DeviceReconcilers
   sharedProjectWindows: SharedProjectWindows
+  createLocalPreviewUrl(filePath: string): string
   listLocalOpenAppsFor(filePath: string): Promise<readonly LocalOpenMethod[]>
   /** The page of the window in front. */
   preferredPageId(): number | null
@@ -160,7 +161,7 @@ export function traceDevice(
 
 function createArtifactMaterializer(
   { host, runtimeEnv: { userDataRoot } }: ShellStart,
-  { workspaceDomain, listLocalOpenAppsFor }: AgentRuntimeDependencies,
+  { workspaceDomain, createLocalPreviewUrl, listLocalOpenAppsFor }: AgentRuntimeDependencies,
 ): ArtifactMaterializer {
   return createAgentRuntimeArtifactMaterializer({
     root: path.join(userDataRoot, 'agent-runtime-artifact-cache'),
@@ -170,6 +171,7 @@ function createArtifactMaterializer(
       listWorkspaces: workspaceDomain.listWorkspaces,
     }),
     shell: host.system,
+    createPreviewUrl: createLocalPreviewUrl,
     listOpenMethods: listLocalOpenAppsFor,
     execFile: host.processes.run,
   })

@@ -193,6 +193,7 @@ export function startShellOwners(shell: ShellStart): void {
     stopReceipts: tools.stopReceipts,
     stopComputerActions: tools.forCommands.computerUse.stopActions,
     defaultWorkspaceDir: tools.workspaceFiles.defaultQuillsteadWorkspaceDir,
+    createLocalPreviewUrl,
     listLocalOpenAppsFor: tools.workspaceFiles.listLocalOpenAppsFor,
     sharedProjectWindows: createSharedProjectWindows(host),
     preferredPageId: () => windowManager.getPreferred()?.page.id ?? null,

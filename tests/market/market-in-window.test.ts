@@ -32,12 +32,17 @@ test('the agent is given tools and skills by one user, and the next one sees not
   await click(user, 'Skill Market')
   await user.press('Manage local applications')
   await user.press('Service connections')
-  await addServer(user, 'By program', async () => {
-    await user.press('Transport')
-    await user.press('stdio')
-    await user.fill('Launch command', process.execPath)
-    await user.fill('Command arguments', `${EXAMPLE_SERVER}\nstdio\n${KEY}`)
-  })
+  await addServer(
+    user,
+    'By program',
+    async () => {
+      await user.press('Transport')
+      await user.press('stdio')
+      await user.fill('Launch command', process.execPath)
+      await user.fill('Command arguments', `${EXAMPLE_SERVER}\nstdio\n${KEY}`)
+    },
+    ['echo', 'get-tiny-image'],
+  )
   const address = await startExampleServer(onTestFinished)
   await addServer(user, 'By address', () => user.fill('Server URL', `${address}?key=${KEY}`))
 
@@ -63,6 +68,10 @@ test('the agent is given tools and skills by one user, and the next one sees not
     await user.press('Allow once')
     await hears(user, `It says: Echo: Ahoy ${server}`)
   }
+  await say(user, 'Use the picture of By-program')
+  await user.press('Allow once')
+  const isDrawn = `document.querySelector('.timeline-entry__artifact-images img')?.naturalWidth > 0`
+  await vi.waitFor(async () => expect(await user.page.evaluate(isDrawn)).toBe(true))
 
   await click(user, 'New task')
   await user.fill('Task request', '@tid')
@@ -106,19 +115,22 @@ function follower() {
     if (role === 'tool') return [`It says: ${told}`]
     const server = /^Use the echo of (.+)$/m.exec(told)?.[1]
     if (server) return [call(`mcp__${server}__echo`, { message: `Ahoy ${server}` })]
+    if (told.includes('Use the picture')) return [call('mcp__By-program__get-tiny-image')]
     const isSkilled = told.includes('follow the skill tides@1') && told.includes('Read everything first.')
     return isSkilled ? [call('skills_view', { skill_ref: 'tides@1' })] : ['Done.']
   }
 }
 
-async function addServer(user: Window, name: string, describe: () => Promise<void>): Promise<void> {
+async function addServer(user: Window, name: string, describe: () => Promise<void>, tools = ['echo']): Promise<void> {
   await user.press('+ Custom connection')
   await user.fill('Service name', name)
   await describe()
   await user.press('Save and connect')
   await user.sees('Enabled 0 / ')
-  await user.press('Allow echo')
-  await user.sees('Enabled 1 / ')
+  for (const [index, tool] of tools.entries()) {
+    await user.press(`Allow ${tool}`)
+    await user.sees(`Enabled ${index + 1} / `)
+  }
   await user.press('Back to Skill Market')
 }
 

@@ -75,6 +75,8 @@ export interface ArtifactMaterialization {
   cache: boolean
   /** Only the user's folder has it: whether the file has changed since. */
   externallyModified?: boolean
+  /** Under it pages can show the file for a while. */
+  previewUrl?: string
 }
 
 /** Which version the cloud gets a public copy of. */

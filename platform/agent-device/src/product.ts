@@ -113,7 +113,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
       createComputerTools({ ...conversations, application }),
       projects.tools,
       userSkills.tools,
-      createServerTools({ store: serverStore, servers: toolServers, contents, journal, texts }),
+      createServerTools({ ...conversations, store: serverStore, servers: toolServers, texts }),
     ],
     texts,
     experiences: conversations.experiences,

@@ -77,7 +77,7 @@ export function handlerDependencies(options: AgentRuntimeDeviceCommandHandlerOpt
   return dependencies
 }
 
-const ARTIFACT_OPERATIONS = ['materialize', 'methods', 'open', 'reveal', 'exportTo'] as const
+const ARTIFACT_OPERATIONS = ['materialize', 'previewUrl', 'methods', 'open', 'reveal', 'exportTo'] as const
 
 async function noMaterializer(): Promise<never> {
   throw Object.assign(new Error('Artifacts cannot be opened'), { code: 'ARTIFACT_MATERIALIZER_UNAVAILABLE' })
@@ -85,6 +85,7 @@ async function noMaterializer(): Promise<never> {
 
 const UNAVAILABLE_ARTIFACT_MATERIALIZER: ArtifactMaterializer = Object.freeze({
   materialize: noMaterializer,
+  previewUrl: noMaterializer,
   methods: noMaterializer,
   open: noMaterializer,
   reveal: noMaterializer,

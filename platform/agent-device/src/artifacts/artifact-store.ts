@@ -11,7 +11,7 @@ import type { ArtifactRow, ArtifactVersionRow } from '../ledger/tables/artifacts
  * belongs to the run that has made it, and goes with it when that is taken back.
  */
 export interface ArtifactStore {
-  /** With its first version. It bears the name of the call that has made it. */
+  /** With its first version. It bears the name of the call that has made it, unless it has one of its own. */
   create(call: WorkingCall, artifact: NewArtifact): void
   /** Another version that a call has made. */
   renew(call: WorkingCall, artifactId: string, content: NewContent): void
@@ -30,6 +30,7 @@ export interface Artifact extends ArtifactRow {
 }
 
 export interface NewArtifact {
+  id?: string
   kind: ArtifactKind
   title: string
   content: NewContent
@@ -114,18 +115,20 @@ export function createArtifactStore(ledger: Ledger): ArtifactStore {
   }
 
   return {
-    create: (call, { kind, title, path = null, content }) =>
+    create: (call, { id = call.invocationId, kind, title, path = null, content }) =>
       store.transaction(() => {
         const { conversationId, runId, invocationId } = call
-        const id = { value: invocationId }
         const { seq, at } = ledger.append(
           { conversationId, runId },
-          { case: 'artifactCreated', value: { artifactId: id, kind, title, sourceInvocationId: id } },
+          {
+            case: 'artifactCreated',
+            value: { artifactId: { value: id }, kind, title, sourceInvocationId: { value: invocationId } },
+          },
         )
         store.run(
           `INSERT INTO artifact (id, conversation, kind, title, path, created_seq, created_at)
             VALUES (?, ?, ?, ?, ?, ?, ?)`,
-          invocationId,
+          id,
           conversationId,
           kind,
           title,
@@ -133,7 +136,7 @@ export function createArtifactStore(ledger: Ledger): ArtifactStore {
           seq,
           at,
         )
-        addVersion({ conversationId, runId }, content, madeBy(call, invocationId))
+        addVersion({ conversationId, runId }, content, madeBy(call, id))
       }),
 
     renew: (call, artifactId, content) =>

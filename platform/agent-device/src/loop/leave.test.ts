@@ -106,11 +106,10 @@ async function open(mode: string): Promise<void> {
   const sources: ToolSource[] = []
   agent = await openTestAgent({ mode, toolSources: [{ tools: (round) => sources.flatMap((one) => one.tools(round)) }] })
   const { device } = agent
-  const { contents, journal } = device
   sources.push(
     { tools: () => [createWebFetchTool(() => true)] },
     createBrowserTools({ ...device, application: createBrowser() }),
-    createServerTools({ ...createMailServer(), contents, journal, texts: TEST_TEXTS }),
+    createServerTools({ ...device, ...createMailServer(), texts: TEST_TEXTS }),
     {
       tools: (round) =>
         createToolbox(TEST_TEXTS)

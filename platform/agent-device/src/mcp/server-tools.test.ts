@@ -3,6 +3,7 @@ import { createRequire } from 'node:module'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { McpOrigin } from '@quillstead/agent-protocol/local_runtime'
+import { ArtifactKind } from '@quillstead/agent-protocol/resource_records'
 import { call } from '@quillstead/test-model-provider/turns'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { inMemoryClient } from '../in-memory-client.fixture.ts'
@@ -31,13 +32,12 @@ beforeEach(async () => {
   secrets = createServerSecrets(folder)
   const source: ToolSource = { tools: () => [] }
   agent = await openTestAgent({ toolSources: [source] })
-  const { contents, journal, store: database } = agent.device
-  const store = createServerStore(database, secrets)
+  const store = createServerStore(agent.device.store, secrets)
   servers = createToolServers(store, { info() {}, warn() {} })
   servers.begin(process.env.PATH!)
   client = inMemoryClient(mcpHandlers(store, servers))
   const texts = { picture: async () => PICTURE }
-  Object.assign(source, createServerTools({ store, servers, contents, journal, texts }))
+  Object.assign(source, createServerTools({ ...agent.device, store, servers, texts }))
 })
 
 afterEach(async () => {
@@ -81,6 +81,10 @@ test('the agent uses an allowed tool after a yes, which counts for this very ser
     { status: 'completed', result: { pictures: [expect.any(String)] } },
     { status: 'failed', result: { error: expect.stringContaining('a') } },
   ])
+  // People see it as well.
+  const [picture, ...others] = agent.device.artifacts.ofConversation(agent.chat.id)
+  expect(picture).toMatchObject({ kind: ArtifactKind.IMAGE, title: 'get-tiny-image.png' })
+  expect(others).toEqual([])
 })
 
 const WATERING = {

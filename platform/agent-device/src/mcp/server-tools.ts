@@ -1,5 +1,8 @@
-import { createHash } from 'node:crypto'
+import { createHash, randomUUID } from 'node:crypto'
+import { extensionForMediaType } from '@quillstead/artifact-contract/media-types'
+import { ArtifactKind } from '@quillstead/agent-protocol/resource_records'
 import { Type } from '@sinclair/typebox'
+import type { ArtifactStore } from '../artifacts/artifact-store.ts'
 import type { KeptTexts } from '../attachments/kept-texts.ts'
 import type { ContentStore } from '../content/content-store.ts'
 import type { RunJournal } from '../ledger/run-journal.ts'
@@ -15,6 +18,7 @@ export interface ServerToolsDependencies {
   store: ServerStore
   servers: ToolServers
   contents: ContentStore
+  artifacts: Pick<ArtifactStore, 'create'>
   journal: RunJournal
   /** Reads pictures in a process of its own. */
   texts: Pick<KeptTexts, 'picture'>
@@ -28,7 +32,8 @@ const MAX_OFFERED_BYTES = 24_000
 const MAX_FOUND = 20
 
 /** The tools that the user allows of the servers that are on. */
-export function createServerTools({ store, servers, contents, journal, texts }: ServerToolsDependencies): ToolSource {
+export function createServerTools(dependencies: ServerToolsDependencies): ToolSource {
+  const { store, servers, contents, artifacts, journal, texts } = dependencies
   const known = new WeakMap<ToolServer, Offer>()
 
   /** Nothing when models can't take it. */
@@ -67,6 +72,16 @@ export function createServerTools({ store, servers, contents, journal, texts }: 
       pictures: async (result) => {
         const found = ((result as ToolAnswer).pictures ?? []).map((id) => pictureOf(id))
         return (await Promise.all(found)).flat()
+      },
+      /** People see them, too. */
+      commit(result, call) {
+        const { pictures = [] } = result as ToolAnswer
+        for (const [index, contentId] of pictures.entries()) {
+          const content = contents.byId(contentId)
+          const [id, number] = index === 0 ? [call.invocationId, ''] : [randomUUID(), ` ${index + 1}`]
+          const title = `${name}${number}${extensionForMediaType(content.mediaType)}`
+          artifacts.create(call, { id, kind: ArtifactKind.IMAGE, title, content })
+        }
       },
     }
   }
@@ -170,7 +185,7 @@ interface Offer {
   bytes: number
 }
 
-/** The page draws the text. */
+/** Pages draw the text with the call; each picture stands in the conversation. */
 interface ToolAnswer {
   text: string
   /** Contents. */
@@ -201,15 +216,15 @@ function failureText(error: unknown): string {
 async function resultOf(answer: Record<string, unknown>, contents: ContentStore): Promise<ToolAnswer> {
   const blocks = Array.isArray(answer.content) ? (answer.content as unknown[]) : []
   const texts: string[] = []
-  const pictures: string[] = []
+  const pictures = new Set<string>()
   for (const block of blocks) {
     if (typeof block !== 'object' || block === null) continue
     const { type, text, data, mimeType, resource, uri, name } = block as Partial<Record<string, unknown>>
+    const picture = answer.isError === true ? null : pictureIn(type === 'resource' ? resource : block)
     if (type === 'text' && typeof text === 'string') texts.push(text)
-    else if (type === 'image' && typeof data === 'string' && answer.isError !== true) {
-      const mediaType = typeof mimeType === 'string' ? mimeType : 'application/octet-stream'
-      const picture = await contents.receive(Buffer.from(data, 'base64'), mediaType)
-      pictures.push(picture.contentId!.value)
+    else if (picture) {
+      const content = await contents.receive(Buffer.from(picture.data, 'base64'), picture.mediaType)
+      pictures.add(content.contentId!.value)
     } else if (type === 'resource') texts.push(resourceText(resource))
     else if (type === 'resource_link') texts.push(`${String(name)}: ${String(uri)}`)
     else if (typeof data === 'string') texts.push(`[${String(mimeType)}, which can’t be shown here]`)
@@ -218,7 +233,17 @@ async function resultOf(answer: Record<string, unknown>, contents: ContentStore)
   if (texts.length === 0 && structured !== undefined) texts.push(JSON.stringify(structured))
   const text = texts.join('\n\n').toWellFormed()
   if (answer.isError === true) throw new ToolFailure(text || 'The tool has failed, and doesn’t say why')
-  return { text: text || (pictures.length > 0 ? 'A picture' : 'Done'), ...(pictures.length > 0 && { pictures }) }
+  return {
+    text: text || (pictures.size > 0 ? 'A picture' : 'Done'),
+    ...(pictures.size > 0 && { pictures: [...pictures] }),
+  }
+}
+
+/** Some servers send pictures as files. */
+function pictureIn(part: unknown): { data: string; mediaType: string } | null {
+  const { data, blob = data, mimeType } = (part ?? {}) as Partial<Record<string, unknown>>
+  const [mediaType] = /^image\/[\w.+-]+/i.exec(String(mimeType)) ?? []
+  return typeof blob === 'string' && mediaType ? { data: blob, mediaType: mediaType.toLowerCase() } : null
 }
 
 function resourceText(resource: unknown): string {

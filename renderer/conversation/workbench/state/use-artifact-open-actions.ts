@@ -43,7 +43,7 @@ export function useConversationArtifactOpenActions({ conversation, workspace, cl
       const source = imageArtifactSource(artifact)
       if (isDisplayAddress(source)) return source
       const url = isRuntime
-        ? await createLocalPreviewUrl((await client.materializeArtifact(conversationId, id)).path)
+        ? (await client.materializeArtifact(conversationId, id)).previewUrl
         : await createLocalPreviewUrl(source, place)
       if (!url) throw new Error(translate('desktop.chat.timeline.imageNotPreviewable'))
       return url

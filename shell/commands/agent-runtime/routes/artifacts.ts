@@ -22,7 +22,13 @@ export function artifactRoutes({ publications, materialize, artifactMaterializer
     [COMMANDS.PRODUCT_PREPARE_ARTIFACT_PUBLICATION, publications.prepare],
     [COMMANDS.PRODUCT_READ_ARTIFACT_PUBLICATION_PART, publications.readPart],
     [COMMANDS.PRODUCT_RELEASE_ARTIFACT_PUBLICATION, publications.release],
-    [COMMANDS.PRODUCT_MATERIALIZE_ARTIFACT, materialize],
+    [
+      COMMANDS.PRODUCT_MATERIALIZE_ARTIFACT,
+      onFile(async (descriptor) => ({
+        ...descriptor,
+        previewUrl: await artifactMaterializer.previewUrl(descriptor),
+      })),
+    ],
     [COMMANDS.PRODUCT_LIST_ARTIFACT_OPEN_METHODS, onFile((descriptor) => artifactMaterializer.methods(descriptor))],
     [
       COMMANDS.PRODUCT_OPEN_ARTIFACT,
