@@ -18,6 +18,11 @@ export function formatByteSize(bytes: number, locale: string): string {
   return `${formatLocaleNumber(size, locale, { maximumFractionDigits: size < 10 ? 1 : 0 })} ${BYTE_UNITS[unit]}`
 }
 
+/** For example "a, b, and c". */
+export function formatLocaleList(items: readonly string[], locale: string): string {
+  return new Intl.ListFormat(resolveLocaleFormat(locale).numberLocale, { type: 'conjunction' }).format(items)
+}
+
 // Making a formatter costs some 40 µs, a list of files wants hundreds, and there are only a few different ones.
 const numberFormats = new Map<string, Intl.NumberFormat>()
 

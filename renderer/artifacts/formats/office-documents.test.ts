@@ -150,6 +150,73 @@ test('a written document becomes an article, in which nothing of it is markup', 
   expect(pictures.map(({ type }) => type)).toEqual(['image/png'])
 })
 
+test('a form shows all of its text, wherever office programs keep it, and says what it can’t show', () => {
+  const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`
+  const paragraph = (content: string) => `<w:p>${content}</w:p>`
+  const cell = (content: string) => `<w:tc>${content}</w:tc>`
+  const row = (...cells: string[]) => `<w:tr>${cells.join('')}</w:tr>`
+  const table = (...rows: string[]) => `<w:tbl>${rows.join('')}</w:tbl>`
+  const control = (content: string) => `<w:sdt><w:sdtPr/><w:sdtContent>${content}</w:sdtContent></w:sdt>`
+  const box = `<w:txbxContent>${paragraph(run('boxed'))}${paragraph(run('lines'))}</w:txbxContent>`
+  const inRoot = (name: string, content: string) =>
+    `<w:${name} xmlns:w="w" xmlns:r="r" xmlns:c="c" xmlns:d="d" xmlns:m="m">${content}</w:${name}>`
+  const body = [
+    table(
+      row(cell(paragraph(run('Name'))), cell(table(row(cell(paragraph(run('first'))), cell(paragraph(run('last'))))))),
+      control(row(control(cell(control(paragraph(run('in controls'))))))),
+    ),
+    control(table(row(cell(paragraph(run('kept'))))) + paragraph(control(run('typed')))),
+    paragraph(`${run('noted')}<w:r><w:footnoteReference w:id="4"/></w:r><w:r><w:endnoteReference w:id="3"/></w:r>`),
+    paragraph(
+      `${run('above')}<w:r><m:AlternateContent><m:Choice>${box}</m:Choice><m:Fallback>${box}</m:Fallback></m:AlternateContent></w:r>`,
+    ),
+    paragraph('<w:r><w:sym w:font="Wingdings" w:char="F0FE"/></w:r>' + run(' yes')),
+    paragraph(
+      '<w:checkBox><w:default w:val="0"/></w:checkBox>' +
+        '<w:ddList><w:result w:val="1"/><w:listEntry w:val="Ms"/><w:listEntry w:val="Mr"/></w:ddList>',
+    ),
+    paragraph('<w:drawing><d:relIds r:dm="org"/></w:drawing><w:drawing><c:chart r:id="none"/></w:drawing>'),
+    paragraph('<w:object><v:imagedata r:id="emf"/></w:object>'),
+    '<w:altChunk r:id="page"/>',
+    '<w:sectPr><w:headerReference w:type="default" r:id="head"/><w:headerReference w:type="first" r:id="unused"/></w:sectPr>',
+  ]
+  const note = (kind: string, id: number, text: string) =>
+    inRoot(`${kind}s`, `<w:${kind} w:id="${id}">${paragraph(`<w:r><w:${kind}Ref/></w:r>${run(text)}`)}</w:${kind}>`)
+  const files = {
+    'word/document.xml': inRoot('document', `<w:body>${body.join('')}</w:body>`),
+    'word/_rels/document.xml.rels': references({
+      org: 'diagrams/data1.xml',
+      emf: 'media/a.emf',
+      head: 'header1.xml',
+      unused: 'header2.xml',
+      page: 'part.html',
+    }),
+    'word/header1.xml': inRoot('hdr', paragraph(run('Town of Somewhere'))),
+    'word/header2.xml': inRoot('hdr', paragraph(run('never printed'))),
+    'word/footnotes.xml': note('footnote', 4, 'at the foot'),
+    'word/endnotes.xml': note('endnote', 3, 'at the end'),
+    'word/diagrams/data1.xml': inRoot('data', `<d:pt><d:t>${paragraph(run('Mayor'))}</d:t></d:pt>`),
+  }
+  const { html, text, leftOut } = parseDocxPreview(base64(files))
+  expect(text.split('\n\n')).toEqual([
+    'Town of Somewhere',
+    'Name\tfirst\tlast\nin controls',
+    'kept',
+    'typed',
+    'noted1i',
+    'above',
+    'boxed\nlines',
+    '☑ yes',
+    '☐Mr',
+    'Mayor',
+    '1 at the foot',
+    'i at the end',
+  ])
+  expect(html).toContain('<td><table class="qs-docx-table"><tbody><tr><td><p class="qs-docx-p">first</p></td>')
+  expect(html).toContain('noted<sup>1</sup><sup>i</sup>')
+  expect(leftOut).toEqual(['diagrams', 'charts', 'objects', 'inserted'])
+})
+
 test('a written document may name its parts with any prefix', () => {
   const paragraph = '<n:p><n:pPr><n:pStyle n:val="Heading2"/></n:pPr><n:r><n:t>Roof</n:t></n:r></n:p>'
   const { html } = parseDocxPreview(

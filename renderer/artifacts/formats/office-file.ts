@@ -29,19 +29,8 @@ export function readPart<Result>(label: string, read: () => Result): Result {
   }
 }
 
-/** By its local name, since documents choose their own prefixes. */
-export function attributeOf({ attributes }: XmlElement, name: string): string {
-  const own = attributes[`w:${name}`] ?? attributes[name]
-  return own ?? Object.entries(attributes).find(([key]) => key.endsWith(`:${name}`))?.[1] ?? ''
-}
-
-/** What a property of a written document says. */
-export function valueOf(element: XmlElement | undefined): string {
-  return element ? attributeOf(element, 'val') : ''
-}
-
 /** The id by which an element names another part. */
-export function referenceOf({ attributes }: XmlElement, name: 'id' | 'embed' = 'id'): string {
+export function referenceOf({ attributes }: XmlElement, name: 'id' | 'embed' | 'dm' = 'id'): string {
   const prefixed = attributes[`r:${name}`]
   return prefixed ?? Object.entries(attributes).find(([key]) => key.endsWith(`:${name}`))?.[1] ?? ''
 }

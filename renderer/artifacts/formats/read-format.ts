@@ -1,4 +1,6 @@
 import { getLogger } from '../../shell/diagnostics/logger.ts'
+import { formatLocaleList } from '../../locales/number-format.ts'
+import { interfaceLocale } from '../../shell/text/i18n.ts'
 import { translate } from '../../shell/text/translate.ts'
 import type { ArtifactReadResult } from '../model/artifact-repository.ts'
 import type { PresentationPreview } from '../model/presentation-record.ts'
@@ -8,6 +10,7 @@ import type { FormatJobs } from './format-jobs.ts'
 import type { FormatAnswer } from './formats.worker.ts'
 import type { TableFile } from './table-preview.ts'
 import type { TableSheetView, TableSource } from './table-sheet-view.ts'
+import type { LeftOut } from './word-blocks.ts'
 import { knownSafety, type VisualEditingSafety } from './visual-editing-safety.ts'
 
 // What these functions read is read in a worker, which lives no longer than `lifetime`. With it end the addresses of
@@ -33,14 +36,18 @@ export async function readTable(file: TableFile & CutFile, lifetime: AbortSignal
   }
 }
 
-/** The article can be put into the page as it is. */
-export async function readWordDocument(
-  file: OfficeFile,
-  lifetime: AbortSignal,
-): Promise<{ html: string; text: string }> {
+export interface ReadWordDocument {
+  /** Can be put into the page as it is. */
+  html: string
+  text: string
+  /** What can't be shown of it. Empty when everything shows. */
+  warning: string
+}
+
+export async function readWordDocument(file: OfficeFile, lifetime: AbortSignal): Promise<ReadWordDocument> {
   const content = requireWhole(file)
   if (!content) throw new Error(translate('desktop.shared.artifacts.preview.missingDocxBinary'))
-  const [{ html, text, pictures }, { default: purifier }] = await Promise.all([
+  const [{ html, text, pictures, leftOut }, { default: purifier }] = await Promise.all([
     runInWorker('document', content, lifetime),
     import('dompurify'),
   ])
@@ -49,7 +56,7 @@ export async function readWordDocument(
     const picture = pictures[Number(image.dataset['picture'])]
     if (picture) image.src = addressOf(picture, lifetime)
   }
-  return { html: page.innerHTML, text }
+  return { html: page.innerHTML, text, warning: wordLeftOut(leftOut) }
 }
 
 /** The texts of a presentation, for when its slides can't be drawn. */
@@ -73,6 +80,12 @@ export async function readSlideTexts(file: OfficeFile, lifetime: AbortSignal): P
 /** Whether the visual editor can hold a Markdown text. */
 export async function readVisualEditingSafety(text: string, lifetime: AbortSignal): Promise<VisualEditingSafety> {
   return knownSafety(text) ?? runInWorker('visualSafety', text, lifetime)
+}
+
+function wordLeftOut(parts: readonly LeftOut[]): string {
+  if (parts.length === 0) return ''
+  const names = parts.map((part) => translate(`desktop.shared.artifacts.parser.leftOutParts.${part}`))
+  return translate('desktop.shared.artifacts.parser.leftOut', { parts: formatLocaleList(names, interfaceLocale.value) })
 }
 
 /** Of some files only the beginning was read. */

@@ -1,5 +1,6 @@
+import { attributeOf, valueOf } from '@quillstead/office-package/word-text'
 import { childOf, elementsOf, parseXml, type XmlElement } from '@quillstead/office-package/xml'
-import { attributeOf, readPart, valueOf } from './office-file.ts'
+import { readPart } from './office-file.ts'
 
 /** Says what stands before the items of a document's lists, which it only describes. */
 export interface ListCounter {
@@ -96,7 +97,7 @@ const ROMAN: [number, string][] = [
   [1, 'i'],
 ]
 
-function romanOf(number: number): string {
+export function romanOf(number: number): string {
   let rest = Math.min(number, 3999)
   return ROMAN.map(([value, letters]) => {
     const count = Math.floor(rest / value)

@@ -1,14 +1,23 @@
-import { childOf, eachElement, elementsOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
-import type { DocumentText } from './document.ts'
 import { openOfficeParts } from '@quillstead/office-package/office-parts'
+import { attributeOf, lettersOf, nearest, shownIn, valueOf } from '@quillstead/office-package/word-text'
+import { childOf, eachElement, type XmlElement } from '@quillstead/office-package/xml'
+import type { DocumentText } from './document.ts'
 
 /** What stands beside the text, under names of ours. */
-const NOTES = { 'word/footnotes.xml': 'Footnotes', 'word/endnotes.xml': 'Endnotes', 'word/comments.xml': 'Comments' }
+const BESIDE: [RegExp, string][] = [
+  [/^word\/header\d*\.xml$/, 'Page headers'],
+  [/^word\/footer\d*\.xml$/, 'Page footers'],
+  [/^word\/footnotes\.xml$/, 'Footnotes'],
+  [/^word\/endnotes\.xml$/, 'Endnotes'],
+  [/^word\/comments\.xml$/, 'Comments'],
+  [/^word\/diagrams\/data\d*\.xml$/, 'Diagrams'],
+]
 
 /** Headings are marked as in Markdown. */
 export function wordText(bytes: Uint8Array): DocumentText {
   const parts = openOfficeParts(bytes)
-  const body = parts.get('word/document.xml')
+  const main = [...parts.targets('').values()].find(({ type }) => type === 'officeDocument')
+  const body = parts.get(main?.path ?? '') ?? parts.get('word/document.xml')
   if (!body) throw new Error('The document has no body')
   const levels = headingLevels(parts.get('word/styles.xml'))
 
@@ -22,10 +31,10 @@ export function wordText(bytes: Uint8Array): DocumentText {
   }
 
   const blocks = blocksOf(body)
-  for (const [path, name] of Object.entries(NOTES)) {
-    const notes = parts.get(path)
-    const texts = notes ? blocksOf(notes) : []
-    if (texts.length > 0) blocks.push(`--- ${name} ---`, ...texts)
+  for (const [pattern, name] of BESIDE) {
+    const found = parts.paths.filter((path) => pattern.test(path)).flatMap((path) => blocksOf(parts.get(path)!))
+    const texts = new Set(found)
+    if (texts.size > 0) blocks.push(`--- ${name} ---`, ...texts)
   }
   return { text: blocks.join('\n\n'), extent: `${blocks.length} paragraphs` }
 }
@@ -37,7 +46,7 @@ function headingLevels(styles: Uint8Array | undefined): ReadonlyMap<string, numb
   eachElement(styles, ['style'], (style) => {
     const name = valueOf(childOf(style, 'name')).toLowerCase()
     const level = name === 'title' ? 1 : Number(/^heading (\d)$/.exec(name)?.[1])
-    if (level) levels.set(style.attributes['w:styleId'] ?? '', level)
+    if (level) levels.set(attributeOf(style, 'styleId'), level)
   })
   return levels
 }
@@ -53,11 +62,9 @@ function paragraphText(paragraph: XmlElement, levels: ReadonlyMap<string, number
 
 /** A row is a line. */
 function tableText(table: XmlElement): string {
-  return elementsOf(table)
-    .filter(({ name }) => name === 'tr')
+  return [...nearest(table, ['tr'])]
     .map((row) =>
-      elementsOf(row)
-        .filter(({ name }) => name === 'tc')
+      [...nearest(row, ['tc'])]
         .map((cell) =>
           runText(cell)
             .trim()
@@ -68,19 +75,9 @@ function tableText(table: XmlElement): string {
     .join('\n')
 }
 
-const BREAKS: Readonly<Record<string, string>> = { tab: '\t', br: '\n', cr: '\n', noBreakHyphen: '-' }
-/** What has been deleted or moved away, and text boxes as older programs get them a second time. */
-const LEFT_OUT = new Set(['pPr', 'rPr', 'del', 'moveFrom', 'Fallback'])
-
 function runText(element: XmlElement): string {
-  if (element.name === 't') return textOf(element)
-  const inside = elementsOf(element)
-    .filter(({ name }) => !LEFT_OUT.has(name))
-    .map(runText)
-    .join('')
-  return (BREAKS[element.name] ?? '') + inside + (element.name === 'p' ? '\n' : '')
-}
-
-function valueOf(element: XmlElement | undefined): string {
-  return element?.attributes['w:val'] ?? ''
+  const inside = lettersOf(element) ?? shownIn(element).map(runText).join('')
+  if (element.name === 'p') return `${inside}\n`
+  // The lower part of a fraction.
+  return element.name === 'den' ? `/${inside}` : inside
 }
