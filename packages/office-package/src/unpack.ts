@@ -37,6 +37,27 @@ export function unpack(
     return new Map(Object.entries(unzipSync(archive, { filter: isWantedFile })))
   } catch (error) {
     if (error instanceof PackageError) throw error
-    throw new PackageError('unreadable', 'The archive is damaged, or none')
+    throw reasonOf(archive)
   }
+}
+
+/** In this older container lie the documents of former office programs, and new ones that were encrypted. */
+const CONTAINER = [0xd0, 0xcf, 0x11, 0xe0, 0xa1, 0xb1, 0x1a, 0xe1]
+
+function reasonOf(file: Uint8Array): PackageError {
+  if (CONTAINER.some((byte, index) => file[index] !== byte)) {
+    return new PackageError('unreadable', 'The archive is damaged, or none')
+  }
+  return listsEncryptedPackage(file)
+    ? new PackageError('protected', 'The file is protected by a password')
+    : new PackageError('older_format', 'The file has the format of an older office program')
+}
+
+/** Its parts are listed in entries of 128 bytes, which begin with their names. */
+function listsEncryptedPackage(container: Uint8Array): boolean {
+  const name = Array.from('EncryptedPackage', (letter) => [letter.charCodeAt(0), 0]).flat()
+  for (let entry = 512; entry < container.length; entry += 128) {
+    if (name.every((byte, index) => container[entry + index] === byte)) return true
+  }
+  return false
 }

@@ -1,14 +1,25 @@
 import { Worker } from 'node:worker_threads'
 
+export interface ProcessWatch {
+  /** The process may take so many milliseconds from now on. */
+  allow(ms: number): void
+}
+
 /**
  * Ends this process when it takes too long or too much memory, or when the one that has started it is gone. It watches
  * from a thread of its own, since a file may keep this one busy for ever. Limits of the heap don't count buffers.
  */
-export function watchOverProcess({ ms, bytes }: { ms: number; bytes: number }): void {
+export function watchOverProcess({ ms, bytes }: { ms: number; bytes: number }): ProcessWatch {
   const watch = `
     const parent = process.ppid
     const end = () => process.kill(process.pid, 'SIGKILL')
-    setTimeout(end, ${ms})
+    let last = setTimeout(end, ${ms})
+    require('node:worker_threads').parentPort.on('message', (ms) => {
+      clearTimeout(last)
+      last = setTimeout(end, ms)
+    })
     setInterval(() => (process.memoryUsage.rss() > ${bytes} || process.ppid !== parent) && end(), 50)`
-  new Worker(watch, { eval: true, execArgv: [] }).unref()
+  const thread = new Worker(watch, { eval: true, execArgv: [] })
+  thread.unref()
+  return { allow: (more) => thread.postMessage(more) }
 }

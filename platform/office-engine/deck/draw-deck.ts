@@ -49,8 +49,12 @@ const MAX_PAGES = 256
 const MAX_THREADS = 4
 const MAX_REMARKS = 100
 
-/** Draws every slide as a picture, or answers what was drawn before. */
-export async function drawDeck(request: DeckRequest, startPainter: StartPainter): Promise<DrawnDeck> {
+/** Draws every slide as a picture, or answers what was drawn before. `onBegin` hears how many there are to draw. */
+export async function drawDeck(
+  request: DeckRequest,
+  startPainter: StartPainter,
+  onBegin?: (slides: number) => void,
+): Promise<DrawnDeck> {
   const { file, folder, scenes, maxPages = MAX_PAGES } = request
   const bytes = await readFile(file)
   const sourceSha256 = sha256(bytes)
@@ -75,6 +79,7 @@ export async function drawDeck(request: DeckRequest, startPainter: StartPainter)
   async function draw(): Promise<KeptDeck> {
     const opened = openDeck(bytes)
     if (opened.slides.length > maxPages) throw tooLong(maxPages)
+    onBegin?.(opened.slides.length)
     // Others see the folder once everything is in it.
     const temporary = `${place}.${randomUUID()}`
     await mkdir(temporary, { recursive: true, mode: 0o700 })

@@ -2,6 +2,7 @@ import type { FileContentDescriptor, FileEntry } from '@quillstead/types/file-re
 import type { ProductFilePort } from '@quillstead/types/product-file-port'
 import { type Ref, shallowReactive, shallowReadonly, shallowRef } from 'vue'
 import { fileReferenceTarget } from '../../shell/bridge/file-reference.ts'
+import { normalizeUiError } from '../../shell/diagnostics/ui-error.ts'
 import type { FileQueryContext } from '../../workspace-files/file-query-context.ts'
 import { ArtifactFailure } from '../model/artifact-failure.ts'
 import {
@@ -150,9 +151,10 @@ export function openArtifactFilePreview<Actions extends ArtifactRepository>(
     const { file_ref } = version.file
     const target = fileReferenceTarget(file_ref)
     const open = (ownSignal: AbortSignal) => port.openFile(target, file_ref, { signal: ownSignal, includePreview })
+    const isDrawn = includePreview && /\.pptx$/i.test(version.file.name)
     const found = await trace.step(
       'open_descriptor',
-      () => watched.ask(version, open, signal),
+      () => watched.ask(version, isDrawn ? (ownSignal) => askPatiently(() => open(ownSignal)) : open, signal),
       fileLogFields(version.file),
       ({ artifact_origin, primary }) => ({
         artifactId: artifact_origin?.artifact_id,
@@ -253,6 +255,19 @@ export function openArtifactFilePreview<Actions extends ArtifactRepository>(
       }
       leaving = [setTimeout(leave, GOING_MS), setTimeout(dispose, MAX_SAVING_MS)]
     },
+  }
+}
+
+const MAX_TRIES = 5
+
+/** A long presentation takes longer to draw than a read may. It is drawn on meanwhile, and the next read waits for it. */
+async function askPatiently<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
+  for (let tries = 1; ; tries++) {
+    try {
+      return await ask()
+    } catch (error) {
+      if (tries === MAX_TRIES || normalizeUiError(error).kind !== 'timeout') throw error
+    }
   }
 }
 

@@ -18,6 +18,8 @@ export type FormatFailureReason =
   | 'xmlParseFailed'
   | 'tooLarge'
   | 'damaged'
+  | 'protected'
+  | 'olderFormat'
   | 'tookTooLong'
   | 'workbookMissing'
   | 'noVisibleSheets'

@@ -249,8 +249,15 @@ test('slides come in the order of the deck, with their texts and first picture',
   expect(ordered.map(({ title }) => title)).toEqual(['', 'Second'])
 })
 
+/** As office programs keep what they have encrypted, and as they kept everything once. */
+const oldContainer = (entry: string) =>
+  btoa(`\xd0\xcf\x11\xe0\xa1\xb1\x1a\xe1${'\0'.repeat(504)}${entry.replaceAll(/./g, '$&\0')}\0`)
+
 test.each([
   ['no package', () => parseDocxPreview(btoa('text')), 'damaged'],
+  ['a document with a password', () => parseDocxPreview(oldContainer('EncryptedPackage')), 'protected'],
+  ['a presentation with a password', () => parsePptxPreview(oldContainer('EncryptedPackage')), 'protected'],
+  ['a document of old', () => parseDocxPreview(oldContainer('WordDocument')), 'olderFormat'],
   ['no document', () => parseDocxPreview(base64({ a: '' })), 'docxDocumentMissing'],
   ['broken XML', () => parseDocxPreview(base64({ 'word/document.xml': '<a>' })), 'xmlParseFailed'],
   ['no slides', () => parsePptxPreview(base64({ a: '' })), 'pptSlidesMissing'],

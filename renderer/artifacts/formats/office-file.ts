@@ -1,18 +1,24 @@
 import { openOfficeParts, type OfficeParts } from '@quillstead/office-package/office-parts'
 import { PackageError } from '@quillstead/office-package/package-error'
 import { parseXml, type XmlElement } from '@quillstead/office-package/xml'
-import { FormatFailure } from './format-failure.ts'
+import { FormatFailure, type FormatFailureReason } from './format-failure.ts'
 
 const MEBIBYTE = 1024 * 1024
 const LIMITS = { maxFiles: 10_000, maxBytes: 256 * MEBIBYTE, maxFileBytes: 64 * MEBIBYTE }
+
+const REASONS: Record<PackageError['code'], FormatFailureReason> = {
+  too_large: 'tooLarge',
+  unreadable: 'damaged',
+  protected: 'protected',
+  older_format: 'olderFormat',
+}
 
 /** Opens an office document, or those parts of it that are wanted. */
 export function openOfficeFile(bytes: Uint8Array, isWanted?: (path: string) => boolean): OfficeParts {
   try {
     return openOfficeParts(bytes, isWanted, LIMITS)
   } catch (error) {
-    if (!(error instanceof PackageError)) throw error
-    throw new FormatFailure(error.code === 'too_large' ? 'tooLarge' : 'damaged')
+    throw error instanceof PackageError ? new FormatFailure(REASONS[error.code]) : error
   }
 }
 

@@ -73,7 +73,7 @@ export async function readSlideTexts(file: OfficeFile, lifetime: AbortSignal): P
     })),
     totalSlides: slides.length,
     renderSource: 'ooxml-fallback',
-    warning: '',
+    warning: translate('desktop.shared.artifacts.preview.pptTextsOnly'),
   }
 }
 

@@ -33,7 +33,8 @@ test('keeps a text as it was, and shows pictures by an address', async () => {
   expect(program.previewUrl).toBeUndefined()
 
   const deck = await artifactOf(shelf, 'presentation', 'x', PPTX_MEDIA_TYPE)
-  await expect(read(deck)).rejects.toMatchObject({ code: 'artifact.presentationNotDrawn' })
+  // Its texts show, or why they can't.
+  expect(await read(deck)).toMatchObject({ base64Content: btoa('x'), isBinary: true })
 })
 
 test.each([

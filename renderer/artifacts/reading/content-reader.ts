@@ -1,9 +1,4 @@
-import {
-  isJsonMediaType,
-  isTextualMediaType,
-  normalizeMediaType,
-  PPTX_MEDIA_TYPE,
-} from '@quillstead/artifact-contract/media-types'
+import { isJsonMediaType, isTextualMediaType, normalizeMediaType } from '@quillstead/artifact-contract/media-types'
 import { isRuntimeOfficePresentationManifest } from '@quillstead/artifact-contract/native-presentation-manifest'
 import { parseRuntimeEditablePresentationManifest } from '@quillstead/artifact-contract/editable-presentation-manifest'
 import { readChunkedNoteDocument } from '@quillstead/artifact-contract/note-document'
@@ -51,7 +46,6 @@ export function createRuntimeArtifactContentReader(
       if (!root) throw new ArtifactFailure('noContent')
       const read: ReadContent = (reference, signal) => readContent(artifact, reference, signal)
       if (drawn) return readDrawnPresentation(artifact, root, drawn, read, lifetime)
-      if (root.media_type === PPTX_MEDIA_TYPE) throw new ArtifactFailure('presentationNotDrawn')
 
       const bytes = await read(root)
       switch (artifact.semanticKind) {

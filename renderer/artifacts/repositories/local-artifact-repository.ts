@@ -17,7 +17,7 @@ import {
 } from '../model/artifact-repository.ts'
 import { chooseEditor, isKnownTextExtension } from '../model/editor-choice.ts'
 import type { ArtifactSharing } from '../publication/artifact-sharing.ts'
-import { readLocalPresentationRecord } from './local-presentation.ts'
+import { findLocalPresentation } from './local-presentation.ts'
 
 const MAX_READ_BYTES = 32 * 1024 * 1024
 
@@ -51,7 +51,8 @@ export function createLocalArtifactRepository({ sharing }: { sharing?: ArtifactS
       const { artifact } = request
       const { path, options } = placeOf(request)
       const extension = extensionOfArtifact(artifact)
-      if (extension === 'pptx') {
+      const presentation = extension === 'pptx' ? await findLocalPresentation(path, options) : undefined
+      if (presentation) {
         return {
           path,
           fileName: displayTitleOfArtifact(artifact),
@@ -59,7 +60,7 @@ export function createLocalArtifactRepository({ sharing }: { sharing?: ArtifactS
           mimeType: artifact.mimeType,
           isBinary: true,
           truncated: false,
-          presentation: await readLocalPresentationRecord(path, options),
+          presentation,
         }
       }
       const read = requireCommandResult(await readLocalFile(path, MAX_READ_BYTES, options))

@@ -1,8 +1,23 @@
 import type { WorkspacePresentationBundle } from '@quillstead/types/workspace-files'
 import { requireCommandResult } from '../../shell/bridge/desktop-bridge.ts'
 import { type LocalFileOptions, readLocalPresentation } from '../../shell/bridge/local-files.ts'
+import { getLogger } from '../../shell/diagnostics/logger.ts'
+import { messageOf } from '../../shell/diagnostics/thrown-values.ts'
 import { ArtifactFailure } from '../model/artifact-failure.ts'
 import type { PresentationPageSource, PresentationRecord } from '../model/presentation-record.ts'
+
+/** Undefined when the slides can't be drawn. What the file holds then tells why, or shows its texts. */
+export async function findLocalPresentation(
+  path: string,
+  options?: LocalFileOptions,
+): Promise<PresentationRecord | undefined> {
+  try {
+    return await readLocalPresentationRecord(path, options)
+  } catch (error) {
+    getLogger('LocalPresentation').warn('The slides could not be drawn', { path, error: messageOf(error) })
+    return undefined
+  }
+}
 
 /** A .pptx on this computer, by pictures of its slides. */
 export async function readLocalPresentationRecord(

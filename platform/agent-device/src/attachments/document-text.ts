@@ -15,6 +15,12 @@ const READERS: Record<DocumentKind, (bytes: Uint8Array) => Promise<DocumentText>
 /** More than people write in a lifetime. */
 const MAX_TEXT = 16 * 1024 * 1024
 
+const REASONS: Partial<Record<PackageError['code'], string>> = {
+  too_large: 'The document is too large.',
+  protected: 'The document is protected by a password.',
+  older_format: 'The document has the format of an older office program, which can’t be read.',
+}
+
 /** Fails with a sentence that the user and the model may read. */
 export async function documentText(bytes: Uint8Array, kind: DocumentKind): Promise<DocumentText> {
   try {
@@ -22,7 +28,7 @@ export async function documentText(bytes: Uint8Array, kind: DocumentKind): Promi
     return { text: text.length > MAX_TEXT ? `${text.slice(0, MAX_TEXT)}\n[The rest is left out]` : text, extent }
   } catch (error) {
     if (error instanceof NoText) throw error
-    const isTooLarge = error instanceof PackageError && error.code === 'too_large'
-    throw new Error(isTooLarge ? 'The document is too large.' : 'The document is damaged or locked.', { cause: error })
+    const reason = error instanceof PackageError ? REASONS[error.code] : undefined
+    throw new Error(reason ?? 'The document is damaged or locked.', { cause: error })
   }
 }

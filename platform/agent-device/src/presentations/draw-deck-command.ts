@@ -8,6 +8,8 @@ import { type DeckRequest, drawDeck } from '@quillstead/office-engine/deck/draw-
 import { watchOverProcess } from '../process-watch.ts'
 
 const LIMITS = { ms: 60_000, bytes: 3 * 1024 * 1024 * 1024 }
+/** Most take a tenth of a second, but not while the computer is busy. */
+const MS_PER_SLIDE = 5000
 
 /** Runs again in each thread that helps to draw. Whoever has made the deck may want to stop the device, so it is drawn apart from it, and not for long. */
 export async function answerDrawnDeck(program: string, input: Readable, output: Writable): Promise<void> {
@@ -15,11 +17,12 @@ export async function answerDrawnDeck(program: string, input: Readable, output: 
     const { paintSlides } = await import('@quillstead/office-engine/deck/paint-slides')
     return paintSlides()
   }
-  watchOverProcess(LIMITS)
+  const watch = watchOverProcess(LIMITS)
   const request = JSON.parse(await text(input)) as DeckRequest
   const answer: DeckAnswer = await drawDeck(
     request,
     (workerData) => new Worker(program, { argv: ['draw-deck'], workerData }),
+    (slides) => watch.allow(LIMITS.ms + slides * MS_PER_SLIDE),
   ).then(
     (deck) => ({ deck }),
     (error: Error) => ({ error: reasonOf(error) }),
