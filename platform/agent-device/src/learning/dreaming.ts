@@ -9,6 +9,7 @@ import { createRunTeller } from '../goals/work-done.ts'
 import type { Ledger } from '../ledger/ledger.ts'
 import type { RunReader } from '../ledger/run-reader.ts'
 import type { DreamRow } from '../ledger/tables/learning.ts'
+import { readingCalls } from '../loop/calls-in-text/reading-calls.ts'
 import type { ModelWindows } from '../loop/context/model-windows.ts'
 import type { ModelCalls } from '../loop/model-calls.ts'
 import { foreseen } from '../loop/run-errors.ts'
@@ -50,7 +51,7 @@ export function createDreaming(dependencies: DreamingDependencies): Dreaming {
   const { ledger, reader, contents, learning, dreams, growth, models, windows, log } = dependencies
   const { store, now } = ledger
   const tellRun = createRunTeller(reader, contents)
-  const dream = createDream(models)
+  const dream = createDream(readingCalls(models, windows))
   const closing = new AbortController()
   let working: Promise<void> | null = null
   let timer: NodeJS.Timeout | undefined

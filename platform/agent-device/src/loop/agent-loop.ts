@@ -8,6 +8,7 @@ import { diskFailure } from '../storage/storage-errors.ts'
 import type { DeviceLog, ModelCredentials } from '../surroundings.ts'
 import { createContextTool } from '../tools/context-read.ts'
 import type { ToolSource } from '../tools/tool.ts'
+import { readingCalls } from './calls-in-text/reading-calls.ts'
 import type { ModelWindows } from './context/model-windows.ts'
 import { createMessageTeller } from './context/told-message.ts'
 import { createTranscript } from './context/transcript.ts'
@@ -58,7 +59,7 @@ export function createAgentLoop(dependencies: AgentLoopDependencies): AgentLoop 
     experiences,
   )
   const doToolWork = createToolWork({ journal, tools, places })
-  const models = createModelCalls(credentials, log)
+  const models = readingCalls(createModelCalls(credentials, log), windows)
   const evaluate = createEvaluation(journal, createSideCalls(journal, models), log)
   const askModel = createModelRound({
     journal,

@@ -4,6 +4,7 @@ import type { ApiFormat } from '@quillstead/test-model-provider/formats'
 import { call, refuse, reply, send, think, type Turn } from '@quillstead/test-model-provider/turns'
 import { afterEach, expect, test } from 'vitest'
 import { openTestAgent, type TestAgent } from './agent-loop.fixture.ts'
+import { WRITTEN_CALLS } from './calls-in-text/written-calls.fixture.ts'
 
 let agent: TestAgent
 afterEach(() => agent.close())
@@ -42,6 +43,11 @@ const delta = (...deltas: object[]) => deltas.map((part) => send({ choices: [{ d
 const calling = (...calls: object[]) => delta(...calls.map((one) => ({ tool_calls: [one] })))
 const halves = (text: string) => [text.slice(0, 9), text.slice(9)]
 
+/** Calls that their server leaves in the text. */
+const WRITTEN = Object.entries(WRITTEN_CALLS).flatMap(([form, write]): [string, Habit][] => [
+  [form, (name, args) => [write(name, args).match(/.{1,5}/gs)!]],
+])
+
 test.each<[string, Habit]>([
   [
     'calls without index and id',
@@ -66,6 +72,10 @@ test.each<[string, Habit]>([
     ],
   ],
   ['thoughts in the text', (name, args) => [['\n<th', 'ink>I think <b>', '</thi', 'nk>\n\nSo.', call(name, args)]]],
+  [
+    'words before a marked call',
+    (name, args) => [['I’ll do “it”.\n\n', ...halves(WRITTEN_CALLS['a marked call']!(name, args))]],
+  ],
   ['thoughts that never end', (name, args) => [['<think>I think', call(name, args)]]],
   [
     'an answer that isn’t streamed',
@@ -97,6 +107,7 @@ test.each<[string, Habit]>([
     'an error in the stream',
     (name, args) => [[send({ error: { code: 'overloaded', message: 'Try again in 10ms' } })], [call(name, args)]],
   ],
+  ...WRITTEN,
 ])('openai: work gets done with %s', (_, habit) => works('openai', habit))
 
 test.each<[string, Habit]>([
@@ -132,4 +143,5 @@ test.each<[string, Habit]>([
       [call(name, args)],
     ],
   ],
+  ...WRITTEN,
 ])('anthropic: work gets done with %s', (_, habit) => works('anthropic', habit))

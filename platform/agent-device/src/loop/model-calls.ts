@@ -16,6 +16,7 @@ import { openAiFormat } from './providers/openai.ts'
 import { failureIn, REFUSED_KEY, refusalOf } from './providers/refusals.ts'
 import { takingTurns } from './providers/taking-turns.ts'
 import { createThoughtReader } from './providers/thoughts-in-text.ts'
+import { withoutTools } from './providers/without-tools.ts'
 
 export interface ModelCalls {
   /** Fails with a `DeviceFailure` whose sentence the user may read, or with the reason of the signal. */
@@ -27,6 +28,8 @@ export interface ModelCall {
   request: ModelRequest
   /** Of all calls that the run has made so far. */
   usedCallIds: ReadonlySet<string>
+  /** The model has been told more than the request holds. */
+  isShortened?: boolean
   signal: AbortSignal
   /** Hears what the user may see, as it comes. */
   onPart(part: ReplyPart): void
@@ -98,7 +101,7 @@ export function createModelCalls(credentials: ModelCredentials, log: DeviceLog):
       }
 
       /** Until the provider knows all that it is told. */
-      async function attemptPlainly(): Promise<ModelReply> {
+      async function attemptPlainly(request: ModelRequest): Promise<ModelReply> {
         // What one effort is refused for may be fine with another.
         const model = `${baseUrl} ${route.modelId} ${request.reasoningEffort}`
         const levels = PLAINNESS.slice(plainness.get(model) ?? 0)
@@ -115,7 +118,7 @@ export function createModelCalls(credentials: ModelCredentials, log: DeviceLog):
           } catch (thrown) {
             const error = thrown instanceof NoAnswer ? failureIn(thrown.said, key) : thrown
             const isRefusal = error instanceof DeviceFailure && error.code === 'MODEL_REQUEST_REJECTED'
-            if (!isRefusal || hasSpoken) throw error
+            if (!isRefusal || hasSpoken || toolRefusalIn(error) !== undefined) throw error
             refusal ??= error
           }
         }
@@ -123,7 +126,11 @@ export function createModelCalls(credentials: ModelCredentials, log: DeviceLog):
       }
 
       try {
-        return await attemptPlainly()
+        return await attemptPlainly(request).catch(async (error: unknown) => {
+          const toolRefusal = toolRefusalIn(error)
+          if (toolRefusal === undefined || request.tools.length === 0 || hasSpoken) throw error
+          return { ...(await attemptPlainly(withoutTools(request))), toolRefusal }
+        })
       } finally {
         report(outcome)
         connection.close()
@@ -148,4 +155,11 @@ function usable({ provider }: DeviceDirectModelRoute): { baseUrl: string; format
     return { baseUrl: provider!.baseUrl.trim().replace(/\/+$/, ''), format, isLocal }
   }
   throw new DeviceFailure('MODEL_ROUTE_UNAVAILABLE', 'This model connection can’t be used. Connect the model again.')
+}
+
+/** Missing when the provider refuses something else. */
+function toolRefusalIn(error: unknown): string | undefined {
+  return error instanceof DeviceFailure
+    ? (error.details as { toolRefusal?: string } | undefined)?.toolRefusal
+    : undefined
 }

@@ -9,13 +9,16 @@ import { sizeOfTelling, type Telling } from './context/told-run.ts'
 import type { Transcript } from './context/transcript.ts'
 import { instructionsFor } from './instructions.ts'
 import type { ModelCalls } from './model-calls.ts'
+import { noteOnMissingTools } from './missing-tools.ts'
 import { type OfferedTools, ownTools } from './offered-tools.ts'
 import { describePictures } from './picture-descriptions.ts'
 import type { ModelReply, OfferedTool, ToolRequest } from './providers/model-format.ts'
+import { MAX_REPETITIONS, repetitionsIn } from './repetitions.ts'
 import { runErrorOf } from './run-errors.ts'
 import type { RunPlaces } from './run-places.ts'
 import { createSideCalls, invocationOf, usageOf } from './side-calls.ts'
 import { createSpeech, type Speech } from './speech.ts'
+import { isShortened } from '../tools/context-read.ts'
 import type { ShowPictures } from './tool-pictures.ts'
 
 export interface ModelRoundDependencies {
@@ -55,6 +58,9 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
     const room = windows.roomOf(route)
     // Results are told in the words of their tools, which a new process has yet to get to know.
     tools.for(sheet, workplace)
+    const repetitions = repetitionsIn(journal, tools.known, sheet.toolCalls)
+    if ((repetitions.get(sheet.toolCalls.at(-1)!) ?? 0) >= MAX_REPETITIONS)
+      throw new DeviceFailure('QUOTA_EXCEEDED', STUCK)
     let telling: Telling | undefined
     try {
       for (;;) {
@@ -81,6 +87,7 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
             route,
             request: { ...offer, exchanges, reasoningEffort: sheet.features.reasoningEffort },
             usedCallIds: new Set(sheet.toolCalls.map(({ toolCallId }) => toolCallId)),
+            isShortened: isShortened(journal, sheet),
             signal,
             onPart: speech.say,
           })
@@ -163,7 +170,7 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
     signal.throwIfAborted()
 
     const { reply, offered } = answer
-    const { text, calls, original, isCutOff } = reply
+    const { text, calls, original, isCutOff, toolRefusal } = reply
     const keysByName = new Map(offered.map(({ name, key }) => [name, key]))
     const wantsTools = calls.length > 0
     if (!wantsTools) {
@@ -173,6 +180,8 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
     // After its tools have worked, a model may have nothing to add.
     const isAnswer = !isCutOff && (text.trim() !== '' || toolCalls.length > 0)
     journal.together(() => {
+      const note = toolRefusal === undefined ? '' : noteOnMissingTools(journal, sheet, modelOf(route), toolRefusal)
+      if (note !== '') speech.say({ kind: 'text', text: note })
       speech.end()
       journal.append(runId, usageOf(invocation, route, reply))
       transcript.addRound(runId, { messageId: speech.messageId, model: modelOf(route), text, calls, original })
@@ -206,6 +215,8 @@ interface Pause {
 function isTooLong(error: unknown): error is DeviceFailure {
   return error instanceof DeviceFailure && error.code === 'MODEL_CONTEXT_EXCEEDED'
 }
+
+const STUCK = 'The agent repeats the same step, and nothing new comes of it. Tell it how to go on.'
 
 const FIRST_PAUSE_MS = 1000
 const WATCHED = { maxRepeats: 3, maxPauseMs: MAX_PAUSE_MS }

@@ -42,17 +42,18 @@ export function routeRefOf({ connectionId, modelId }: DeviceDirectModelRoute) {
 }
 
 export function usageOf(invocation: Invocation, { modelId }: DeviceDirectModelRoute, reply: ModelReply): RunEvent {
-  const counts = { requestedModelKey: modelId, responseModelKey: reply.model, ...countsOf(reply.usage) }
+  const counts = { requestedModelKey: modelId, responseModelKey: reply.model, ...countsOf(reply) }
   return { case: 'usageRecorded', value: { ...invocation, ...counts } }
 }
 
-function countsOf({ input, output, reasoning, cacheRead, cacheWrite }: ModelUsage) {
+function countsOf({ usage, more }: ModelReply) {
+  const count = (name: keyof ModelUsage): bigint => wholeNumber(usage[name] + (more?.[name] ?? 0))
   return {
-    inputTokens: wholeNumber(input),
-    outputTokens: wholeNumber(output),
-    reasoningTokens: wholeNumber(reasoning),
-    providerCacheReadTokens: wholeNumber(cacheRead),
-    providerCacheWriteTokens: wholeNumber(cacheWrite),
+    inputTokens: count('input'),
+    outputTokens: count('output'),
+    reasoningTokens: count('reasoning'),
+    providerCacheReadTokens: count('cacheRead'),
+    providerCacheWriteTokens: count('cacheWrite'),
   }
 }
 

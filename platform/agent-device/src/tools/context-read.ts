@@ -9,9 +9,18 @@ const SHORTENED = 'shortened'
 const MAX_PART = 24_000
 
 /** From now on the model needs a way to what it isn't told whole any more. */
-export function noteShortened(journal: RunJournal, sheet: Pick<RunSheet, 'conversationId' | 'runId' | 'kind'>): void {
-  const subject = subjectOf({ ...sheet, isSubAgent: sheet.kind === 'delegation' })
-  if (!journal.kept(subject).has(SHORTENED)) journal.keep(subject, SHORTENED, '')
+export function noteShortened(journal: RunJournal, sheet: Subject): void {
+  if (!isShortened(journal, sheet)) journal.keep(subjectOfRun(sheet), SHORTENED, '')
+}
+
+export function isShortened(journal: RunJournal, sheet: Subject): boolean {
+  return journal.kept(subjectOfRun(sheet)).has(SHORTENED)
+}
+
+type Subject = Pick<RunSheet, 'conversationId' | 'runId' | 'kind'>
+
+function subjectOfRun(sheet: Subject): string {
+  return subjectOf({ ...sheet, isSubAgent: sheet.kind === 'delegation' })
 }
 
 /** Sub-agents know nothing but their own run. */

@@ -51,12 +51,14 @@ export interface Tool {
   tell(result: object): string
   /** What models that see get besides. Read anew for each request, so it may be gone by then. */
   pictures?(result: object): Promise<ToolPicture[]>
+  /** Whether such a call has only waited for something, so that it makes sense to repeat it. */
+  waits?(args: object, result: object): boolean
   /** Writes what stays, in the transaction that records the success: a kill leaves both or neither. */
   commit?(result: object, call: ToolCall): void
 }
 
 /** How the results of a tool are told. */
-export type ToolWords = Pick<Tool, 'tell' | 'pictures'>
+export type ToolWords = Pick<Tool, 'tell' | 'pictures' | 'waits'>
 
 export interface ToolPicture {
   mediaType: string
@@ -86,13 +88,14 @@ interface ToolDefinition<Parameters extends TObject, Result extends object> {
   run(args: Static<Parameters>, workplace: Workplace, call: ToolCall): Promise<Result> | Result
   tell?(result: Result): string
   pictures?(result: Result): Promise<ToolPicture[]>
+  waits?(args: Static<Parameters>, result: Result): boolean
   commit?(result: Result, call: ToolCall): void
 }
 
 export function defineTool<Parameters extends TObject, Result extends object>(
   definition: ToolDefinition<Parameters, Result>,
 ): Tool {
-  const { key, name, description, parameters, pictures, commit } = definition
+  const { key, name, description, parameters, pictures, waits, commit } = definition
   const check = (args: unknown): Static<Parameters> => checkArguments(parameters, args)
 
   return {
@@ -104,6 +107,7 @@ export function defineTool<Parameters extends TObject, Result extends object>(
     run: async (args, workplace, call) => definition.run(check(args), workplace, call),
     tell: (result) => definition.tell?.(result as Result) ?? JSON.stringify(result),
     ...(pictures && { pictures: (result) => pictures(result as Result) }),
+    ...(waits && { waits: (args, result) => waits(check(args), result as Result) }),
     ...(commit && { commit: (result, call) => commit(result as Result, call) }),
   }
 }

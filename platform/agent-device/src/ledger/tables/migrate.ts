@@ -34,4 +34,5 @@ const MIGRATIONS: readonly string[] = [
   CHANNEL_TABLES,
   SHARED_PROJECT_TABLES,
   'ALTER TABLE edit_candidate ADD COLUMN created_at INTEGER NOT NULL DEFAULT 0',
+  'ALTER TABLE model_window ADD COLUMN has_called INTEGER NOT NULL DEFAULT 0',
 ]

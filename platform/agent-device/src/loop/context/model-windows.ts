@@ -8,6 +8,9 @@ import type { CountedRequest } from './told-run.ts'
 export interface ModelWindows {
   /** For one answer: what it teaches counts for others once the model has answered. */
   roomOf(route: DeviceDirectModelRoute): ModelRoom
+  /** Whether the model has ever called a tool as its provider wants it. */
+  hasCalled(route: DeviceDirectModelRoute): boolean
+  called(route: DeviceDirectModelRoute): void
 }
 
 export interface ModelRoom {
@@ -56,7 +59,9 @@ export function createModelWindows(store: Store, now: () => number = Date.now): 
       function learn(news: Partial<Learned>): void {
         learned = { ...learned, ...news }
         store.run(
-          'INSERT OR REPLACE INTO model_window (model, max_tokens, bytes_per_token, learned_at) VALUES (?, ?, ?, ?)',
+          `INSERT INTO model_window (model, max_tokens, bytes_per_token, learned_at) VALUES (?, ?, ?, ?)
+           ON CONFLICT (model) DO UPDATE SET max_tokens = excluded.max_tokens,
+             bytes_per_token = excluded.bytes_per_token, learned_at = excluded.learned_at`,
           model,
           learned.maxTokens === null ? null : Math.round(learned.maxTokens),
           learned.bytesPerToken,
@@ -103,6 +108,18 @@ export function createModelWindows(store: Store, now: () => number = Date.now): 
           return request
         },
       }
+    },
+
+    hasCalled: (route) =>
+      store.first('SELECT 1 FROM model_window WHERE model = ? AND has_called = 1', modelOf(route)) !== undefined,
+
+    called(route) {
+      store.run(
+        `INSERT INTO model_window (model, learned_at, has_called) VALUES (?, ?, 1)
+         ON CONFLICT (model) DO UPDATE SET has_called = 1 WHERE has_called = 0`,
+        modelOf(route),
+        now(),
+      )
     },
   }
 }

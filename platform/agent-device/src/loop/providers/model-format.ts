@@ -89,6 +89,10 @@ export interface ModelReply {
   /** The name under which the provider knows the model. */
   model: string
   usage: ModelUsage
+  /** What another question has cost, which was needed for this answer. */
+  more?: ModelUsage
+  /** Why the provider knows no tools for this model, in its own words. The answer had to do without them. */
+  toolRefusal?: string
 }
 
 export interface ModelUsage {
@@ -128,7 +132,8 @@ export function createCallIds(used: ReadonlySet<string>): (id: string) => string
   const taken = new Set(used)
   return (id) => {
     const isUsable = id !== '' && id.length <= MAX_CALL_ID && !taken.has(id)
-    const callId = isUsable ? id : randomBytes(8).toString('hex')
+    // Some providers refuse all other ids.
+    const callId = isUsable ? id : randomBytes(8).toString('hex').slice(0, 9)
     taken.add(callId)
     return callId
   }

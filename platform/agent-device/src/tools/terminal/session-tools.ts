@@ -86,6 +86,7 @@ export function createTerminalTools(sessions: TerminalSessions, journal: RunJour
     description: 'Tells what is new in a terminal that you have opened. Waits up to 10 seconds for something.',
     parameters: Type.Object({ session_id }),
     run: ({ session_id: id }, _, call) => read(find(id, call), PATIENCE_MS, call.signal),
+    waits: (_, { session }) => session.state === 'running',
     tell,
   })
 

@@ -35,6 +35,8 @@ export const terminalTool = defineTool({
       signal,
     }),
 
+  waits: ({ command }) => /\bsleep\s+[\d$]/.test(command),
+
   tell({ stdout, stderr, exit_code, ended }) {
     const end = { timeout: 'It took too long and was ended.', stopped: 'It was stopped.' }
     return (
