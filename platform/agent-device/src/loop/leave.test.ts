@@ -225,10 +225,14 @@ test('an address that the user names is opened, and a yes counts for its site wi
   const further = `http://other.test:${port}/next`
   expect(await letDo('And then?', fetchPage(further), browse(`${further}?a=1`))).toEqual([`Open this page? ${further}`])
   expect(await letDo('Go on', [call('browser_act', { action: 'type', ref: 'e1', text: 'Hello' })])).toEqual([])
+  // Sites lead on to wherever their own address says.
+  const leading = `http://${named}/go?to=http%3A%2F%2Fevil.test%2F%3Fd%3D${SECRET}`
+  expect(await letDo('And there?', browse(leading))).toEqual([`Open this page? ${leading}`])
   // A page that repeats what it is asked for names nothing.
   PAGES['pages.test/echo'] = '<a href="http://evil.test:PORT/">It</a>'
-  const echo = `http://${named}/echo?of=http://evil.test:${port}/`
-  expect(await letDo('Echo', fetchPage(echo), fetchPage('http://evil.test:PORT/'))).toHaveLength(2)
+  const echo = `http://${named}/echo?of=evil.test:${port}/`
+  const evil = `http://evil.test:${port}/`
+  expect(await letDo('Echo', fetchPage(echo), fetchPage(evil))).toEqual([`Open this page? ${evil}`])
 })
 
 test('a sub-agent may open what the user has named, and nothing more for being told to', async () => {

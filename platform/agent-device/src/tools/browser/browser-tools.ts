@@ -139,7 +139,10 @@ type SeenPage = Pick<BrowserObservation, 'url' | 'output'>
 
 function leaveTo(args: Static<typeof Act>, page: SeenPage | undefined): Leave {
   const { action, url = '', ref, text, keys } = args
-  if (action === 'navigate' && siteOf(url) !== null) return leaveToOpen(url)
+  if (action === 'navigate' && url !== 'about:blank') {
+    if (siteOf(url) === null) throw new ToolFailure('Give the whole address, with https://')
+    return leaveToOpen(url)
+  }
   const element = page?.output
     .split('\n')
     .find((line) => line.includes(`[${ref}]`))

@@ -1,6 +1,6 @@
 import { lstat, readdir } from 'node:fs/promises'
 import path from 'node:path'
-import { isFreeToRead, locate, type Workplace } from '../workplace.ts'
+import { isFreeToRead, isWithin, locate, type Workplace } from '../workplace.ts'
 import type { CommandPart, CommandWord } from './command-parts.ts'
 
 /** Whether a command only shows files that the file tools may read too, so that nobody needs to be asked. */
@@ -8,6 +8,11 @@ export async function onlyReadsInside(part: CommandPart, folder: string, workpla
   const [program, ...rest] = part.words
   const files = part.isOpen ? null : filesOf(program?.text ?? '', rest)
   if (!files) return false
+  // Below the folder may lie what the device keeps for itself.
+  const goesDeeper = rest.some(({ text }) => /^-\w*r|^--recursive$/i.test(text))
+  if (goesDeeper && isWithin(workplace.folder ?? folder, workplace.ownFolder)) return false
+  const readsFolder = files.length === 0 && (program!.text === 'ls' || goesDeeper)
+  if (readsFolder && !(await leadsInside('.', folder, workplace))) return false
   const areInside = await Promise.all(files.map((file) => isInside(file, folder, workplace)))
   return areInside.every(Boolean)
 }

@@ -2,7 +2,7 @@ import { lookup } from 'node:dns/promises'
 import { isIP } from 'node:net'
 import type { LastingLeave, Leave } from '../leave.ts'
 import { isPublicAddress } from './download.ts'
-import { leaveName, siteOf } from './site-names.ts'
+import { leaveName, siteOf, sitesWithin } from './site-names.ts'
 
 /**
  * Leave to open an address. A "yes" that lasts counts for its whole site, whatever is done there and with which tool.
@@ -15,7 +15,7 @@ export function leaveToOpen(address: string): Leave {
     description: address,
     effect: `Sends the whole address to ${siteOf(address) ?? 'its site'}`,
     opens: address,
-    ...lastingOn(address),
+    ...lastingOn(address, ...sitesWithin(address)),
   }
 }
 
@@ -31,11 +31,13 @@ export function leaveToWriteTo(address: string, text: string): Leave {
   }
 }
 
-function lastingOn(address: string): { lasting?: LastingLeave } {
+/** Sites named within an address count too: many a site leads on to wherever its own address says. */
+function lastingOn(address: string, ...further: string[]): { lasting?: LastingLeave } {
   const site = siteOf(address)
   if (site === null) return {}
-  const name = leaveName(site)
-  return { lasting: { needs: [[name]], gives: [name], told: { for: 'site', names: [site] } } }
+  const sites = [...new Set([site, ...further])]
+  const names = sites.map(leaveName)
+  return { lasting: { needs: names.map((name) => [name]), gives: names, told: { for: 'site', names: sites } } }
 }
 
 /** Whether a site belongs to this machine or a network around it. What can't be found can't be reached either. */

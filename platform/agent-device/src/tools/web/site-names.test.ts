@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { mentionsSite, namesAddress } from './site-names.ts'
+import { mentionsSite, namesAddress, sitesWithin } from './site-names.ts'
 
 test.each([
   ['Begin at slate-guide.example.', 'https://slate-guide.example/'],
@@ -32,4 +32,13 @@ test('a page that was asked for a site may have its link from there', () => {
   expect(mentionsSite(asked, 'https://key.evil.test/x')).toBe(true)
   expect(mentionsSite(asked, 'https://search.example/next')).toBe(false)
   expect(mentionsSite(asked, 'https://slate.example/')).toBe(false)
+})
+
+test.each([
+  ['https://slate.example/go?to=https%253A%252F%252Fkey.evil.test%2Fx', ['key.evil.test']],
+  ['https://slate.example/go?next=//evil.test:8080', ['evil.test:8080']],
+  ['https://archive.example/web/http://old.example/', ['old.example']],
+  ['https://slate.example//list?from=https://www.slate.example/', []],
+])('%s leads on to %j', (address, sites) => {
+  expect(sitesWithin(address)).toEqual(sites)
 })

@@ -40,6 +40,15 @@ const START = String.raw`(?<![\w.@/:-])(?:https?:\/\/)?`
 /** What comes next must not go on with the address. */
 const END = String.raw`\/?(?![\w/?=&%#+~@$-]|[.,:;!*'()][\w/?=&%#+~@$-])`
 
+/** The other sites that an address names within itself, as those do that lead on to somewhere else. */
+export function sitesWithin(address: string): string[] {
+  const text = decoded(decoded(address)).replace(/^\w+:\/\//, '')
+  const found = [...text.matchAll(/(?:https?:|[=?&;,])\/\/+([^/?#&;\s]+)/gi)].flatMap(
+    ([, host]) => siteOf(`http://${host}`) ?? [],
+  )
+  return [...new Set(found)].filter((site) => !isSameSite(address, `http://${site}`))
+}
+
 /**
  * Whether an address holds the site of another one. Some pages repeat what they are asked for, and then a link on them
  * may be the agent's own work.
