@@ -60,6 +60,8 @@ const CODES = {
   MEMORY_NOT_PUBLISHABLE: 53,
   PUBLIC_DELIVERY_MISSING: 54,
   NATIVE_PERMISSION_REDUCED: 55,
+  MODEL_PAYMENT_REQUIRED: 56,
+  MODEL_RESPONSE_BROKEN_OFF: 57,
 } satisfies { [Name in keyof typeof ErrorCode]: (typeof ErrorCode)[Name] }
 
 const NUMBERS = new Map<string, ErrorCode>(Object.entries(CODES))

@@ -129,7 +129,7 @@ export function requireAuthenticatedParticipant(
 /** The agent that answers in a conversation. */
 export function executionParticipantOf(conversation: ProductConversation, permission: string): ExecutionParticipant {
   const { conversation_id, kind, execution_owner_participant_id, participants } = conversation
-  if (kind !== 'direct') refuse('An ordinary conversation needs a direct execution owner')
+  if (kind !== 'direct' && kind !== 'automation') refuse('Only one agent may answer in the conversation')
   const owners = participants.filter(({ participant_id }) => participant_id === execution_owner_participant_id)
   const [owner] = owners
   if (!owner || owners.length > 1 || owner.kind !== 'agent' || !owner.agent_id || owner.left_at) {

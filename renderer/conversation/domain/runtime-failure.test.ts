@@ -13,6 +13,7 @@ test.for([
   [{ runtimeCode: 'ANY' }, 'owner_rejected', false, '权限不允许'],
   [{ runtimeCode: 'CANCELLED', retryable: true }, 'cancelled', false, undefined],
   [{ runtimeCode: 'RUNTIME_SNAPSHOT_INVALID' }, 'runtime_admission_rejected', false, '请重启'],
+  [{ runtimeCode: 'INTERACTION_NOT_PENDING', correlationId: 'a' }, 'owner_rejected', false, /^已被回答$/],
   [{ code: 'PARTICIPANT_NOT_AUTHORIZED' }, 'owner_rejected', false, '当前设备'],
   // None of the agent runtime's.
   [{ code: 'DESKTOP_COMMAND_FAILED', retryable: false }, 'owner_unavailable', true, undefined],
@@ -20,7 +21,7 @@ test.for([
 ] as const)('%j is %s', ([failure, code, retryable, publicMessage]) => {
   const error = convert(failure)
   expect(error).toMatchObject({ code, retryable, message: 'Failed to load', cause: failure })
-  if (publicMessage) expect(error.publicMessage).toContain(publicMessage)
+  if (publicMessage) expect(error.publicMessage).toMatch(publicMessage)
   else expect(error.publicMessage).toBeUndefined()
 })
 

@@ -28,10 +28,10 @@ export function toConversationApplicationError(
     return new ConversationApplicationError('owner_unavailable', fallbackMessage, { retryable: true, cause: error })
   }
   const { message = fallbackMessage, runtimeCategory, retryAfterMs, correlationId, resourceRef, details } = failure
-  const { code, retryable, text } = judge(failure)
+  const { code, retryable, text, isNoFault } = judge(failure)
   return new ConversationApplicationError(code, message, {
     retryable,
-    publicMessage: text && publicMessageOf(text, correlationId),
+    publicMessage: text && publicMessageOf(text, isNoFault ? undefined : correlationId),
     diagnostics: withoutAbsent({
       phase,
       ownerCode: failure.code,
@@ -71,6 +71,8 @@ interface Judgement {
   code: ConversationErrorCode
   retryable?: true
   text?: keyof typeof CHINESE
+  /** Nothing is wrong: somebody was faster. */
+  isNoFault?: true
 }
 
 const BY_CODE = new Map<string | undefined, Judgement>([
@@ -78,6 +80,8 @@ const BY_CODE = new Map<string | undefined, Judgement>([
   ['DEVICE_EXECUTION_GRANT_DENIED', { code: 'runtime_admission_rejected', text: 'accountNotAuthorized' }],
   ['PARTICIPANT_NOT_AUTHORIZED', { code: 'owner_rejected', text: 'deviceNotAuthorized' }],
   ['WORKSPACE_SHARED', { code: 'owner_rejected', text: 'workspaceShared' }],
+  ['INTERACTION_NOT_PENDING', { code: 'owner_rejected', text: 'alreadyAnswered', isNoFault: true }],
+  ['RUN_TERMINAL', { code: 'owner_rejected', text: 'alreadyEnded' }],
   ['CANCELLED', { code: 'cancelled' }],
   ['DEADLINE_EXCEEDED', { code: 'timeout', retryable: true, text: 'timeout' }],
 ])
@@ -100,6 +104,8 @@ const CHINESE = {
   accountNotAuthorized: '当前登录账号不具备此租户的执行权限，消息尚未开始执行。',
   deviceNotAuthorized: '当前设备没有执行此会话的授权，消息尚未开始执行。',
   workspaceShared: '此工作区已共享。在共享结束前，请在共享项目中与 Agent 协作。',
+  alreadyAnswered: '已被回答',
+  alreadyEnded: '任务已经结束。',
   timeout: 'Agent Runtime 响应超时，消息尚未开始执行。',
   notAllowed: '当前运行配置或权限不允许此操作，已有内容已保留。请检查配置后重试，或重新发送需求。',
 }

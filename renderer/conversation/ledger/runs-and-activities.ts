@@ -176,6 +176,8 @@ function describeRun(
   return withoutAbsent<ConversationRun>({
     id: RunId(run.run_id),
     sourceMessageId,
+    // Each try to answer a question belongs to it.
+    turnId: sourceMessageId,
     context: withoutAbsent<ConversationRun['context']>({
       conversationId: ConversationId(conversationId),
       participantId,

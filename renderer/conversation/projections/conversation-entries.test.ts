@@ -108,7 +108,10 @@ test('stands in for runs that have said nothing', () => {
     aRun('speaking'),
     aRun('delegated', { context: context('delegation') }),
     aRun('first', { status: 'failed', turnId: 'turn' }),
-    aRun('second', { status: 'failed', turnId: 'turn', attempt: 2, finishedAt: 7 }),
+    aRun('second', { status: 'failed', turnId: 'turn', startedAt: 2, finishedAt: 7 }),
+    // What a try has repeated by itself says nothing of its place among the others.
+    aRun('bad', { status: 'failed', turnId: 'mended', attempt: 4 }),
+    aRun('good', { status: 'completed', turnId: 'mended', startedAt: 2 }),
     aRun('recalled', { status: 'cancelled' }),
     aRun('stopped', { status: 'interrupted', updatedAt: 8 }),
     aRun('mission', { status: 'failed', context: context('mission') }),

@@ -115,6 +115,14 @@ test.for<[string, ConversationEntry[], TimelineRowOptions, string[]]>([
   expect(ids(entries, options)).toEqual(rows)
 })
 
+test('why a run waits is told once, by its last row', () => {
+  const runRetry = { nextAttempt: 2 }
+  const entries = [aQuestion('q', { runRetry }), anEntry('a', { runRetry }), anInteraction('ask', { runRetry })]
+  const rows = projectTimelineRows([...entries, anEntry('b', { text: '', status: 'pending', runRetry })])
+  expect(rows.map((row) => row.runRetry)).toEqual([undefined, undefined, undefined, runRetry])
+  expect(projectTimelineRows(entries)[0]).toBe(rows[0])
+})
+
 test('an answer that grows makes only its own row anew', () => {
   const projector = new TimelineRowProjector()
   const grown = (text: string) =>

@@ -1,7 +1,7 @@
 import { withoutAbsent } from '@quillstead/agent-runtime-product-client/product-record'
 import type { ConversationEntry, ConversationEntryArtifact, SystemNotice } from '../domain/entry.ts'
 import { rollUpEntryStatus } from '../domain/run-roll-ups.ts'
-import { StableResults } from '../domain/stable-results.ts'
+import { oncePer, StableResults } from '../domain/stable-results.ts'
 import { isEntryInProgress, type TimelineItemStatus } from '../domain/status-tests.ts'
 
 /** An entry as it is, everything that an agent did for one question with the parts in `blocks`, or a notice. */
@@ -33,6 +33,7 @@ export function projectTimelineRows(
     const row = mergedRows.of(last, [key, ordinal, ...group], () => mergeAssistantResponse(key, ordinal, group))
     return row ? { rows: [row], lastOfRun: row } : { rows: [], lastOfRun: last }
   })
+  tellPausesOnce(sections)
   const isStopShown = tellEnds(sections, entries, options.stoppingRunId)
   const rows = sections.flatMap((section) => section.rows)
   if (options.stoppingRunId === undefined || isStopShown) return rows
@@ -184,6 +185,22 @@ interface Section {
   rows: TimelineRow[]
   /** Tells how the run stands that the section belongs to. */
   lastOfRun?: ConversationEntry
+}
+
+const withoutPause = oncePer(({ runRetry, runRecovery, ...row }: TimelineRow): TimelineRow => row)
+
+/** Why a run waits is told by the last of its rows. The question that it answers isn't one of them. */
+function tellPausesOnce(sections: readonly Section[]): void {
+  const told = new Set<string>()
+  for (const { rows } of sections.toReversed()) {
+    for (let index = rows.length - 1; index >= 0; index--) {
+      const row = rows[index]!
+      if (!row.runId || (!row.runRetry && !row.runRecovery)) continue
+      const isLast = row.participantKind === 'agent' && !told.has(row.runId)
+      if (isLast) told.add(row.runId)
+      else rows[index] = withoutPause(row)
+    }
+  }
 }
 
 /**

@@ -251,7 +251,11 @@ const others = (say: Say): Call[] => [
 ]
 
 function sampleNotices(say: Say, user: Partial<ConversationEntry>): ConversationEntry[] {
-  const failure = { code: 'model_route_unavailable', category: 'model', safeMessage: '', retryable: true }
+  const safeMessage = say(
+    'The model provider refuses the key. Enter it again in the settings.',
+    '模型服务商拒绝了密钥。',
+  )
+  const failure = { code: 'unauthenticated', category: 'general', safeMessage, retryable: false }
   const run = { runId: RunId('first'), runStatus: 'failed', runAttempt: 1 } as const
   return [
     previewEntry('long', 'message', -90, {

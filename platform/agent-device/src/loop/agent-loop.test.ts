@@ -222,9 +222,14 @@ test.each<[string, Turn, object]>([
     [refuse(400, `No such effort, ${MARKED_KEY.slice(0, 9)}***`)],
     { code: 'model_request_rejected', safe_message: expect.stringContaining('No such effort, …') },
   ],
+  [
+    'an empty purse',
+    [refuse(400, 'Your credit balance is too low')],
+    { code: 'model_payment_required', safe_message: expect.stringContaining('balance is too low'), retryable: false },
+  ],
   ['a missing model', [refuse(404)], { code: 'model_route_unavailable', retryable: false }],
   ['a redirect', [refuse(302, '', { location: 'http://127.0.0.1:1/' })], { code: 'model_route_unavailable' }],
-  ['an answer that breaks off', ['Half an ', breakOff()], { code: 'model_response_invalid', retryable: true }],
+  ['an answer that breaks off', ['Half an ', breakOff()], { code: 'model_response_broken_off', retryable: true }],
   ['an answer that is too long', ['Very ', runOut()], { code: 'model_response_invalid', retryable: false }],
   ['a provider that is busy for long', [refuse(503, '', { 'retry-after': '999' })], { code: 'dependency_unavailable' }],
 ])('%s ends the run with a sentence for the user', async (_, turn, failure) => {

@@ -6,7 +6,7 @@ import {
   systemNoticeKey,
 } from '../../../workbench-surfaces/tool-results/timeline-notices.ts'
 import type { ConversationEntry, RunRecovery } from '../../domain/entry.ts'
-import type { ContextCompaction } from '../../domain/snapshot.ts'
+import type { ContextCompaction, RunFailure } from '../../domain/snapshot.ts'
 import type { TimelineRow } from '../../projections/timeline-rows.ts'
 
 export type LineState = 'active' | 'failed' | 'warning' | 'resolved'
@@ -16,7 +16,11 @@ export interface NoticeLine {
   readonly text: string
   readonly state: LineState
   readonly title?: string
+  /** The reason as the agent tells it, often in the words of the model's provider. */
+  readonly detail?: string
   readonly retryLabel?: string
+  /** Leads to the keys of the model connections. */
+  readonly keyLabel?: string
 }
 
 export function noticeLineOf(row: TimelineRow): NoticeLine {
@@ -26,7 +30,7 @@ export function noticeLineOf(row: TimelineRow): NoticeLine {
   return {
     text: noticeText(row),
     state: noticeState(row, hasFailed || status === 'failed'),
-    ...(hasFailed && runFailure && { title: runFailureTitle(runFailure) }),
+    ...(hasFailed && runFailure && { title: runFailureTitle(runFailure), ...reasonOf(runFailure) }),
     ...(hasFailed && runId && runAttempt && { retryLabel: translate('desktop.vnext.conversation.timeline.retry') }),
   }
 }
@@ -72,7 +76,7 @@ export function runLinesOf({ runRecovery, runRetry, runStatus, runWaitReason }: 
   if (runRetry) {
     const reason = runRetryReasonKey(runRetry.failure)
     const text = translate(`desktop.vnext.conversation.timeline.retryReasons.${reason}`)
-    lines.push({ id: 'retry', text, state: 'resolved' })
+    lines.push({ id: 'retry', text, state: 'resolved', ...(runRetry.failure && reasonOf(runRetry.failure)) })
   }
   if (runStatus === 'waiting' && runWaitReason === 'device') {
     const text = translate('desktop.vnext.conversation.timeline.waitingDevice')
@@ -89,6 +93,11 @@ const COMPACTION_STATES = new Map<ContextCompaction['status'], LineState>([
   ['failed_continued', 'warning'],
   ['interrupted', 'warning'],
 ])
+
+function reasonOf({ code, safeMessage: detail }: RunFailure): Pick<NoticeLine, 'detail' | 'keyLabel'> {
+  if (code !== 'unauthenticated') return { detail }
+  return { detail, keyLabel: translate('desktop.vnext.conversation.timeline.enterKey') }
+}
 
 function noticeText({ systemNotice, runFailure, text, blocks = [] }: TimelineRow): string {
   // Of an agent that has said nothing, the row itself has no text.

@@ -148,7 +148,8 @@ export function parseArguments(text: string): Record<string, unknown> {
 const JSON_OBJECT = Type.Record(Type.String(), Type.Unknown())
 
 export function brokenOff(): DeviceFailure {
-  return new DeviceFailure('MODEL_RESPONSE_INVALID', 'The answer of the model broke off.', { retryable: true })
+  const message = 'The connection to the model was lost in the middle of its answer.'
+  return new DeviceFailure('MODEL_RESPONSE_BROKEN_OFF', message, { retryable: true })
 }
 
 /** Not a part of an answer: the provider may say why it doesn't give one, or can't go on. */
