@@ -136,6 +136,14 @@ export type ParticipantPresentation = Pick<
   'participantName' | 'participantAvatar' | 'participantNameKey' | 'participantKind'
 >
 
+/**
+ * By this an entry is known for as long as it shows. A step that comes before the agent's first word gets another id with
+ * that.
+ */
+export function lastingIdOf({ id, runId, tool }: ConversationEntry): string {
+  return runId && tool?.toolCallId ? `${runId}:${tool.toolCallId}` : id
+}
+
 /** How an entry names its author, who may be unknown. */
 export function presentParticipant(
   { participants }: Pick<ConversationSnapshot, 'participants'>,

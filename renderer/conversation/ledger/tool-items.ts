@@ -46,6 +46,7 @@ export function projectToolTimelineItem(
       error: hasFailed || undefined,
       result,
       resultText: typeof result === 'string' ? result : undefined,
+      duration: secondsOf(call),
       targetConversationId: targetConversationOf(result),
     }),
     occurredAt,
@@ -58,6 +59,13 @@ const STATUS: Readonly<Record<string, TimelineItemStatus | undefined>> = {
   failed: 'failed',
   error: 'failed',
   cancelled: 'cancelled',
+}
+
+/** How long the tool has worked. */
+function secondsOf({ start_time, end_time }: ProjectedToolCall): number | undefined {
+  const start = timeOf(start_time, NaN)
+  const seconds = (timeOf(end_time, NaN) - start) / 1000
+  return seconds >= 0 ? seconds : undefined
 }
 
 /** A conversation that the tool has opened or written to. */

@@ -110,6 +110,12 @@ test('gathers what was begun together, and everything below it', () => {
   expect(projectActivityDetail(snapshot, 'unknown')).toBeUndefined()
 })
 
+test('has what came at the same time in the order of the conversation', () => {
+  const said = ['c', 'a', 'b'].map((id, order) => anItem(id, { text: id, order, activityId: ActivityId('a') }))
+  const { timelineEntries } = projectActivityDetail(aConversation({ activities: [anActivity('a')], items: said }), 'a')!
+  expect(timelineEntries.map(({ id }) => id)).toEqual(['c', 'a', 'b'])
+})
+
 test('tells the progress by what has ended, unless the activity tells its own', () => {
   const runs = ['completed', 'failed', 'running'].map((status, index) =>
     aRun(`${index}`, { ...inActivity('a'), status: status as ConversationRun['status'] }),

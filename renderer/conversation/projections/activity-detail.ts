@@ -145,37 +145,58 @@ function artifactsOf(
     .map(({ id, name, mediaType, availability, updatedAt }) => ({ id, name, mediaType, availability, updatedAt }))
 }
 
-/** What was said in these activities, behind the work that was given to each run. */
+/**
+ * What was said in these activities, behind the work that was given to each run. What came at the same time stays in the
+ * order of the conversation.
+ */
 function timelineEntriesOf(
   snapshot: ConversationSnapshot,
   scope: ReadonlySet<ActivityId>,
   members: readonly Member[],
 ): ConversationEntry[] {
   const byActivity = listEntries(projectConversationEntries(snapshot))
-  const assignments = members.map(assignmentOf).filter((entry) => entry !== undefined)
-  const said = [...scope].flatMap((id) => byActivity.get(id) ?? [])
-  const messages = said.map((entry) => coordinationEntryAsMessage(snapshot, entry))
-  const byId = (a: ConversationEntry, b: ConversationEntry) => compareIds(a.id, b.id)
-  return [...assignments.sort(byId), ...messages.sort(byId)].sort((a, b) => a.occurredAt - b.occurredAt)
+  const assignments = members
+    .map(assignmentOf)
+    .filter((entry) => entry !== undefined)
+    .sort((a, b) => compareIds(a.id, b.id))
+  const messages = inOrder(scope, byActivity).map((entry) => coordinationEntryAsMessage(snapshot, entry))
+  return [...assignments, ...messages].sort((a, b) => a.occurredAt - b.occurredAt)
 }
 
+/** With their places in the conversation. */
 const listEntries = oncePer((entries: readonly ConversationEntry[]) =>
-  Map.groupBy(entries, ({ activityId }) => activityId),
+  Map.groupBy(entries.map(placed), ({ item }) => item.activityId),
 )
 
 function eventsOf(snapshot: ConversationSnapshot, scope: ReadonlySet<ActivityId>): ActivityEvent[] {
-  const byActivity = listItems(snapshot)
-  return [...scope]
-    .flatMap((id) => byActivity.get(id) ?? [])
-    .sort((a, b) => a.position - b.position)
-    .map(({ item }) => describeEvent(item, snapshot))
+  return inOrder(scope, listItems(snapshot)).map((item) => describeEvent(item, snapshot))
 }
 
 /** The rows of each activity, with their places in the conversation. */
 const listItems = oncePer(({ timeline, timelineOrder, runs }: ConversationSnapshot) => {
-  const places = timelineOrder.map((id, position) => ({ item: timeline.get(id)!, position }))
+  const places = timelineOrder.map((id, position) => placed(timeline.get(id)!, position))
   return Map.groupBy(places, ({ item }) => item.activityId ?? (item.runId && runs.get(item.runId)?.context.activityId))
 })
+
+interface Placed<Item> {
+  item: Item
+  position: number
+}
+
+function placed<Item>(item: Item, position: number): Placed<Item> {
+  return { item, position }
+}
+
+/** What belongs to any of these activities, as the conversation has it. */
+function inOrder<Item>(
+  scope: ReadonlySet<ActivityId>,
+  byActivity: ReadonlyMap<string | undefined, readonly Placed<Item>[]>,
+): Item[] {
+  return [...scope]
+    .flatMap((id) => byActivity.get(id) ?? [])
+    .sort((a, b) => a.position - b.position)
+    .map(({ item }) => item)
+}
 
 function describeEvent(item: ConversationTimelineItem, { participants }: ConversationSnapshot): ActivityEvent {
   const { id, kind, status, text, participantId, runId, artifactIds, tool, occurredAt } = item

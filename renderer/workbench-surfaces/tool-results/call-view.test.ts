@@ -13,6 +13,8 @@ test.each<[Partial<ToolEntry>, string, string, boolean]>([
   [{ status: 'failed' }, 'complete', 'failed', true],
   [{ status: 'cancelled' }, 'complete', 'canceled', false],
   [{ status: 'partial', tool: { name: 'a', error: true } }, 'complete', 'complete', true],
+  [{ tool: { name: 'device.terminal.exec@2', result: { exit_code: 2 } } }, 'complete', 'complete', true],
+  [{ tool: { name: 'device.terminal.exec@2', result: { exit_code: 0 } } }, 'complete', 'complete', false],
 ])('%j is %s and %s', (entry, phase, executionStatus, error) => {
   const view = toToolCallView(anEntry(entry))
   expect(view).toMatchObject({ phase, executionStatus, error })

@@ -2,9 +2,10 @@ import { withoutAbsent } from '@quillstead/agent-runtime-product-client/product-
 import type { ConversationEntry } from '../../conversation/domain/entry.ts'
 import { isEntryInProgress, type TimelineItemStatus } from '../../conversation/domain/status-tests.ts'
 import type { TimelineToolCall } from '../../conversation/domain/snapshot.ts'
-import { resolveToolPresentation } from './presentations.ts'
+import { resolveToolPresentation, toolWireName } from './presentations.ts'
 import type { ToolCallView, ToolExecutionStatus } from './types/calls.ts'
 import { parseToolResultPayload } from './values/json.ts'
+import { firstNumber } from './values/numbers.ts'
 import { dataRecord, firstRawText, firstTrimmedText } from './values/readers.ts'
 
 /** A row of the timeline that tells of a tool. */
@@ -71,8 +72,15 @@ function viewOf({ id, occurredAt, status, runId, runRecovery, tool, toolOutputAr
     inlineDiff: changeOf(tool),
     runId,
     outputArtifacts: toolOutputArtifacts?.length ? toolOutputArtifacts : undefined,
-    error: !runtimeStatus && (error === true || status === 'failed'),
+    error: !runtimeStatus && (error === true || status === 'failed' || hasCommandFailed(tool, executionStatus)),
   })
+}
+
+/** The tool has done its work when a command ends, however that went. Only the exit code tells. */
+function hasCommandFailed(tool: TimelineToolCall, executionStatus: ToolExecutionStatus): boolean {
+  if (executionStatus !== 'complete' || toolWireName(tool) !== 'run_terminal_command') return false
+  const { exit_code } = dataRecord(parseToolResultPayload(tool.result ?? tool.resultText)) ?? {}
+  return Boolean(firstNumber(exit_code))
 }
 
 /** Tools of the device tell with their result what they have changed. */

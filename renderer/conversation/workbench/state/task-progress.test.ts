@@ -23,6 +23,13 @@ test('follows the last plan, and adds what only adds to it', () => {
   expect(planProgressOf([anEntry('text')])).toBeUndefined()
 })
 
+test('nothing is in progress once the agent has ended', () => {
+  const plan = call('1', 'plan_update', { steps: [{ content: 'Paint', status: 'in_progress' }] })
+  const statusIn = (runStatus: ConversationEntry['runStatus']) =>
+    planProgressOf([{ ...plan, ...(runStatus && { runStatus }) }])!.tasks[0]!.status
+  expect([statusIn('running'), statusIn('completed')]).toEqual(['in_progress', 'pending'])
+})
+
 test('ends a mission’s steps with the mission', () => {
   const graph = buildMissionRunningPreviewGraph()
   const { tasks } = missionProgressOf(graph)!

@@ -3,6 +3,7 @@ import { parseToolTaskProgress } from '../../../workbench-surfaces/tool-results/
 import type { ConversationEntry } from '../../domain/entry.ts'
 import type { ActivityStatus } from '../../domain/snapshot.ts'
 import { oncePer } from '../../domain/stable-results.ts'
+import { isTerminalRunStatus } from '../../domain/status-tests.ts'
 import type { MissionGraphSummary } from '../../projections/mission-summary.ts'
 
 /** How far the work of a conversation is. */
@@ -42,11 +43,16 @@ function mergeTasks(known: readonly ToolTaskItem[], added: readonly ToolTaskItem
   return added.length === 0 ? known : [...new Map([...known, ...added].map((task) => [task.id, task])).values()]
 }
 
-const toldBy = oncePer(({ kind, tool, status, runId }: ConversationEntry) =>
-  kind === 'tool' && tool
-    ? parseToolTaskProgress({ ...tool, status, taskListId: tool.toolCallId ?? runId ?? '' })
-    : undefined,
-)
+const toldBy = oncePer(({ kind, tool, status, runId, runStatus }: ConversationEntry) => {
+  if (kind !== 'tool' || !tool) return undefined
+  const told = parseToolTaskProgress({ ...tool, status, taskListId: tool.toolCallId ?? runId ?? '' })
+  if (!told || !isTerminalRunStatus(runStatus)) return told
+  // The agent has gone without saying more of it.
+  const tasks = told.tasks.map((task) =>
+    task.status === 'in_progress' ? { ...task, status: 'pending' as const } : task,
+  )
+  return { ...told, tasks }
+})
 
 const TASK_STATUSES: Readonly<Record<ActivityStatus, ToolTaskStatus>> = {
   pending: 'pending',

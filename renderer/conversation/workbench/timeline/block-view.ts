@@ -6,8 +6,9 @@ import { isTaskHubResultTool } from '../../../workbench-surfaces/tool-results/fa
 import { normalizeToolName, toolClassifier } from '../../../workbench-surfaces/tool-results/tool-classifier.ts'
 import type { ToolCallView } from '../../../workbench-surfaces/tool-results/types/calls.ts'
 import { looksLikeDiff, parseConversationDiff } from '../../../workbench-surfaces/tool-results/unified-diff.ts'
-import type { ConversationEntry } from '../../domain/entry.ts'
+import type { ConversationEntry, SubagentCluster } from '../../domain/entry.ts'
 import { oncePer } from '../../domain/stable-results.ts'
+import { isTerminalRunStatus } from '../../domain/status-tests.ts'
 import { writtenFileOf } from './written-file.ts'
 
 /** A part of a row with what decides how it is shown. The same part has the same view. */
@@ -41,7 +42,20 @@ export const timelineBlockView = oncePer((entry: ConversationEntry): TimelineBlo
 })
 
 export function timelineToolCallView(entry: ConversationEntry): ToolCallView | undefined {
-  return isToolEntry(entry) ? toToolCallView(entry) : undefined
+  if (!isToolEntry(entry)) return undefined
+  const call = toToolCallView(entry)
+  return entry.subagentCluster ? standsForAll(call, entry.subagentCluster) : call
+}
+
+/** The first call tells of all that were handed over with it. */
+function standsForAll(call: ToolCallView, { tasks }: SubagentCluster): ToolCallView {
+  const isAtWork = tasks.some(({ status }) => !isTerminalRunStatus(status))
+  const ended = call.executionStatus === 'complete' && isAtWork
+  return {
+    ...call,
+    ...(!call.error && { detail: tasks.map(({ name }) => name).join(', ') }),
+    ...(ended && { phase: 'running', executionStatus: 'running' }),
+  }
 }
 
 /** A question of the agent with what the user has answered. */

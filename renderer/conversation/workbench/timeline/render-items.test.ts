@@ -40,6 +40,20 @@ test.each<[string, NonNullable<ConversationEntry['tool']>, string, number[]]>([
   expect([view.body, view.changes.additions, view.changes.deletions]).toEqual([body, ...changes])
 })
 
+test('work that was handed to several names them all, and has ended with the last of them', () => {
+  const view = (...ends: Array<'running' | 'completed'>) => {
+    const tasks = ends.map((status, index) => ({ name: ['Iris', 'Tom'][index], status }))
+    const entry = {
+      ...step('a', { name: 'delegate_wait' }),
+      subagentCluster: { tasks },
+    } as unknown as ConversationEntry
+    const { detail, executionStatus } = timelineBlockView(entry).toolItem!
+    return [detail, executionStatus]
+  }
+  expect(view('completed', 'running')).toEqual(['Iris, Tom', 'running'])
+  expect(view('completed', 'completed')).toEqual(['Iris, Tom', 'complete'])
+})
+
 test('of a question counts what it says itself, also when that is empty', () => {
   expect(answeredQuestionOf({ title: 'Which?', arguments: { title: '' }, status: 'odd' })).toMatchObject({
     type: 'single_select',

@@ -1,5 +1,5 @@
 import { parseSkillPackagePreview } from '../../../workbench-surfaces/tool-results/families/skill-packages.ts'
-import type { ConversationEntry } from '../../domain/entry.ts'
+import { type ConversationEntry, lastingIdOf } from '../../domain/entry.ts'
 import type { ToolSequenceBlock } from '../tool-items/tool-sequence-block.ts'
 import type { TimelineBlockView } from './block-view.ts'
 
@@ -40,7 +40,7 @@ export function buildRenderItems(
 
   function closeRun(): void {
     const [first, ...others] = run
-    if (first) items.push({ kind: 'tool-sequence', id: `tool-sequence:${first.entry.id}`, blocks: [first, ...others] })
+    if (first) items.push({ kind: 'tool-sequence', id: `tool-sequence:${first.id}`, blocks: [first, ...others] })
     run = []
   }
 
@@ -59,7 +59,7 @@ export function buildRenderItems(
     }
     if (block.standsAlone) closeRun()
     const { entry, toolItem } = block
-    run.push({ entry, toolItem, view: block, toolStepNumber: options.stepNumber ?? stepNumber })
+    run.push({ id: lastingIdOf(entry), entry, toolItem, view: block, toolStepNumber: options.stepNumber ?? stepNumber })
     if (block.standsAlone) closeRun()
   }
   closeRun()

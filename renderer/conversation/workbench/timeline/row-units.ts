@@ -1,4 +1,4 @@
-import type { ConversationEntry } from '../../domain/entry.ts'
+import { type ConversationEntry, lastingIdOf } from '../../domain/entry.ts'
 import { oncePer } from '../../domain/stable-results.ts'
 import type { TimelineRow } from '../../projections/timeline-rows.ts'
 import type { MeasurableRow } from './row-metrics.ts'
@@ -64,7 +64,7 @@ export const projectRowUnits = oncePer((response: TimelineRow): readonly Timelin
     const [first] = blocks as [ConversationEntry]
     const infix = first.kind === 'reasoning' ? '::reasoning:' : '::'
     const unit: TimelineRowUnit = {
-      id: hasBlocks || first.kind === 'reasoning' ? response.id + infix + first.id : response.id,
+      id: hasBlocks || first.kind === 'reasoning' ? response.id + infix + lastingIdOf(first) : response.id,
       blocks,
       blockIndexOffset,
       toolStepOffset,

@@ -2,7 +2,8 @@ import type { ToolCallView } from '../../../workbench-surfaces/tool-results/type
 
 /** A step as a run of steps takes it. */
 export interface ToolSequenceBlock {
-  readonly entry: { readonly id: string }
+  /** Stays the same, whatever becomes of the step. */
+  readonly id: string
   readonly toolItem: ToolCallView
   /** Counted from 1 in its row. */
   readonly toolStepNumber: number

@@ -22,6 +22,11 @@ test.each<[string, [ToolCallView, ...ToolCallView[]], string[]]>([
     ['2 tool calls', 'Running: Read file', 'running', '09–10'],
   ],
   [
+    'one that waits before others',
+    [aCall('run_terminal_command', { executionStatus: 'awaiting' }), read('running')],
+    ['2 tool calls', 'Awaiting confirmation', 'attention', '09–10'],
+  ],
+  [
     'some that were canceled',
     [read('complete'), read('canceled')],
     ['2 file reading calls', 'Partly canceled', 'canceled', '09–10'],

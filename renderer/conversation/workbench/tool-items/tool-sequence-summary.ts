@@ -47,14 +47,16 @@ export function summarizeToolSequence(
   const statuses = calls.map(toolCallStatus)
   const count = (status: ToolExecutionStatus) => statuses.filter((each) => each === status).length
   const has = (status: ToolExecutionStatus) => statuses.includes(status)
-  const running = has('running')
+  // What comes after a call that waits for the user hasn't begun.
+  const begun = has('awaiting') ? statuses.slice(0, statuses.indexOf('awaiting')) : statuses
+  const running = begun.includes('running')
   const awaiting = !running && has('awaiting')
   const [paused, unknown, failed] = [has('paused'), has('unknown'), has('failed')]
   const canceledCount = count('canceled')
   const canceled = canceledCount === calls.length
 
   const currentTool =
-    calls.findLast((_, index) => statuses[index] === 'running') ??
+    calls.findLast((_, index) => begun[index] === 'running') ??
     calls.findLast((_, index) => statuses[index] === 'awaiting') ??
     calls.at(-1)!
   const reason = attentionReason(currentTool)
