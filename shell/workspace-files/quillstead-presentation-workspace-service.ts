@@ -1,5 +1,6 @@
 import { lstat } from 'node:fs/promises'
 import path from 'node:path'
+import { slideLeftOut } from '@quillstead/types/file-reference'
 import type { WorkspacePresentationBundle } from '@quillstead/types/workspace-files'
 import { normalizeArray, normalizeObject, text } from '../environment/shared-helpers.ts'
 import { openConfinedFile } from './confined-file.ts'
@@ -45,6 +46,7 @@ export function createQuillsteadPresentationWorkspaceService({
     const images = normalizeArray(preview.page_images)
     if (images.length === 0) throw new Error('Native presentation converter returned no page previews')
 
+    const leftOut = normalizeArray(preview.pages_left_out)
     // The file may have been edited since the agent described it.
     const { output_sha256, pages } = normalizeObject(slidespec)
     const isDescribed = Boolean(output_sha256) && output_sha256 === preview.source_sha256
@@ -67,6 +69,7 @@ export function createQuillsteadPresentationWorkspaceService({
           title: text(normalizeObject(content).title) || text(title) || `Slide ${index + 1}`,
           image_path: String(image),
           image_url: createLocalPreviewUrl(String(image)),
+          left_out: slideLeftOut(leftOut[index]),
         }
       }),
     }

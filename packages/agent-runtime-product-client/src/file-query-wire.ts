@@ -25,6 +25,7 @@ import type {
   FileTree,
   PresentationPreview,
 } from '@quillstead/types/file-reference'
+import { slideLeftOut } from '@quillstead/types/file-reference'
 import { DEFAULT_PAGE_SIZE, DEFAULT_READ_BYTES } from './file-query-validation.ts'
 import {
   fileReferenceFromWire,
@@ -220,7 +221,11 @@ function presentationPreview(preview: protocol.FilePresentationPreview): Present
     source_sha256: preview.sourceSha256,
     renderer_sha256: preview.rendererSha256,
     settings_sha256: preview.settingsSha256,
-    pages: preview.pages.map(({ id, image }) => ({ id, image: contentRef(required(image, 'preview page')) })),
+    pages: preview.pages.map(({ id, image, leftOut }) => ({
+      id,
+      image: contentRef(required(image, 'preview page')),
+      left_out: slideLeftOut(leftOut),
+    })),
   }
 }
 

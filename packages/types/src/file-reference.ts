@@ -143,5 +143,14 @@ export interface PresentationPreview {
   source_sha256: string
   renderer_sha256: string
   settings_sha256: string
-  pages: readonly { id: string; image: ContentRef }[]
+  pages: readonly { id: string; image: ContentRef; left_out: readonly SlideLeftOut[] }[]
+}
+
+/** What a slide may have that its picture lacks. */
+export const SLIDE_LEFT_OUT = ['pictures', 'charts', 'diagrams', 'objects'] as const
+export type SlideLeftOut = (typeof SLIDE_LEFT_OUT)[number]
+
+/** Those that are known here, of a list from outside. */
+export function slideLeftOut(value: unknown): SlideLeftOut[] {
+  return SLIDE_LEFT_OUT.filter((kind) => Array.isArray(value) && value.includes(kind))
 }

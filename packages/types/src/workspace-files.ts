@@ -1,3 +1,5 @@
+import type { SlideLeftOut } from './file-reference.ts'
+
 /** Folders in which the agent may work, and what the shell tells pages about the files in them. */
 
 export interface WorkspaceRecord {
@@ -205,7 +207,14 @@ export interface WorkspacePresentationBundle {
   quality: unknown
   preview: object
   templates: readonly []
-  slides: { index: number; page_id: string; title: string; image_path: string; image_url: string }[]
+  slides: {
+    index: number
+    page_id: string
+    title: string
+    image_path: string
+    image_url: string
+    left_out: SlideLeftOut[]
+  }[]
 }
 
 export type LocalAttachmentType = 'computer_use_frame' | 'image' | 'other'

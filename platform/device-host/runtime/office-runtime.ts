@@ -1,4 +1,5 @@
 import path from 'node:path'
+import type { SlideLeftOut } from '@quillstead/types/file-reference'
 
 export interface OfficeRuntime {
   /** Draws every slide as it is in the file now. Answers `PresentationPictures`. */
@@ -15,6 +16,8 @@ export interface PresentationPictures {
   source_sha256: string
   /** Files, in the order of the slides. */
   page_images: string[]
+  /** What each of them lacks. */
+  pages_left_out: SlideLeftOut[][]
 }
 
 export interface PackagedOfficeRuntimeOptions {
@@ -34,8 +37,11 @@ export async function loadPackagedOfficeRuntime({
     async previewPresentation({ sourcePath }) {
       const { runDrawDeck } = await import('@quillstead/office-engine/deck/deck-drawer')
       const { sourceSha256, pages } = await runDrawDeck(binaryPath, { file: sourcePath, folder })
-      const pictures = pages.map(({ file }) => file)
-      return { source_sha256: sourceSha256, page_images: pictures } satisfies PresentationPictures
+      return {
+        source_sha256: sourceSha256,
+        page_images: pages.map(({ file }) => file),
+        pages_left_out: pages.map(({ leftOut }) => leftOut),
+      } satisfies PresentationPictures
     },
   }
 }

@@ -126,6 +126,47 @@ export function chartPart(values: Readonly<Record<string, number>>): string {
   )
 }
 
+/** Names the texts of a diagram, whose drawing is another relationship of the slide. */
+export function diagram(box: Box, relation: string): string {
+  const uri = 'http://schemas.openxmlformats.org/drawingml/2006/diagram'
+  return graphicFrame(box, uri, `<d:relIds xmlns:d="${uri}" r:dm="${relation}"/>`)
+}
+
+/** The texts and the drawing of a diagram: one box, drawn freely, with a black outline and a text in the colour of its style. */
+export function diagramParts(
+  drawingRelation: string,
+  { x, y, width, height }: Omit<Box, 'id'>,
+  fill: string,
+): string[] {
+  const uri = 'http://schemas.microsoft.com/office/drawing/2008/diagram'
+  const names = '<s:nvSpPr><s:cNvPr id="0" name=""/><s:cNvSpPr/></s:nvSpPr>'
+  const area = frame('a:xfrm', { id: 0, x, y, width, height })
+  const point = (across: number, down: number) => `<a:pt x="${across * width * EMU}" y="${down * height * EMU}"/>`
+  const lines = [point(1, 0), point(1, 1), point(0, 1)].map((to) => `<a:lnTo>${to}</a:lnTo>`).join('')
+  const path = `<a:custGeom><a:pathLst><a:path><a:moveTo>${point(0, 0)}</a:moveTo>${lines}<a:close/></a:path></a:pathLst></a:custGeom>`
+  return [
+    `<d:dataModel xmlns:d="http://schemas.openxmlformats.org/drawingml/2006/diagram" ${A}><d:ptLst/><d:extLst>` +
+      `<a:ext uri="${uri}"><s:dataModelExt xmlns:s="${uri}" relId="${drawingRelation}"/></a:ext></d:extLst></d:dataModel>`,
+    `<s:drawing xmlns:s="${uri}" ${A}><s:spTree><s:nvGrpSpPr><s:cNvPr id="0" name=""/><s:cNvGrpSpPr/></s:nvGrpSpPr>` +
+      `<s:grpSpPr/><s:sp modelId="{1}">${names}<s:spPr>${area}${path}<a:solidFill>` +
+      `<a:srgbClr val="${fill}"/></a:solidFill><a:ln w="${10 * EMU}"><a:solidFill><a:srgbClr val="000000"/></a:solidFill></a:ln>` +
+      '</s:spPr><s:style><a:fontRef idx="minor"><a:srgbClr val="FEDCBA"/></a:fontRef></s:style><s:txBody><a:bodyPr/>' +
+      '<a:lstStyle/><a:p><a:r><a:rPr sz="800"/><a:t>M</a:t></a:r></a:p></s:txBody></s:sp></s:spTree></s:drawing>',
+  ]
+}
+
+/** Something of another program. Only the form for older programs has a picture of it. */
+export function embedded(box: Box, pictureRelation: string): string {
+  const object = (content: string) => `<p:oleObj progId="Excel.Sheet.12"><p:embed/>${content}</p:oleObj>`
+  return graphicFrame(
+    box,
+    'http://schemas.openxmlformats.org/presentationml/2006/ole',
+    '<mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006">' +
+      `<mc:Choice xmlns:v="urn:schemas-microsoft-com:vml" Requires="v">${object('')}</mc:Choice>` +
+      `<mc:Fallback>${object(picture(box, pictureRelation))}</mc:Fallback></mc:AlternateContent>`,
+  )
+}
+
 export interface TestEffect {
   shape: number
   kind: 'entr' | 'exit' | 'emph'
@@ -193,7 +234,7 @@ function contentTypes(slides: readonly number[], parts: readonly string[]): stri
   return (
     `<Types xmlns="${PACKAGE}/content-types"><Default Extension="xml" ContentType="application/xml"/>` +
     '<Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>' +
-    '<Default Extension="png" ContentType="image/png"/><Default Extension="jpeg" ContentType="image/jpeg"/>' +
+    '<Default Extension="png" ContentType="image/png"/><Default Extension="emf" ContentType="image/x-emf"/><Default Extension="jpeg" ContentType="image/jpeg"/>' +
     override('ppt/presentation.xml', 'presentationml.presentation.main') +
     override('ppt/theme/theme1.xml', 'theme') +
     override('ppt/slideMasters/slideMaster1.xml', 'presentationml.slideMaster') +

@@ -4,7 +4,19 @@ import path from 'node:path'
 import { Resvg } from '@resvg/resvg-wasm'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openInstalledResvg } from '../installed-resvg.ts'
-import { chart, chartPart, deck, picture, table, type TestSlide, textBox, timing } from './deck.fixture.ts'
+import {
+  chart,
+  chartPart,
+  deck,
+  diagram,
+  diagramParts,
+  embedded,
+  picture,
+  table,
+  type TestSlide,
+  textBox,
+  timing,
+} from './deck.fixture.ts'
 import { runDrawDeck } from './deck-drawer.ts'
 import type { DrawnDeck } from './draw-deck.ts'
 import { openDeck } from './open-deck.ts'
@@ -80,6 +92,56 @@ test('slides become pictures, with their texts, tables, charts and pictures', as
 
   expect((await draw(bytes)).pages).toEqual(pages)
   expect(await readdir(path.join(folder, 'drawn'))).toHaveLength(1)
+})
+
+test('diagrams and embedded objects show, and what a picture lacks stands beside it', async () => {
+  const shapes =
+    diagram(at(5, 0, 0, 200, 200), 'data1') +
+    diagram(at(6, 300, 0, 200, 200), 'data2') +
+    embedded(at(7, 600, 0, 200, 200), 'p1')
+  const [data, drawing] = diagramParts('drawing1', { x: 0, y: 0, width: 100, height: 100 }, '00FF00')
+  const [otherData, otherDrawing] = diagramParts('drawing2', { x: 0, y: 0, width: 100, height: 100 }, '0000FF')
+  const parts = {
+    'ppt/diagrams/diagramData1.xml': data!,
+    'ppt/diagrams/diagramData2.xml': otherData!,
+    'ppt/diagrams/diagramData3.xml': data!,
+    'ppt/diagrams/diagramDrawing1.xml': drawing!,
+    'ppt/diagrams/diagramDrawing2.xml': otherDrawing!,
+    'ppt/media/image1.png': RED,
+    'ppt/media/image2.emf': 'of another program',
+    'ppt/media/image3.webp': 'damaged',
+  }
+  const relations = {
+    drawing2: '../diagrams/diagramDrawing2.xml',
+    data1: '../diagrams/diagramData1.xml',
+    data2: '../diagrams/diagramData2.xml',
+    drawing1: '../diagrams/diagramDrawing1.xml',
+    p1: '../media/image1.png',
+  }
+  const lacking: TestSlide[] = [
+    { shapes: diagram(at(5, 0, 0, 100, 100), 'data3'), relations: { data3: '../diagrams/diagramData3.xml' } },
+    { shapes: chart(at(5, 0, 0, 100, 100), 'none') + embedded(at(6, 0, 0, 100, 100), 'none') },
+    { shapes: picture(at(5, 0, 0, 100, 100), 'p2'), relations: { p2: '../media/image2.emf' } },
+    { shapes: picture(at(5, 0, 0, 100, 100), 'p3'), relations: { p3: '../media/image3.webp' } },
+  ]
+  const { pages, scenes } = await draw(deck([{ shapes, relations }, ...lacking], parts))
+  expect(
+    await coloursOf(pages[0]!.file, [
+      [50, 50],
+      [98, 50],
+      [150, 50],
+      [350, 50],
+      [700, 100],
+    ]),
+  ).toEqual(['00ff00', '000000', 'ffffff', '0000ff', 'ff0000'])
+  expect(await readFile(scenes!, 'utf8')).toMatch(/fill=\\?"#fedcba/i)
+  expect(pages.map(({ leftOut }) => leftOut)).toEqual([
+    [],
+    ['diagrams'],
+    ['charts', 'objects'],
+    ['pictures'],
+    ['pictures'],
+  ])
 })
 
 test('what comes with a click is a layer of its own, and no click is dead', async () => {

@@ -4,6 +4,7 @@ import { availableParallelism } from 'node:os'
 import path from 'node:path'
 import type { Worker } from 'node:worker_threads'
 import { hasCode } from '@quillstead/desktop-host-storage/has-code'
+import type { SlideLeftOut } from '@quillstead/types/file-reference'
 import { type DeckScenes, SCENES_VERSION } from '../scene-format.ts'
 import { indexFonts } from './font-index.ts'
 import { keepRecentDecks, touchDeck } from './kept-decks.ts'
@@ -40,6 +41,8 @@ export interface DrawnPage {
   height: number
   byteLength: number
   sha256: string
+  /** What the slide has, and its picture hasn't. */
+  leftOut: SlideLeftOut[]
 }
 
 /** Starts a thread that runs `paintSlides` with this data. */
@@ -112,13 +115,15 @@ async function findDeck(place: string): Promise<KeptDeck | undefined> {
 }
 
 async function paintDeck(deck: OpenDeck, folder: string, startPainter: StartPainter): Promise<KeptDeck> {
-  const { svgs, simplified } = await drawSlides(deck)
-  const jobs = deck.slides.map(({ id, xml }, index) => ({ id, svg: svgs[index]!, xml }))
+  const { slides: drawings, simplified } = await drawSlides(deck)
+  const jobs = deck.slides.map(({ id, xml }, index) => ({ id, svg: drawings[index]!.svg, xml }))
   const slides = await paintAll(jobs, { folder, pictures: shared(deck.pictures) }, startPainter)
   const remarks = slides.flatMap((slide, index) => slide.simplified.map((remark) => `Slide ${index + 1}: ${remark}`))
   const drawn = {
-    pages: slides.map(({ scene: _, simplified: __, ...page }) => page),
-    simplified: [...new Set([...deck.leftOut, ...simplified, ...remarks])].slice(0, MAX_REMARKS),
+    pages: slides.map(({ scene: _, simplified: __, ...page }, index) => {
+      return { ...page, leftOut: drawings[index]!.leftOut }
+    }),
+    simplified: [...new Set([...deck.leftOut.values(), ...simplified, ...remarks])].slice(0, MAX_REMARKS),
   }
   const scenes: DeckScenes = { version: SCENES_VERSION, pages: slides.map(({ scene }) => scene) }
   await writeFile(path.join(folder, SCENES_FILE), JSON.stringify(scenes))

@@ -9,8 +9,8 @@ export interface OpenDeck {
   slides: readonly SlidePart[]
   /** By their paths: those that can be drawn. */
   pictures: ReadonlyMap<string, Uint8Array>
-  /** Pictures that are left out, and why. */
-  leftOut: readonly string[]
+  /** Those that can't, and why. */
+  leftOut: ReadonlyMap<string, string>
 }
 
 export interface SlidePart {
@@ -41,12 +41,12 @@ const DRAWN_FORMATS = ['png', 'jpg', 'gif']
 export function openDeck(bytes: Uint8Array): OpenDeck {
   const parts = unpack(bytes, LIMITS)
   const pictures = new Map<string, Uint8Array>()
-  const leftOut: string[] = []
+  const leftOut = new Map<string, string>()
   for (const [path, part] of parts) {
     if (!PICTURE.test(path)) continue
     const problem = problemOf(part)
     if (problem === undefined) pictures.set(path, part)
-    else leftOut.push(`The picture ${path.split('/').at(-1)} is left out: ${problem}.`)
+    else leftOut.set(path, `The picture ${path.split('/').at(-1)} is left out: ${problem}.`)
   }
   return { parts, slides: slidesIn(parts), pictures, leftOut }
 }
@@ -77,14 +77,23 @@ function slidesIn(parts: ReadonlyMap<string, Uint8Array>): SlidePart[] {
   return areNamed ? slides : slides.map((slide, index) => ({ ...slide, id: `p${index + 1}` }))
 }
 
+/** Where it stands what a part refers to. */
+export function relationsPath(path: string): string {
+  const folder = path.slice(0, path.lastIndexOf('/') + 1)
+  return `${folder}_rels/${path.slice(folder.length)}.rels`
+}
+
 function relationOf({ attributes }: XmlElement): string {
   return Object.entries(attributes).find(([name]) => name.endsWith(':id'))?.[1] ?? ''
 }
 
 /** What a part refers to; an empty path stands for the whole package. */
-function targetsOf(parts: ReadonlyMap<string, Uint8Array>, path: string): { id: string; type: string; path: string }[] {
+export function targetsOf(
+  parts: ReadonlyMap<string, Uint8Array>,
+  path: string,
+): { id: string; type: string; path: string }[] {
   const folder = path.slice(0, path.lastIndexOf('/') + 1)
-  const relations = parts.get(`${folder}_rels/${path.slice(folder.length)}.rels`)
+  const relations = parts.get(relationsPath(path))
   if (!relations) return []
   return [...descendants(parseXml(relations), 'Relationship')].map(
     ({ attributes: { Id = '', Type = '', Target = '' } }) => ({

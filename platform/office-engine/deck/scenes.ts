@@ -1,6 +1,6 @@
 import { childOf, descendants, elementsOf, parseXml, type XmlElement } from '@quillstead/office-package/xml'
 import type { SceneEffect, ScenePage, SceneStep } from '../scene-format.ts'
-import { SHAPE_LABEL } from './slide-drawings.ts'
+import { SHAPE_LABEL } from './prepare-deck.ts'
 import { childrenOf, type SvgElement, writeSvg } from './svg-tree.ts'
 
 /** `drawing` has no texts any more, and `xml` is the slide that it was made of. */

@@ -1,6 +1,4 @@
 import { getLogger } from '../../shell/diagnostics/logger.ts'
-import { formatLocaleList } from '../../locales/number-format.ts'
-import { interfaceLocale } from '../../shell/text/i18n.ts'
 import { translate } from '../../shell/text/translate.ts'
 import type { ArtifactReadResult } from '../model/artifact-repository.ts'
 import type { PresentationPreview } from '../model/presentation-record.ts'
@@ -8,9 +6,9 @@ import { wordFormatFailure } from './failure-words.ts'
 import { FormatFailure } from './format-failure.ts'
 import type { FormatJobs } from './format-jobs.ts'
 import type { FormatAnswer } from './formats.worker.ts'
+import { wordLeftOut } from './left-out-words.ts'
 import type { TableFile } from './table-preview.ts'
 import type { TableSheetView, TableSource } from './table-sheet-view.ts'
-import type { LeftOut } from './word-blocks.ts'
 import { knownSafety, type VisualEditingSafety } from './visual-editing-safety.ts'
 
 // What these functions read is read in a worker, which lives no longer than `lifetime`. With it end the addresses of
@@ -80,12 +78,6 @@ export async function readSlideTexts(file: OfficeFile, lifetime: AbortSignal): P
 /** Whether the visual editor can hold a Markdown text. */
 export async function readVisualEditingSafety(text: string, lifetime: AbortSignal): Promise<VisualEditingSafety> {
   return knownSafety(text) ?? runInWorker('visualSafety', text, lifetime)
-}
-
-function wordLeftOut(parts: readonly LeftOut[]): string {
-  if (parts.length === 0) return ''
-  const names = parts.map((part) => translate(`desktop.shared.artifacts.parser.leftOutParts.${part}`))
-  return translate('desktop.shared.artifacts.parser.leftOut', { parts: formatLocaleList(names, interfaceLocale.value) })
 }
 
 /** Of some files only the beginning was read. */

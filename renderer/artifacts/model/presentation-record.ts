@@ -1,4 +1,5 @@
 import type { PresentationClaim } from '@quillstead/artifact-contract/native-presentation-manifest'
+import type { SlideLeftOut } from '@quillstead/types/file-reference'
 
 /** A presentation whose slides exist as pictures. */
 export interface PresentationRecord {
@@ -21,6 +22,8 @@ export interface PresentationSlideRecord {
   image_path: string
   /** Empty when the page source has the picture. */
   image_url: string
+  /** What the slide has, and its picture hasn't. */
+  left_out?: readonly SlideLeftOut[]
 }
 
 export interface PresentationPageSource {
@@ -101,4 +104,6 @@ export interface PresentationSlidePreview {
   /** Empty for a slide with a picture. */
   paragraphs: string[]
   imageDataUrl?: string
+  /** What the slide has, and its picture hasn't. */
+  leftOut?: readonly SlideLeftOut[]
 }

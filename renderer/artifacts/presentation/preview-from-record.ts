@@ -8,8 +8,8 @@ export function presentationPreviewFromRecord(record: ShownRecord): Presentation
   const pages = isJsonObject(slidespec) && Array.isArray(slidespec.pages) ? slidespec.pages.length : 0
   const isOutdated = editable && pages !== slides.length
   return {
-    slides: slides.map(({ page_id, title, image_url }, index) => {
-      return { index, pageId: page_id, title, paragraphs: [], imageDataUrl: image_url }
+    slides: slides.map(({ page_id, title, image_url, left_out }, index) => {
+      return { index, pageId: page_id, title, paragraphs: [], imageDataUrl: image_url, leftOut: left_out }
     }),
     totalSlides: slides.length,
     ...(office && { office }),

@@ -2,6 +2,8 @@ import {
   decodeRuntimeOfficePresentationManifest,
   type PresentationArtifactManifest,
 } from '@quillstead/artifact-contract/native-presentation-manifest'
+import { type SlideLeftOut, slideLeftOut } from '@quillstead/types/file-reference'
+import { isJsonObject } from '@quillstead/types/json-object'
 import type { ContentRef } from '@quillstead/types/product-record'
 import { ArtifactFailure } from '../model/artifact-failure.ts'
 import type { ArtifactReadResult } from '../model/artifact-repository.ts'
@@ -9,7 +11,7 @@ import type { PresentationPageSource, PresentationRecord } from '../model/presen
 import type { PreviewArtifact } from '../model/preview-artifact.ts'
 import { createPlaybackSource } from '../playback/playback-source.ts'
 import { type ReadContent, readVerifiedContent } from '../playback/verified-content.ts'
-import { sizeOfContent } from './documents.ts'
+import { parseDocument, sizeOfContent } from './documents.ts'
 
 /** A presentation that our own engine has made. Its pictures are read when somebody looks at them. */
 export async function nativePresentationReadResult(
@@ -20,6 +22,7 @@ export async function nativePresentationReadResult(
   lifetime?: AbortSignal,
 ): Promise<ArtifactReadResult> {
   const manifest = await decodeArtifactOfficeManifest(artifact, rootBytes)
+  const report = parseDocument(await read(manifest.quality), 'quality')
   return {
     path: artifact.path,
     fileName: presentationFileName(manifest.title),
@@ -28,7 +31,7 @@ export async function nativePresentationReadResult(
     isBinary: true,
     editable: false,
     openable,
-    presentation: nativePresentationRecord(manifest, artifact.path, read, lifetime),
+    presentation: nativePresentationRecord(manifest, report, artifact.path, read, lifetime),
   }
 }
 
@@ -50,18 +53,21 @@ export async function decodeArtifactOfficeManifest(
 
 export function nativePresentationRecord(
   manifest: PresentationArtifactManifest,
+  report: unknown,
   path: string,
   read: ReadContent,
   lifetime?: AbortSignal,
 ): PresentationRecord {
   const playback = createPlaybackSource(manifest, read, lifetime)
-  return pictureRecord(path, manifest.pages, { claims: manifest.claims, lifetime, playback }, read)
+  const lacking = isJsonObject(report) && Array.isArray(report.pages_left_out) ? report.pages_left_out : []
+  const pages = manifest.pages.map((page, index) => ({ ...page, left_out: slideLeftOut(lacking[index]) }))
+  return pictureRecord(path, pages, { claims: manifest.claims, lifetime, playback }, read)
 }
 
 /** A presentation of which each page has a picture among the contents. */
 export function pictureRecord(
   path: string,
-  pages: readonly { id: string; image: ContentRef }[],
+  pages: readonly { id: string; image: ContentRef; left_out: readonly SlideLeftOut[] }[],
   source: Pick<PresentationPageSource, 'claims' | 'lifetime' | 'playback'>,
   read: ReadContent,
 ): PresentationRecord {
@@ -77,12 +83,13 @@ export function pictureRecord(
         return readVerifiedContent(page.image, read, signal)
       },
     },
-    slides: pages.map(({ id, image }, index) => ({
+    slides: pages.map(({ id, image, left_out }, index) => ({
       index,
       page_id: id,
       title: String(index + 1),
       image_path: picturePath(image),
       image_url: '',
+      left_out,
     })),
   }
 }

@@ -29,9 +29,9 @@ test('shows a .pptx by the pictures that were drawn of it, and only of it', asyn
     renderer_sha256: digest('a'),
     settings_sha256: digest('b'),
     pages: [
-      { id: 'one', image: good },
-      { id: 'two', image: { ...good, sha256: digest('c') } },
-      { id: 'three', image: { ...good, byte_length: '05' } },
+      { id: 'one', image: good, left_out: ['charts' as const] },
+      { id: 'two', image: { ...good, sha256: digest('c') }, left_out: [] },
+      { id: 'three', image: { ...good, byte_length: '05' }, left_out: [] },
     ],
   }
   const { presentation } = await readerOf(shelf).read(deck(root), preview)
@@ -40,6 +40,7 @@ test('shows a .pptx by the pictures that were drawn of it, and only of it', asyn
     ['two', '2'],
     ['three', '3'],
   ])
+  expect(presentation?.slides[0]?.left_out).toEqual(['charts'])
   const { readPage } = presentation!.office!
   expect(text(await readPage(0))).toBe('slide')
   await expect(readPage(1)).rejects.toMatchObject({ code: 'artifact.contentDigest' })

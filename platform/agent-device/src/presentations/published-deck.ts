@@ -36,7 +36,12 @@ export function createDeckPublisher(contents: ContentStore, decks: DeckDrawer): 
     const { sourceSha256, rendererSha256, settingsSha256, simplified } = deck
     const documentId = `deck-${sourceSha256.slice(0, 32)}`
     const model = await contents.receive(await readFile(deck.scenes!), MODEL_MEDIA_TYPE)
-    const report = { version: 'quillstead-deck-quality/1', source_sha256: sourceSha256, simplified }
+    const report = {
+      version: 'quillstead-deck-quality/1',
+      source_sha256: sourceSha256,
+      simplified,
+      pages_left_out: deck.pages.map(({ leftOut }) => leftOut),
+    }
     const assets = [
       assetOf('model', 'editable-document', model),
       assetOf('pptx', 'pptx', pptx),

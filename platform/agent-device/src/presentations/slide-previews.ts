@@ -44,7 +44,7 @@ export function createSlidePreviews(decks: DeckDrawer, onFailure: (error: unknow
         sourceSha256,
         rendererSha256,
         settingsSha256,
-        pages: pages.map((page) => ({ id: page.id, image: contentOf(page) })),
+        pages: pages.map((page) => ({ id: page.id, image: contentOf(page), leftOut: page.leftOut })),
       }
     },
 
