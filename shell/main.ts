@@ -2,6 +2,7 @@ import { enableCompileCache, flushCompileCache } from 'node:module'
 import path from 'node:path'
 import { inspect } from 'node:util'
 import { launchWindowHost } from '@quillstead/window-host/host-launch'
+import { isDataNewer } from '../platform/data-versions.ts'
 import { createLocalServices } from '../platform/local-services.ts'
 import { readApplicationManifest } from './environment/application-manifest.ts'
 import { readBuildSettings } from './environment/build-settings.ts'
@@ -47,6 +48,7 @@ const launch = launchWindowHost({
   applicationUrls: ['quillstead://app/', 'tavel://app/', ...(developmentServerUrl ? [developmentServerUrl] : [])],
   pageEnvironment: ['QUILLSTEAD_STARTUP_TRACE_ID'],
   fetch: localServices.fetch,
+  isDataNewer,
 })
 
 // Not awaited: what is loaded later shares this file's code, and would wait for its end. A failure ends the process.

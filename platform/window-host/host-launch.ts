@@ -5,6 +5,7 @@ import { startEngine, type EngineProcess } from './devtools/engine-process.ts'
 import { findEngine } from './engine-location.mjs'
 import { openBodyServer, type BodyServer } from './schemes/body-server.ts'
 import { acquireInstanceLock, type InstanceLock } from './services/instance-lock.ts'
+import { tryWriting } from './services/writable-folder.ts'
 import { createWindowShade, type WindowShade } from './windows/window-shade.ts'
 
 export interface WindowHostOptions {
@@ -23,6 +24,8 @@ export interface WindowHostOptions {
   updateKey?: string | null
   /** New versions come with those of the operating system; the host only notices them. */
   isKeptBySystem?: boolean
+  /** Whether a newer version has worked with the data in this folder: then this one leaves them alone. */
+  isDataNewer?(userDataPath: string): boolean
   /** Without a display there is no choice. */
   headless?: boolean
   env?: NodeJS.ProcessEnv
@@ -74,14 +77,38 @@ export function launchWindowHost(options: WindowHostOptions): WindowHostLaunch {
 
   async function acquireSingleInstance(): Promise<boolean> {
     const folder = application.userDataPath()
-    instanceLock = await acquireInstanceLock({ folder, commandLine: process.argv, log: warn })
+    try {
+      instanceLock = await acquireInstanceLock({ folder, commandLine: process.argv, log: warn })
+      if (instanceLock) checkData(folder)
+    } catch (error) {
+      await explain(error)
+      throw error
+    }
     instanceLock?.onLaunch((commandLine) => application.raise('second-instance', commandLine))
     return instanceLock !== null
   }
 
+  function checkData(folder: string): void {
+    tryWriting(folder)
+    if (options.isDataNewer?.(folder)) throw Object.assign(new Error('The data are newer'), { code: 'DATA_IS_NEWER' })
+  }
+
+  /** Ends the application too, if its user can do something about it. */
+  async function explain(error: unknown): Promise<void> {
+    const { tellStartObstacle } = await import('./services/start-obstacles.ts')
+    const folder = application.userDataPath()
+    const applicationName = application.name()
+    const isTold = await tellStartObstacle(error, { applicationName, folder, hasDisplay: !headless, env, log })
+    if (isTold) application.host.exit(1)
+  }
+
   async function openEngine(): Promise<void> {
     const executable = findEngine(env)
-    if (!executable) throw new Error('No browser engine was found: install Chromium, Google Chrome or Microsoft Edge')
+    if (!executable) {
+      const missing = Object.assign(new Error('No browser engine was found'), { code: 'ENGINE_MISSING' })
+      await explain(missing)
+      throw missing
+    }
     const bodyServer = await openBodyServer({ portFile: inUserData('page-engine.port'), warn })
     const switches = new Map(application.engineSwitches)
     for (const [name, value] of bodyServer?.engineSwitches ?? []) joinSwitch(switches, name, value)

@@ -25,7 +25,7 @@ export async function prepareProfile(
   try {
     await writePreferences(join(profilePath, 'Default', 'Preferences'))
   } catch (error) {
-    // On a full disk the user needs a window all the more.
+    // The window counts more than what it prefers.
     log.error('[window-host] the page engine starts with preferences of its own', error)
   }
 }

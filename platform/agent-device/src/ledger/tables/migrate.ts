@@ -6,13 +6,14 @@ import { BRANCH_TABLES, CONVERSATION_TABLES, MODEL_WINDOW_TABLE } from './conver
 import { GOAL_TABLES } from './goals.ts'
 import { LEARNING_TABLES } from './learning.ts'
 import { SHARED_PROJECT_TABLES } from './shared-projects.ts'
+import { LEDGER_VERSION } from '../../../wire/ledger-version.ts'
 import { SKILL_TABLES } from './skills.ts'
 import { TOOL_SERVER_TABLES } from './tool-servers.ts'
 
 /** Brings a ledger of any earlier version to this one. */
 export function migrate(database: DatabaseSync): void {
   const { user_version: version } = database.prepare('PRAGMA user_version').get() as { user_version: number }
-  if (version > MIGRATIONS.length) throw new Error(`The ledger has version ${version}, which is newer than this device`)
+  if (version > LEDGER_VERSION) throw new Error(`The ledger has version ${version}, which is newer than this device`)
   MIGRATIONS.slice(version).forEach((migration, index) => {
     database.exec(`BEGIN IMMEDIATE; ${migration}; PRAGMA user_version = ${version + index + 1}; COMMIT`)
   })
@@ -22,7 +23,7 @@ export function migrate(database: DatabaseSync): void {
  * Carried out once each, in this order: none that has been shipped may change. Records are the truth and never change.
  * The rows beside them follow from the records, and say where to find what.
  */
-const MIGRATIONS: readonly string[] = [
+const MIGRATIONS = [
   CONVERSATION_TABLES,
   [BRANCH_TABLES, ARTIFACT_TABLES, GOAL_TABLES, MODEL_WINDOW_TABLE].join(';'),
   // The versions of its artifact tell when a file has changed.
@@ -35,4 +36,4 @@ const MIGRATIONS: readonly string[] = [
   SHARED_PROJECT_TABLES,
   'ALTER TABLE edit_candidate ADD COLUMN created_at INTEGER NOT NULL DEFAULT 0',
   'ALTER TABLE model_window ADD COLUMN has_called INTEGER NOT NULL DEFAULT 0',
-]
+] as const satisfies { length: typeof LEDGER_VERSION }

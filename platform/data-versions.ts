@@ -1,0 +1,30 @@
+import { existsSync, readdirSync } from 'node:fs'
+import path from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { LEDGER_VERSION } from './agent-device/wire/ledger-version.ts'
+import { MIGRATIONS } from './cloud/migrations.ts'
+
+/** Whether a newer version of the application has worked with these data, which this one can't read any more. */
+export function isDataNewer(userDataRoot: string): boolean {
+  const devices = path.join(userDataRoot, 'runtime/agent-runtime-device/devices')
+  const ids = existsSync(devices) ? readdirSync(devices) : []
+  return (
+    versionOf(path.join(userDataRoot, 'cloud/cloud.db')) > MIGRATIONS.length ||
+    ids.some((id) => versionOf(path.join(devices, id, 'state/state/ledger.db')) > LEDGER_VERSION)
+  )
+}
+
+/** 0 for what can't be read: a device that still runs holds its ledger, and of damage its owner knows more. */
+function versionOf(file: string): number {
+  if (!existsSync(file)) return 0
+  let database: DatabaseSync | null = null
+  try {
+    database = new DatabaseSync(file, { timeout: 0 })
+    const row = database.prepare('PRAGMA user_version').get() as { user_version: number }
+    return row.user_version
+  } catch {
+    return 0
+  } finally {
+    database?.close()
+  }
+}
