@@ -3,10 +3,12 @@ import {
   type TestModelProvider,
   type TestModelProviderOptions,
 } from '@quillstead/test-model-provider/server'
+import type { AgentRuntimeDeviceStatus } from '@quillstead/types/agent-runtime-device'
 import axe from 'axe-core'
 import { expect, onTestFinished, vi } from 'vitest'
 import { settle } from '../kit-gallery/accessibility-faults.ts'
-import { ACCOUNT, openWindow, signInByCode } from '../page/open-window.ts'
+import { copyAnnsData } from '../page/anns-data.ts'
+import { openWindow } from '../page/open-window.ts'
 
 export type Window = Awaited<ReturnType<typeof openWindow>>
 
@@ -18,23 +20,14 @@ export async function openChat(
 ): Promise<{ user: Window; model: TestModelProvider }> {
   const model = await createTestModelProvider({ format: 'openai', wantsKey: false, ...script })
   onTestFinished(() => model.close())
+  await copyAnnsData(folder, model)
   const user = await openWindow(folder, null, options)
-  await signInByCode(user)
-  await connectModel(user, model)
+  await user.sees('New task')
+  await vi.waitFor(async () => {
+    const { ready } = await user.call<AgentRuntimeDeviceStatus>('agent_runtime_device_status', {})
+    expect(ready).toBe(true)
+  })
   return { user, model }
-}
-
-/** As a user does. Ends where a new conversation begins. */
-export async function connectModel(user: Window, { baseUrl }: TestModelProvider, account = ACCOUNT): Promise<void> {
-  await user.press(account)
-  await user.press('Account settings')
-  await user.press('Models & providers')
-  await user.press('Add Custom Endpoint')
-  await user.fill('Connection name', 'Studio')
-  await user.fill('Base URL', baseUrl)
-  await user.press('Save and validate')
-  await user.sees('1 configured, ')
-  await user.press('Back to app')
 }
 
 export async function say(user: Window, text: string): Promise<void> {

@@ -1,13 +1,15 @@
 import { beforeAll, expect, it, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
-import { openWindow, signInByCode } from '../page/open-window.ts'
+import { copyAnnsData } from '../page/anns-data.ts'
+import { openWindow } from '../page/open-window.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
 
 beforeAll(prepareBuild)
 
 it('an agent that has just begun says so where a conversation begins, and on the page of its growth', async () => {
-  const user = await openWindow(await temporaryFolder())
-  await signInByCode(user)
+  const folder = await temporaryFolder()
+  await copyAnnsData(folder)
+  const user = await openWindow(folder)
   await user.sees('Level with the previous 7 days')
   await user.sees('There are no new experiences waiting for review.')
   await user.press('View growth →')

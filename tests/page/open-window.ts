@@ -1,4 +1,5 @@
 import path from 'node:path'
+import type { TestModelProvider } from '@quillstead/test-model-provider/server'
 import { expect, onTestFinished } from 'vitest'
 import { CLOUD_ORIGIN } from '../../platform/cloud/origin.ts'
 import { createCloud, type Cloud } from '../../platform/cloud/server.ts'
@@ -59,6 +60,23 @@ export async function signInByCode(user: PageDriver, email = 'ann@mail.test') {
   await user.fill('Sign-in code', code)
   await user.press('Continue')
   await user.sees('New task')
+}
+
+/** As a user does. Ends where a new conversation begins. */
+export async function connectModel(
+  user: PageDriver,
+  { baseUrl }: Pick<TestModelProvider, 'baseUrl'>,
+  account = ACCOUNT,
+): Promise<void> {
+  await user.press(account)
+  await user.press('Account settings')
+  await user.press('Models & providers')
+  await user.press('Add Custom Endpoint')
+  await user.fill('Connection name', 'Studio')
+  await user.fill('Base URL', baseUrl)
+  await user.press('Save and validate')
+  await user.sees('1 configured, ')
+  await user.press('Back to app')
 }
 
 export async function signOut(user: PageDriver, account = ACCOUNT) {

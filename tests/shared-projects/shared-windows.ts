@@ -3,7 +3,8 @@ import path from 'node:path'
 import { createTestModelProvider, type TestModelProvider } from '@quillstead/test-model-provider/server'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { expect, onTestFinished, vi } from 'vitest'
-import { click, connectModel, hears, say, type Window } from '../conversation/chat-window.ts'
+import { click, hears, say, type Window } from '../conversation/chat-window.ts'
+import { copyAnnsData } from '../page/anns-data.ts'
 import { openWindow, signInByCode, startCloud } from '../page/open-window.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
 
@@ -25,12 +26,11 @@ export async function openSharedWindows(
 ): Promise<SharedWindows> {
   const model = await createTestModelProvider({ format: 'openai', wantsKey: false })
   onTestFinished(() => model.close())
-  const { port } = await startCloud(await temporaryFolder())
-
   const folder = await temporaryFolder()
+  await copyAnnsData(folder, model)
+  const { port } = await startCloud(path.join(folder, 'data/cloud'))
   const ann = await openWindow(folder, port, options)
-  await signInByCode(ann)
-  await connectModel(ann, model)
+  await ann.sees('New task')
   const house = path.join(folder, 'House')
   await mkdir(house)
   for (const [name, text] of Object.entries(files)) await writeFile(path.join(house, name), text)

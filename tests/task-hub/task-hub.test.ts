@@ -1,15 +1,18 @@
+import path from 'node:path'
 import { beforeAll, expect, it, vi } from 'vitest'
 import { offerTask } from '../../platform/cloud/families/task-hub.fixture.ts'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
-import { openWindow, signInByCode, startCloud } from '../page/open-window.ts'
+import { copyAnnsData } from '../page/anns-data.ts'
+import { openWindow, startCloud } from '../page/open-window.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
 
 beforeAll(prepareBuild)
 
 it('finds the tasks of the service, and keeps and reports them', async () => {
-  const cloud = await startCloud(await temporaryFolder())
-  const user = await openWindow(await temporaryFolder(), cloud.port)
-  await signInByCode(user)
+  const folder = await temporaryFolder()
+  await copyAnnsData(folder)
+  const cloud = await startCloud(path.join(folder, 'data/cloud'))
+  const user = await openWindow(folder, cloud.port)
   const { store } = cloud
   /** Follows a link or presses what stands for a task. */
   const follow = (text: string) =>

@@ -1,0 +1,68 @@
+import { cp, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { createTestModelProvider, type TestModelProvider } from '@quillstead/test-model-provider/server'
+import { expect, vi } from 'vitest'
+import { ROOT } from '../../scripts/setup/own-node.mjs'
+import { withSetupLock } from '../../scripts/setup/setup-lock.mjs'
+import { processesOf, temporaryFolder } from '../shell/running-application.ts'
+import { connectModel, openWindow, signInByCode } from './open-window.ts'
+
+const ANNS_DATA = path.join(ROOT, '.cache/anns-data')
+const DAY_MS = 24 * 60 * 60 * 1000
+
+/**
+ * Has the application begin in this folder as if Ann had signed in and connected the model the last time. She does so by
+ * hand once a day, and everybody gets a copy. Its cloud service lies in `data/cloud`.
+ */
+export async function copyAnnsData(folder: string, model?: Pick<TestModelProvider, 'baseUrl'>): Promise<void> {
+  if (!(await isFresh())) {
+    await withSetupLock(async () => {
+      if (!(await isFresh())) await makeAnnsData()
+    })
+  }
+  const data = path.join(folder, 'data')
+  await cp(ANNS_DATA, data, { recursive: true })
+  if (!model) return
+  const connections = path.join(data, 'model-connections.json')
+  const text = await readFile(connections, 'utf8')
+  await writeFile(connections, text.replace(/(?<="base_url": )".+"/, JSON.stringify(model.baseUrl)))
+}
+
+async function isFresh(): Promise<boolean> {
+  const made = await stat(ANNS_DATA).catch(() => null)
+  return made !== null && Date.now() - made.mtimeMs < DAY_MS
+}
+
+async function makeAnnsData(): Promise<void> {
+  const folder = await temporaryFolder()
+  const model = await createTestModelProvider({ format: 'openai', wantsKey: false })
+  const user = await openWindow(folder)
+  await signInByCode(user)
+  await connectModel(user, model)
+  await forgetWorkspace(user)
+  await user.quit()
+  await model.close()
+  await vi.waitFor(() => expect(processesOf(folder)).toEqual([]))
+
+  const data = path.join(folder, 'data')
+  const state = new DatabaseSync(path.join(data, 'quillstead-state.db'))
+  state.exec('DELETE FROM workspaces')
+  state.close()
+  await rm(ANNS_DATA, { recursive: true, force: true })
+  await cp(data, `${ANNS_DATA}.part`, { recursive: true })
+  await rename(`${ANNS_DATA}.part`, ANNS_DATA)
+}
+
+/** The default one lies elsewhere for everybody who gets a copy. */
+function forgetWorkspace({ page }: Awaited<ReturnType<typeof openWindow>>): Promise<void> {
+  return vi.waitFor(async () => {
+    const isForgotten = await page.evaluate<boolean>(`(() => {
+      const key = 'quillstead-remembered-workspace'
+      const isThere = key in localStorage
+      localStorage.removeItem(key)
+      return isThere
+    })()`)
+    expect(isForgotten).toBe(true)
+  })
+}
