@@ -15,8 +15,9 @@ const args = process.argv.slice(2)
 await asProgram(async () => {
   // Whatever opens a link with the application ends at once; everybody else takes it along.
   if (!args.some((arg) => /^(quillstead|tavel):/i.test(arg))) endWithParent()
-  if (!(await reachOwnNode(import.meta.filename))) return
+  // First, since installing everything else takes its time.
   await prepareEngine()
+  if (!(await reachOwnNode(import.meta.filename))) return
   await prepareBuild()
   if (args.includes('--dev')) await servePage()
   leaveNpm(process.env)

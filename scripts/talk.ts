@@ -1,5 +1,4 @@
-// The agent without windows: npm run talk -- status | connect ADDRESS openai|anthropic MODEL | new | list | say WORDS |
-// answer WORDS | stop. It keeps everything in a folder of its own.
+// The agent without windows: "npm run talk" tells how.
 import { generateProtocol } from './build/protocol.ts'
 
 await generateProtocol()

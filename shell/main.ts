@@ -9,9 +9,12 @@ import { readBuildSettings } from './environment/build-settings.ts'
 import { compiledCodeFolder } from './environment/compiled-code.ts'
 import type { DesktopHost } from './host/desktop-host.ts'
 import { startShell } from './start-up/start-shell.ts'
+import { isTracingOn } from './tracing/traces.ts'
 
 // A line for each log record.
 inspect.defaultOptions.breakLength = Infinity
+// Whoever starts the application reads what is wrong, and that it is there.
+if (!isTracingOn(process.env)) console.info = () => {}
 
 // The build puts this file two folders below the application's own.
 const appRoot = path.resolve(import.meta.dirname, '../..')

@@ -7,6 +7,7 @@ import path from 'node:path'
 import { PAGE_ORIGIN } from '../window-host/page-origin.ts'
 import { CLOUD_ORIGIN } from './origin.ts'
 import { createCloud } from './server.ts'
+import { CODE_WITH_HOST } from './texts.ts'
 
 const defaultDir = path.join(homedir(), '.quillstead-cloud')
 const [dir = defaultDir, port = new URL(CLOUD_ORIGIN).port] = process.argv.slice(2)
@@ -19,6 +20,7 @@ const cloud = await createCloud({
   version: '0.0.0',
   marketSkillsRoot: path.join(import.meta.dirname, '../../resources/market-skills'),
   deliver: ({ subject, code }) => console.log(`${subject}: ${code}`),
+  codePlace: CODE_WITH_HOST,
   log: console,
 })
 await cloud.ready

@@ -29,6 +29,7 @@ import { createRelayCredentials } from './relay-credentials.ts'
 import { answerFailures } from './reply.ts'
 import { openStore, type Store } from './store.ts'
 import type { LookUp } from './task-hub/link-decisions.ts'
+import { CODE_OVER_PAGE, type Text } from './texts.ts'
 
 export interface ServiceOptions {
   /** Where everything lies that the service keeps. */
@@ -41,6 +42,8 @@ export interface ServiceOptions {
   shareOrigin?: string
   /** Shows a code to the person at this computer, out of reach of pages, logs and other programs. */
   deliver(mail: Mail): void
+  /** Tells whoever signs in where that is. */
+  codePlace?: Text
   /** The code that was last shown for this is of no use any more. */
   withdraw?(to: string, purpose: MailPurpose): void
   now?(): number
@@ -65,11 +68,11 @@ export interface Service {
 /** Everything behind the listener. It takes its time to load, so it is asked for late. */
 export async function startService(options: ServiceOptions): Promise<Service> {
   const { dir, pageOrigins, version, shareOrigin, deliver, withdraw, now = Date.now, lookUp, log } = options
-  const { channelHome = () => null } = options
+  const { channelHome = () => null, codePlace = CODE_OVER_PAGE } = options
   const store = openStore(dir)
   const accounts = createAccounts(store)
   const logins = createLogins(store, now)
-  const mailCodes = createMailCodes({ store, now, deliver, withdraw })
+  const mailCodes = createMailCodes({ store, now, deliver, place: codePlace, withdraw })
   const projects = createProjects(store, now)
   const relayCredentials = createRelayCredentials(store)
   let relay: Relay | null = null

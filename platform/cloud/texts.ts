@@ -96,9 +96,14 @@ interface RefusalFacts {
   text: Text
 }
 
-export const CODE_SHOWN: Text = {
+export const CODE_OVER_PAGE: Text = {
   en: "This computer's own sign-in service sends no email: the code is shown over this page.",
   zh: '本机登录服务不发送邮件，验证码已显示在本页面上方。',
+}
+
+export const CODE_WITH_HOST: Text = {
+  en: 'This service sends no email: whoever runs it sees the code and can tell you.',
+  zh: '此服务不发送邮件。验证码显示在运行该服务的人那里，请向其索取。',
 }
 
 export const EARLIER_CODE_HOLDS: Text = {

@@ -23,6 +23,15 @@ export function findEngine(env = process.env, platform = process.platform) {
 }
 
 /**
+ * An engine that this machine has, and that can't be used since it may not open the profile's folder.
+ *
+ * @returns {string | null}
+ */
+export function findConfinedEngine(env = process.env, platform = process.platform) {
+  return platform === 'linux' ? (programs(env).find(isConfined) ?? null) : null
+}
+
+/**
  * @param {NodeJS.ProcessEnv} env
  * @param {NodeJS.Platform} platform
  * @returns {string[]}
@@ -42,8 +51,13 @@ function candidates(env, platform) {
       'Microsoft/Edge/Application/msedge',
     ].flatMap((name) => folders.map((folder) => path.join(folder, `${name}.exe`)))
   }
+  return programs(env).filter((program) => !isConfined(program))
+}
+
+/** @param {NodeJS.ProcessEnv} env */
+function programs(env) {
   const names = ['chromium', 'google-chrome-stable', 'google-chrome', 'microsoft-edge-stable', 'microsoft-edge']
-  return names.flatMap((name) => onPath(name, env) ?? []).filter((program) => !isConfined(program))
+  return names.flatMap((name) => onPath(name, env) ?? [])
 }
 
 /**

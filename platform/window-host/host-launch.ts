@@ -122,7 +122,7 @@ export function launchWindowHost(options: WindowHostOptions): WindowHostLaunch {
       env,
       log,
     })
-    if (headless) log.info('[window-host] there is no display: the windows are not shown')
+    if (headless) warn('there is no display: the windows are not shown')
     void engine.engine.closed.then(() => bodyServer?.close())
     started.resolve({ engine, bodyServer })
   }

@@ -1,27 +1,33 @@
 import { existsSync, readFileSync } from 'node:fs'
-import { ENGINE_SETTING, findEngine } from '../../platform/window-host/engine-location.mjs'
+import { ENGINE_SETTING, findConfinedEngine, findEngine } from '../../platform/window-host/engine-location.mjs'
 import { runQuietly, SetupError } from './processes.mjs'
 import { withSetupLock } from './setup-lock.mjs'
 
-/** What a browser engine wants beside it on Debian. Without the last two, Chinese and emoji show as boxes. */
-export const DEBIAN_RECOMMENDS = ['chromium-sandbox', 'fonts-liberation', 'fonts-noto-cjk', 'fonts-noto-color-emoji']
+/** What a browser engine wants beside it on Debian. Without these fonts Chinese, emoji and signs show as boxes. */
+export const DEBIAN_RECOMMENDS = [
+  'chromium-sandbox',
+  'fonts-liberation',
+  'fonts-dejavu-core',
+  'fonts-noto-cjk',
+  'fonts-noto-color-emoji',
+]
 const DEBIAN_PACKAGES = ['chromium', ...DEBIAN_RECOMMENDS]
 
 /** Makes sure that there is a browser engine to draw the windows: installs one where that needs no question. */
 export async function prepareEngine() {
   if (hasEngine()) return
   if (!isDebian()) {
+    const confined = findConfinedEngine()
     throw new SetupError(
-      'No browser engine was found to draw the windows. Install Chromium, Google Chrome or Microsoft Edge, ' +
-        `or name an executable of one in the environment variable ${ENGINE_SETTING}.`,
+      confined
+        ? `${confined} is a snap, which can't open the application's own folder. Install Google Chrome or ` +
+            'Microsoft Edge as a package.'
+        : 'A browser is needed to draw the windows. Install Chromium, Google Chrome or Microsoft Edge, or name the ' +
+            `program of one in the environment variable ${ENGINE_SETTING}.`,
     )
   }
   if (process.getuid?.() !== 0) {
-    throw new SetupError(
-      'No browser engine was found to draw the windows. Install one with ' +
-        `"sudo apt-get install ${DEBIAN_PACKAGES.join(' ')}", or name an executable in the environment variable ` +
-        `${ENGINE_SETTING}.`,
-    )
+    throw new SetupError(`A browser is needed to draw the windows: sudo apt-get install ${DEBIAN_PACKAGES.join(' ')}`)
   }
   await withSetupLock(async () => {
     if (hasEngine()) return

@@ -1,7 +1,9 @@
 import { existsSync, realpathSync } from 'node:fs'
 import path from 'node:path'
+import { fileURLToPath } from 'node:url'
 
-export const ROOT = path.resolve(import.meta.dirname, '../..')
+// An old Node gets this far, and is then refused with a sentence.
+export const ROOT = path.resolve(fileURLToPath(import.meta.url), '../../..')
 
 /**
  * The application ships its runtime, so it is also built and tested on that one. The machine's own Node only runs

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { constants } from 'node:os'
+import { objectionToNode } from './machine-node.mjs'
 import { ROOT } from './own-node.mjs'
 
 /** Something that the person at the keyboard can mend: shown without a stack. */
@@ -12,6 +13,8 @@ export class SetupError extends Error {}
  */
 export async function asProgram(main) {
   try {
+    const objection = objectionToNode()
+    if (objection) throw new SetupError(objection)
     await main()
   } catch (error) {
     if (!(error instanceof SetupError)) throw error

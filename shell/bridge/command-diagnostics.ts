@@ -4,6 +4,7 @@ import { diagnosticError } from '@quillstead/native-device-host/diagnostics/diag
 import type { DiagnosticEvent } from '@quillstead/native-device-host/diagnostics/diagnostic-event'
 import { readMember } from '@quillstead/types/untested-values'
 import { AGENT_RUNTIME_WAITING_COMMANDS } from '../registry/agent-runtime-commands.ts'
+import { isTracingOn } from '../tracing/traces.ts'
 import { describePayload, describeResult } from './command-views.ts'
 import { plainIdentifier } from './ipc-failure.ts'
 
@@ -164,8 +165,4 @@ function asText(value: unknown): string {
 
 function isUsuallyTraced(command: string): boolean {
   return ['agent_runtime_', 'quillstead_workspace_', 'task_hub_'].some((prefix) => command.startsWith(prefix))
-}
-
-function isTracingOn(env: NodeJS.ProcessEnv): boolean {
-  return env.QUILLSTEAD_IPC_TRACE === '1' || env.QUILLSTEAD_AGENT_RUNTIME_TRACE === '1'
 }

@@ -68,8 +68,10 @@ export function createProductCapabilities(
       await start()
       return { state: 'ready' }
     } catch (error) {
-      logger.warn(`[startup:capability] ${name} is degraded`, compactError(error))
       const code = error instanceof Error && 'code' in error ? error.code : null
+      // What this version lacks is missing at every start.
+      const tell = code === 'CAPABILITY_UNAVAILABLE' ? logger.info : logger.warn
+      tell(`[startup:capability] ${name} is degraded`, compactError(error))
       return { state: 'degraded', reasonCode: code ? String(code) : 'CAPABILITY_STARTUP_FAILED' }
     }
   }

@@ -179,6 +179,7 @@ export function startShellOwners(shell: ShellStart): void {
     },
     startCommandRegistry: () => phases.start(QUILLSTEAD_COMMAND_REGISTRY_PHASE),
     onShellInteractive() {
+      logger.log('Quillstead is open.')
       integrations.shellIsInteractive()
       damageNotice.shellIsInteractive()
     },

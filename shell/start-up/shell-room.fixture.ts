@@ -55,7 +55,7 @@ export async function createShellRoom({
         async () => ({ resolverRules: [] }),
         {
           process: shellProcess,
-          logger: { info: log, warn: log, error: log },
+          logger: { log, info: log, warn: log, error: log },
         },
       ),
     /** What was logged under this text, without it. */

@@ -20,7 +20,7 @@ export type ShellProcess = ProcessReference & Pick<NodeJS.Process, 'env' | 'plat
 export interface ShellStart extends StartTrace {
   host: DesktopHost
   process: ShellProcess
-  logger: Pick<Console, 'info' | 'warn' | 'error'>
+  logger: Pick<Console, 'log' | 'info' | 'warn' | 'error'>
   isDev: boolean
   /** Joins segments below the application's resources. */
   resourcePath(...segments: string[]): string
@@ -68,6 +68,7 @@ export async function startShell(
   applyQuillsteadRuntimeEnvironmentToApp(app, runtimeEnv)
 
   if (!(await app.acquireSingleInstance({ appNamespace: runtimeEnv.appNamespace }))) {
+    logger.log('Quillstead is already open.')
     app.exit(0)
     return
   }

@@ -6,6 +6,7 @@ import path from 'node:path'
 import { startEngine } from '../../platform/window-host/devtools/engine-process.ts'
 import { findEngine } from '../../platform/window-host/engine-location.mjs'
 import type { Measure } from '../../scripts/bench/harness.ts'
+import { createApplicationFolder, finishApplicationFolder } from '../../scripts/package/application-folder.ts'
 import { ROOT } from '../../scripts/setup/own-node.mjs'
 import { openVirtualDisplay } from '../window-host/virtual-display.ts'
 
@@ -15,16 +16,18 @@ export default async function (measure: Measure) {
   using open = new DisposableStack()
   const display = await openVirtualDisplay((close) => open.defer(close))
   if (display === null) console.log('Without Xvfb the start is not measured with a window.')
-  for (const [name, DISPLAY] of [
-    ['without a display', ''],
-    ['in a window', display],
+  const built = [process.execPath, path.join(ROOT, 'dist/shell/main.js')]
+  for (const [name, command, DISPLAY] of [
+    ['without a display', built, ''],
+    ['in a window', built, display],
+    ['in a window, packaged', [await packApplication(path.join(folder, 'quillstead'))], display],
   ] as const) {
     if (DISPLAY === null) continue
     const env = { ...process.env, DISPLAY, WAYLAND_DISPLAY: '' }
     await measure({
       name: `Start to interactive ${name}`,
       rounds: 25,
-      run: () => startApplication(path.join(folder, name, 'application'), env),
+      run: () => startApplication(command, path.join(folder, name, 'application'), env),
       peer: { name: 'the engine with a blank page', run: () => openBlankPage(path.join(folder, name, 'engine'), env) },
       limit: { ratio: 1.6 },
     })
@@ -32,9 +35,20 @@ export default async function (measure: Measure) {
   await rm(folder, { recursive: true, force: true })
 }
 
-async function startApplication(userDataPath: string, env: NodeJS.ProcessEnv): Promise<number> {
+/** Answers the program that people start. */
+async function packApplication(folder: string): Promise<string> {
+  await createApplicationFolder(folder)
+  await finishApplicationFolder(folder, '0.0.0', { desktopUpdateBaseUrl: '', registersLinks: false })
+  return path.join(folder, 'quillstead')
+}
+
+async function startApplication(
+  [program = '', ...args]: readonly string[],
+  userDataPath: string,
+  env: NodeJS.ProcessEnv,
+): Promise<number> {
   const start = performance.now()
-  const shell = spawn(process.execPath, [path.join(ROOT, 'dist/shell/main.js')], {
+  const shell = spawn(program, args, {
     env: { ...env, QUILLSTEAD_USER_DATA_DIR: userDataPath },
     stdio: ['ignore', 'pipe', 'ignore'],
   })
@@ -43,7 +57,7 @@ async function startApplication(userDataPath: string, env: NodeJS.ProcessEnv): P
   await new Promise<void>((resolve, reject) => {
     shell.stdout.on('data', (chunk) => {
       output += String(chunk)
-      if (output.includes("component: 'desktop-shell'")) resolve()
+      if (output.includes('Quillstead is open.')) resolve()
     })
     shell.once('exit', () => reject(new Error(`The application ended before anybody could use it:\n${output}`)))
   })

@@ -31,9 +31,9 @@ test.skipIf(!hasProgram('dpkg-deb') || process.getuid?.() !== 0)(
       const application = launchApplication(path.join(home, 'data'), {
         command: [path.join(folder, program)],
         uid: SOMEBODY,
-        env: { HOME: home, TMPDIR: home, XDG_CACHE_HOME: '', XDG_CONFIG_HOME: '' },
+        env: { QUILLSTEAD_IPC_TRACE: '1', HOME: home, TMPDIR: home, XDG_CACHE_HOME: '', XDG_CONFIG_HOME: '' },
       })
-      await application.printed("component: 'desktop-shell'")
+      await application.printed('Quillstead is open.')
       await application.printed("phase: 'agent-runtime-device'")
       expect(application.output()).not.toContain('failed')
       const engine = processesOf(path.join(home, 'data'))

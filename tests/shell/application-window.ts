@@ -31,7 +31,7 @@ export async function startApplication(
     QUILLSTEAD_AGENT_DEVICE_BIN: path.join(ROOT, 'dist/device/quillstead-agent-device'),
   }
   const { promise: ended, resolve: exit } = Promise.withResolvers<number>()
-  const log = { info() {}, warn() {}, error() {} }
+  const log = { log() {}, info() {}, warn() {}, error() {} }
   const launch = launchWindowHost({
     isPackaged: false,
     version: '1.0.0',

@@ -4,7 +4,7 @@ import { beforeAll, expect, it, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { launchApplication, processesOf, temporaryFolder } from './running-application.ts'
 
-const INTERACTIVE = "component: 'desktop-shell'"
+const INTERACTIVE = 'Quillstead is open.'
 
 beforeAll(prepareBuild)
 
@@ -46,7 +46,7 @@ it.each([
 
 it('ends with code 1 when its page engine dies', async () => {
   const folder = await temporaryFolder()
-  const application = launchApplication(folder)
+  const application = launchApplication(folder, { env: { QUILLSTEAD_IPC_TRACE: '1' } })
   await application.printed(INTERACTIVE)
   process.kill(Math.min(...processesOf(folder)), 'SIGKILL')
   expect(await application.ended).toBe(1)
@@ -60,7 +60,7 @@ it('runs once, however often it is launched', async () => {
     launches.map((launch) => launch.ended.then((exitCode) => ({ launch, exitCode, output: launch.output() }))),
   )
   expect(second.exitCode).toBe(0)
-  expect(second.output).not.toContain('[startup:phase]')
+  expect(second.output).toContain('Quillstead is already open.')
   const [first] = launches.filter((launch) => launch !== second.launch)
   await first?.printed(INTERACTIVE)
 

@@ -17,6 +17,8 @@ export interface Mail {
 export type MailPurpose = 'sign_in' | 'register' | 'reset_password'
 
 export interface MailCodes {
+  /** Tells whoever signs in where the code appears. */
+  readonly place: Text
   /** Within a minute there is no second code: 'earlier' says that the first one still holds. */
   send(to: string, purpose: MailPurpose, language: Language): 'sent' | 'earlier'
   /** A right answer uses the code up. 'over': it is too old, was guessed at too often, or there is none. */
@@ -27,6 +29,7 @@ export interface MailCodesDependencies {
   store: Store
   now(): number
   deliver(mail: Mail): void
+  place: Text
   /** The code has been used. */
   withdraw?(to: string, purpose: MailPurpose): void
 }
@@ -37,7 +40,7 @@ const TRIES = 5
 /** To strangers, all together: nobody must bury the application in notices, nor keep those out who belong here. */
 const STRANGERS_A_MINUTE = 5
 
-export function createMailCodes({ store, now, deliver, withdraw }: MailCodesDependencies): MailCodes {
+export function createMailCodes({ store, now, deliver, place, withdraw }: MailCodesDependencies): MailCodes {
   function isYounger(sentAt: number, span: number): boolean {
     // A clock that was set back must not hold anybody up.
     return sentAt <= now() && now() < sentAt + span
@@ -52,6 +55,8 @@ export function createMailCodes({ store, now, deliver, withdraw }: MailCodesDepe
   }
 
   return {
+    place,
+
     send(to, purpose, language) {
       const earlier = find(to, purpose)
       const isRecent = earlier !== undefined && isYounger(earlier.sentAt, MINUTE)

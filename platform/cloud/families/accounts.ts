@@ -8,7 +8,7 @@ import { OPEN, type CloudApp } from '../app.ts'
 import { bearerOf, loginOf } from '../guard.ts'
 import { accepted, languageOf, Refusal } from '../reply.ts'
 import type { Store } from '../store.ts'
-import { CODE_SHOWN, EARLIER_CODE_HOLDS, PASSWORD_RESET } from '../texts.ts'
+import { EARLIER_CODE_HOLDS, PASSWORD_RESET } from '../texts.ts'
 
 export interface AccountsDependencies {
   store: Store
@@ -41,7 +41,7 @@ export function serveAccounts(app: CloudApp, dependencies: AccountsDependencies)
   app.post('/api/v1/auth/email/send-code', { ...OPEN, schema: { body: CodeRequest } }, async (request) => {
     const language = languageOf(request)
     const outcome = mailCodes.send(checkEmail(request.body.email), request.body.scene, language)
-    return accepted(null, (outcome === 'sent' ? CODE_SHOWN : EARLIER_CODE_HOLDS)[language])
+    return accepted(null, (outcome === 'sent' ? mailCodes.place : EARLIER_CODE_HOLDS)[language])
   })
 
   app.post('/api/v1/auth/email/register', { ...OPEN, schema: { body: Registration } }, async ({ body }) => {

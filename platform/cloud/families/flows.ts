@@ -7,7 +7,7 @@ import { checkEmail } from '../accounts/rules.ts'
 import { OPEN, type CloudApp } from '../app.ts'
 import { accepted, languageOf, notAvailableHere, Refusal, type Asked } from '../reply.ts'
 import type { Store } from '../store.ts'
-import { CODE_SHOWN, EARLIER_CODE_HOLDS } from '../texts.ts'
+import { EARLIER_CODE_HOLDS } from '../texts.ts'
 
 export interface FlowsDependencies {
   store: Store
@@ -23,6 +23,11 @@ export interface FlowsDependencies {
  */
 export function serveFlows(app: CloudApp, dependencies: FlowsDependencies): void {
   const { store, accounts, logins, mailCodes, now } = dependencies
+
+  /** Who waits for a mail is told where its code appears instead. */
+  function describe(status: FlowStatus, request: Asked, notice = mailCodes.place) {
+    return accepted(status === 'pending' ? { status, notice: notice[languageOf(request)] } : { status })
+  }
 
   function find(id: string, secret: string): Flow | null {
     const flow = store.get<FlowRow>(
@@ -69,7 +74,7 @@ export function serveFlows(app: CloudApp, dependencies: FlowsDependencies): void
       const outcome = mailCodes.send(to, 'sign_in', languageOf(request))
       store.run('DELETE FROM flows WHERE expires_at < ?', now() - STEP_LIFETIME)
       store.run("INSERT INTO flows VALUES (?, ?, ?, 'pending', NULL, ?)", id, digest(secret), to, now() + STEP_LIFETIME)
-      return describe('pending', request, outcome === 'sent' ? CODE_SHOWN : EARLIER_CODE_HOLDS)
+      return describe('pending', request, outcome === 'sent' ? mailCodes.place : EARLIER_CODE_HOLDS)
     },
   )
 
@@ -143,8 +148,3 @@ const OVER: readonly FlowStatus[] = ['completed', 'failed', 'cancelled']
 
 const FlowHeaders = Type.Object({ 'x-auth-flow-secret': Type.String({ minLength: 16, maxLength: 1000 }) })
 const ONE_FLOW = { headers: FlowHeaders, params: Type.Object({ id: Type.String() }) }
-
-/** Who waits for a mail is told where its code appears instead. */
-function describe(status: FlowStatus, request: Asked, notice = CODE_SHOWN) {
-  return accepted(status === 'pending' ? { status, notice: notice[languageOf(request)] } : { status })
-}

@@ -1,5 +1,4 @@
 import { expect, it } from 'vitest'
-import { createUpdateClient } from '../../window-host/services/update-client.ts'
 import { signInByCode, startTestService } from '../service.fixture.ts'
 
 it('takes what the application reports, but nothing else', async () => {
@@ -43,21 +42,7 @@ it('takes what the application reports, but nothing else', async () => {
 
 it('offers no update of the version that runs', async () => {
   const service = await startTestService()
-  const told: unknown[] = []
-  const client = createUpdateClient({
-    isPackaged: true,
-    version: '1.2.3',
-    applicationFolder: '/nowhere',
-    publicKey: null,
-    relaunch: { file: '', args: [], env: {} },
-    fetch: async (url) => Response.json((await service.ask(`GET ${new URL(String(url)).pathname}`)).json),
-    run: async () => ({ stdout: '', stderr: '' }),
-    quit() {},
-    platform: 'linux',
-  })!
-  const feedUrl = 'http://127.0.0.1:8011/desktop-updates/stable/mac'
-  client.configure({ feedUrl, autoDownload: false, installOnQuit: false })
-  client.on('none', (info) => told.push(info))
-  await client.check()
-  expect(told).toEqual([{ version: '1.2.3', notes: '' }])
+  const reply = await service.ask('GET /desktop-updates/stable/mac/latest-darwin-arm64.json')
+  expect(reply).toMatchObject({ status: 200, json: { version: '1.2.3' } })
+  expect(reply.json).not.toHaveProperty('package')
 })
