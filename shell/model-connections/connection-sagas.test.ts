@@ -69,6 +69,12 @@ test('a new connection keeps its refused key, marked as such', async () => {
   expect(await save('good-1', {}, { expectedRevision: 1 })).toMatchObject({ credential: { status: 'active' } })
 })
 
+test('a provider that can’t be reached has refused no key', async () => {
+  room.provider.answer = (response) => void response.destroy()
+  await expect(save('good')).rejects.toHaveProperty('code', 'MODEL_PROVIDER_UNREACHABLE')
+  expect([await keyStates(), await room.connectionStore.list(OWNER)]).toEqual([['revoked'], []])
+})
+
 test('an edit keeps the key; one that leads nowhere is taken back', async () => {
   await save('good-1')
   await save(undefined, { name: 'Mine' })

@@ -250,11 +250,15 @@ async function takeBack(
 
   if (staged && written) {
     const { credentialRef, generation } = staged
-    await attempt('mark rejected staged credential invalid', () =>
-      credentialStore.markInvalid({ localOwnerId, credentialRef, generation }),
-    )
+    // Nobody has seen the key of a provider that can't be reached.
+    const isUnseen = lastErrorCode === 'MODEL_PROVIDER_UNREACHABLE'
+    if (!isUnseen) {
+      await attempt('mark rejected staged credential invalid', () =>
+        credentialStore.markInvalid({ localOwnerId, credentialRef, generation }),
+      )
+    }
     // What never worked may as well show the refused key.
-    if (written.replaced && hasWorked(written.replaced)) {
+    if (isUnseen || (written.replaced && hasWorked(written.replaced))) {
       await restore('restore previous connection after validation failure', written)
       if (isTakenBack) await discardStagedKey(dependencies, { localOwnerId, credentialRef }, 'rejected')
     }

@@ -60,6 +60,12 @@ const OUTCOMES: readonly CredentialReport['outcome'][] = [
   'resolution_failed',
 ]
 
+/** What a provider's answer makes of a key. */
+const VERDICTS: Partial<Record<CredentialReport['outcome'], readonly [before: string, after: string]>> = {
+  auth_rejected: ['active', 'invalid'],
+  accepted: ['invalid', 'active'],
+}
+
 const MIN_LEASE_MS = 5000
 const MAX_LEASE_MS = 300_000
 const MAX_BUNDLE_BYTES = 128 * 1024
@@ -175,7 +181,9 @@ export function createModelCredentialStore({
       if (!purpose) return refuse('MODEL_CREDENTIAL_PURPOSE_FORBIDDEN', 'unsupported model credential purpose')
       return withTransaction(async (state) => {
         const row = await find(state, owner, ref)
-        if (!row?.encryptedValue || !isResolvable(row)) {
+        // The provider of a refused one may have thought better of it.
+        const isTested = purpose === 'validation' && row?.metadata.status === 'invalid'
+        if (!row?.encryptedValue || !(isResolvable(row) || isTested)) {
           const isRevoked = row?.metadata.status === 'revoked'
           return refuse(
             isRevoked ? 'MODEL_CREDENTIAL_REVOKED' : 'MODEL_CREDENTIAL_REQUIRED',
@@ -214,12 +222,13 @@ export function createModelCredentialStore({
             WHERE lease_id = ? AND local_owner_id = ? AND reported_at IS NULL RETURNING credential_ref, generation`,
           [isoTime(), outcome, errorCode, id, owner],
         )
-        if (lease && outcome === 'auth_rejected') {
-          // A key that has been replaced since is not the one that was refused.
+        const [before, after] = VERDICTS[outcome] ?? []
+        if (lease && before && after) {
+          // A key that has been replaced since is not the one that was asked about.
           await state.run(
-            `UPDATE model_credentials SET status = 'invalid', updated_at = ?
-              WHERE credential_ref = ? AND generation = ? AND status = 'active'`,
-            [isoTime(), lease.credential_ref, lease.generation],
+            `UPDATE model_credentials SET status = ?, updated_at = ?
+              WHERE credential_ref = ? AND generation = ? AND status = ?`,
+            [after, isoTime(), lease.credential_ref, lease.generation, before],
           )
         }
         return { reported: lease !== undefined }

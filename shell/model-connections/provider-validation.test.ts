@@ -93,11 +93,31 @@ test.each(['good\nkey', 'good\u4e2dkey'])('a key that no header can hold is told
   expect(room.provider.requests).toEqual([])
 })
 
+test('only a refusal that a second request confirms counts, and a refused key is asked about again', async () => {
+  const { credential_ref: credentialRef = '' } = await store({}, 'good-key')
+  const { credentialStore, service, provider } = room
+  await credentialStore.activate({ ...OWNER, credentialRef, generation: 1 })
+  const { answer } = provider
+  const refuse = (response: ServerResponse) =>
+    void response.writeHead(401).end('{"error": {"message": "No such key: good-key"}}')
+  provider.answer = (response) => {
+    provider.answer = answer
+    refuse(response)
+  }
+  expect(await service.validate(one)).toMatchObject({ status: 'ready' })
+
+  provider.answer = refuse
+  const failure = { code: 'MODEL_CREDENTIAL_REJECTED', details: { reason: '“No such key: …”' } }
+  await expect(service.validate(one)).rejects.toMatchObject(failure)
+  expect(await credentialStore.status({ ...OWNER, credentialRef })).toMatchObject({ status: 'invalid' })
+  provider.answer = answer
+  expect(await service.validate(one)).toMatchObject({ status: 'ready' })
+  expect(await credentialStore.status({ ...OWNER, credentialRef })).toMatchObject({ status: 'active' })
+})
+
 test('without a usable key the provider is not asked', async () => {
   const { credential_ref: credentialRef = '' } = await store({}, 'good-key')
   const { credentialStore, service, provider } = room
-  await credentialStore.markInvalid({ ...OWNER, credentialRef, generation: 1 })
-  expect(await service.validate(one)).toMatchObject({ status: 'credential_invalid', reachable: false, limited: true })
   await credentialStore.revoke({ ...OWNER, credentialRef })
   expect(await service.validate(one)).toMatchObject({ status: 'credential_invalid' })
   await store({ kind: 'builtin' })

@@ -1,6 +1,7 @@
 /** Finds out whether a connection works, by asking its provider for the list of models. */
 import { hasCode } from '@quillstead/desktop-host-storage/has-code'
 import { isJsonObject } from '@quillstead/types/json-object'
+import { quoteOf } from '@quillstead/types/provider-words'
 import type {
   ModelApiMode,
   ModelConnectionRecord,
@@ -67,16 +68,20 @@ export async function validateRecord(
   let reply: ProviderReply
   try {
     const headers = requestHeaders(apiFormat, credential?.value)
-    reply = await askProvider(fetchImpl, url, headers, Math.max(1, Number(timeoutSeconds) || 10) * 1000)
+    const ask = () => askProvider(fetchImpl, url, headers, Math.max(1, Number(timeoutSeconds) || 10) * 1000)
+    reply = await ask()
+    // Some servers forget good keys for a moment.
+    if (isRefusal(reply)) reply = await ask()
   } catch (error) {
     await report('resolution_failed')
     throw unreachable(error, credential?.value)
   }
 
-  if (reply.status === 401 || reply.status === 403) {
+  if (isRefusal(reply)) {
     await report('auth_rejected', 'MODEL_CREDENTIAL_REJECTED')
     const message = `model provider rejected the credential: HTTP ${reply.status}`
-    throw new ModelConnectionError('MODEL_CREDENTIAL_REJECTED', message)
+    const reason = quoteOf(reply.complaint ?? '', credential?.value ?? null)
+    throw new ModelConnectionError('MODEL_CREDENTIAL_REJECTED', message, reason)
   }
   const answered = { reachable: true, http_status: reply.status, validated_at: new Date().toISOString() }
   if (!reply.list) return { status: 'limited', limited: true, models: [], ...answered }
@@ -130,6 +135,12 @@ interface ProviderReply {
   status: number
   /** Only of a good answer in JSON. */
   list?: { value: unknown }
+  /** Of a bad one, as it came. */
+  complaint?: string
+}
+
+function isRefusal({ status }: ProviderReply): boolean {
+  return status === 401 || status === 403
 }
 
 /** The time limit holds for the whole answer. */
@@ -141,11 +152,8 @@ async function askProvider(
 ): Promise<ProviderReply> {
   // A redirect would hand the key to whatever host it names.
   const response = await fetchImpl(url, { headers, redirect: 'manual', signal: AbortSignal.timeout(timeoutMs) })
-  if (!response.ok) {
-    await response.body?.cancel()
-    return { status: response.status }
-  }
   const body = await response.text()
+  if (!response.ok) return { status: response.status, complaint: body }
   try {
     return { status: response.status, list: { value: JSON.parse(body) as unknown } }
   } catch {

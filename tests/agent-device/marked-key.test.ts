@@ -27,6 +27,7 @@ test('a key reaches its provider and nobody else, even if the provider quotes it
       [refuse(400, quote)],
       [refuse(400, quote)],
       [refuse(401, quote)],
+      [refuse(401, quote)],
     ],
   })
   const assistant = await startAssistant(folder)

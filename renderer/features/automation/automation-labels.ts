@@ -72,11 +72,16 @@ export function resolveJobStatusBadge({ enabled, state, latestOccurrence }: Auto
 export function describeRefusal(error: unknown, fallback: MessageKey): string {
   if (error instanceof AutomationFormError) return translate(error.key)
   if (error instanceof AutomationProtocolError) return translate('desktop.automation.unreadable')
-  const reason = memberOf(memberOf(error, 'details'), 'reason')
+  const reason = refusalReason(error)
   if (typeof reason === 'string' && hasText('desktop.automation.refusals', reason)) {
     return translateValue('desktop.automation.refusals', reason)
   }
   return messageOf(error) || translate(fallback)
+}
+
+/** The device's own word for it. */
+export function refusalReason(error: unknown): unknown {
+  return memberOf(memberOf(error, 'details'), 'reason')
 }
 
 const MINUTE_MS = 60_000

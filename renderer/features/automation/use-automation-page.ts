@@ -14,7 +14,13 @@ import {
   validateForm,
   type WorkspaceOption,
 } from './automation-form.ts'
-import { describeRefusal, formatSchedule, formatTimestamp, resolveJobStatusBadge } from './automation-labels.ts'
+import {
+  describeRefusal,
+  formatSchedule,
+  formatTimestamp,
+  refusalReason,
+  resolveJobStatusBadge,
+} from './automation-labels.ts'
 import type { AutomationJob } from './automation-records.ts'
 import { ALL_AUTOMATIONS, useAutomationTaskStore } from './automation-task-store.ts'
 
@@ -108,6 +114,13 @@ export function useAutomationPage() {
     openForm(form, { job, form: { ...form } })
   }
 
+  /** Its single time has passed. */
+  function askForNewTime(job: AutomationJob): void {
+    openEditModal(job)
+    Object.assign(taskForm, { enabled: true, scheduleAtLocal: blankForm().scheduleAtLocal })
+    formError.value = t('desktop.automation.newTimeNeeded')
+  }
+
   function changeForm(change: Partial<AutomationTaskForm>): void {
     for (const field in change) touched.add(field as keyof AutomationTaskForm)
     Object.assign(taskForm, change)
@@ -158,7 +171,8 @@ export function useAutomationPage() {
       clientFeedback.success(t(text), { source })
     } catch (error) {
       trackClientFailure('client.automation.toggle_failed', error, propertiesOf(job))
-      showFailure(error, 'desktop.automation.updateStatusFailed')
+      if (!job.enabled && refusalReason(error) === 'past') askForNewTime(job)
+      else showFailure(error, 'desktop.automation.updateStatusFailed')
     }
   }
 
@@ -252,7 +266,7 @@ export function useAutomationPage() {
     resolveWorkspaceLabel: ({ workspaceId, workdir }: AutomationJob) =>
       workspaceId
         ? (workspaceOptions.value.find(({ id }) => id === workspaceId.trim())?.label ?? workspaceId)
-        : workdir || t('desktop.automation.defaultWorkspace'),
+        : workdir || t('desktop.automation.noWorkspace'),
     schedulePrimaryLabel,
     sessionOptions,
     submitTaskForm,

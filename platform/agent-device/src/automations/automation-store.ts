@@ -41,14 +41,16 @@ export function createAutomationStore({ store, now }: Ledger, occurrences: Occur
     return automation
   }
 
-  /** A single time that has just passed still counts, as it would if the computer had slept. */
-  function firstRun(definition: AutomationGoalDefinition): number {
+  /** A single time that has just passed still counts, as it would if the computer had slept, but only once. */
+  function firstRun(definition: AutomationGoalDefinition, id = ''): number {
     const next = dueAfter(definition, now())
     if (next !== null) return next
     const { schedule, latenessWindowMillis } = definition
     if (schedule?.schedule.case !== 'onceAtUnixMs') return refuse('never', 'This day never comes')
     const time = Number(schedule.schedule.value)
-    return now() - time <= Number(latenessWindowMillis) ? time : refuse('past', 'This time has passed')
+    const begun = 'SELECT 1 FROM occurrence WHERE automation = ? AND scheduled_at = ? AND run IS NOT NULL'
+    const isStillDue = now() - time <= Number(latenessWindowMillis) && !store.first(begun, id, time)
+    return isStillDue ? time : refuse('past', 'This time has passed')
   }
 
   function change(automation: AutomationRow, part: Partial<AutomationRow>): AutomationRow {
@@ -107,7 +109,7 @@ export function createAutomationStore({ store, now }: Ledger, occurrences: Occur
         const automation = requireSeen(id, revision)
         if (isActive === (automation.status === Status.ACTIVE)) return automation
         if (isActive) {
-          return change(automation, { status: Status.ACTIVE, next_run_at: firstRun(definitionOf(automation)) })
+          return change(automation, { status: Status.ACTIVE, next_run_at: firstRun(definitionOf(automation), id) })
         }
         takeBackOccurrences(store, id, now())
         return change(automation, { status: Status.PAUSED, next_run_at: null })
@@ -126,7 +128,7 @@ export function createAutomationStore({ store, now }: Ledger, occurrences: Occur
         const open = occurrences.open(id)
         const waiting = open.find(({ status }) => status === AutomationOccurrenceStatus.QUEUED)
         if (open.some((one) => one !== waiting)) refuse('running', 'This automation is running already')
-        return waiting ? occurrences.hurry(waiting) : occurrences.add(id, now())
+        return waiting ? occurrences.hurry(waiting) : occurrences.add(id, now(), true)
       }),
   }
   return automations

@@ -137,8 +137,13 @@ test.each([
   expect((await automations.claim()).claims).toHaveLength(status === Status.QUEUED ? 1 : 0)
 })
 
-test('what is to go after its run goes after a success, and rests after a failure', async () => {
+test('what is to go after its next run goes after a success, and rests after a failure', async () => {
   const ids = [await automations.add({ deleteAfterRun: true }), await automations.add({ deleteAfterRun: true })]
+  // What the user begins by hand isn't the run that they mean.
+  const { occurrence: ownRun } = await automations.client.automationEnqueueNow({ goalId: ids[0]! })
+  await automations.claim()
+  finish(await automations.begin(ownRun!.occurrenceId))
+  expect(await automations.list()).toHaveLength(2)
   now += HOUR
   for (const { occurrence, goal } of (await automations.claim()).claims) {
     finish(await automations.begin(occurrence!.occurrenceId), goal!.goalId === ids[0] ? 'completed' : 'failed')
@@ -147,6 +152,20 @@ test('what is to go after its run goes after a success, and rests after a failur
   expect(left).toMatchObject([{ goalId: ids[1], status: AutomationGoalStatus.PAUSED }])
   // Pages refuse a list where something rests and has a next run.
   expect(left[0]!.nextRunAtUnixMs).toBeUndefined()
+})
+
+test('a single time counts once, and whoever wants another run is asked for a new one', async () => {
+  const schedule = { schedule: { case: 'onceAtUnixMs', value: BigInt(now + HOUR) } }
+  const goalId = await automations.add({ schedule })
+  now += HOUR
+  finish(await automations.begin((await automations.claim()).claims[0]!.occurrence!.occurrenceId))
+  const enable = automations.client.automationChangeStatus({
+    goalId,
+    expectedRevision: 1n,
+    status: AutomationGoalStatus.ACTIVE,
+  })
+  await expect(enable).rejects.toThrow('This time has passed')
+  expect((await automations.claim()).claims).toEqual([])
 })
 
 test('pausing and deleting take back what hasn’t begun, and a run under way goes on', async () => {
@@ -216,7 +235,7 @@ test('a question that nobody answers is over before the next day', async () => {
 test('the day after a refused key brings the next run', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: MONDAY })
   onTestFinished(() => void vi.useRealTimers())
-  const agent = await openTestAgent({ turns: [[refuse(401)], ['All is well.']] })
+  const agent = await openTestAgent({ turns: [[refuse(401)], [refuse(401)], ['All is well.']] })
   onTestFinished(agent.close)
   const daily = automationsOf(agent.device)
   const goalId = await daily.add()

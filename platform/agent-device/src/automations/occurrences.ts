@@ -33,7 +33,7 @@ export interface Occurrences {
   latest(automationId: string): OccurrenceRow | undefined
   /** Those that wait, are in hand, or run; oldest first. */
   open(automationId: string): OccurrenceRow[]
-  add(automationId: string, scheduledAt: number): OccurrenceRow
+  add(automationId: string, scheduledAt: number, isByHand?: boolean): OccurrenceRow
   /** Has it handed out at once, instead of after a pause. */
   hurry(occurrence: OccurrenceRow): OccurrenceRow
 }
@@ -204,18 +204,20 @@ export function createOccurrences({ store, now }: Ledger): Occurrences {
         automationId,
       ),
 
-    add(automationId, scheduledAt) {
+    add(automationId, scheduledAt, isByHand = false) {
       const id = randomUUID()
       const time = now()
       store.run(
-        `INSERT INTO occurrence (id, automation, status, scheduled_at, available_at, attempt, created_at, updated_at)
-          VALUES (?, ?, ${Status.QUEUED}, ?, ?, 0, ?, ?)`,
+        `INSERT INTO occurrence
+          (id, automation, status, scheduled_at, available_at, attempt, created_at, updated_at, is_by_hand)
+          VALUES (?, ?, ${Status.QUEUED}, ?, ?, 0, ?, ?, ?)`,
         id,
         automationId,
         scheduledAt,
         Math.min(scheduledAt, time),
         time,
         time,
+        Number(isByHand),
       )
       return occurrences.byMessage(id)!
     },

@@ -47,7 +47,7 @@ test('a goal goes on by itself until there is proof that it is reached', async (
 })
 
 test.each<[string, Turn[], string]>([
-  ['is refused', [[refuse(401)]], 'unauthenticated'],
+  ['is refused', [[refuse(401)], [refuse(401)]], 'unauthenticated'],
   ['gives no verdict', Array.from({ length: 3 }, () => ['Well, well.']), 'model_response_invalid'],
 ])('when the model %s, the goal waits until the user tries again', async (_, turns, runtimeCode) => {
   const goals = await openWriter(...turns, decide('achieved', [1]))

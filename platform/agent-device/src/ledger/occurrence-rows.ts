@@ -44,7 +44,7 @@ export function settleOccurrence(store: Store, occurrence: OccurrenceRow, end: S
     at,
     occurrence.number,
   )
-  if (end.status !== Status.SUCCEEDED && end.status !== Status.FAILED) return
+  if (occurrence.is_by_hand || (end.status !== Status.SUCCEEDED && end.status !== Status.FAILED)) return
   const automation = store.first<AutomationRow>('SELECT * FROM automation WHERE id = ?', occurrence.automation)
   if (!automation || !fromBinary(AutomationGoalDefinitionSchema, automation.definition).deleteAfterRun) return
   takeBackOccurrences(store, automation.id, at)

@@ -264,9 +264,13 @@ test.each(FORMATS)('%s: a server that wants no key gets none', async (format) =>
 })
 
 test('only a provider that doesn’t know a key has refused it', async () => {
-  agent = await openTestAgent({ turns: [[refuse(403, 'Not in your region')], [refuse(401)]] })
+  const refusal = [refuse(401)]
+  agent = await openTestAgent({ turns: [[refuse(403, 'Not in your region')], refusal, ['Hello'], refusal, refusal] })
   const { reportResult, resolve } = agent.credentials
   await agent.ask('Hello')
+  expect(reportResult).toHaveBeenLastCalledWith('lease', 'accepted')
+  // Once may be a mistake of the server's.
+  expect(await agent.outcome(await agent.ask('Hello'))).toMatchObject({ said: ['Hello'] })
   expect(reportResult).toHaveBeenLastCalledWith('lease', 'accepted')
   await agent.ask('Hello')
   expect(reportResult).toHaveBeenLastCalledWith('lease', 'auth_rejected')

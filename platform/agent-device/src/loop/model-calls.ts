@@ -86,7 +86,13 @@ export function createModelCalls(credentials: ModelCredentials, log: DeviceLog):
       }
 
       async function attempt(body: object): Promise<ModelReply> {
-        const response = await connection.post(format.url(baseUrl), format.headers(key), body)
+        const post = () => connection.post(format.url(baseUrl), format.headers(key), body)
+        let response = await post()
+        if (response.status === 401) {
+          // Some servers forget good keys for a moment.
+          await response.body?.cancel()
+          response = await post()
+        }
         outcome = OUTCOMES[response.status] ?? 'accepted'
         const refusal = await refusalOf(response, key)
         if (refusal) throw refusal

@@ -70,6 +70,12 @@ const OUTCOMES: readonly string[] = [
   'resolution_failed',
 ] satisfies CredentialOutcome[]
 
+/** What a provider's answer makes of a key. */
+const VERDICTS: Readonly<Record<string, readonly [before: string, after: string] | undefined>> = {
+  auth_rejected: ['active', 'invalid'],
+  accepted: ['invalid', 'active'],
+}
+
 const MAX_BUNDLE_BYTES = 128 * 1024
 
 export function openCredentialVault(stateFolder: string, now: () => number = Date.now): CredentialVault {
@@ -201,7 +207,10 @@ export function openCredentialVault(stateFolder: string, now: () => number = Dat
       return transaction(() => {
         const named = find(requiredText(credentialRef, 'credential ref'))
         const row = purpose.trim() === 'inference' ? successorOf(named) : named
-        if (!row?.sealed || !isResolvable(row)) throw unavailable(row)
+        const isInvalid = row?.status === 'invalid'
+        // Its provider may have thought better of it.
+        const isWanted = row && (isResolvable(row) || (isInvalid && purpose.trim() === 'validation'))
+        if (!row?.sealed || !isWanted) throw unavailable(row)
         if (expectedGeneration !== undefined && expectedGeneration !== row.generation) {
           throw new VaultError('MODEL_CREDENTIAL_REVISION_CONFLICT', 'model credential generation changed')
         }
@@ -239,14 +248,17 @@ export function openCredentialVault(stateFolder: string, now: () => number = Dat
           errorCode,
           id,
         )
-        if (reported > 0 && outcome.trim() === 'auth_rejected') {
-          // A key that has been replaced since is not the one that was refused.
+        const [before, after] = VERDICTS[outcome.trim()] ?? []
+        if (reported > 0 && before && after) {
+          // A key that has been replaced since is not the one that was asked about.
           run(
-            `UPDATE credential SET status = 'invalid', updated_at = ? FROM lease
+            `UPDATE credential SET status = ?, updated_at = ? FROM lease
               WHERE lease.id = ? AND credential.ref = lease.ref AND credential.generation = lease.generation
-                AND status = 'active'`,
+                AND status = ?`,
+            after,
             now(),
             id,
+            before,
           )
         }
         return { reported: reported > 0 }

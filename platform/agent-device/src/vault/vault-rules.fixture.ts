@@ -70,7 +70,15 @@ export function testVaultRules(openVault: () => Promise<RuledVault> | RuledVault
     expect(await vault.stage({ credentialRef: REF, secret: 'new' })).toMatchObject({ generation: 2, status: 'staged' })
     expect(await refusal(() => vault.markInvalid(REF, 1))).toBe('MODEL_CREDENTIAL_REVISION_CONFLICT')
     expect(await vault.markInvalid(REF, 2)).toMatchObject({ status: 'invalid', configured: false })
-    expect(await refusal(() => vault.resolve(validation))).toBe('MODEL_CREDENTIAL_REQUIRED')
+    expect(await refusal(() => vault.resolve(inference))).toBe('MODEL_CREDENTIAL_REQUIRED')
+  })
+
+  test('a refused key can be tested again, and works from the moment that it is taken', async () => {
+    await vault.stage({ credentialRef: REF, secret: 'key' })
+    await vault.markInvalid(REF, 1)
+    const { leaseId } = await vault.resolve(validation)
+    await vault.reportResult({ leaseId, outcome: 'accepted' })
+    expect(await vault.resolve(inference)).toMatchObject({ value: 'key' })
   })
 
   test('a revoked key is gone', async () => {

@@ -87,13 +87,20 @@ test('a dialog that was closed while it saved stays closed', async () => {
 })
 
 test('a key that a test finds refused shows at once', async () => {
-  const { script } = await mountWithModels(SettingsModelsSection, [halden])
+  const { script, notices } = await mountWithModels(SettingsModelsSection, [halden])
   vi.spyOn(service, 'validate').mockImplementation(() => {
     script.rows = [{ ...halden, availability: 'credential_invalid' }]
-    return Promise.reject(new Error('refused'))
+    return Promise.reject(
+      Object.assign(new Error('refused'), { code: 'MODEL_CREDENTIAL_REJECTED', details: { reason: '“Expired”' } }),
+    )
   })
   await chooseFromMenu('Test connection')
   expect(element('article', 'halden').textContent).toContain('Credential invalid')
+  expect(notices.at(-1)).toMatch(/API key\. “Expired”$/)
+
+  vi.spyOn(service, 'validate').mockRejectedValue({ code: 'MODEL_PROVIDER_UNREACHABLE' })
+  await chooseFromMenu('Test connection')
+  expect(notices.at(-1)).toMatch('internet')
 })
 
 test('one change runs at a time, and models are not shown or hidden meanwhile', async () => {

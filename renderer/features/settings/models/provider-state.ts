@@ -5,7 +5,7 @@ import { interfaceLocale } from '../../../shell/text/i18n.ts'
 import { translate } from '../../../shell/text/translate.ts'
 
 export interface ProviderState {
-  status: ModelProviderAvailability
+  status: ModelProviderAvailability | 'no_models'
   mark: StateMark
   /** What would mend it. */
   repair?: ProviderAction
@@ -14,11 +14,13 @@ export interface ProviderState {
 /** What the user can do with a provider. "manage" opens whatever connects it. */
 export type ProviderAction = 'manage' | 'connectKey' | 'connectOauth' | 'enable' | 'test' | 'addModel' | 'disconnect'
 
-export function providerState(provider: ModelProviderDescriptor): ProviderState {
+export function providerState(provider: ModelProviderDescriptor, modelCount: number): ProviderState {
   const { availability, credentialStatus } = provider
   if (!isStored(provider)) return { status: availability, mark: 'open', repair: 'manage' }
   // Where the key is optional, the list calls the provider ready whatever became of its key.
   const status = (availability === 'ready' && KEY_FAULTS[credentialStatus.status]) || availability
+  // Its address may be wrong, or nothing is installed there.
+  if (status === 'ready' && modelCount === 0) return { status: 'no_models', mark: 'attention', repair: 'manage' }
   return { status, ...STATES[status] }
 }
 

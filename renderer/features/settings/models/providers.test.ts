@@ -66,7 +66,12 @@ test.each<[string, ModelProviderRow, object]>([
   ],
 ])('a provider that %s says so, and what to do', async (_, row, state) => {
   const [provider] = await read(row)
-  expect(providerState(provider!)).toEqual(state)
+  expect(providerState(provider!, 1)).toEqual(state)
+})
+
+test('a connection without any model isn’t ready', async () => {
+  const [provider] = await read(endpointRow('a'))
+  expect(providerState(provider!, 0)).toEqual({ status: 'no_models', mark: 'attention', repair: 'manage' })
 })
 
 test.each([

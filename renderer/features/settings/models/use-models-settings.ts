@@ -9,7 +9,14 @@ import { refreshVisionAuxModel } from '../../../model-connections/vision-aux-mod
 import { clientFeedback } from '../../../shell/feedback/client-feedback.ts'
 import { translate } from '../../../shell/text/translate.ts'
 import { isLocalHttp } from './local-server.ts'
-import { attempt, createProviderOperations, notify, type Failure } from './provider-operations.ts'
+import {
+  attempt,
+  complain,
+  createProviderOperations,
+  describeFailure,
+  notify,
+  type Failure,
+} from './provider-operations.ts'
 import { useDefaultModel } from './use-default-model.ts'
 import { useProviderOAuth } from './use-provider-oauth.ts'
 
@@ -74,17 +81,22 @@ export function useModelsSettings() {
     if (failure) connectionDialog.value ??= { provider, failure }
   }
 
-  const test = (provider: ModelProviderDescriptor) =>
-    operations.run(provider.connectionId, 'Failed to validate the model connection', async () => {
+  async function test(provider: ModelProviderDescriptor) {
+    const ask = async () => {
       try {
-        const { limited, models } = await service.validate(provider)
-        if (limited) notify('warning', 'desktop.settings.models.feedback.validationLimited')
+        const { limited, models, reachable } = await service.validate(provider)
+        if (!reachable) notify('warning', 'desktop.settings.models.failures.MODEL_CREDENTIAL_REQUIRED')
+        else if (limited) notify('warning', 'desktop.settings.models.feedback.validationLimited')
         else notify('success', 'desktop.settings.models.feedback.validationReady', { count: models.length })
       } finally {
         // A refused key shows in the list, too.
         await refresh()
       }
-    })
+    }
+    await operations.run(provider.connectionId, 'Failed to validate the model connection', ask, (failure) =>
+      complain(describeFailure(failure, provider)),
+    )
+  }
 
   const disconnect = (provider: ModelProviderDescriptor) =>
     clientFeedback.confirm({

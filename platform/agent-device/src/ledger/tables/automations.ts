@@ -37,6 +37,8 @@ export interface OccurrenceRow {
   error: string | null
   created_at: number
   updated_at: number
+  /** 1 when the user has begun it, who may do so at any time. */
+  is_by_hand: number
 }
 
 export const AUTOMATION_TABLES = `

@@ -36,4 +36,5 @@ const MIGRATIONS = [
   SHARED_PROJECT_TABLES,
   'ALTER TABLE edit_candidate ADD COLUMN created_at INTEGER NOT NULL DEFAULT 0',
   'ALTER TABLE model_window ADD COLUMN has_called INTEGER NOT NULL DEFAULT 0',
+  'ALTER TABLE occurrence ADD COLUMN is_by_hand INTEGER NOT NULL DEFAULT 0',
 ] as const satisfies { length: typeof LEDGER_VERSION }
