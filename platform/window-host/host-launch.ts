@@ -42,6 +42,8 @@ export interface WindowHostLaunch extends HostLaunch {
   grantedSchemes: ReadonlySet<string>
   /** Settles once the engine's process runs; if it can't be started, never. */
   started: Promise<{ engine: EngineProcess; bodyServer: BodyServer | null }>
+  /** Another engine in place of one that has crashed. Null where the last one hasn't lived for long. */
+  restartEngine(): Promise<EngineProcess | null>
   /** The listener hears of it before the engine is ended. */
   onClose(listener: () => void): void
   /** Ends the engine and everything else that the host has started. */
@@ -59,6 +61,9 @@ export function launchWindowHost(options: WindowHostOptions): WindowHostLaunch {
   const started = Promise.withResolvers<Awaited<WindowHostLaunch['started']>>()
   const closeListeners: (() => void)[] = []
   let engine: EngineProcess | null = null
+  let bodyServer: BodyServer | null = null
+  let isClosing = false
+  let restartedAt = Number.NEGATIVE_INFINITY
   let instanceLock: InstanceLock | null = null
 
   const application = createApplication({
@@ -109,10 +114,16 @@ export function launchWindowHost(options: WindowHostOptions): WindowHostLaunch {
       await explain(missing)
       throw missing
     }
-    const bodyServer = await openBodyServer({ portFile: inUserData('page-engine.port'), warn })
+    bodyServer = await openBodyServer({ portFile: inUserData('page-engine.port'), warn })
+    engine = await launchEngine(executable)
+    if (headless) warn('there is no display: the windows are not shown')
+    started.resolve({ engine, bodyServer })
+  }
+
+  function launchEngine(executable: string): Promise<EngineProcess> {
     const switches = new Map(application.engineSwitches)
     for (const [name, value] of bodyServer?.engineSwitches ?? []) joinSwitch(switches, name, value)
-    engine = await startEngine({
+    return startEngine({
       executable,
       profilePath: inUserData('page-engine'),
       headless,
@@ -122,15 +133,22 @@ export function launchWindowHost(options: WindowHostOptions): WindowHostLaunch {
       env,
       log,
     })
-    if (headless) warn('there is no display: the windows are not shown')
-    void engine.engine.closed.then(() => bodyServer?.close())
-    started.resolve({ engine, bodyServer })
+  }
+
+  async function restartEngine(): Promise<EngineProcess | null> {
+    const executable = findEngine(env)
+    const lived = performance.now() - restartedAt
+    if (isClosing || !executable || lived < MIN_ENGINE_LIFE_MS) return null
+    restartedAt = performance.now()
+    return (engine = await launchEngine(executable))
   }
 
   async function close(): Promise<void> {
+    isClosing = true
     for (const listener of closeListeners) listener()
     engine?.close()
     await engine?.exited
+    bodyServer?.close()
     instanceLock?.release()
   }
 
@@ -147,12 +165,14 @@ export function launchWindowHost(options: WindowHostOptions): WindowHostLaunch {
     shade,
     grantedSchemes,
     started: started.promise,
+    restartEngine,
     onClose: (listener) => void closeListeners.push(listener),
     close,
   }
 }
 
 const FIRST_WINDOW = { width: 1440, height: 960 }
+const MIN_ENGINE_LIFE_MS = 60_000
 
 function hasDisplay(env: NodeJS.ProcessEnv): boolean {
   return process.platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY)

@@ -13,6 +13,7 @@ import { createPageMessages } from './pages/page-messages.ts'
 import { createPageScripts } from './pages/page-scripts.ts'
 import { Page, type PageDependencies } from './pages/page.ts'
 import { userDownloadsFolder } from './schemes/downloads-folder.ts'
+import type { BodyServer } from './schemes/body-server.ts'
 import { createSchemeInterception } from './schemes/scheme-interception.ts'
 import { createScreen } from './screen/screen.ts'
 import { createChildProcesses } from './services/child-processes.ts'
@@ -43,6 +44,7 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
   const complain = complainUnlessGone(log)
   const warn = (message: string) => log.warn(`[window-host] ${message}`)
   let engine: EngineProcess | null = null
+  let bodyServer: BodyServer | null = null
   let isClosing = false
   /** Known before the engine tells of its first window. */
   let userAgent = ''
@@ -75,8 +77,14 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
     allClosed: () => {
       if (!isClosing) application.allWindowsClosed()
     },
-    engineDied: () => {
-      if (!isClosing) hostProcess.exitCode = 1
+    async engineDied() {
+      if (isClosing) return null
+      // Otherwise it has ended in good order, as at the user's logout.
+      const { code } = await engine!.exited
+      const next = code === 0 ? null : await launch.restartEngine()
+      if (next) prepareEngine(next)
+      else hostProcess.exitCode = 1
+      return next
     },
     complain,
   })
@@ -143,12 +151,9 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
 
   launch.started
     .then((started) => {
-      engine = started.engine
-      engine.engine.send('Browser.getVersion').then((engineVersion) => {
-        userAgent = `${engineVersion.userAgent.replace('Headless', '')} ${WINDOW_HOST_NAME}/${options.version}`
-      }, complain)
-      schemes.attachEngine(engine.engine, started.bodyServer)
-      windows.useEngine(engine)
+      bodyServer = started.bodyServer
+      prepareEngine(started.engine)
+      windows.useEngine(started.engine)
       // Only now: to start a program takes time, and the engine has enough to do for a while.
       power.tryOut()
     })
@@ -161,6 +166,19 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
     viewsClosed = views?.then((opened) => opened.close()).catch(complain)
   })
 
+  function prepareEngine(next: EngineProcess): void {
+    engine = next
+    next.engine.send('Browser.getVersion').then((engineVersion) => {
+      userAgent = `${engineVersion.userAgent.replace('Headless', '')} ${WINDOW_HOST_NAME}/${options.version}`
+    }, complain)
+    schemes.attachEngine(next.engine, bodyServer)
+  }
+
+  async function runningEngine(): Promise<EngineProcess> {
+    await launch.started
+    return engine!
+  }
+
   /** Few starts need them, so they are loaded at their first use. */
   async function openViews(): Promise<Views> {
     if (isClosing) throw new Error('The application is ending')
@@ -171,8 +189,8 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
         downloadsFolder: userDownloadsFolder(),
         bodyServer: async () => (await launch.started).bodyServer,
         async engineOptions() {
-          const { engine: started } = await launch.started
-          const { userAgent: ownUserAgent } = await started.engine.send('Browser.getVersion')
+          const { engine: started } = await runningEngine()
+          const { userAgent: ownUserAgent } = await started.send('Browser.getVersion')
           const executable = findEngine(env)
           if (!executable) throw new Error('No browser engine was found')
           const scale = Number((await windows.inFront()?.page.evaluateAside('devicePixelRatio'))?.result.value ?? 1)
@@ -209,8 +227,8 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
       }),
       setMenu: menu.set,
       async gpuFeatures() {
-        const { engine: running } = await launch.started
-        const { gpu } = await running.engine.send('SystemInfo.getInfo')
+        const { engine: running } = await runningEngine()
+        const { gpu } = await running.send('SystemInfo.getInfo')
         return (gpu.featureStatus ?? {}) as Record<string, string>
       },
     },

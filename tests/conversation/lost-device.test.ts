@@ -1,8 +1,9 @@
+import path from 'node:path'
 import type { AgentRuntimeDeviceStatus } from '@quillstead/types/agent-runtime-device'
 import { hold } from '@quillstead/test-model-provider/turns'
-import { beforeAll, expect, it, onTestFinished } from 'vitest'
+import { beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
-import { temporaryFolder } from '../shell/running-application.ts'
+import { processesOf, temporaryFolder } from '../shell/running-application.ts'
 import { hears, openChat, reload, rowsOf, say, type Window } from './chat-window.ts'
 
 beforeAll(prepareBuild)
@@ -44,6 +45,23 @@ it('a conversation outlives its device, and goes on by itself', async () => {
   await user.quit()
 })
 
+it('a conversation outlives the page engine, with the answer under way and what was just being written', async () => {
+  const folder = await temporaryFolder()
+  const { user, model } = await openChat(folder)
+  model.play(['Half an ', hold(), 'answer.'])
+  await say(user, 'Good morning')
+  await hears(user, 'Half an')
+  await user.fill('Task request', 'Not yet sent')
+  await vi.waitFor(async () => expect(await user.page.evaluate(JOURNALED_DRAFTS)).toContain('Not yet sent'))
+  process.kill(Math.min(...processesOf(path.join(folder, 'data/page-engine'))), 'SIGSEGV')
+  await vi.waitFor(async () => expect(await rowsOf(user)).toEqual(['Good morning', 'Half an']))
+  const composer = () => user.page.evaluate(`document.querySelector('.conversation-composer textarea').value`)
+  await vi.waitFor(async () => expect(await composer()).toBe('Not yet sent'))
+  model.release()
+  await hears(user, 'Half an answer.')
+  await user.quit()
+})
+
 it('what is said while the device sleeps stays, and reaches it once', async () => {
   const { user, model } = await openChat(await temporaryFolder())
   await say(user, 'Good morning')
@@ -64,3 +82,15 @@ it('what is said while the device sleeps stays, and reaches it once', async () =
   expect(model.requests).toHaveLength(2)
   await user.quit()
 })
+
+/** A moment after each key press. */
+const JOURNALED_DRAFTS = `new Promise((resolve, reject) => {
+  const opening = indexedDB.open('quillstead-drafts')
+  opening.onerror = () => reject(opening.error)
+  opening.onsuccess = () => {
+    const [name] = opening.result.objectStoreNames
+    const reading = opening.result.transaction(name).objectStore(name).getAll()
+    reading.onsuccess = () => resolve(JSON.stringify(reading.result))
+    opening.result.close()
+  }
+})`

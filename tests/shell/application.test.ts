@@ -44,11 +44,18 @@ it.each([
   await vi.waitFor(() => expect(processesOf(folder)).toEqual([]))
 })
 
-it('ends with code 1 when its page engine dies', async () => {
+it('gets another page engine when that dies, and ends with code 1 when the next one dies at once', async () => {
   const folder = await temporaryFolder()
   const application = launchApplication(folder, { env: { QUILLSTEAD_IPC_TRACE: '1' } })
   await application.printed(INTERACTIVE)
-  process.kill(Math.min(...processesOf(folder)), 'SIGKILL')
+  const first = Math.min(...processesOf(folder))
+  process.kill(first, 'SIGKILL')
+  const next = await vi.waitFor(() => {
+    const [found = first] = processesOf(folder).sort((one, other) => one - other)
+    expect(found).toBeGreaterThan(first)
+    return found
+  })
+  process.kill(next, 'SIGKILL')
   expect(await application.ended).toBe(1)
   expect(application.output()).toContain('[shutdown] Quillstead cleanup completed')
 })

@@ -49,16 +49,29 @@ test('several windows live side by side and close one by one', async () => {
   expect(host.process.exitCode).toBeUndefined()
 })
 
-test('a killed engine counts as all windows closed, and the process will end with code 1', async () => {
+test('an engine that crashes is replaced once, with all windows as they were; then the process ends with code 1', async () => {
   const { app, open, userDataPath } = await started()
-  const window = await open('quillstead://app/')
+  const place = { x: 52, y: 62, width: 700, height: 500 }
+  const [first, second] = await Promise.all([open('quillstead://app/'), open('quillstead://app/other', place)])
+  await first.page.evaluate(`history.pushState(null, '', '/other#part')`)
   const closed = vi.fn(() => expect(host.process.exitCode).toBe(1))
   app.on('all-windows-closed', closed)
-  const call = window.page.evaluate('new Promise(() => {})')
-  process.kill(await enginePid(userDataPath), 'SIGKILL')
+  const call = first.page.evaluate('new Promise(() => {})')
+  const crashed = await enginePid(userDataPath)
+  process.kill(crashed, 'SIGKILL')
   await expect(call).rejects.toThrow('The page engine has ended')
+  for (const { page } of [first, second]) {
+    await vi.waitFor(async () => expect(await page.evaluate('document.title')).toBe('Other'))
+  }
+  expect(await first.page.evaluate('location.hash')).toBe('#part')
+  await vi.waitFor(() => expect(second.bounds()).toEqual(place))
+  expect(first.isDestroyed()).toBe(false)
+
+  const next = await enginePid(userDataPath)
+  expect(next).not.toBe(crashed)
+  process.kill(next, 'SIGKILL')
   await vi.waitFor(() => expect(closed).toHaveBeenCalledOnce())
-  expect(window.isDestroyed()).toBe(true)
+  expect([first.isDestroyed(), second.isDestroyed()]).toEqual([true, true])
 })
 
 test('without anybody who listens, the last window ends the application', async () => {

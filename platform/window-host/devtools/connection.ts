@@ -7,6 +7,8 @@ export interface DevtoolsConnection {
   readonly engine: DevtoolsSession
   /** A target that the engine has reported with 'Target.attachedToTarget'; ask for it in that event's turn. */
   session(sessionId: string): DevtoolsSession
+  /** False from the moment when the engine has ended, by itself or by `close`. */
+  isOpen(): boolean
   /** Ends the engine in good order: it exits by itself when its pipe closes. */
   close(): void
 }
@@ -80,6 +82,7 @@ export function connectDevtools(pipe: { requests: Writable; replies: Readable })
   return {
     engine,
     session: (sessionId) => sessions.get(sessionId) ?? openSession(sessionId),
+    isOpen: () => open,
     close: () => pipe.requests.end(),
   }
 }

@@ -19,11 +19,14 @@ export interface PageCommands {
   close(): void
 }
 
-export function createPageCommands(target: Promise<PageTarget>, complain: (error: unknown) => void): PageCommands {
+export function createPageCommands(
+  target: () => Promise<PageTarget>,
+  complain: (error: unknown) => void,
+): PageCommands {
   let devToolsId: string | null = null
 
   function command(run: (target: PageTarget) => Promise<unknown>): void {
-    target.then(run).catch(complain)
+    target().then(run).catch(complain)
   }
 
   async function openDevTools({ engine, targetId }: PageTarget): Promise<void> {

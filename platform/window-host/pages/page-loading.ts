@@ -10,12 +10,14 @@ export interface PageLoading {
    * place. `begins` is called before each attempt.
    */
   load(engineUrl: string, begins: () => void): Promise<void>
-  /** Before the engine does anything in the frame. */
+  /** Where the page is or was sent to, in the engine's words. Empty before its first load. */
+  address(): string
+  /** Before the engine does anything in the frame; again when another engine draws the page. */
   follow(session: DevtoolsSession, mainFrameId: string): void
 }
 
 export interface PageLoadingDependencies {
-  target: Promise<PageTarget>
+  target(): Promise<PageTarget>
   /** By then the page is loading no more. */
   finished(): void
   isApplication(engineUrl: string): boolean
@@ -32,6 +34,7 @@ export function createPageLoading(dependencies: PageLoadingDependencies): PageLo
   let isLoading = false
   let current = { loaderId: '', url: '' }
   let latestLoaderId = ''
+  let address = ''
   let hasPage = false
   /** Those that the engine has not taken up yet, or has been stopped at. */
   let orders = 0
@@ -89,17 +92,21 @@ export function createPageLoading(dependencies: PageLoadingDependencies): PageLo
     isLoading: () => isLoading || isExpected,
     async load(engineUrl, begins) {
       isExpected = true
+      address = engineUrl
       orders += 1
       let loaderId = ''
       try {
-        loaderId = await navigate((await target).session, engineUrl, begins)
+        loaderId = await navigate((await target()).session, engineUrl, begins)
       } finally {
         isExpected = false
         orders -= 1
       }
-      if (loaderId) await untilSettled((await target).session, loaderId)
+      if (loaderId) await untilSettled((await target()).session, loaderId)
     },
+    address: () => address,
     follow(session, mainFrameId) {
+      isLoading = false
+      hasPage = false
       session.on('Page.frameStartedNavigating', ({ frameId, loaderId }) => {
         if (frameId === mainFrameId) latestLoaderId = loaderId
       })
@@ -118,9 +125,13 @@ export function createPageLoading(dependencies: PageLoadingDependencies): PageLo
         settled = new Set()
         settle(current.loaderId)
         current = frame
+        if (!isBlank(frame.url)) address = frame.url + (frame.urlFragment ?? '')
         if (hasPage || isBlank(frame.url)) return
         hasPage = true
         forgetBlankPage(session).catch(complain)
+      })
+      session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+        if (frameId === mainFrameId) address = url
       })
       session.on('Page.lifecycleEvent', ({ frameId, loaderId, name }) => {
         if (name !== 'load' || frameId !== mainFrameId || loaderId !== current.loaderId) return

@@ -73,7 +73,7 @@ export class Page implements HostPage {
   readonly #dependencies: PageDependencies
   readonly #notices = createNotices<PageNotices>()
   /** Settles when the engine has a target for the page; rejects when it never will. */
-  readonly #target = Promise.withResolvers<PageTarget>()
+  #target = Promise.withResolvers<PageTarget>()
   readonly #links = new Set<PageLink>()
   readonly #panels = createPanels(() => this.#document)
   #document: PageDocument | null = null
@@ -84,6 +84,8 @@ export class Page implements HostPage {
   #orderedUrl: string | null = null
   #captures: KeyCapture[] = []
   #isAttached = false
+  /** What it showed when its engine ended. */
+  #lostUrl: string | null = null
   #destroyed = false
 
   constructor(id: number, dependencies: PageDependencies) {
@@ -91,14 +93,17 @@ export class Page implements HostPage {
     this.#dependencies = dependencies
     this.#target.promise.catch(() => {})
     this.#loading = createPageLoading({
-      target: this.#target.promise,
+      target: () => this.#target.promise,
       finished: () => this.#notices.raise('load-finished'),
       isApplication: (url) => this.#isApplication(url),
       complain: dependencies.complain,
     })
-    this.commands = createPageCommands(this.#target.promise, (error) => {
-      if (!this.#destroyed) dependencies.complain(error)
-    })
+    this.commands = createPageCommands(
+      () => this.#target.promise,
+      (error) => {
+        if (!this.#destroyed) dependencies.complain(error)
+      },
+    )
   }
 
   on: HostPage['on'] = (event: keyof PageNotices, listener: (...details: never[]) => void): Off =>
@@ -176,8 +181,8 @@ export class Page implements HostPage {
 
   /** Outside the page's own world, where the page cannot have replaced anything; with the rights of a user's click. */
   async evaluateAside(expression: string): Promise<AsideResult> {
-    const { session } = await this.#target.promise
     for (;;) {
+      const { session } = await this.#target.promise
       const document = this.#document ?? (await this.#nextDocument())
       try {
         const answer = await session.send('Runtime.evaluate', {
@@ -198,7 +203,10 @@ export class Page implements HostPage {
    * Everything is sent at once and then the page is let go: waiting for an answer before that would block the page
    * that has opened it. A page that stood still may go somewhere only then; the engine's first one never stands still.
    */
-  attach({ engine, session: openSession }: Omit<DevtoolsConnection, 'close'>, attached: AttachedTarget): void {
+  attach(
+    { engine, session: openSession }: Pick<DevtoolsConnection, 'engine' | 'session'>,
+    attached: AttachedTarget,
+  ): void {
     const { addresses, pageScript, userAgent, complain } = this.#dependencies
     const session = openSession(attached.sessionId)
     this.#isAttached = true
@@ -225,8 +233,22 @@ export class Page implements HostPage {
     }
     const isPrepared = session.send('Runtime.runIfWaitingForDebugger').catch(complain)
     const target = { engine, session, targetId }
-    if (attached.waitingForDebugger) void isPrepared.then(() => this.#target.resolve(target))
-    else this.#target.resolve(target)
+    const { resolve } = this.#target
+    if (attached.waitingForDebugger) void isPrepared.then(() => resolve(target))
+    else resolve(target)
+    if (this.#lostUrl) this.load(this.#lostUrl).catch(complain)
+    this.#lostUrl = null
+  }
+
+  /** Its engine has ended. The next one that draws it loads it again. */
+  release(): void {
+    const address = this.#loading.address()
+    this.#lostUrl = address && this.#dependencies.addresses.toCanonicalUrl(address)
+    this.#isAttached = false
+    this.#document = null
+    this.#maySpeak = false
+    this.#target = Promise.withResolvers()
+    this.#target.promise.catch(() => {})
   }
 
   destroyed(): void {

@@ -23,8 +23,8 @@ export interface WindowCollectionDependencies {
   pageLoaded(): void
   /** Once, also when the engine ends before there was a window. */
   allClosed(): void
-  /** The engine has ended under its windows. */
-  engineDied(): void
+  /** The engine has ended under its windows. Answers the one that draws them from now on, if there is another. */
+  engineDied(): Promise<DevtoolsConnection | null>
   complain(error: unknown): void
 }
 
@@ -70,10 +70,22 @@ export function createWindowCollection(dependencies: WindowCollectionDependencie
     hasEnded = true
   }
 
-  function engineEnded(): void {
-    if (windows.size > 0) dependencies.engineDied()
+  async function engineEnded(): Promise<void> {
+    const drawn = [...windows.values()].filter((window) => window.isAdopted())
+    for (const window of drawn) window.release()
+    const next = windows.size > 0 ? await dependencies.engineDied() : null
+    if (next) {
+      useEngine(next)
+      for (const window of drawn) if (!window.isDestroyed()) targets.findTargetFor(window)
+      return
+    }
     for (const window of windows.values()) window.closed()
     end()
+  }
+
+  function useEngine(connection: DevtoolsConnection): void {
+    connection.engine.closed.then(engineEnded).catch(complain)
+    targets.useEngine(connection)
   }
 
   function inOrder(): Window[] {
@@ -87,10 +99,7 @@ export function createWindowCollection(dependencies: WindowCollectionDependencie
       windowOf: (page) => windows.get(page.id) ?? null,
     },
     newPageId: () => ++lastId,
-    useEngine(connection) {
-      void connection.engine.closed.then(engineEnded)
-      targets.useEngine(connection)
-    },
+    useEngine,
     inFront: () => inOrder()[0] ?? null,
     byPage: (id) => windows.get(id) ?? null,
   }

@@ -90,6 +90,9 @@ export function createWindowTargets({ openers, complain }: WindowTargetsDependen
     findTargetFor,
     useEngine(started) {
       connection = started
+      firstTarget = 'awaited'
+      ordered.clear()
+      next.clear()
       started.engine.on('Target.attachedToTarget', attached)
       started.engine
         .send('Target.setAutoAttach', {

@@ -20,7 +20,7 @@ type WindowState = NonNullable<Protocol.Browser.Bounds['windowState']>
 export class Window implements HostWindow {
   readonly page: Page
   /** Place and sizes count; title bar, icon, spelling and timers are the same for all windows of the engine. */
-  readonly #options: WindowOptions
+  #options: WindowOptions
   readonly #dependencies: WindowDependencies
   readonly #notices = createNotices<{ closed: [] }>()
   #target: { engine: DevtoolsSession; targetId: string } | null = null
@@ -126,7 +126,10 @@ export class Window implements HostWindow {
       session.send('Runtime.evaluate', { expression }).catch(this.#dependencies.complain)
     }
     this.page.attach(connection, attached)
-    void session.closed.then(() => this.closed())
+    void session.closed.then(() => {
+      // With its whole engine gone, the window may get another.
+      if (connection.isOpen()) this.closed()
+    })
     const [{ windowId, bounds }, screen] = await Promise.all([
       engine.send('Browser.getWindowForTarget', { targetId }),
       this.#dependencies.isOnScreen ? readScreen(session) : null,
@@ -138,6 +141,16 @@ export class Window implements HostWindow {
       this.#setBounds({ left, top, width, height })
     }
     if (screen && (width > screen.width || height > screen.height)) this.#setBounds({ windowState: 'maximized' })
+  }
+
+  /** Its engine has ended. The next one draws it where it was. */
+  release(): void {
+    this.#target = null
+    this.#windowId = null
+    this.#isMinimized = false
+    this.#options = { ...this.#options, ...this.#page.outer }
+    clearTimeout(this.#resizeRest)
+    this.page.release()
   }
 
   closed(): void {
