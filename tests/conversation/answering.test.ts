@@ -67,3 +67,20 @@ it('the agent gets the answers to its questions, and rests from its goal when it
   await vi.waitFor(async () => expect(await user.page.evaluate(`document.querySelector('.standing-goal')`)).toBeNull())
   await user.quit()
 })
+
+it('the agent can be stopped while it asks, by a button and by keys', async () => {
+  const { user, model } = await openChat(await temporaryFolder())
+  const ask = () => call('interaction_request', { kind: 'confirm', title: 'Begin now?' })
+  model.play([ask()], [ask()])
+  await say(user, 'Paint the house')
+  await user.sees('Begin now?')
+  await user.press('Stop')
+  await user.sees('Stopped')
+  await say(user, 'Paint the shed')
+  await user.sees('Begin now?')
+  await user.page.evaluate(`document.activeElement.dispatchEvent(
+    new KeyboardEvent('keydown', { key: '.', ctrlKey: true, bubbles: true, cancelable: true }))`)
+  await vi.waitFor(async () => expect(await user.page.evaluate(`document.querySelector('.dock-frame')`)).toBeNull())
+  expect(model.requests).toHaveLength(2)
+  await user.quit()
+})

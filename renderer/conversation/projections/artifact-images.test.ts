@@ -87,6 +87,12 @@ test('takes pictures out of the text that its artifacts show', () => {
   expect(stripDuplicateArtifactImages(untouched, [anImage('text', { mediaType: 'text/plain' })])).toBe(untouched)
 })
 
+test('a picture that was published is known by its name', () => {
+  const strip = (text: string) => stripDuplicateArtifactImages(text, [anImage('My roof.png')])
+  expect([strip('See ![](./My%20roof.png)'), strip('See ![](<My roof.png>)')]).toEqual(['See', 'See'])
+  expect(strip('See ![](old/My%20roof.png)')).toBe('See ![](old/My%20roof.png)')
+})
+
 test('copes with pictures that are their own address, and with text that never ends one', { timeout: 5000 }, () => {
   const source = `data:image/png;base64,${'iVBORw0KGgo+'.repeat(100_000)}`
   expect(stripDuplicateArtifactImages(`a ![sun](${source}) b`, [anImage('a', { source })])).toBe('a  b')

@@ -51,14 +51,19 @@ export function dropMirroredRemoteImages(artifacts: Artifacts): Artifacts {
 
 /** Takes the pictures out of a message that its artifacts show already. Code keeps what it says. */
 export function stripDuplicateArtifactImages(text: string, artifacts: Artifacts): string {
-  const sources = dedupeImageArtifacts(artifacts)
-    .map(imageArtifactSource)
-    .filter((source) => source !== '')
+  const sources = dedupeImageArtifacts(artifacts).flatMap(writtenSourcesOf)
   if (sources.length === 0) return text
   return withoutImages(text, sources)
     .replaceAll(/(?<![ \t])[ \t]+\n/g, '\n')
     .replaceAll(/\n{3,}/g, '\n\n')
     .trim()
+}
+
+/** What the agent may call the picture. One that it has published has no address of its own. */
+function writtenSourcesOf(artifact: ConversationEntryArtifact): string[] {
+  const source = imageArtifactSource(artifact)
+  if (source || !isImageArtifact(artifact)) return source ? [source] : []
+  return [artifact.name, encodeURI(artifact.name)].flatMap((name) => [name, `./${name}`])
 }
 
 function pictureKey(artifact: ConversationEntryArtifact): string {

@@ -89,7 +89,8 @@ export function useTargetActivation(
   }
 
   function reportImage(image: HTMLImageElement) {
-    const src = (image.getAttribute('src') || image.currentSrc || image.dataset['source'] || '').trim()
+    // By the name that the text gives it: what it was loaded from may hold for a while only.
+    const src = (image.dataset['source'] || image.getAttribute('src') || image.currentSrc).trim()
     const { alt, title } = image
     if (src) listeners.imageClick({ src, ...(alt && { alt }), ...(title && { title }) })
   }

@@ -2,7 +2,10 @@ import { ref, type Ref, watch } from 'vue'
 import { createLocalPreviewUrl } from '../../../shell/bridge/local-files.ts'
 
 /** The address by which the page can show a picture, sound or film: files of this machine need one of their own. */
-export function useDisplaySource(source: () => string | undefined, workspaceRoot?: () => string): Ref<string> {
+export function useDisplaySource(
+  source: () => string | undefined,
+  workspaceRoot: () => string | undefined,
+): Ref<string> {
   const address = ref('')
   watch(
     source,
@@ -11,7 +14,7 @@ export function useDisplaySource(source: () => string | undefined, workspaceRoot
       if (!now || address.value) return
       let isLate = false
       onCleanup(() => (isLate = true))
-      const root = workspaceRoot?.()
+      const root = workspaceRoot()
       const made = await createLocalPreviewUrl(now, root ? { workspaceRoot: root } : {}).catch(() => '')
       if (!isLate) address.value = made
     },

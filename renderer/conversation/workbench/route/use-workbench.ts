@@ -221,6 +221,11 @@ export function useWorkbench() {
     return operation === 'idle' && sending.isPreparing.value ? 'submitting' : operation
   })
 
+  /** The conversation says how it went. */
+  function stop(): void {
+    binding.controller.value?.stop().catch(() => {})
+  }
+
   const stoppingRunId = computed(() => {
     const { activeRun } = controllerSnapshot.value ?? {}
     return composerOperation.value === 'stopping' ? activeRun?.id : undefined
@@ -240,6 +245,7 @@ export function useWorkbench() {
     attentionDock,
     timelineEntries: availability.entries,
     stoppingRunId,
+    stop,
     ...questionAnswers,
     missionPlans,
     entryActions,

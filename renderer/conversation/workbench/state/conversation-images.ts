@@ -1,8 +1,13 @@
 import { createMarkdownParser, type MarkdownNode } from '../../../shell/markdown/markdown-parser.ts'
 import { fileNameOfPath } from '../../../artifacts/model/artifact-paths.ts'
+import { pathBeside } from '../../../artifacts/preview/views/path-beside.ts'
 import type { ConversationEntry } from '../../domain/entry.ts'
 import { oncePer } from '../../domain/stable-results.ts'
-import { imageArtifactSource, isImageArtifact } from '../../projections/artifact-images.ts'
+import {
+  imageArtifactSource,
+  isImageArtifact,
+  stripDuplicateArtifactImages,
+} from '../../projections/artifact-images.ts'
 import type { WorkbenchImageItem } from '../definitions/workbench-images.ts'
 import { isImageAttachmentLike, isInlineImageSource, rewriteMediaReferences } from '../media/media-references.ts'
 import { isAddress } from './workspace-sources.ts'
@@ -35,7 +40,7 @@ const imagesOfEntry = oncePer((entry: ConversationEntry): readonly FoundImage[] 
   const messageId = entry.messageId ?? entry.id
   const messageRole = entry.participantKind === 'user' ? 'user' : 'assistant'
   const from = (source: string, item: Pick<WorkbenchImageItem, 'id' | 'source'> & Partial<WorkbenchImageItem>) => {
-    const title = item.title || item.alt || nameOf(source)
+    const title = item.title || item.alt || nameOf(item.localPath ?? source)
     const named = { ...item, title, alt: item.alt || title }
     return { key: imageSourceKey(source), item: { src: source, messageId, messageRole, ...named } as const }
   }
@@ -53,15 +58,18 @@ const imagesOfEntry = oncePer((entry: ConversationEntry): readonly FoundImage[] 
     // Two of them may have the same name.
     return source ? found : { ...found, key: `artifact:${id}` }
   })
-  const shown = entry.kind === 'message' ? imagesInText(entry.text) : []
-  const inText = shown.map(({ src = '', alt, title }) =>
-    from(src, {
+  const text = stripDuplicateArtifactImages(entry.text, entry.artifacts)
+  const shown = entry.kind === 'message' ? imagesInText(text) : []
+  const inText = shown.map(({ src = '', alt, title }) => {
+    const localPath = pathBeside('', src)
+    return from(src, {
       id: `${messageId}:image:${imageSourceKey(src)}`,
       source: 'message',
       ...(title && { title }),
       ...(alt && { alt }),
-    }),
-  )
+      ...(localPath && { localPath }),
+    })
+  })
   return [...attached, ...delivered, ...inText]
 })
 

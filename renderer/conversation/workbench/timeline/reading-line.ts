@@ -51,7 +51,8 @@ export function createReadingLine(scroll: TimelineScroll): ReadingLine {
     // Once: unlike a line, the end doesn't come back when rows are drawn elsewhere.
     const grown = metrics.totalSize - totalSize
     totalSize = metrics.totalSize
-    return grown
+    // Above the start nothing grows.
+    return element.scrollTop > 0 ? grown : 0
   }
 
   function hold(): void {

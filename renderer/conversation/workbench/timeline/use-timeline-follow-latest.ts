@@ -10,7 +10,7 @@ export interface FollowLatestOptions {
 
 /** Where a scroll bar may be, from the end of the line. */
 const SCROLL_BAR_PIXELS = 24
-const KEYS_UP: ReadonlySet<string> = new Set(['ArrowUp', 'PageUp', 'Home'])
+const KEYS_UP: ReadonlySet<string> = new Set(['ArrowUp', 'PageUp'])
 const FIELDS = 'input, textarea, select, [contenteditable], [role="menu"], [role="listbox"], [role="radiogroup"]'
 
 /**
@@ -50,6 +50,13 @@ export function useTimelineFollowLatest(
     if ((viewport.value?.scrollTop ?? 0) > 0) detach()
   }
 
+  function goToStart(): void {
+    detachIfRoom()
+    scroll.isGliding = false
+    scroll.shift.value = 0
+    scroll.write(0)
+  }
+
   /** The first part of the way would be lost before the view has moved. */
   function expectGlide(direction: number): void {
     const element = viewport.value
@@ -85,10 +92,19 @@ export function useTimelineFollowLatest(
       isBarHeld = Math.min(clientX - left, right - clientX) <= SCROLL_BAR_PIXELS
       if (isBarHeld) scroll.isGliding = true
     },
-    keydown({ key, target, defaultPrevented }: KeyboardEvent) {
-      if (defaultPrevented || !KEYS_UP.has(key) || (target as Element).closest(FIELDS)) return
-      detachIfRoom()
-      expectGlide(-1)
+    keydown(event: KeyboardEvent) {
+      const { key, target, defaultPrevented, shiftKey } = event
+      if (defaultPrevented || (target as Element).closest(FIELDS)) return
+      if (KEYS_UP.has(key)) {
+        detachIfRoom()
+        expectGlide(-1)
+      } else if ((key === 'Home' || key === 'End') && !shiftKey) {
+        // An engine would go where the ends were before the rows on the way had been measured.
+        event.preventDefault()
+        cancelInitialPositioning()
+        if (key === 'End') scroll.toLatest()
+        else goToStart()
+      }
     },
   }
 
