@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import type { HostLaunch } from '../../shell/host/desktop-host.ts'
 import { createApplication, joinSwitch, type Application, type ProcessEnd } from './application.ts'
 import { startEngine, type EngineProcess } from './devtools/engine-process.ts'
-import { findEngine } from './engine-location.mjs'
+import { findConfinedEngine, findEngine } from './engine-location.mjs'
 import { openBodyServer, type BodyServer } from './schemes/body-server.ts'
 import { acquireInstanceLock, type InstanceLock } from './services/instance-lock.ts'
 import { tryWriting } from './services/writable-folder.ts'
@@ -104,18 +104,24 @@ export function launchWindowHost(options: WindowHostOptions): WindowHostLaunch {
     const folder = application.userDataPath()
     const applicationName = application.name()
     const isTold = await tellStartObstacle(error, { applicationName, folder, hasDisplay: !headless, env, log })
-    if (isTold) application.host.exit(1)
+    if (!isTold) return
+    hostProcess.exitCode = 1
+    application.host.quit()
   }
 
   async function openEngine(): Promise<void> {
     const executable = findEngine(env)
     if (!executable) {
-      const missing = Object.assign(new Error('No browser engine was found'), { code: 'ENGINE_MISSING' })
+      const code = findConfinedEngine(env) ? 'ENGINE_CONFINED' : 'ENGINE_MISSING'
+      const missing = Object.assign(new Error('No browser engine was found'), { code })
       await explain(missing)
       throw missing
     }
     bodyServer = await openBodyServer({ portFile: inUserData('page-engine.port'), warn })
     engine = await launchEngine(executable)
+    void engine.exited.then(async ({ lacksDisplay }) => {
+      if (lacksDisplay) await explain(Object.assign(new Error('There is nowhere to draw'), { code: 'DISPLAY_MISSING' }))
+    })
     if (headless) warn('there is no display: the windows are not shown')
     started.resolve({ engine, bodyServer })
   }

@@ -21,10 +21,9 @@ export async function prepareDependencies() {
   return withSetupLock(async () => {
     if (areInstalled()) return false
     console.log('Installing the dependencies …')
-    // npm scripts find the project's own Node first, which is about to be replaced.
     const install = [installCommand(), '--include=dev', '--no-audit', '--no-fund']
     await runQuietly('Installing the dependencies', 'npm', install, {
-      env: { ...process.env, PATH: pathOfMachine() },
+      env: { ...process.env, PATH: pathForNpm() },
       shell: process.platform === 'win32',
     })
     if (!existsSync(OWN_NODE)) {
@@ -65,6 +64,15 @@ function readPackages(file) {
 
 function lockFileDigest() {
   return createHash('sha256').update(readFileSync(LOCK_FILE)).digest('hex')
+}
+
+/**
+ * npm scripts find the project's own Node first, which is about to be replaced. npm itself wants the Node that runs here:
+ * it leaves out packages that another one couldn't use.
+ */
+function pathForNpm() {
+  const isOwn = process.execPath.startsWith(path.join(ROOT, 'node_modules'))
+  return [...(isOwn ? [] : [path.dirname(process.execPath)]), pathOfMachine()].join(path.delimiter)
 }
 
 /** A clean install removes everything first, this process's own executable too, which Windows refuses. */

@@ -46,3 +46,13 @@ test.skipIf(process.platform !== 'linux').each<[string, RegExp, (data: string) =
   expect(application.output()).toMatch(reason)
   expect(await readdir(data)).not.toContain('page-engine')
 })
+
+test.skipIf(process.platform !== 'linux')(
+  'a display that is out of reach is the last that the terminal tells',
+  async () => {
+    const folder = await temporaryFolder()
+    const application = launchApplication(folder, { env: { DISPLAY: ':4711', LC_ALL: 'en_US.UTF-8' } })
+    expect(await application.ended).toBe(1)
+    expect(application.output().trimEnd().split('\n').at(-1)).toMatch(/^Quillstead Dev can’t start: The display/)
+  },
+)

@@ -20,7 +20,14 @@ export interface EngineOptions {
 
 export interface EngineProcess extends DevtoolsConnection {
   /** Answers how the engine ended. */
-  readonly exited: Promise<{ code: number | null; signal: NodeJS.Signals | null }>
+  readonly exited: Promise<EngineEnd>
+}
+
+export interface EngineEnd {
+  code: number | null
+  signal: NodeJS.Signals | null
+  /** It had nowhere to draw. */
+  lacksDisplay: boolean
 }
 
 export async function startEngine(options: EngineOptions): Promise<EngineProcess> {
@@ -35,15 +42,18 @@ export async function startEngine(options: EngineOptions): Promise<EngineProcess
   const [, , errors, requests, replies] = child.stdio
   const complaints = lastWords(errors as Readable)
 
-  const exited = new Promise<{ code: number | null; signal: NodeJS.Signals | null }>((resolve) => {
+  const exited = new Promise<EngineEnd>((resolve) => {
     child.once('error', (error) => {
       options.log.error('[window-host] the page engine cannot be started', error)
-      resolve({ code: 1, signal: null })
+      resolve({ code: 1, signal: null, lacksDisplay: false })
     })
     child.once('exit', (code, signal) => {
-      const end = { code, signal, output: complaints() }
-      if (code !== 0) options.log.error('[window-host] the page engine has ended', end)
-      resolve({ code, signal })
+      const output = complaints()
+      const lacksDisplay = code === 1 && /Missing X server|Failed to connect to Wayland display/.test(output)
+      if (code !== 0 && !lacksDisplay) {
+        options.log.error('[window-host] the page engine has ended', { code, signal, output })
+      }
+      resolve({ code, signal, lacksDisplay })
     })
   })
   return {

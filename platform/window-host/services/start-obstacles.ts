@@ -21,7 +21,10 @@ export async function tellStartObstacle(error: unknown, options: StartObstacleOp
   return true
 }
 
-const OBSTACLES: Record<string, 'diskFull' | 'notWritable' | 'noAnswer' | 'newerData' | 'noEngine'> = {
+const OBSTACLES: Record<
+  string,
+  'diskFull' | 'notWritable' | 'noAnswer' | 'newerData' | 'noEngine' | 'onlySnap' | 'noDisplay'
+> = {
   ENOSPC: 'diskFull',
   EDQUOT: 'diskFull',
   EACCES: 'notWritable',
@@ -33,6 +36,8 @@ const OBSTACLES: Record<string, 'diskFull' | 'notWritable' | 'noAnswer' | 'newer
   INSTANCE_NOT_RESPONDING: 'noAnswer',
   DATA_IS_NEWER: 'newerData',
   ENGINE_MISSING: 'noEngine',
+  ENGINE_CONFINED: 'onlySnap',
+  DISPLAY_MISSING: 'noDisplay',
 }
 
 const ENGLISH = {
@@ -46,6 +51,10 @@ const ENGLISH = {
     `A newer version has worked with your data. Install that version again: nothing has been changed in ${folder}`,
   noEngine: () =>
     'It draws its windows with a browser of this computer. Install Chromium, Google Chrome or Microsoft Edge.',
+  onlySnap: () =>
+    'The browser of this computer is a snap, which can’t open the folder with your data. Install Google Chrome.',
+  noDisplay: () =>
+    'The display that DISPLAY or WAYLAND_DISPLAY names doesn’t answer. Without them it runs without windows.',
 }
 
 const CHINESE: typeof ENGLISH = {
@@ -55,6 +64,8 @@ const CHINESE: typeof ENGLISH = {
   noAnswer: () => '应用已在运行，但没有响应。请先结束该程序，或重新启动电脑。',
   newerData: (folder) => `这些数据已由更新的版本使用过。请重新安装该版本，${folder} 中的内容没有任何改动。`,
   noEngine: () => '应用使用本机的浏览器显示窗口。请安装 Chromium、Google Chrome 或 Microsoft Edge。',
+  onlySnap: () => '本机的浏览器是 snap 包，无法访问保存数据的文件夹。请安装 Google Chrome。',
+  noDisplay: () => 'DISPLAY 或 WAYLAND_DISPLAY 指定的显示器没有响应。清除这些变量后，应用可以在无窗口模式下运行。',
 }
 
 function whyNothingIsWritten(folder: string): unknown {
