@@ -7,11 +7,11 @@ export function objectionTo({ messages }: RequestBody): string | null {
     const { role } = message
     if (isEmpty(message)) return `messages.${index}: a message of “${role}” can’t be empty`
     const before = said[index - 1]?.role
-    if (role === 'user' && (before === 'user' || before === 'tool')) {
+    if (role === before ? role !== 'tool' : role === 'user' && before === 'tool') {
       return `messages.${index}: unexpected role “${role}” after role “${before}”`
     }
   }
-  return null
+  return said.at(-1)?.role === 'assistant' ? 'the last message can’t be one of the assistant' : null
 }
 
 function isEmpty({ content, tool_calls }: RequestBody['messages'][number]): boolean {

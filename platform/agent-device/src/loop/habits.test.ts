@@ -48,6 +48,16 @@ const WRITTEN = Object.entries(WRITTEN_CALLS).flatMap(([form, write]): [string, 
   [form, (name, args) => [write(name, args).match(/.{1,5}/gs)!]],
 ])
 
+const OF_BOTH: [string, Habit][] = [
+  ...WRITTEN,
+  ['thoughts in the text', (name, args) => [['\n<th', 'ink>I think <b>', '</thi', 'nk>\n\nSo.', call(name, args)]]],
+  ['thoughts in the text that never end', (name, args) => [['<think>I think', call(name, args)]]],
+  ['thoughts that only end', (name, args) => [['I think', '</think', '>So.', call(name, args)]]],
+  ['null for what is left out', (name, args) => [[call(name, { ...args, timeout_seconds: null, replace_all: null })]]],
+  ['a comma too many', (name, args) => [[call(name, json(args).replace(/}$/, ',}'))]]],
+  ['an empty first answer', (name, args) => (name === 'edit_file' ? [[], [call(name, args)]] : [[call(name, args)]])],
+]
+
 test.each<[string, Habit]>([
   [
     'calls without index and id',
@@ -60,7 +70,6 @@ test.each<[string, Habit]>([
   ['arguments as an object', (name, args) => [calling({ index: 0, id: 'a', function: { name, arguments: args } })]],
   ['a room before the name', (name, args) => [[call(`functions.${name}`, args)]]],
   ['marks behind the name', (name, args) => [[call(`${name}<|channel|>commentary`, args)]]],
-  ['null for what is left out', (name, args) => [[call(name, { ...args, timeout_seconds: null, replace_all: null })]]],
   [
     'content as a list with its thoughts',
     (name, args) => [
@@ -71,12 +80,10 @@ test.each<[string, Habit]>([
       ],
     ],
   ],
-  ['thoughts in the text', (name, args) => [['\n<th', 'ink>I think <b>', '</thi', 'nk>\n\nSo.', call(name, args)]]],
   [
     'words before a marked call',
     (name, args) => [['I’ll do “it”.\n\n', ...halves(WRITTEN_CALLS['a marked call']!(name, args))]],
   ],
-  ['thoughts that never end', (name, args) => [['<think>I think', call(name, args)]]],
   [
     'an answer that isn’t streamed',
     (name, args) => {
@@ -90,7 +97,6 @@ test.each<[string, Habit]>([
       ]
     },
   ],
-  ['an empty first answer', (name, args) => (name === 'edit_file' ? [[], [call(name, args)]] : [[call(name, args)]])],
   [
     'no thinking',
     (name, args) => (name === 'edit_file' ? [[refuse(400, 'No effort')], [call(name, args)]] : [[call(name, args)]]),
@@ -107,7 +113,7 @@ test.each<[string, Habit]>([
     'an error in the stream',
     (name, args) => [[send({ error: { code: 'overloaded', message: 'Try again in 10ms' } })], [call(name, args)]],
   ],
-  ...WRITTEN,
+  ...OF_BOTH,
 ])('openai: work gets done with %s', (_, habit) => works('openai', habit))
 
 test.each<[string, Habit]>([
@@ -132,10 +138,7 @@ test.each<[string, Habit]>([
       ],
     ],
   ],
-  ['null for what is left out', (name, args) => [[call(name, { ...args, timeout_seconds: null, replace_all: null })]]],
-  ['thoughts in the text', (name, args) => [['<think>I think</think>So.', call(name, args)]]],
   ['thoughts of its own', (name, args) => [[think('I reckon'), call(name, args)]]],
-  ['an empty first answer', (name, args) => (name === 'edit_file' ? [[], [call(name, args)]] : [[call(name, args)]])],
   [
     'an error in the stream',
     (name, args) => [
@@ -143,5 +146,19 @@ test.each<[string, Habit]>([
       [call(name, args)],
     ],
   ],
-  ...WRITTEN,
+  ...OF_BOTH,
 ])('anthropic: work gets done with %s', (_, habit) => works('anthropic', habit))
+
+test.each([
+  [refuse(402, 'No credits left')],
+  [refuse(404, 'No such model left')],
+  [reply({ error: 'Nothing left of it' }, 400)],
+  [reply([{ error: { code: 403, message: 'No place left' } }], 403)],
+  [reply({ detail: [{ loc: ['body'], msg: 'Nothing left to say' }] }, 422)],
+  [reply({ error: { message: 'Failed', metadata: { raw: '{"error":{"message":"No room left"}}' } } }, 400)],
+  [send({ error: { code: 400, message: 'No words left' } })],
+])('what can’t work ends with the reason of the provider (%#)', async (refusal) => {
+  agent = await openTestAgent({ turns: () => [refusal] })
+  const { failure } = await agent.outcome(await agent.ask('Hello'))
+  expect(failure!.safe_message).toMatch(/^The model provider .*“.* left.*”$/)
+})
