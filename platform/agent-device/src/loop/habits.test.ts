@@ -157,6 +157,7 @@ test.each([
   [reply({ detail: [{ loc: ['body'], msg: 'Nothing left to say' }] }, 422)],
   [reply({ error: { message: 'Failed', metadata: { raw: '{"error":{"message":"No room left"}}' } } }, 400)],
   [send({ error: { code: 400, message: 'No words left' } })],
+  [reply({ choices: [{ message: { content: '' }, finish_reason: 'filter: nothing left' }] })],
 ])('what can’t work ends with the reason of the provider (%#)', async (refusal) => {
   agent = await openTestAgent({ turns: () => [refusal] })
   const { failure } = await agent.outcome(await agent.ask('Hello'))

@@ -1,15 +1,28 @@
+import { DeviceFailure } from '../../failure.ts'
 import type { ModelWindows } from '../context/model-windows.ts'
 import type { ModelCall, ModelCalls } from '../model-calls.ts'
 import { createCallIds, type ModelReply, type ModelRequest } from '../providers/model-format.ts'
 import { createHeldText } from './held-text.ts'
 import { mayBeRepeated } from './told-calls.ts'
-import { writtenCalls } from './written-calls.ts'
+import { type WrittenCalls, writtenCalls } from './written-calls.ts'
 
 /**
  * Some servers don't read the calls of their models, which then stand in the text. They count unless the model may only
  * show them. One that knows how to call is asked to do so.
  */
 export function readingCalls(models: ModelCalls, windows: Pick<ModelWindows, 'hasCalled' | 'called'>): ModelCalls {
+  /** The whole answer stays text if nothing comes of the question. */
+  async function askForCalls(call: ModelCall, reply: ModelReply): Promise<MeantCalls> {
+    try {
+      const request = askedToCall(call.request, reply)
+      const { calls, original, usage } = await models.ask({ ...call, request, onPart() {} })
+      return { calls, original, more: usage }
+    } catch (error) {
+      if (error instanceof DeviceFailure) return { calls: [] }
+      throw error
+    }
+  }
+
   async function ask(call: ModelCall): Promise<ModelReply> {
     const { route, request, usedCallIds, isShortened = false } = call
     const names = request.tools.map(({ name }) => name)
@@ -22,23 +35,23 @@ export function readingCalls(models: ModelCalls, windows: Pick<ModelWindows, 'ha
       text.release()
       return reply
     }
-
-    const again = windows.hasCalled(route)
-      ? await models.ask({ ...call, request: askedToCall(request, reply), onPart() {} })
-      : null
-    if (again?.calls.length === 0) {
+    const meant = windows.hasCalled(route) ? await askForCalls(call, reply) : requestsOf(written, usedCallIds)
+    if (meant.calls.length === 0) {
       text.release()
-      return { ...reply, more: again.usage }
+      return { ...reply, more: meant.more }
     }
     text.release(reply.text.length - written.start)
-    const said = reply.text.slice(0, written.start)
-    if (again) return { ...reply, text: said, calls: again.calls, original: again.original, more: again.usage }
-    const idOf = createCallIds(usedCallIds)
-    const calls = written.calls.map(({ name, arguments: args }) => ({ callId: idOf(''), name, arguments: args }))
-    return { ...reply, text: said, calls, original: undefined }
+    return { ...reply, text: reply.text.slice(0, written.start), original: undefined, ...meant }
   }
 
   return { ask: (call) => (call.request.tools.length > 0 ? ask(call) : models.ask(call)) }
+}
+
+type MeantCalls = Pick<ModelReply, 'calls' | 'original' | 'more'>
+
+function requestsOf({ calls }: WrittenCalls, usedCallIds: ReadonlySet<string>): MeantCalls {
+  const idOf = createCallIds(usedCallIds)
+  return { calls: calls.map(({ name, arguments: args }) => ({ callId: idOf(''), name, arguments: args })) }
 }
 
 function askedToCall(request: ModelRequest, { text, original }: ModelReply): ModelRequest {

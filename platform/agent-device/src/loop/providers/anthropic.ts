@@ -196,6 +196,7 @@ function createReader(usedCallIds: ReadonlySet<string>): ReplyReader {
         calls,
         original: { role: 'assistant', content },
         isCutOff: stopReason === 'max_tokens',
+        ending: stopReason,
         model,
         usage: {
           input: (usage.input_tokens ?? 0) + cacheRead + cacheWrite,

@@ -86,6 +86,8 @@ export interface ModelReply {
   original?: object
   /** The answer has reached the length that the model may write at once. */
   isCutOff: boolean
+  /** What has ended the answer, in the provider's word. */
+  ending: string
   /** The name under which the provider knows the model. */
   model: string
   usage: ModelUsage

@@ -21,6 +21,8 @@ const ReasoningDetail = Type.Object({ type: maybe(Type.String()), index: maybe(T
 
 const Message = Type.Object({
   content: maybe(Type.Union([Type.String(), Type.Array(ContentPart)])),
+  /** In place of the content. */
+  refusal: maybe(Type.String()),
   reasoning_content: maybe(Type.String()),
   reasoning: maybe(Type.String()),
   reasoning_details: maybe(Type.Array(ReasoningDetail)),
@@ -61,11 +63,11 @@ export function createOpenAiReader(usedCallIds: ReadonlySet<string>): ReplyReade
   let usage: Static<typeof Chunk>['usage']
 
   function takeMessage(message: Static<typeof Message>): readonly ReplyPart[] {
-    const { content, reasoning_details, tool_calls } = message
+    const { content, refusal, reasoning_details, tool_calls } = message
     const thought = message.reasoning_content ?? message.reasoning ?? ''
     reasoning += thought
     for (const detail of reasoning_details ?? []) addDetail(details, detail)
-    const contents = typeof content === 'string' ? [{ text: content }] : (content ?? [])
+    const contents = typeof content === 'string' ? [{ text: content }] : (content ?? [{ text: refusal }])
     const parts = contents.flatMap(({ text: said, thinking }: Static<typeof ContentPart>): ReplyPart[] => [
       ...(thinking ?? []).map((one): ReplyPart => ({ kind: 'reasoning', text: one.text ?? '' })),
       { kind: 'text', text: said ?? '' },
@@ -106,6 +108,7 @@ export function createOpenAiReader(usedCallIds: ReadonlySet<string>): ReplyReade
           ...(calls.length > 0 && { tool_calls }),
         },
         isCutOff: finishReason === 'length',
+        ending: finishReason,
         model,
         usage: {
           input: usage?.prompt_tokens ?? 0,
