@@ -1,5 +1,13 @@
 import { createNotices } from '@quillstead/window-host/services/notices'
-import type { HostPage, HostViews, Rect, WebView, WebViewOptions, WebViewState } from '../../shell/host/desktop-host.ts'
+import type {
+  HostPage,
+  HostViews,
+  Rect,
+  WebView,
+  WebViewEvents,
+  WebViewOptions,
+  WebViewState,
+} from '../../shell/host/desktop-host.ts'
 
 export interface MemoryViews extends HostViews {
   /** The open tabs, oldest first. */
@@ -13,8 +21,10 @@ export interface MemoryView extends WebView {
   /** Where pages show it. */
   places: ReadonlyMap<HostPage, Rect>
   crash(): void
-  /** The site asks for a new window. */
-  wantWindow(url: string): void
+  /** The site opens another tab. */
+  openWindow(url: string): MemoryView
+  /** By itself, or with its engine. */
+  end(isAlone: boolean): void
   /** The site changes something by itself. */
   change(state: Partial<WebViewState>): void
 }
@@ -29,15 +39,13 @@ export function createMemoryViews(answers: MemoryViewAnswers): MemoryViews {
   const open = new Set<MemoryView>()
 
   function endEngine(): void {
-    for (const view of open) void view.close()
+    for (const view of open) view.end(false)
   }
 
   return {
     available: () => true,
     async open(options) {
-      const view = createMemoryView(options, answers, () => void open.delete(view))
-      open.add(view)
-      return view
+      return createMemoryView(options, answers, open)
     },
     async clear() {
       endEngine()
@@ -48,12 +56,11 @@ export function createMemoryViews(answers: MemoryViewAnswers): MemoryViews {
   }
 }
 
-function createMemoryView(options: WebViewOptions, answers: MemoryViewAnswers, gone: () => void): MemoryView {
-  const notices = createNotices<{ changed: []; crashed: []; closed: []; 'new-window': [url: string] }>()
+function createMemoryView(options: WebViewOptions, answers: MemoryViewAnswers, open: Set<MemoryView>): MemoryView {
+  const notices = createNotices<WebViewEvents>()
   const places = new Map<HostPage, Rect>()
   let history = [{ url: 'about:blank', title: '' }]
   let place = 0
-  let isClosed = false
   let state: Omit<WebViewState, 'url' | 'title' | 'canGoBack' | 'canGoForward'> = {
     icon: '',
     loading: false,
@@ -68,7 +75,11 @@ function createMemoryView(options: WebViewOptions, answers: MemoryViewAnswers, g
     notices.raise('changed')
   }
 
-  return {
+  function end(isAlone: boolean): void {
+    if (open.delete(view)) notices.raise('closed', isAlone)
+  }
+
+  const view: MemoryView = {
     options,
     places,
     state: () => ({ ...state, ...history[place]!, canGoBack: place > 0, canGoForward: place < history.length - 1 }),
@@ -89,18 +100,22 @@ function createMemoryView(options: WebViewOptions, answers: MemoryViewAnswers, g
       change({ error: null })
     },
     stop: async () => change({ loading: false }),
-    async close() {
-      if (isClosed) return
-      isClosed = true
-      gone()
-      notices.raise('closed')
-    },
+    close: async () => end(true),
     show: async (page, rect) => void places.set(page, rect),
     hide: async (page) => void places.delete(page),
     devtools: async <T>(method: string, params?: object) => answers.devtools(method, params) as T,
-    on: notices.on as WebView['on'],
+    frames: () => [],
+    on: notices.on,
     crash: () => notices.raise('crashed'),
-    wantWindow: (url) => notices.raise('new-window', url),
+    openWindow(url) {
+      const opened = createMemoryView(options, answers, open)
+      opened.change({ url })
+      notices.raise('new-window', opened)
+      return opened
+    },
+    end,
     change,
   }
+  open.add(view)
+  return view
 }

@@ -3,9 +3,9 @@
  * Types only: `main.ts` picks the host, everybody else gets the parts that it needs as arguments.
  */
 import type { ChildProcess } from 'node:child_process'
-import type { KeyChord, Off, Rect } from './known-to-pages.ts'
+import type { KeyChord, Off, Rect, WebDialogKind } from './known-to-pages.ts'
 
-export type { KeyChord, Off, PageMessages, Rect } from './known-to-pages.ts'
+export type { KeyChord, Off, PageMessages, Rect, WebDialogKind } from './known-to-pages.ts'
 
 export interface DesktopHost {
   name: string
@@ -198,13 +198,13 @@ export interface WebViewOptions {
   downloads: string
 }
 
-export interface WebView {
+export interface WebView extends WebDocuments {
   state(): WebViewState
   /**
-   * Settles once the engine has the page's first answer, also when that is a failure: the state tells. Websites may not
-   * lead into this computer or its network: that fails with ERR_BLOCKED_BY_CLIENT, also when `openedBy` names one here.
+   * Settles once the engine has the page's first answer, also when that is a failure: the state tells. Websites themselves
+   * may not lead into this computer or its network: that fails with ERR_BLOCKED_BY_CLIENT.
    */
-  navigate(url: string, openedBy?: string): Promise<void>
+  navigate(url: string): Promise<void>
   go(step: -1 | 1): Promise<void>
   stop(): Promise<void>
   close(): Promise<void>
@@ -214,11 +214,43 @@ export interface WebView {
    */
   show(page: HostPage, place: Rect): Promise<void>
   hide(page: HostPage): Promise<void>
-  /** A command of the engine's debugging protocol. */
+  on<Name extends keyof WebViewEvents>(event: Name, listener: (...details: WebViewEvents[Name]) => void): Off
+}
+
+export type WebViewEvents = {
+  changed: []
+  /** The next navigation revives the tab. */
+  crashed: []
+  /** It is gone: alone, as when its site closes it, or with its engine. */
+  closed: [isAlone: boolean]
+  /** The user's click has opened another tab, with which the site may go on speaking. */
+  'new-window': [view: WebView]
+  download: [download: WebDownload]
+  /** The site wants files. The user is asked for them, unless a listener prevents it. */
+  'files-wanted': [wish: FileWish]
+}
+
+/** Documents that share a process: a page with the frames of its own site, or a frame of another one. */
+export interface WebDocuments {
+  /** A command of the engine's debugging protocol. It knows nothing of other processes. */
   devtools<T>(method: string, params?: object): Promise<T>
-  /** 'crashed': the next navigation revives the tab. 'closed': it is gone, perhaps with its engine. */
-  on(event: 'changed' | 'crashed' | 'closed', listener: () => void): Off
-  on(event: 'new-window', listener: (url: string) => void): Off
+  /** What they show of other sites. */
+  frames(): readonly WebFrame[]
+}
+
+export interface WebFrame extends WebDocuments {
+  frameId: string
+}
+
+export interface WebDownload {
+  name: string
+  /** Where it lies once it is whole; null when nothing has come of it. */
+  saved: Promise<string | null>
+}
+
+export interface FileWish extends Cancelable {
+  many: boolean
+  choose(paths: string[]): Promise<void>
 }
 
 export interface WebViewState {
@@ -231,8 +263,11 @@ export interface WebViewState {
   canGoBack: boolean
   canGoForward: boolean
   error: { code: string; message: string } | null
-  /** The page stands still until this is answered. Where nobody sees the tab, it is dismissed at once. */
-  dialog: { kind: 'alert' | 'confirm' | 'prompt'; message: string } | null
+  /**
+   * The page stands still until this is answered. Where nobody sees the tab, it is dismissed at once. The message of a
+   * sign-in is the address of its site.
+   */
+  dialog: { kind: WebDialogKind; message: string } | null
 }
 
 /**

@@ -26,3 +26,6 @@ export interface Rect {
   width: number
   height: number
 }
+
+/** 'sign-in': the site wants a name and a password before it shows anything. */
+export type WebDialogKind = 'alert' | 'confirm' | 'prompt' | 'sign-in'

@@ -14,6 +14,7 @@ test.each([
   ['', 'paper', 'en'],
   ['shared', 'night', 'zh'],
   ['taken-over', 'mist', 'en'],
+  ['downloading', 'paper', 'zh'],
   ['failed', 'sand', 'zh'],
   ['unavailable', 'night', 'en'],
 ])('the browser’s panel is open to everybody in the state "%s", and its settings too', async (state, theme, lang) => {

@@ -5,15 +5,15 @@ import path from 'node:path'
 import { call, pause, type ReceivedRequest, type Turn } from '@quillstead/test-model-provider/turns'
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
-import { clickAt, keyboardOf } from '../page/keyboard.ts'
+import { keyboardOf } from '../page/keyboard.ts'
 import { openWindow } from '../page/open-window.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
 import { hears, openChat, say, type Window } from './chat-window.ts'
+import { clickInSite, LINE, placeOfSite, showsTabs, visit } from './site-beside.ts'
 
 beforeAll(prepareBuild)
 
 const LINES = ['name', 'size', 'send', 'ask', 'invoice', 'note'] as const
-const LINE = 50
 /** Where the site's parts stand: one below the other, as wide as the site. */
 const line = (name: (typeof LINES)[number]) =>
   `style="position: fixed; inset: ${LINES.indexOf(name) * LINE}px 0 auto; height: ${LINE}px; width: 100%"`
@@ -93,11 +93,13 @@ test('the agent orders something in the browser beside the conversation, and the
   await say(user, 'Order a lamp')
   // A page of this computer is the user's own.
   await user.press('Allow once')
+  await user.sees('Type this into the page?')
+  await user.press('Allow once')
 
   await shop.hears('/ordered?name=Ann&size=Large')
   await user.sees('Agent is using the browser')
   const canBrowse = () => user.page.evaluate(`!document.querySelector('.browser-panel input').disabled`)
-  expect(await canBrowse()).toBe(false)
+  await vi.waitFor(async () => expect(await canBrowse()).toBe(false))
   shop.pack()
   await hears(user, 'Now at Thanks')
   await vi.waitFor(async () => expect(await canBrowse()).toBe(true))
@@ -107,24 +109,24 @@ test('the agent orders something in the browser beside the conversation, and the
   await shop.hears('/kept?Ann')
   await vi.waitFor(async () => expect(await isSiteBlue(user)).toBe(true))
   const keyboard = keyboardOf(user.page)
-  await clickInSite(user, 'name')
+  await clickInSite(user, LINES.indexOf('name'))
   await keyboard.type('Ünï 你好')
   await shop.hears('/typed?Ünï 你好')
-  await clickInSite(user, 'size')
+  await clickInSite(user, LINES.indexOf('size'))
   await keyboard.press('ArrowDown')
   await keyboard.press('Enter')
   await shop.hears('/picked?Large')
-  await clickInSite(user, 'ask')
+  await clickInSite(user, LINES.indexOf('ask'))
   // The question has the keyboard as soon as it is drawn.
   await vi.waitFor(async () => {
     await keyboard.press('Enter')
     expect(shop.asked).toContain('/answered?true')
   })
-  await clickInSite(user, 'note')
+  await clickInSite(user, LINES.indexOf('note'))
   await vi.waitFor(async () =>
     expect(await readFile(path.join(folder, 'downloads/note.txt'), 'utf8')).toBe(SITES['/note']),
   )
-  await clickInSite(user, 'invoice')
+  await clickInSite(user, LINES.indexOf('invoice'))
   await showsTabs(user, 'Orders', 'Invoice')
   await user.press('Close tab')
   await showsTabs(user, 'Orders')
@@ -154,23 +156,6 @@ function openConversation({ page }: Window): Promise<void> {
   })
 }
 
-async function visit(user: Window, address: string): Promise<void> {
-  await user.fill('Enter URL', address)
-  await user.press('Open')
-}
-
-function showsTabs({ page }: Window, ...titles: string[]): Promise<void> {
-  return vi.waitFor(async () => {
-    const shown = `[...document.querySelectorAll('.browser-tabs [role=tab]')].map(({ innerText }) => innerText.trim())`
-    expect(await page.evaluate(shown)).toEqual(titles)
-  })
-}
-
-async function clickInSite(user: Window, name: (typeof LINES)[number]): Promise<void> {
-  const { x, y, width } = await placeOfSite(user)
-  await clickAt(user.page, x + width / 2, y + (LINES.indexOf(name) + 0.5) * LINE)
-}
-
 /** Whether the window shows that colour in the site's middle. */
 async function isSiteBlue(user: Window): Promise<boolean> {
   const { x, y, width, height } = await placeOfSite(user)
@@ -182,8 +167,4 @@ async function isSiteBlue(user: Window): Promise<boolean> {
     const [red, green, blue] = context.getImageData(${x + width / 2}, ${y + height / 2}, 1, 1).data
     return red < 50 && green < 50 && blue > 200
   })()`)
-}
-
-function placeOfSite({ page }: Window): Promise<DOMRect> {
-  return page.evaluate(`document.querySelector('.browser-panel__surface').getBoundingClientRect().toJSON()`)
 }

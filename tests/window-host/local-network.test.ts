@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import type { Protocol } from 'devtools-protocol'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { findEngine } from '../../platform/window-host/engine-location.mjs'
+import type { WebView } from '../../shell/host/desktop-host.ts'
 import { startTestHost } from './test-host.ts'
 
 type History = Protocol.Page.GetNavigationHistoryResponse
@@ -114,8 +115,13 @@ test('a website reaches nothing on this computer, and the user still does', asyn
     await until(url === site ? { url, error: null } : { url, ...refused })
     await arrivedAt(url)
   }
-  await view.navigate(`${own}/opened`, site)
-  await until({ url: `${own}/opened`, ...refused })
+  await view.navigate(site)
+  await until({ title: 'Site' })
+  const opened = new Promise<WebView>((resolve) => void view.on('new-window', resolve))
+  await view.devtools('Runtime.evaluate', { expression: `void open('${own}/opened')`, userGesture: true })
+  const tab = await opened
+  await vi.waitFor(() => expect(tab.state()).toMatchObject({ url: `${own}/opened`, loading: false, ...refused }))
+  await tab.close()
   expect(asked).toEqual([])
 
   // One gives way to the next, wherever it has got to by then.

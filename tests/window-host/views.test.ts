@@ -1,12 +1,11 @@
 import { createServer, type Server } from 'node:http'
-import { readFile, readdir, writeFile } from 'node:fs/promises'
+import { readFile, readdir } from 'node:fs/promises'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { decode } from 'jpeg-js'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import type { HostWindow, WebView } from '../../shell/host/desktop-host.ts'
-import { createBrowserUseController } from '../../platform/device-host/browser-use/browser-use-controller.ts'
-import { normalizeComputerUseRect, normalizeComputerUseUrl } from '../../platform/device-host/browser-use/geometry.ts'
+import type { HostWindow, WebDownload, WebView } from '../../shell/host/desktop-host.ts'
+import { createTestBrowser } from './test-browser.ts'
 import { playUser, startTestHost, type TestHost } from './test-host.ts'
 
 const PLACE = { x: 100, y: 50, width: 400, height: 300 }
@@ -124,14 +123,18 @@ test('a website is drawn over its place in the page, and the user works in it th
   // Its veil darkens the website, and takes clicks, until the page has heard of the end.
   await until(async () => expect((await colorAt(480, 330))[2]).toBeGreaterThan(240))
 
-  const wanted = vi.fn()
-  view.on('new-window', wanted)
+  const opened = new Promise<WebView>((resolve) => void view.on('new-window', resolve))
   await user.click(130, 140)
-  await until(() => expect(wanted).toHaveBeenCalledExactlyOnceWith(`${address}/second`))
+  const tab = await opened
+  await until(() => expect(tab.state()).toMatchObject({ url: `${address}/second`, title: 'Second', loading: false }))
+  // An address may count once.
+  expect(asked.filter((url) => url === '/second')).toEqual(['/second'])
+  await tab.close()
+  const downloaded = new Promise<WebDownload>((resolve) => void view.on('download', resolve))
   await user.click(120, 180)
-  await until(async () => expect(await readFile(join(downloads, 'note.txt'), 'utf8')).toBe('Content'))
-  // Whoever opens the tab asks for its page.
-  expect(asked).not.toContain('/second')
+  const { name, saved } = await downloaded
+  expect([name, await saved]).toEqual(['note.txt', join(downloads, 'note.txt')])
+  expect(await readFile(join(downloads, 'note.txt'), 'utf8')).toBe('Content')
 
   await inView(view, 'void (document.title = document.body.textContent = "Changed")')
   await until(() => expect(view.state().title).toBe('Changed'))
@@ -154,15 +157,17 @@ test('only websites open, and a failure keeps the address that was wanted', asyn
   await until(() => expect(view.state()).toMatchObject({ url: `${address}/`, title: 'Orders', error: null }))
 
   // A link in a frame of another site.
-  const wanted = vi.fn()
-  view.on('new-window', wanted)
+  let tab: WebView | undefined
+  view.on('new-window', (opened) => void (tab = opened))
   await inView(view, `void (document.body.innerHTML = '<iframe src="${address.replace('127.0.0.1', 'localhost')}/">')`)
   await until(async () => {
+    if (tab) return
     const at = { x: 40, y: 92, button: 'left', clickCount: 1 }
     await view.devtools('Input.dispatchMouseEvent', { type: 'mousePressed', ...at })
     await view.devtools('Input.dispatchMouseEvent', { type: 'mouseReleased', ...at })
-    expect(wanted).toHaveBeenCalledWith(expect.stringMatching(/localhost.*second$/))
+    expect(tab).toBeDefined()
   })
+  await until(() => expect(tab!.state()).toMatchObject({ url: expect.stringMatching(/localhost.*second$/) }))
   await view.close()
 })
 
@@ -198,27 +203,8 @@ test('a private visit leaves nothing on the disk, and clearing takes the rest', 
   await view.close()
 })
 
-const createBrowser = () =>
-  createBrowserUseController({
-    views: host.views,
-    pageById: host.windows.pageById,
-    sessionStore: { initialize: async () => {}, list: async () => [], save: async () => {}, remove: async () => {} },
-    defaultBrowserSessionId: 'default',
-    sessionUpdatedEvent: 'updated',
-    getMainWindow: () => window,
-    emitToRenderer: () => {},
-    normalizeRect: normalizeComputerUseRect,
-    normalizeUrl: normalizeComputerUseUrl,
-    async keepPicture(jpeg) {
-      const path = join(host.userDataPath, 'seen.jpg')
-      await writeFile(path, jpeg)
-      return { url: 'picture:seen', path }
-    },
-    now: () => new Date().toISOString(),
-  })
-
 test('the agent reads a form, fills it in and sends it', async () => {
-  const browser = createBrowser()
+  const browser = createTestBrowser(host)
   const browserSessionId = 'browser:agent-runtime:owner:talk'
   const opened = await browser.act({ browserSessionId, action: 'navigate', url: `${address}/form` })
   expect(opened).toMatchObject({ title: 'Form', url: `${address}/form` })
@@ -251,7 +237,7 @@ test('the agent reads a form, fills it in and sends it', async () => {
 })
 
 test('when its engine is killed, the page comes back to its place', async () => {
-  const browser = createBrowser()
+  const browser = createTestBrowser(host)
   const place = { browserSessionId: 'a', rect: PLACE, visible: true, hostWebContentsId: window.page.id }
   await browser.createSession({ browserSessionId: 'a', ownerSessionKey: 'a', profileId: 'shared', engine: '' })
   await browser.navigate({ browserSessionId: 'a', url: `${address}/` })

@@ -64,6 +64,16 @@ export interface BrowserUseSession {
   tabs: readonly BrowserUseTab[]
   activeTabId: string | null
   panel: { attached: boolean; visible: boolean }
+  /** What came from its sites since it was woken, the newest last. */
+  downloads: readonly BrowserUseDownload[]
+}
+
+export interface BrowserUseDownload {
+  id: string
+  name: string
+  state: 'running' | 'saved' | 'failed'
+  /** Of the saved file. */
+  path: string
 }
 
 export interface BrowserUseTab {
@@ -157,12 +167,23 @@ export interface BrowserObservation {
   output: string
   count: number
   truncated: boolean
+  /** By reference: the addresses of frames from other sites, for elements in them. */
+  sites: Readonly<Record<string, string>>
   /** Where the picture of what is in view lies: its address for pages, and its file. */
   screenshot?: string
   screenshotPath?: string
 }
 
-export type BrowserAction = 'navigate' | 'back' | 'forward' | 'click' | 'type' | 'press' | 'select' | 'scroll'
+export type BrowserAction =
+  | 'navigate'
+  | 'back'
+  | 'forward'
+  | 'click'
+  | 'type'
+  | 'press'
+  | 'select'
+  | 'upload'
+  | 'scroll'
 
 export interface BrowserActionRequest {
   browserSessionId: string
@@ -177,6 +198,8 @@ export interface BrowserActionRequest {
   keys?: string
   url?: string
   deltaY?: number
+  /** Paths, to upload. */
+  files?: string[]
   /** The host of the only site that it may happen on. */
   site?: string
 }

@@ -12,7 +12,17 @@ export type Fields = Record<string, unknown>
 
 const MAX_ID = 512
 const MAX_URL = 64 * 1024
-const ACTIONS = ['navigate', 'back', 'forward', 'click', 'type', 'press', 'select', 'scroll'] satisfies BrowserAction[]
+const ACTIONS: readonly BrowserAction[] = [
+  'navigate',
+  'back',
+  'forward',
+  'click',
+  'type',
+  'press',
+  'select',
+  'upload',
+  'scroll',
+]
 
 export function readSessionRequest(request: Fields): BrowserSessionRequest {
   return {
@@ -67,6 +77,7 @@ export function readActionRequest(request: Fields): BrowserActionRequest {
     keys: optionalText(request, 'keys'),
     url: optionalText(request, 'url'),
     deltaY: optionalNumber(request, 'deltaY'),
+    files: Array.isArray(request.files) ? request.files.filter((file) => typeof file === 'string') : undefined,
     site: typeof request.site === 'string' ? request.site : undefined,
   }
 }

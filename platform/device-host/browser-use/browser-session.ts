@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import type { BrowserUseSession, BrowserUseTab } from '@quillstead/types/device-surfaces'
-import type { HostViews, WebView } from '../../../shell/host/desktop-host.ts'
+import type { BrowserUseDownload, BrowserUseSession, BrowserUseTab } from '@quillstead/types/device-surfaces'
+import type { HostViews, WebDownload, WebView } from '../../../shell/host/desktop-host.ts'
 import { DeviceHostError } from '../errors.ts'
 import type { StoredBrowserSession } from './browser-session-store.ts'
 
@@ -20,6 +20,8 @@ interface Tab {
   tabId: string
   url: string
   title: string
+  /** The tab whose site has opened it. */
+  openerId: string | null
   /** Only of a tab that was shown or driven. */
   view: Promise<WebView> | null
   open: WebView | null
@@ -33,11 +35,13 @@ export type BrowserSession = ReturnType<typeof createBrowserSession>
 export function createBrowserSession(options: BrowserSessionOptions) {
   const { stored, isPrivate, changed, viewChanged, now } = options
   const { profileId, engine } = stored
-  const tabs: Tab[] = stored.tabs.map((tab) => ({ ...tab, view: null, open: null, failure: null }))
+  const tabs: Tab[] = stored.tabs.map((tab) => ({ ...tab, ...UNOPENED }))
   let { browserSessionId, ownerSessionKey, activeTabId, usedAt } = stored
   let isSuspended = true
   let ownerRunId: string | null = null
   let lostAt = Number.NEGATIVE_INFINITY
+  let downloads: readonly Download[] = []
+  const running = new Set<Promise<unknown>>()
 
   const active = () => tabs.find(({ tabId }) => tabId === activeTabId) ?? tabs[0] ?? null
 
@@ -64,31 +68,7 @@ export function createBrowserSession(options: BrowserSessionOptions) {
         await view.close()
         throw new DeviceHostError('BROWSER_TAB_NOT_FOUND', 'This tab has been closed')
       }
-      tab.open = view
-      tab.failure = null
-      view.on('changed', () => {
-        const { url, title, error } = view.state()
-        if (tab.open !== view) return
-        // What a site was not allowed to open may not open either when the tab comes back.
-        Object.assign(tab, { url: error?.code === 'ERR_BLOCKED_BY_CLIENT' ? BLANK : url, title })
-        changed()
-      })
-      view.on('new-window', (url) => {
-        // What goes wrong stands in the tab's record.
-        viewOf(newTab(BLANK)).then(
-          (opened) => navigateView(opened, url, view.state().url),
-          () => {},
-        )
-      })
-      view.on('closed', () => {
-        if (tab.open !== view) return
-        letGo(tab)
-        // Its engine has ended. Where it is on the screen it comes back, unless that has just been of no use.
-        if (now() - lostAt < MIN_LIFE_MS) tab.failure = failureOf('ERR_BROWSER_ENDED', 'The browser has ended')
-        else viewChanged()
-        lostAt = now()
-        changed()
-      })
+      follow(tab, view)
       if (tab.url !== BLANK) navigateView(view, tab.url)
       return view
     } catch (error) {
@@ -99,6 +79,45 @@ export function createBrowserSession(options: BrowserSessionOptions) {
       changed()
       throw new DeviceHostError(failure.code, failure.message, { cause: error })
     }
+  }
+
+  function follow(tab: Tab, view: WebView): void {
+    tab.open = view
+    tab.failure = null
+    view.on('changed', () => {
+      const { url, title, error } = view.state()
+      if (tab.open !== view) return
+      // What a site was not allowed to open may not open either when the tab comes back.
+      Object.assign(tab, { url: error?.code === 'ERR_BLOCKED_BY_CLIENT' ? BLANK : url, title })
+      changed()
+    })
+    view.on('new-window', (opened) => {
+      const { url } = opened.state()
+      follow(newTab(url, { view: Promise.resolve(opened), openerId: tab.tabId }), opened)
+    })
+    view.on('download', (download) => void keep(download))
+    view.on('closed', (isAlone) => {
+      if (tab.open !== view) return
+      letGo(tab)
+      if (isAlone && tab.openerId) return remove(tab)
+      // Its engine has ended. Where it is on the screen it comes back, unless that has just been of no use.
+      if (now() - lostAt < MIN_LIFE_MS) tab.failure = failureOf('ERR_BROWSER_ENDED', 'The browser has ended')
+      else viewChanged()
+      lostAt = now()
+      changed()
+    })
+  }
+
+  async function keep({ name, saved }: WebDownload): Promise<void> {
+    running.add(saved)
+    const begun: Download = { id: randomUUID(), name, state: 'running', path: '', isTold: false }
+    downloads = [...downloads, begun].slice(-MAX_DOWNLOADS)
+    changed()
+    const path = await saved
+    running.delete(saved)
+    const ended: Download = { ...begun, state: path ? 'saved' : 'failed', path: path ?? '' }
+    downloads = downloads.map((download) => (download.id === begun.id ? ended : download))
+    changed()
   }
 
   function letGo(tab: Tab): void {
@@ -113,14 +132,27 @@ export function createBrowserSession(options: BrowserSessionOptions) {
     await view?.then((open) => open.close()).catch(() => {})
   }
 
-  function newTab(url: string): Tab {
-    const tab: Tab = { tabId: randomUUID(), url, title: '', view: null, open: null, failure: null }
+  function newTab(url: string, opened: Partial<Pick<Tab, 'view' | 'openerId'>> = {}): Tab {
+    const tab: Tab = { tabId: randomUUID(), url, title: '', ...UNOPENED, ...opened }
     const place = tabs.findIndex(({ tabId }) => tabId === activeTabId)
     tabs.splice(place < 0 ? tabs.length : place + 1, 0, tab)
     activeTabId = tab.tabId
     changed()
     viewChanged()
     return tab
+  }
+
+  /** In front comes the one that has opened it, or its neighbour. */
+  function remove(tab: Tab, fallbackUrl = BLANK): void {
+    const place = tabs.indexOf(tab)
+    tabs.splice(place, 1)
+    if (tabs.length === 0) newTab(fallbackUrl)
+    else if (activeTabId === tab.tabId) {
+      const opener = tabs.find(({ tabId }) => tabId === tab.openerId)
+      activeTabId = (opener ?? tabs[Math.min(place, tabs.length - 1)]!).tabId
+    }
+    changed()
+    viewChanged()
   }
 
   async function suspend(): Promise<void> {
@@ -162,6 +194,7 @@ export function createBrowserSession(options: BrowserSessionOptions) {
         tabs: tabs.map((tab) => recordOf(tab, tab === current)),
         activeTabId: current?.tabId ?? null,
         panel: options.panel(),
+        downloads: downloads.map(({ isTold: _, ...download }) => download),
       }
     },
     toStore: (): StoredBrowserSession => ({
@@ -180,8 +213,16 @@ export function createBrowserSession(options: BrowserSessionOptions) {
       const tab = active() ?? newTab(BLANK)
       return tab.failure && !tab.view ? null : viewOf(tab)
     },
-    /** Only if there is one. */
-    openView: (): WebView | null => active()?.open ?? null,
+    /** That of the tab in front, only if there is one. */
+    front: (): WebView | null => active()?.open ?? null,
+
+    downloadsEnd: () => Promise.all(running),
+    /** Those of which the agent doesn't know the end yet. */
+    untoldDownloads(): readonly BrowserUseDownload[] {
+      const untold = downloads.filter(({ isTold }) => !isTold)
+      for (const download of untold) download.isTold = download.state !== 'running'
+      return untold
+    },
 
     /** Settles once the address is under way: how it went is told by the record. */
     async navigate(url: string, tabId?: string): Promise<void> {
@@ -204,13 +245,8 @@ export function createBrowserSession(options: BrowserSessionOptions) {
     },
     async closeTab(tabId: string, fallbackUrl: string): Promise<void> {
       const tab = find(tabId)
-      const place = tabs.indexOf(tab)
-      tabs.splice(place, 1)
-      if (tabs.length === 0) newTab(fallbackUrl)
-      else if (activeTabId === tabId) activeTabId = tabs[Math.min(place, tabs.length - 1)]!.tabId
+      remove(tab, fallbackUrl)
       await closeView(tab)
-      changed()
-      viewChanged()
     },
     async restore(): Promise<void> {
       isSuspended = false
@@ -222,6 +258,7 @@ export function createBrowserSession(options: BrowserSessionOptions) {
     async clear(): Promise<void> {
       const closing = tabs.splice(0)
       activeTabId = null
+      downloads = []
       isSuspended = true
       await Promise.all(closing.map(closeView))
       changed()
@@ -233,7 +270,19 @@ export function capabilitiesOf(engine: string) {
   return { engine, domSnapshot: true, visibleSurface: true }
 }
 
+interface Download extends BrowserUseDownload {
+  /** The agent knows how it has ended. */
+  isTold: boolean
+}
+
+const UNOPENED: Pick<Tab, 'openerId' | 'view' | 'open' | 'failure'> = {
+  openerId: null,
+  view: null,
+  open: null,
+  failure: null,
+}
 const BLANK = 'about:blank'
+const MAX_DOWNLOADS = 5
 const MIN_LIFE_MS = 10_000
 
 /** Pages know a failure by the code in its words, and say it in the user's language. */
@@ -242,8 +291,8 @@ function failureOf(code: string, words: string): { code: string; message: string
 }
 
 /** A server may take its time; a view that goes away meanwhile tells so itself. */
-function navigateView(view: WebView, url: string, openedBy?: string): void {
-  view.navigate(url, openedBy).catch(() => {})
+function navigateView(view: WebView, url: string): void {
+  view.navigate(url).catch(() => {})
 }
 
 function recordOf({ tabId, url, title, open, failure }: Tab, active: boolean): BrowserUseTab {

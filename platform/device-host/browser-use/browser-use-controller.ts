@@ -17,7 +17,7 @@ import type { HostPage, HostViews, HostWindow } from '../../../shell/host/deskto
 import { DeviceHostError } from '../errors.ts'
 import type { BrowserSessionStore, StoredBrowserSession } from './browser-session-store.ts'
 import { capabilitiesOf, createBrowserSession, type BrowserSession } from './browser-session.ts'
-import { actOnPage } from './page-actions.ts'
+import { actOnPage, newDownloads } from './page-actions.ts'
 import { createPageObservations, type KeepPicture } from './page-observation.ts'
 import { createBrowserPanels, type PanelPlace } from './panels.ts'
 
@@ -280,7 +280,7 @@ export function createBrowserUseController(options: BrowserUseControllerOptions)
     },
     async stopLoading(id: string): Promise<BrowserUseSession> {
       const session = await find(id)
-      await session.openView()?.stop()
+      await session.front()?.stop()
       return session.record()
     },
 
@@ -289,12 +289,14 @@ export function createBrowserUseController(options: BrowserUseControllerOptions)
       session.use(request.runId)
       const view = await session.view(request.tabId)
       const tabId = request.tabId ?? session.activeTabId()!
-      return observations.observe(view, { tabId, screenshot: request.screenshot === true })
+      const notes = await newDownloads(session)
+      const seen = await observations.observe(view, { tabId, screenshot: request.screenshot === true })
+      return { ...seen, output: [...notes, seen.output].join('\n') }
     },
     async act(request: BrowserActionRequest): Promise<BrowserActionResult> {
       const session = await findOrCreate(request.browserSessionId)
       session.use(request.runId)
-      return actOnPage(await session.view(), request, observations)
+      return actOnPage(await session.view(), request, observations, session)
     },
 
     /** Deletes what websites have stored, and which were open. */

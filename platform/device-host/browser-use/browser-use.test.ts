@@ -114,13 +114,16 @@ test('the panel shows the tab in front, wherever that changes, until its page go
   const shown = () => host.views.all().flatMap((view) => (view.places.has(page) ? [view.state().url] : []))
   expect([...host.views.all()[0]!.places.values()]).toEqual([{ x: 1, y: 2, width: 300, height: 1 }])
 
-  host.views.all()[0]!.wantWindow('https://two.example/')
+  const opened = host.views.all()[0]!.openWindow('https://two.example/')
   await vi.waitFor(() => expect(shown()).toEqual(['https://two.example/']))
   await vi.waitFor(() => expect(events.at(-1)?.tabs).toHaveLength(2))
-  const [first, second] = events.at(-1)!.tabs
-  await call('browser_use_activate_tab', { request: { browserSessionId: 'a', tabId: first!.tabId } })
+  // What a site has opened it may close, and the user is back where it began.
+  const another = { request: { browserSessionId: 'a', url: 'https://three.example/' } }
+  const [first, second, third] = (await call('browser_use_create_tab', another)).tabs
+  await call('browser_use_activate_tab', { request: { browserSessionId: 'a', tabId: second!.tabId } })
+  opened.end(true)
   await vi.waitFor(() => expect(shown()).toEqual(['https://one.example/']))
-  for (const { tabId } of [first!, second!]) {
+  for (const { tabId } of [first!, third!]) {
     await call('browser_use_close_tab', { request: { browserSessionId: 'a', tabId, fallbackUrl: 'about:blank' } })
   }
   await vi.waitFor(() => expect(shown()).toEqual(['about:blank']))

@@ -1,40 +1,69 @@
 import { setTimeout as delay } from 'node:timers/promises'
-import type { BrowserActionRequest, BrowserActionResult } from '@quillstead/types/device-surfaces'
+import type { BrowserActionRequest, BrowserActionResult, BrowserUseDownload } from '@quillstead/types/device-surfaces'
 import type { Protocol } from 'devtools-protocol'
-import type { WebView } from '../../../shell/host/desktop-host.ts'
+import type { WebView, WebViewState } from '../../../shell/host/desktop-host.ts'
 import { DeviceHostError } from '../errors.ts'
-import { middleOf, normalizeComputerUseUrl } from './geometry.ts'
+import { normalizeComputerUseUrl } from './geometry.ts'
+import { prepareField, readField, select } from './page-fields.ts'
+import { focusOf, type PageNode, placeOf } from './page-frames.ts'
 import type { PageObservations, SeenElement } from './page-observation.ts'
+
+/** The tabs of which the agent uses the one in front. */
+export interface BrowserTabs {
+  /** Sites open tabs by themselves, and close them again. */
+  front(): WebView | null
+  downloadsEnd(): Promise<unknown>
+  /** Those of which the agent doesn't know the end yet. */
+  untoldDownloads(): readonly BrowserUseDownload[]
+}
 
 /** Does one thing on a page as a user would, and waits until the page has taken it in. */
 export async function actOnPage(
   view: WebView,
   request: BrowserActionRequest,
   observations: PageObservations,
+  tabs: BrowserTabs,
 ): Promise<BrowserActionResult> {
-  const { action, ref, generation, site } = request
-  if (site !== undefined && URL.parse(view.state().url)?.host !== site) {
-    throw new DeviceHostError('ELEMENT_GONE', 'The browser shows another site by now: observe it again')
-  }
+  const { action, ref, generation, files = [] } = request
   const point = request.point && observations.onPage(view, request.point)
   const notes: string[] = []
   // The page stands still while it asks, and the agent has no answer to give.
   const dismiss = () => {
     const { dialog } = view.state()
     if (!dialog) return
+    // That one waits for the user.
+    if (dialog.kind === 'sign-in') return void notes.push(`${dialog.message} wants the user to sign in.`)
     notes.push(`The page asked "${dialog.message}" (${dialog.kind}); this was dismissed.`)
     view.devtools('Page.handleJavaScriptDialog', { accept: false }).catch(() => {})
   }
+  let isClosed = false
+  const chosen = Promise.withResolvers<'chosen'>()
+  chosen.promise.catch(() => {})
   const offs = [
     view.on('changed', dismiss),
-    view.on('new-window', (url) => void notes.push(`The page opened ${url} in a new tab.`)),
+    view.on('closed', () => void (isClosed = true)),
+    view.on('files-wanted', (wish) => {
+      // The dialog would be the user's.
+      wish.preventDefault()
+      if (action === 'upload') wish.choose(files).then(() => chosen.resolve('chosen'), chosen.reject)
+      else notes.push('The page asks for files: upload them with this ref.')
+    }),
   ]
   try {
     const element = ref ? await observations.resolve(view, ref, generation) : null
-    await perform(view, { ...request, point }, element)
-    await settle(view)
-    const { url, title, error } = view.state()
+    await perform(view, { ...request, point }, element, notes).catch(async (error: unknown) => {
+      // A click may have its tab closed, which then answers no more, and tells of its end a moment later.
+      await delay(0)
+      if (!isClosed) throw error
+    })
+    if (action === 'upload' && !(await orLater(chosen.promise))) {
+      throw new DeviceHostError('INVALID_BROWSER_ACTION', `${element?.label ?? 'This place'} asks for no files`)
+    }
+    const front = await settle(view, tabs)
+    const { url, title, error } = front.state()
+    if (front !== view) notes.push('Another tab is in front now.')
     if (error) notes.push(`The page could not be loaded: ${error.code}`)
+    notes.push(...(await newDownloads(tabs)))
     const target = element?.label ?? (request.point ? `${request.point.x}, ${request.point.y}` : '')
     return { status: 'ok', action, target, url, title, output: [...new Set(notes)].join('\n') }
   } finally {
@@ -42,30 +71,67 @@ export async function actOnPage(
   }
 }
 
-async function perform(view: WebView, request: BrowserActionRequest, element: SeenElement | null): Promise<void> {
-  switch (request.action) {
+async function perform(
+  view: WebView,
+  request: BrowserActionRequest,
+  element: SeenElement | null,
+  notes: string[],
+): Promise<void> {
+  const { action, site, text = '' } = request
+  switch (action) {
     case 'navigate':
       return void (await orLater(view.navigate(normalizeComputerUseUrl(request.url))))
     case 'back':
     case 'forward':
-      return view.go(request.action === 'back' ? -1 : 1)
+      return view.go(action === 'back' ? -1 : 1)
     case 'click':
+    case 'upload':
       return click(view, await pointOf(view, request, element))
-    case 'type':
-      if (element || request.point) await click(view, await pointOf(view, request, element))
-      if (element) await selectAll(view, element)
-      return void (await view.devtools('Input.insertText', { text: request.text ?? '' }))
+    case 'type': {
+      const isAimed = element !== null || request.point !== undefined
+      if (isAimed) await click(view, await pointOf(view, request, element))
+      const focused = await admit(view, site)
+      const field = element ?? focused
+      if (isAimed && field) return type(view, field, element?.label ?? 'This place', text, notes)
+      return void (await view.devtools('Input.insertText', { text }))
+    }
     case 'press':
+      if (element) await element.documents.devtools('DOM.focus', { backendNodeId: element.backendNodeId })
+      await admit(view, site)
       return press(view, request.keys ?? '')
     case 'select':
       if (!element) throw invalid('an element')
-      return select(view, element, request.text ?? '')
+      return select(element, text)
     case 'scroll': {
       const point = element || request.point ? await pointOf(view, request, element) : await middleOfView(view)
       const { deltaY = 600 } = request
       return void (await view.devtools('Input.dispatchMouseEvent', { type: 'mouseWheel', ...point, deltaX: 0, deltaY }))
     }
   }
+}
+
+/**
+ * Answers what has the keyboard. The page may have led elsewhere since leave was given, and each of its frames may belong
+ * to another site.
+ */
+async function admit(view: WebView, site: string | undefined): Promise<PageNode | null> {
+  const { frame, node } = await focusOf(view)
+  if (site === undefined || (URL.parse(frame.url)?.host ?? '') === site) return node
+  const message = `The keyboard is at ${frame.url} by now: observe the page again, and name a ref`
+  throw new DeviceHostError('ELEMENT_GONE', message)
+}
+
+async function type(view: WebView, field: PageNode, label: string, text: string, notes: string[]): Promise<void> {
+  const { way, format } = await prepareField(field, text)
+  if (way === 'none') {
+    const hint = format ? `takes only what looks like ${format}` : 'takes no text'
+    throw new DeviceHostError('INVALID_BROWSER_ACTION', `${label} ${hint}`)
+  }
+  if (way === 'set') return
+  await view.devtools('Input.insertText', { text })
+  const held = await readField(field)
+  const [wanted, found] = [text, held ?? text].map((value) => value.replace(/\s+/g, ' ').trim())
+  if (wanted !== found) notes.push(`The field now holds ${JSON.stringify(held)}.`)
 }
 
 async function pointOf(
@@ -77,16 +143,9 @@ async function pointOf(
     if (!point) throw invalid('an element or a point')
     return point
   }
-  const { backendNodeId } = element
-  try {
-    await view.devtools('DOM.scrollIntoViewIfNeeded', { backendNodeId })
-    const { quads } = await view.devtools<Protocol.DOM.GetContentQuadsResponse>('DOM.getContentQuads', {
-      backendNodeId,
-    })
-    if (quads[0]) return middleOf(quads[0])
-  } catch {
-    // The engine knows it no more, or draws it nowhere.
-  }
+  // The engine may know it no more, or draw it nowhere.
+  const place = await placeOf(element, element.around).catch(() => null)
+  if (place) return place
   throw new DeviceHostError('ELEMENT_GONE', `${element.label} is no longer on the page: observe it again`)
 }
 
@@ -97,36 +156,6 @@ async function click(view: WebView, point: { x: number; y: number }): Promise<vo
   // Unanswered as long as the page asks something.
   await orLater(view.devtools('Input.dispatchMouseEvent', { type: 'mouseReleased', ...at }))
 }
-
-async function selectAll(view: WebView, { backendNodeId }: SeenElement): Promise<void> {
-  await callOn(view, backendNodeId, 'function () { this.select?.() }')
-}
-
-async function select(view: WebView, { backendNodeId, label }: SeenElement, wanted: string): Promise<void> {
-  const isDone = await callOn(view, backendNodeId, SELECT_OPTION, wanted)
-  if (!isDone) throw new DeviceHostError('INVALID_BROWSER_ACTION', `${label} has no choice "${wanted}"`)
-}
-
-async function callOn(view: WebView, backendNodeId: number, functionDeclaration: string, ...values: string[]) {
-  const { object } = await view.devtools<Protocol.DOM.ResolveNodeResponse>('DOM.resolveNode', { backendNodeId })
-  const { objectId } = object
-  const { result } = await view.devtools<Protocol.Runtime.CallFunctionOnResponse>('Runtime.callFunctionOn', {
-    functionDeclaration,
-    objectId,
-    arguments: values.map((value) => ({ value })),
-    returnByValue: true,
-  })
-  return result.value as unknown
-}
-
-const SELECT_OPTION = `function (wanted) {
-  const option = [...(this.options ?? [])].find((one) => one.label.trim() === wanted.trim() || one.value === wanted)
-  if (!option) return false
-  option.selected = true
-  this.dispatchEvent(new Event('input', { bubbles: true }))
-  this.dispatchEvent(new Event('change', { bubbles: true }))
-  return true
-}`
 
 const MODIFIERS: Record<string, number> = { alt: 1, control: 2, ctrl: 2, meta: 4, command: 4, shift: 8 }
 const KEY_CODES: Record<string, number> = {
@@ -171,17 +200,30 @@ const MAX_LOADING_MS = 15_000
 /** Within it a page begins to load what a click has asked for. */
 const REACTION_MS = 150
 
-/** Waits, but not for ever: the page may be asking something, or its server be slow. */
-async function orLater(work: Promise<unknown>): Promise<void> {
+/** Waits, but not for ever: the page may be asking something, or its server be slow. Then there is no answer. */
+async function orLater<Answer>(work: Promise<Answer>): Promise<Answer | undefined> {
   const stop = new AbortController()
-  const late = delay(PATIENCE_MS, undefined, { signal: stop.signal }).catch(() => {})
-  await Promise.race([work, late]).finally(() => stop.abort())
+  const late = delay(PATIENCE_MS, undefined, { signal: stop.signal }).catch(() => undefined)
+  return Promise.race([work, late]).finally(() => stop.abort())
 }
 
-async function settle(view: WebView): Promise<void> {
+/** Answers the tab that is in front then. */
+async function settle(view: WebView, tabs: BrowserTabs): Promise<WebView> {
   await delay(REACTION_MS)
   const deadline = Date.now() + MAX_LOADING_MS
-  while (view.state().loading && Date.now() < deadline) await delay(50)
+  const front = () => tabs.front() ?? view
+  const isBusy = ({ loading, dialog }: WebViewState) => loading && dialog?.kind !== 'sign-in'
+  while (isBusy(front().state()) && Date.now() < deadline) await delay(50)
+  return front()
+}
+
+/** Says of downloads what the agent doesn't know yet, and waits a while for those that are under way. */
+export async function newDownloads(tabs: BrowserTabs): Promise<string[]> {
+  await orLater(tabs.downloadsEnd())
+  return tabs.untoldDownloads().map(({ name, state, path }) => {
+    if (state === 'saved') return `Downloaded ${JSON.stringify(name)} to ${path}`
+    return `${JSON.stringify(name)} ${state === 'running' ? 'is still being downloaded' : 'could not be downloaded'}.`
+  })
 }
 
 function invalid(missing: string): DeviceHostError {

@@ -1,7 +1,8 @@
 import type { BrowserObservation } from '@quillstead/types/device-surfaces'
 import type { Protocol } from 'devtools-protocol'
-import type { WebView } from '../../../shell/host/desktop-host.ts'
+import type { WebDocuments, WebView } from '../../../shell/host/desktop-host.ts'
 import { DeviceHostError } from '../errors.ts'
+import { framesOf, type PageFrame, type PageNode } from './page-frames.ts'
 
 /** What the agent has seen of a page: by its references it names what it acts on. */
 export interface PageObservations {
@@ -18,8 +19,9 @@ export interface PageObservations {
 /** Puts a picture where pages and the device can read it. */
 export type KeepPicture = (jpeg: Uint8Array) => Promise<{ url: string; path: string }>
 
-export interface SeenElement {
-  backendNodeId: number
+export interface SeenElement extends PageNode {
+  /** Elements that show its document in those of other sites, the outermost first. */
+  around: readonly PageNode[]
   /** As the observation has called it. */
   label: string
 }
@@ -53,18 +55,16 @@ export function createPageObservations(keepPicture: KeepPicture): PageObservatio
   return {
     async observe(view, { tabId, screenshot }) {
       const documentId = await documentOf(view)
-      const [{ nodes }, visible] = await Promise.all([
-        view.devtools<Protocol.Accessibility.GetFullAXTreeResponse>('Accessibility.getFullAXTree'),
-        readVisibleNodes(view),
-      ])
-      const lines = linesOf(nodes)
+      const [frames, visible] = await Promise.all([framesOf(view).then(readFrames), readVisibleNodes(view)])
       const elements = new Map<string, SeenElement>()
-      const texts = lines.map(({ depth, role, name, more, backendNodeId, isElement }) => {
+      const sites: Record<string, string> = {}
+      const texts = linesOf(frames).map(({ depth, role, name, more, node, frame, isElement, placeId }) => {
         const label = `${role}${name && ` ${JSON.stringify(name)}`}`
-        const ref = isElement && backendNodeId !== undefined ? `e${++lastRef}` : ''
-        if (ref) elements.set(ref, { backendNodeId: backendNodeId!, label })
+        const ref = isElement && node ? `e${++lastRef}` : ''
+        if (ref) elements.set(ref, { ...node!, around: frame.around, label })
+        if (ref && URL.parse(frame.url)?.host !== URL.parse(frames[0]!.frame.url)?.host) sites[ref] = frame.url
         const text = `${'  '.repeat(depth)}${role}${ref && ` [${ref}]`}${name && ` ${JSON.stringify(name)}`}${more}`
-        return { text, isVisible: backendNodeId !== undefined && visible.has(backendNodeId) }
+        return { text, isVisible: placeId !== undefined && visible.has(placeId) }
       })
       const inView = texts.filter(({ isVisible }) => isVisible)
       const further = texts.filter(({ isVisible }) => !isVisible)
@@ -83,6 +83,7 @@ export function createPageObservations(keepPicture: KeepPicture): PageObservatio
         output: output.length > MAX_OUTPUT ? output.slice(0, output.lastIndexOf('\n', MAX_OUTPUT)) : output,
         count: elements.size,
         truncated: output.length > MAX_OUTPUT,
+        sites,
         ...(screenshot && (await capture(view))),
       }
     },
@@ -109,12 +110,35 @@ interface Line {
   role: string
   name: string
   more: string
-  backendNodeId: number | undefined
+  node: PageNode | null
+  frame: PageFrame
   isElement: boolean
+  /** The element of the page's own document in whose place it stands. */
+  placeId: number | undefined
+}
+
+interface ReadFrame {
+  frame: PageFrame
+  nodes: readonly Protocol.Accessibility.AXNode[]
+}
+
+/** The page itself first. */
+async function readFrames(frames: readonly PageFrame[]): Promise<ReadFrame[]> {
+  const read = frames.map(async (frame) => {
+    const { id: frameId, documents, owner } = frame
+    const answer = documents.devtools<Protocol.Accessibility.GetFullAXTreeResponse>('Accessibility.getFullAXTree', {
+      frameId,
+    })
+    // Frames go away while a page is read.
+    const { nodes } = await (owner ? answer.catch(() => ({ nodes: [] })) : answer)
+    return { frame, nodes }
+  })
+  return Promise.all(read)
 }
 
 /** Roles that say nothing by themselves. */
 const SILENT = new Set(['none', 'generic', 'InlineTextBox', 'LineBreak', 'RootWebArea', 'ListMarker'])
+const DOCUMENTS = new Set(['RootWebArea', 'Iframe'])
 /** What one can do something with. */
 const ELEMENTS = new Set(
   `button link textbox searchbox combobox listbox option checkbox radio switch slider spinbutton tab menuitem
@@ -122,25 +146,40 @@ const ELEMENTS = new Set(
 )
 const STATES = ['checked', 'pressed', 'expanded', 'selected', 'disabled', 'required', 'invalid']
 
-function linesOf(nodes: readonly Protocol.Accessibility.AXNode[]): Line[] {
+function linesOf(frames: readonly ReadFrame[]): Line[] {
+  return linesIn(frames[0]!, frames, 0, undefined)
+}
+
+function linesIn({ frame, nodes }: ReadFrame, frames: readonly ReadFrame[], start: number, place?: number): Line[] {
   const byId = new Map(nodes.map((node) => [node.nodeId, node]))
   const lines: Line[] = []
-  const waiting = nodes.filter(({ parentId }) => !parentId).map((node) => ({ node, depth: 0, context: '' }))
+  const waiting = nodes.filter(({ parentId }) => !parentId).map((node) => ({ node, depth: start, context: '' }))
   for (let next = waiting.pop(); next; next = waiting.pop()) {
     const { node, depth, context } = next
+    const { backendDOMNodeId: id } = node
     const role = String(node.role?.value ?? '')
     const name = String(node.name?.value ?? '').trim()
     const properties = new Map(node.properties?.map((property) => [property.name as string, property.value.value]))
-    const isElement = ELEMENTS.has(role) || (properties.get('focusable') === true && role !== 'RootWebArea')
+    const isElement = ELEMENTS.has(role) || (properties.get('focusable') === true && !DOCUMENTS.has(role))
     // The text of a link or a button is its name already, that of a field its value.
     const isRepeated = role === 'StaticText' && (!name || context.includes(name))
     const isTold = !node.ignored && !isRepeated && (isElement || (!SILENT.has(role) && name !== ''))
     const value = node.value?.value === undefined ? '' : ` = ${JSON.stringify(node.value.value)}`
+    const placeId = place ?? id
+    const inner = id === undefined ? undefined : frames.find((other) => isOwner(other.frame, frame.documents, id))
+    if (inner) {
+      const inside = linesIn(inner, frames, depth + 1, placeId)
+      const more = ` (${URL.parse(inner.frame.url)?.host})`
+      const head = { depth, role: 'frame', name, more, node: null, frame, isElement: false, placeId }
+      if (inside.length > 0) lines.push(head, ...inside)
+      continue
+    }
     if (isTold) {
       const states = STATES.filter((state) => ![undefined, false, 'false'].includes(properties.get(state) as string))
       const more = value + (states.length > 0 ? ` (${states.join(', ')})` : '')
       const word = role === 'StaticText' ? 'text' : role
-      lines.push({ depth, role: word, name, more, backendNodeId: node.backendDOMNodeId, isElement })
+      const own = id === undefined ? null : { documents: frame.documents, backendNodeId: id }
+      lines.push({ depth, role: word, name, more, node: own, frame, isElement, placeId })
     }
     const children = (node.childIds ?? []).flatMap((id) => byId.get(id) ?? [])
     for (const child of children.toReversed()) {
@@ -148,6 +187,10 @@ function linesOf(nodes: readonly Protocol.Accessibility.AXNode[]): Line[] {
     }
   }
   return lines
+}
+
+function isOwner({ owner }: PageFrame, documents: WebDocuments, id: number): boolean {
+  return owner?.documents === documents && owner.backendNodeId === id
 }
 
 async function readVisibleNodes(view: WebView): Promise<Set<number>> {

@@ -1,4 +1,4 @@
-import type { KeyChord, Rect } from '../../../shell/host/known-to-pages.ts'
+import type { KeyChord, Rect, WebDialogKind } from '../../../shell/host/known-to-pages.ts'
 
 /**
  * What passes between the shell's side of the window host and the isolated world of a document, as texts of the value
@@ -110,7 +110,14 @@ export type ViewInput =
   /** Not decided yet: an input method still asks. */
   | { kind: 'composition'; text: string }
   | { kind: 'copy'; cuts: boolean }
-  | { kind: 'dialog'; accept: boolean; text: string }
+  | ({ kind: 'dialog' } & DialogAnswer)
+
+export interface DialogAnswer {
+  accept: boolean
+  /** Of a question for text, or the name to sign in with. */
+  text: string
+  password: string
+}
 
 export type MouseType = 'mousePressed' | 'mouseReleased' | 'mouseMoved'
 
@@ -120,7 +127,14 @@ export interface ViewChange {
   /** The shape of the pointer. */
   cursor?: string
   title?: string
-  dialog?: { kind: 'alert' | 'confirm' | 'prompt'; message: string; text: string } | null
+  dialog?: Dialog | null
+}
+
+export interface Dialog {
+  kind: WebDialogKind
+  message: string
+  /** What the field holds at first. */
+  text: string
 }
 
 /** Each piece of that stream: a byte for what it is, four for its length with the highest first, then so many bytes. */

@@ -4,8 +4,8 @@ import ipaddr from 'ipaddr.js'
 import type { DevtoolsSession } from '../devtools/session.ts'
 
 export interface LocalNetworkGuard {
-  /** Somebody has this address opened. `from` is the site that wants it, if it was one. Call what it answers at the end. */
-  expect(url: string, from?: string): () => void
+  /** The user has this address opened, not a site. Call what it answers at the end. */
+  expect(url: string): () => void
   /** The same for an entry of the tab's history: what was refused there stays refused. */
   expectStep(url: string): () => void
   readonly started: Promise<unknown>
@@ -14,7 +14,10 @@ export interface LocalNetworkGuard {
 export interface LocalNetworkOptions {
   session: DevtoolsSession
   mainFrameId: string
+  /** The site that has opened this tab by itself, and whose leading counts there. */
+  openedBy?: string
   refused(url: string): void
+  askToSignIn(site: string): Promise<{ username: string; password: string } | null>
   complain(error: unknown): void
 }
 
@@ -22,8 +25,9 @@ export interface LocalNetworkOptions {
  * Keeps websites from leading the tab into this computer or its network, where many services trust whoever reaches them.
  * The engine itself watches over frames and everything else that a site asks for, but not over whole pages.
  */
-export function guardLocalNetwork({ session, mainFrameId, refused, complain }: LocalNetworkOptions): LocalNetworkGuard {
-  let shown = ''
+export function guardLocalNetwork(options: LocalNetworkOptions): LocalNetworkGuard {
+  const { session, mainFrameId, openedBy = '', refused, askToSignIn, complain } = options
+  let shown = openedBy
   let requested = ''
   /** Several when one gives way to the next. */
   const expected = new Set<{ url: string; from: string }>()
@@ -47,7 +51,8 @@ export function guardLocalNetwork({ session, mainFrameId, refused, complain }: L
   }
 
   session.on('Page.frameNavigated', ({ frame }) => {
-    if (frame.id === mainFrameId) shown = frame.url
+    // A blank page may belong to the site that was there before, or has opened it.
+    if (frame.id === mainFrameId && frame.url !== 'about:blank') shown = frame.url
   })
   session.on('Fetch.requestPaused', ({ requestId, redirectedRequestId, frameId, request: { url } }) => {
     const passed =
@@ -57,6 +62,16 @@ export function guardLocalNetwork({ session, mainFrameId, refused, complain }: L
     passed.catch(complain)
   })
 
+  session.on('Fetch.authRequired', ({ requestId, authChallenge }) => {
+    askToSignIn(authChallenge.origin)
+      .then(async (credentials) => {
+        const response = credentials ? 'ProvideCredentials' : 'CancelAuth'
+        const authChallengeResponse = { response, ...credentials } as const
+        await session.send('Fetch.continueWithAuth', { requestId, authChallengeResponse })
+      })
+      .catch(complain)
+  })
+
   function expect(url: string, from: string): () => void {
     const own = { url, from }
     expected.add(own)
@@ -64,16 +79,16 @@ export function guardLocalNetwork({ session, mainFrameId, refused, complain }: L
   }
 
   return {
-    expect(address, from = address) {
+    expect(address) {
       const url = withoutFragment(address)
       refusedSites.delete(url)
-      return expect(url, from)
+      return expect(url, url)
     },
     expectStep(address) {
       const url = withoutFragment(address)
       return expect(url, refusedSites.get(url) ?? url)
     },
-    started: session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
+    started: session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }], handleAuthRequests: true }),
   }
 }
 

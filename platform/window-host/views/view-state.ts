@@ -12,6 +12,8 @@ export interface ViewStateWatch {
   /** It has given way to something else: the tab keeps its page. */
   gaveWay(): void
   failed(url: string, error: string): void
+  /** A site has opened the tab, so its first page is on the way, unless it began before anybody listened. */
+  opened(ready: Promise<unknown>): Promise<void>
   change(changes: Partial<WebViewState>): void
   /** Steps from here; null where there is nothing. */
   entryAt(step: -1 | 1): Promise<{ id: number; url: string } | null>
@@ -166,6 +168,12 @@ export function watchViewState({ session, mainFrameId, changed, complain }: View
       finishLoading().catch(complain)
     },
     failed,
+    async opened(ready) {
+      change({ loading: true })
+      await ready
+      const { result } = await session.send('Runtime.evaluate', { expression: 'document.readyState' })
+      if (loads === 0 && result.value === 'complete') await finishLoading()
+    },
     change,
     async entryAt(step) {
       const { currentIndex, entries, first } = await readHistory()

@@ -7,7 +7,7 @@ import { createWebView, type WebViewDependencies } from './web-view.ts'
 export interface ViewsDependencies extends Omit<WebViewDependencies, 'bodyServer'> {
   /** Null: pictures have no way into the pages. */
   bodyServer(): Promise<WebViewDependencies['bodyServer'] | null>
-  engineOptions(): Promise<Omit<ViewEngineOptions, 'complain'>>
+  engineOptions(): Promise<Omit<ViewEngineOptions, 'complain' | 'tabAdded'>>
   profilePath(): string
   downloadsFolder: string
 }
@@ -29,7 +29,11 @@ export function createViews(dependencies: ViewsDependencies): Views {
 
   function running(): Promise<ViewEngine> {
     if (engine) return engine
-    const starting = dependencies.engineOptions().then((options) => startViewEngine({ ...options, complain }))
+    const tabAdded = ({ closed }: ViewTarget) => {
+      openTabs += 1
+      void closed.then(tabClosed)
+    }
+    const starting = dependencies.engineOptions().then((options) => startViewEngine({ ...options, tabAdded, complain }))
     const forget = () => {
       if (engine === starting) engine = null
     }
@@ -58,7 +62,7 @@ export function createViews(dependencies: ViewsDependencies): Views {
     openTabs += 1
     try {
       const target = await (await running()).openTab(privateProfile)
-      void target.session.closed.then(tabClosed)
+      void target.closed.then(tabClosed)
       return target
     } catch (error) {
       tabClosed()
@@ -74,7 +78,9 @@ export function createViews(dependencies: ViewsDependencies): Views {
       const target = await openTab(privateProfile)
       try {
         ;(await running()).saveDownloadsTo(downloads || dependencies.downloadsFolder)
-        return await createWebView(target, { ...dependencies, bodyServer })
+        const { view, ready } = createWebView(target, { ...dependencies, bodyServer })
+        await ready
+        return view
       } catch (error) {
         await target.close().catch(complain)
         throw error

@@ -1,11 +1,13 @@
-import type { HostPage, Rect, WebView } from '../../../shell/host/desktop-host.ts'
+import type { HostPage, Rect, WebView, WebViewEvents } from '../../../shell/host/desktop-host.ts'
 import surfaceScript from '../in-page/views/view-surface.ts?script'
 import type { DevtoolsSession } from '../devtools/session.ts'
 import type { Page } from '../pages/page.ts'
 import type { BodyServer } from '../schemes/body-server.ts'
-import { createNotices } from '../services/notices.ts'
+import { createNotices, raiseCancelable } from '../services/notices.ts'
 import type { ViewTarget } from './view-engine.ts'
 import { guardLocalNetwork } from './local-network.ts'
+import { createViewDialogs } from './view-dialogs.ts'
+import { devtoolsOf, followFrames } from './view-frames.ts'
 import { createViewInput } from './view-input.ts'
 import { createViewPictures, type Viewer } from './view-pictures.ts'
 import { watchViewState } from './view-state.ts'
@@ -19,11 +21,18 @@ export interface WebViewDependencies {
   complain(error: unknown): void
 }
 
-/** One tab, and the places where pages show it. */
-export async function createWebView(target: ViewTarget, dependencies: WebViewDependencies): Promise<WebView> {
+/**
+ * One tab, and the places where pages show it. The engine has been told all about it when `ready` settles. `openedBy`:
+ * the address of the site that has opened it by itself.
+ */
+export function createWebView(
+  target: ViewTarget,
+  dependencies: WebViewDependencies,
+  openedBy?: string,
+): { view: WebView; ready: Promise<unknown> } {
   const { session, targetId } = target
   const { complain } = dependencies
-  const notices = createNotices<{ changed: []; crashed: []; closed: []; 'new-window': [url: string] }>()
+  const notices = createNotices<WebViewEvents>()
   const shown = new Map<HostPage, Promise<Surface>>()
   const viewers = new Set<Viewer>()
   const pictures = createViewPictures(session, complain)
@@ -39,10 +48,19 @@ export async function createWebView(target: ViewTarget, dependencies: WebViewDep
     writeClipboardText: dependencies.writeClipboardText,
     complain,
   })
+  const dialogs = createViewDialogs({
+    session,
+    mainFrameId: targetId,
+    watch,
+    show(dialog) {
+      tellViewers({ dialog })
+      return viewers.size > 0
+    },
+    complain,
+  })
   let lastPage: HostPage | null = null
   let size = ''
   let title = ''
-  let promptText = ''
   /** Called when a step through the history has ended. */
   let stepped = () => {}
 
@@ -72,7 +90,7 @@ export async function createWebView(target: ViewTarget, dependencies: WebViewDep
       const off = target.watchViews((surfaceId, done) => {
         if (surfaceId !== id) return
         lastPage = page
-        if (done.kind === 'dialog') answerDialog(done.accept, done.text)
+        if (done.kind === 'dialog') dialogs.answer(done)
         else input(done)
       })
       const viewer = pictures.add(response, () => {
@@ -80,11 +98,11 @@ export async function createWebView(target: ViewTarget, dependencies: WebViewDep
         viewers.delete(viewer)
         if (shown.get(page) === opening) shown.delete(page)
         // Nobody is left who could answer.
-        if (viewers.size === 0 && watch.state().dialog) answerDialog(false, '')
+        if (viewers.size === 0) dialogs.answer({ accept: false, text: '', password: '' })
       })
       viewers.add(viewer)
-      const { dialog } = watch.state()
-      viewer.tell({ title, ...(dialog && { dialog: { ...dialog, text: promptText } }) })
+      const dialog = dialogs.current()
+      viewer.tell({ title, ...(dialog && { dialog }) })
       resolve({ viewer })
     })
     const opening = shown.get(page)
@@ -93,61 +111,52 @@ export async function createWebView(target: ViewTarget, dependencies: WebViewDep
     return surface
   }
 
-  function answerDialog(accept: boolean, text: string): void {
-    session.send('Page.handleJavaScriptDialog', { accept, promptText: text }).catch((error: unknown) => {
-      // Whoever drives the tab may have been faster.
-      if (watch.state().dialog) complain(error)
+  /** Each process of the tab has to be told. */
+  async function prepare(part: DevtoolsSession): Promise<void> {
+    part.on('Page.downloadWillBegin', ({ guid, suggestedFilename }) => {
+      notices.raise('download', { name: suggestedFilename, saved: target.download(guid) })
     })
-  }
-
-  session.on('Page.javascriptDialogOpening', ({ type, message, defaultPrompt = '' }) => {
-    // Whoever has asked for another page means it.
-    if (type === 'beforeunload') return answerDialog(true, '')
-    promptText = defaultPrompt
-    watch.change({ dialog: { kind: type, message } })
-    if (viewers.size > 0) tellViewers({ dialog: { kind: type, message, text: defaultPrompt } })
-    else answerDialog(false, '')
-  })
-  session.on('Page.javascriptDialogClosed', () => {
-    watch.change({ dialog: null })
-    tellViewers({ dialog: null })
-  })
-  session.on('Page.fileChooserOpened', ({ mode, backendNodeId }) => {
-    if (!lastPage || backendNodeId === undefined) return
-    dependencies
-      .chooseFiles(lastPage, mode === 'selectMultiple')
-      .then(async (files) => {
-        if (files.length > 0) await session.send('DOM.setFileInputFiles', { files, backendNodeId })
-      })
-      .catch(complain)
-  })
-  /** Frames of other sites have processes, and so sessions, of their own. */
-  async function watchNewWindows(frame: DevtoolsSession): Promise<void> {
-    frame.on('Page.windowOpen', ({ url, userGesture }) => {
-      if (userGesture && isWebAddress(url)) notices.raise('new-window', url)
+    part.on('Page.fileChooserOpened', ({ mode, backendNodeId }) => {
+      if (backendNodeId === undefined) return
+      const many = mode === 'selectMultiple'
+      const choose = async (files: string[]) => {
+        if (files.length > 0) await part.send('DOM.setFileInputFiles', { files, backendNodeId })
+      }
+      const isTaken = raiseCancelable((wish) => notices.raise('files-wanted', { ...wish, many, choose }))
+      if (!isTaken && lastPage) dependencies.chooseFiles(lastPage, many).then(choose).catch(complain)
     })
-    frame.on('Target.attachedToTarget', ({ sessionId }) => {
-      watchNewWindows(target.frameSession(sessionId)).catch(complain)
-    })
-    const filter = [{ type: 'iframe' }]
     await Promise.all([
-      frame.send('Page.enable'),
-      frame.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter }),
+      part.send('Page.enable'),
+      part.send('Page.setInterceptFileChooserDialog', { enabled: true }),
+      part.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: SELECTION_LISTS,
+        worldName: 'view',
+        runImmediately: true,
+      }),
     ])
   }
+
+  const frames = followFrames(target, prepare, complain)
+  target.onOpened((opened) => {
+    const { view, ready } = createWebView(opened, dependencies, watch.state().url)
+    ready.catch(complain)
+    notices.raise('new-window', view)
+  })
 
   session.on('Inspector.targetCrashed', () => {
     watch.failed(watch.state().url, 'ERR_PAGE_CRASHED')
     notices.raise('crashed')
   })
-  void session.closed.then(() => {
+  void target.closed.then(({ isAlone }) => {
     for (const viewer of viewers) viewer.end()
-    notices.raise('closed')
+    notices.raise('closed', isAlone)
   })
 
   const localNetwork = guardLocalNetwork({
     session,
     mainFrameId: targetId,
+    openedBy,
+    askToSignIn: dialogs.askToSignIn,
     refused: (url) => watch.failed(url, REFUSED),
     complain,
   })
@@ -157,25 +166,25 @@ export async function createWebView(target: ViewTarget, dependencies: WebViewDep
   })
 
   // The tab's process keeps these, and hands them on to that of its first page only once it has answered.
-  await Promise.all([
-    watchNewWindows(session),
+  const ready = Promise.all([
+    frames.started,
     localNetwork.started,
     session.send('Inspector.enable'),
     session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
-    session.send('Page.setInterceptFileChooserDialog', { enabled: true }),
-    session.send('Page.addScriptToEvaluateOnNewDocument', { source: SELECTION_LISTS, worldName: 'view' }),
     resize({ x: 0, y: 0, width: 1280, height: 800 }),
   ])
 
-  return {
+  if (openedBy !== undefined) watch.opened(ready).catch(complain)
+
+  const view: WebView = {
     state: watch.state,
-    async navigate(url, openedBy) {
+    async navigate(url) {
       watch.expect(url)
       if (!isWebAddress(url)) {
         await session.send('Page.stopLoading')
         return watch.failed(url, 'net::ERR_UNKNOWN_URL_SCHEME')
       }
-      const arrived = localNetwork.expect(url, openedBy)
+      const arrived = localNetwork.expect(url)
       const { errorText, isDownload } = await session.send('Page.navigate', { url }).finally(arrived)
       // Another navigation has taken its place, or a file has come instead of a page.
       if (errorText === 'net::ERR_ABORTED' || isDownload) watch.gaveWay()
@@ -209,10 +218,11 @@ export async function createWebView(target: ViewTarget, dependencies: WebViewDep
       const surface = await open?.catch(() => null)
       surface?.viewer.end()
     },
-    devtools: async <T>(method: string, params?: object) =>
-      (await session.send(method as 'Page.enable', params as never)) as T,
-    on: notices.on as WebView['on'],
+    devtools: devtoolsOf(session),
+    frames: frames.all,
+    on: notices.on,
   }
+  return { view, ready }
 }
 
 interface Surface {

@@ -7,7 +7,7 @@ import { installKitTexts } from '../../../renderer/shell/support/kit-texts.ts'
 import { setInterfaceLocale } from '../../../renderer/shell/text/i18n.ts'
 import BrowserPage from './BrowserPage.vue'
 
-// ?state=shared, taken-over, loading, failed, empty or unavailable shows how that looks; without one the agent is in
+// ?state=shared, taken-over, loading, downloading, failed, empty or unavailable shows how that looks; without one the agent is in
 // control. ?theme=night shows another theme, ?lang=zh Chinese.
 const query = new URLSearchParams(location.search)
 const theme = query.get('theme') ?? ''

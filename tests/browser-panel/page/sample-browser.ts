@@ -1,4 +1,9 @@
-import { browserUseScopeId, type BrowserUseRect, type BrowserUseTab } from '@quillstead/types/device-surfaces'
+import {
+  type BrowserUseDownload,
+  browserUseScopeId,
+  type BrowserUseRect,
+  type BrowserUseTab,
+} from '@quillstead/types/device-surfaces'
 import { shallowRef } from 'vue'
 import {
   playBrowsers,
@@ -20,6 +25,8 @@ const TABS: BrowserUseTab[] = [
   { ...SAMPLE_TAB, tabId: 'tab-2', active: false, url: 'https://lindqvist.example/', title: 'Studio Lindqvist' },
 ]
 
+const DOWNLOAD: BrowserUseDownload = { id: 'plan', name: 'Plan of the harbour.pdf', state: 'running', path: '' }
+
 /** A browser with two tabs, and where its site has been put. */
 export function sampleBrowser(state: string) {
   const [first, second] = TABS as [BrowserUseTab, BrowserUseTab]
@@ -29,7 +36,9 @@ export function sampleBrowser(state: string) {
     failed: { loadingState: 'error', lastError },
   }
   const isKnown = state !== 'empty' && state !== 'unavailable'
-  const browsers = playBrowsers(isKnown ? [sampleSession(ID, { tabs: [{ ...first, ...changes[state] }, second] })] : [])
+  const tabs = [{ ...first, ...changes[state] }, second]
+  const downloads = state === 'downloading' ? [DOWNLOAD] : []
+  const browsers = playBrowsers(isKnown ? [sampleSession(ID, { tabs, downloads })] : [])
   if (state === 'unavailable') {
     for (const command of ['status', 'create']) {
       browsers.answers[command] = () => Promise.reject(new Error('No browser engine was found'))

@@ -113,6 +113,7 @@ form {
   background: light-dark(#ffffff, #222c2e); box-shadow: 0 12px 40px rgb(0 0 0 / 0.22);
 }
 p { margin: 0; max-block-size: 40vh; overflow: auto; white-space: pre-wrap; overflow-wrap: anywhere; }
+label { display: grid; gap: 4px; }
 footer { display: flex; justify-content: flex-end; gap: 8px; }
 input, button {
   font: inherit; color: inherit; padding: 5px 14px; border: 1px solid light-dark(#d6dad6, #454f51); border-radius: 7px;

@@ -36,6 +36,7 @@ export function sampleSession(browserSessionId: string, changes: Partial<Browser
     tabs: [SAMPLE_TAB],
     activeTabId: SAMPLE_TAB.tabId,
     panel: { attached: false, visible: false },
+    downloads: [],
     ...changes,
   }
 }

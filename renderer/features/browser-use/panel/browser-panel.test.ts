@@ -217,3 +217,18 @@ test('a changed setting leaves alone what others have changed since', async () =
   await vi.waitFor(() => expect(browsers.requests('attach').length).toBeGreaterThan(attached))
   expect(root.querySelector('[role="dialog"]')).toBeNull()
 })
+
+test('a download is told from its beginning to the folder that has it', async () => {
+  const browsers = playBrowsers([sampleSession(ID)])
+  const { root } = open(browsers)
+  await vi.waitFor(() => expect(browsers.requests('attach')).not.toEqual([]))
+  const download = { id: 'plan', name: 'plan.pdf', state: 'running', path: '' } as const
+  const told = () => root.querySelector('.browser-download')?.textContent?.trim()
+  browsers.tell(ID, { downloads: [download] })
+  await vi.waitFor(() => expect(told()).toBe('Downloading plan.pdf'))
+  browsers.tell(ID, { downloads: [{ ...download, state: 'saved', path: '/home/ann/in/plan (1).pdf' }] })
+  await vi.waitFor(() => expect(told()).toBe('plan (1).pdf is in /home/ann/in'))
+  root.querySelector<HTMLElement>('.browser-download button')!.click()
+  await nextTick()
+  expect(told()).toBeUndefined()
+})

@@ -20,6 +20,7 @@ const PAGE: BrowserObservation = {
   output: 'heading "Shop"\n  button [e7] "Order"',
   count: 1,
   truncated: false,
+  sites: {},
 }
 const look = call('browser_observe')
 const order = call('browser_act', { action: 'click', ref: 'e7' })
@@ -81,6 +82,36 @@ test.each([
   const { calls, status } = await agent.outcome(run)
   if (status === 'waiting') expect((await agent.question()).prompt).toMatchObject({ description: outcome })
   else expect(calls[1]!.status).toBe(outcome)
+})
+
+test('what the agent tells a frame goes to its site, and each upload is asked about', async () => {
+  const output = 'frame "Pay" (pay.example)\n  textbox [e8] "Card"\n  button [e9] "Papers"'
+  const sites = { e8: 'https://pay.example/card', e9: 'https://pay.example/card' }
+  const { application, asked } = createBrowser({ output, sites })
+  const type = call('browser_act', { action: 'type', ref: 'e8', text: '42' })
+  const upload = (file: string) => call('browser_act', { action: 'upload', ref: 'e9', files: [file] })
+  const turns = [[look], [type], [upload('id.pdf')], [upload('id.pdf')], [type], [upload('../state/keys')], ['Done.']]
+  agent = await openTestAgent({ application, turns })
+  const file = path.join(agent.workspace, 'id.pdf')
+  await writeFile(file, 'Ann')
+  const run = await agent.ask('Pay')
+  const effects: unknown[] = []
+  while ((await agent.outcome(run)).status === 'waiting') {
+    const { id, prompt } = await agent.question()
+    effects.push((prompt as { effect: string }).effect)
+    await agent.chat.decide(id, 'approve_session')
+    await agent.reaches(run, 'waiting', 'completed')
+  }
+  const handsFile = 'Hands id.pdf to pay.example'
+  expect(effects).toEqual(['Hands it to pay.example', handsFile, handsFile])
+  const site = 'pay.example'
+  expect(asked.flatMap(([, { request }]) => ((request as { site?: string }).site ? [request] : []))).toMatchObject([
+    { action: 'type', site },
+    { action: 'upload', site, files: [file] },
+    { action: 'upload', site, files: [file] },
+    { action: 'type', site },
+  ])
+  expect((await agent.outcome(run)).calls.at(-1)).toMatchObject({ status: 'failed' })
 })
 
 test('models that see get the picture for as long as its file is there', async () => {

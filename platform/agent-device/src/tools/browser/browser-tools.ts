@@ -1,10 +1,11 @@
-import { readFile } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import {
   type BrowserAction,
   type BrowserActionResult,
   type BrowserObservation,
   browserUseScopeId,
 } from '@quillstead/types/device-surfaces'
+import { ownMember } from '@quillstead/types/json-object'
 import { type Static, Type } from '@sinclair/typebox'
 import type { Application } from '../../application/application.ts'
 import type { RunJournal } from '../../ledger/run-journal.ts'
@@ -12,8 +13,9 @@ import type { FollowedConversations } from '../../projection/followed-conversati
 import type { Leave } from '../leave.ts'
 import { ToolFailure } from '../tool-failure.ts'
 import { defineTool, type ToolCall, type ToolRound, type ToolSource } from '../tool.ts'
-import { leaveToOpen, leaveToWriteTo } from '../web/site-leave.ts'
+import { leaveToOpen, leaveToUpload, leaveToWriteTo } from '../web/site-leave.ts'
 import { siteOf } from '../web/site-names.ts'
+import { type Place, placeToRead, type Workplace } from '../workplace.ts'
 
 export interface BrowserToolsDependencies {
   application: Application
@@ -21,13 +23,24 @@ export interface BrowserToolsDependencies {
   followed: Pick<FollowedConversations, 'has'>
 }
 
-const ACTIONS = ['navigate', 'back', 'forward', 'click', 'type', 'press', 'select', 'scroll'] satisfies BrowserAction[]
+const ACTIONS = [
+  'navigate',
+  'back',
+  'forward',
+  'click',
+  'type',
+  'press',
+  'select',
+  'upload',
+  'scroll',
+] satisfies BrowserAction[]
 
 const Act = Type.Object({
   action: Type.Union(ACTIONS.map((name) => Type.Literal(name))),
   ref: Type.Optional(Type.String({ description: 'Of an element, such as e7' })),
   text: Type.Optional(Type.String({ description: 'To type or select' })),
   keys: Type.Optional(Type.String({ description: 'Such as Control+a' })),
+  files: Type.Optional(Type.Array(Type.String(), { description: 'Of the workspace, to upload' })),
   url: Type.Optional(Type.String()),
   deltaY: Type.Optional(Type.Number()),
 })
@@ -103,13 +116,15 @@ export function createBrowserTools({ application, journal, followed }: BrowserTo
       name: 'browser_act',
       description: 'Acts in that browser. Read it again for new refs.',
       parameters: canSee ? ActSeeing : Act,
-      leave: (args) => leaveTo(args, seen.get(conversationId)),
-      async run(args, _workplace, call) {
+      leave: (args, workplace) => leaveTo(args, seen.get(conversationId), workplace),
+      async run(args, workplace, call) {
         const page = seen.get(conversationId)
+        const files = (await filesOf(args, workplace)).map(({ real }) => real)
         // The page may have led elsewhere since the user was asked.
-        const request = { ...args, ...(isWriting(args) && page && { site: siteOf(page.url) ?? '' }) }
+        const site = isTelling(args) && page ? (siteOf(addressOf(args, page)) ?? '') : undefined
+        const request = { ...args, ...(files.length > 0 && { files }), site }
         const result = await ask<BrowserActionResult>('browser_use_action_embedded', request, call)
-        noteSeen(call, { output: page?.output ?? '', url: result.url })
+        noteSeen(call, { output: '', sites: {}, ...page, url: result.url })
         return result
       },
       tell: ({ title, url, output }) => [`Done. Now at ${title} (${url})`, output].join('\n').trim(),
@@ -135,13 +150,18 @@ const LEAVE_TO_TELL: Leave = {
   effect: 'Reads the page in the browser',
 }
 
-type SeenPage = Pick<BrowserObservation, 'url' | 'output'>
+type ActArguments = Static<typeof Act>
+type SeenPage = Pick<BrowserObservation, 'url' | 'output' | 'sites'>
 
-function leaveTo(args: Static<typeof Act>, page: SeenPage | undefined): Leave {
+async function leaveTo(args: ActArguments, page: SeenPage | undefined, workplace: Workplace): Promise<Leave> {
   const { action, url = '', ref, text, keys } = args
   if (action === 'navigate' && url !== 'about:blank') {
     if (siteOf(url) === null) throw new ToolFailure('Give the whole address, with https://')
     return leaveToOpen(url)
+  }
+  if (action === 'upload') {
+    const names = (await filesOf(args, workplace)).map(({ shown }) => shown)
+    return leaveToUpload(addressOf(args, page), names)
   }
   const element = page?.output
     .split('\n')
@@ -149,10 +169,7 @@ function leaveTo(args: Static<typeof Act>, page: SeenPage | undefined): Leave {
     ?.replace(`[${ref}] `, '')
   const what = [action, element?.trim() ?? ref, text && JSON.stringify(text), keys, url]
   const description = what.filter(Boolean).join(' ')
-  if (isWriting(args)) {
-    if (!page) throw new ToolFailure('Read the page first')
-    return leaveToWriteTo(page.url, description)
-  }
+  if (isTelling(args)) return leaveToWriteTo(addressOf(args, page), description)
   return {
     reach: 'browser',
     title: 'Do this in the browser?',
@@ -162,9 +179,26 @@ function leaveTo(args: Static<typeof Act>, page: SeenPage | undefined): Leave {
   }
 }
 
-/** Whether the page gets to know something that the agent has made up. Keys such as Enter tell nothing. */
-function isWriting({ action, keys = '' }: Static<typeof Act>): boolean {
-  return action === 'type' || (action === 'press' && !SILENT_KEYS.test(keys))
+/** Whether the page gets to know something that it could not know before. Keys such as Enter tell nothing. */
+function isTelling({ action, keys = '' }: ActArguments): boolean {
+  return action === 'type' || action === 'upload' || (action === 'press' && !SILENT_KEYS.test(keys))
+}
+
+/** Whoever learns of it: pages show frames of other sites. */
+function addressOf({ ref = '' }: ActArguments, page: SeenPage | undefined): string {
+  if (!page) throw new ToolFailure('Read the page first')
+  return ownMember(page.sites, ref) ?? page.url
+}
+
+async function filesOf({ action, files = [] }: ActArguments, workplace: Workplace): Promise<Place[]> {
+  if (action !== 'upload') return []
+  if (files.length === 0) throw new ToolFailure('Name the files to upload')
+  const places = await Promise.all(files.map((file) => placeToRead(file, workplace, false)))
+  for (const { real, shown } of places) {
+    const found = await stat(real).catch(() => null)
+    if (!found?.isFile()) throw new ToolFailure(`There is no file ${shown}`)
+  }
+  return places
 }
 
 const ACT_KEY = 'device.browser.act@1'

@@ -31,6 +31,19 @@ export function leaveToWriteTo(address: string, text: string): Leave {
   }
 }
 
+/** Leave to hand files to the site of an address. Each time they are others, so no "yes" lasts. */
+export function leaveToUpload(address: string, files: string[]): Leave {
+  const names = files.join(', ')
+  const site = siteOf(address) ?? 'the page'
+  return {
+    reach: 'web',
+    title: 'Upload from the workspace?',
+    description: names,
+    effect: `Hands ${names} to ${site}`,
+    shown: { files, site },
+  }
+}
+
 /** Sites named within an address count too: many a site leads on to wherever its own address says. */
 function lastingOn(address: string, ...further: string[]): { lasting?: LastingLeave } {
   const site = siteOf(address)

@@ -1,0 +1,86 @@
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { createTestBrowser } from './test-browser.ts'
+import { startTestHost, type TestHost } from './test-host.ts'
+
+const FIELDS = `<label>Day <input type="date" name="day" value="2020-01-01"></label>
+  <label>Colour <input type="color" name="colour"></label>
+  <label>Short <input name="short" maxlength="3"></label>
+  <label>Fixed <input name="fixed" readonly value="Old"></label>
+  <div contenteditable role="textbox" aria-label="Letter"><p>Dear Ann,</p><p>no.</p></div>
+  <label>Papers <input type="file" name="papers" multiple></label>`
+
+let host: TestHost
+let server: Server
+let own: string
+let other: string
+
+/** One site shows frames of another, which shows one of the first. */
+beforeAll(async () => {
+  server = createServer((request, response) => {
+    const pages: Record<string, string> = {
+      '/': `<title>Outer</title><h1>Outer</h1><p style="height: 900px">Much text</p>
+        <iframe title="Fields" src="${other}/fields" style="margin: 30px; border: 5px solid; width: 500px; height: 200px"></iframe>
+        <iframe title="Note" srcdoc="<button onclick='this.textContent = 7 * 6'>Count</button>"></iframe>`,
+      '/fields': `<title>Fields</title><p style="height: 500px">More text</p><form>${FIELDS}</form>
+        <iframe title="Innermost" src="${own}/inner"></iframe>`,
+      '/inner': '<button onclick="this.textContent = 6 * 4">Count within</button>',
+    }
+    response.writeHead(200, { 'content-type': 'text/html' }).end(pages[request.url!])
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const { port } = server.address() as AddressInfo
+  own = `http://127.0.0.1:${port}`
+  other = `http://localhost:${port}`
+  host = await startTestHost({ '/': '<title>App</title>' })
+})
+afterAll(async () => {
+  await host?.close()
+  server?.close()
+})
+
+test('the agent works in frames of all sites, and hears what a field doesn’t take', async () => {
+  const browser = createTestBrowser(host)
+  const browserSessionId = 'a'
+  await browser.act({ browserSessionId, action: 'navigate', url: own })
+  const { output, sites } = await browser.observe({ browserSessionId })
+  const refOf = (name: string) => new RegExp(`\\[(e\\d+)\\] "${name}"`).exec(output)![1]!
+  const act = async (name: string, more: object = {}) =>
+    (await browser.act({ browserSessionId, ref: refOf(name), action: 'click', ...more })).output
+  const type = (name: string, text: string, more?: object) => act(name, { action: 'type', text, ...more })
+  expect(sites).toMatchObject({ [refOf('Letter')]: `${other}/fields` })
+  expect(Object.keys(sites)).not.toContain(refOf('Count within'))
+
+  await type('Day', '2030-05-06')
+  await expect(type('Day', 'tomorrow')).rejects.toThrow('looks like 2030-12-31')
+  await type('Colour', '#AABBCC')
+  expect(await type('Short', 'abcdef', { site: new URL(other).host })).toContain('now holds "abc"')
+  // Leave for the page is none for the sites that it shows.
+  await expect(type('Short', 'xyz', { site: new URL(own).host })).rejects.toMatchObject({ code: 'ELEMENT_GONE' })
+  await expect(type('Fixed', 'New')).rejects.toThrow('takes no text')
+  await type('Letter', 'Dear Bob, yes.')
+
+  const papers = ['one.txt', 'two.txt'].map((name) => join(host.userDataPath, name))
+  for (const paper of papers) await writeFile(paper, 'Paper')
+  expect(await act('Papers')).toContain('asks for files')
+  await act('Papers', { action: 'upload', files: papers })
+  await expect(act('Short', { action: 'upload', files: papers })).rejects.toThrow('asks for no files')
+  await act('Count')
+  await act('Count within')
+
+  const after = (await browser.observe({ browserSessionId })).output
+  const fields = ['Day', 'Colour', 'Short', 'Fixed', 'Letter', 'Papers']
+  expect(fields.map((name) => new RegExp(`"${name}" = (".*")`).exec(after)?.[1])).toEqual([
+    '"2030-05-06"',
+    '"#aabbcc"',
+    '"abc"',
+    '"Old"',
+    '"Dear Bob, yes."',
+    '"2 files"',
+  ])
+  expect(after).toMatch(/"24"[^]*"42"/)
+  await browser.closeAllBrowserUseSessions()
+})
