@@ -1,7 +1,7 @@
 import { beforeAll, expect, it, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { temporaryFolder } from '../shell/running-application.ts'
-import { click, hears, openChat, rowsOf, say, type Window } from './chat-window.ts'
+import { click, hears, openChat, reload, rowsOf, say, type Window } from './chat-window.ts'
 
 beforeAll(prepareBuild)
 
@@ -17,8 +17,14 @@ it('what was said can be taken back, or gone on from, and nothing written is los
 
   await pressIn(user, 'Slate.', 'Branch conversation from here')
   await shows('What for the roof?', 'Slate.')
-  await click(user, 'Show it again')
+  model.play(['Oak.'])
+  await say(user, 'And the floor?')
+  await hears(user, 'Oak.')
+  // The way back lasts, and so does the one to here.
+  await reload(user)
+  await click(user, 'You also went on with')
   await shows('What for the roof?', 'Slate.', 'And the walls?', 'Larch.')
+  await user.sees('And the floor?')
 
   // A visit elsewhere changes nothing of all that.
   await click(user, 'New task')

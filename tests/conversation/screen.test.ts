@@ -29,7 +29,7 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 
 test.each([
   ['theme=paper&new', 'the landing'],
-  ['theme=mist&lang=zh&drawn=1', 'a conversation with a plan'],
+  ['theme=mist&lang=zh&drawn=1&branched', 'a conversation with a plan and another way on'],
   ['theme=sand&drawn=1&surface=files', 'files beside it'],
   ['theme=night&mission_running_preview=1', 'a mission'],
   ['theme=night&drawn=1&deliveries', 'pictures and files that the agent hands over'],

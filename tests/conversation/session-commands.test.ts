@@ -259,9 +259,11 @@ test('the conversation goes on from an answer, once the agent rests', async () =
   await vi.waitFor(() => expect(questions()).toEqual(['First', 'Second']))
   await expect(session.branch({ messageId: `run_${first}` })).rejects.toMatchObject({ code: 'owner_rejected' })
   answer(second)
-  const { goBack } = await vi.waitFor(() => session.branch({ runId: first }))
+  await vi.waitFor(() => session.branch({ runId: first }))
   await vi.waitFor(() => expect(questions()).toEqual(['First']))
-  await goBack()
+  const [left] = await session.otherWays()
+  expect(left).toMatchObject({ text: 'Second', messageCount: 2 })
+  await session.takeOtherWay(left!)
   await vi.waitFor(() => expect(questions()).toEqual(['First', 'Second']))
   // The conversation has been read anew, and no longer knows its records.
   await session.branch({ runId: first })

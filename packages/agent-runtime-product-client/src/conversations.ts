@@ -21,6 +21,7 @@ import type {
   ProductConversationPage,
   ProductConversationSummary,
   ProductInteraction,
+  ProductOtherWay,
   ProductParticipant,
 } from '@quillstead/types/conversations'
 import { waitReason } from './activity-run-graph.ts'
@@ -75,6 +76,7 @@ export function productConversation(reply: protocol.GetConversationResponse): Pr
     participants: conversation.participants.map(productParticipant),
     active_context_branch_id: optionalUuid(reply.activeContextBranchId, 'active context_branch_id'),
     context_branches: reply.contextBranches.map(productContextBranch),
+    other_ways: reply.otherWays.length > 0 ? reply.otherWays.map(productOtherWay) : undefined,
     created_at: timestamp(conversation.createdAt, 'conversation created_at'),
     updated_at: timestamp(conversation.updatedAt, 'conversation updated_at'),
     archived_at: optionalTimestamp(conversation.archivedAt),
@@ -118,6 +120,15 @@ export function productContextBranch(branch: protocol.ContextBranch): ProductCon
     created_sequence: positive(branch.createdSequence, 'context branch created_sequence'),
     created_at: timestamp(branch.createdAt, 'context branch created_at'),
   })
+}
+
+function productOtherWay({ branchId, afterMessageId, text, messageCount }: protocol.OtherWay): ProductOtherWay {
+  return {
+    branch_id: uuid(branchId, 'other way branch_id'),
+    after_message_id: uuid(afterMessageId, 'other way message_id'),
+    text,
+    message_count: messageCount,
+  }
 }
 
 export function decodeConversationPage(bytes: Uint8Array): ProductConversationPage {

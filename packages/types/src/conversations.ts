@@ -26,6 +26,8 @@ export interface ProductConversation extends ConversationHead {
   participants: ProductParticipant[]
   active_context_branch_id?: string
   context_branches: ProductContextBranch[]
+  /** Absent where there are none. */
+  other_ways?: ProductOtherWay[]
   created_at: string
   updated_at: string
   archived_at?: string
@@ -41,6 +43,17 @@ export interface ProductParticipant {
   avatar_ref?: ContentRef
   joined_at: string
   left_at?: string
+}
+
+/** Where a conversation has also gone on, on a branch that isn't shown. */
+export interface ProductOtherWay {
+  branch_id: string
+  /** The last message of the user's that both ways have. */
+  after_message_id: string
+  /** How the next one begins there. */
+  text: string
+  /** With those of the agent. */
+  message_count: number
 }
 
 /** What the agent remembers of a conversation can go on from an earlier record, next to the branch that was left. */

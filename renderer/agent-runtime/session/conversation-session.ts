@@ -31,7 +31,15 @@ import { RuntimeProductProjector } from './product-projector.ts'
 import { executeSessionCommand } from './session-commands.ts'
 import type { RuntimeConversationSessionOptions, SessionContext } from './session-context.ts'
 import { isFileSourceChange, type SnapshotChange, snapshotReplacedEvent } from './snapshot-event.ts'
-import { branchAtTurn, type BranchedConversation, type KeepDraft, recallTurn, type TurnTarget } from './turn-recall.ts'
+import {
+  branchAtTurn,
+  type KeepDraft,
+  listOtherWays,
+  type OtherWay,
+  recallTurn,
+  takeOtherWay,
+  type TurnTarget,
+} from './turn-recall.ts'
 
 const DEFAULT_LABEL = 'Agent Runtime'
 
@@ -130,8 +138,16 @@ export class RuntimeConversationSession implements ConversationReadPort, Convers
   }
 
   /** Has the conversation go on from there. */
-  async branch(target: TurnTarget): Promise<BranchedConversation> {
+  async branch(target: TurnTarget): Promise<void> {
     return branchAtTurn(this.#context, target)
+  }
+
+  async otherWays(): Promise<OtherWay[]> {
+    return listOtherWays(this.#context)
+  }
+
+  async takeOtherWay(way: OtherWay): Promise<void> {
+    return takeOtherWay(this.#context, way)
   }
 
   /** The conversation as it is now. */

@@ -46,11 +46,15 @@ export interface RecalledAttachment {
 /** Puts a message where the user can change it. */
 export type KeepDraft = (draft: RecalledDraft) => void
 
-/** A conversation that goes on from an earlier turn. */
-export interface BranchedConversation {
-  conversationId: string
-  /** Shows again what was left, once the agent rests. */
-  goBack(): Promise<void>
+/** Where the conversation has also gone on. */
+export interface OtherWay {
+  readonly branchId: string
+  /** The last message of the user's that both ways have. */
+  readonly afterMessageId: string
+  /** How the next one begins there. */
+  readonly text: string
+  /** With those of the agent. */
+  readonly messageCount: number
 }
 
 /**
@@ -86,13 +90,10 @@ export async function recallTurn(
 }
 
 /** Lets the conversation go on from that turn. What came after it stays in the branch that is left. */
-export async function branchAtTurn(session: SessionContext, target: TurnTarget): Promise<BranchedConversation> {
-  const { conversationId, port, options, durable, projector } = session
+export async function branchAtTurn(session: SessionContext, target: TurnTarget): Promise<void> {
+  const { conversationId, port, options, durable } = session
   await durable.open()
-  if (projector.activeRunIds.size > 0) {
-    const message = 'A context branch cannot be created while a run is active'
-    throw refusal('owner_rejected', 'branchWhileRunning', { message })
-  }
+  requireRest(session)
   const question = findUserMessage(session, target) ?? findQuestion(session, target) ?? refuseMissing()
   const recordId = await findMessageRecordId(session, question)
   if (!recordId) {
@@ -100,17 +101,33 @@ export async function branchAtTurn(session: SessionContext, target: TurnTarget):
     throw refusal('owner_rejected', 'branchUnavailable', { message })
   }
   const branchId = options.crypto.randomUuid()
-  // The first branch of a conversation has its id.
-  let leftBranchId = conversationId
   await writeAtLedgerEnd(session, ({ active_context_branch_id: parent_branch_id }, head) => {
-    leftBranchId = parent_branch_id ?? conversationId
     const request = withoutAbsent({ ...head, branch_id: branchId, parent_branch_id, fork_from_record_id: recordId })
     const key = `${options.idempotencyPrefix}-branch:${recordId}:${branchId}`
     return port.forkConversationContext(conversationId, request, key)
   })
   await activateBranch(session, branchId, branchId)
-  // A branch can be shown more than once.
-  return { conversationId, goBack: () => activateBranch(session, leftBranchId, options.crypto.randomUuid()) }
+}
+
+export async function listOtherWays({ conversationId, port }: SessionContext): Promise<OtherWay[]> {
+  const { other_ways = [] } = await port.getConversation(conversationId)
+  return other_ways.map(({ branch_id, after_message_id, text, message_count }) => {
+    return { branchId: branch_id, afterMessageId: after_message_id, text, messageCount: message_count }
+  })
+}
+
+/** Shows that way in place of the present one. */
+export async function takeOtherWay(session: SessionContext, { branchId }: OtherWay): Promise<void> {
+  await session.durable.open()
+  requireRest(session)
+  // It can be taken more than once.
+  await activateBranch(session, branchId, session.options.crypto.randomUuid())
+}
+
+function requireRest({ projector }: SessionContext): void {
+  if (projector.activeRunIds.size === 0) return
+  const message = 'The context branch cannot change while a run is active'
+  throw refusal('owner_rejected', 'branchWhileRunning', { message })
 }
 
 async function activateBranch(session: SessionContext, branchId: string, attemptId: string): Promise<void> {

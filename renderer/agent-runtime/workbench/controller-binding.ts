@@ -91,6 +91,8 @@ export function bindConversationController(
     {
       recall: (reference, keep) => runtimeSession.recall(reference, keep),
       branch: (reference) => runtimeSession.branch(reference),
+      otherWays: () => runtimeSession.otherWays(),
+      takeOtherWay: (way) => runtimeSession.takeOtherWay(way),
     },
     {
       translate,

@@ -177,19 +177,23 @@ test('uses the model that was chosen last, and tells only of changes', async () 
 
 test('gives back what was taken back, even if the conversation can’t be read then', async () => {
   const draft = { text: 'Hello', attachments: [] }
-  const branched = { conversationId: 'conversation', goBack: async () => {} }
-  const branch = vi.fn<ConversationTurnOperations['branch']>(async () => branched)
+  const branch = vi.fn<ConversationTurnOperations['branch']>(async () => {})
   const recall: ConversationTurnOperations['recall'] = async (_turn, keepDraft) => {
     keepDraft(draft)
     return undefined
   }
-  const { controller, application } = await openController(agent, { recall, branch })
+  const { controller, application } = await openController(agent, {
+    recall,
+    branch,
+    otherWays: async () => [],
+    takeOtherWay: async () => {},
+  })
   application.load.mockRejectedValueOnce(new Error('Gone'))
   const keep = vi.fn()
   await controller.recallTurn({ turnId: 'turn' }, keep)
   expect(keep).toHaveBeenCalledExactlyOnceWith(draft)
   expect(application.load).toHaveBeenCalledTimes(2)
-  expect(await controller.branchTurn({ turnId: 'turn' })).toBe(branched)
+  await controller.branchTurn({ turnId: 'turn' })
   expect(branch).toHaveBeenCalledWith({ turnId: 'turn' }, agent)
 })
 

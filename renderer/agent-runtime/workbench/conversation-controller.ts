@@ -7,7 +7,7 @@ import { describeError } from '../../shell/diagnostics/ui-error.ts'
 import type { MessageKey } from '../../shell/text/translate.ts'
 import type { ConversationCommandFactory } from '../commands/command-factory.ts'
 import type { ConversationCommand, InteractionResponse } from '../commands/conversation-command.ts'
-import type { BranchedConversation, KeepDraft, TurnTarget } from '../session/turn-recall.ts'
+import type { KeepDraft, OtherWay, TurnTarget } from '../session/turn-recall.ts'
 import { activeRunOf } from './active-run.ts'
 import type { WorkbenchWorkspace } from './workbench-workspaces.ts'
 import { applyExecutionParticipantNames, type ExecutionParticipant, type ModelChoice } from './execution-participant.ts'
@@ -57,7 +57,9 @@ export interface ConversationControllerContext {
 
 export interface ConversationTurnOperations {
   recall(reference: TurnTarget, keep: KeepDraft): Promise<ConversationSnapshot | undefined>
-  branch(reference: TurnTarget, participant: ExecutionParticipant): Promise<BranchedConversation>
+  branch(reference: TurnTarget, participant: ExecutionParticipant): Promise<void>
+  otherWays(): Promise<readonly OtherWay[]>
+  takeOtherWay(way: OtherWay): Promise<void>
 }
 
 export interface ConversationControllerCollaborators {
@@ -262,8 +264,17 @@ export class ConversationController {
   }
 
   /** Has the conversation go on from there. */
-  branchTurn(reference: TurnTarget): Promise<BranchedConversation> {
+  branchTurn(reference: TurnTarget): Promise<void> {
     return this.#turnOperations.branch(reference, this.#choices.effective)
+  }
+
+  /** Where it has also gone on. */
+  otherWays(): Promise<readonly OtherWay[]> {
+    return this.#turnOperations.otherWays()
+  }
+
+  takeOtherWay(way: OtherWay): Promise<void> {
+    return this.#turnOperations.takeOtherWay(way)
   }
 
   setModel(model: string): void {
@@ -363,4 +374,6 @@ export class ConversationController {
 const NO_TURN_OPERATIONS: ConversationTurnOperations = {
   recall: () => Promise.reject(new Error('Conversation recall is unavailable')),
   branch: () => Promise.reject(new Error('Conversation branching is unavailable')),
+  otherWays: async () => [],
+  takeOtherWay: () => Promise.reject(new Error('Conversation branching is unavailable')),
 }

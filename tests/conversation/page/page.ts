@@ -1,5 +1,6 @@
 import { computed, ref } from 'vue'
 import type { PreviewScene } from '../../../renderer/conversation/workbench/state/preview/preview-source.ts'
+import type { OtherWay } from '../../../renderer/agent-runtime/session/turn-recall.ts'
 import { idOf } from '../../../renderer/conversation/catalog/catalog.fixture.ts'
 import { useThemeMode } from '../../../renderer/shell/kit/theme-mode.ts'
 import { isThemeName } from '../../../renderer/shell/kit/themes.ts'
@@ -20,8 +21,8 @@ import { playTemplates } from './sample-templates.ts'
 // at its end, which `ask()` changes later. All other keys choose the scene, see
 // renderer/conversation/workbench/state/preview/scenes.ts. ?steps=1 shows steps of the agent, see sample-steps.ts, with
 // ?unfolded what came of each. ?deliveries shows what the agent hands over, and ?templates (or ?templates=none) a
-// message that asks for a presentation. ?times=2500 repeats the conversation of the pictures so often, and `grow()`
-// writes on in its last answer.
+// message that asks for a presentation, ?branched where the conversation has also gone on. ?times=2500 repeats the
+// conversation of the pictures so often, and `grow()` writes on in its last answer.
 const query = new URLSearchParams(location.search)
 const theme = query.get('theme')
 useThemeMode({ preference: isThemeName(theme) ? theme : 'paper' })
@@ -62,11 +63,17 @@ function drawnScene(sample: PreviewScene, asked: Readonly<Record<string, unknown
       return entries.value
     },
     ...(asked['goal'] === '1' && { goal: sampleGoal(isChinese) }),
+    ...(query.has('branched') && { otherWays: [sampleWay(isChinese)] }),
     artifactOpenActions: sampleOpenActions,
     composerOperation: 'streaming',
     draft: '',
     attachments: [],
   }
+}
+
+function sampleWay(isChinese: boolean): OtherWay {
+  const text = isChinese ? '问一下 Hale & Sons 脚手架要多少钱。' : 'Ask Hale & Sons what the scaffolding would cost.'
+  return { branchId: 'other', afterMessageId: 'request', text, messageCount: 2 }
 }
 
 /** Where the agent's browser was for this conversation. */

@@ -62,9 +62,14 @@ test('a branch goes on from an earlier message, and the way leads back to what i
     context_branches: [{ parent_branch_id: left, origin: 'fork', fork_from_sequence: expect.any(String) }],
   })
 
+  const otherWays = async () => (await device.port.getConversation(chat.id)).other_ways
+  const back = { branch_id: left, after_message_id: first, text: 'Two', message_count: 4 }
+  expect(await otherWays()).toEqual([back])
+
   await chat.goTo(left)
   const before = ['One', 'One!', 'Two', 'Two!', 'Three', 'Three!']
   expect(await texts()).toEqual(before)
+  expect(await otherWays()).toMatchObject([{ after_message_id: first, text: 'Four', message_count: 4 }])
   // What happens here from now on is no business of the other branch.
   const { runs } = await projectionOf(device.port, chat.id)
   answer(await chat.retry(runs[0]!.run_id, 1, first!), 'Once more')

@@ -3,7 +3,7 @@ const MAX_TITLE = 60
 const MAX_LOOK = 2000
 
 /** The first words of a message, as the name of a conversation that has none yet. */
-export function titleFrom(text: string): string {
+export function titleFrom(text: string, maxLength = MAX_TITLE): string {
   const line = text
     .slice(0, MAX_LOOK)
     .split(/[\r\n]+/)
@@ -11,8 +11,8 @@ export function titleFrom(text: string): string {
     .find((part) => part !== '')
   if (line === undefined) return ''
   const characters = Array.from(new Intl.Segmenter().segment(line), ({ segment }) => segment)
-  if (characters.length <= MAX_TITLE) return line
-  const start = characters.slice(0, MAX_TITLE - 1).join('')
+  if (characters.length <= maxLength) return line
+  const start = characters.slice(0, maxLength - 1).join('')
   // Without a space near the end there is no word to spare, or the language has none.
   const lastSpace = start.lastIndexOf(' ')
   return `${(lastSpace > start.length / 2 ? start.slice(0, lastSpace) : start).trimEnd()}…`

@@ -8,7 +8,7 @@ import type { RunRow } from './tables/conversations.ts'
 export interface RunReader {
   history(run: RunRow): RunHistory
   /** What the user said that the run is about, also when it repeats an earlier one. */
-  userMessage(run: RunRow): PlacedMessage
+  userMessage(run: Pick<RunRow, 'conversation' | 'message_seq'>): PlacedMessage
   /** Runs that began before a record of their conversation, as far as they count. */
   newestFirst(conversationId: string, beforeSeq: number): Iterable<RunRow>
   /** The events of a conversation that belong to no run. */

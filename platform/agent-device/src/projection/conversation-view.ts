@@ -8,6 +8,7 @@ import type { ContentStore } from '../content/content-store.ts'
 import { HOME_EPOCH, type Ledger } from '../ledger/ledger.ts'
 import type { RunReader } from '../ledger/run-reader.ts'
 import type { BranchRow, ConversationRow } from '../ledger/tables/conversations.ts'
+import { otherWaysOf } from './other-ways.ts'
 
 export interface ConversationViewDependencies {
   ledger: Ledger
@@ -17,14 +18,17 @@ export interface ConversationViewDependencies {
 
 /** A conversation without its messages. */
 export function conversationView(
-  { ledger: { store }, contents, reader }: ConversationViewDependencies,
+  dependencies: ConversationViewDependencies,
   conversation: ConversationRow,
 ): MessageInitShape<typeof GetConversationResponseSchema> {
+  const { contents, reader } = dependencies
+  const { store } = dependencies.ledger
   const { id, agent_participant, created_at, head_at, archived_at } = conversation
   const open = store.all<{ id: string; activity: string }>(
     'SELECT id, activity FROM run WHERE conversation = ? AND ended_revision IS NULL ORDER BY first_seq',
     id,
   )
+  const branches = store.all<BranchRow>('SELECT * FROM branch WHERE conversation = ? ORDER BY created_seq', id)
   const hasBegun = store.first('SELECT 1 FROM run WHERE conversation = ?', id) !== undefined
   return {
     conversation: {
@@ -41,19 +45,18 @@ export function conversationView(
     activeRunIds: open.map((run) => ({ value: run.id })),
     // The first branch begins with the first message. It was never forked, so only its id is known.
     activeContextBranchId: hasBegun ? { value: conversation.branch } : undefined,
-    contextBranches: store
-      .all<BranchRow>('SELECT * FROM branch WHERE conversation = ? ORDER BY created_seq', id)
-      .map((branch) => ({
-        branchId: { value: branch.id },
-        parentBranchId: { value: branch.parent },
-        forkFromRecordId: { value: branch.fork_record },
-        forkFromSequence: BigInt(branch.fork_seq),
-        branchSummaryRef: branch.summary === null ? undefined : contents.byId(branch.summary),
-        origin: ContextBranchOrigin.FORK,
-        createdBy: { value: branch.created_by },
-        createdSequence: BigInt(branch.created_seq),
-        createdAt: timestampFromMs(branch.created_at),
-      })),
+    contextBranches: branches.map((branch) => ({
+      branchId: { value: branch.id },
+      parentBranchId: { value: branch.parent },
+      forkFromRecordId: { value: branch.fork_record },
+      forkFromSequence: BigInt(branch.fork_seq),
+      branchSummaryRef: branch.summary === null ? undefined : contents.byId(branch.summary),
+      origin: ContextBranchOrigin.FORK,
+      createdBy: { value: branch.created_by },
+      createdSequence: BigInt(branch.created_seq),
+      createdAt: timestampFromMs(branch.created_at),
+    })),
+    otherWays: otherWaysOf(dependencies, conversation, branches),
   }
 }
 

@@ -31,6 +31,7 @@ import {
 import { useConversationWorkbenchQuickAccessControls } from '../state/use-quick-access-controls.ts'
 import { useConversationWorkbenchActions } from '../state/use-entry-actions.ts'
 import { useConversationMissionPlanResolution } from '../state/use-mission-plan-resolution.ts'
+import { useOtherWays } from '../state/use-other-ways.ts'
 import { useQuestionAnswers } from '../state/use-question-answers.ts'
 import { useConversationWorkbenchRouteState } from '../state/use-route-state.ts'
 import { useStandingGoalState } from '../state/use-standing-goal-state.ts'
@@ -189,6 +190,8 @@ export function useWorkbench() {
     restoreRecalledDraft: sending.restoreRecalledDraft,
   })
 
+  const otherWays = useOtherWays(binding.controller, availability.entries, () => scene.value?.otherWays)
+
   useWorkbenchNotices({
     conversationId,
     heldId: () => binding.controller.value?.id,
@@ -249,6 +252,7 @@ export function useWorkbench() {
     ...questionAnswers,
     missionPlans,
     entryActions,
+    otherWays,
     conversationSurfaces,
     surfaceContent,
     surfaceOrchestration,

@@ -1,5 +1,5 @@
-import { onScopeDispose, type Ref, shallowRef, watch } from 'vue'
-import type { KeepDraft, RecalledDraft, TurnTarget } from '../../../agent-runtime/session/turn-recall.ts'
+import { type Ref, shallowRef } from 'vue'
+import type { KeepDraft, OtherWay, RecalledDraft, TurnTarget } from '../../../agent-runtime/session/turn-recall.ts'
 import type { ConversationController } from '../../../agent-runtime/workbench/conversation-controller.ts'
 import { describeError } from '../../../shell/diagnostics/ui-error.ts'
 import { clientFeedback } from '../../../shell/feedback/client-feedback.ts'
@@ -17,18 +17,12 @@ export interface EntryActionInputs {
   restoreRecalledDraft: (conversationId: string, draft: RecalledDraft) => void
 }
 
-const WAY_BACK = 'conversation-branch'
-
 /** What the user can do with something that was said, each once at a time. */
 export function useConversationWorkbenchActions(inputs: EntryActionInputs) {
   const { binding, entries, errorMessage, restoreRecalledDraft } = inputs
   const { controller } = binding
   const recallingEntryIds = shallowRef<readonly string[]>([])
   const branchingEntryIds = shallowRef<readonly string[]>([])
-
-  // Elsewhere nobody would know where the way back leads.
-  watch(controller, () => clientFeedback.dismissBanner(WAY_BACK))
-  onScopeDispose(() => clientFeedback.dismissBanner(WAY_BACK))
 
   async function recall(entry: ConversationEntry): Promise<void> {
     const held = controller.value
@@ -59,12 +53,18 @@ export function useConversationWorkbenchActions(inputs: EntryActionInputs) {
     await whileListed(branchingEntryIds, entry, async () => {
       try {
         const branched = binding.whileOpen(held, () => held.branchTurn(turn))
-        const { goBack } = await measured('conversation.branch', held, branched)
-        if (controller.value === held) offerWayBack(goBack)
+        await measured('conversation.branch', held, branched)
       } catch (error) {
         tell(held, error, translate('desktop.vnext.conversation.branchFailed'))
       }
     })
+  }
+
+  async function takeOtherWay(way: OtherWay): Promise<void> {
+    const held = controller.value
+    await held
+      ?.takeOtherWay(way)
+      .catch((error: unknown) => tell(held, error, translate('desktop.vnext.conversation.timeline.otherWay.failed')))
   }
 
   /** The conversation says how it went. */
@@ -97,7 +97,7 @@ export function useConversationWorkbenchActions(inputs: EntryActionInputs) {
     if (controller.value === held) errorMessage.value = publicMessage ?? describeError(error, fallback)
   }
 
-  return { recallingEntryIds, branchingEntryIds, recall, branch, retry, openActivity, loadOlder }
+  return { recallingEntryIds, branchingEntryIds, recall, branch, takeOtherWay, retry, openActivity, loadOlder }
 }
 
 function turnOf({ messageId, turnId, runId, clientMessageId }: ConversationEntry): TurnTarget {
@@ -137,19 +137,5 @@ function askToRecall(): Promise<boolean> {
     content: translate('desktop.vnext.conversation.timeline.recallQuestion.description'),
     okText: translate('desktop.vnext.conversation.timeline.recallQuestion.confirm'),
     variant: 'warning',
-  })
-}
-
-function offerWayBack(goBack: () => Promise<void>): void {
-  clientFeedback.banner({
-    id: WAY_BACK,
-    status: 'info',
-    title: translate('desktop.vnext.conversation.timeline.branched.title'),
-    description: translate('desktop.vnext.conversation.timeline.branched.description'),
-    actionText: translate('desktop.vnext.conversation.timeline.branched.goBack'),
-    async onAction() {
-      await goBack()
-      clientFeedback.dismissBanner(WAY_BACK)
-    },
   })
 }

@@ -1,5 +1,6 @@
 import { inject, type InjectionKey } from 'vue'
 import type { LocationQuery } from 'vue-router'
+import type { OtherWay } from '../../../../agent-runtime/session/turn-recall.ts'
 import type { ComposerAttachment } from '../../../../agent-runtime/workbench/composer-attachments.ts'
 import type { ComposerOperation } from '../../../../agent-runtime/workbench/conversation-controller.ts'
 import type { StandingGoal } from '../../../../agent-runtime/goals/standing-goal.ts'
@@ -21,6 +22,7 @@ export interface ConversationWorkbenchPreviewSource {
 export interface PreviewScene {
   readonly creation: ConversationCreationOptions
   readonly entries: readonly ConversationEntry[]
+  readonly otherWays?: readonly OtherWay[]
   /** A new conversation shows its entries in place of the landing. */
   readonly showsTimeline: boolean
   readonly missionGraph?: MissionGraphSummary
