@@ -39,7 +39,7 @@ test('keeps a text as it was, and shows pictures by an address', async () => {
 
 test.each([
   ['GBK', [0xc4, 0xe3, 0xba, 0xc3, 0x0a], '你好\n'],
-  ['Latin 1', [0x63, 0x61, 0x66, 0xe9, 0x0a], 'caf\ufffd\n'],
+  ['Latin 1', [0x63, 0x61, 0x66, 0xe9, 0x0a], 'café\n'],
 ])('shows texts in %s, with the digest that tells that they are no UTF-8', async (_name, bytes, textContent) => {
   const runtimeContentRef = { content_id: '', media_type: 'text/plain', byte_length: '5', sha256: 'digest' }
   const { read } = createRuntimeArtifactContentReader(async () => Uint8Array.from(bytes))

@@ -7,24 +7,6 @@ export function decodeText(bytes: Uint8Array): string {
   return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
 }
 
-/**
- * The text of a file, whoever wrote it. Keeps a byte order mark, which would else be lost at the next save. Old Chinese
- * programs write no UTF-8, and some of Windows two bytes for each sign. When nothing fits, signs are missing, but the
- * rest can be read.
- */
-export function decodeFile(bytes: Uint8Array): string {
-  const [first, second] = bytes
-  const marked = first === 0xff && second === 0xfe ? 'utf-16le' : first === 0xfe && second === 0xff ? 'utf-16be' : ''
-  for (const encoding of marked ? [marked] : ['utf-8', 'gb18030']) {
-    try {
-      return new TextDecoder(encoding, { fatal: true, ignoreBOM: true }).decode(bytes)
-    } catch {
-      // The next one may fit.
-    }
-  }
-  return new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes)
-}
-
 /** A JSON document of the runtime. Its name is what the user hears of when it can't be read. */
 export function parseDocument(bytes: Uint8Array, name: DocumentName): unknown {
   try {
