@@ -28,6 +28,7 @@ test('only tools that change files show the change in their result', () => {
   }
   expect(changeOf('device.workspace.file.edit@3')).toBe(result.diff)
   expect(changeOf('device.workspace.file.edit@3', { result: JSON.stringify(result) })).toBe(result.diff)
+  expect(changeOf('device.workspace.file.write@2')).toBe(result.diff)
   expect(changeOf('anything', { presentationAlias: 'edit_file' })).toBe(result.diff)
   expect(changeOf('device.workspace.file.edit@3', { inlineDiff: '+c' })).toBe('+c')
   expect(changeOf('device.workspace.file.read@3')).toBeUndefined()

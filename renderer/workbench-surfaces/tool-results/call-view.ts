@@ -1,4 +1,5 @@
 import { withoutAbsent } from '@quillstead/agent-runtime-product-client/product-record'
+import { isJsonObject } from '@quillstead/types/json-object'
 import type { ConversationEntry } from '../../conversation/domain/entry.ts'
 import { isEntryInProgress, type TimelineItemStatus } from '../../conversation/domain/status-tests.ts'
 import type { TimelineToolCall } from '../../conversation/domain/snapshot.ts'
@@ -70,6 +71,7 @@ function viewOf({ id, occurredAt, status, runId, runRecovery, tool, toolOutputAr
     phase: isEntryInProgress(status) ? 'running' : 'complete',
     executionStatus: runRecovery && executionStatus === 'running' ? 'paused' : executionStatus,
     inlineDiff: changeOf(tool),
+    longDiff: longChangeOf(tool),
     runId,
     outputArtifacts: toolOutputArtifacts?.length ? toolOutputArtifacts : undefined,
     error: !runtimeStatus && (error === true || status === 'failed' || hasCommandFailed(tool, executionStatus)),
@@ -84,8 +86,18 @@ function hasCommandFailed(tool: TimelineToolCall, executionStatus: ToolExecution
 }
 
 /** Tools of the device tell with their result what they have changed. */
-function changeOf({ name, presentationAlias, inlineDiff, result, resultText }: TimelineToolCall): string | undefined {
-  if (firstTrimmedText(inlineDiff)) return inlineDiff
+function changeOf(tool: TimelineToolCall): string | undefined {
+  if (firstTrimmedText(tool.inlineDiff)) return tool.inlineDiff
+  return firstRawText(changeRecordOf(tool)?.diff) || undefined
+}
+
+function longChangeOf(tool: TimelineToolCall): ToolCallView['longDiff'] {
+  const change = changeRecordOf(tool)?.long_diff
+  if (!isJsonObject(change)) return undefined
+  return withoutAbsent({ added: firstNumber(change.added), removed: firstNumber(change.removed) })
+}
+
+function changeRecordOf({ name, presentationAlias, result, resultText }: TimelineToolCall) {
   if (resolveToolPresentation(name, presentationAlias)?.previewKind !== 'change-or-file') return undefined
-  return firstRawText(dataRecord(parseToolResultPayload(result ?? resultText))?.diff) || undefined
+  return dataRecord(parseToolResultPayload(result ?? resultText))
 }

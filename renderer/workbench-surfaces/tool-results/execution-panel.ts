@@ -3,7 +3,6 @@ import {
   parseNamespacedToolName,
   resolveToolCatalogLabel,
 } from '../../features/device-tools/index.ts'
-import stripAnsi from 'strip-ansi'
 import { textOrEmpty } from '@quillstead/types/untested-values'
 import { translate } from '../../shell/text/translate.ts'
 import { toolCallStatus } from './call-view.ts'
@@ -14,6 +13,7 @@ import type { ToolCallView } from './types/calls.ts'
 import type { ToolExecutionPanelModel } from './types/results.ts'
 import { jsonDisplayText, parseRecordText } from './values/json.ts'
 import { joinParts } from './values/formats.ts'
+import { printedText } from './values/printed-text.ts'
 import { dataRecord } from './values/readers.ts'
 
 /** How long a copied result says so. */
@@ -59,7 +59,7 @@ export function toolPrimaryUrl({ arguments: args, result, resultText }: ToolCall
 /** The whole answer, as it came. */
 export function toolCopyText({ result, resultText, summary = '' }: ToolCallView): string {
   const text = resultText?.trim() || jsonDisplayText(result) || summary.trim()
-  return stripAnsi(text)
+  return printedText(text)
 }
 
 function namespacedNameOf({ name, presentationAlias }: ToolCallView) {

@@ -12,6 +12,7 @@ import { type OfferedTools, ownTools } from './offered-tools.ts'
 import { verdictOn } from './permissions.ts'
 import type { RunPlaces } from './run-places.ts'
 import { QUESTION_KEY, questionOf } from './questions.ts'
+import { wordSystemFailure } from './system-failure.ts'
 import { fitted, parseObject } from './tool-results.ts'
 
 export interface ToolWorkDependencies {
@@ -137,7 +138,8 @@ export function createToolWork({ journal, tools, places }: ToolWorkDependencies)
   }
 
   /** The system names whole paths. Where the owner of a project keeps things is nothing for its members. */
-  async function tellable(sheet: RunSheet, { message }: Error): Promise<string> {
+  async function tellable(sheet: RunSheet, error: Error): Promise<string> {
+    const message = wordSystemFailure(error) ?? error.message
     const folder = sheet.isShared ? (await places.find(sheet)).folder : null
     return folder === null ? message : message.replaceAll(folder + path.sep, '').replaceAll(folder, '.')
   }

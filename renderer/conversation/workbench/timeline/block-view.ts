@@ -16,7 +16,7 @@ export interface TimelineBlockView {
   readonly entry: ConversationEntry
   readonly toolItem?: ToolCallView
   /** What the step shows when it is opened. */
-  readonly body: 'question' | 'subagents' | 'tasks' | 'diff' | 'written-file' | 'result'
+  readonly body: 'question' | 'subagents' | 'tasks' | 'diff' | 'long-diff' | 'written-file' | 'result'
   readonly skillPackageTool: boolean
   /** Coins that were looked up: their cards show without being asked for, each search by itself. */
   readonly standsAlone: boolean
@@ -91,6 +91,7 @@ function bodyOf(entry: ConversationEntry, call: ToolCallView, diffSource: string
   if (entry.subagentCluster) return 'subagents'
   if (isTaskHubResultTool(call)) return 'tasks'
   if (diffSource) return 'diff'
+  if (call.longDiff) return 'long-diff'
   return writtenFileOf(call) ? 'written-file' : 'result'
 }
 
@@ -100,6 +101,7 @@ function changeIn({ inlineDiff = '' }: ToolCallView, text: string): string {
 }
 
 function countChanges(call: ToolCallView, diffSource: string): TimelineBlockView['changes'] {
+  if (call.longDiff) return { additions: call.longDiff.added ?? 0, deletions: call.longDiff.removed ?? 0 }
   if (!diffSource) return { additions: writtenFileOf(call)?.lines.length ?? 0, deletions: 0 }
   const { files } = parseConversationDiff(diffSource)
   return {

@@ -10,7 +10,7 @@ test('tells which file a call writes, and its lines', () => {
   expect(written({ path: ' ', file_path: 'roof/notes/a.md', content: text })).toEqual({
     path: 'roof/notes/a.md',
     name: 'a.md',
-    lines: ['one', 'two', ''],
+    lines: ['one', 'two'],
   })
   expect(written({ path: 'C:\\roof\\b.md', new_content: text })?.name).toBe('b.md')
   expect(written({ content: text }, 'write_file', 'c.md')?.name).toBe('c.md')

@@ -13,7 +13,9 @@ export function writtenFileOf(call: ToolCallView): WrittenFile | undefined {
   const content = firstText(call, ['content', 'new_content', 'newContent'])
   if (!content) return undefined
   const path = firstText(call, ['path', 'file_path', 'filePath', 'filename']) ?? call.detail ?? ''
-  return { path, name: path.replaceAll('\\', '/').split('/').at(-1) || path, lines: content.split(/\r?\n/) }
+  // The end of the last line begins no further one.
+  const lines = content.replace(/\r?\n$/, '').split(/\r?\n/)
+  return { path, name: path.replaceAll('\\', '/').split('/').at(-1) || path, lines }
 }
 
 function firstText({ arguments: args }: ToolCallView, names: readonly string[]): string | undefined {

@@ -22,6 +22,11 @@ test.each<[string, unknown, unknown]>([
     { stdout: ' a\n\u001B[32mb\u001B[0m\n', stderr: '', exit_code: 0 },
     [typed(`$ ${command}\n a\nb`)],
   ],
+  [
+    'a progress bar',
+    { stdout: 'Reading\r\n 10%\r 20%\r100%\r\nDone\r', exit_code: 0 },
+    [typed(`$ ${command}\nReading\n100%\nDone`)],
+  ],
   ['silence', { data: { stdout: '', exit_code: '0' } }, [typed(`$ ${command}`)]],
   ['a plain text', 'ok', [code('ok')]],
   ['its own JSON', '{"files": []}', [code('{"files": []}')]],

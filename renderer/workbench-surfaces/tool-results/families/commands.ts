@@ -1,10 +1,10 @@
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
-import stripAnsi from 'strip-ansi'
 import { toolWireName } from '../presentations.ts'
 import type { CodeBlock, Family } from '../types/blocks.ts'
 import type { ToolCallView } from '../types/calls.ts'
 import { parseRecordText } from '../values/json.ts'
 import { firstNumber } from '../values/numbers.ts'
+import { printedText } from '../values/printed-text.ts'
 import { firstRawText, firstTrimmedText, looseScalarText } from '../values/readers.ts'
 import { commonRow, rowBlocks } from '../values/tones-and-rows.ts'
 import { structuredReportBlocks } from './structured.ts'
@@ -40,12 +40,12 @@ function innerRecord(record: JsonObject): JsonObject {
 /** A command as if it had been typed, with what it has printed below. */
 function promptBlocks(command: string, printed: string): CodeBlock[] {
   if (!command) return codeBlocks(printed)
-  const prompt = stripAnsi(`$ ${command}`)
+  const prompt = printedText(`$ ${command}`)
   return codeBlocks(prompt, printed).map((block) => ({ ...block, commandLength: prompt.length }))
 }
 
 /** Without colours and the like, which only terminals understand. */
 function codeBlocks(...parts: string[]): CodeBlock[] {
-  const text = stripAnsi(parts.filter(Boolean).join('\n')).trimEnd()
+  const text = printedText(parts.filter(Boolean).join('\n')).trimEnd()
   return text ? [{ kind: 'code', text }] : []
 }

@@ -78,6 +78,8 @@ export interface ToolCallView {
   readonly result?: unknown
   /** What the call has changed, in the unified form. */
   readonly inlineDiff?: string
+  /** How many lines have changed where that would be too long to show, as far as it is known. */
+  readonly longDiff?: { readonly added?: number; readonly removed?: number }
   readonly arguments?: Readonly<Record<string, unknown>>
   /** In seconds. */
   readonly duration?: number

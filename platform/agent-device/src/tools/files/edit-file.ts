@@ -30,7 +30,7 @@ export const editFileTool = defineTool({
     return { ...written, ...differenceOf({ name, text }, { name, text: edited }) }
   },
 
-  tell: ({ diff: _, ...written }) => JSON.stringify(written),
+  tell: ({ diff: _, long_diff: __, ...written }) => JSON.stringify(written),
 })
 
 function replacePassage(text: string, old: string, replacement: string, all: boolean): string {

@@ -52,6 +52,19 @@ test('a long file is read in parts', async () => {
   expect(await work.use('read_file', { path: 'empty.txt' })).toMatchObject({ content: '', total_lines: 0 })
 })
 
+test('what replaces a text tells the difference, or how large it is', async () => {
+  write({ 'a.txt': 'one\ntwo\n', 'b.bin': Buffer.from([0, 1]) })
+  const changed = await work.use('write_file', { path: 'a.txt', content: 'one\nthree\n' })
+  expect(changed).toMatchObject({ diff: expect.stringContaining('\n-two\n+three\n') })
+  const lines = Array.from({ length: 3000 }, (_, index) => `A line with the number ${index}`)
+  expect(await work.use('write_file', { path: 'a.txt', content: lines.join('\n') })).toMatchObject({
+    long_diff: { added: 3000, removed: 2 },
+  })
+  for (const path of ['b.bin', 'new.txt']) {
+    expect(JSON.stringify(await work.use('write_file', { path, content: 'text' }))).not.toContain('diff')
+  }
+})
+
 test('documents of the folder are read as texts', async () => {
   write({ 'report.pdf': Buffer.from(pdf('First', 'Second')) })
   expect(await work.use('read_file', { path: 'report.pdf', line_start: 4 })).toMatchObject({
@@ -89,6 +102,7 @@ test('a file that is written anew keeps its mode, and its old content is kept', 
     bytes_written: 6,
     dirs_created: 0,
     previous_version: expect.stringMatching(/^\.quillstead\/removed-files\/.*\/content$/),
+    diff: expect.stringContaining('-old'),
   })
   expect([read('run.sh'), statSync(at('run.sh')).mode & 0o777]).toEqual(['new ü', 0o750])
   expect(kept()).toEqual(['old'])

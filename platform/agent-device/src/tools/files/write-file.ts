@@ -1,7 +1,9 @@
 import { Type } from '@sinclair/typebox'
 import { defineTool } from '../tool.ts'
 import { leaveToWrite, locate, placeToWrite } from '../workplace.ts'
+import { differenceOf } from './difference.ts'
 import { replaceFile } from './replace-file.ts'
+import { readTextFile } from './text-file.ts'
 
 export const writeFileTool = defineTool({
   key: 'device.workspace.file.write@2',
@@ -12,6 +14,15 @@ export const writeFileTool = defineTool({
     content: Type.String(),
   }),
   leave: async ({ path }, workplace) => leaveToWrite(await locate(path, workplace)),
-  run: async ({ path, content }, workplace, { isAllowed }) =>
-    replaceFile(await placeToWrite(path, workplace, isAllowed), content, workplace),
+
+  async run({ path, content }, workplace, { isAllowed }) {
+    const place = await placeToWrite(path, workplace, isAllowed)
+    // A new file has none, and of others than texts there is nothing to show.
+    const before = await readTextFile(place).catch(() => null)
+    const written = await replaceFile(place, content, workplace)
+    const name = place.shown
+    return { ...written, ...(before && differenceOf({ name, text: before.text }, { name, text: content })) }
+  },
+
+  tell: ({ diff: _, long_diff: __, ...written }) => JSON.stringify(written),
 })
