@@ -3,6 +3,8 @@ import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { readonly, ref, type Ref } from 'vue'
 import { fileReferenceTarget } from '../shell/bridge/file-reference.ts'
 import { messageOf } from '../shell/diagnostics/thrown-values.ts'
+import { liesOutside } from '../shell/support/lies-outside.ts'
+import { translate } from '../shell/text/translate.ts'
 import { getWorkspaceFileNode } from './desktop-workspace-client.ts'
 import type { FileQueryContext } from './file-query-context.ts'
 import { FileQueryFailure } from './file-query-failure.ts'
@@ -31,10 +33,12 @@ export interface RequestedFileOptions {
   canShow(file: OpenFile): boolean
   openEntry(entry: FileEntry): void
   openFile(file: OpenFile): void
+  /** Nothing that could be shown was asked for. */
+  showList(): void
 }
 
 /** Finds the requested file and opens it. The last request counts. */
-export function useRequestedFile({ context, request, canShow, openEntry, openFile }: RequestedFileOptions): {
+export function useRequestedFile({ context, request, canShow, openEntry, openFile, showList }: RequestedFileOptions): {
   loading: Readonly<Ref<boolean>>
   /** For the user; empty when all is well. */
   error: Readonly<Ref<string>>
@@ -61,10 +65,30 @@ export function useRequestedFile({ context, request, canShow, openEntry, openFil
     if (fileRef) return openReference(fileRef, !path && fileRef.conversation_id === sessionId, signal)
     if (!path) return false
 
-    const found = findNode(outputs, path) ?? (await lookUp(workspace.path, path))
-    if (signal.aborted || !found || !isPresent(found) || !canShow(found)) return false
-    openFile(found)
-    return true
+    const found = findNode(outputs, path) ?? (await lookUp(workspace.path, path, signal))
+    if (signal.aborted || error.value) return false
+    if (found && isMissing(found)) {
+      error.value = translate('desktop.chat.timeline.fileUnavailable')
+      return false
+    }
+    const isShown = found !== undefined && found.kind !== 'directory' && canShow(found)
+    if (isShown) openFile(found)
+    else showList()
+    return isShown
+  }
+
+  async function lookUp(workspacePath: string, path: string, signal: AbortSignal): Promise<OpenFile | undefined> {
+    if (/^[a-z][a-z\d+.-]*:\/\//i.test(path)) return undefined
+    if (liesOutside(path, workspacePath)) {
+      error.value = fileText('failure.outsideWorkspace', { path })
+      return undefined
+    }
+    try {
+      return await getWorkspaceFileNode({ workspacePath, path })
+    } catch (failure) {
+      if (!signal.aborted) error.value = messageOf(failure) || fileText('failure.attachment')
+      return undefined
+    }
   }
 
   async function openReference(fileRef: FileReference, isOfSession: boolean, signal: AbortSignal) {
@@ -95,11 +119,6 @@ function findNode(node: OutputFileNode, path: string): OutputFileNode | undefine
   return undefined
 }
 
-async function lookUp(workspacePath: string, path: string): Promise<OpenFile | undefined> {
-  if (/^[a-z][a-z\d+.-]*:\/\//i.test(path)) return undefined
-  return getWorkspaceFileNode({ workspacePath, path }).catch(() => undefined)
-}
-
-function isPresent({ kind, missing, availability }: OpenFile): boolean {
-  return kind !== 'directory' && !missing && availability !== 'missing'
+function isMissing({ missing, availability }: OpenFile): boolean {
+  return missing === true || availability === 'missing'
 }

@@ -6,6 +6,7 @@ import { setInterfaceLocale } from '../shell/text/i18n.ts'
 import { CONVERSATION, scriptFilePort, WORKSPACE } from './file-port.fixture.ts'
 import { createFileQueryContext, fileQueryContextKey } from './file-query-context.ts'
 import WorkbenchFilesSurface from './WorkbenchFilesSurface.vue'
+import WorkspaceFileTreePanel from './WorkspaceFileTreePanel.vue'
 
 beforeAll(() => setInterfaceLocale('en-US'))
 
@@ -13,7 +14,7 @@ const input = { workspaceId: WORKSPACE.id, runtimeWorkspaceId: WORKSPACE.runtime
 
 async function mountSurface(changes: object = {}, viewState = {}) {
   const runtime = { updateViewState: vi.fn(), back: vi.fn(), collapse: vi.fn() }
-  const instance = { conversationId: CONVERSATION, updatedAt: 1, input: { ...input, ...changes }, viewState }
+  const instance = { conversationId: CONVERSATION, input: { ...input, ...changes }, viewState }
   const surface = mount(WorkbenchFilesSurface, {
     props: { instance, runtime },
     global: {
@@ -33,6 +34,19 @@ test('the files show once the workspace is known, and leave with the surface', a
   expect(runtime.collapse).toHaveBeenCalledOnce()
   const again = await mountSurface({}, { payload: { fileViewMode: 'list' } })
   expect(again.runtime.updateViewState).not.toHaveBeenCalled()
+})
+
+test('a file is asked for once with each opening of the surface, whatever else changes there', async () => {
+  installDesktopBridge(({ command }) => (command === 'quillstead_workspace_resolve' ? WORKSPACE : 'w1'))
+  const { surface } = await mountSurface({ requestedPath: 'b.md' })
+  const requested = () => surface.getComponent(WorkspaceFileTreePanel).props('requestedFile')
+  const first = requested()
+  const instance = surface.props('instance')
+  await surface.setProps({ instance: { ...instance, viewState: { payload: { fileViewMode: 'list' } } } })
+  expect(requested()).toEqual(first)
+  await surface.setProps({ instance: { ...instance, input: { ...instance.input } } })
+  expect(requested()).toMatchObject({ path: 'b.md' })
+  expect(requested()).not.toEqual(first)
 })
 
 test.each([

@@ -193,6 +193,29 @@ test.each<[string, string, Partial<OutputArtifact>, object | undefined, string |
   expect(panel.find('h1').exists() ? panel.get('h1').text() : undefined).toBe(shown)
 })
 
+test('who asks for a file that is gone, or lies elsewhere, sees that in place of the one before', async () => {
+  installDesktopBridge(({ command, payload }) => {
+    if (command !== 'workspace_get_file_node') return 'w1'
+    const { path } = payload as { path: string }
+    return { node: { name: path, kind: 'text', path: `/${path}`, missing: path === 'gone.md' } }
+  })
+  const asked = (path: string) => ({ requestedFile: { path, requestKey: path } })
+  const { panel } = await mountPanel([], asked('b.md'), scriptPreview().preview)
+  expect(panel.get('h1').text()).toBe('b.md')
+  for (const [path, message] of [
+    ['gone.md', '文件已删除'],
+    ['/elsewhere/c.md', '位于工作区之外：/elsewhere/c.md'],
+  ] as const) {
+    await panel.setProps(asked(path))
+    await flushPromises()
+    expect(panel.find('h1').exists()).toBe(false)
+    expect(panel.text()).toContain(message)
+  }
+  await panel.setProps(asked('d.md'))
+  await flushPromises()
+  expect(panel.get('h1').text()).toBe('d.md')
+})
+
 test('a change on disk makes the preview read a local file again', async () => {
   const node = { name: 'b.md', kind: 'text', path: `${WORKSPACE.path}/b.md` }
   const { emit } = installDesktopBridge(({ command }) => (command === 'workspace_get_file_node' ? { node } : 'w1'))

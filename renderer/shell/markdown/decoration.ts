@@ -1,3 +1,4 @@
+import { resolveFileIcon } from '../kit/file-kinds.ts'
 import type { translate } from '../text/translate.ts'
 import {
   findInteractiveTargets,
@@ -135,10 +136,22 @@ const NO_LOCAL_PATH = { 'data-local-path': null, 'data-path-scope': null, 'data-
 /** A link in markdown writes the spaces and letters of a path in the way of addresses. */
 export function localPathOfHref(href: string, context: Pick<DecorationContext, 'workspaceRoot'>): string | undefined {
   if (!href || href.startsWith('#')) return undefined
+  const path = decoded(href).trim().replaceAll(' ', SPACE)
+  const isFile =
+    context.workspaceRoot !== '' && FILE_NAME.test(path) && resolveFileIcon({ fileName: path }).kind !== 'generic'
+  return (localPathOf(path, pathOptions(context)) ?? (isFile ? path : undefined))?.replaceAll(SPACE, ' ')
+}
+
+/** In running text a path ends at its first space. A link says where it ends. */
+const SPACE = '\ue000'
+/** In running text, "report.pdf" may be the name of something else. */
+const FILE_NAME = /^[^\s/\\:?#<>|"*@]+\.[a-z\d]+$/i
+
+function decoded(href: string): string {
   try {
-    return localPathOf(decodeURIComponent(href), pathOptions(context))
+    return decodeURIComponent(href)
   } catch {
-    return localPathOf(href, pathOptions(context))
+    return href
   }
 }
 

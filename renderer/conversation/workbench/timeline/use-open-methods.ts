@@ -5,6 +5,7 @@ import { translate } from '../../../shell/text/translate.ts'
 import type { ConversationEntryArtifact } from '../../domain/entry.ts'
 import type { ArtifactOpenActions } from '../definitions/artifact-open-actions.ts'
 import { isWebApplication } from '../media/web-application.ts'
+import { outsidePathOf } from './outside-path.ts'
 
 export interface OpenMethodsInputs {
   file: () => ConversationEntryArtifact
@@ -16,7 +17,9 @@ export interface OpenMethodsInputs {
 export function useOpenMethods({ file, actions, workspaceRoot }: OpenMethodsInputs) {
   const kept = computed(() => {
     const given = actions()
-    return given && canOpenWith(file(), given) ? keptOf(given, identityOf(file(), workspaceRoot())) : undefined
+    return given && canOpenWith(file(), given) && !outsidePathOf(file(), workspaceRoot())
+      ? keptOf(given, identityOf(file(), workspaceRoot()))
+      : undefined
   })
   const selected: ComputedRef<LocalOpenMethod | undefined> = computed(() => {
     const { methods = [], chosenId } = kept.value ?? {}

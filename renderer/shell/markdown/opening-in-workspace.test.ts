@@ -1,0 +1,29 @@
+import { expect, test, vi } from 'vitest'
+import { setInterfaceLocale } from '../text/i18n.ts'
+import { localPathOfHref } from './decoration.ts'
+import { openingInWorkspace } from './opening-in-workspace.ts'
+
+test('a path of the workspace opens in it, and another one says where it lies', async () => {
+  await setInterfaceLocale('en-US')
+  const open = vi.fn()
+  const actions = { openLocalPathInSystem: open, revealLocalFileInManager: open, openExternalUrl: open }
+  const { openLocalPathInSystem, revealLocalFileInManager } = openingInWorkspace(actions, '/work/')
+  void openLocalPathInSystem('/work/a.md')
+  void revealLocalFileInManager('a.md', { workspaceRoot: '/first' })
+  expect(open.mock.calls).toEqual([
+    ['/work/a.md', { workspaceRoot: '/work/' }],
+    ['a.md', { workspaceRoot: '/first' }],
+  ])
+  expect(() => openLocalPathInSystem('/workshop/a.md')).toThrow('Outside the workspace: /workshop/a.md')
+})
+
+test.each([
+  ['Roof%20plan.txt', 'Roof plan.txt'],
+  ['my%20plans/Roof%20plan%202.md#L3', 'my plans/Roof plan 2.md'],
+  ['Costs.csv', 'Costs.csv'],
+  ['evil.example', undefined],
+  ['100%.md', '100%.md'],
+  ['no%20file', undefined],
+])('the link %s leads to a file of the workspace', (href, path) => {
+  expect(localPathOfHref(href, { workspaceRoot: '/work' })).toBe(path)
+})
