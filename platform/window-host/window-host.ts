@@ -94,6 +94,7 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
   const processes = createChildProcesses()
   const power = createPowerSaveBlocker({ run: processes.run, log: warn })
   const system = createSystemActions({ writeClipboardInWindow, log: warn, env })
+  const screen = createScreen({ env, complain })
   const dialogs = createDialogs({
     native: createNativeDialogs({
       run: processes.run,
@@ -102,6 +103,8 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
         const window = windowFor(owner)
         return window ? askForPath(window, question) : []
       },
+      name: application.name,
+      activeWindow: screen.activeWindow,
       log: warn,
       env,
     }),
@@ -111,7 +114,6 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
     log: warn,
   })
 
-  const screen = createScreen({ env, complain })
   const menu = createApplicationMenu({
     name: application.name,
     quit: application.host.quit,

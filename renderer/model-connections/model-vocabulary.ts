@@ -1,5 +1,6 @@
 import { ownMember } from '@quillstead/types/json-object'
 import type { ModelConnectionRecord } from '@quillstead/types/model-connections'
+import { makesOnlyPictures } from '@quillstead/types/picture-models'
 import { REASONING_EFFORTS, type ReasoningEffort } from '@quillstead/types/reasoning-efforts'
 import { type ChatModel, type ModelCatalogSnapshot, type ModelDescriptor, QUILLSTEAD_CLOUD } from './model-records.ts'
 
@@ -42,7 +43,9 @@ export function seesImages(
 
 /** The model of new conversations as long as the user hasn't chosen one. */
 export function firstUsableModel(snapshot: ModelCatalogSnapshot): ModelDescriptor | undefined {
-  return snapshot.models.find((model) => model.selectable && model.pickerVisible)
+  return snapshot.models.find(
+    ({ selectable, pickerVisible, selection }) => selectable && pickerVisible && !makesOnlyPictures(selection.modelId),
+  )
 }
 
 /** Whether the cloud also knows the model by that id. */

@@ -1,3 +1,4 @@
+import { makesOnlyPictures } from '@quillstead/types/picture-models'
 import { translate, translateValue } from '../shell/text/translate.ts'
 import {
   DEVICE_DIRECT,
@@ -51,8 +52,9 @@ export function findPickedModel(
 
 /** The models to choose from. A filter that throws refuses. */
 export function pickableModels(models: readonly ModelDescriptor[], filter?: ModelFilter): ModelDescriptor[] {
-  return models.filter(({ selectable, pickerVisible, compatibilityModel }) => {
+  return models.filter(({ selectable, pickerVisible, compatibilityModel, selection }) => {
     if (!selectable || !pickerVisible || compatibilityModel.enabled === false) return false
+    if (makesOnlyPictures(selection.modelId)) return false
     try {
       return filter?.(compatibilityModel) ?? true
     } catch {

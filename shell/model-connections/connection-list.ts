@@ -1,6 +1,7 @@
 /** What the agent's device is told of the connections, for work that begins without a page. */
 import type { ConnectionList } from '@quillstead/agent-device/wire/vault-messages'
 import type { ConnectedModel, ModelConnectionRecord, ModelProviderRow } from '@quillstead/types/model-connections'
+import { makesOnlyPictures } from '@quillstead/types/picture-models'
 import type { DeviceModelAddress } from '@quillstead/types/product-requests'
 import { isUsableProvider } from '@quillstead/types/usable-provider'
 
@@ -41,7 +42,9 @@ export function connectionListOf({ records, rows, defaultModel, visionAux }: Con
   }
 
   const [first] = usable.flatMap(({ connection_id, model_descriptors }) =>
-    model_descriptors.filter((model) => model.picker_visible).map(({ id }) => ({ connection_id, model_id: id })),
+    model_descriptors
+      .filter(({ id, picker_visible }) => picker_visible && !makesOnlyPictures(id))
+      .map(({ id }) => ({ connection_id, model_id: id })),
   )
   return {
     connectionIds: records.filter(({ enabled }) => enabled).map(({ connection_id }) => connection_id),

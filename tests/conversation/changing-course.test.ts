@@ -1,7 +1,7 @@
 import { beforeAll, expect, it, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { temporaryFolder } from '../shell/running-application.ts'
-import { click, hears, openChat, reload, rowsOf, say, type Window } from './chat-window.ts'
+import { click, hears, openChat, pressIn, reload, rowsOf, say, written } from './chat-window.ts'
 
 beforeAll(prepareBuild)
 
@@ -40,21 +40,3 @@ it('what was said can be taken back, or gone on from, and nothing written is los
   expect(await written(user)).toBe('In red?')
   await user.quit()
 })
-
-/** Presses a button of the row that says that. */
-function pressIn({ page }: Window, row: string, name: string): Promise<void> {
-  return vi.waitFor(async () => {
-    const isDone = await page.evaluate(`(() => {
-      const rows = [...document.querySelectorAll('[data-timeline-response-id]')]
-      const button = rows.find(({ innerText }) => innerText.includes(${JSON.stringify(row)}))
-        ?.querySelector('button[aria-label=${JSON.stringify(name)}]')
-      button?.click()
-      return Boolean(button)
-    })()`)
-    expect(isDone, `${name}: ${row}`).toBe(true)
-  })
-}
-
-function written({ page }: Window): Promise<string> {
-  return page.evaluate(`document.querySelector('.conversation-composer textarea').value`)
-}

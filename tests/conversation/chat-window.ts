@@ -93,3 +93,22 @@ export function click({ page }: Window, text: string): Promise<void> {
     expect(isDone, text).toBe(true)
   })
 }
+
+/** Presses a button of the row that says that. */
+export function pressIn({ page }: Window, row: string, name: string): Promise<void> {
+  return vi.waitFor(async () => {
+    const isDone = await page.evaluate(`(() => {
+      const rows = [...document.querySelectorAll('[data-timeline-response-id]')]
+      const button = rows.find(({ innerText }) => innerText.includes(${JSON.stringify(row)}))
+        ?.querySelector('button[aria-label=${JSON.stringify(name)}]')
+      button?.click()
+      return Boolean(button)
+    })()`)
+    expect(isDone, `${name}: ${row}`).toBe(true)
+  })
+}
+
+/** What stands in the message field. */
+export function written({ page }: Window): Promise<string> {
+  return page.evaluate(`document.querySelector('.conversation-composer textarea').value`)
+}

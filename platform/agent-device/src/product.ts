@@ -26,6 +26,7 @@ import { createSlidePreviews } from './presentations/slide-previews.ts'
 import { createResourcePicker } from './projects/pick-resource.ts'
 import { createProjects } from './projects/projects.ts'
 import { createUserSkills } from './skills/user-skills.ts'
+import { createDiskReserve } from './storage/disk-reserve.ts'
 import type { DeviceBootstrap, DeviceLog, ModelCredentials } from './surroundings.ts'
 import { createTerminalSessions } from './terminals/terminal-sessions.ts'
 import { terminalHandlers } from './terminals/terminal-handlers.ts'
@@ -121,6 +122,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
     windows,
     workplaces,
     sharedPlaces: projects.places,
+    reserve: createDiskReserve(path.join(ownFolder, 'state/room-for-last-words')),
     log,
   })
   const dreaming = createDreaming({ ...conversations, models: createModelCalls(credentials, log), windows, log })

@@ -21,7 +21,14 @@ test('a dialog that nobody owns ends with the window in front', async () => {
   })
   const log = expect.unreachable
   const dialogs = createDialogs({
-    native: createNativeDialogs({ run: openDialog, hasDisplay: true, askInWindow: async () => [], log }),
+    native: createNativeDialogs({
+      run: openDialog,
+      hasDisplay: true,
+      askInWindow: async () => [],
+      name: () => '',
+      activeWindow: async () => null,
+      log,
+    }),
     windowFor: () => window as unknown as Window,
     hasDisplay: true,
     writeClipboardText: async () => {},

@@ -5,6 +5,8 @@ import type { XScreen } from './x-screen.ts'
 export interface Screen extends Omit<HostScreen, 'cursor'> {
   /** Where others connect as well. Fails where the system refuses. */
   displayName(): string
+  /** The window that has the keyboard. Null, too, where nobody can know. */
+  activeWindow(): Promise<number | null>
   close(): void
 }
 
@@ -61,6 +63,12 @@ export function createScreen({ env, complain }: ScreenDependencies): Screen {
     displays,
     primary: () => displays()[0]!,
     nearest: (point) => nearestDisplay(displays(), point),
+    activeWindow: async () =>
+      available()
+        ? open()
+            .then((screen) => screen.activeWindow())
+            .catch(() => null)
+        : null,
     sources: async (options) => (await open()).sources(options),
     close() {
       isClosed = true

@@ -1,10 +1,12 @@
 import { connectDisplay } from '@quillstead/x11/connection'
 import { onDisplaysChanged, readDisplays, type XDisplay } from '@quillstead/x11/displays'
+import { activeWindow } from '@quillstead/x11/windows'
 import type { Display, HostScreen } from '../../../shell/host/desktop-host.ts'
 import { captureSources } from './capture-sources.ts'
 
 /** The screens of one X11 display, which stays connected. */
 export interface XScreen extends Pick<HostScreen, 'displays' | 'sources'> {
+  activeWindow(): Promise<number | null>
   close(): void
 }
 
@@ -36,6 +38,7 @@ export async function openXScreen(
         shortLived.close()
       }
     },
+    activeWindow: () => activeWindow(connection),
     close: connection.close,
   }
 }

@@ -6,9 +6,16 @@ export type DialogQuestion =
   | { kind: 'folders'; many: boolean }
   | { kind: 'save'; defaultPath: string; filters: FileFilter[] }
 
+export interface DialogOwner {
+  /** Of the application, since the programs would show their own. */
+  name: string
+  /** The X11 window that the dialog stays in front of. */
+  window: number | null
+}
+
 export interface DialogProgram {
   file: string
-  args(question: DialogQuestion): string[]
+  args(question: DialogQuestion, owner: DialogOwner): string[]
   env?(question: DialogQuestion): Record<string, string | undefined>
 }
 
@@ -24,8 +31,9 @@ export function dialogPrograms(platform: NodeJS.Platform, env: NodeJS.ProcessEnv
 
 const zenity: DialogProgram = {
   file: 'zenity',
-  args(question) {
-    const common = ['--file-selection', `--separator=${ANSWER_SEPARATOR}`]
+  args(question, { name: title, window }) {
+    const place = [`--title=${title}`, ...(window === null ? [] : ['--modal', `--attach=${window}`])]
+    const common = ['--file-selection', ...place, `--separator=${ANSWER_SEPARATOR}`]
     if (question.kind === 'folders') {
       return [...common, '--directory', `--filename=${homedir()}/`, ...(question.many ? ['--multiple'] : [])]
     }
@@ -39,13 +47,14 @@ const zenity: DialogProgram = {
 /** Knows only one folder at a time. */
 const kdialog: DialogProgram = {
   file: 'kdialog',
-  args(question) {
-    if (question.kind === 'folders') return ['--getexistingdirectory', homedir()]
+  args(question, { name: title, window }) {
+    const place = ['--title', title, ...(window === null ? [] : ['--attach', String(window)])]
+    if (question.kind === 'folders') return [...place, '--getexistingdirectory', homedir()]
     const filters = question.filters.map(({ name, extensions }) => {
       return `${name.replaceAll(/[()|]/g, ' ')} (${patterns(extensions).join(' ')})`
     })
     const filter = filters.length > 0 ? [filters.join('\n')] : []
-    return ['--getsavefilename', proposedPath(question.defaultPath), ...filter]
+    return [...place, '--getsavefilename', proposedPath(question.defaultPath), ...filter]
   },
 }
 

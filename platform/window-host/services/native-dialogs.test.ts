@@ -24,7 +24,8 @@ afterEach(async () => {
 
 function createDialogs(hasDisplay = true) {
   const env = { PATH: folder }
-  return createNativeDialogs({ run: processes.run, hasDisplay, askInWindow, log, platform: 'linux', env })
+  const owner = { name: () => 'Quillstead', activeWindow: async () => 7 }
+  return createNativeDialogs({ run: processes.run, hasDisplay, askInWindow, ...owner, log, platform: 'linux', env })
 }
 
 /** Puts a program of this name on the path; its arguments end in "asked.json". */
@@ -47,7 +48,13 @@ describe.skipIf(process.platform === 'win32')('with a dialog program', () => {
     const options = { defaultPath: '--help $(id)', filters: [{ name: 'Logs', extensions: ['zip'] }] }
     expect(await createDialogs().chooseSavePath(null, options)).toBe('/saved.zip')
     const asked: unknown = JSON.parse(await readFile(join(folder, 'asked.json'), 'utf8'))
-    expect(asked).toEqual(['--getsavefilename', expect.stringMatching(/^\/.*--help \$\(id\)$/), 'Logs (*.zip)'])
+    const place = ['--title', 'Quillstead', '--attach', '7']
+    expect(asked).toEqual([
+      ...place,
+      '--getsavefilename',
+      expect.stringMatching(/^\/.*--help \$\(id\)$/),
+      'Logs (*.zip)',
+    ])
   })
 
   test('cancelling answers nothing, and a closed owner takes its dialog along', async () => {

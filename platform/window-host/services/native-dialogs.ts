@@ -17,13 +17,25 @@ export interface NativeDialogsDependencies {
   hasDisplay: boolean
   /** A small window of the host's own, for systems without a dialog program. Answers [] when cancelled. */
   askInWindow(owner: HostWindow | null, question: DialogQuestion): Promise<string[]>
+  name(): string
+  /** The X11 window that has the keyboard, if it is known. */
+  activeWindow(): Promise<number | null>
   log(message: string): void
   platform?: NodeJS.Platform
   env?: NodeJS.ProcessEnv
 }
 
 export function createNativeDialogs(dependencies: NativeDialogsDependencies): NativeDialogs {
-  const { run, hasDisplay, askInWindow, log, platform = process.platform, env = process.env } = dependencies
+  const {
+    run,
+    hasDisplay,
+    askInWindow,
+    name,
+    activeWindow,
+    log,
+    platform = process.platform,
+    env = process.env,
+  } = dependencies
 
   async function ask(owner: HostWindow | null, question: DialogQuestion): Promise<string[]> {
     if (owner?.isDestroyed()) return []
@@ -34,8 +46,11 @@ export function createNativeDialogs(dependencies: NativeDialogsDependencies): Na
     const ownerClosed = new AbortController()
     const off = owner?.on('closed', () => ownerClosed.abort())
     try {
+      // Whoever asks for a dialog has just used the window.
+      const place = { name: name(), window: await activeWindow() }
+      if (ownerClosed.signal.aborted) return []
       for (const program of dialogPrograms(platform, env)) {
-        const answer = await askProgram(program, question, ownerClosed.signal)
+        const answer = await askProgram(program, program.args(question, place), question, ownerClosed.signal)
         if (answer) return answer
       }
       return await askInWindow(owner, question)
@@ -47,12 +62,13 @@ export function createNativeDialogs(dependencies: NativeDialogsDependencies): Na
   /** Null when this program can't show the dialog. */
   async function askProgram(
     program: DialogProgram,
+    args: string[],
     question: DialogQuestion,
     signal: AbortSignal,
   ): Promise<string[] | null> {
     try {
       const options = { env: { ...env, ...program.env?.(question) }, signal }
-      const { stdout } = await run(program.file, program.args(question), options)
+      const { stdout } = await run(program.file, args, options)
       const answers = stdout.replace(/\r?\n$/, '').split(ANSWER_SEPARATOR)
       return answers.filter((answer) => answer !== '').map((answer) => resolve(answer))
     } catch (error) {

@@ -1,4 +1,5 @@
 import { ifSet, withoutAbsent } from '@quillstead/agent-runtime-product-client/product-record'
+import { translate } from '../../shell/text/translate.ts'
 import type { InvokeCommand } from '../port/device-commands.ts'
 import { failureCodeOf } from '../port/errors.ts'
 import type { DesktopSessionRuntime } from '../readiness/session-runtime.ts'
@@ -133,7 +134,7 @@ export function createStandingGoalOperations({ invoke, runtime }: StandingGoalDe
       if (existing) return requireSameGoal(existing, draft)
       const { goalId, conversationId, targetAgentId, successCriteria } = draft
       const edit = { ...draft, successCriteria: successCriteria?.length ? successCriteria : undefined }
-      const definition = defineGoal(edit, { ...NEW_GOAL, conversationId, targetAgentId })
+      const definition = defineGoal(edit, { ...newGoal(), conversationId, targetAgentId })
       const request = { goalId: requiredText(goalId, 'goalId'), origin: 1, definition, activate: false }
       try {
         return await send('create', request)
@@ -195,18 +196,21 @@ function idsOf({ newPursuitId, initialRunId, initialMessageId }: NewPursuit): Ne
 
 type Definition = Pick<StandingGoal, 'conversationId' | 'targetAgentId' | 'constraints' | 'completion' | 'budget'>
 
-/** The agent reads the criterion, so it stays as it is in every language. */
-const NEW_GOAL: Omit<Definition, 'conversationId' | 'targetAgentId'> = {
+/** User and agent both read the criterion. */
+const newGoal = (): Omit<Definition, 'conversationId' | 'targetAgentId'> => ({
   constraints: [],
   completion: {
     riskClass: 'standard',
-    successCriteria: ['目标所述结果已经完成，并可由产物、运行记录或外部状态验证。'],
+    successCriteria: [translate('desktop.vnext.conversation.goal.defaultCriterion', {}, DEFAULT_CRITERION)],
     evidenceRequirements: [],
     failureConditions: [],
     minimumEvidenceItems: 1,
   },
   budget: DEFAULT_STANDING_GOAL_BUDGET,
-}
+})
+
+/** For readers of Chinese, and until the page has its texts. */
+const DEFAULT_CRITERION = '目标所述结果已经完成，并可由产物、运行记录或外部状态验证。'
 
 /** Makes the device's form of a goal, with everything that the edit leaves as it is. */
 function defineGoal({ objective, title, ...edit }: StandingGoalEdit, current: Definition): object {

@@ -26,6 +26,9 @@ export function useGrowthSettings(port: GrowthPort, agentId: string, listener: G
   const requesting = ref(false)
   const error = ref('')
   const notice = ref('')
+  /** Whether these are about the button below the form. */
+  const isAboutSaving = ref(false)
+  const isZoneFaulty = ref(false)
 
   const timeText = computed(() => {
     const minute = settings.value?.preferred_local_minute ?? 0
@@ -42,6 +45,7 @@ export function useGrowthSettings(port: GrowthPort, agentId: string, listener: G
   }
 
   function change(part: Partial<GrowthSettings>): void {
+    if (part.timezone !== undefined) isZoneFaulty.value = false
     if (settings.value) settings.value = { ...settings.value, ...part }
   }
 
@@ -71,8 +75,14 @@ export function useGrowthSettings(port: GrowthPort, agentId: string, listener: G
 
   async function save(): Promise<void> {
     if (!profile.value || !settings.value || saving.value || !isModelValid.value) return
-    saving.value = true
+    isAboutSaving.value = true
     error.value = notice.value = ''
+    isZoneFaulty.value = !isTimeZone(settings.value.timezone)
+    if (isZoneFaulty.value) {
+      error.value = growthText('settings.timezoneUnknown')
+      return
+    }
+    saving.value = true
     try {
       const saved = await port.saveGrowthProfile(agentId, profile.value.revision, floored(settings.value))
       show(saved)
@@ -88,6 +98,7 @@ export function useGrowthSettings(port: GrowthPort, agentId: string, listener: G
   async function requestNow(): Promise<void> {
     if (!profile.value || requesting.value) return
     requesting.value = true
+    isAboutSaving.value = false
     error.value = notice.value = ''
     try {
       const { profile: updated, request } = await port.requestDreamNow(agentId, profile.value.revision)
@@ -114,7 +125,9 @@ export function useGrowthSettings(port: GrowthPort, agentId: string, listener: G
     changeTime,
     chooseMode,
     error,
+    isAboutSaving,
     isModelValid,
+    isZoneFaulty,
     load,
     loading,
     models,
@@ -126,6 +139,15 @@ export function useGrowthSettings(port: GrowthPort, agentId: string, listener: G
     saving,
     settings,
     timeText,
+  }
+}
+
+function isTimeZone(name: string): boolean {
+  try {
+    new Intl.DateTimeFormat('en', { timeZone: name })
+    return true
+  } catch {
+    return false
   }
 }
 

@@ -34,6 +34,7 @@ import { createBrowserTools } from '../tools/browser/browser-tools.ts'
 import { createComputerTools } from '../tools/computer/computer-tools.ts'
 import { createMemoryTools } from '../tools/memory/memory-tools.ts'
 import { createPlanTools } from '../tools/plan/plan-tools.ts'
+import type { DiskReserve } from '../storage/disk-reserve.ts'
 import { createScheduleTools } from '../tools/schedules/schedule-tools.ts'
 import { createTerminalTools } from '../tools/terminal/session-tools.ts'
 import { createToolbox } from '../tools/toolbox.ts'
@@ -84,10 +85,11 @@ export async function openTestAgent(
     application?: Application
     mode?: string
     key?: string
+    reserve?: DiskReserve
   } = {},
 ): Promise<TestAgent> {
   const { format = 'openai', turns, window, wantsKey, toolSources, mode = 'trusted', key = MARKED_KEY } = options
-  const { application = createApplication() } = options
+  const { application = createApplication(), reserve } = options
   const folder = await realpath(await mkdtemp(path.join(tmpdir(), 'agent-')))
   const workspace = path.join(folder, 'workspace')
   const ownFolder = path.join(folder, 'state')
@@ -137,6 +139,7 @@ export async function openTestAgent(
       windows: createModelWindows(store),
       workplaces,
       log,
+      ...(reserve && { reserve }),
     })
     journal.assign(started)
     return started

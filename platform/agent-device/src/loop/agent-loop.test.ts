@@ -241,6 +241,25 @@ test.each<[string, Turn, object]>([
   expect(JSON.stringify(outcome)).not.toContain(MARKED_KEY.slice(0, 9))
 })
 
+test('on a full disk a run ends all the same, in the room that was kept for it', async () => {
+  let isFull = true
+  const release = () => {
+    isFull = false
+    return true
+  }
+  agent = await openTestAgent({ reserve: { keep() {}, release } })
+  const { end } = agent.device.journal
+  vi.spyOn(agent.device.journal, 'end').mockImplementation((...args) => {
+    if (isFull) throw Object.assign(new Error('database or disk is full'), { errcode: 13 })
+    return end(...args)
+  })
+  const outcome = await agent.outcome(await agent.ask('Hello'))
+  expect(outcome).toMatchObject({
+    status: 'failed',
+    failure: { safe_message: expect.stringContaining('disk is full') },
+  })
+})
+
 test('a failed run is repeated without its half answer, and a pause can be cut short', async () => {
   const busy = refuse(503, 'Busy', { 'retry-after': '300' })
   agent = await openTestAgent({ turns: [['Half', breakOff()], [busy], ['Whole']] })

@@ -4,6 +4,7 @@ import { createEvaluation } from '../goals/evaluation.ts'
 import type { Experiences } from '../learning/experiences.ts'
 import type { RunEnd, RunJournal, RunWorker } from '../ledger/run-journal.ts'
 import type { SkillStore } from '../skills/skill-store.ts'
+import type { DiskReserve } from '../storage/disk-reserve.ts'
 import { diskFailure } from '../storage/storage-errors.ts'
 import type { DeviceLog, ModelCredentials } from '../surroundings.ts'
 import { createContextTool } from '../tools/context-read.ts'
@@ -36,6 +37,7 @@ export interface AgentLoopDependencies {
   workplaces: Workplaces
   /** For the members of shared projects. */
   sharedPlaces?: RunPlaces
+  reserve?: DiskReserve
   log: DeviceLog
 }
 
@@ -48,7 +50,8 @@ const PAUSE_MS = 5000
 
 /** Works on runs: asks the model, does what it wants, and tells it what came of that, until it wants nothing more. */
 export function createAgentLoop(dependencies: AgentLoopDependencies): AgentLoop {
-  const { journal, credentials, toolSources, texts, experiences, skills, windows, workplaces, log } = dependencies
+  const { journal, credentials, toolSources, texts, experiences, skills, windows, workplaces, reserve, log } =
+    dependencies
   const places = createRunPlaces(workplaces, dependencies.sharedPlaces)
   const contextTool = createContextTool(journal, (call) => tellResult(journal, tools.known.get(call.toolKey), call))
   const tools: OfferedTools = createOfferedTools([...toolSources, contextTool], log)
@@ -88,6 +91,7 @@ export function createAgentLoop(dependencies: AgentLoopDependencies): AgentLoop 
 
   async function work(runId: string, signal: AbortSignal): Promise<void> {
     let leave: (() => void) | undefined
+    reserve?.keep()
     try {
       const sheet = journal.read(runId)
       leave = await places.enter(sheet, signal)
@@ -113,6 +117,7 @@ export function createAgentLoop(dependencies: AgentLoopDependencies): AgentLoop 
       } catch (error) {
         foreseen(error, log)
         if (!diskFailure(error)) return
+        if (reserve?.release()) continue
         await delay(PAUSE_MS, undefined, { signal: closing.signal })
       }
     }

@@ -13,6 +13,7 @@ import {
   type ConversationSummarySchema,
   RunStatus,
 } from '@quillstead/agent-protocol/runtime'
+import { type StandingGoal, StandingGoalStatus, StandingGoalWaitKind } from '@quillstead/agent-protocol/standing_goal'
 import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
 import type { GoalStore } from '../goals/goal-store.ts'
 import { HOME_EPOCH } from '../ledger/ledger.ts'
@@ -77,10 +78,11 @@ export function createCatalogRows(store: Store, goals: GoalStore, deviceId: stri
       const { id, revision, active_revision, active_at, described_at } = conversation
       const runs = openRuns(id)
       const questions = runs.flatMap(openQuestions)
+      const [goal] = goals.ofConversation(id)
       const wanted = questions.map((question) => WANTED[question.kind as InteractionKind])
+      if (goal && asksUser(goal)) wanted.push(INPUT)
       const kinds = [...new Set(wanted.map(({ action }) => action))].sort((one, other) => one - other)
       const ended = lastRun(id, false)
-      const [goal] = goals.ofConversation(id)
       return {
         ...describe(conversation),
         controlHome: { home: { case: 'device', value: { deviceId: { value: deviceId } } } },
@@ -95,7 +97,7 @@ export function createCatalogRows(store: Store, goals: GoalStore, deviceId: stri
           pursuit: countsOf(runs.filter(({ kind }) => kind === 'pursuit' || kind === 'evaluation')),
           waitReasons: [...wanted.map(({ wait }) => wait), ...new Set(runs.flatMap(waitForOthers))],
         },
-        actionRequired: { count: questions.length, highestPriority: kinds[0], kinds },
+        actionRequired: { count: wanted.length, highestPriority: kinds[0], kinds },
         // Their states have the same numbers here.
         standingGoalStatus: goal && Number(goal.status),
         pursuitStatus: goal?.pursuit && Number(goal.pursuit.status),
@@ -143,6 +145,11 @@ function countsOf(runs: readonly RunRow[]) {
     waiting: count(RunStatus.WAITING),
     cancelling: count(RunStatus.CANCELLING),
   }
+}
+
+/** Then no run waits. */
+function asksUser({ status, pursuit }: StandingGoal): boolean {
+  return status === StandingGoalStatus.ACTIVE && pursuit?.waitBarrier?.kind === StandingGoalWaitKind.USER_INPUT
 }
 
 /** What a run waits for if not for the user. */

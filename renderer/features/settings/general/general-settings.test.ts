@@ -117,6 +117,7 @@ test('keeping awake shows what really holds, and waits for the first answer', as
   await awake.trigger('click')
   await flushPromises()
   expect([awake.props('modelValue'), calls.at(-1)?.payload]).toEqual([false, { enabled: true }])
+  expect(notices[1]).toMatch("can't be kept awake")
 })
 
 test('the browser keeps what its own panel changes meanwhile, and says how much it has cleared', async () => {
