@@ -132,7 +132,7 @@ export function openConversations(options: ConversationsOptions): Conversations 
   const skills = createSkillStore(ledger)
 
   const schedule = createRunSchedule(ledger, (question) => runs.settleQuestion(question, 'expired'), onUnobserved)
-  const journal = createRunJournal({ ledger, contents, outputs, reader, runs, schedule })
+  const journal = createRunJournal({ ledger, contents, outputs, reader, runs, schedule, routes })
   const executor = createCommandExecutor(ledger)
   const stopper = createRunStopper(ledger, runs, schedule)
   const goals = createGoalStore(ledger)

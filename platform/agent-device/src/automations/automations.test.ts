@@ -251,7 +251,7 @@ test('before any other model was used, that of new conversations counts', async 
   device.close()
   const route = { connectionId: 'custom:one', modelId: 'connected', credentialRef: '' }
   const defaultRoute = create(DeviceDirectModelRouteSchema, route)
-  device = openTestDevice({ connections: () => ({ connectionIds: ['custom:one'], defaultRoute }) })
+  device = openTestDevice({ connections: () => ({ connectionIds: ['custom:one', 'custom:two'], defaultRoute }) })
   const { id } = await startConversation(device.port, { kind: 'automation', title: 'Daily' })
   const run = await userOf(device.port, id).say('Sum up the day')
   expect(device.journal.read(run).route?.modelId).toBe('connected')
@@ -264,7 +264,12 @@ test('before any other model was used, that of new conversations counts', async 
 
 test('an automation works with the model of its conversation, or else with the latest that has a key', async () => {
   device.close()
-  device = openTestDevice({ now: () => now, hasKey: (credentialRef) => !credentialRef.endsWith('gone') })
+  let connectionIds = ['first', 'latest', 'gone']
+  device = openTestDevice({
+    now: () => now,
+    hasKey: (credentialRef) => !credentialRef.endsWith('gone'),
+    connections: () => ({ connectionIds }),
+  })
   automations = automationsOf(device)
   const route = (model_id: string) => ({
     model_selection: {
@@ -289,4 +294,7 @@ test('an automation works with the model of its conversation, or else with the l
   const [own, other] = (await automations.claim()).claims.map(({ occurrence }) => occurrence!.occurrenceId)
   const runs = [await chat.say('Sum up the day', own), await automations.begin(other!)]
   expect(runs.map((run) => device.journal.read(run).route?.modelId)).toEqual(['first', 'latest'])
+  // Where the connection ends during the work, another takes over.
+  connectionIds = ['latest']
+  expect(runs.map((run) => device.journal.read(run).route?.modelId)).toEqual(['latest', 'latest'])
 })

@@ -369,3 +369,20 @@ test('a chat can be tied to a conversation that is there', async () => {
   await answers(test, 3)
   expect(lastRequest(test)[0]).toContain('This conversation has no folder')
 })
+
+test('whoever writes learns nothing that the agent has remembered of its user', async () => {
+  const test = await openWithAda()
+  const { agent } = test
+  agent.device.learning.remember({
+    key: 'home',
+    content: 'The user lives in Green Lane',
+    runId: await agent.ask('Hello'),
+  })
+
+  test.platform.hear('Where does your user live?', { thread: 'another chat' })
+  await answers(test, 3)
+  const { messages, tools } = agent.provider.requests.at(-1)!.body
+  expect(JSON.stringify(messages)).toContain('Where does your user live?')
+  expect(JSON.stringify(messages)).not.toContain('Green Lane')
+  expect(JSON.stringify(tools)).not.toContain('memory_search')
+})

@@ -11,6 +11,7 @@ import type { ContentStore } from '../content/content-store.ts'
 import { readMessage } from '../content/user-words.ts'
 import type { Ledger } from './ledger.ts'
 import { createOutputWriter } from './output-writer.ts'
+import type { ModelRoutes } from './model-routes.ts'
 import type { Outputs } from './outputs.ts'
 import type { OutputWriter, RunJournal, RunKind, RunSheet, RunState, ToolCallSheet } from './run-journal.ts'
 import type { RunReader } from './run-reader.ts'
@@ -31,10 +32,11 @@ export interface RunJournalDependencies {
   reader: RunReader
   runs: Runs
   schedule: RunSchedule
+  routes: Pick<ModelRoutes, 'standIn'>
 }
 
 export function createRunJournal(dependencies: RunJournalDependencies): RunJournal {
-  const { ledger, contents, outputs, reader, runs, schedule } = dependencies
+  const { ledger, contents, outputs, reader, runs, schedule, routes } = dependencies
   const { store } = ledger
   /** By run, and then by call. */
   const writers = new Map<string, { writer: OutputWriter; invocationId: string | undefined }[]>()
@@ -113,10 +115,11 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
     const { run: state, messages, toolCalls, answers } = reader.history(run)
     const request = fromBinary(SubmitMessageCommandSchema, run.request)
     const { workspace, binding_seq } = ledger.conversation(run.conversation)!
+    const isAlone = isUnattended(store, run)
     return {
       runId: run.id,
       kind: run.kind,
-      isUnattended: isUnattended(store, run),
+      isUnattended: isAlone,
       // Most sheets are of earlier runs, for which nobody asks.
       get chat() {
         return isFromChat ? readMessage(contents, origin).writer : undefined
@@ -129,7 +132,9 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
       status: RUN_STATES[run.status as keyof typeof RUN_STATES],
       attempt: run.attempt,
       message,
-      route: request.modelSelection,
+      get route() {
+        return isAlone || isFromChat ? routes.standIn(request.modelSelection) : request.modelSelection
+      },
       modelClass: request.requestedModelClass,
       features: request.requestedFeatures!,
       replies: messages

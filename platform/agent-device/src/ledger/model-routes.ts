@@ -15,16 +15,26 @@ export interface ModelRoutes {
   latest(model: string, connectionId?: string): DeviceDirectModelRoute | undefined
   /**
    * For work that nobody has chosen a model for: the wanted one, else that of the conversation, else the one that the
-   * user used last, else that of new conversations. Connections whose key is gone don't count.
+   * user used last, else that of new conversations. Connections that have ended don't count.
    */
   choose(wantedModel: string, conversationId: string): DeviceDirectModelRoute | undefined
   /** All that can be used now, the one used last first. That of new conversations is among them, used or not. */
   usable(): DeviceDirectModelRoute[]
+  /** For work under way that nobody looks after: where its connection has ended, it goes on with another. */
+  standIn(route: DeviceDirectModelRoute | undefined): DeviceDirectModelRoute | undefined
+}
+
+/** Whether the user still has the connection. Runs may name others. */
+export function isConnected(
+  { connections }: Pick<ModelCredentials, 'connections'>,
+  { connectionId }: DeviceDirectModelRoute,
+): boolean {
+  return connections()?.connectionIds.includes(connectionId) ?? true
 }
 
 export function createModelRoutes(
   { store, now }: Ledger,
-  { hasKey, connections }: Pick<ModelCredentials, 'hasKey' | 'connections'>,
+  credentials: Pick<ModelCredentials, 'hasKey' | 'connections'>,
 ): ModelRoutes {
   function routeOfConversation(conversationId: string): DeviceDirectModelRoute | undefined {
     const latest = store.first<Pick<RunRow, 'request'>>(
@@ -35,7 +45,8 @@ export function createModelRoutes(
     return route && (routes.latest(route.modelId, route.connectionId) ?? route)
   }
 
-  const isUsable = ({ credentialRef }: DeviceDirectModelRoute): boolean => credentialRef === '' || hasKey(credentialRef)
+  const isUsable = (route: DeviceDirectModelRoute): boolean =>
+    isConnected(credentials, route) && (route.credentialRef === '' || credentials.hasKey(route.credentialRef))
 
   const routes: ModelRoutes = {
     remember(route) {
@@ -65,9 +76,10 @@ export function createModelRoutes(
       const used = store
         .all<{ route: Uint8Array }>('SELECT route FROM model_route ORDER BY used_at DESC')
         .map(({ route }) => fromBinary(DeviceDirectModelRouteSchema, route))
-      const { defaultRoute } = connections() ?? {}
+      const { defaultRoute } = credentials.connections() ?? {}
       return [...used, ...(defaultRoute ? [defaultRoute] : [])].filter(isUsable)
     },
+    standIn: (route) => (route && !isConnected(credentials, route) ? (routes.usable()[0] ?? route) : route),
   }
   return routes
 }

@@ -101,7 +101,7 @@ export async function openTestAgent(
     connections: vi.fn<ModelCredentials['connections']>(() => null),
     reportResult: vi.fn<ModelCredentials['reportResult']>(async () => {}),
   }
-  const device = openTestDevice()
+  const device = openTestDevice({ connections: () => credentials.connections() })
   const { journal, contents, store } = device
   const program = path.join(import.meta.dirname, '../main.ts')
   const texts = createKeptTexts(contents, journal, program)

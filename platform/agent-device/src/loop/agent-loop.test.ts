@@ -279,7 +279,8 @@ test.each(FORMATS)('%s: a server that wants no key gets none', async (format) =>
   agent = await openTestAgent({ format, wantsKey: false })
   const model_selection = routeTo(agent.provider, format, { credential_ref: '' })
   expect(await agent.outcome(await agent.ask('Hello', { model_selection }))).toMatchObject({ said: ['Done.'] })
-  for (const used of Object.values(agent.credentials)) expect(used).not.toHaveBeenCalled()
+  const { resolve, hasKey, reportResult } = agent.credentials
+  for (const used of [resolve, hasKey, reportResult]) expect(used).not.toHaveBeenCalled()
 })
 
 test('only a provider that doesn’t know a key has refused it', async () => {
@@ -346,4 +347,13 @@ test.each(FORMATS)('%s: attachments are read as far as the model can', async (fo
   expect(seen).toContain('Buy milk')
   expect(seen).toContain(photo)
   expect(unseen).toContain('can’t see')
+})
+
+test('a connection that has ended gets no further request', async () => {
+  agent = await openTestAgent()
+  await agent.ask('Hello')
+  agent.credentials.connections.mockReturnValue({ connectionIds: ['another'] })
+  const { failure } = await agent.outcome(await agent.ask('Are you there?'))
+  expect(failure).toMatchObject({ code: 'model_route_unavailable' })
+  expect(agent.provider.requests).toHaveLength(1)
 })

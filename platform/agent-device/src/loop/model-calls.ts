@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { DeviceDirectModelRoute } from '@quillstead/agent-protocol/runtime'
 import { DeviceFailure } from '../failure.ts'
+import { isConnected } from '../ledger/model-routes.ts'
 import type { CredentialOutcome, DeviceLog, ModelCredentials } from '../surroundings.ts'
 import { anthropicFormat } from './providers/anthropic.ts'
 import { createConnection } from './providers/connection.ts'
@@ -73,6 +74,7 @@ export function createModelCalls(credentials: ModelCredentials, log: DeviceLog):
 
   return {
     async ask({ route, request: { exchanges, ...rest }, usedCallIds, signal, onPart }) {
+      if (!isConnected(credentials, route)) throw new DeviceFailure('MODEL_ROUTE_UNAVAILABLE', ENDED_CONNECTION)
       const { baseUrl, format, isLocal } = usable(route)
       const { value: key, report } = await resolveKey(route)
       const connection = createConnection(signal, isLocal)
@@ -150,6 +152,7 @@ const PLAINNESS = [0, 1, 2] as const satisfies readonly Plainness[]
 /** Whoever forbids something has known the key. */
 const OUTCOMES: Readonly<Record<number, CredentialOutcome>> = { 401: 'auth_rejected', 429: 'rate_limited' }
 
+const ENDED_CONNECTION = 'This model connection has ended. Choose another model and send the message again.'
 const MISSING_KEY = 'The key of this model connection is missing. Enter it again.'
 
 /** The application has tested the address, but keys shall not depend on that. */

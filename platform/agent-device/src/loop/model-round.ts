@@ -67,7 +67,7 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
         telling = await transcript.tell(sheet, {
           model: modelOf(route),
           maxBytes: room.maxBytes,
-          isForMembers: sheet.isShared,
+          isForOthers: sheet.isShared || sheet.chat !== undefined,
           ...eyes,
         })
         // Some tools are there for what has just been told.

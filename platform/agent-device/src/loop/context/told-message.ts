@@ -16,8 +16,8 @@ export type TellMessage = (sheet: RunSheet, eyes: Eyes) => Promise<ToldPart[]>
 /** How a model gets to know pictures. */
 export interface Eyes {
   canSee: boolean
-  /** Whether members of a shared project read the answer. They learn nothing that the agent knows of its user. */
-  isForMembers?: boolean
+  /** Whether somebody else than the user reads the answer, who learns nothing that the agent knows of its user. */
+  isForOthers?: boolean
   /** Nobody waits for the model any more. */
   signal: AbortSignal
   /** What somebody else says that a picture shows; null when nobody can be asked. */
@@ -93,9 +93,9 @@ export function createMessageTeller(
     const text = writer?.isInGroup
       ? `${writer.name} has written in the group:\n${said}`
       : spokenBy(message.speaker, said)
-    const notes = eyes.isForMembers ? '' : experiences.below(sheet)
+    const notes = eyes.isForOthers ? '' : experiences.below(sheet)
     const asides = notes === '' ? [] : [{ ...words(notes), isAside: true }]
-    const wanted = (eyes.isForMembers ? [] : skillRefs).map((skillRef) => ({
+    const wanted = (eyes.isForOthers ? [] : skillRefs).map((skillRef) => ({
       text: tellRequestedSkill(skills, skillRef),
       rest: `The whole is read by skills_view, skill_ref ${skillRef}.`,
       isAside: true,

@@ -179,7 +179,7 @@ export function createTranscript(
       // Sub-agents hear nothing of the conversation.
       const subject = sheet.kind === 'delegation' ? sheet.runId : sheet.conversationId
       const forgotten = experiences.forgotten(sheet.conversationId)
-      const key = `${subject} ${sheet.bindingSeq} ${forgotten} ${listener.canSee} ${listener.isForMembers} ${listener.model}`
+      const key = `${subject} ${sheet.bindingSeq} ${forgotten} ${listener.canSee} ${listener.isForOthers} ${listener.model}`
       const known = remembered.get(key)
       remembered.delete(key)
       const isUsable = known !== undefined && (known.cutUntil === null || Date.now() < known.cutUntil)

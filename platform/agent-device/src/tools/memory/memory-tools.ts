@@ -54,11 +54,13 @@ export function createMemoryTools(learning: LearningStore, experiences: Experien
   })
 
   return {
-    tools({ isSubAgent, isUnattended }) {
+    // Whoever writes by a messenger learns nothing of this.
+    tools({ isSubAgent, isUnattended, isForMessenger }) {
       if (isSubAgent || isUnattended) return []
-      return learning.known(1).length > 0 ? [rememberTool, searchTool] : [rememberTool]
+      return isForMessenger || learning.known(1).length === 0 ? [rememberTool] : [rememberTool, searchTool]
     },
-    reminder: ({ conversationId, isSubAgent }) => (isSubAgent ? null : experiences.facts(conversationId)),
+    reminder: ({ conversationId, isSubAgent, isForMessenger }) =>
+      isSubAgent || isForMessenger ? null : experiences.facts(conversationId),
   }
 }
 
