@@ -7,14 +7,14 @@ describe('error codes', () => {
   it('have a name and a word', () => {
     expect([errorCodeName(55), errorCodeWord(55)]).toEqual(['NATIVE_PERMISSION_REDUCED', 'native_permission_reduced'])
     expect(errorCodeNumber('CURSOR_COMPACTED')).toBe(24)
-    for (const gap of [47, 49, 58]) expect(errorCodeName(gap)).toBeUndefined()
+    for (const gap of [47, 49, 59]) expect(errorCodeName(gap)).toBeUndefined()
   })
 
   test.each([24, 'ERROR_CODE_CURSOR_COMPACTED', 'CURSOR_COMPACTED'])('include %s', (code) => {
     expect(isClosedErrorCode(code)).toBe(true)
   })
 
-  test.each([0, 48, 58, 'ERROR_CODE_UNSPECIFIED', '', 'cursor_compacted', '24', 'constructor'])(
+  test.each([0, 48, 59, 'ERROR_CODE_UNSPECIFIED', '', 'cursor_compacted', '24', 'constructor'])(
     'do not include %j',
     (code) => {
       expect(isClosedErrorCode(code)).toBe(false)

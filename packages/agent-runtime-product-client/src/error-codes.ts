@@ -62,6 +62,7 @@ const CODES = {
   NATIVE_PERMISSION_REDUCED: 55,
   MODEL_PAYMENT_REQUIRED: 56,
   MODEL_RESPONSE_BROKEN_OFF: 57,
+  RUN_GOES_IN_CIRCLES: 58,
 } satisfies { [Name in keyof typeof ErrorCode]: (typeof ErrorCode)[Name] }
 
 const NUMBERS = new Map<string, ErrorCode>(Object.entries(CODES))

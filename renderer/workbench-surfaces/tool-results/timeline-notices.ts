@@ -22,6 +22,7 @@ const FAILURE_REASONS = {
   model_payment_required: 'modelPaymentRequired',
   model_context_exceeded: 'contextExceeded',
   quota_exceeded: 'quotaExceeded',
+  run_goes_in_circles: 'runGoesInCircles',
   run_transition_invalid: 'internalError',
   internal_invariant_violated: 'internalError',
   runtime_snapshot_invalid: 'internalError',

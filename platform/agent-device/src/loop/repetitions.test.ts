@@ -14,7 +14,7 @@ async function alternate(...steps: Step[]) {
 test('a model that goes in circles is told, and then stopped', async () => {
   const { status, calls, failure } = await alternate(call('list_directory'), call('read_file', { path: 'none' }))
   expect([status, calls.length]).toEqual(['failed', 26])
-  expect(failure!.safe_message).toContain('repeats the same step')
+  expect(failure!.code).toBe('run_goes_in_circles')
   const told = agent.provider.requests.map(({ body }) => String(body.messages.at(-1)!.content))
   expect(told.findIndex((result) => result.includes('this same call 10 times'))).toBe(20)
 })
