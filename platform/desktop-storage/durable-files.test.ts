@@ -19,13 +19,13 @@ afterEach(() => rm(folder, { recursive: true }))
 test('a process killed while it replaces a file leaves one whole version', async () => {
   const writer = new URL('endless-replacing.fixture.ts', import.meta.url)
   const seen = new Set<string>()
-  for (let round = 0; round < 12; round += 1) {
-    expect(await killWhileRunning(writer, [at('text')], round * 1.7)).toBe(true)
+  // A busy machine takes its time until there is a second version, so the writer gets ever more of it.
+  for (let round = 0; round < 12 || seen.size < 2; round += 1) {
+    expect(await killWhileRunning(writer, [at('text')], round ** 2 / 7)).toBe(true)
     const [digest, body = ''] = (await readFile(at('text'), 'utf8')).split('\n')
     expect(createHash('sha256').update(body).digest('hex')).toBe(digest)
     seen.add(body)
   }
-  expect(seen.size).toBeGreaterThan(1)
 })
 
 test('a replacement that fails leaves the old file and nothing else', async () => {
