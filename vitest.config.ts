@@ -3,6 +3,7 @@ import { defineConfig } from 'vitest/config'
 import { scriptText } from './scripts/build/script-text.ts'
 
 const everywhere = ['**/node_modules/**', '**/dist/**', '**/gen/**']
+const CONVERSATION = 'renderer/conversation/**/*.test.ts'
 
 /** For what hangs. All else may take as long as it needs: other processes may keep the machine busy. */
 const MAX_MS = 120_000
@@ -37,9 +38,22 @@ export default defineConfig({
         test: {
           name: 'page',
           include: ['renderer/**/*.test.ts', 'platform/window-host/in-page/**/*.test.ts'],
-          exclude: everywhere,
+          exclude: [...everywhere, CONVERSATION],
           ...patience,
           environment: 'happy-dom',
+          setupFiles: ['scripts/test/end-of-page.ts', 'scripts/test/patience.ts'],
+        },
+      },
+      {
+        plugins: [vue()],
+        test: {
+          name: 'conversation',
+          include: [CONVERSATION],
+          exclude: everywhere,
+          ...patience,
+          // Most of them need no document, which takes longer than they do. The others begin with
+          // `// @vitest-environment happy-dom`.
+          environment: 'node',
           setupFiles: ['scripts/test/end-of-page.ts', 'scripts/test/patience.ts'],
         },
       },

@@ -29,7 +29,7 @@ async function runEverything(): Promise<TestResult[]> {
     check('Imports and texts', 'node', 'scripts/lint.ts'),
     check('Format (`npm run format` mends it)', 'oxfmt', '--check', '**/*.{ts,mjs,vue}'),
     check('Protocol schemas', 'buf', 'lint', 'protocol'),
-    runTests('Unit tests', ['shell', 'page']),
+    runTests('Unit tests', ['shell', 'page', 'conversation']),
   ])
   // By themselves, since a busy machine would make them slow.
   return [...quick, await runTests('End-to-end tests', ['end-to-end'])]

@@ -1,3 +1,4 @@
+// @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest'
 import { effectScope, nextTick, shallowRef } from 'vue'
 import type { ConversationControllerSnapshot } from '../../../agent-runtime/workbench/conversation-controller.ts'

@@ -1,3 +1,4 @@
+// @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest'
 import { effectScope, ref, shallowRef } from 'vue'
 import { RECENT_WEBSITES_KEY } from '../../../workbench-surfaces/browsing/recent-websites.ts'

@@ -1,3 +1,4 @@
+// @vitest-environment happy-dom
 import { expect, test } from 'vitest'
 import { ref, shallowRef } from 'vue'
 import type { ConversationControllerSnapshot } from '../../../agent-runtime/workbench/conversation-controller.ts'
