@@ -138,19 +138,16 @@ const SHOWN =
   '.cm-content, figure img[src], audio, .unsupported-view'
 const OTHER_KINDS = ['notes.txt', 'letter.md', 'seeds.md', 'costs.svg', 'tone.wav', 'plan.dwg']
 
-test.each(['theme=paper', 'theme=mist&lang=zh', 'theme=sand', 'theme=night&lang=zh'])(
-  'documents are open to everybody: %s',
-  async (query) => {
-    await open(OFFICE_SAMPLES[0]!.name, `&${query}`)
-    const found: string[] = []
-    for (const name of [...OFFICE_SAMPLES.map((sample) => sample.name), ...OTHER_KINDS]) {
-      await page.evaluate((name) => (window as unknown as SamplePage).show(name), name)
-      await page.locator(`.artifact-document:not(.is-former) :is(${SHOWN})`).first().waitFor()
-      found.push(...(await faults()).map((fault) => `${name}: ${fault}`))
-    }
-    expect(found).toEqual([])
-  },
-)
+test.each(['lang=en', 'lang=zh'])('documents are open to everybody: %s', async (query) => {
+  await open(OFFICE_SAMPLES[0]!.name, `&${query}`)
+  const found: string[] = []
+  for (const name of [...OFFICE_SAMPLES.map((sample) => sample.name), ...OTHER_KINDS]) {
+    await page.evaluate((name) => (window as unknown as SamplePage).show(name), name)
+    await page.locator(`.artifact-document:not(.is-former) :is(${SHOWN})`).first().waitFor()
+    found.push(...(await faults()).map((fault) => `${name}: ${fault}`))
+  }
+  expect(found).toEqual([])
+})
 
 test('a picture that nothing could hold is refused, and the window goes on drawing', async () => {
   await open('notes.txt')

@@ -15,7 +15,7 @@ async function faults(page: Page, part: string): Promise<string[]> {
   return found.map((fault) => `${part} ${fault}`)
 }
 
-test.each(['theme=paper', 'theme=mist&lang=zh', 'theme=sand', 'theme=night&lang=zh'])(
+test.each(['lang=en', 'lang=zh'])(
   'the tasks, their actions, the filter and the dialog are open to everybody: %s',
   async (query) => {
     const page = await gallery.open(`?${query}`, { reducedMotion: 'reduce' })

@@ -12,7 +12,7 @@ afterAll(() => gallery.close())
 
 const faults = (page: Page, part = 'html') => accessibilityFaults(page, { part, except: ['region'] })
 
-test.each(['theme=paper', 'theme=mist&lang=zh', 'theme=sand', 'theme=night&lang=zh'])(
+test.each(['lang=en', 'lang=zh'])(
   'a case opens from the landing, with its files, and leads back: %s',
   async (query) => {
     const page = await gallery.open(`?${query}`, { reducedMotion: 'reduce' })

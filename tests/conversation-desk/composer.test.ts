@@ -27,14 +27,11 @@ async function expectAccessible() {
   expect(await accessibilityFaults(page, { except: ['region'] })).toEqual([])
 }
 
-test.each(['theme=paper', 'theme=mist&lang=zh', 'theme=sand', 'theme=night&lang=zh'])(
-  'every state of the composer is open to everybody: %s',
-  async (query) => {
-    await open(`?still&${query}`)
-    await expect.poll(() => page.locator('.conversation-composer').count()).toBe(12)
-    await expectAccessible()
-  },
-)
+test.each(['lang=en', 'lang=zh'])('every state of the composer is open to everybody: %s', async (query) => {
+  await open(`?still&${query}`)
+  await expect.poll(() => page.locator('.conversation-composer').count()).toBe(12)
+  await expectAccessible()
+})
 
 test('a message is written, sent and stopped by keyboard alone, while the next one is written', async () => {
   await open()

@@ -41,7 +41,7 @@ async function press(...keys: string[]) {
 
 const faults = () => accessibilityFaults(page, { except: ['region'] })
 
-test.each(['theme=paper', 'theme=night&lang=zh'])('the panel is open to everybody: %s', async (query) => {
+test.each(['lang=en', 'lang=zh'])('the panel is open to everybody: %s', async (query) => {
   await openPanel(`?${query}`)
   expect(await faults()).toEqual([])
   await page.locator('[data-scope=project]').click()

@@ -1,5 +1,6 @@
 import axe from 'axe-core'
 import type { Page } from 'playwright-core'
+import { THEMES, type ThemeName } from '../../renderer/shell/kit/themes.ts'
 
 interface Checked {
   /** A selector, or what to include and exclude. */
@@ -8,16 +9,31 @@ interface Checked {
   except?: readonly string[]
 }
 
-/** What the accessibility checker finds on a page. */
+const RULES_OF_COLOUR = ['color-contrast', 'link-in-text-block']
+
+/** What the accessibility checker finds on a page. It looks at the colours in every theme, at all else in the shown one. */
 export async function accessibilityFaults(page: Page, { part = 'html', except = [] }: Checked = {}): Promise<string[]> {
-  await page.evaluate(axe.source)
-  await page.evaluate(settle)
+  if (!(await page.evaluate(`'axe' in window`))) await page.evaluate(`${axe.source}; undefined`)
   const rules = Object.fromEntries(except.map((rule) => [rule, { enabled: false }]))
-  const { violations } = await page.evaluate(
-    (given) => (window as unknown as { axe: typeof axe }).axe.run(given.part, { rules: given.rules }),
-    { part, rules },
-  )
-  return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))
+  const check = async (chosen: axe.RunOptions) => {
+    await page.evaluate(settle)
+    const options: axe.RunOptions = { ...chosen, rules, resultTypes: ['violations'] }
+    const { violations } = await page.evaluate(
+      (given) => (window as unknown as { axe: typeof axe }).axe.run(given.part, given.options),
+      { part, options },
+    )
+    return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))
+  }
+
+  const found = await check({})
+  const shown = await page.evaluate(() => document.documentElement.dataset['theme'] as ThemeName)
+  for (const { name } of THEMES.filter(({ name }) => name !== shown)) {
+    await page.evaluate(showTheme, name)
+    const faults = await check({ runOnly: RULES_OF_COLOUR })
+    found.push(...faults.map((fault) => `${name}: ${fault}`))
+  }
+  await page.evaluate(showTheme, shown)
+  return found
 }
 
 /** Whatever is just appearing is still too pale to be judged. */
@@ -28,4 +44,10 @@ export async function settle(): Promise<void> {
     .getAnimations()
     .filter((animation) => animation.playState === 'running' && left(animation) < 1000)
   await Promise.allSettled(appearing.map(({ finished }) => finished))
+}
+
+/** As the application does when the user chooses it. */
+function showTheme(name: ThemeName): void {
+  document.documentElement.dataset['theme'] = name
+  document.documentElement.classList.toggle('dark', name === 'night')
 }

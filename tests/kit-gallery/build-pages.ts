@@ -25,7 +25,11 @@ await build({
     outDir: unfinished,
     emptyOutDir: true,
     reportCompressedSize: false,
-    rolldownOptions: { input: globSync(path.join(ROOT, 'tests/*/page/index.html')) },
+    rolldownOptions: {
+      input: globSync(path.join(ROOT, 'tests/*/page/index.html')),
+      // Every test opens a page anew, and on a busy machine each file costs it more than what it holds.
+      output: { codeSplitting: { groups: [{ name: 'shared', tags: ['$initial'], minShareCount: 2 }] } },
+    },
   },
 })
 await rename(unfinished, folder)

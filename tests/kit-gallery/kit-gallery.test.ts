@@ -13,16 +13,13 @@ beforeAll(async () => {
 afterEach(() => page.context().close())
 afterAll(() => gallery.close())
 
-test.each(['theme=paper', 'theme=mist&lang=zh', 'theme=sand', 'theme=night'])(
-  'the controls are open to everybody: %s',
-  async (query) => {
-    page = await gallery.open(`?${query}`, calm)
-    expect(await faults()).toEqual([])
-  },
-)
-
-test.each(['theme=paper', 'theme=night'])('what floats above the page is open to everybody: %s', async (query) => {
+test.each(['lang=en', 'lang=zh'])('the controls are open to everybody: %s', async (query) => {
   page = await gallery.open(`?${query}`, calm)
+  expect(await faults()).toEqual([])
+})
+
+test('what floats above the page is open to everybody', async () => {
+  page = await gallery.open('', calm)
   for (const trigger of ['select', 'menu', 'popover', 'dialog', 'tooltip', 'overlay']) {
     await page.locator(`#${trigger}`).press(trigger === 'tooltip' ? 'Shift' : 'Enter')
     await openSurface().waitFor()

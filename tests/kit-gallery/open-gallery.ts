@@ -57,7 +57,8 @@ async function servePage(folder: string): Promise<PreviewServer> {
       },
     ],
     build: { outDir: await buildSamplePages() },
-    preview: { port: 0, host: '127.0.0.1' },
+    // Nothing changes there, and every test wants the same again.
+    preview: { port: 0, host: '127.0.0.1', headers: { 'Cache-Control': 'max-age=3600' } },
   })
 }
 

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, globSync } from 'node:fs'
 import { readdir, rm, stat, utimes } from 'node:fs/promises'
 import path from 'node:path'
 import { fingerprint } from '../../scripts/setup/fingerprint.mjs'
@@ -7,7 +7,8 @@ import { runQuietly } from '../../scripts/setup/processes.mjs'
 import { withSetupLock } from '../../scripts/setup/setup-lock.mjs'
 
 const BUILDS = path.join(ROOT, '.cache/sample-pages')
-const SOURCES = 'renderer packages platform protocol resources tests scripts/build package-lock.json'.split(' ')
+const BUILDER = 'tests/kit-gallery/build-pages.ts'
+const SOURCES = ['renderer', 'packages', 'protocol', 'scripts/build', 'package-lock.json', 'tests/*/page', BUILDER]
 /** Pages use fixtures, too. */
 const IRRELEVANT = /^(node_modules|gen)$|\.(test|bench)\.ts$|\.md$/
 const LONGEST_RUN_MS = 60 * 60 * 1000
@@ -15,13 +16,12 @@ const LONGEST_RUN_MS = 60 * 60 * 1000
 /** Answers the folder in which all sample pages are built, each below the path of its sources. */
 export async function buildSamplePages(): Promise<string> {
   // A folder of its own for each state of the sources: others may still be looking at the pages from before.
-  const folder = path.join(BUILDS, fingerprint(SOURCES, IRRELEVANT).slice(0, 16))
+  const folder = path.join(BUILDS, fingerprint(globSync(SOURCES, { cwd: ROOT }).sort(), IRRELEVANT).slice(0, 16))
   if (!existsSync(folder)) {
     await withSetupLock(async () => {
       if (existsSync(folder)) return
       await removeOldBuilds()
-      const script = path.join(ROOT, 'tests/kit-gallery/build-pages.ts')
-      await runQuietly('The build of the sample pages', OWN_NODE, [script, folder])
+      await runQuietly('The build of the sample pages', OWN_NODE, [path.join(ROOT, BUILDER), folder])
     })
   }
   const now = new Date()

@@ -15,33 +15,30 @@ async function faults(page: Page, where: string): Promise<string[]> {
   return found.map((fault) => `${where} ${fault}`)
 }
 
-test.each(['theme=paper', 'theme=mist&lang=zh', 'theme=sand', 'theme=night&lang=zh'])(
-  'all that the agent learns is open to everybody: %s',
-  async (query) => {
-    const page = await gallery.open(`?${query}&state=dreaming`, { reducedMotion: 'reduce' })
-    const found: string[] = []
-    const tabs = {
-      overview: '[data-testid="growth-dream-schedule"]',
-      learned: '.growth-filters',
-      dreams: '.growth-explainer',
-      settings: '[data-testid="growth-settings-form"]',
-    }
-    for (const [tab, content] of Object.entries(tabs)) {
-      await page.locator(`#growth-tab-${tab}`).click()
-      await page.locator(content).waitFor()
-      found.push(...(await faults(page, tab)))
-    }
-    await page.locator('#growth-tab-overview').click()
-    await page.locator('[data-testid="growth-experience"] .growth-link').first().click()
-    await page.locator('[role="dialog"]').waitFor()
-    found.push(...(await faults(page, 'evidence')))
-    expect(found).toEqual([])
+test.each(['lang=en', 'lang=zh'])('all that the agent learns is open to everybody: %s', async (query) => {
+  const page = await gallery.open(`?${query}&state=dreaming`, { reducedMotion: 'reduce' })
+  const found: string[] = []
+  const tabs = {
+    overview: '[data-testid="growth-dream-schedule"]',
+    learned: '.growth-filters',
+    dreams: '.growth-explainer',
+    settings: '[data-testid="growth-settings-form"]',
+  }
+  for (const [tab, content] of Object.entries(tabs)) {
+    await page.locator(`#growth-tab-${tab}`).click()
+    await page.locator(content).waitFor()
+    found.push(...(await faults(page, tab)))
+  }
+  await page.locator('#growth-tab-overview').click()
+  await page.locator('[data-testid="growth-experience"] .growth-link').first().click()
+  await page.locator('[role="dialog"]').waitFor()
+  found.push(...(await faults(page, 'evidence')))
+  expect(found).toEqual([])
 
-    // What is adopted there no longer waits.
-    await page.locator('[role="dialog"] .quillstead-button--primary').click()
-    await page.locator('[role="dialog"]').waitFor({ state: 'detached' })
-    await page.locator('[data-testid="growth-experience"]').first().waitFor()
-    expect(await page.locator('[data-testid="growth-experience"]').count()).toBe(1)
-    await page.context().close()
-  },
-)
+  // What is adopted there no longer waits.
+  await page.locator('[role="dialog"] .quillstead-button--primary').click()
+  await page.locator('[role="dialog"]').waitFor({ state: 'detached' })
+  await page.locator('[data-testid="growth-experience"]').first().waitFor()
+  expect(await page.locator('[data-testid="growth-experience"]').count()).toBe(1)
+  await page.context().close()
+})

@@ -283,7 +283,7 @@ test('every change that is drawn is reported with its times', async () => {
   expect(record['totalLatencyMs']).toBeCloseTo(record['queueDelayMs']! + record['renderMs']!, 0)
 })
 
-test.each(['theme=paper', 'theme=night&lang=zh'])('a text is open to everybody: %s', async (query) => {
+test.each(['lang=en', 'lang=zh'])('a text is open to everybody: %s', async (query) => {
   await page.context().close()
   page = await gallery.open(`?${query}`, { reducedMotion: 'reduce' })
   await page.locator('.quillstead-diagram svg').waitFor()

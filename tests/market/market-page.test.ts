@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { findBarriers, LOOKS } from '../kit-gallery/check-scenes.ts'
+import { findBarriers, LANGUAGES } from '../kit-gallery/check-scenes.ts'
 import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
 
 let gallery: Gallery
@@ -12,10 +12,10 @@ afterAll(() => gallery.close())
 /** There are dozens, and a busy machine takes seconds for each. */
 const PATIENCE_MS = 10 * 60 * 1000
 
-test.concurrent.each(LOOKS)(
+test.concurrent.each(LANGUAGES)(
   'all screens of the market are open to everybody: %s',
-  async (look) => {
-    expect(await findBarriers(gallery, look)).toEqual([])
+  async (language) => {
+    expect(await findBarriers(gallery, language)).toEqual([])
   },
   PATIENCE_MS,
 )

@@ -38,14 +38,11 @@ function pickedModel(picker = '#picker'): Promise<string> {
   return page.locator(`${picker} .model-settings-trigger__label`).innerText()
 }
 
-test.each(['theme=paper', 'theme=mist&lang=zh', 'theme=sand', 'theme=night&lang=zh'])(
-  'every state of the picker is open to everybody: %s',
-  async (query) => {
-    await open(`?still&${query}`)
-    await expect.poll(() => page.getByRole('menu').count()).toBe(12)
-    expect(await accessibilityFaults(page, { except: ['region'] })).toEqual([])
-  },
-)
+test.each(['lang=en', 'lang=zh'])('every state of the picker is open to everybody: %s', async (query) => {
+  await open(`?still&${query}`)
+  await expect.poll(() => page.getByRole('menu').count()).toBe(12)
+  expect(await accessibilityFaults(page, { except: ['region'] })).toEqual([])
+})
 
 test('model and effort are chosen by keyboard alone, and Escape leaves one layer at a time', async () => {
   await open()

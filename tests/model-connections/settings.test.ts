@@ -21,35 +21,32 @@ const faults = (part = 'html') => accessibilityFaults(page, { part, except: ['re
 
 const provider = (name: string) => page.getByRole('article', { name })
 
-test.each(['theme=paper', 'theme=mist&lang=zh', 'theme=sand', 'theme=night&lang=zh'])(
-  'the models section and its dialogs are open to everybody: %s',
-  async (query) => {
-    await open(`?section=models&${query}`)
-    await provider('Halden AI').locator('.provider__chevron').click()
-    await provider('Studio computer').locator('[aria-haspopup="menu"]').click()
-    await page.getByRole('menuitem').first().click()
-    await provider('Studio computer')
-      .getByText(/Checking|检查中/)
-      .waitFor()
-    const found = await faults()
+test.each(['lang=en', 'lang=zh'])('the models section and its dialogs are open to everybody: %s', async (query) => {
+  await open(`?section=models&${query}`)
+  await provider('Halden AI').locator('.provider__chevron').click()
+  await provider('Studio computer').locator('[aria-haspopup="menu"]').click()
+  await page.getByRole('menuitem').first().click()
+  await provider('Studio computer')
+    .getByText(/Checking|检查中/)
+    .waitFor()
+  const found = await faults()
 
-    await page.context().close()
-    await open(`?settings=models&dialog=new&${query}`)
-    const settings = page.locator('[role="dialog"]:has(nav)')
-    await settings.waitFor()
-    found.push(...(await faults('[role="dialog"]:has(nav)')))
-    const isLast = page.getByText('There are no more dialogs')
-    while (!(await isLast.isVisible())) {
-      const dialog = page.locator('[role="dialog"]:not(:has(nav))')
-      await dialog.waitFor()
-      found.push(...(await faults('[role="dialog"]:not(:has(nav))')))
-      const shown = await dialog.elementHandle()
-      await page.keyboard.press('Escape')
-      await page.waitForFunction((element) => !element?.isConnected, shown)
-    }
-    expect(found).toEqual([])
-  },
-)
+  await page.context().close()
+  await open(`?settings=models&dialog=new&${query}`)
+  const settings = page.locator('[role="dialog"]:has(nav)')
+  await settings.waitFor()
+  found.push(...(await faults('[role="dialog"]:has(nav)')))
+  const isLast = page.getByText('There are no more dialogs')
+  while (!(await isLast.isVisible())) {
+    const dialog = page.locator('[role="dialog"]:not(:has(nav))')
+    await dialog.waitFor()
+    found.push(...(await faults('[role="dialog"]:not(:has(nav))')))
+    const shown = await dialog.elementHandle()
+    await page.keyboard.press('Escape')
+    await page.waitForFunction((element) => !element?.isConnected, shown)
+  }
+  expect(found).toEqual([])
+})
 
 test('the dialog of the settings gives the focus back', async () => {
   await open('?settings')

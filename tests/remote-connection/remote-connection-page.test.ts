@@ -24,37 +24,34 @@ const STATES: [state: string, sign: string][] = [
 
 const faults = (page: Page) => accessibilityFaults(page, { except: ['region'] })
 
-test.each(['theme=paper', 'theme=mist&lang=zh', 'theme=sand', 'theme=night&lang=zh'])(
-  'the page is open to everybody in each of its states: %s',
-  async (query) => {
-    const found: string[] = []
-    const page = await gallery.open(`?${query}&state=loading`, { reducedMotion: 'reduce' })
-    for (const [state, sign] of STATES) {
-      await page.evaluate((name) => (window as unknown as { show(state: string): void }).show(name), state)
-      await page.locator(sign).first().waitFor()
+test.each(['lang=en', 'lang=zh'])('the page is open to everybody in each of its states: %s', async (query) => {
+  const found: string[] = []
+  const page = await gallery.open(`?${query}&state=loading`, { reducedMotion: 'reduce' })
+  for (const [state, sign] of STATES) {
+    await page.evaluate((name) => (window as unknown as { show(state: string): void }).show(name), state)
+    await page.locator(sign).first().waitFor()
+    found.push(...(await faults(page)))
+    if (state === '') {
+      // Who reports a leak types the account's name first.
+      await page.locator('.channel-account footer button').nth(2).click()
+      await page.locator('[role=dialog] input').waitFor()
       found.push(...(await faults(page)))
-      if (state === '') {
-        // Who reports a leak types the account's name first.
-        await page.locator('.channel-account footer button').nth(2).click()
-        await page.locator('[role=dialog] input').waitFor()
-        found.push(...(await faults(page)))
-        await page.locator('[role=dialog] [data-autofocus]').click()
-      }
-      if (state === 'platforms') {
-        // With a field of each kind.
-        await page.locator('.platform-list__platform').last().click()
-        await page.locator('form textarea').waitFor()
-        found.push(...(await faults(page)))
-      }
-      if (state === 'new') {
-        await page.locator('form [type=submit]').click()
-        await page.locator('form [role=alert]').waitFor()
-        await page.locator('.platform-section:has(form) + .platform-section button').click()
-        await page.locator('.qr-login__code img').waitFor()
-        found.push(...(await faults(page)))
-      }
+      await page.locator('[role=dialog] [data-autofocus]').click()
     }
-    expect(found).toEqual([])
-    await page.context().close()
-  },
-)
+    if (state === 'platforms') {
+      // With a field of each kind.
+      await page.locator('.platform-list__platform').last().click()
+      await page.locator('form textarea').waitFor()
+      found.push(...(await faults(page)))
+    }
+    if (state === 'new') {
+      await page.locator('form [type=submit]').click()
+      await page.locator('form [role=alert]').waitFor()
+      await page.locator('.platform-section:has(form) + .platform-section button').click()
+      await page.locator('.qr-login__code img').waitFor()
+      found.push(...(await faults(page)))
+    }
+  }
+  expect(found).toEqual([])
+  await page.context().close()
+})

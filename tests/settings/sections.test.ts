@@ -35,7 +35,7 @@ const SECTIONS: [place: number, control: string, opened: string, key: string][] 
   [7, '[data-testid="diagnostics-stop-all"]:enabled', '[role="dialog"]', 'Enter'],
 ]
 
-test.each(['theme=paper', 'theme=mist&lang=zh', 'theme=sand', 'theme=night&lang=ar'])(
+test.each(['lang=en', 'lang=zh', 'lang=ar'])(
   'all sections and what they ask are open to everybody: %s',
   async (query) => {
     const found: string[] = []

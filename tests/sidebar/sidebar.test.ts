@@ -30,15 +30,12 @@ async function titles(): Promise<string[]> {
 
 const faults = () => accessibilityFaults(page, { part: { exclude: ['.account'] }, except: ['region'] })
 
-test.each(['theme=paper', 'theme=mist&lang=zh', 'theme=sand', 'theme=night'])(
-  'the list is open to everybody: %s',
-  async (query) => {
-    await openSidebar(`?${query}&list=marks`)
-    expect(await faults()).toEqual([])
-    await page.locator('.catalog__header button').first().click()
-    expect(await faults()).toEqual([])
-  },
-)
+test.each(['lang=en', 'lang=zh'])('the list is open to everybody: %s', async (query) => {
+  await openSidebar(`?${query}&list=marks`)
+  expect(await faults()).toEqual([])
+  await page.locator('.catalog__header button').first().click()
+  expect(await faults()).toEqual([])
+})
 
 test('a conversation is renamed by keyboard alone', async () => {
   await openSidebar()

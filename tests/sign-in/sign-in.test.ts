@@ -98,7 +98,7 @@ async function overflows(): Promise<boolean> {
   )
 }
 
-test.each(['theme=paper', 'theme=mist&lang=zh', 'theme=sand&lang=zh', 'theme=night'])(
+test.each(['lang=en', 'lang=zh'])(
   'every form is open to everybody and fits into the smallest window: %s',
   async (query) => {
     await open(`/auth?${query}`)

@@ -206,7 +206,7 @@ test('earlier messages are asked for near the top, once, and until the window is
   await expect.poll(requests).toBe(3)
 })
 
-test.each(['theme=paper', 'theme=night&lang=zh'])('the timeline is open to everybody: %s', async (query) => {
+test.each(['lang=en', 'lang=zh'])('the timeline is open to everybody: %s', async (query) => {
   await openTimeline(`?${query}`)
   await wheel(-900)
   await page.evaluate(() => void (window.timeline.props.loadingOlder = true))
