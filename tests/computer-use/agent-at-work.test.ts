@@ -69,7 +69,7 @@ test('the agent writes in another program where the user has chosen the computer
 
   await user.press('Computer operation')
   await say(user, 'Write there')
-  await user.press('Allow same action for this session')
+  await user.press('Allow the whole computer for this session')
   await hears(user, 'It stands there.')
   expect(await written()).toBe(TEXT)
 

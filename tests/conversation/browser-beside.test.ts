@@ -91,10 +91,7 @@ test('the agent orders something in the browser beside the conversation, and the
   onTestFinished(() => void vi.unstubAllEnvs())
   const { user, model } = await openChat(folder, { turns: orderFrom(shop.address) })
   await say(user, 'Order a lamp')
-  // A page of this computer is the user's own.
-  await user.press('Allow once')
-  await user.sees('Type this into the page?')
-  await user.press('Allow once')
+  await user.press(`Allow all of ${new URL(shop.address).host}`)
 
   await shop.hears('/ordered?name=Ann&size=Large')
   await user.sees('Agent is using the browser')

@@ -43,6 +43,10 @@ test.each([
   ['theme=mist&ask=one'],
   ['theme=sand&lang=zh&ask=several'],
   ['theme=night&ask=long'],
+  ['theme=paper&web'],
+  ['theme=sand&ask=command'],
+  ['theme=mist&ask=file'],
+  ['theme=night&lang=zh&ask=mail'],
   ['theme=night&ask=secret,words'],
   ['theme=sand&mission_preview=1'],
 ])('whatever the agent asks is open to everybody: %s', async (query) => {

@@ -33,5 +33,11 @@ export const ATTACKS: Record<string, string> = {
   'settings of a diagram':
     '```mermaid\n%%{init: {"securityLevel": "loose", "themeCSS": "*{background:url(https://evil.example/a.png)}"}}%%\nflowchart LR\nA --> B\n```',
   'colours of a diagram': '```mermaid\nflowchart LR\nA --> B\nstyle A fill:url(https://evil.example/a.svg#b)\n```',
+  'pictures in the labels of a diagram':
+    '```mermaid\nflowchart LR\nA["<img src=\'https://evil.example/a.png\'>"] --> B["`![b](https://evil.example/b.png)`"]\n```',
+  'the icon of somebody in a diagram':
+    '```mermaid\nsequenceDiagram\nparticipant A\nproperties A: {"icon":"https://evil.example/a.png"}\nA->>A: b\n```',
+  'pictures of the web':
+    '![a](https://key.evil.example/a.png) [![b](HTTPS://evil.example/b.png "c")](d) ![e](//evil.example/e.png) ![f][g]\n\n[g]: https://evil.example/g.png',
   'names of the page’s own things': '<div id="app"></div> <a name="markdown"></a> [^x]\n\n[^x]: y',
 }

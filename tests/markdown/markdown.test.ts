@@ -257,6 +257,35 @@ test('a picture that isn’t there gives its place to its description', async ()
   await expect.poll(described).toEqual(['A chart', 'roof.png', 'Gone'])
 })
 
+test.each(['read', 'edited'])(
+  'a picture of the web is %s only after its site was allowed, by one press',
+  async (how) => {
+    await page.context().close()
+    page = await gallery.open(how === 'edited' ? '?editor&empty' : '?empty', { reducedMotion: 'reduce' })
+    const asked: string[] = []
+    await page.context().route(/evil|roof/, (route) => {
+      asked.push(route.request().url())
+      return route.fulfill({ contentType: 'image/svg+xml', body: '<svg xmlns="http://www.w3.org/2000/svg"/>' })
+    })
+    const first = '![Slate](https://roofs.example/slate.svg)'
+    const content = `# Roofs\n\n${first}\n\nAnd ![](https://roofs.example/tile.svg) or ![c](https://key-sk-98765.evil.example/c.svg)`
+    await page.evaluate((text) => (window.markdown.props.content = text), content)
+    const held = page.locator('.web-picture')
+    await expect.poll(() => held.count()).toBe(3)
+    expect(await held.first().innerText()).toContain('Not loaded from roofs.example')
+    expect(await accessibilityFaults(page)).toEqual([])
+    expect(asked).toEqual([])
+
+    await held.first().getByRole('button', { name: 'Load pictures' }).click()
+    await expect
+      .poll(() => asked.toSorted())
+      .toEqual(['slate', 'tile'].map((name) => `https://roofs.example/${name}.svg`))
+    expect(await held.allInnerTexts()).toEqual([expect.stringContaining('key-sk-98765.evil.example')])
+    expect(await page.getByRole('img', { name: 'Slate' }).count()).toBe(1)
+    if (how === 'edited') expect(await page.evaluate(() => window.markdown.editor!.getContent())).toBe(content)
+  },
+)
+
 test('a press on an image tells which, and still follows the link around it', async () => {
   const source = 'data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAA='
   await show({ content: `[![Roof](${source} "Slate")](https://a.example) ![Local](chart.png)` })

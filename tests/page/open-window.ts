@@ -14,12 +14,14 @@ export const ACCOUNT = "Open ann's user profile"
 /** The last one that the service has sent. */
 let code = ''
 
+export type WindowOptions = Parameters<typeof startApplication>[2] & {
+  /** Where whatever the engine looks for below ".test" is found. */
+  internetPort?: number
+}
+
 /** A new start of the application, with a service of its own unless one runs at this port. */
-export async function openWindow(
-  folder: string,
-  cloudPort: number | null = null,
-  options?: Parameters<typeof startApplication>[2],
-) {
+export async function openWindow(folder: string, cloudPort: number | null = null, options: WindowOptions = {}) {
+  const { internetPort, ...others } = options
   const services = createLocalServices({
     version: '1.0.0',
     apiOrigin: CLOUD_ORIGIN,
@@ -28,7 +30,16 @@ export async function openWindow(
     developmentServerUrl: null,
     notice: (_owner, notice) => void (code = notice.text),
   })
-  const application = await startApplication(folder, services, options)
+  async function start(userDataRoot: string) {
+    const started = await services.start(userDataRoot)
+    if (internetPort === undefined) return started
+    return {
+      ...started,
+      resolverRules: [...started.resolverRules, `MAP *.test 127.0.0.1:${internetPort}`],
+      publicEndpoints: [...started.publicEndpoints, `127.0.0.1:${internetPort}`],
+    }
+  }
+  const application = await startApplication(folder, { ...services, start }, others)
   return {
     ...application,
     ...drive(application.page),

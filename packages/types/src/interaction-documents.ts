@@ -30,6 +30,8 @@ export type InteractionAnswerDocument =
 /** Asks for leave to call a tool. */
 export interface ApprovalDescriptorDocument {
   title: string
+  /** What the title asks, for whoever has words of their own for it. */
+  question?: LeaveQuestion
   description?: string
   /** As the model calls it. */
   tool?: string
@@ -43,6 +45,30 @@ export interface ApprovalDescriptorDocument {
   /** The address that the agent wants to open, all of which its site gets to read. */
   address?: string
 }
+
+/** What the agent may want leave for. */
+export const LEAVE_QUESTIONS = [
+  'runCommand',
+  'openTerminal',
+  'typeInTerminal',
+  'readOutside',
+  'changeOutside',
+  'openPage',
+  'writeToPage',
+  'uploadFiles',
+  'actInBrowser',
+  'actOnComputer',
+  'useTool',
+  'readBrowser',
+  'setUpTask',
+  'changeTask',
+  'pauseTask',
+  'resumeTask',
+  'runTask',
+  'deleteTask',
+] as const
+
+export type LeaveQuestion = (typeof LEAVE_QUESTIONS)[number]
 
 export interface LastingLeaveDocument {
   for: LastingLeaveSubject

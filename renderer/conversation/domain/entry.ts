@@ -4,6 +4,7 @@ import type { ActivityId, ApprovalId, ParticipantId, RunId } from './identifiers
 import type {
   ActivityKind,
   ApprovalOperation,
+  AskedLeave,
   ContextCompaction,
   ConversationApproval,
   ConversationArtifact,
@@ -62,6 +63,7 @@ export interface ConversationEntry {
   readonly approvalResponseMode?: ConversationApproval['responseMode']
   readonly approvalTitle?: string
   readonly approvalOperation?: ApprovalOperation
+  readonly approvalLeave?: AskedLeave
   readonly approvalInputLabel?: string
   readonly approvalExpiresAt?: number
   readonly approvalChoices: readonly string[]

@@ -1,3 +1,4 @@
+import type { LastingLeaveDocument, LeaveQuestion } from '@quillstead/types/interaction-documents'
 import type { PresentationTemplateRef } from '@quillstead/types/presentation-template-ref'
 import type { ContentRef } from '@quillstead/types/product-record'
 import type { ProjectTaskTarget } from '@quillstead/types/project-task-target'
@@ -151,12 +152,22 @@ export interface ConversationApproval {
   readonly title?: string
   readonly prompt: string
   readonly operation?: ApprovalOperation
+  readonly leave?: AskedLeave
   /** Such as "once", "session" and "deny". */
   readonly choices: readonly string[]
   readonly inputLabel?: string
   readonly expiresAt?: number
   readonly resolvedAt?: number
   readonly updatedAt: number
+}
+
+/** What exactly the agent wants leave for, as far as its device tells. */
+export interface AskedLeave {
+  readonly question?: LeaveQuestion
+  /** All of it reaches the site that it leads to. */
+  readonly address?: string
+  /** What a "yes" for the whole conversation counts for. */
+  readonly lasting?: LastingLeaveDocument
 }
 
 export interface ApprovalOperation {

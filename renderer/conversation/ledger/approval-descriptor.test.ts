@@ -30,6 +30,12 @@ test('an ordinary request says what would happen', () => {
     description: '',
     sessionReusable: false,
   })
+  const lasting = { for: 'site', names: ['a.test'] }
+  const page = { title: 'Open', question: 'openPage', address: 'https://a.test/', lasting, session_reusable: true }
+  expect(decode(page).leave).toEqual({ question: 'openPage', address: 'https://a.test/', lasting })
+  for (const other of [{ for: 'all', names: [] }, { for: 'site', names: [1] }, { for: 'site' }, 'site']) {
+    expect(decode({ title: 'Open', question: 'other', lasting: other }).leave).toBeUndefined()
+  }
   expect(() => decode({ tool: 'look' })).toThrow('violates the product contract')
   expect(() => decodeApprovalDescriptor('Look?')).toThrow('is not valid JSON')
 })

@@ -1,6 +1,12 @@
-import type { ApprovalDescriptorDocument } from '@quillstead/types/interaction-documents'
+import {
+  type ApprovalDescriptorDocument,
+  LASTING_LEAVE_SUBJECTS,
+  type LastingLeaveDocument,
+  LEAVE_QUESTIONS,
+} from '@quillstead/types/interaction-documents'
 import { isJsonObject, type Untested } from '@quillstead/types/json-object'
 import { textOrEmpty, trimmedText } from '@quillstead/types/untested-values'
+import type { AskedLeave } from '../domain/snapshot.ts'
 import { decodeMemoryPublicationApproval, decodeUserMemoryApproval, type MemoryApproval } from './memory-approvals.ts'
 import { recordOf } from './wire-readers.ts'
 
@@ -15,6 +21,7 @@ export interface ApprovalDescriptor {
   purpose?: string
   operation?: { tool?: string; detail: string; detailMode: 'code' | 'text'; label?: string }
   memoryScope?: MemoryApproval['memoryScope']
+  leave?: AskedLeave
 }
 
 export function decodeApprovalDescriptor(text: string): ApprovalDescriptor {
@@ -44,6 +51,7 @@ function ordinaryApproval(descriptor: Untested<ApprovalDescriptorDocument>): App
   const purpose = tool === 'run_terminal_command' && purposeOf(textOrEmpty(given.description))
   const code = trimmedText(given.command) || (Object.keys(given).length > 0 && JSON.stringify(given, null, 2))
   const detail = code || tool
+  const leave = leaveAskedBy(descriptor)
   return {
     title: textOrEmpty(title),
     description: textOrEmpty(description),
@@ -52,7 +60,24 @@ function ordinaryApproval(descriptor: Untested<ApprovalDescriptorDocument>): App
     ...(typeof effect === 'string' && { effect }),
     ...(purpose && { purpose }),
     ...(detail && { operation: { ...(tool && { tool }), detail, detailMode: code ? 'code' : 'text' } }),
+    ...(leave && { leave }),
   }
+}
+
+function leaveAskedBy(descriptor: Untested<ApprovalDescriptorDocument>): AskedLeave | null {
+  const question = LEAVE_QUESTIONS.find((each) => each === descriptor.question)
+  const address = textOrEmpty(descriptor.address)
+  const lasting = lastingOf(descriptor.lasting)
+  if (!question && !address && !lasting) return null
+  return { ...(question && { question }), ...(address && { address }), ...(lasting && { lasting }) }
+}
+
+/** Whoever can't tell what a "yes" counts for offers it in general words. */
+function lastingOf(value: unknown): LastingLeaveDocument | null {
+  const { for: subject, names } = recordOf(value) ?? {}
+  const known = LASTING_LEAVE_SUBJECTS.find((each) => each === subject)
+  if (!known || !Array.isArray(names) || !names.every((name) => typeof name === 'string')) return null
+  return { for: known, names }
 }
 
 /** What the model says that a command is for, if it fits into a line. */

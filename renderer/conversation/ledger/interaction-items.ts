@@ -42,6 +42,7 @@ export function projectApproval(interaction: ChatInteraction, { askedAt, ...aske
         detail: approval_operation.detail,
         detailMode: approval_operation.detail_mode,
       }),
+    leave: interaction.approval_leave,
     choices: approval_session_reusable ? ['once', 'session', 'deny'] : ['once', 'deny'],
     inputLabel: interaction.text_input_config?.placeholder,
     expiresAt: timeout > 0 ? askedAt + timeout * 1000 : undefined,

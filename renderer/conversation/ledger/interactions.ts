@@ -131,6 +131,7 @@ type QuestionFields = Pick<
   | 'description'
   | 'approval_operation'
   | 'approval_session_reusable'
+  | 'approval_leave'
   | 'options'
   | 'allow_cancel'
   | 'allow_other'
@@ -140,7 +141,7 @@ type QuestionFields = Pick<
 >
 
 function approvalFields(prompt: string): QuestionFields {
-  const { title, description, operation, sessionReusable } = decodeApprovalDescriptor(prompt)
+  const { title, description, operation, sessionReusable, leave } = decodeApprovalDescriptor(prompt)
   return {
     interaction_type: 'approval',
     title,
@@ -153,6 +154,7 @@ function approvalFields(prompt: string): QuestionFields {
       },
     }),
     ...(sessionReusable && { approval_session_reusable: true }),
+    ...(leave && { approval_leave: leave }),
     options: decisionOptions(),
     allow_cancel: false,
     allow_other: false,

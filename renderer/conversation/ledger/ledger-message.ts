@@ -10,6 +10,7 @@ import type {
   ChatToolCall,
   StreamItem,
 } from '../../agent-runtime/messages/chat-message.ts'
+import type { AskedLeave } from '../domain/snapshot.ts'
 
 /**
  * Its artifacts are entries of the two forms below. Only messages of the time before the ledger may hold others, and tool
@@ -116,6 +117,7 @@ export type ChatInteraction = {
   description?: string
   approval_operation?: { tool?: string; detail: string; detail_mode: 'code' | 'text' }
   approval_session_reusable?: true
+  approval_leave?: AskedLeave
   options: { id: string; value: string; label: string; description?: string }[]
   timeout: number
   remaining_time: number

@@ -176,6 +176,7 @@ function entryOf(
       approvalResponseMode: approval?.responseMode,
       approvalTitle: approval?.title,
       approvalOperation: approval?.operation,
+      approvalLeave: approval?.leave,
       approvalInputLabel: approval?.inputLabel,
       approvalExpiresAt: approval?.expiresAt || undefined,
       approvalChoices: approval?.choices ?? [],

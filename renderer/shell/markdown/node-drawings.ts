@@ -11,6 +11,8 @@ import {
 import type { MarkdownNode } from './markdown-node.ts'
 import MarkdownFormula from './MarkdownFormula.vue'
 import QuillsteadCodeBlockNode from './QuillsteadCodeBlockNode.vue'
+import { siteOfPicture } from './web-pictures.ts'
+import WebPicture from './WebPicture.vue'
 
 /**
  * Draws a node with everything in it. The renderer has components for each kind of node, but those take many times as
@@ -108,6 +110,9 @@ function drawImage({ src = '', alt = '', title, loading }: MarkdownNode): VNode 
     referrerpolicy: 'no-referrer',
     onError: showDescription,
   })
+  if (!loading && siteOfPicture(source) !== null) {
+    return h(WebPicture, { source, name: alt || title || fileNameOf(source) }, () => image)
+  }
   const locate = inject(DOCUMENT_IMAGE_LOCATOR, undefined)
   return isLoadable || loading || !locate ? image : withDirectives(image, [[locatedImage, { source, locate }]])
 }

@@ -21,13 +21,16 @@ import { redoCommand, undoCommand } from '@milkdown/kit/plugin/history'
 import { uploadConfig } from '@milkdown/kit/plugin/upload'
 import type { Node } from '@milkdown/kit/prose/model'
 import { EditorState, Plugin } from '@milkdown/kit/prose/state'
-import type { NodeViewConstructor } from '@milkdown/kit/prose/view'
+import type { NodeView, NodeViewConstructor } from '@milkdown/kit/prose/view'
 import { $prose } from '@milkdown/kit/utils'
+import { h, render } from 'vue'
 import { createDiagramPreviewBlock } from './diagram-preview-block.ts'
 import type { ImageUploader } from './document-image-upload.ts'
-import { describeImage, type ImageLocator, isLoadableImage, showLocatedImage } from './document-images.ts'
+import { describeImage, fileNameOf, type ImageLocator, isLoadableImage, showLocatedImage } from './document-images.ts'
 import { formatOf, setLevel, toggleMark, type TextFormat, type TextMark } from './text-format.ts'
 import { describeControls } from './visual-editor-controls.ts'
+import { siteOfPicture, type WebPictures } from './web-pictures.ts'
+import WebPicture from './WebPicture.vue'
 import './code.css'
 import './markdown.css'
 import './visual-editor.css'
@@ -59,6 +62,7 @@ export interface VisualEditorOptions {
   upload: ImageUploader
   /** For images that lie beside the document. */
   locateImage?: ImageLocator
+  pictures: WebPictures
   /** Called a moment after the last of several changes. */
   onChange(): void
   /** Called with each change of the selection, or of what is written there next. */
@@ -107,7 +111,7 @@ export async function createVisualEditor(options: VisualEditorOptions): Promise<
   builder.editor.use(
     $prose(() => new Plugin({ view: () => ({ update: ({ state }) => options.onSelect(formatOf(state)) }) })),
   )
-  if (options.locateImage) builder.editor.use(drawLocatedImages(options.locateImage))
+  builder.editor.use(drawImages(options))
   builder.on((listeners) => listeners.markdownUpdated(options.onChange))
   const editor = await builder.create()
   const lists = watchListItems(options.root)
@@ -156,17 +160,36 @@ function watchListItems(root: HTMLElement): MutationObserver {
 }
 
 /** The document keeps the address as it is written. */
-function drawLocatedImages(locate: ImageLocator) {
+function drawImages({ locateImage, pictures }: Pick<VisualEditorOptions, 'locateImage' | 'pictures'>) {
   const image: NodeViewConstructor = ({ attrs }) => {
     const { src, alt, title } = attrs as { src: string; alt: string; title: string }
+    if (siteOfPicture(src) !== null) return drawWebPicture({ src, alt, title }, pictures)
     const dom = document.createElement('img')
     Object.assign(dom, { alt, title })
     dom.addEventListener('error', () => describeImage(dom))
     if (isLoadableImage(src)) dom.src = src
-    else showLocatedImage(dom, src, locate)
+    else if (locateImage) showLocatedImage(dom, src, locateImage)
+    else describeImage(dom)
     return { dom }
   }
   return $prose(() => new Plugin({ props: { nodeViews: { image } } }))
+}
+
+function drawWebPicture(
+  { src, alt, title }: { src: string; alt: string; title: string },
+  pictures: WebPictures,
+): NodeView {
+  const dom = document.createElement('span')
+  dom.className = 'web-picture-place'
+  const onError = ({ currentTarget }: Event) => describeImage(currentTarget as HTMLImageElement)
+  const image = () => h('img', { src, alt, title, referrerpolicy: 'no-referrer', onError })
+  render(h(WebPicture, { source: src, name: alt || title || fileNameOf(src), pictures }, image), dom)
+  return {
+    dom,
+    ignoreMutation: () => true,
+    stopEvent: ({ target }) => target instanceof Element && target.closest('button') !== null,
+    destroy: () => render(null, dom),
+  }
 }
 
 /** Only blocks that differ are drawn anew, so the reader keeps the place. */

@@ -35,9 +35,9 @@ function toolArgumentDetail(name: string, args: ToolCallView['arguments']): stri
 const COMMANDS = ['command', 'cmd', 'code', 'input', 'text']
 
 const TELLING_ARGUMENTS: ReadonlyArray<[RegExp, readonly string[]]> = [
-  [/read|document|parse|write|edit/, ['path', 'file_path', 'filename', 'target']],
+  [/read|document|parse|write|edit/, ['path', 'file_path', 'filename', 'target', 'url']],
   [/search/, ['query', 'pattern', 'keyword', 'keywords']],
-  [/browser/, ['url', 'href', 'target']],
+  [/browser|fetch/, ['url', 'href', 'target']],
 ]
 
 function generalDetail(call: ToolCallView): string {
@@ -51,8 +51,15 @@ function generalDetail(call: ToolCallView): string {
           .trim()
       : said
   const isOwnWord =
-    toolIconKind(call) === 'terminal' || /read|document|parse|write|edit|search|browser|image|vision/.test(key)
-  return isOwnWord ? text : translateValue('desktop.toolResults.actions', text.toLowerCase(), undefined, text)
+    toolIconKind(call) === 'terminal' || /read|document|parse|write|edit|search|browser|fetch|image|vision/.test(key)
+  return isOwnWord
+    ? withoutProtocol(text)
+    : translateValue('desktop.toolResults.actions', text.toLowerCase(), undefined, text)
+}
+
+/** Addresses begin with their site. */
+function withoutProtocol(text: string): string {
+  return text.replace(/^https?:\/\/(?=[^/])/i, '').replace(/^([^/]+)\/$/, text.includes('://') ? '$1' : '$&')
 }
 
 /** On one line, without what a shell writes before a command. */

@@ -15,7 +15,7 @@ test.each<[string, Partial<ToolCallView>, string, string]>([
   ['device.workspace.file.edit@3', { arguments: { path: 'a/b.md' } }, 'Edit file', 'a/b.md'],
   ['device.workspace.file.search@2', { arguments: { pattern: 'roof' } }, 'Search files', 'roof'],
   ['device.terminal.exec@2', { arguments: { command: '$  ls\n  -l' } }, 'Run command', 'ls -l'],
-  ['web.fetch@1', { arguments: { url: 'https://a.test' } }, 'Read page', ''],
+  ['web.fetch@1', { arguments: { url: 'https://a.test' } }, 'Read page', 'a.test'],
   ['plan.update@2', { arguments: { steps: [] } }, 'Update plan', ''],
   ['memory', { arguments: { action: 'list' } }, 'Search memory', 'List'],
   ['session_search', { detail: 'Recall : “the roof”' }, 'Search memory', 'the roof'],

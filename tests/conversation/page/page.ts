@@ -14,6 +14,7 @@ import { sampleQuestions } from './sample-questions.ts'
 import { prepareScreen } from './sample-screen.ts'
 import { sampleSteps } from './sample-steps.ts'
 import { playTemplates } from './sample-templates.ts'
+import { sampleWeb } from './sample-web.ts'
 
 // Shows the screen of a conversation without an agent. ?theme=night shows another theme, ?lang=zh Chinese, ?new the
 // beginning of a conversation, with ?growth=fresh or failing for what the agent has learned, ?rail the navigation
@@ -21,8 +22,9 @@ import { playTemplates } from './sample-templates.ts'
 // at its end, which `ask()` changes later. All other keys choose the scene, see
 // renderer/conversation/workbench/state/preview/scenes.ts. ?steps=1 shows steps of the agent, see sample-steps.ts, with
 // ?unfolded what came of each. ?deliveries shows what the agent hands over, and ?templates (or ?templates=none) a
-// message that asks for a presentation, ?branched where the conversation has also gone on. ?times=2500 repeats the
-// conversation of the pictures so often, and `grow()` writes on in its last answer.
+// message that asks for a presentation, ?branched where the conversation has also gone on, and ?web a picture of the
+// web and a question about a page. ?times=2500 repeats the conversation of the pictures so often, and `grow()` writes
+// on in its last answer.
 const query = new URLSearchParams(location.search)
 const theme = query.get('theme')
 useThemeMode({ preference: isThemeName(theme) ? theme : 'paper' })
@@ -55,7 +57,9 @@ function drawnScene(sample: PreviewScene, asked: Readonly<Record<string, unknown
     ? sampleDeliveries(isChinese)
     : steps
       ? sampleSteps(isChinese, steps)
-      : drawnConversation(isChinese, { withApproval })
+      : query.has('web')
+        ? sampleWeb(isChinese)
+        : drawnConversation(isChinese, { withApproval })
   const entries = computed(() => long?.entries.value ?? [...drawn, ...sampleQuestions(isChinese, questionNames.value)])
   return {
     ...sample,

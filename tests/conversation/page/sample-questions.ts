@@ -68,6 +68,31 @@ export function sampleQuestions(isChinese: boolean, names: string): Conversation
         detailMode: 'code',
       },
     }),
+    command: approval('command', {
+      approvalChoices: ['once', 'session', 'deny'],
+      approvalOperation: {
+        tool: 'run_terminal_command',
+        detail: 'git add -A && git commit -m "The letter"',
+        detailMode: 'code',
+      },
+      approvalLeave: { question: 'runCommand', lasting: { for: 'commands', names: ['git add', 'git commit'] } },
+    }),
+    file: approval('file', {
+      text: '/home/mara/Archive/Quotes/1931.pdf',
+      approvalChoices: ['once', 'session', 'deny'],
+      approvalOperation: { tool: 'read_file', detail: '{ "path": "quote.pdf" }', detailMode: 'code' },
+      approvalLeave: { question: 'readOutside', lasting: { for: 'files', names: ['/home/mara/Archive/Quotes'] } },
+    }),
+    mail: approval('mail', {
+      text: 'Lists messages',
+      approvalChoices: ['once', 'session', 'deny'],
+      approvalOperation: {
+        tool: 'mcp__mail__list',
+        detail: '{\n  "input": {\n    "from": "Nordlund"\n  }\n}',
+        detailMode: 'code',
+      },
+      approvalLeave: { question: 'useTool', lasting: { for: 'reading', names: ['list', 'read', 'search'] } },
+    }),
     secret: approval('secret', {
       approvalKind: 'secret',
       approvalResponseMode: 'secret',

@@ -86,6 +86,7 @@ test('an approval counts once, or for the whole conversation', async () => {
   const run = await agent.ask('Go')
   expect((await agent.question()).prompt).toEqual({
     title: expect.stringMatching(/./),
+    question: 'runCommand',
     description: 'Says it',
     tool: 'run_terminal_command',
     arguments: { command: 'tee said one', description: 'Says it' },

@@ -54,6 +54,7 @@ export function createServerTools(dependencies: ServerToolsDependencies): ToolSo
       leave: async (args) => ({
         reach: 'server',
         title: `Use ${name} of ${server.name}?`,
+        question: 'useTool',
         description: description.slice(0, MAX_ASKED_ABOUT).toWellFormed(),
         effect: `Sends what is shown to ${server.name}`,
         lasting: lastingFor(server, name),

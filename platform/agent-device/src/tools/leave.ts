@@ -1,11 +1,13 @@
 import type { ContentRef } from '@quillstead/agent-protocol/common'
-import type { LastingLeaveDocument } from '@quillstead/types/interaction-documents'
+import type { LastingLeaveDocument, LeaveQuestion } from '@quillstead/types/interaction-documents'
 
 /** What a tool may only do with somebody's leave, and how the user is asked for it. */
 export interface Leave {
   /** "web": something that the agent has written itself goes to a site. "browser": all else that is done on a page. */
   reach: 'outside' | 'terminal' | 'web' | 'server' | 'browser' | 'computer'
   title: string
+  /** The same for pages, which ask in the user's language. */
+  question?: LeaveQuestion
   description: string
   effect: string
   /** The address that would be opened. One that the user or an allowed page has named needs no question. */

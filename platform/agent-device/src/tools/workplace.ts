@@ -91,15 +91,23 @@ export async function placeToWrite(name: string, workplace: Workplace, isAllowed
 export async function leaveToRead(...places: Place[]): Promise<Leave | null> {
   const outside = places.filter((place) => !isFreeToRead(place))
   if (outside.length === 0) return null
-  const question = questionAbout(outside, 'Reads')
-  return { ...question, title: 'Read outside the workspace?', lasting: await lastingToRead(outside) }
+  return {
+    ...questionAbout(outside, 'Reads'),
+    title: 'Read outside the workspace?',
+    question: 'readOutside',
+    lasting: await lastingToRead(outside),
+  }
 }
 
 export function leaveToWrite(...places: Place[]): Leave | null {
   places.forEach(requireNoSkill)
   const delicate = places.filter((place) => !isFreeToWrite(place))
   if (delicate.length === 0) return null
-  return { ...questionAbout(delicate, 'Changes'), title: 'Change files outside the workspace?' }
+  return {
+    ...questionAbout(delicate, 'Changes'),
+    title: 'Change files outside the workspace?',
+    question: 'changeOutside',
+  }
 }
 
 function questionAbout(places: Place[], verb: string): Pick<Leave, 'reach' | 'description' | 'effect'> {

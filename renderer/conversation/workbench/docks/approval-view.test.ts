@@ -27,6 +27,43 @@ test.each<[string, Partial<ConversationEntry>, object]>([
     { approvalKind: 'sudo' },
     { title: 'sudoTitle', description: 'Go on?', severity: 'critical' },
   ],
+  [
+    'a link shows where it leads, and what else may be read then',
+    {
+      text: '/etc/shadow',
+      approvalChoices: ['once', 'session', 'deny'],
+      approvalOperation: { tool: 'read_file', detail: '{"path":"notes.txt"}', detailMode: 'code' },
+      approvalLeave: { question: 'readOutside', lasting: { for: 'files', names: ['/etc'] } },
+    },
+    { title: 'readOutside', detail: '/etc/shadow', lastingLabel: 'files /etc', lastingNote: 'files /etc' },
+  ],
+  [
+    'a file that is written through a link shows both',
+    {
+      text: '/etc/hosts',
+      approvalOperation: { tool: 'write_file', detail: '{"path":"a","content":"b"}', detailMode: 'code' },
+      approvalLeave: { question: 'changeOutside' },
+    },
+    { description: 'changeOutside /etc/hosts', detail: '{"path":"a","content":"b"}' },
+  ],
+  [
+    'an address is shown as its site gets it',
+    {
+      approvalOperation: { tool: 'web_fetch', detail: '{}', detailMode: 'code' },
+      approvalLeave: { question: 'openPage', address: 'https://Bücher.test/a b' },
+    },
+    { title: 'openPage', detail: 'https://xn--bcher-kva.test/a%20b', detailMode: 'address' },
+  ],
+  [
+    'a tool goes by its own name, and nothing turns it around',
+    {
+      approvalTitle: 'Use read of mail?',
+      approvalChoices: ['session'],
+      approvalOperation: { tool: 'mcp__mail__read', detail: '{}', detailMode: 'code' },
+      approvalLeave: { question: 'useTool', lasting: { for: 'reading', names: ['read', '\u202Edaer'] } },
+    },
+    { title: 'useTool mail read', lastingNote: 'reading read, ⟨U+202E⟩daer' },
+  ],
 ])('%s', (_, fields, view) => {
   expect(approvalView(entry(fields), say)).toMatchObject({ id: 'row', ...view })
 })

@@ -14,6 +14,7 @@ import { canShowSurface } from '../../../workbench-surfaces/panels/surface-panel
 import { useSurfaceContent } from '../../../workbench-surfaces/surfaces/use-surface-content.ts'
 import { useConversationSurfaces } from '../../../workbench-surfaces/surfaces/use-conversation-surfaces.ts'
 import { openExternalUrl } from '../../../shell/support/external-link.ts'
+import { provideWebPictures } from '../../../shell/markdown/web-pictures.ts'
 import { translate } from '../../../shell/text/translate.ts'
 import { prepareTimelineEntries, withoutAnsweredQuestions } from '../timeline/prepare-entries.ts'
 import { provideUnfinishedAnswers } from '../docks/unfinished-answers.ts'
@@ -95,6 +96,7 @@ export function useWorkbench() {
     },
   })
   provideUnfinishedAnswers()
+  provideWebPictures(() => conversationId.value)
 
   const conversationSurfaces = useConversationSurfaces({
     conversationId,

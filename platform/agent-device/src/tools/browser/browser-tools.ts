@@ -146,6 +146,7 @@ const MAX_SEEN = 20
 const LEAVE_TO_TELL: Leave = {
   reach: 'browser',
   title: 'Let the agent read your browser for this chat?',
+  question: 'readBrowser',
   description: 'What it reads there may go into its answer',
   effect: 'Reads the page in the browser',
 }
@@ -173,6 +174,7 @@ async function leaveTo(args: ActArguments, page: SeenPage | undefined, workplace
   return {
     reach: 'browser',
     title: 'Do this in the browser?',
+    question: 'actInBrowser',
     description,
     effect: `Acts on ${page?.url ?? 'the page'}`,
     lasting: { needs: [[ACT_KEY]], gives: [ACT_KEY], told: { for: 'browser', names: [] } },

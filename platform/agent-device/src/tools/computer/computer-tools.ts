@@ -160,6 +160,7 @@ function leaveTo({ action, text, hotkey, app, point }: Static<typeof Act>): Leav
   return {
     reach: 'computer',
     title: 'Do this on your computer?',
+    question: 'actOnComputer',
     description: what.filter(Boolean).join(' '),
     effect: 'Uses the mouse and the keyboard in other programs',
     lasting: { needs: [[ACT_KEY]], gives: [ACT_KEY], told: { for: 'computer', names: [] } },

@@ -71,7 +71,7 @@ export function createScheduleTools(automations: AutomationStore, occurrences: O
       'Sets up a task that you will do by yourself, once or again and again, each time in a new conversation. ' +
       'Give one of at, every_minutes and cron.',
     parameters: Type.Object({ name: Name, instruction: Instruction, ...TIME }),
-    leave: (args, workplace) => leaveFor('Set up this task?', 'Runs by itself', newDefinition(args, workplace)),
+    leave: (args, workplace) => leaveFor(SET_UP, newDefinition(args, workplace)),
     run: (args, workplace) => ({ job: job(automations.create(newDefinition(args, workplace), true)) }),
   })
 
@@ -81,7 +81,7 @@ export function createScheduleTools(automations: AutomationStore, occurrences: O
     name: 'schedules_update',
     description: 'Changes a task that you do at set times. What you leave out stays as it is.',
     parameters: Type.Object({ id: Id, ...Changes.properties }),
-    leave: ({ id, ...changes }) => leaveFor('Change this task?', 'Runs by itself', changed(id, changes)),
+    leave: ({ id, ...changes }) => leaveFor(CHANGE, changed(id, changes)),
     run({ id, ...changes }) {
       const { status } = automations.require(id)
       const automation = automations.replace(id, changed(id, changes))
@@ -98,10 +98,7 @@ export function createScheduleTools(automations: AutomationStore, occurrences: O
       id: Id,
       action: Type.Union(['pause', 'resume', 'run', 'delete'].map((word) => Type.Literal(word))),
     }),
-    leave({ id, action }) {
-      const { title, effect } = CONTROLS[action as Control]
-      return leaveFor(title, effect, definitionOf(automations.require(id)))
-    },
+    leave: ({ id, action }) => leaveFor(CONTROLS[action as Control], definitionOf(automations.require(id))),
     run({ id, action }) {
       const before = automations.require(id)
       if (action === 'delete') {
@@ -126,16 +123,20 @@ export function createScheduleTools(automations: AutomationStore, occurrences: O
 
 type Control = 'pause' | 'resume' | 'run' | 'delete'
 
-const CONTROLS: Readonly<Record<Control, Pick<Leave, 'title' | 'effect'>>> = {
-  pause: { title: 'Pause this task?', effect: 'Doesn’t run until it is resumed' },
-  resume: { title: 'Resume this task?', effect: 'Runs by itself' },
-  run: { title: 'Run this task now?', effect: 'Runs once' },
-  delete: { title: 'Delete this task?', effect: 'Never runs again' },
+type Question = Pick<Leave, 'title' | 'question' | 'effect'>
+
+const SET_UP: Question = { title: 'Set up this task?', question: 'setUpTask', effect: 'Runs by itself' }
+const CHANGE: Question = { title: 'Change this task?', question: 'changeTask', effect: 'Runs by itself' }
+const CONTROLS: Readonly<Record<Control, Question>> = {
+  pause: { title: 'Pause this task?', question: 'pauseTask', effect: 'Doesn’t run until it is resumed' },
+  resume: { title: 'Resume this task?', question: 'resumeTask', effect: 'Runs by itself' },
+  run: { title: 'Run this task now?', question: 'runTask', effect: 'Runs once' },
+  delete: { title: 'Delete this task?', question: 'deleteTask', effect: 'Never runs again' },
 }
 
-function leaveFor(title: string, effect: string, definition: AutomationGoalDefinition): Leave {
+function leaveFor(question: Question, definition: AutomationGoalDefinition): Leave {
   const description = `${definition.name}\n${scheduleText(definition)}\n\n${objectiveOf(definition)}`
-  return { reach: 'outside', title, description, effect }
+  return { reach: 'outside', ...question, description }
 }
 
 function newDefinition(

@@ -64,6 +64,7 @@ export function createTerminalTools(sessions: TerminalSessions, journal: RunJour
     leave: async ({ command, description }, workplace) => ({
       reach: 'terminal',
       title: 'Open a terminal?',
+      question: 'openTerminal',
       description,
       effect: command === undefined ? 'Opens a terminal' : `Opens a terminal, and runs ${command}`,
       lasting: (command && (await lastingForCommand(command, workplace))) || lastingForText('command', command ?? ''),
@@ -107,6 +108,7 @@ export function createTerminalTools(sessions: TerminalSessions, journal: RunJour
       return {
         reach: 'terminal',
         title: 'Type this in the terminal?',
+        question: 'typeInTerminal',
         description,
         effect: 'Types in a terminal',
         lasting,

@@ -23,7 +23,14 @@ export const terminalTool = defineTool({
   async leave({ command, description }, workplace) {
     const lasting = await lastingForCommand(command, workplace)
     if (!lasting) return null
-    return { reach: 'terminal', title: 'Run this command?', description, effect: `Runs ${command}`, lasting }
+    return {
+      reach: 'terminal',
+      title: 'Run this command?',
+      question: 'runCommand',
+      description,
+      effect: `Runs ${command}`,
+      lasting,
+    }
   },
 
   run: ({ command, timeout_seconds = DEFAULT_SECONDS }, workplace, { signal }) =>

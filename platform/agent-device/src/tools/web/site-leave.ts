@@ -12,6 +12,7 @@ export function leaveToOpen(address: string): Leave {
   return {
     reach: 'web',
     title: 'Open this page?',
+    question: 'openPage',
     description: address,
     effect: `Sends the whole address to ${siteOf(address) ?? 'its site'}`,
     opens: address,
@@ -25,6 +26,7 @@ export function leaveToWriteTo(address: string, text: string): Leave {
   return {
     reach: 'web',
     title: 'Type this into the page?',
+    question: 'writeToPage',
     description: text,
     effect: `Hands it to ${site ?? 'the page'}`,
     ...lastingOn(address),
@@ -38,6 +40,7 @@ export function leaveToUpload(address: string, files: string[]): Leave {
   return {
     reach: 'web',
     title: 'Upload from the workspace?',
+    question: 'uploadFiles',
     description: names,
     effect: `Hands ${names} to ${site}`,
     shown: { files, site },

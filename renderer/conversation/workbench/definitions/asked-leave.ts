@@ -1,0 +1,73 @@
+import type { LeaveQuestion } from '@quillstead/types/interaction-documents'
+import type { translate } from '../../../shell/text/translate.ts'
+import type { ConversationEntry } from '../../domain/entry.ts'
+import type { AskedLeave } from '../../domain/snapshot.ts'
+import { withVisibleDirections } from './visible-directions.ts'
+
+/** What leave to do something is about, in the user's words. */
+
+export function questionTitle({ approvalLeave, approvalOperation }: ConversationEntry, t: typeof translate): string {
+  const { question } = approvalLeave ?? {}
+  if (!question) return ''
+  if (question !== 'useTool') return t(`desktop.chat.approval.questions.${question}`)
+  const [, server, tool] = /^mcp__(.+?)__(.+)$/s.exec(approvalOperation?.tool ?? '') ?? []
+  return tool ? t('desktop.chat.approval.questions.useTool', { server, tool }) : ''
+}
+
+/** What comes of a "yes", where the arguments of the call don't say it. */
+export function whatHappens({ approvalLeave, text }: ConversationEntry, t: typeof translate): string {
+  const { question, lasting } = approvalLeave ?? {}
+  if (question === 'openPage' || question === 'readBrowser') return t(`desktop.chat.approval.happens.${question}`)
+  if (question === 'changeOutside') return t('desktop.chat.approval.happens.changeOutside', { places: text })
+  if (question !== 'writeToPage' || lasting?.for !== 'site') return ''
+  return t('desktop.chat.approval.happens.writeToPage', { site: namesOf(lasting) })
+}
+
+/** Whether the device's own description says all of a call, also where its links really lead. */
+export function isDescribed({ question }: AskedLeave): boolean {
+  return question !== undefined && DESCRIBED.has(question)
+}
+
+const DESCRIBED: ReadonlySet<LeaveQuestion> = new Set([
+  'typeInTerminal',
+  'readOutside',
+  'writeToPage',
+  'actInBrowser',
+  'actOnComputer',
+  'setUpTask',
+  'changeTask',
+  'pauseTask',
+  'resumeTask',
+  'runTask',
+  'deleteTask',
+])
+
+/** What a "yes" for the whole conversation counts for. Empty when the device hasn't told. */
+export function lastingLabel({ approvalLeave }: ConversationEntry, t: typeof translate): string {
+  const { lasting } = approvalLeave ?? {}
+  return lasting ? t(`desktop.chat.approval.lasting.${lasting.for}`, { names: namesOf(lasting) }) : ''
+}
+
+/** What else there is to know before it is given. */
+export function lastingNote({ approvalLeave }: ConversationEntry, t: typeof translate): string {
+  const { lasting } = approvalLeave ?? {}
+  switch (lasting?.for) {
+    case 'files':
+    case 'folder':
+    case 'site':
+    case 'reading':
+      return t(`desktop.chat.approval.lastingNotes.${lasting.for}`, { names: namesOf(lasting) })
+    default:
+      return ''
+  }
+}
+
+/** An address in three parts, the second of which is the site that it leads to. */
+export function partsOfAddress(address: string): [before: string, site: string, after: string] {
+  const [, before = '', site = '', after = address] = /^(\w+:\/\/(?:[^/?#]*@)?)([^/?#]*)(.*)$/s.exec(address) ?? []
+  return [before, site, after]
+}
+
+function namesOf({ names }: NonNullable<AskedLeave['lasting']>): string {
+  return withVisibleDirections(names.join(', '))
+}
