@@ -24,6 +24,7 @@ it('whatever the agent makes opens with one click, and texts and tables are chan
   const presentation = Buffer.from(deck([{ shapes: title, timing: appears }, { shapes: title }]))
   await mkdir(path.join(folder, 'drafts'))
   await writeFile(path.join(folder, 'drafts/Seeds.pptx'), presentation)
+  await writeFile(path.join(folder, 'drafts/My roof.svg'), CHART)
   model.play(
     [
       call('write_file', { path: 'costs.svg', content: CHART }),
@@ -32,10 +33,13 @@ it('whatever the agent makes opens with one click, and texts and tables are chan
       call('artifact_note_create', { title: 'Colours', content: '# Colours\n\nSlate is grey.' }),
       call('publish_workspace_file', { path: 'drafts/Seeds.pptx' }),
     ],
-    ['All is there.'],
+    ['All is there. ![Roof](drafts/My%20roof.svg)'],
   )
   await say(user, 'A report, please')
   await hears(user, 'All is there.')
+  for (const picture of ['Roof', 'costs.svg']) {
+    await vi.waitFor(async () => expect(await widthOf(user, `.timeline-entry img[alt="${picture}"]`)).toBe(300))
+  }
   // For the user's own office program.
   await vi.waitFor(async () => expect(await readFile(path.join(folder, 'Seeds.pptx'))).toEqual(presentation))
 
