@@ -144,6 +144,37 @@ test('diagrams and embedded objects show, and what a picture lacks stands beside
   ])
 })
 
+test('an old drawing that is empty spoils nothing', async () => {
+  const file = Buffer.alloc(108)
+  // The header names its bounds, its length and its records, of which the other one ends it.
+  for (const [at, value] of [
+    [0, 1],
+    [4, 88],
+    [16, 100],
+    [20, 100],
+    [32, 100],
+    [36, 100],
+    [40, 0x464d4520],
+  ] as const) {
+    file.writeUInt32LE(value, at)
+  }
+  for (const [at, value] of [
+    [44, 0x10000],
+    [48, 108],
+    [52, 2],
+    [88, 14],
+    [92, 20],
+    [104, 20],
+  ] as const) {
+    file.writeUInt32LE(value, at)
+  }
+  const shapes = picture(at(5, 0, 0, 100, 100), 'p1') + textBox(at(6, 200, 0, 100, 100), '', { fill: 'FF0000' })
+  const { pages } = await draw(
+    deck([{ shapes, relations: { p1: '../media/image1.emf' } }], { 'ppt/media/image1.emf': file }),
+  )
+  expect(await coloursOf(pages[0]!.file, [[250, 50]])).toEqual(['ff0000'])
+})
+
 test('what comes with a click is a layer of its own, and no click is dead', async () => {
   const effect = { preset: 10, kind: 'entr', start: 'clickEffect' } as const
   const shapes = [2, 3, 4, 5].map((id) => textBox(at(id, id * 100, 0, 90, 90), `Text ${id}`)).join('')

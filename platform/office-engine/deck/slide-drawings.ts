@@ -23,7 +23,7 @@ export async function drawSlides(deck: OpenDeck): Promise<SlideDrawings> {
   const byNumber = new Map(slides.map(({ slideNumber, svg }) => [slideNumber, svg]))
   return {
     slides: deck.slides.map(({ path }, index) => {
-      const svg = byNumber.get(index + 1) ?? EMPTY_SLIDE
+      const svg = (byNumber.get(index + 1) ?? EMPTY_SLIDE).replace(EMPTY_PICTURES, '$1 $2/>')
       const leftOut = diagnostics.flatMap((remark) =>
         remark.slideNumber === index + 1 ? (leftOutBy(remark) ?? []) : [],
       )
@@ -39,6 +39,9 @@ export async function drawSlides(deck: OpenDeck): Promise<SlideDrawings> {
 
 const EMPTY_SLIDE =
   '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1280 720" width="1280" height="720"><rect width="1280" height="720" fill="#fff"/></svg>'
+
+/** It writes its attributes behind the end of an old drawing that is empty, and no XML can be read then. */
+const EMPTY_PICTURES = /(<svg\b[^<>]*)\/ ([^<>]*[^/<>])>/g
 
 /** It puts a grey box in place of older drawings that it can't read, and doesn't say on which slide. */
 const UNKNOWN_PICTURE = />\[[EW]MF\]<\/text>/

@@ -1,4 +1,5 @@
 import { formatPatch, structuredPatch } from 'diff'
+import { linesOf } from './text-file.ts'
 
 const MAX_MS = 200
 const MAX_DIFFERENCE = 32 * 1024
@@ -7,20 +8,28 @@ const MAX_DIFFERENCE = 32 * 1024
 export interface Difference {
   /** In the unified form. */
   diff?: string
-  /** In place of one that is too long to be shown: how many lines came and went, if that was found out in time. */
-  long_diff?: { added?: number; removed?: number }
+  /** In place of one that is too long to be shown: how many lines came and went. */
+  long_diff?: { added: number; removed: number }
 }
 
 export function differenceOf(before: NamedText, after: NamedText): Difference {
   if (before.text === after.text) return {}
   const options = { context: 3, timeout: MAX_MS }
   const patch = structuredPatch(before.name, after.name, before.text, after.text, undefined, undefined, options)
-  if (!patch) return { long_diff: {} }
-  const diff = formatPatch(patch)
-  if (diff.length <= MAX_DIFFERENCE) return { diff }
-  const lines = patch.hunks.flatMap((hunk) => hunk.lines)
-  const count = (sign: string) => lines.filter((line) => line.startsWith(sign)).length
-  return { long_diff: { added: count('+'), removed: count('-') } }
+  const diff = patch && formatPatch(patch)
+  if (diff !== undefined && diff.length <= MAX_DIFFERENCE) return { diff }
+  return { long_diff: { added: countNew(before.text, after.text), removed: countNew(after.text, before.text) } }
+}
+
+/** How many lines `text` has that `other` hasn't, wherever they stand. */
+function countNew(other: string, text: string): number {
+  const known = new Map<string, number>()
+  for (const line of linesOf(other)) known.set(line, (known.get(line) ?? 0) + 1)
+  return linesOf(text).filter((line) => {
+    const left = known.get(line) ?? 0
+    known.set(line, left - 1)
+    return left <= 0
+  }).length
 }
 
 interface NamedText {
