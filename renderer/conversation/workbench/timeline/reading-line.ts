@@ -59,7 +59,7 @@ export function createReadingLine(scroll: TimelineScroll): ReadingLine {
     const element = viewport.value
     if (!element) return
     if (pinnedToLatest.value) {
-      if (scroll.isGliding) scroll.readView()
+      if (scroll.isGliding || scroll.isHeld) scroll.readView()
       else if (!scroll.userMovedUp()) scroll.toLatest('auto')
       return
     }

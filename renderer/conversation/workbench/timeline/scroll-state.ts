@@ -17,6 +17,8 @@ export interface TimelineScroll {
   readonly shift: Ref<number>
   /** The view is moved by an engine or a hand, from which a written position would take a part of the way. */
   isGliding: boolean
+  /** The user has pressed something in the view, which stays under the pointer until they let go. */
+  isHeld: boolean
   write(offset: number, behavior?: ScrollBehavior): void
   /** Follows the newest content from now on. */
   toLatest(behavior?: ScrollBehavior): void
@@ -51,6 +53,7 @@ export function createTimelineScroll(): TimelineScroll {
     metrics: new TimelineRowMetrics(),
     shift,
     isGliding: false,
+    isHeld: false,
     write(offset, behavior = 'auto') {
       viewport.value?.scrollTo({ top: Math.max(0, offset), behavior })
       scroll.takeMovement()

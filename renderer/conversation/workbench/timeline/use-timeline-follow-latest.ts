@@ -86,7 +86,9 @@ export function useTimelineFollowLatest(
     },
     touchend: forgetTouch,
     touchcancel: forgetTouch,
-    pointerdown({ target, clientX }: PointerEvent) {
+    pointerdown({ target, clientX, pointerType, button }: PointerEvent) {
+      // An engine forgets where a selection begins when the text moves before the pointer does.
+      scroll.isHeld = pointerType === 'mouse' && button === 0
       if (target !== viewport.value || !viewport.value) return
       const { left, right } = viewport.value.getBoundingClientRect()
       isBarHeld = Math.min(clientX - left, right - clientX) <= SCROLL_BAR_PIXELS
@@ -112,7 +114,12 @@ export function useTimelineFollowLatest(
     touchY = undefined
   }
 
-  function letGoOfBar(): void {
+  function letGo(): void {
+    if (scroll.isHeld) {
+      scroll.isHeld = false
+      // By then the engine has told of what was selected.
+      requestAnimationFrame(readingLine.hold)
+    }
     if (!isBarHeld) return
     isBarHeld = false
     readingLine.settle()
@@ -126,13 +133,13 @@ export function useTimelineFollowLatest(
   }
 
   onMounted(() => {
-    window.addEventListener('pointerup', letGoOfBar)
-    window.addEventListener('pointercancel', letGoOfBar)
+    window.addEventListener('pointerup', letGo)
+    window.addEventListener('pointercancel', letGo)
     document.addEventListener('selectionchange', detachFromSelection)
   })
   onScopeDispose(() => {
-    window.removeEventListener('pointerup', letGoOfBar)
-    window.removeEventListener('pointercancel', letGoOfBar)
+    window.removeEventListener('pointerup', letGo)
+    window.removeEventListener('pointercancel', letGo)
     document.removeEventListener('selectionchange', detachFromSelection)
   })
 
