@@ -42,8 +42,8 @@ export function useRequestedFile({ context, request, canShow, openEntry, openFil
   loading: Readonly<Ref<boolean>>
   /** For the user; empty when all is well. */
   error: Readonly<Ref<string>>
-  /** Answers whether a file was opened. Never rejects. */
-  open(): Promise<boolean>
+  /** Answers whether a file was opened. Never rejects. Without a path it is the one that was asked for. */
+  open(path?: string): Promise<boolean>
   cancel(): void
 } {
   const loading = ref(false)
@@ -56,12 +56,12 @@ export function useRequestedFile({ context, request, canShow, openEntry, openFil
     error.value = ''
   }
 
-  async function open(): Promise<boolean> {
+  async function open(linkedPath?: string): Promise<boolean> {
     cancel()
     const { signal } = (current = new AbortController())
     const { file, sessionId, workspace, outputs } = request()
-    if (!file || !workspace) return false
-    const { fileRef, path } = file
+    if (!workspace) return false
+    const { fileRef, path } = linkedPath ? { path: linkedPath } : (file ?? {})
     if (fileRef) return openReference(fileRef, !path && fileRef.conversation_id === sessionId, signal)
     if (!path) return false
 
