@@ -84,7 +84,7 @@ test('displays, windows and applications can be chosen', async () => {
 })
 
 test('an action is marked before and after it, and a failed one leaves no mark', async () => {
-  const { run, steps, performComputerUseAction } = setUp()
+  const { run, steps, performComputerUseAction } = setUp('darwin')
   await run('perform_action', { request: { action: 'click' } })
   expect(steps.splice(0)).toEqual([0, 'click', 2400])
   await run('perform_action', { action: 'click', hide_after_ms: 0 })
@@ -93,6 +93,12 @@ test('an action is marked before and after it, and a failed one leaves no mark',
   expect(steps.splice(0)).toEqual(['wait'])
   performComputerUseAction.mockRejectedValueOnce(new Error('no such program'))
   await expect(run('perform_action', { action: 'type' })).rejects.toThrow('no such program')
+  expect(steps).toEqual([0, 'hidden'])
+})
+
+test('where only the helper can act, it has the last word', async () => {
+  const { run, steps } = setUp('linux')
+  await expect(run('perform_action', { action: 'launch_app', appName: 'Nothing' })).rejects.toThrow('/nowhere')
   expect(steps).toEqual([0, 'hidden'])
 })
 

@@ -109,7 +109,16 @@ export function registerComputerUseCommands(
       const signal = computerUse.actionSignal()
       return performMarkedAction(payload, {
         perform: (request) =>
-          runHelper('perform_action', payload, () => computerUse.performComputerUseAction(request), signal),
+          runHelper(
+            'perform_action',
+            payload,
+            (error) => {
+              // The other means are those of macOS.
+              if (platform !== 'darwin') throw error
+              return computerUse.performComputerUseAction(request)
+            },
+            signal,
+          ),
         show: showAction,
         hide: computerUseOverlay.hide,
       })

@@ -30,7 +30,7 @@ export interface ComputerUseController {
   runComputerUseHelperOrFallback(
     method: string,
     payload: unknown,
-    fallback: () => unknown,
+    fallback: (error: unknown) => unknown,
     signal?: AbortSignal,
   ): Promise<unknown>
   emptyComputerUseAppIconResult(payload: unknown): Fields
@@ -62,7 +62,7 @@ export function createComputerUseController(options: ComputerUseControllerOption
   async function runComputerUseHelperOrFallback(
     method: string,
     payload: unknown,
-    fallback: () => unknown,
+    fallback: (error: unknown) => unknown,
     signal?: AbortSignal,
   ) {
     try {
@@ -70,7 +70,7 @@ export function createComputerUseController(options: ComputerUseControllerOption
     } catch (error) {
       signal?.throwIfAborted()
       logger.warn(`[computer-use-helper] ${method} fallback: ${error instanceof Error ? error.message : String(error)}`)
-      return fallback()
+      return fallback(error)
     }
   }
 

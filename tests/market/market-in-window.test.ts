@@ -30,7 +30,6 @@ test('the agent is given tools and skills by one user, and the next one sees not
   const { press } = keyboardOf(user.page)
 
   await click(user, 'Skill Market')
-  await user.press('Manage local applications')
   await user.press('Service connections')
   await addServer(
     user,
@@ -90,7 +89,6 @@ test('the agent is given tools and skills by one user, and the next one sees not
   await signOut(user)
   await signInByCode(user, 'bob@mail.test')
   await click(user, 'Skill Market')
-  await user.press('Manage local applications')
   await user.press('Service connections')
   await user.sees('No MCP services yet')
   await user.press('Imported applications')

@@ -59,11 +59,12 @@ export async function actOnPage(
     if (action === 'upload' && !(await orLater(chosen.promise))) {
       throw new DeviceHostError('INVALID_BROWSER_ACTION', `${element?.label ?? 'This place'} asks for no files`)
     }
-    const front = await settle(view, tabs)
+    await settle(view, tabs)
+    notes.push(...(await newDownloads(tabs)))
+    const front = tabs.front() ?? view
     const { url, title, error } = front.state()
     if (front !== view) notes.push('Another tab is in front now.')
     if (error) notes.push(`The page could not be loaded: ${error.code}`)
-    notes.push(...(await newDownloads(tabs)))
     const target = element?.label ?? (request.point ? `${request.point.x}, ${request.point.y}` : '')
     return { status: 'ok', action, target, url, title, output: [...new Set(notes)].join('\n') }
   } finally {
@@ -207,14 +208,11 @@ async function orLater<Answer>(work: Promise<Answer>): Promise<Answer | undefine
   return Promise.race([work, late]).finally(() => stop.abort())
 }
 
-/** Answers the tab that is in front then. */
-async function settle(view: WebView, tabs: BrowserTabs): Promise<WebView> {
+async function settle(view: WebView, tabs: BrowserTabs): Promise<void> {
   await delay(REACTION_MS)
   const deadline = Date.now() + MAX_LOADING_MS
-  const front = () => tabs.front() ?? view
   const isBusy = ({ loading, dialog }: WebViewState) => loading && dialog?.kind !== 'sign-in'
-  while (isBusy(front().state()) && Date.now() < deadline) await delay(50)
-  return front()
+  while (isBusy((tabs.front() ?? view).state()) && Date.now() < deadline) await delay(50)
 }
 
 /** Says of downloads what the agent doesn't know yet, and waits a while for those that are under way. */

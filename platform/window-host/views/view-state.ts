@@ -12,8 +12,8 @@ export interface ViewStateWatch {
   /** It has given way to something else: the tab keeps its page. */
   gaveWay(): void
   failed(url: string, error: string): void
-  /** A site has opened the tab, so its first page is on the way, unless it began before anybody listened. */
-  opened(ready: Promise<unknown>): Promise<void>
+  /** The same in a tab that a site has opened with it. The engine tells of all that happens there once it is `ready`. */
+  expectFirst(url: string, ready: Promise<unknown>): Promise<void>
   change(changes: Partial<WebViewState>): void
   /** Steps from here; null where there is nothing. */
   entryAt(step: -1 | 1): Promise<{ id: number; url: string } | null>
@@ -120,6 +120,16 @@ export function watchViewState({ session, mainFrameId, changed, complain }: View
     if (mine === generation) change({ icon })
   }
 
+  function expect(url: string): void {
+    isExpected = true
+    change({ url, title: '', icon: '', loading: true, error: null })
+  }
+
+  function gaveWay(): void {
+    isExpected = false
+    finishLoading().catch(complain)
+  }
+
   function failed(url: string, error: string): void {
     isExpected = false
     const code = error.replace(/^net::/, '')
@@ -159,20 +169,16 @@ export function watchViewState({ session, mainFrameId, changed, complain }: View
 
   return {
     state: () => state,
-    expect(url) {
-      isExpected = true
-      change({ url, title: '', icon: '', loading: true, error: null })
-    },
-    gaveWay() {
-      isExpected = false
-      finishLoading().catch(complain)
-    },
+    expect,
+    gaveWay,
     failed,
-    async opened(ready) {
-      change({ loading: true })
+    async expectFirst(url, ready) {
+      expect(url)
       await ready
-      const { result } = await session.send('Runtime.evaluate', { expression: 'document.readyState' })
-      if (loads === 0 && result.value === 'complete') await finishLoading()
+      const { result } = await session.send('Runtime.evaluate', { expression: COMPLETE_PAGE })
+      const isThere = result.value !== '' && (result.value !== 'about:blank' || result.value === url)
+      // It came before that.
+      if (loads === 0 && isThere) gaveWay()
     },
     change,
     async entryAt(step) {
@@ -184,6 +190,7 @@ export function watchViewState({ session, mainFrameId, changed, complain }: View
 }
 
 const TITLE_PAUSE_MS = 500
+const COMPLETE_PAGE = `document.readyState === 'complete' ? location.href : ''`
 const ERROR_CODE = String.raw`/\bERR_[A-Z_\d]+/.exec(document.documentElement?.textContent ?? '')?.[0] ?? ''`
 
 function isBetweenPages(error: unknown): boolean {

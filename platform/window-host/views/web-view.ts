@@ -21,14 +21,11 @@ export interface WebViewDependencies {
   complain(error: unknown): void
 }
 
-/**
- * One tab, and the places where pages show it. The engine has been told all about it when `ready` settles. `openedBy`:
- * the address of the site that has opened it by itself.
- */
+/** One tab, and the places where pages show it. The engine has been told all about it when `ready` settles. */
 export function createWebView(
   target: ViewTarget,
   dependencies: WebViewDependencies,
-  openedBy?: string,
+  opened?: { url: string; by: string },
 ): { view: WebView; ready: Promise<unknown> } {
   const { session, targetId } = target
   const { complain } = dependencies
@@ -58,6 +55,8 @@ export function createWebView(
     },
     complain,
   })
+  /** The address of the latest window that a site here has opened. */
+  let wantedWindow = 'about:blank'
   let lastPage: HostPage | null = null
   let size = ''
   let title = ''
@@ -113,6 +112,7 @@ export function createWebView(
 
   /** Each process of the tab has to be told. */
   async function prepare(part: DevtoolsSession): Promise<void> {
+    part.on('Page.windowOpen', ({ url }) => void (wantedWindow = url))
     part.on('Page.downloadWillBegin', ({ guid, suggestedFilename }) => {
       notices.raise('download', { name: suggestedFilename, saved: target.download(guid) })
     })
@@ -137,8 +137,8 @@ export function createWebView(
   }
 
   const frames = followFrames(target, prepare, complain)
-  target.onOpened((opened) => {
-    const { view, ready } = createWebView(opened, dependencies, watch.state().url)
+  target.onOpened((window) => {
+    const { view, ready } = createWebView(window, dependencies, { url: wantedWindow, by: watch.state().url })
     ready.catch(complain)
     notices.raise('new-window', view)
   })
@@ -155,7 +155,7 @@ export function createWebView(
   const localNetwork = guardLocalNetwork({
     session,
     mainFrameId: targetId,
-    openedBy,
+    openedBy: opened?.by,
     askToSignIn: dialogs.askToSignIn,
     refused: (url) => watch.failed(url, REFUSED),
     complain,
@@ -174,7 +174,7 @@ export function createWebView(
     resize({ x: 0, y: 0, width: 1280, height: 800 }),
   ])
 
-  if (openedBy !== undefined) watch.opened(ready).catch(complain)
+  if (opened) watch.expectFirst(opened.url, ready).catch(complain)
 
   const view: WebView = {
     state: watch.state,

@@ -29,7 +29,11 @@ export function derivePluginConnectionMode(
         ...providerDetails(connection, providerStatus),
       }
     case 'mcp':
-      return { ...common, ...serverDetails(connection, server, canvasWriter) }
+      return {
+        ...common,
+        ...(id === CANVAS_WRITER && canvasWriter?.endpoint === '' && { availability: 'unavailable' }),
+        ...serverDetails(connection, server, canvasWriter),
+      }
   }
 }
 

@@ -95,6 +95,17 @@ test.each<[string, Partial<CanvasWriterStatus> | null, string, boolean]>([
   expect(state).toMatchObject({ runtimeState, connected })
 })
 
+test('Figma begins with a choice that this version has', () => {
+  const none = { running: false, endpoint: '', companionConnected: false } as CanvasWriterStatus
+  const state = derivePluginState(pluginOf('figma'), [], none)
+  expect(state).toMatchObject({ activeConnectionId: 'desktop', canEnable: true })
+  expect(state.connectionModes.map(({ availability }) => availability)).toEqual([
+    'available',
+    'unavailable',
+    'coming_soon',
+  ])
+})
+
 test('a connection by an account tells how it is, and no other kind can', () => {
   const gmail = derivePluginState(pluginOf('gmail'), [])
   expect(gmail).toMatchObject({ canEnable: false, lastErrorCode: 'binding_transport_unavailable' })

@@ -20,11 +20,11 @@ export function derivePluginState(
     connections.find(({ server }) => server?.enabled) ??
     connections.find(({ providerStatus }) => providerStatus?.enabled === true) ??
     connections.find(({ server, providerStatus }) => server || providerStatus?.installed === true)
-  const activeConnectionId = active?.definition.id ?? definition.defaultConnectionId
   const server = active?.server
   const connectionModes = connections.map((one) =>
     derivePluginConnectionMode(one.definition, one.server, canvasWriter, one.providerStatus),
   )
+  const activeConnectionId = active?.definition.id ?? firstChoice(definition.defaultConnectionId, connectionModes)
   // Every definition has its default connection.
   const mode = connectionModes.find(({ id }) => id === activeConnectionId)!
 
@@ -123,6 +123,12 @@ const INTEGRATION_STATUS: Partial<Record<PluginIntegrationSnapshot['status'], Pl
     blocked: 'attention',
     failed: 'attention',
   }
+
+/** The default one, unless it can't work here and another can. */
+function firstChoice(defaultId: string, modes: readonly PluginConnectionMode[]): string {
+  const available = modes.filter(isAvailable)
+  return (available.find(({ id }) => id === defaultId) ?? available[0])?.id ?? defaultId
+}
 
 const isAvailable = ({ availability }: PluginConnectionMode) => availability === 'available'
 

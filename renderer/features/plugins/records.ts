@@ -13,7 +13,8 @@ export interface PluginConnectionMode {
   readonly id: string
   readonly displayName: string
   readonly description: string
-  readonly availability: PluginConnection['availability']
+  /** 'unavailable': not in this version of the application. */
+  readonly availability: PluginConnection['availability'] | 'unavailable'
   readonly capability: PluginConnection['capability']
   readonly runtimeKind: PluginConnection['kind']
   readonly runtimeProviderId: string

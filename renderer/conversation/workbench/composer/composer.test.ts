@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { type ComposerFacts, composerGrowthRatio, deriveComposerState } from './composer-state.ts'
+import { mentionSections } from './mention-options.ts'
 import { mentionQueryAt, stripMentionToken } from './mention-text.ts'
 import { pastedFiles } from './pasted-files.ts'
 
@@ -39,6 +40,15 @@ test.each([
 ])('finds the mention in %j at %i', (text, cursor, query, draft, start) => {
   expect(mentionQueryAt(text, cursor)).toBe(query)
   expect(stripMentionToken(text, cursor)).toEqual({ draft, cursor: start })
+})
+
+test('offers first what begins with the written letters', () => {
+  const optionOf = (label: string, kind: string) => ({ id: label, label, description: '', kind, selected: false })
+  const skills = [optionOf('Terminal', 'plugin'), optionOf('Othello', 'skill'), optionOf('Hello World', 'skill')]
+  const offered = (query?: string) =>
+    mentionSections(['goal'], skills, query).map(({ options }) => options.map(({ label }) => label))
+  expect(offered('hel').slice(0, 1)).toEqual([['Hello World', 'Othello']])
+  expect(offered('').slice(1)).toEqual([['Terminal'], ['Othello', 'Hello World']])
 })
 
 test('gives pasted files without a name one that says what they are', () => {

@@ -18,8 +18,8 @@ export interface MentionSection {
   readonly options: readonly ComposerMentionOption[]
 }
 
-/** Only sections that have something to offer. */
-export function mentionSections(modes: readonly ConversationModeId[], skills: readonly SkillOption[]) {
+/** Only sections that have something to offer. What begins with the letters that were written comes first. */
+export function mentionSections(modes: readonly ConversationModeId[], skills: readonly SkillOption[], query = '') {
   const plugins = skills.filter(({ kind }) => kind === 'plugin')
   const others = skills.filter(({ kind }) => kind !== 'plugin')
   const sections: MentionSection[] = [
@@ -27,7 +27,16 @@ export function mentionSections(modes: readonly ConversationModeId[], skills: re
     { title: translate('desktop.vnext.conversation.composer.plugins'), options: plugins.map(skillOption) },
     { title: translate('desktop.vnext.conversation.composer.skills'), options: others.map(skillOption) },
   ]
-  return sections.filter(({ options }) => options.length > 0)
+  const letters = query.toLocaleLowerCase()
+  const begins = ({ label }: ComposerMentionOption) => label.toLocaleLowerCase().startsWith(letters)
+  return sections
+    .filter(({ options }) => options.length > 0)
+    .map(({ title, options }) => ({ title, options: firstThose(options, begins) }))
+    .sort((one, other) => Number(begins(other.options[0]!)) - Number(begins(one.options[0]!)))
+}
+
+function firstThose<Item>(items: readonly Item[], belongs: (item: Item) => boolean): Item[] {
+  return [...items.filter(belongs), ...items.filter((item) => !belongs(item))]
 }
 
 /** What the composer says while the agent works in a mode. */

@@ -51,7 +51,7 @@ export function statusOf(plugin: PluginState): PluginStatus {
 export function modeStatusOf(mode: PluginConnectionMode | undefined): PluginStatus {
   if (!mode) return 'available'
   const { availability, runtimeStatus, enabled } = mode
-  if (availability === 'coming_soon') return 'unavailable'
+  if (availability !== 'available') return 'unavailable'
   if (runtimeStatus === 'attention' || runtimeStatus === 'disabled') return runtimeStatus
   return enabled ? 'enabled' : 'available'
 }

@@ -52,7 +52,7 @@ async function open(parts: object = {}) {
 
 test('what is on this computer has three views, and each begins afresh', async () => {
   const { page, browse, names, buttons, press } = await open()
-  await press('Manage local applications')
+  expect(page.text()).toContain('The application marketplace is unavailable.')
   expect(buttons()).not.toContain('Import local skill')
 
   await press('Imported applications')
