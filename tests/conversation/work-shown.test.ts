@@ -41,7 +41,7 @@ it('whoever wonders what the agent has done reads it step by step, and its chang
     '1 Battens 2 Slate 3 Ridge',
     '2 -Slate 2 +Larch',
     ' 42 木',
-    'no such file or directory',
+    'There is no such file or folder',
   ])
     expect(shown).toContain(part)
 
