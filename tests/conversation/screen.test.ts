@@ -29,6 +29,7 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 
 test.each([
   ['theme=paper&new', 'the landing'],
+  ['theme=night&new&first', 'the landing before there is a model'],
   ['theme=mist&lang=zh&drawn=1&branched', 'a conversation with a plan and another way on'],
   ['theme=sand&drawn=1&surface=files', 'files beside it'],
   ['theme=night&mission_running_preview=1', 'a mission'],

@@ -41,6 +41,7 @@ const show = await prepareScreen({
   isChinese,
   isRail: query.has('rail'),
   isNew: query.has('new'),
+  isFirst: query.has('first'),
   query: Object.fromEntries(query),
   sceneOf: (sample, asked) => (asked['drawn'] === '1' ? drawnScene(sample, asked) : sample),
 })

@@ -33,6 +33,8 @@ export interface SampleScreen {
   isChinese: boolean
   isRail?: boolean
   isNew?: boolean
+  /** Before any model is connected. */
+  isFirst?: boolean
   query?: LocationQueryRaw
   /** Changes what the query asks for. */
   sceneOf?: (sample: PreviewScene, query: LocationQuery) => PreviewScene
@@ -43,6 +45,7 @@ export async function prepareScreen({
   isChinese,
   isRail = false,
   isNew = false,
+  isFirst = false,
   query = {},
   sceneOf = (sample) => sample,
 }: SampleScreen): Promise<() => void> {
@@ -58,9 +61,9 @@ export async function prepareScreen({
   })
   clientFeedback.configure(true, desktopFeedbackHost)
 
-  const catalog = scriptedCatalog({ cloud: [], rows: sampleRows() })
+  const catalog = scriptedCatalog({ cloud: [], rows: isFirst ? [] : sampleRows() })
   const { models } = await catalog.load()
-  const modelSelection = models[0]!.selection
+  const modelSelection = models[0]?.selection
   const samples = createSamplePreviewSource(translate)
   const source: ConversationWorkbenchPreviewSource = {
     sceneOf(asked, options) {
@@ -69,7 +72,7 @@ export async function prepareScreen({
         ...sample.creation,
         workspaces: lists.workspaces.map(({ kind, ...workspace }) => ({ ...workspace, removable: kind !== 'default' })),
         workspaceId: lists.workspaces[0]!.id,
-        model: modelSelection.modelId,
+        model: modelSelection?.modelId ?? '',
         modelSelection,
       }
       return sceneOf({ ...sample, creation }, asked)
