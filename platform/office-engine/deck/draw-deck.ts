@@ -10,7 +10,9 @@ import { indexFonts } from './font-index.ts'
 import { keepRecentDecks, touchDeck } from './kept-decks.ts'
 import { DeckError, type OpenDeck, openDeck } from './open-deck.ts'
 import type { PaintedSlide, PaintingData, PaintingJob } from './paint-slides.ts'
-import { drawSlides } from './slide-drawings.ts'
+import { createShaper } from './shaper.ts'
+import { drawSlides, type SlideDrawings } from './slide-drawings.ts'
+import { createTextMeasure } from './text-width.ts'
 
 export interface DeckRequest {
   /** The .pptx. */
@@ -62,7 +64,8 @@ export async function drawDeck(
   const bytes = await readFile(file)
   const sourceSha256 = sha256(bytes)
   const rendererSha256 = await engineDigest()
-  const settingsSha256 = sha256(indexFonts().fingerprint)
+  const fonts = indexFonts()
+  const settingsSha256 = sha256(fonts.fingerprint)
   const place = path.join(
     folder,
     [sourceSha256, rendererSha256, settingsSha256].map((digest) => digest.slice(0, 20)).join('-'),
@@ -83,11 +86,12 @@ export async function drawDeck(
     const opened = openDeck(bytes)
     if (opened.slides.length > maxPages) throw tooLong(maxPages)
     onBegin?.(opened.slides.length)
+    const drawings = await drawSlides(opened, createTextMeasure(createShaper(fonts)))
     // Others see the folder once everything is in it.
     const temporary = `${place}.${randomUUID()}`
     await mkdir(temporary, { recursive: true, mode: 0o700 })
     try {
-      const drawn = await paintDeck(opened, temporary, startPainter)
+      const drawn = await paintDeck(opened, drawings, temporary, startPainter)
       await rename(temporary, place).catch((error: unknown) => {
         // Another process was faster.
         if (!hasCode(error, 'ENOTEMPTY', 'EEXIST', 'EPERM')) throw error
@@ -114,8 +118,12 @@ async function findDeck(place: string): Promise<KeptDeck | undefined> {
   }
 }
 
-async function paintDeck(deck: OpenDeck, folder: string, startPainter: StartPainter): Promise<KeptDeck> {
-  const { slides: drawings, simplified } = await drawSlides(deck)
+async function paintDeck(
+  deck: OpenDeck,
+  { slides: drawings, simplified }: SlideDrawings,
+  folder: string,
+  startPainter: StartPainter,
+): Promise<KeptDeck> {
   const jobs = deck.slides.map(({ id, xml }, index) => ({ id, svg: drawings[index]!.svg, xml }))
   const slides = await paintAll(jobs, { folder, pictures: shared(deck.pictures) }, startPainter)
   const remarks = slides.flatMap((slide, index) => slide.simplified.map((remark) => `Slide ${index + 1}: ${remark}`))

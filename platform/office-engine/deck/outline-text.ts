@@ -1,4 +1,5 @@
 import type { FontStyle } from './font-index.ts'
+import { familiesOf, readableSigns, stretchOf } from './font-names.ts'
 import { isRightToLeft } from './shaper.ts'
 import type { FontRun, ShapedText, Shaper } from './shaper.ts'
 import type { SvgElement } from './svg-tree.ts'
@@ -99,16 +100,6 @@ function shapePieces(content: string, attributes: Record<string, string>, y: num
   }))
 }
 
-/** Lines were broken by the widths of the font that was asked for, so one that is wider gets narrower. */
-function stretchOf({ face }: FontRun, family = ''): number {
-  const isWide = face !== undefined && face.families.some((name) => WIDE_FAMILIES.includes(name))
-  return isWide ? (NARROW_FAMILIES[family.toLowerCase()] ?? 1) : 1
-}
-
-const WIDE_FAMILIES = ['arial', 'liberation sans', 'helvetica']
-/** How wide they are beside those. */
-const NARROW_FAMILIES: Record<string, number> = { calibri: 0.89, 'calibri light': 0.88, 'gill sans mt': 0.92 }
-
 function missingStyle({ face }: FontRun, { isBold, isItalic }: FontStyle): Pick<TextLook, 'isThickened' | 'isSlanted'> {
   return {
     isThickened: isBold && face !== undefined && face.weight < 600,
@@ -200,42 +191,3 @@ const BASELINES = new Map([
   ['central', 0.35],
   ['hanging', 0.8],
 ])
-
-/** The names in the order of preference, each followed by fonts of the same widths. */
-function familiesOf(list = 'sans-serif'): string[] {
-  const names = list.split(',').map((name) => name.trim().replace(/^'(.*)'$/, '$1'))
-  return names.flatMap((name) => [name, ...(SAME_WIDTHS[name.toLowerCase()] ?? [])])
-}
-
-const SAME_WIDTHS: Record<string, readonly string[]> = {
-  arial: ['Liberation Sans', 'Arimo', 'Helvetica'],
-  helvetica: ['Arial', 'Liberation Sans', 'Arimo'],
-  'arial narrow': ['Liberation Sans Narrow'],
-  'times new roman': ['Liberation Serif', 'Tinos', 'Times'],
-  'courier new': ['Liberation Mono', 'Cousine', 'Courier'],
-  calibri: ['Carlito'],
-  cambria: ['Caladea'],
-  georgia: ['Gelasio'],
-  serif: ['Times New Roman', 'Liberation Serif', 'Times', 'DejaVu Serif'],
-  'sans-serif': ['Arial', 'Liberation Sans', 'Helvetica', 'DejaVu Sans'],
-}
-
-/** Bullets name symbol fonts that few computers have, in which letters stand for signs. */
-function readableSigns(text: string, families: readonly string[]): string {
-  const signs = families.map((family) => SYMBOL_SIGNS[family.toLowerCase()]).find((known) => known !== undefined)
-  if (!signs) return text
-  // The same letters also stand in the private area.
-  const letterOf = (sign: string): string =>
-    /[\uf000-\uf0ff]/.test(sign) ? String.fromCharCode(sign.charCodeAt(0) & 0xff) : sign
-  return Array.from(text, (sign) => signs[letterOf(sign)] ?? sign).join('')
-}
-
-const SYMBOL_SIGNS: Record<string, Record<string, string>> = {
-  wingdings: signsFor('lmnopqrstuvw§¨ØàüûþŸ\u009f¡«ÿèð', '●❍■□❐❑❒⬧⧫◆❖⬥▪◻➢→✓✗☑••○★⊞➔⇨'),
-  symbol: signsFor('·¨Þ®-', '•♦⇒→−'),
-}
-
-function signsFor(letters: string, signs: string): Record<string, string> {
-  const each = Array.from(signs)
-  return Object.fromEntries(Array.from(letters, (letter, index) => [letter, each[index]!]))
-}

@@ -1,21 +1,32 @@
-import { strToU8, zipSync } from 'fflate'
+import { strFromU8, strToU8, zipSync } from 'fflate'
 import { pictureAddress } from '../scene-format.ts'
+import { createOriginsReader } from './inherited-looks.ts'
+import { layTexts } from './lay-texts.ts'
 import { type OpenDeck, relationsPath, type SlidePart, targetsOf } from './open-deck.ts'
+import type { MeasureText } from './text-width.ts'
 
 /** Before the id of a shape, where its drawing bears a name. */
 export const SHAPE_LABEL = 'shape:'
 
 /** The presentation as the library wants it. Small names stand in place of the pictures, so no slide holds megabytes. */
-export function prepareDeck(deck: OpenDeck): Uint8Array {
+export function prepareDeck(deck: OpenDeck, measure: MeasureText): Uint8Array {
   const files = Object.fromEntries(deck.parts)
+  const originsOf = createOriginsReader(deck.parts)
   for (const [path, part] of deck.parts) {
     if (WITH_SHAPES.test(path)) files[path] = strToU8(new TextDecoder().decode(part).replace(SHAPES, prepareShape))
   }
   for (const path of deck.pictures.keys()) files[path] = strToU8(pictureAddress(path))
-  for (const slide of deck.slides) {
+  const outerParts = new Set<string>()
+  for (const [index, slide] of deck.slides.entries()) {
     if (slide.xml === '') continue
-    files[slide.path] = strToU8(prepareSlide(slide.xml))
+    const origins = originsOf(slide.path)
+    for (const path of origins.parts) outerParts.add(path)
+    files[slide.path] = strToU8(layTexts(prepareSlide(slide.xml), { origins, measure, slideNumber: index + 1 }))
     Object.assign(files, relationsOfDiagrams(deck.parts, slide))
+  }
+  for (const path of outerParts) {
+    const part = files[path]
+    if (part) files[path] = strToU8(layTexts(strFromU8(part), { origins: originsOf(path), measure }))
   }
   return zipSync(files, { level: 0 })
 }

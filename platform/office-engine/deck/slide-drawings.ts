@@ -2,6 +2,7 @@ import type { SlideLeftOut } from '@quillstead/types/file-reference'
 import { type ConversionDiagnostic, convertPptxToSvg } from 'pptx-glimpse'
 import { type OpenDeck, targetsOf } from './open-deck.ts'
 import { prepareDeck } from './prepare-deck.ts'
+import type { MeasureText } from './text-width.ts'
 
 /** Slides as SVG, still with their texts. Nobody else knows the library that makes it. */
 export interface SlideDrawings {
@@ -16,10 +17,10 @@ export interface SlideDrawing {
   leftOut: SlideLeftOut[]
 }
 
-export async function drawSlides(deck: OpenDeck): Promise<SlideDrawings> {
+export async function drawSlides(deck: OpenDeck, measure: MeasureText): Promise<SlideDrawings> {
   // With fonts it would measure with them, and search the computer for them first.
   const options = { skipSystemFonts: true, textOutput: 'text' } as const
-  const { slides, diagnostics } = await convertPptxToSvg(prepareDeck(deck), options)
+  const { slides, diagnostics } = await convertPptxToSvg(prepareDeck(deck, measure), options)
   const byNumber = new Map(slides.map(({ slideNumber, svg }) => [slideNumber, svg]))
   return {
     slides: deck.slides.map(({ path }, index) => {

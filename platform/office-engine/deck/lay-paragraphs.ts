@@ -1,0 +1,171 @@
+import { childOf, elementsOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
+import { merge, type Origins } from './inherited-looks.ts'
+import { breakLines, type TextRun } from './text-lines.ts'
+import type { MeasureText } from './text-width.ts'
+
+/** One line of a text. All lengths are in points. */
+export interface Line {
+  /** Of its largest letters. */
+  size: number
+  height: number
+  spaceBefore: number
+  spaceAfter: number
+  /** As a paragraph of its own, so far below the text of the line before. */
+  write(distance: number): XmlElement
+}
+
+export interface TextRoom {
+  origins: Origins
+  measure: MeasureText
+  /** Whose text it is. */
+  shape: XmlElement
+  slideNumber?: number | undefined
+  width: number
+  /** Of the letters, and of the space between lines. */
+  scale: number
+  spacing: number
+}
+
+export const EMU_PER_POINT = 12_700
+/** So high are lines of letters of one point in office programs, whatever the font. */
+const LINE_HEIGHT = 1.2
+const USUAL_SIZE = 18
+
+export function layParagraph(paragraph: XmlElement, room: TextRoom): Line[] {
+  const own = childOf(paragraph, 'pPr')
+  const levels = room.origins.levelsOf(room.shape, Number(own?.attributes.lvl ?? 0))
+  const properties = merge('pPr', own ? [own, ...levels] : levels, BULLET_PARTS)
+  const looks = levels.flatMap((level) => childOf(level, 'defRPr') ?? [])
+  const runs = elementsOf(paragraph).flatMap((part) => (RUNS.has(part.name) ? runOf(part, looks, room) : []))
+  const isEmpty = runs.every(({ text }) => text.trim() === '')
+  const hasBullet = !isEmpty && elementsOf(properties).some(({ name }) => SHOWN_BULLET.test(name))
+
+  const { marL = '0', indent = '0', algn = '' } = properties.attributes
+  const margin = Number(marL)
+  // Without a bullet, it is the text that begins there.
+  const firstMargin = hasBullet ? margin : Math.max(0, margin + Number(indent))
+  const rooms = [firstMargin, margin].map((used) => room.width - used / EMU_PER_POINT) as [number, number]
+  const lines = splitAtBreaks(runs).flatMap((part, index) =>
+    breakLines(part, index === 0 ? rooms : [rooms[1], rooms[1]], room.measure),
+  )
+  const end = childOf(paragraph, 'endParaRPr')
+  const blank = runs[0] ?? runOf(element('r', {}, end ? [{ ...end, name: 'rPr' }] : []), looks, room)
+
+  return lines.map((line, index) => {
+    const shown = line.length > 0 ? line : [{ ...blank, text: '\u00a0' }]
+    const size = Math.max(...shown.map(({ lettering }) => lettering.size))
+    const isFirst = index === 0
+    const attributes = {
+      marL: String(isFirst ? firstMargin : margin),
+      indent: isFirst && hasBullet ? indent : '0',
+      algn: algn === 'ctr' || algn === 'r' ? algn : 'l',
+    }
+    const bullet = isFirst && hasBullet ? bulletOf(properties, shown[0]!) : [element('buNone')]
+    return {
+      size,
+      height: heightOf(childOf(properties, 'lnSpc'), size, room.spacing),
+      spaceBefore: isFirst ? spaceOf(childOf(properties, 'spcBef'), size) : 0,
+      spaceAfter: index === lines.length - 1 ? spaceOf(childOf(properties, 'spcAft'), size) : 0,
+      write: (distance) =>
+        element('p', {}, [
+          element('pPr', attributes, [...spacing(distance), ...bullet]),
+          ...shown.map(({ text, look }) => element('r', {}, [look, element('t', {}, [text])])),
+        ]),
+    }
+  })
+}
+
+export function element(
+  name: string,
+  attributes: XmlElement['attributes'] = {},
+  children: XmlElement['children'] = [],
+): XmlElement {
+  return { name, attributes, children }
+}
+
+const RUNS = new Set(['r', 'fld', 'br'])
+const SHOWN_BULLET = /^bu(Char|AutoNum)$/
+const BULLET_PARTS = [/^bu(None|Char|AutoNum|Blip)$/, /^buClr/, /^buSz/, /^buFont/]
+export const FILL = /^(no|solid|grad|blip|patt|grp)Fill$/
+
+function runOf(part: XmlElement, looks: readonly XmlElement[], room: TextRoom): TextRun<XmlElement> {
+  const own = childOf(part, 'rPr')
+  const look = merge('rPr', own ? [own, ...looks] : looks, [FILL])
+  const { sz, b, i, cap } = look.attributes
+  const size = (sz === undefined ? USUAL_SIZE : Number(sz) / 100) * room.scale
+  const fonts = elementsOf(look).flatMap(({ name, attributes: { typeface = '' } }) => {
+    const font = name === 'latin' || name === 'ea' ? room.origins.fontOf(typeface) : undefined
+    return font ? [element(name, { typeface: font })] : []
+  })
+  const others = elementsOf(look).filter(({ name }) => name !== 'latin' && name !== 'ea')
+  const isSet = (value: string | undefined): boolean => value === '1' || value === 'true'
+  return {
+    text: cap === 'all' ? textIn(part, room).toUpperCase() : textIn(part, room),
+    look: {
+      ...look,
+      attributes: { ...look.attributes, sz: String(Math.round(size * 100)) },
+      children: [...others, ...fonts],
+    },
+    lettering: {
+      fonts: [...fonts.map(({ attributes }) => attributes.typeface), 'sans-serif'].join(', '),
+      size,
+      isBold: isSet(b),
+      isItalic: isSet(i),
+    },
+  }
+}
+
+function textIn(part: XmlElement, { slideNumber }: TextRoom): string {
+  if (part.name === 'br') return '\n'
+  const isNumber = part.name === 'fld' && part.attributes.type === 'slidenum'
+  const text = childOf(part, 't')
+  return isNumber && slideNumber !== undefined ? String(slideNumber) : text ? textOf(text).replaceAll('\n', ' ') : ''
+}
+
+function splitAtBreaks(runs: readonly TextRun<XmlElement>[]): TextRun<XmlElement>[][] {
+  const parts: TextRun<XmlElement>[][] = [[]]
+  for (const run of runs) {
+    if (run.text === '\n') parts.push([])
+    else parts.at(-1)!.push(run)
+  }
+  return parts
+}
+
+function heightOf(given: XmlElement | undefined, size: number, spacing: number): number {
+  const exact = childOf(given, 'spcPts')
+  if (exact) return Number(exact.attributes.val) / 100
+  return size * LINE_HEIGHT * (partOf(childOf(given, 'spcPct')) ?? 1) * spacing
+}
+
+function spaceOf(given: XmlElement | undefined, size: number): number {
+  const exact = childOf(given, 'spcPts')
+  return exact ? Number(exact.attributes.val) / 100 : size * (partOf(childOf(given, 'spcPct')) ?? 0)
+}
+
+/** Written as "90%", or in thousandths of a percent. */
+function partOf(percentage: XmlElement | undefined): number | undefined {
+  const val = percentage?.attributes.val
+  if (val === undefined) return undefined
+  return val.endsWith('%') ? Number.parseFloat(val) / 100 : Number(val) / 100_000
+}
+
+function spacing(distance: number): XmlElement[] {
+  const points = (name: string, length: number): XmlElement =>
+    element(name, {}, [element('spcPts', { val: String(Math.round(length * 100)) })])
+  return [points('lnSpc', distance), points('spcBef', 0), points('spcAft', 0)]
+}
+
+/** It has the size and colour of the text, unless it has its own. */
+function bulletOf(properties: XmlElement, { look, lettering }: TextRun<XmlElement>): XmlElement[] {
+  const own = elementsOf(properties).filter(
+    ({ name }) => name.startsWith('bu') && name !== 'buClrTx' && name !== 'buSzTx',
+  )
+  const exact = childOf(properties, 'buSzPts')
+  const part = exact ? Number(exact.attributes.val) / 100 / lettering.size : partOf(childOf(properties, 'buSzPct'))
+  const colour = childOf(look, 'solidFill')
+  return [
+    ...own.filter(({ name }) => !name.startsWith('buSz')),
+    element('buSzPct', { val: String(Math.round((part ?? 1) * 100_000)) }),
+    ...(colour && !childOf(properties, 'buClr') ? [{ ...colour, name: 'buClr' }] : []),
+  ]
+}
