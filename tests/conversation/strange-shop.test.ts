@@ -104,8 +104,8 @@ test('a shop that signs in by another window and is paid in a frame serves the a
   await writeFile(plan, 'A lamp')
 
   await say(user, 'Order a lamp')
-  const isTyping = 'Type this into the page?'
-  for (const question of [shop, isTyping, isTyping, '"plan.txt"']) {
+  const [site, other] = [new URL(shop).host, new URL(shop).host.replace('127.0.0.1', 'localhost')]
+  for (const question of [shop, `${other} can read`, `${site} can read`, '"plan.txt"']) {
     await user.sees(question)
     await user.press('Allow once')
   }

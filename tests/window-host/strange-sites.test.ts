@@ -2,9 +2,9 @@ import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { createTestBrowser } from './test-browser.ts'
-import { startTestHost, type TestHost } from './test-host.ts'
+import { playUser, startTestHost, type TestHost } from './test-host.ts'
 
 const FIELDS = `<label>Day <input type="date" name="day" value="2020-01-01"></label>
   <label>Colour <input type="color" name="colour"></label>
@@ -12,6 +12,8 @@ const FIELDS = `<label>Day <input type="date" name="day" value="2020-01-01"></la
   <label>Fixed <input name="fixed" readonly value="Old"></label>
   <div contenteditable role="textbox" aria-label="Letter"><p>Dear Ann,</p><p>no.</p></div>
   <label>Papers <input type="file" name="papers" multiple></label>`
+
+const HAS_KEYBOARD = 'document.activeElement !== document.body'
 
 let host: TestHost
 let server: Server
@@ -21,7 +23,12 @@ let other: string
 /** One site shows frames of another, which shows one of the first. */
 beforeAll(async () => {
   server = createServer((request, response) => {
+    if (request.url === '/closed' && request.headers.authorization !== `Basic ${btoa('ann:open sesame')}`) {
+      response.writeHead(401, { 'www-authenticate': 'Basic realm="Orders"' }).end('<title>Closed</title>')
+      return
+    }
     const pages: Record<string, string> = {
+      '/closed': '<title>Open</title>',
       '/': `<title>Outer</title><h1>Outer</h1><p style="height: 900px">Much text</p>
         <iframe title="Fields" src="${other}/fields" style="margin: 30px; border: 5px solid; width: 500px; height: 200px"></iframe>
         <iframe title="Note" srcdoc="<button onclick='this.textContent = 7 * 6'>Count</button>"></iframe>`,
@@ -83,4 +90,26 @@ test('the agent works in frames of all sites, and hears what a field doesn’t t
   ])
   expect(after).toMatch(/"24"[^]*"42"/)
   await browser.closeAllBrowserUseSessions()
+})
+
+test('where a site wants a name and password, the user is asked for them, and nobody else', async () => {
+  const window = await host.open('quillstead://app/')
+  const view = await host.views.open({ privateProfile: null, downloads: '' })
+  const until = (state: object) =>
+    vi.waitFor(() => expect(view.state()).toMatchObject(state), { timeout: 20_000, interval: 50 })
+  await view.navigate(`${own}/closed`)
+  await until({ title: 'Closed', loading: false, dialog: null })
+
+  await view.show(window.page, { x: 0, y: 0, width: 600, height: 400 })
+  const user = await playUser(window)
+  void view.navigate(`${own}/closed`)
+  await until({ dialog: { kind: 'sign-in', message: own } })
+  // The question has the keyboard as soon as it is drawn.
+  await vi.waitFor(async () => expect(await window.page.evaluate(HAS_KEYBOARD)).toBe(true))
+  await user.session.send('Input.insertText', { text: 'ann' })
+  await user.press('Tab')
+  await user.session.send('Input.insertText', { text: 'open sesame' })
+  await user.press('Enter')
+  await until({ title: 'Open', loading: false, dialog: null })
+  await view.close()
 })

@@ -15,7 +15,7 @@ export interface TestHost extends WindowHost {
 }
 
 /** With these the engine hears of the keys that the page leaves to it. */
-const KEY_CODES: Record<string, number> = { Enter: 13, Escape: 27, F7: 118 }
+const KEY_CODES: Record<string, number> = { Tab: 9, Enter: 13, Escape: 27, F7: 118 }
 const CONTROL = 2
 const SHIFT = 8
 
