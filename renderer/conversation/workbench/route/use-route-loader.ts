@@ -6,6 +6,7 @@ import { firstUsableModel } from '../../../model-connections/model-vocabulary.ts
 import { useModelCatalog } from '../../../model-connections/use-model-catalog.ts'
 import { getLogger } from '../../../shell/diagnostics/logger.ts'
 import { codeOf } from '../../../shell/diagnostics/thrown-values.ts'
+import { modalLayerOpen } from '../../../shell/kit/overlay-layer.ts'
 import { startConversationOpenSpan } from '../../../shell/telemetry/telemetry.ts'
 import { translate } from '../../../shell/text/translate.ts'
 import type { PreviewScene } from '../state/preview/preview-source.ts'
@@ -47,9 +48,13 @@ export function useConversationWorkbenchRouteLoader(inputs: RouteLoaderInputs) {
   watch(
     () => firstUsableModel(models.value) !== undefined,
     () => {
-      if (creation.value && !creation.value.modelSelection) readOptions(followPlace()).catch(() => {})
+      if (creation.value && !creation.value.modelSelection) readAgain()
     },
   )
+  // The settings lie above the screen, and may have changed with what conversations begin.
+  watch(modalLayerOpen, (isOpen) => {
+    if (!isOpen && creation.value && !scene.value) readAgain()
+  })
 
   function loadRoute(): Promise<void> {
     loading = load()
@@ -104,6 +109,17 @@ export function useConversationWorkbenchRouteLoader(inputs: RouteLoaderInputs) {
     await readOptions(isStillHere)
     const text = queryText(query.value, 'draft', 'prompt')
     if (isStillHere() && text) offerDraft(text)
+  }
+
+  /** Whoever writes meanwhile gets what is new. The folder stays as it was chosen. */
+  function readAgain(): void {
+    const isStillHere = followPlace()
+    const workspaceId = creation.value?.workspaceId
+    loading = readOptions(isStillHere)
+      .then(() => {
+        if (isStillHere() && creation.value && workspaceId) creation.value = { ...creation.value, workspaceId }
+      })
+      .catch(() => {})
   }
 
   async function readOptions(isStillHere: () => boolean): Promise<void> {

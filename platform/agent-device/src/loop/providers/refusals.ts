@@ -25,10 +25,10 @@ export function failureIn(text: string, key: string | null): DeviceFailure {
 }
 
 function failureOf(status: number, text: string, key: string | null, retryAfter: string | null = null): DeviceFailure {
-  if (status === 401) return new DeviceFailure('UNAUTHENTICATED', key === null ? WANTED_KEY : REFUSED_KEY)
+  const quote = quotation(text, key)
+  if (status === 401) return new DeviceFailure('UNAUTHENTICATED', (key === null ? WANTED_KEY : REFUSED_KEY) + quote)
   const toolRefusal = status === 429 ? null : refusalOfTools(text, key)
   if (toolRefusal) return toolRefusal
-  const quote = quotation(text, key)
   if (status === 402 || UNPAID.test(text)) {
     return new DeviceFailure('MODEL_PAYMENT_REQUIRED', `The model provider wants to be paid first.${quote}`)
   }
