@@ -115,6 +115,16 @@ function places(page: Page): Promise<string[]> {
 test('a large picture is shown from a file, and strangers’ texts are only texts', async () => {
   const page = await openPanels('panel=image', 1440)
   const shown = page.getByRole('figure').getByRole('img')
+  const asked: string[] = []
+  await page.context().route('https://photos.example/**', (route) => {
+    asked.push(route.request().url())
+    return route.fulfill({ contentType: 'image/svg+xml', body: '<svg xmlns="http://www.w3.org/2000/svg"/>' })
+  })
+  await page.getByRole('button', { name: 'Previous image' }).click()
+  await page.getByText('Not loaded from photos.example').waitFor()
+  expect(asked).toEqual([])
+  await page.getByRole('button', { name: 'Load pictures' }).click()
+  await expect.poll(() => asked).toContain('https://photos.example/harbour.png')
   await page.getByRole('button', { name: 'Previous image' }).click()
   await page.getByText('There is no such file').waitFor()
   await page.getByRole('option', { name: 'Preview image 4' }).click()

@@ -1,17 +1,18 @@
 import type { ConversationPreviewImage } from '../../../renderer/workbench-surfaces/surfaces/surface-types.ts'
 import type { OrvandelBlock, OrvandelItem } from '../../../renderer/workbench-surfaces/tool-results/types/blocks.ts'
 
-/** Three drawn ones, a file that can be read, and one that can't. */
+/** Three drawn ones, a file that can be read, one that can't, and one of the web. */
 export function sampleImages(isChinese: boolean): ConversationPreviewImage[] {
   const titles = isChinese
-    ? ['请柬正面', '海报', '工作室', '地图', '旧照片']
-    : ['Invitation front', 'Poster', 'Studio', 'Map', 'Old photo']
+    ? ['请柬正面', '海报', '工作室', '地图', '旧照片', '港口']
+    : ['Invitation front', 'Poster', 'Studio', 'Map', 'Old photo', 'Harbour']
   const sources = [
     drawing(420, 600, 160),
     drawing(600, 800, 30),
     drawing(900, 600, 220),
     '/home/mara/map.svg',
     '/gone.png',
+    'https://photos.example/harbour.png',
   ]
   return titles.map((title, order) => ({
     id: `image-${order}`,
