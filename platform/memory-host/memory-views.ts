@@ -3,6 +3,7 @@ import type {
   HostPage,
   HostViews,
   Rect,
+  WebDownload,
   WebView,
   WebViewEvents,
   WebViewOptions,
@@ -23,6 +24,8 @@ export interface MemoryView extends WebView {
   crash(): void
   /** The site opens another tab. */
   openWindow(url: string): MemoryView
+  /** The site hands over a file. */
+  download(file: WebDownload): void
   /** By itself, or with its engine. */
   end(isAlone: boolean): void
   /** The site changes something by itself. */
@@ -113,6 +116,7 @@ function createMemoryView(options: WebViewOptions, answers: MemoryViewAnswers, o
       notices.raise('new-window', opened)
       return opened
     },
+    download: (file) => notices.raise('download', file),
     end,
     change,
   }

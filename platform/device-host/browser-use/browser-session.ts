@@ -41,7 +41,6 @@ export function createBrowserSession(options: BrowserSessionOptions) {
   let ownerRunId: string | null = null
   let lostAt = Number.NEGATIVE_INFINITY
   let downloads: readonly Download[] = []
-  const running = new Set<Promise<unknown>>()
 
   const active = () => tabs.find(({ tabId }) => tabId === activeTabId) ?? tabs[0] ?? null
 
@@ -109,14 +108,13 @@ export function createBrowserSession(options: BrowserSessionOptions) {
   }
 
   async function keep({ name, saved }: WebDownload): Promise<void> {
-    running.add(saved)
-    const begun: Download = { id: randomUUID(), name, state: 'running', path: '', isTold: false }
+    const id = randomUUID()
+    const begun: Download = { id, name, state: 'running', path: '', saved, toldAs: null }
     downloads = [...downloads, begun].slice(-MAX_DOWNLOADS)
     changed()
     const path = await saved
-    running.delete(saved)
-    const ended: Download = { ...begun, state: path ? 'saved' : 'failed', path: path ?? '' }
-    downloads = downloads.map((download) => (download.id === begun.id ? ended : download))
+    const end = { state: path ? 'saved' : 'failed', path: path ?? '' } as const
+    downloads = downloads.map((download) => (download.id === id ? { ...download, ...end } : download))
     changed()
   }
 
@@ -194,7 +192,7 @@ export function createBrowserSession(options: BrowserSessionOptions) {
         tabs: tabs.map((tab) => recordOf(tab, tab === current)),
         activeTabId: current?.tabId ?? null,
         panel: options.panel(),
-        downloads: downloads.map(({ isTold: _, ...download }) => download),
+        downloads: downloads.map(({ id, name, state, path }) => ({ id, name, state, path })),
       }
     },
     toStore: (): StoredBrowserSession => ({
@@ -216,11 +214,12 @@ export function createBrowserSession(options: BrowserSessionOptions) {
     /** That of the tab in front, only if there is one. */
     front: (): WebView | null => active()?.open ?? null,
 
-    downloadsEnd: () => Promise.all(running),
-    /** Those of which the agent doesn't know the end yet. */
+    /** Settles when those have ended of which the agent has heard nothing at all. */
+    newDownloadsEnd: () => Promise.all(downloads.flatMap(({ toldAs, saved }) => (toldAs ? [] : [saved]))),
+    /** Downloads of which there is something to tell the agent. */
     untoldDownloads(): readonly BrowserUseDownload[] {
-      const untold = downloads.filter(({ isTold }) => !isTold)
-      for (const download of untold) download.isTold = download.state !== 'running'
+      const untold = downloads.filter(({ state, toldAs }) => state !== toldAs)
+      for (const download of untold) download.toldAs = download.state
       return untold
     },
 
@@ -270,9 +269,9 @@ export function capabilitiesOf(engine: string) {
   return { engine, domSnapshot: true, visibleSurface: true }
 }
 
-interface Download extends BrowserUseDownload {
-  /** The agent knows how it has ended. */
-  isTold: boolean
+interface Download extends BrowserUseDownload, Pick<WebDownload, 'saved'> {
+  /** What the agent knows of it. */
+  toldAs: BrowserUseDownload['state'] | null
 }
 
 const UNOPENED: Pick<Tab, 'openerId' | 'view' | 'open' | 'failure'> = {

@@ -174,6 +174,25 @@ test('the browser of a new conversation goes on under its id', async () => {
   expect(host.views.all()[1]!.options.privateProfile).not.toBe('own')
 })
 
+test('the agent hears once that a download runs, and once where it has ended', async () => {
+  host.answers.devtools = () => ({
+    frameTree: { frame: { id: 'page', url: 'https://one.example/', loaderId: '1' } },
+    nodes: [],
+    documents: [],
+    cssVisualViewport: {},
+  })
+  await create('a')
+  await navigate('a', 'https://one.example/')
+  const { promise: saved, resolve: save } = Promise.withResolvers<string>()
+  host.views.all()[0]!.download({ name: 'plan.pdf', saved })
+  const look = async () => (await controller.observe({ browserSessionId: 'a' })).output.trim()
+  expect(await look()).toBe('"plan.pdf" is still being downloaded.')
+  expect(await look()).toBe('')
+  save('/in/plan.pdf')
+  await vi.waitFor(async () => expect(await look()).toBe('Downloaded "plan.pdf" to /in/plan.pdf'))
+  expect(await look()).toBe('')
+}, 20_000)
+
 test('an engine that ends comes back with its page once, and says so the next time', async () => {
   const { page } = openWindow()
   await create('a')

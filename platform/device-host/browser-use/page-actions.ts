@@ -12,8 +12,9 @@ import type { PageObservations, SeenElement } from './page-observation.ts'
 export interface BrowserTabs {
   /** Sites open tabs by themselves, and close them again. */
   front(): WebView | null
-  downloadsEnd(): Promise<unknown>
-  /** Those of which the agent doesn't know the end yet. */
+  /** Settles when those have ended of which the agent has heard nothing at all. */
+  newDownloadsEnd(): Promise<unknown>
+  /** Downloads of which there is something to tell the agent. */
   untoldDownloads(): readonly BrowserUseDownload[]
 }
 
@@ -215,9 +216,9 @@ async function settle(view: WebView, tabs: BrowserTabs): Promise<void> {
   while (isBusy((tabs.front() ?? view).state()) && Date.now() < deadline) await delay(50)
 }
 
-/** Says of downloads what the agent doesn't know yet, and waits a while for those that are under way. */
+/** Says of downloads what the agent doesn't know yet, and waits a while for those that have just begun. */
 export async function newDownloads(tabs: BrowserTabs): Promise<string[]> {
-  await orLater(tabs.downloadsEnd())
+  await orLater(tabs.newDownloadsEnd())
   return tabs.untoldDownloads().map(({ name, state, path }) => {
     if (state === 'saved') return `Downloaded ${JSON.stringify(name)} to ${path}`
     return `${JSON.stringify(name)} ${state === 'running' ? 'is still being downloaded' : 'could not be downloaded'}.`
