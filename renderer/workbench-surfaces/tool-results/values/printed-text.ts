@@ -2,8 +2,12 @@ import stripAnsi from 'strip-ansi'
 
 /** What a command has printed, as a terminal would show it, but without colours. */
 export function printedText(text: string): string {
-  // A progress bar writes the same line again and again.
-  return stripAnsi(text)
-    .replaceAll(/\r+(?=\n|$)/g, '')
-    .replaceAll(/[^\n]*\r/g, '')
+  return stripAnsi(text).split('\n').map(lastWritten).join('\n')
+}
+
+/** A progress bar writes the same line again and again. */
+function lastWritten(line: string): string {
+  let end = line.length
+  while (line[end - 1] === '\r') end--
+  return line.slice(line.lastIndexOf('\r', end - 1) + 1, end)
 }
