@@ -1,5 +1,6 @@
 import { childOf, descendants, elementsOf, parseXml, type XmlElement } from '@quillstead/office-package/xml'
 import { type OpenDeck, targetsOf } from './open-deck.ts'
+import { type ColourOf, createColourReader } from './theme-colours.ts'
 
 /** What the shapes of one part continue: a slide its layout's and master's, a layout its master's. */
 export interface Origins {
@@ -11,6 +12,7 @@ export interface Origins {
   levelsOf(shape: XmlElement, level: number): XmlElement[]
   /** The name behind "+mj-lt" and its like; nothing when the theme leaves it open. */
   fontOf(typeface: string): string | undefined
+  colourOf: ColourOf
 }
 
 /** Reads each layout, master and theme once. */
@@ -30,7 +32,9 @@ export function createOriginsReader(parts: OpenDeck['parts']): (path: string) =>
     const master = target(layout ?? path, 'slideMaster') ?? (layout === undefined ? path : undefined)
     const outer = [layout, master].map((one) => placeholdersOf(root(one)))
     const usual = childOf(root(presentation), 'defaultTextStyle')
-    const fonts = [...descendantsOf(root(target(master, 'theme')), 'fontScheme')][0]
+    const theme = childOf(root(target(master, 'theme')), 'themeElements')
+    const fonts = childOf(theme, 'fontScheme')
+    const otherColours = childOf(childOf(root(layout), 'clrMapOvr'), 'overrideClrMapping')
 
     const shapesFrom = (shape: XmlElement): XmlElement[] => {
       const own = placeholderOf(shape)
@@ -46,6 +50,7 @@ export function createOriginsReader(parts: OpenDeck['parts']): (path: string) =>
       ]
     }
     return {
+      colourOf: createColourReader(childOf(theme, 'clrScheme'), otherColours ?? childOf(root(master), 'clrMap')),
       parts: [layout, master].filter((one) => one !== undefined && one !== path) as string[],
       chainOf: (shape, name) =>
         shapesFrom(shape).flatMap((one) => childOf(name === 'bodyPr' ? childOf(one, 'txBody') : one, name) ?? []),

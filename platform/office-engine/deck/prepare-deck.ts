@@ -1,5 +1,6 @@
 import { strFromU8, strToU8, zipSync } from 'fflate'
 import { pictureAddress } from '../scene-format.ts'
+import type { ChartPlaces } from './chart-places.ts'
 import { createOriginsReader } from './inherited-looks.ts'
 import { layTexts } from './lay-texts.ts'
 import { type OpenDeck, relationsPath, type SlidePart, targetsOf } from './open-deck.ts'
@@ -9,7 +10,7 @@ import type { MeasureText } from './text-width.ts'
 export const SHAPE_LABEL = 'shape:'
 
 /** The presentation as the library wants it. Small names stand in place of the pictures, so no slide holds megabytes. */
-export function prepareDeck(deck: OpenDeck, measure: MeasureText): Uint8Array {
+export function prepareDeck(deck: OpenDeck, measure: MeasureText, charts: ChartPlaces): Uint8Array {
   const files = Object.fromEntries(deck.parts)
   const originsOf = createOriginsReader(deck.parts)
   for (const [path, part] of deck.parts) {
@@ -21,7 +22,8 @@ export function prepareDeck(deck: OpenDeck, measure: MeasureText): Uint8Array {
     if (slide.xml === '') continue
     const origins = originsOf(slide.path)
     for (const path of origins.parts) outerParts.add(path)
-    files[slide.path] = strToU8(layTexts(prepareSlide(slide.xml), { origins, measure, slideNumber: index + 1 }))
+    const prepared = prepareSlide(charts.hold(slide.xml, slide.path, origins))
+    files[slide.path] = strToU8(layTexts(prepared, { origins, measure, slideNumber: index + 1 }))
     Object.assign(files, relationsOfDiagrams(deck.parts, slide))
   }
   for (const path of outerParts) {

@@ -1,5 +1,6 @@
 import type { SlideLeftOut } from '@quillstead/types/file-reference'
 import { type ConversionDiagnostic, convertPptxToSvg } from 'pptx-glimpse'
+import { createChartPlaces } from './chart-places.ts'
 import { type OpenDeck, targetsOf } from './open-deck.ts'
 import { prepareDeck } from './prepare-deck.ts'
 import type { MeasureText } from './text-width.ts'
@@ -20,7 +21,8 @@ export interface SlideDrawing {
 export async function drawSlides(deck: OpenDeck, measure: MeasureText): Promise<SlideDrawings> {
   // With fonts it would measure with them, and search the computer for them first.
   const options = { skipSystemFonts: true, textOutput: 'text' } as const
-  const { slides, diagnostics } = await convertPptxToSvg(prepareDeck(deck, measure), options)
+  const charts = createChartPlaces(deck.parts, measure)
+  const { slides, diagnostics } = await convertPptxToSvg(prepareDeck(deck, measure, charts), options)
   const byNumber = new Map(slides.map(({ slideNumber, svg }) => [slideNumber, svg]))
   return {
     slides: deck.slides.map(({ path }, index) => {
@@ -30,7 +32,7 @@ export async function drawSlides(deck: OpenDeck, measure: MeasureText): Promise<
       )
       const lacksPicture = targetsOf(deck.parts, path).some((target) => deck.leftOut.has(target.path))
       if (lacksPicture || UNKNOWN_PICTURE.test(svg)) leftOut.push('pictures')
-      return { svg: withPictureAddresses(withFullOutlines(svg)), leftOut: [...new Set(leftOut)] }
+      return { svg: charts.fill(withPictureAddresses(withFullOutlines(svg))), leftOut: [...new Set(leftOut)] }
     }),
     simplified: diagnostics
       .filter(({ source, severity }) => source.startsWith('renderer') && severity !== 'info')
