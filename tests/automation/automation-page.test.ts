@@ -39,6 +39,6 @@ test.each(['lang=en', 'lang=zh'])(
     // Anywhere on the row.
     await look('.automation-row', '[role="dialog"]')
     expect(found).toEqual([])
-    await page.context().close()
+    await page.close()
   },
 )

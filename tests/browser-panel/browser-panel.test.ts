@@ -19,7 +19,7 @@ test.each([
   ['unavailable', 'night', 'en'],
 ])('the browser’s panel is open to everybody in the state "%s", and its settings too', async (state, theme, lang) => {
   const page = await gallery.open(`?state=${state}&theme=${theme}&lang=${lang}`, { reducedMotion: 'reduce' })
-  onTestFinished(() => page.context().close())
+  onTestFinished(() => page.close())
   const site = page.locator('.site')
   const hasSite = state !== 'unavailable'
   if (hasSite) {

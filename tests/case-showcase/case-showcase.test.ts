@@ -37,7 +37,7 @@ test.each(['lang=en', 'lang=zh'])(
     await page.locator('.case-conversation__home').click()
     await page.locator('.landing').waitFor()
     expect(found).toEqual([])
-    await page.context().close()
+    await page.close()
   },
 )
 
@@ -47,5 +47,5 @@ test('a case that does not come says so in plain words, and can be asked for aga
   await state.getByRole('button', { name: 'Reload' }).waitFor()
   expect(await state.innerText()).not.toContain('10.0.0.1')
   expect(await faults(page, '.case-page')).toEqual([])
-  await page.context().close()
+  await page.close()
 })

@@ -21,5 +21,5 @@ test.each([
   await page.locator(content).first().waitFor()
   expect(/\p{Script=Han}/u.test(await page.locator('main').innerText())).toBe(lang === 'zh')
   expect(await accessibilityFaults(page)).toEqual([])
-  await page.context().close()
+  await page.close()
 })

@@ -12,7 +12,7 @@ let page: Page
 beforeAll(async () => {
   gallery = await startGallery(path.join(import.meta.dirname, 'page'))
 })
-afterEach(() => page.context().close())
+afterEach(() => page.close())
 afterAll(() => gallery.close())
 
 async function open(query = '') {
@@ -124,7 +124,7 @@ test('how the agent works is chosen by keyboard, and Escape closes one thing at 
   await page.keyboard.press('Escape')
   await full.waitFor({ state: 'detached' })
 
-  await page.context().close()
+  await page.close()
   await open('?landing')
   const permission = page.getByRole('button', { name: 'Permission' })
   await permission.press('Enter')

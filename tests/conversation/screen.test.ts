@@ -11,7 +11,7 @@ let page: Page
 beforeAll(async () => {
   gallery = await startGallery(path.join(import.meta.dirname, 'page'))
 })
-afterEach(() => page.context().close())
+afterEach(() => page.close())
 afterAll(() => gallery.close())
 
 const NARROW = { width: 1240, height: 800 }
@@ -85,7 +85,7 @@ test('the text keeps its place while the margin is empty, and moves only when th
   await open('timeline_preview=1')
   expect(await page.getByText('Current run plan').count()).toBe(0)
   const withoutPlan = await start()
-  await page.context().close()
+  await page.close()
   await open('drawn=1')
   await page.getByText('Draft the reply to Nordlund').waitFor()
   expect(await start()).toBe(withoutPlan)
@@ -125,7 +125,7 @@ test('a new conversation tells how the agent has grown, and leads there', async 
   expect(await faults()).toEqual([])
   await waiting.click()
   await page.locator('.landing').waitFor({ state: 'detached' })
-  await page.context().close()
+  await page.close()
 
   await open('theme=night&new&growth=failing')
   await button('Retry').click()

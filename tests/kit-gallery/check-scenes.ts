@@ -20,6 +20,6 @@ export async function findBarriers(gallery: Gallery, language: string): Promise<
     const faults = await accessibilityFaults(page, { except: ['region'] })
     found.push(...faults.map((fault) => `${scene} ${fault}`))
   }
-  await page.context().close()
+  await page.close()
   return found
 }

@@ -10,7 +10,7 @@ const calm = { reducedMotion: 'reduce' } as const
 beforeAll(async () => {
   gallery = await startGallery()
 })
-afterEach(() => page.context().close())
+afterEach(() => page.close())
 afterAll(() => gallery.close())
 
 test.each(['lang=en', 'lang=zh'])('the controls are open to everybody: %s', async (query) => {

@@ -1,13 +1,16 @@
 import path from 'node:path'
-import { chromium, type Browser, type Page } from 'playwright-core'
+import { chromium, type Browser, type BrowserContext, type BrowserContextOptions, type Page } from 'playwright-core'
 import { preview, type PreviewServer } from 'vite'
 import { findEngine } from '../../platform/window-host/engine-location.mjs'
 import { ROOT } from '../../scripts/setup/own-node.mjs'
 import { buildSamplePages } from './sample-pages.ts'
 
 export interface Gallery {
-  /** A fresh page in a context of its own. `query` chooses theme and language, see page/gallery.ts. */
-  open(query?: string, options?: Parameters<Browser['newContext']>[0]): Promise<Page>
+  /**
+   * A fresh page that shares its context with no other. `query` chooses theme and language, see page/gallery.ts. Close the
+   * page alone: the next one opens sooner in a context that knows its scripts.
+   */
+  open(query?: string, options?: BrowserContextOptions): Promise<Page>
   close(): Promise<void>
 }
 
@@ -22,11 +25,30 @@ export async function startGallery(folder = path.join(import.meta.dirname, 'page
     await server.close()
     throw error
   })
+  /** By their options. */
+  const idleContexts = new Map<string, Set<BrowserContext>>()
+
+  async function openEmpty(options: BrowserContextOptions): Promise<Page> {
+    const key = JSON.stringify(options)
+    const idle = idleContexts.get(key) ?? new Set()
+    idleContexts.set(key, idle)
+    const [known] = idle
+    if (known) idle.delete(known)
+    const context = known ?? (await browser.newContext({ viewport: { width: 1440, height: 960 }, ...options }))
+    context.setDefaultTimeout(120_000)
+    await Promise.all(context.pages().map((left) => left.close()))
+    const page = await context.newPage()
+    const session = await context.newCDPSession(page)
+    await session.send('Storage.clearDataForOrigin', { origin: new URL(address).origin, storageTypes: 'all' })
+    await session.detach()
+    page.once('close', () => idle.add(context))
+    context.once('close', () => idle.delete(context))
+    return page
+  }
+
   return {
     async open(query = '', options = {}) {
-      const context = await browser.newContext({ viewport: { width: 1440, height: 960 }, ...options })
-      context.setDefaultTimeout(120_000)
-      const page = await context.newPage()
+      const page = await openEmpty(options)
       await page.goto(address + query)
       await page.locator('#app > *').first().waitFor({ state: 'attached' })
       await page.evaluate(() => document.fonts.ready.then(() => undefined))

@@ -40,5 +40,5 @@ test.each(['lang=en', 'lang=zh'])('all that the agent learns is open to everybod
   await page.locator('[role="dialog"]').waitFor({ state: 'detached' })
   await page.locator('[data-testid="growth-experience"]').first().waitFor()
   expect(await page.locator('[data-testid="growth-experience"]').count()).toBe(1)
-  await page.context().close()
+  await page.close()
 })

@@ -17,12 +17,12 @@ beforeAll(async () => {
 beforeEach(async () => {
   page = await gallery.open('?empty', { reducedMotion: 'reduce' })
 })
-afterEach(() => page.context().close())
+afterEach(() => page.close())
 afterAll(() => gallery.close())
 
 test.each(['read', 'read as a stranger’s', 'edited'])('attacks do nothing when they are %s', async (how) => {
   if (how === 'edited') {
-    await page.context().close()
+    await page.close()
     page = await gallery.open('?editor&empty', { reducedMotion: 'reduce' })
     await page.locator('.ProseMirror').waitFor()
   }
@@ -260,7 +260,7 @@ test('a picture that isn’t there gives its place to its description', async ()
 test.each(['read', 'edited'])(
   'a picture of the web is %s only after its site was allowed, by one press',
   async (how) => {
-    await page.context().close()
+    await page.close()
     page = await gallery.open(how === 'edited' ? '?editor&empty' : '?empty', { reducedMotion: 'reduce' })
     const asked: string[] = []
     await page.context().route(/evil|roof/, (route) => {
@@ -313,7 +313,7 @@ test('every change that is drawn is reported with its times', async () => {
 })
 
 test.each(['lang=en', 'lang=zh'])('a text is open to everybody: %s', async (query) => {
-  await page.context().close()
+  await page.close()
   page = await gallery.open(`?${query}`, { reducedMotion: 'reduce' })
   await page.locator('.quillstead-diagram svg').waitFor()
   expect(
@@ -326,7 +326,7 @@ test.each(['lang=en', 'lang=zh'])('a text is open to everybody: %s', async (quer
 })
 
 test('the visual editor reports nothing until the user changes something, and then only that', async () => {
-  await page.context().close()
+  await page.close()
   page = await gallery.open('?editor&empty')
   const original = '# Roof\n* slate\n* labour\n\n\n| a | b |\n|--|--|\n| c | d |\n\nEnd'
   await show({ content: original })
@@ -367,14 +367,14 @@ test('a text looks the same whether it is read or edited', async () => {
   const read = await looks()
   expect(Object.keys(read)).toEqual(texts)
 
-  await page.context().close()
+  await page.close()
   page = await gallery.open('?editor&empty', { reducedMotion: 'reduce' })
   await show({ content })
   await expect.poll(looks).toEqual(read)
 })
 
 test.each(['', 'editor'])('an English page has no Chinese word: %s', async (mode) => {
-  await page.context().close()
+  await page.close()
   page = await gallery.open(`?${mode}`, { reducedMotion: 'reduce', viewport: { width: 1000, height: 2400 } })
   await page
     .locator(mode ? '.preview svg' : '.quillstead-diagram svg')
@@ -386,7 +386,7 @@ test.each(['', 'editor'])('an English page has no Chinese word: %s', async (mode
 })
 
 test('an image that is pasted into the visual editor is stored, and keeps its name as description', async () => {
-  await page.context().close()
+  await page.close()
   page = await gallery.open('?editor&empty')
   await page.locator('.ProseMirror').click()
   await page.evaluate(() => {

@@ -10,7 +10,7 @@ let page: Page
 beforeAll(async () => {
   gallery = await startGallery(path.join(import.meta.dirname, 'page'))
 })
-afterEach(() => page.context().close())
+afterEach(() => page.close())
 afterAll(() => gallery.close())
 
 async function open(query: string) {
@@ -31,7 +31,7 @@ test.each(['lang=en', 'lang=zh'])('the models section and its dialogs are open t
     .waitFor()
   const found = await faults()
 
-  await page.context().close()
+  await page.close()
   await open(`?settings=models&dialog=new&${query}`)
   const settings = page.locator('[role="dialog"]:has(nav)')
   await settings.waitFor()

@@ -53,5 +53,5 @@ test.each(['lang=en', 'lang=zh'])('the page is open to everybody in each of its 
     }
   }
   expect(found).toEqual([])
-  await page.context().close()
+  await page.close()
 })

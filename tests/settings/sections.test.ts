@@ -11,7 +11,7 @@ let page: Page
 beforeAll(async () => {
   gallery = await startGallery(path.join(import.meta.dirname, 'page'))
 })
-afterEach(() => page.context().close())
+afterEach(() => page.close())
 afterAll(() => gallery.close())
 
 async function open(query: string) {
@@ -55,7 +55,7 @@ test.each(['lang=en', 'lang=zh', 'lang=ar'])(
     await page.locator('.account-deletion__submit').waitFor()
     found.push(...(await faults('.account-deletion')))
 
-    await page.context().close()
+    await page.close()
     await open(`?panel&${query}`)
     await page.locator('.diagnostic-report .quillstead-button--primary').click()
     await page.getByText(/Diagnostic archive is ready|诊断包已准备好/).waitFor()

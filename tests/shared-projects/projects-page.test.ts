@@ -24,5 +24,5 @@ test('whoever has joined stands beside the project as soon as its members are re
   const page = await gallery.open('?scene=projects&state=joined')
   await page.locator('[role="dialog"] li:nth-child(4)').waitFor()
   expect(await page.locator('.project-head .member-mark').count()).toBe(4)
-  await page.context().close()
+  await page.close()
 })

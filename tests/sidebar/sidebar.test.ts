@@ -12,7 +12,7 @@ let page: Page
 beforeAll(async () => {
   gallery = await startGallery(path.join(import.meta.dirname, 'page'))
 })
-afterEach(() => page.context().close())
+afterEach(() => page.close())
 afterAll(() => gallery.close())
 
 async function openSidebar(query = '') {

@@ -31,7 +31,7 @@ afterEach(async () => {
   isAway = false
   // The service sends few codes a minute.
   minutesPassed++
-  await page.context().close()
+  await page.close()
 })
 afterAll(async () => {
   await gallery.close()

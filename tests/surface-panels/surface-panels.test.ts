@@ -15,7 +15,7 @@ afterAll(() => gallery.close())
 
 async function openPanels(query: string, width = 5900): Promise<Page> {
   const page = await gallery.open(`?${query}`, { viewport: { width, height: 960 }, reducedMotion: 'reduce' })
-  onTestFinished(() => page.context().close())
+  onTestFinished(() => page.close())
   return page
 }
 
