@@ -1,28 +1,16 @@
-import { createHash, createPrivateKey, createPublicKey, generateKeyPairSync, sign, type KeyObject } from 'node:crypto'
+import { createPrivateKey, generateKeyPairSync, type KeyObject } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
-import { type GrantedCommand, grantStatement } from '@quillstead/agent-device/wire/execution-grant'
+import { type GrantKey, grantKeyOf } from '@quillstead/agent-device/wire/grant-key'
 import { replaceFileSync } from '@quillstead/desktop-host-storage/durable-files'
 
-/** Signs what devices may do. */
-export interface GrantKey {
-  id: string
-  /** In base64, as devices verify with it. */
-  publicKey: string
-  sign(command: GrantedCommand): Buffer
-}
-
-/** Made on the first use. With another key devices only have to enrol again. */
+/**
+ * By this key devices know the service again, wherever it runs. Made on the first use: with another one, shared projects
+ * wait for the service on which they began.
+ */
 export function loadGrantKey(folder: string): GrantKey {
   const file = path.join(folder, 'grants.key')
-  const privateKey = readKey(file) ?? createKey(file)
-  const publicKey = createPublicKey(privateKey).export({ type: 'spki', format: 'der' })
-  const id = createHash('sha256').update(publicKey).digest('hex').slice(0, 32)
-  return {
-    id,
-    publicKey: publicKey.toString('base64'),
-    sign: (command) => Buffer.concat([sign(null, Buffer.from(grantStatement(command)), privateKey), Buffer.from(id)]),
-  }
+  return grantKeyOf(readKey(file) ?? createKey(file))
 }
 
 function readKey(file: string): KeyObject | null {

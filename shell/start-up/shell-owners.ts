@@ -69,6 +69,10 @@ export function startShellOwners(shell: ShellStart): void {
     deviceCatalogHead: DEVICE_CATALOG_HEAD,
     fetchImpl: host.net.fetch,
     cloudOrigin: shell.cloudOrigin,
+    signIns: {
+      read: async () => slots.localState?.readAppLocalKv(KNOWN_SIGN_INS, null),
+      write: async (known) => slots.localState?.writeAppLocalKv(KNOWN_SIGN_INS, known),
+    },
     logger,
     storedConnection: (connectionId) => modelConnections.storedConnection(connectionId),
   })
@@ -275,3 +279,5 @@ export function startShellOwners(shell: ShellStart): void {
     .then(windows.installApplicationMenu, () => void setImmediate(windows.quitAsFailed))
     .catch((error) => logger.error('[startup] the application menu is missing', error))
 }
+
+const KNOWN_SIGN_INS = 'agent-runtime-device.known-sign-ins.v1'

@@ -1,8 +1,9 @@
-import { randomUUID } from 'node:crypto'
+import { v5 } from 'uuid'
 import type { Store } from '../store.ts'
 import { usernameFor } from './rules.ts'
 
 export interface Account extends Profile {
+  /** The same on every service, since a device keeps what is its user's by it. Accounts from before that have others. */
   id: string
   /** Whoever had the account proved that it is theirs. It stays, since invitations and sign-ins go by it. */
   email: string
@@ -33,7 +34,7 @@ export function createAccounts(store: Store): Accounts {
     find,
     findByEmail: (email) => store.get<Account>('SELECT * FROM accounts WHERE email = ?', email),
     create(email, username = usernameFor(email), sealedPassword) {
-      const id = randomUUID()
+      const id = v5(`mailto:${email}`, v5.URL)
       const values = [id, email, username, sealedPassword ?? null]
       store.run('INSERT INTO accounts (id, email, username, password) VALUES (?, ?, ?, ?)', ...values)
       return find(id)!

@@ -1,7 +1,8 @@
 import { Type } from '@fastify/type-provider-typebox'
+import type { GrantKey } from '@quillstead/agent-device/wire/grant-key'
 import { RELAY_PATH } from '@quillstead/agent-device/wire/relay-messages'
+import { serviceStatement } from '@quillstead/agent-device/wire/service-proof'
 import type { CloudApp } from '../app.ts'
-import type { GrantKey } from '../grant-key.ts'
 import { loginOf } from '../guard.ts'
 import type { RelayCredentials } from '../relay-credentials.ts'
 import { accepted, Refusal } from '../reply.ts'
@@ -31,7 +32,7 @@ export function serveDeviceControl(app: CloudApp, dependencies: DeviceControlDep
   // "::" stands for one colon.
   app.post('/api/v1/device-control/devices::enrol', { schema: { body: Enrolment } }, async (request) => {
     const { accountId } = loginOf(request)
-    const { device_id, catalog_head } = request.body
+    const { device_id, catalog_head, challenge } = request.body
     store.run(
       `INSERT INTO devices VALUES (?, ?, ?)
         ON CONFLICT DO UPDATE SET catalog_head = excluded.catalog_head WHERE account_id = excluded.account_id`,
@@ -41,10 +42,12 @@ export function serveDeviceControl(app: CloudApp, dependencies: DeviceControlDep
     )
     if (ownerOf(device_id) !== accountId) throw new Refusal('actor_changed')
     const { id, publicKey } = grantKey
+    const statement = serviceStatement({ accountId, deviceId: device_id, challenge: challenge ?? '' })
     return accepted({
       // An account of this service is a tenant of one.
       actor: { tenant_id: accountId, principal_id: accountId, principal_kind: 'USER' },
       keyring: { keyring_id: id, keys: { [id]: publicKey } },
+      service_proof: grantKey.sign(statement).toString('base64'),
     })
   })
 
@@ -52,7 +55,7 @@ export function serveDeviceControl(app: CloudApp, dependencies: DeviceControlDep
     const { accountId } = loginOf(request)
     const { device_id: deviceId, method, command_id: commandId, command_sha256: commandSha256 } = request.body
     requireOwner(deviceId, accountId)
-    const grant = grantKey.sign({
+    const grant = grantKey.grant({
       tenantId: accountId,
       principalId: accountId,
       deviceId,
@@ -85,7 +88,11 @@ export function serveDeviceControl(app: CloudApp, dependencies: DeviceControlDep
 
 const Id = Type.String({ pattern: '^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$' })
 const Device = Type.Object({ device_id: Id })
-const Enrolment = Type.Object({ device_id: Id, catalog_head: Type.String({ maxLength: 100 }) })
+const Enrolment = Type.Object({
+  device_id: Id,
+  catalog_head: Type.String({ maxLength: 100 }),
+  challenge: Type.Optional(Type.String({ maxLength: 100 })),
+})
 const GrantRequest = Type.Object({
   device_id: Id,
   method: Type.String({ pattern: '^[a-zA-Z]{1,100}$' }),

@@ -6,6 +6,8 @@ export interface CloudClient {
   clear(): void
   /** Where the session belongs. Fails without one. */
   apiOrigin(): string
+  /** Empty without one. It stays the same for as long as the user is signed in. */
+  refreshToken(): string
   /** Answers what the cloud's answer holds. A refusal of the cloud's own comes as `CloudRefusal`. */
   ask<Data>(method: 'GET' | 'POST', path: string, body?: object, signal?: AbortSignal): Promise<Data>
 }
@@ -71,6 +73,7 @@ export function createCloudClient(fetchImpl: typeof fetch): CloudClient {
     configure: (configured) => void (session = configured),
     clear: () => void (session = null),
     apiOrigin: () => current().apiOrigin,
+    refreshToken: () => session?.refreshToken ?? '',
 
     async ask<Data>(method: 'GET' | 'POST', path: string, body?: object, signal?: AbortSignal): Promise<Data> {
       const asker = current()

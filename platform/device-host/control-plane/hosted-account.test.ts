@@ -2,7 +2,7 @@ import { HostedResidentState } from '@quillstead/agent-protocol/local_hosted_cli
 import { inMemoryClient } from '@quillstead/agent-device/src/in-memory-client.fixture'
 import { openTestProjects } from '@quillstead/agent-device/src/projects/projects.fixture'
 import { createRelayConnection } from '@quillstead/agent-device/src/projects/relay-connection'
-import { startRelayService } from '@quillstead/agent-device/src/projects/relay.fixture'
+import { ANY_SERVICE, startRelayService } from '@quillstead/agent-device/src/projects/relay.fixture'
 import { createResident } from '@quillstead/agent-device/src/projects/resident'
 import { routeToCloud } from '@quillstead/cloud/origin'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -19,7 +19,7 @@ test('a device is reached by others once its user wants that, and stays so', asy
     cloudOrigin: `http://127.0.0.1:${service.port}`,
     logger: { warn },
   })
-  const relay = createRelayConnection({ open: vi.fn(), setMembers() {} }, { info() {}, warn() {} })
+  const relay = createRelayConnection({ open: vi.fn(), setMembers() {} }, ANY_SERVICE, { info() {}, warn() {} })
   onTestFinished(relay.close)
   const resident = createResident({ ...openTestProjects(), relay })
   resident.begin(ada.id)

@@ -24,8 +24,8 @@ export interface CommandOrder {
   idempotencyKey: string
   /** The identifiers that stand beside the request. */
   names: Fields
-  /** Has the control plane sign the digest of the command. */
-  sign(command: { method: string; commandId: string; commandSha256: string }): Promise<Uint8Array>
+  /** Vouches for the command by its digest. */
+  sign(command: { method: string; commandId: string; commandSha256: string }): Uint8Array
 }
 
 const PLANS: ReadonlyMap<string, CommandPlan> = new Map(
@@ -33,8 +33,7 @@ const PLANS: ReadonlyMap<string, CommandPlan> = new Map(
 )
 const TIME_TO_EXECUTE_MS = 30_000
 
-/** Builds the command here, where its content may stay: the control plane signs it without seeing it. */
-export async function prepareCommand(order: CommandOrder): Promise<PreparedCommand> {
+export function prepareCommand(order: CommandOrder): PreparedCommand {
   const { operation, deviceId, actor, idempotencyKey, names, sign } = order
   const plan = PLANS.get(operation)
   if (!plan) throw new Error(`There is no command for ${operation}`)
@@ -62,7 +61,7 @@ export async function prepareCommand(order: CommandOrder): Promise<PreparedComma
     toBinary<DescMessage>(schema, create(schema, { ...fields, metadata: { ...metadata, executionGrant } }))
 
   const commandSha256 = createHash('sha256').update(encode()).digest('hex')
-  const grant = await sign({ method, commandId: id, commandSha256 })
+  const grant = sign({ method, commandId: id, commandSha256 })
   return { method: operation, commandBase64: Buffer.from(encode(grant)).toString('base64') }
 }
 

@@ -1,9 +1,11 @@
-import { randomUUID } from 'node:crypto'
+import { generateKeyPairSync, randomUUID } from 'node:crypto'
 import { toBinary } from '@bufbuild/protobuf'
 import { createExecutionGrants } from '@quillstead/agent-device/src/execution-grants'
 import type { DeviceHandlers } from '@quillstead/agent-device/src/handlers'
 import { inMemoryClient } from '@quillstead/agent-device/src/in-memory-client.fixture'
+import { grantKeyOf } from '@quillstead/agent-device/wire/grant-key'
 import { DEVICE_METHODS } from '@quillstead/agent-device/wire/methods'
+import { provenService, serviceStatement } from '@quillstead/agent-device/wire/service-proof'
 import { signInByCode, startTestService } from '@quillstead/cloud/service.fixture'
 import { beforeEach, expect, test } from 'vitest'
 import { wireActor } from '../../../shell/agent-runtime-device/product-port/contract/authority.ts'
@@ -272,4 +274,59 @@ test('without a session nothing is prepared', async () => {
   controlPlane.clearSession()
   const request: PrepareRequest = { deviceId, request: {}, idempotencyKey: 'k' }
   await expect(controlPlane.prepareCancelRun(request)).rejects.toMatchObject({ retryable: true })
+})
+
+test('while the cloud is away a sign-in counts that it has confirmed here, until the user signs out', async () => {
+  const service = await startTestService()
+  const reach = fetchFrom(service)
+  let isAway = false
+  let kept: unknown = null
+  const start = () =>
+    new DeviceProductControlPlane({
+      deviceCatalogHead: 'head',
+      fetchImpl: (...request) => (isAway ? Promise.reject(new TypeError('fetch failed')) : reach(...request)),
+      signIns: { read: async () => structuredClone(kept), write: async (value) => (kept = value) },
+    })
+  const session = sessionOf(await signInByCode(service), 'refresh')
+  const before = start()
+  before.configureSession(session)
+  const account = await before.account()
+  expect(JSON.stringify(kept)).not.toContain('refresh')
+
+  isAway = true
+  const after = start()
+  after.configureSession({ ...session, refreshToken: 'somebody else’s' })
+  await expect(after.account()).rejects.toMatchObject({ retryable: true })
+  await expect(after.enrolDevice(deviceId)).rejects.toMatchObject({ retryable: true })
+  after.configureSession(session)
+  expect(await after.account()).toEqual(account)
+  expect(await after.enrolDevice(deviceId)).toBe('enrolled')
+  await after.prepareCancelRun({
+    deviceId,
+    runId: id(9),
+    conversationId,
+    request: { reason: 'user_requested' },
+    idempotencyKey: 'k',
+  })
+
+  // Whoever can't sign out after all goes on in the same start, and nobody in a later one.
+  await after.endSession()
+  after.configureSession(session)
+  expect(await after.account()).toEqual(account)
+  await after.endSession()
+  const later = start()
+  later.configureSession(session)
+  await expect(later.account()).rejects.toMatchObject({ retryable: true })
+})
+
+test('a service proves which one it is, and no other can use its answer', () => {
+  const service = grantKeyOf(generateKeyPairSync('ed25519').privateKey)
+  const [accountId, other] = [id(20), id(21)]
+  const asked = { accountId, deviceId, challenge: 'drawn now' }
+  const prove = (statement: typeof asked) => service.sign(serviceStatement(statement)).toString('base64')
+  expect(provenService(service.publicKey, prove(asked), asked)).toBe(service.id)
+  // An impostor can pass the question on, but signs in there under an account of its own.
+  expect(provenService(service.publicKey, prove({ ...asked, accountId: other }), asked)).toBeNull()
+  expect(provenService(service.publicKey, prove({ ...asked, challenge: 'drawn before' }), asked)).toBeNull()
+  expect(provenService('', '', asked)).toBeNull()
 })

@@ -1,4 +1,7 @@
+import { generateKeyPairSync, randomBytes } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
+import { type GrantKey, grantKeyOf } from '@quillstead/agent-device/wire/grant-key'
+import { provenService } from '@quillstead/agent-device/wire/service-proof'
 import type { DesktopAgentRuntimeSession } from '@quillstead/types/agent-runtime-device'
 import { diagnosticError } from '../diagnostics/diagnostic-error.ts'
 import { capabilityUnavailable, DeviceHostError } from '../errors.ts'
@@ -13,6 +16,7 @@ import {
 } from '../runtime/process-bootstrap.ts'
 import type { RuntimeServiceClient } from '../runtime/runtime-service-client.ts'
 import { CloudRefusal, createCloudClient } from './cloud-client.ts'
+import { createKnownSignIns, type KnownSignIns, type SignInStorage } from './known-sign-ins.ts'
 import type { PreparedCommand } from './prepare-command.ts'
 import { requireStoredRoute, type StoredConnection } from './stored-connection.ts'
 
@@ -23,6 +27,8 @@ export interface DeviceProductControlPlaneOptions {
   fetchImpl: typeof fetch
   /** Where the cloud really is when sessions name it by an address that only the application can resolve. */
   cloudOrigin?: string
+  /** Remembers who has signed in here. */
+  signIns?: SignInStorage
   logger?: Pick<Console, 'warn'>
   /** What the user has stored of a model connection. With it no command can send a key anywhere else. */
   storedConnection?(connectionId: string): Promise<StoredConnection | null>
@@ -46,27 +52,34 @@ interface Enrolment {
   deviceId: string
   actor: DeviceActor
   keyring: ExecutionKeyring
+  /** By its key. Null while the service is away. */
+  service: string | null
 }
 
 const MAX_HOSTED_ACCOUNT_MS = 5000
+const HOSTED_RETRY_MS = 15_000
 const MAX_CONNECTING_MS = 10_000
 const CONNECTING_STEP_MS = 50
 /** Of the protocol's `HostedResidentState`, whose schemas are loaded later. */
 const HOSTED_RESIDENT_CONNECTED = 3
 
 /**
- * Lets this user's device work: it enrols the device with the cloud and makes signed commands of requests. Commands are
- * built here, so what they say stays on this computer.
+ * Lets this user's device work: it enrols the device with the cloud and makes signed commands of requests. They are built
+ * and signed here, so what they say stays on this computer, and work goes on while the cloud is away.
  */
 export class DeviceProductControlPlane {
   readonly #options: DeviceProductControlPlaneOptions
   readonly #cloud
+  readonly #signIns: KnownSignIns
+  #key: GrantKey | null = null
   #enrolment: Enrolment | null = null
   #account: DeviceAccount | null = null
+  #laterHosted: NodeJS.Timeout | undefined
 
   constructor(options: DeviceProductControlPlaneOptions) {
     this.#options = options
     this.#cloud = createCloudClient(options.fetchImpl)
+    this.#signIns = createKnownSignIns(options.signIns ?? { read: async () => null, write: async () => {} })
   }
 
   configureSession(session: DesktopAgentRuntimeSession): void {
@@ -74,36 +87,63 @@ export class DeviceProductControlPlane {
   }
 
   clearSession(): void {
+    clearTimeout(this.#laterHosted)
     this.#cloud.clear()
     this.#enrolment = null
     this.#account = null
   }
 
-  /** Whose session it is. */
+  /** The user signs out, or the cloud has ended the session. */
+  async endSession(): Promise<void> {
+    const refreshToken = this.#cloud.refreshToken()
+    this.clearSession()
+    if (refreshToken) await this.#signIns.forget(refreshToken)
+  }
+
+  /** Whose session it is. While the cloud is away, one counts that it has confirmed here before. */
   async account(signal?: AbortSignal): Promise<DeviceAccount> {
     const apiOrigin = this.#cloud.apiOrigin()
-    const { user } = await this.#cloud.ask<{ user: { id: string } }>('GET', '/api/v1/auth/me', undefined, signal)
-    this.#account = { apiOrigin, accountId: user.id }
+    const refreshToken = this.#cloud.refreshToken()
+    try {
+      const { user } = await this.#cloud.ask<{ user: { id: string } }>('GET', '/api/v1/auth/me', undefined, signal)
+      this.#account = { apiOrigin, accountId: user.id }
+    } catch (error) {
+      const known = isAway(error) ? await this.#signIns.find(refreshToken) : null
+      if (known?.apiOrigin !== apiOrigin) throw error
+      this.#account = known
+    }
+    await this.#signIns.keep(refreshToken, this.#account)
     return this.#account
   }
 
   /** Makes the device this account's. It can't be when another account has it. */
   async enrolDevice(deviceId: string, signal?: AbortSignal): Promise<'enrolled' | 'actor_changed'> {
+    const challenge = randomBytes(32).toString('base64url')
+    const body = { device_id: deviceId, catalog_head: this.#options.deviceCatalogHead, challenge }
+    const { id, publicKey } = this.#ownKey()
     try {
-      const { actor, keyring } = await this.#ask<EnrolmentReply>(
-        'devices:enrol',
-        { device_id: deviceId, catalog_head: this.#options.deviceCatalogHead },
-        signal,
-      )
+      const reply = await this.#ask<EnrolmentReply>('devices:enrol', body, signal)
+      const { actor, keyring, service_proof: proof = '' } = reply
+      const { tenant_id: tenantId, principal_id: accountId } = actor
+      const serviceKey = keyring.keys[keyring.keyring_id] ?? ''
       this.#enrolment = {
         deviceId,
-        actor: { tenantId: actor.tenant_id, principalId: actor.principal_id, principalKind: actor.principal_kind },
-        keyring: { keyringId: keyring.keyring_id, keys: keyring.keys },
+        actor: { tenantId, principalId: accountId, principalKind: actor.principal_kind },
+        keyring: { keyringId: keyring.keyring_id, keys: { ...keyring.keys, [id]: publicKey } },
+        service: provenService(serviceKey, proof, { accountId, deviceId, challenge }),
       }
       return 'enrolled'
     } catch (error) {
       if (error instanceof CloudRefusal && error.refusal === 'actor_changed') return 'actor_changed'
-      throw error
+      if (!isAway(error) || !this.#account) throw error
+      const { accountId } = this.#account
+      this.#enrolment = {
+        deviceId,
+        actor: { tenantId: accountId, principalId: accountId, principalKind: 'USER' },
+        keyring: { keyringId: id, keys: { [id]: publicKey } },
+        service: null,
+      }
+      return 'enrolled'
     }
   }
 
@@ -145,11 +185,13 @@ export class DeviceProductControlPlane {
   readonly prepareResourceCommand = (request: PrepareRequest & { method: string }): Promise<PreparedCommand> =>
     this.#prepare(request.method)(request)
 
-  /** The cloud may hear of a creation more than once. */
+  /** The cloud may hear of a creation more than once, and needn't hear of it at all. */
   async acknowledgeCreateConversation(acknowledgement: CreationAcknowledgement): Promise<void> {
     const { deviceId, request, receipt, idempotencyKey } = acknowledgement
     const body = { device_id: deviceId, request, receipt, idempotency_key: idempotencyKey }
-    await this.#ask<null>('conversations:acknowledge', body)
+    await this.#ask<null>('conversations:acknowledge', body).catch((error: unknown) => {
+      if (!isAway(error)) throw error
+    })
   }
 
   acknowledgeRecoveredConversationCreation(acknowledgement: CreationAcknowledgement): Promise<void> {
@@ -161,15 +203,19 @@ export class DeviceProductControlPlane {
    * share something asks for it again.
    */
   async configureHostedAccount(client: RuntimeServiceClient): Promise<void> {
+    clearTimeout(this.#laterHosted)
     try {
       const signal = AbortSignal.timeout(MAX_HOSTED_ACCOUNT_MS)
-      const body = { device_id: this.#enrolment?.deviceId }
+      const { deviceId, service } = await this.#provenEnrolment(signal)
+      const body = { device_id: deviceId }
       const { credential, path } = await this.#ask<RelayCredential>('relay-credentials', body, signal)
       const url = new URL(path, this.#options.cloudOrigin ?? this.#cloud.apiOrigin())
       url.protocol = url.protocol === 'https:' ? 'wss:' : 'ws:'
-      await client.hostedAccount({ relayUrl: url.href, credential }, { signal })
+      await client.hostedAccount({ relayUrl: url.href, credential, service }, { signal })
     } catch (error) {
       this.#options.logger?.warn('[shared-projects] this device cannot reach others', diagnosticError(error))
+      if (isAway(error))
+        this.#laterHosted = setTimeout(() => void this.configureHostedAccount(client), HOSTED_RETRY_MS).unref()
     }
   }
 
@@ -222,13 +268,25 @@ export class DeviceProductControlPlane {
         request: checked,
         idempotencyKey,
         names,
-        sign: async ({ method, commandId, commandSha256 }) => {
-          const body = { device_id: deviceId, method, command_id: commandId, command_sha256: commandSha256 }
-          const { grant_base64 } = await this.#ask<{ grant_base64: string }>('grants:sign', body)
-          return Buffer.from(grant_base64, 'base64')
-        },
+        sign: (command) => this.#ownKey().grant({ ...actor, deviceId, ...command }),
       })
     }
+  }
+
+  /** The device hears of it with its bootstrap. It never leaves this process, and ends with it. */
+  #ownKey(): GrantKey {
+    return (this.#key ??= grantKeyOf(generateKeyPairSync('ed25519').privateKey))
+  }
+
+  /** A service that was away at the start of the device hasn't told yet which one it is. */
+  async #provenEnrolment(signal: AbortSignal): Promise<{ deviceId: string; service: string }> {
+    const deviceId = this.#enrolment?.deviceId ?? ''
+    if (this.#enrolment?.service === null) await this.enrolDevice(deviceId, signal)
+    const service = this.#enrolment?.service
+    if (service) return { deviceId, service }
+    throw new DeviceHostError('DEVICE_CONTROL_PLANE_UNAVAILABLE', 'The cloud service has not proved which one it is', {
+      retryable: true,
+    })
   }
 
   #enrolled(deviceId: string): Enrolment {
@@ -267,4 +325,10 @@ interface RelayCredential {
 interface EnrolmentReply {
   actor: { tenant_id: string; principal_id: string; principal_kind: DeviceActor['principalKind'] }
   keyring: { keyring_id: string; keys: Record<string, string> }
+  service_proof?: string
+}
+
+/** Whatever the cloud said, it wasn't about the request. */
+function isAway(error: unknown): boolean {
+  return error instanceof DeviceHostError && error.retryable
 }

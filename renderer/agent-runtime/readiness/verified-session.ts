@@ -18,7 +18,10 @@ export interface VerifiedSessionDependencies {
   apiOrigin(): string
 }
 
-/** Gives the session that a device may work for: only one that the sign-in service has confirmed. */
+/**
+ * Gives the session that a device may work for: only one that the sign-in service has confirmed. While the service is
+ * away, this computer knows whether it has done so before.
+ */
 export interface VerifiedSession {
   currentVerifiedSession(): DesktopAgentRuntimeSession | null
   /** Rejects with the code of what is in the way. */
@@ -29,8 +32,8 @@ export interface VerifiedSession {
 
 export function createVerifiedSession({ signIn, apiOrigin }: VerifiedSessionDependencies): VerifiedSession {
   function currentVerifiedSession(): DesktopAgentRuntimeSession | null {
-    const { token, refreshToken, user, isSessionVerified } = signIn()
-    if (!token || !user || !isSessionVerified) return null
+    const { token, refreshToken, user, isSessionVerified, lastAuthNetworkError } = signIn()
+    if (!token || !user || !(isSessionVerified || lastAuthNetworkError)) return null
     return {
       schemaVersion: 'quillstead.desktop.agent-runtime-session.v1',
       apiOrigin: apiOrigin(),

@@ -48,6 +48,9 @@ export function createSessionUpkeep({ auth, runtime, startup, expire }: SessionU
   let refreshing: Promise<void> | undefined
   let refreshTimer: ReturnType<typeof setTimeout> | undefined
 
+  /** While the service is away, the shell knows whether it has confirmed the sign-in before. */
+  const isUsable = () => auth.isSessionVerified || Boolean(auth.lastAuthNetworkError)
+
   function forgetStarts() {
     clearTimeout(startTimer)
     failedStarts = 0
@@ -57,8 +60,8 @@ export function createSessionUpkeep({ auth, runtime, startup, expire }: SessionU
     if (isWatching) return
     isWatching = true
     watch(
-      [() => auth.token, () => auth.user?.id, () => auth.isSessionVerified],
-      ([token, userId, isVerified], [previousToken, previousUserId]) => {
+      [() => auth.token, () => auth.user?.id, isUsable],
+      ([token, userId, isUsable], [previousToken, previousUserId]) => {
         generation++
         forgetStarts()
         // In another window. Until the agent works for the new one, it must not count as ready.
@@ -67,7 +70,7 @@ export function createSessionUpkeep({ auth, runtime, startup, expire }: SessionU
           clearTimeout(refreshTimer)
           if (previousToken) runtime.markSignedOut('auth_token_cleared')
           else void autoStartAgentRuntime('startup_missing_auth', 'cold_boot')
-        } else if (isVerified && userId) {
+        } else if (isUsable && userId) {
           scheduleRefresh(REFRESH_EVERY_MS, 'interval')
           const mode = startup.coldBootInProgress || !previousToken ? 'cold_boot' : 'silent'
           void autoStartAgentRuntime(previousToken ? 'auth_token_changed' : 'startup', mode)
@@ -80,7 +83,7 @@ export function createSessionUpkeep({ auth, runtime, startup, expire }: SessionU
   async function autoStartAgentRuntime(trigger: string, mode: AutoStartMode): Promise<void> {
     const started = generation
     if (!auth.token) runtime.markSignedOut('missing_auth_token')
-    if (!auth.token || !auth.isSessionVerified || !auth.user) return forgetStarts()
+    if (!auth.token || !isUsable() || !auth.user) return forgetStarts()
     try {
       if (mode === 'cold_boot') await runtime.ensureReadyForColdBoot(`startup:${trigger}`)
       else await runtime.ensureReadyForRouteAccess(`auth:${trigger}`)

@@ -110,9 +110,9 @@ export function testControlPlane(alter?: AlterCommand): CommandControlPlane {
     (name: string): CommandControlPlane['prepareSubmitMessage'] =>
     async ({ deviceId, request, idempotencyKey, method, ...names }) => {
       const operation = typeof method === 'string' ? method : name
-      const sign = async () => new Uint8Array(64)
+      const sign = () => new Uint8Array(64)
       const order = { operation, deviceId, actor: ACTOR, request, idempotencyKey, names, sign }
-      const prepared = await prepareCommand(order)
+      const prepared = prepareCommand(order)
       if (!alter) return prepared
       const schema = SCHEMAS[operation]!
       const command = fromBinary(schema, Buffer.from(prepared.commandBase64, 'base64'))

@@ -72,7 +72,7 @@ export function deviceLifecycleRoutes(dependencies: DeviceLifecycleDependencies)
         await owners.drop()
         return await how()
       } finally {
-        controlPlane.clearSession()
+        await controlPlane.endSession()
       }
     })
   }

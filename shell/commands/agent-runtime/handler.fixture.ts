@@ -39,6 +39,7 @@ export function createTestHandler({
     ...testControlPlane(),
     configureSession: vi.fn((session: unknown) => void sessions.push(session)),
     clearSession: vi.fn(() => void (sessions.length = 0)),
+    endSession: vi.fn(async () => void (sessions.length = 0)),
     configureHostedAccount: vi.fn(async () => {}),
     configureHostedResident: vi.fn(async () => ({ enabled: true })),
   } as unknown as ControlPlane

@@ -54,7 +54,8 @@ export function openDevice(person: Person, pick: () => string | undefined = () =
     runtime,
     folder,
     workspaceId,
-    connect: () => runtime.hostedAccount({ relayUrl: person.address.url, credential: person.address.credential }),
+    connect: (service = person.address.service) =>
+      runtime.hostedAccount({ relayUrl: person.address.url, credential: person.address.credential, service }),
     startConversation(title: string): string {
       const conversationId = { value: randomUUID() }
       const actorOf = { tenantId: { value: principalId }, principalId: { value: principalId } }

@@ -6,7 +6,10 @@ import {
   HostedProductReplySchema,
   HostedProductRequestSchema,
 } from '@quillstead/agent-protocol/hosted_product_transfer'
-import type { HostedProjectExecuteRequestSchema } from '@quillstead/agent-protocol/local_hosted_client'
+import {
+  HostedResidentState,
+  type HostedProjectExecuteRequestSchema,
+} from '@quillstead/agent-protocol/local_hosted_client'
 import { HostedSharingPhase as Phase } from '@quillstead/agent-protocol/local_hosted_sharing'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { openDevice } from './device.fixture.ts'
@@ -113,15 +116,20 @@ test('without a connection a sharing waits for it, and the user decides', async 
   await home.connect()
   const recovered = await home.share(operation, { case: 'recover', value: {} })
   expect(recovered.status?.phase).toBe(Phase.ACTIVE)
+  const projectId = recovered.status!.scope!.projectId!.value
 
+  // Ended at once, for a service that hears of it later; and no other one does.
   await home.runtime.hostedAccount({})
-  await expect(home.share(operation, { case: 'stop', value: {} })).rejects.toMatchObject({ code: 'UNAVAILABLE' })
-  expect((await home.share(operation, { case: 'status', value: {} })).status?.phase).toBe(Phase.STOPPING)
+  const stopped = await home.share(operation, { case: 'stop', value: {} })
+  expect(stopped.status?.phase).toBe(Phase.CLOSED)
   await home.runtime.hostedConfigure({ enabled: true, expectedPreferenceRevision: 0n })
+  await home.connect('another service')
+  await vi.waitFor(async () =>
+    expect(await home.runtime.hostedStatus({})).toMatchObject({ state: HostedResidentState.CONNECTED }),
+  )
+  expect(service.hasEnded(projectId)).toBe(false)
   await home.connect()
-  await vi.waitFor(async () => {
-    expect((await home.share(operation, { case: 'status', value: {} })).status?.phase).toBe(Phase.CLOSED)
-  })
+  await vi.waitFor(() => expect(service.hasEnded(projectId)).toBe(true))
 })
 
 /** As the application opens one for a page. */

@@ -14,6 +14,7 @@ import { removeLeftUploads } from './left-uploads.ts'
 import { createLenders } from './lenders.ts'
 import { createLentTools } from './lent-tools.ts'
 import { createLocalCapabilities, type LocalCapabilityDependencies } from './local-capabilities.ts'
+import { createProjectServices } from './project-services.ts'
 import { createPublications } from './publications.ts'
 import { createRelayConnection } from './relay-connection.ts'
 import { createResident } from './resident.ts'
@@ -65,7 +66,11 @@ export function createProjects(dependencies: ProjectsDependencies): Projects {
   const parts = { files: createWorkspaceTransfers(projects, publications), runs: work }
   const lenders = createLenders()
   const homes = createHomes({ conversations, projects, lenders, parts, documents, onUnexpected: report })
-  const relay = createRelayConnection({ ...homes, onStateChange: goOn }, log)
+  const relay = createRelayConnection(
+    { ...homes, onStateChange: goOn },
+    createProjectServices(conversations.store),
+    log,
+  )
   const resident = createResident({ store: conversations.store, projects, relay })
   const local = createLocalCapabilities({
     store: conversations.store,

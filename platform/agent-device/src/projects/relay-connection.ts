@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
+import { isDeepStrictEqual } from 'node:util'
 import { HostedResidentState } from '@quillstead/agent-protocol/local_hosted_client'
 import {
   CHANNEL_BYTES,
@@ -13,6 +14,7 @@ import {
 import { errorTrace } from '../error-trace.ts'
 import type { DeviceLog } from '../surroundings.ts'
 import { HomeRefusal, type Lane, type LanePurpose } from './contract.ts'
+import type { ProjectServices } from './project-services.ts'
 import type { ProjectMember } from './project-store.ts'
 import { createWaitingRecords } from './waiting-records.ts'
 
@@ -36,6 +38,8 @@ export interface RelayConnection {
 export interface RelayAddress {
   url: string
   credential: string
+  /** By the id of its key. */
+  service: string
 }
 
 /** What the relay asks of the homes on this device. */
@@ -63,7 +67,7 @@ const MIN_RETRY_MS = 500
 const MAX_RETRY_MS = 30_000
 const FULL_PAUSE_MS = 5
 
-export function createRelayConnection(homes: RelayedHomes, log: DeviceLog): RelayConnection {
+export function createRelayConnection(homes: RelayedHomes, services: ProjectServices, log: DeviceLog): RelayConnection {
   let address: RelayAddress | null = null
   let served: readonly string[] = []
   let holders = 0
@@ -94,7 +98,7 @@ export function createRelayConnection(homes: RelayedHomes, log: DeviceLog): Rela
       clearTimeout(patience)
       if (socket !== connecting) return
       retryMs = MIN_RETRY_MS
-      tell({ type: 'serve', projects: [...served] })
+      tellServed()
       opened.resolve()
       homes.onStateChange?.(state())
     })
@@ -155,6 +159,17 @@ export function createRelayConnection(homes: RelayedHomes, log: DeviceLog): Rela
     }
   }
 
+  /** Those of other services are none of this one's business, and neither is what it says of them. */
+  const isServedHere = (project: string) =>
+    address !== null && served.includes(project) && services.allows(project, address.service)
+
+  function tellServed(): void {
+    if (!address || !isOpen()) return
+    const projects = served.filter(isServedHere)
+    for (const project of projects) services.began(project, address.service)
+    tell({ type: 'serve', projects })
+  }
+
   function tell(message: ToRelay): void {
     if (isOpen()) socket!.send(JSON.stringify(message))
   }
@@ -170,7 +185,7 @@ export function createRelayConnection(homes: RelayedHomes, log: DeviceLog): Rela
         return message.code === undefined ? first?.resolve() : first?.reject(new RelayFailure(message.code))
       }
       case 'members':
-        return homes.setMembers(message.project, message.list)
+        return isServedHere(message.project) ? homes.setMembers(message.project, message.list) : undefined
       case 'incoming':
         return welcome(message)
       case 'opened':
@@ -227,6 +242,7 @@ export function createRelayConnection(homes: RelayedHomes, log: DeviceLog): Rela
 
   /** For somebody else's device, to a home on this one. */
   function welcome({ channel, project, lane: purpose, principal }: FromRelay & { type: 'incoming' }): void {
+    if (!isServedHere(project)) return tell({ type: 'refuse', channel, code: RELAY_REFUSAL.notAllowed })
     let lane: Lane
     try {
       lane = homes.open(project, purpose, principal)
@@ -258,26 +274,29 @@ export function createRelayConnection(homes: RelayedHomes, log: DeviceLog): Rela
   async function confirmed(project: string, message: ToRelay): Promise<void> {
     const letGo = hold()
     try {
-      await connected()
+      const service = await connectedFor(project)
       await new Promise<void>((resolve, reject) => {
         registering.set(project, [...(registering.get(project) ?? []), { resolve, reject }])
         tell(message)
       })
+      services.began(project, service)
     } finally {
       letGo()
     }
   }
 
-  /** Fails at once while there is nothing to wait for. */
-  async function connected(): Promise<void> {
+  /** Answers by which service. Fails at once while there is nothing to wait for. */
+  async function connectedFor(project: string): Promise<string> {
     connect()
-    if (!socket) throw new RelayFailure(RELAY_REFUSAL.offline)
+    const service = address?.service ?? ''
+    if (!socket || !services.allows(project, service)) throw new RelayFailure(RELAY_REFUSAL.offline)
     await opened.promise
+    return service
   }
 
   return {
     configure(given) {
-      if (given?.url === address?.url && given?.credential === address?.credential) return connect()
+      if (isDeepStrictEqual(given, address)) return connect()
       disconnect()
       address = given
       retryMs = MIN_RETRY_MS
@@ -288,7 +307,7 @@ export function createRelayConnection(homes: RelayedHomes, log: DeviceLog): Rela
     hold,
     serve(projectIds) {
       served = projectIds
-      tell({ type: 'serve', projects: [...served] })
+      tellServed()
     },
     register({ id, name, binding }) {
       const text = Buffer.from(binding).toString('base64url')
@@ -296,13 +315,15 @@ export function createRelayConnection(homes: RelayedHomes, log: DeviceLog): Rela
     },
     end: (projectId) => confirmed(projectId, { type: 'end', project: projectId }),
     async open(project, purpose) {
-      await connected()
+      const service = await connectedFor(project)
       lastChannel += 2
       const channel = lastChannel
-      return new Promise<Lane>((resolve, reject) => {
+      const lane = await new Promise<Lane>((resolve, reject) => {
         opening.set(channel, { resolve, reject })
         tell({ type: 'open', channel, project, lane: purpose as RelayLane })
       })
+      services.began(project, service)
+      return lane
     },
     close() {
       address = null

@@ -5,12 +5,15 @@ import { SAMPLE_SCOPE, sampleBinding } from '@quillstead/project-codec/records.f
 import { onTestFinished } from 'vitest'
 import { RELAY_PATH } from '../../wire/relay-messages.ts'
 import type { Lane } from './contract.ts'
+import type { ProjectServices } from './project-services.ts'
 import type { ProjectMember } from './project-store.ts'
 import { createRelayConnection, type RelayAddress } from './relay-connection.ts'
 import { createWaitingRecords } from './waiting-records.ts'
 
 export const bytes = (text: string): Uint8Array => new TextEncoder().encode(text)
 export const textOf = (record: Uint8Array): string => new TextDecoder().decode(record)
+
+export const ANY_SERVICE: ProjectServices = { allows: () => true, began() {} }
 
 /** The real service with people who each have a device. Their homes answer every record with who has sent it. */
 export async function startRelayService() {
@@ -47,7 +50,7 @@ export async function startRelayService() {
       const asked = { device_id: deviceId }
       const path = '/device-control/relay-credentials'
       const { credential } = await call<{ credential: string }>('POST', path, asked, accessToken)
-      return { deviceId, address: { url: `ws://127.0.0.1:${port}${RELAY_PATH}`, credential } }
+      return { deviceId, address: { url: `ws://127.0.0.1:${port}${RELAY_PATH}`, credential, service: 'service' } }
     }
     const { deviceId, address } = await enrol()
 
@@ -82,6 +85,9 @@ export async function startRelayService() {
       const { invitation: created, secret } = await call<Created>('POST', path, invitation, owner.token)
       await call('POST', `/hosted-projects/invitations/${created.id}:accept`, { secret }, guest.token)
     },
+    hasEnded: (projectId: string) =>
+      cloud.store.get<{ ended_at: number | null }>('SELECT ended_at FROM shared_projects WHERE id = ?', projectId)
+        ?.ended_at !== null,
     async restart() {
       await cloud.close()
       cloud = await start(port)
@@ -116,6 +122,7 @@ function connect(address: RelayAddress) {
           return lane
         },
       },
+      ANY_SERVICE,
       { info() {}, warn: (...words) => console.warn(...words) },
     ),
   }

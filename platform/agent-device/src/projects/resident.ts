@@ -56,8 +56,8 @@ export function createResident({ store, projects, relay }: ResidentDependencies)
         look()
         return status()
       },
-      hostedAccount({ relayUrl, credential }) {
-        relay.configure(credential === '' ? null : { url: relayUrl, credential })
+      hostedAccount({ relayUrl, credential, service }) {
+        relay.configure(credential === '' ? null : { url: relayUrl, credential, service })
         return status()
       },
     },

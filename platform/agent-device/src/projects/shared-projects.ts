@@ -26,6 +26,10 @@ export interface SharedProjects {
   showing(conversationId: string): SharedProjectRow | undefined
   begin(project: NewProject): SharedProjectRow
   change(projectId: string, changes: ProjectChanges): SharedProjectRow
+  /** For good. The service has to hear of it, if the project was ever sent there. */
+  end(projectId: string, phase: HostedSharingPhase.CLOSED | HostedSharingPhase.CANCELLED): SharedProjectRow
+  untoldEnds(): string[]
+  endIsTold(projectId: string): void
   storeOf(projectId: string): ProjectStore
   /** With all that is kept of it. Its conversations are the owner's, and stay. */
   remove(projectId: string): Promise<void>
@@ -98,6 +102,16 @@ export function createSharedProjects(store: Store, folder: string, now = Date.no
       store.run(update, name, phase, disclosure, review_digest, binding, ended_at, projectId)
       return project
     },
+
+    end(projectId, phase) {
+      return store.transaction(() => {
+        const wasSent = projects.find(projectId)!.binding !== null
+        if (wasSent) store.run('INSERT INTO untold_end VALUES (?) ON CONFLICT DO NOTHING', projectId)
+        return projects.change(projectId, { phase, ended_at: now() })
+      })
+    },
+    untoldEnds: () => store.all<{ project: string }>('SELECT project FROM untold_end').map(({ project }) => project),
+    endIsTold: (projectId) => store.run('DELETE FROM untold_end WHERE project = ?', projectId),
 
     storeOf(projectId) {
       let found = stores.get(projectId)

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { setTimeout as pause } from 'node:timers/promises'
 import { create, fromBinary, toBinary } from '@bufbuild/protobuf'
 import { ProjectWorkspaceScopeSchema } from '@quillstead/agent-protocol/common'
 import { WorkspaceHomeBindingSchema } from '@quillstead/agent-protocol/hosted_project'
@@ -46,6 +47,7 @@ type Asked<Name> = Extract<Action, { case: Name }>['value']
 
 /** The relay takes no longer ones. */
 const MAX_NAME = 200
+const MAX_TELLING_MS = 2000
 
 export function createSharing(dependencies: SharingDependencies): Sharing {
   const { deviceId, conversations, projects, homes, relay, archive } = dependencies
@@ -159,13 +161,24 @@ export function createSharing(dependencies: SharingDependencies): Sharing {
   }
 
   async function cancel(project: SharedProjectRow): Promise<SharedProjectRow> {
-    // It may have arrived there before the answer was lost.
-    if (project.phase === Phase.READY) await relay.end(project.id).catch(failForConnection)
-    const cancelled = projects.change(project.id, { phase: Phase.CANCELLED, ended_at: ledger.now() })
+    const cancelled = projects.end(project.id, Phase.CANCELLED)
     const kept = projects.storeOf(project.id)
     kept.forgetVersions()
     await kept.contents.remove()
+    await tellEnds()
     return cancelled
+  }
+
+  /** Whoever ends a sharing doesn't wait for a service that is away: it hears of it when it is back. */
+  async function tellEnds(): Promise<void> {
+    const told = projects.untoldEnds().map(async (projectId) => {
+      await relay.end(projectId)
+      projects.endIsTold(projectId)
+    })
+    const all = Promise.all(told).catch((error: unknown) => {
+      if (!(error instanceof RelayFailure)) onUnobserved(error)
+    })
+    await Promise.race([all, pause(MAX_TELLING_MS, undefined, { ref: false })])
   }
 
   /** Nobody gets in from now on, whether the relay knows or not. */
@@ -174,9 +187,9 @@ export function createSharing(dependencies: SharingDependencies): Sharing {
     homes.close(project.id)
     onChange()
     await pending.callOff(project.workspace)
-    await relay.end(project.id).catch(failForConnection)
-    const closed = projects.change(project.id, { phase: Phase.CLOSED, ended_at: ledger.now() })
+    const closed = projects.end(project.id, Phase.CLOSED)
     onChange()
+    await tellEnds()
     return closed
   }
 
@@ -245,6 +258,7 @@ export function createSharing(dependencies: SharingDependencies): Sharing {
     },
 
     resume() {
+      void tellEnds()
       for (const project of projects.stoppingOf(user().principalId)) {
         if (busy.has(project.workspace)) continue
         alone(project.workspace, () => stop(project)).catch((error: unknown) => {

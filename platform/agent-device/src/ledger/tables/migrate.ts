@@ -5,7 +5,7 @@ import { CHANNEL_TABLES } from './channels.ts'
 import { BRANCH_TABLES, CONVERSATION_TABLES, MODEL_WINDOW_TABLE } from './conversations.ts'
 import { GOAL_TABLES } from './goals.ts'
 import { LEARNING_TABLES } from './learning.ts'
-import { SHARED_PROJECT_TABLES } from './shared-projects.ts'
+import { PROJECT_SERVICE_TABLES, SHARED_PROJECT_TABLES } from './shared-projects.ts'
 import { LEDGER_VERSION } from '../../../wire/ledger-version.ts'
 import { SKILL_TABLES } from './skills.ts'
 import { TOOL_SERVER_TABLES } from './tool-servers.ts'
@@ -37,4 +37,5 @@ const MIGRATIONS = [
   'ALTER TABLE edit_candidate ADD COLUMN created_at INTEGER NOT NULL DEFAULT 0',
   'ALTER TABLE model_window ADD COLUMN has_called INTEGER NOT NULL DEFAULT 0',
   'ALTER TABLE occurrence ADD COLUMN is_by_hand INTEGER NOT NULL DEFAULT 0',
+  PROJECT_SERVICE_TABLES,
 ] as const satisfies { length: typeof LEDGER_VERSION }

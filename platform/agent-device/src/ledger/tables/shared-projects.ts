@@ -149,6 +149,17 @@ export interface ResidentRow {
   revision: number
 }
 
+/** What goes between this device and the services that connect members. */
+export const PROJECT_SERVICE_TABLES = `
+  CREATE TABLE project_service (
+    project TEXT PRIMARY KEY,
+    -- The id of its key.
+    service TEXT NOT NULL
+  ) STRICT, WITHOUT ROWID;
+
+  -- Projects whose end their service hasn't heard of yet.
+  CREATE TABLE untold_end (project TEXT PRIMARY KEY) STRICT, WITHOUT ROWID`
+
 export const SHARED_PROJECT_TABLES = `
   CREATE TABLE shared_project (
     number INTEGER PRIMARY KEY,
