@@ -131,6 +131,7 @@ const DEVICE_LIFECYCLE_COMMANDS = names(
   'agent_runtime_device_start',
   'agent_runtime_device_status',
   'agent_runtime_device_stop',
+  'agent_runtime_device_retire',
   'agent_runtime_device_detach',
   'agent_runtime_device_diagnostics',
   'agent_runtime_product_readiness',

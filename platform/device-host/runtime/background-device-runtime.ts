@@ -99,6 +99,17 @@ export class BackgroundDeviceRuntime {
     })
   }
 
+  /** Its account is being deleted: another one with the same address must not find its conversations. */
+  retire(): Promise<DeviceRuntimeStatus> {
+    const account = this.#product?.account
+    return this.#end(async () => {
+      await this.#takeProcess()?.end()
+      this.#isDetached = false
+      const { deviceId } = this.#slot
+      if (account) await this.#options.deviceSlots.released({ ...account, deviceId, reason: 'retired' })
+    })
+  }
+
   /** Lets go of the device process, which runs on with its terminals. After the last time nothing starts one again. */
   detach({ isLast = false }: { isLast?: boolean } = {}): Promise<DeviceRuntimeStatus> {
     const detached = this.#end(async () => {

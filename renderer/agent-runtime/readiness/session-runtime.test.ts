@@ -138,12 +138,6 @@ test('a device that answers without being ready has failed', async () => {
 test.each([
   ['nobody is signed in', { token: '' }, 'expired', 'AUTH_SESSION_MISSING'],
   ['the service refuses the sign-in', { isSessionVerified: false }, 'expired', 'AUTH_SESSION_EXPIRED'],
-  [
-    'the service can’t be asked',
-    { isSessionVerified: false, lastAuthNetworkError: new Error('offline') },
-    'degraded',
-    'AUTH_SESSION_NETWORK_UNAVAILABLE',
-  ],
 ])('no device starts when %s', async (_case, changes, expected, code) => {
   const { runtime, signIn, expireSignIn, sent, state } = openPage()
   Object.assign(signIn, changes)
@@ -151,6 +145,13 @@ test.each([
   expect([sent(), state()]).toEqual([[], `${expected} route:route:${code}`])
   const told = expected === 'expired' ? [[`desktop_runtime_ready_auth_failed:route:route:${code}`]] : []
   expect(expireSignIn.mock.calls).toEqual(told)
+})
+
+test('while the service can’t be asked, the shell knows whether the sign-in is good', async () => {
+  const { runtime, signIn, sent } = openPage()
+  Object.assign(signIn, { isSessionVerified: false, lastAuthNetworkError: new Error('offline') })
+  await runtime.ensureReadyForRouteAccess()
+  expect(sent()).toEqual([START])
 })
 
 test('a stored sign-in is verified first', async () => {

@@ -96,6 +96,7 @@ export function deviceLifecycleRoutes(dependencies: DeviceLifecycleDependencies)
   return [
     [COMMANDS.DEVICE_START, start],
     [COMMANDS.DEVICE_STOP, end(() => runtime.stop())],
+    [COMMANDS.DEVICE_RETIRE, end(() => runtime.retire())],
     [COMMANDS.DEVICE_DETACH, end(() => runtime.detach())],
     [COMMANDS.DEVICE_STATUS, withoutPayload(() => runtime.status())],
     [COMMANDS.DEVICE_DIAGNOSTICS, withoutPayload(() => runtime.diagnosticsBundle())],

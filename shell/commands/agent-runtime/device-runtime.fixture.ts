@@ -56,6 +56,7 @@ export function createTestRuntime(handlers: DeviceHandlers) {
         process.isRunning = false
       })
     },
+    retire: () => runtime.stop(),
     detach: () => runtime.stop(),
     startLocalCore: () => runtime.start(),
     on: () => () => {},

@@ -55,7 +55,7 @@ export function createReview({ conversations, projects, trees, workplaces }: Rev
     return trees.read(folder, kept.contents, reading).catch((error: unknown) => {
       if (!(error instanceof FolderFailure)) throw error
       throw new DeviceFailure('WORKSPACE_UNAVAILABLE', error.message, {
-        details: { defect: error.defect, path: error.path },
+        details: { defect: error.defect, path: error.path, paths: error.paths },
       })
     })
   }

@@ -54,7 +54,10 @@ function onThread<Name extends keyof DiskWork>(
   worker.on('message', (outcome: DiskOutcome) => {
     if ('value' in outcome) resolve(outcome.value as ReturnType<DiskWork[Name]>)
     else if ('error' in outcome) reject(outcome.error as Error)
-    else reject(new FolderFailure(outcome.failure.defect, outcome.failure.path, outcome.failure))
+    else {
+      const { defect, path, paths } = outcome.failure
+      reject(new FolderFailure(defect, path, outcome.failure, paths))
+    }
   })
   worker.on('error', reject)
   worker.on('exit', () => reject(new Error('The work on the disk broke off')))

@@ -1,5 +1,6 @@
 import { computed, type ComputedRef } from 'vue'
 import { useRouter } from 'vue-router'
+import { invokeDesktopCommand, isDesktopClient } from '../../../shell/bridge/desktop-bridge.ts'
 import { clientFeedback } from '../../../shell/feedback/client-feedback.ts'
 import { useAuthStore } from '../../../shell/session/auth-store.ts'
 import { translate } from '../../../shell/text/translate.ts'
@@ -33,7 +34,10 @@ export function useAccountDeletion(): { flow: ComputedRef<AccountDeletionFlow>; 
         if (!isRenewed || !isCurrent()) throw new Error('Account changed')
         return service.requestAccountDeletion(auth.token)
       },
-      accepted: () => clientFeedback.success(translate('accountDeletion.acceptedTitle'), { source: 'AccountDeletion' }),
+      async accepted() {
+        clientFeedback.success(translate('accountDeletion.acceptedTitle'), { source: 'AccountDeletion' })
+        if (isDesktopClient()) await invokeDesktopCommand('agent_runtime_device_retire')
+      },
       signOut,
     })
   }

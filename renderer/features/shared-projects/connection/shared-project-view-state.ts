@@ -36,6 +36,7 @@ export class SharedProjectViewState {
   #files: RetainedFiles | undefined
   #isClosed = false
   #hasOpenChanges: (() => boolean) | undefined
+  #openFiles: (() => RetainedFiles | undefined) | undefined
 
   get conversationId(): string {
     return this.#conversationId
@@ -56,6 +57,11 @@ export class SharedProjectViewState {
     return this.#files !== undefined && (this.#files.edit !== undefined || this.#files.draft.changes().length > 0)
   }
 
+  /** What was being edited, for whoever only shows it. */
+  get unpublishedFiles(): RetainedFiles | undefined {
+    return this.hasUnpublishedFiles ? (this.#openFiles?.() ?? this.#files) : undefined
+  }
+
   selectConversation(id: string): void {
     if (!this.#isClosed) this.#conversationId = id
   }
@@ -66,16 +72,18 @@ export class SharedProjectViewState {
     this.#isEditing = isEditing
   }
 
-  /** Whoever takes the files tells from now on whether there are changes, until they come back. */
-  takeFiles(hasChanges?: () => boolean): RetainedFiles | undefined {
+  /** Whoever takes the files tells from now on whether there are changes, and which, until they come back. */
+  takeFiles(hasChanges?: () => boolean, openFiles?: () => RetainedFiles | undefined): RetainedFiles | undefined {
     const files = this.#files
     this.#files = undefined
     this.#hasOpenChanges = hasChanges
+    this.#openFiles = openFiles
     return files
   }
 
   retainFiles(files: RetainedFiles | undefined): void {
     this.#hasOpenChanges = undefined
+    this.#openFiles = undefined
     if (this.#isClosed) {
       discard(files)
       return

@@ -4,8 +4,10 @@ import {
   WorkspacePublicationOutcome,
   type WorkspacePublicationProposal,
 } from '@quillstead/agent-protocol/hosted_workspace_publication'
+import { WORKSPACE_CHUNK_BYTES } from '@quillstead/types/shared-project-limits'
 import { isCanonicalUuid } from '@quillstead/types/uuid'
 import type { FileDraft } from '../hosted/file-draft.ts'
+import { Turns } from '../hosted/turns.ts'
 import type {
   CandidateRead,
   PublicationResolution,
@@ -163,10 +165,7 @@ export class OriginalFilePublisher {
       record = this.#recordOf(request)
       await this.#journal.remember(record)
       begun?.(record.commandId, uploads.length)
-      for (const [index, upload] of uploads.entries()) {
-        this.#letGo(await this.#files.uploadFile(upload.source, upload.digest, { signal }))
-        progress?.(index + 1, uploads.length)
-      }
+      await this.#upload(uploads, signal, progress)
       treeUploadId = await this.#files.uploadTree(tree, digest, { signal })
       if (signal?.aborted) throw signal.reason ?? new Error('File publication cancelled before dispatch')
       isSent = true
@@ -179,6 +178,32 @@ export class OriginalFilePublisher {
       tree.fill(0)
       record?.requestDigest.fill(0)
     }
+  }
+
+  /** Small files are mostly waiting, so several go at once. A large one keeps the way busy by itself. */
+  async #upload(
+    uploads: readonly DraftUpload[],
+    signal: AbortSignal | undefined,
+    progress: PublishDraftOptions['progress'],
+  ): Promise<void> {
+    const stopping = new AbortController()
+    const either = signal ? AbortSignal.any([signal, stopping.signal]) : stopping.signal
+    let done = 0
+    const bring = async ({ source, digest }: DraftUpload) => {
+      this.#letGo(await this.#files.uploadFile(source, digest, { signal: either }))
+      progress?.(++done, uploads.length)
+    }
+    const isSmall = ({ source }: DraftUpload) => source.byteLength <= WORKSPACE_CHUNK_BYTES
+    const turns = new Turns(SMALL_FILES_AT_ONCE)
+    const together = uploads.filter(isSmall).map((upload) => turns.take(() => bring(upload)))
+    try {
+      await Promise.all(together)
+    } catch (error) {
+      stopping.abort(error)
+      await Promise.allSettled(together)
+      throw error
+    }
+    for (const upload of uploads) if (!isSmall(upload)) await bring(upload)
   }
 
   #recordOf(request: WorkspacePublicationProposal): PublicationRecord {
@@ -225,6 +250,11 @@ export class OriginalFilePublisher {
     this.#files.closeTransfer(transferId).catch(() => {})
   }
 }
+
+type DraftUpload = ReturnType<FileDraft['capture']>['uploads'][number]
+
+/** With all that they ask for, they stay within what a connection takes. */
+const SMALL_FILES_AT_ONCE = 8
 
 function keepOnly(
   records: readonly PublicationRecord[],

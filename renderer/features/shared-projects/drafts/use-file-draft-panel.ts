@@ -1,6 +1,7 @@
 import type { WorkspaceTreeEntry } from '@quillstead/agent-protocol/hosted_workspace'
 import { computed, onMounted, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { codeOf, messageOf } from '../../../shell/diagnostics/thrown-values.ts'
+import { clientFeedback } from '../../../shell/feedback/client-feedback.ts'
 import { translate } from '../../../shell/text/translate.ts'
 import type { SharedProjectViewState } from '../connection/shared-project-view-state.ts'
 import type { EditSelection } from '../hosted/local-workspace-edits.ts'
@@ -132,7 +133,8 @@ export function useFileDraftPanel(options: FileDraftPanelOptions) {
   }
 
   async function begin(): Promise<void> {
-    const kept = viewState.takeFiles(sources.hasWork)
+    const openFiles = () => draft.value && { draft: draft.value, edit: preview.unfinished() }
+    const kept = viewState.takeFiles(sources.hasWork, openFiles)
     if (kept) {
       if (kept.edit) preview.resume(kept.edit)
       await sources.takeUp(kept)
@@ -188,7 +190,16 @@ export function useFileDraftPanel(options: FileDraftPanelOptions) {
       }),
     resolve: (record: PublicationRecord) => attempt(() => publishing.resolve(record)),
     restore: (record: PublicationRecord) => attempt(() => sources.restore(record)),
-    forgetConflict: (record: PublicationRecord) => attempt(() => publishing.forgetConflict(record)),
+    forgetConflict: (record: PublicationRecord) =>
+      attempt(async () => {
+        const isMeant = await clientFeedback.confirmAsync({
+          title: translate('sharedProject.forgetFileRecovery'),
+          content: translate('sharedProject.confirmForgetFileRecovery'),
+          okText: translate('sharedProject.forgetFileRecovery'),
+          variant: 'danger',
+        })
+        if (isMeant) await publishing.forgetConflict(record)
+      }),
     reviewEdit: (selection: EditSelection) => attempt(() => sources.reviewEdit(selection)),
     reopen: () => attempt(() => (held.value ? sources.reopen() : sources.begin())),
     reviewLatest: () =>

@@ -22,6 +22,7 @@ export type InvitationTerms = Pick<InvitationRequest, 'target' | 'role' | 'can_e
 export type MemberRights = Pick<MemberChange, 'role' | 'can_edit_files' | 'can_start_run'>
 
 const DAY_SECONDS = 86_400
+const FOLLOW_EVERY_MS = 5000
 
 /** The members and invitations of a project, as long as somebody looks at them. One thing at a time. */
 export function useProjectMembers(project: ProjectDirectoryEntry, service: MembershipService) {
@@ -35,12 +36,20 @@ export function useProjectMembers(project: ProjectDirectoryEntry, service: Membe
   /** Nobody knows whether the last invitation exists. Another one must wait until the list has been read. */
   const isUnresolved = ref(false)
   const createdLink = ref('')
+  let hasLoadedMore = false
+  /** Whatever a slow answer says of the time before the latest one is over. */
+  let attempts = 0
   const closing = new AbortController()
-  onScopeDispose(() => closing.abort())
+  const following = setInterval(() => void follow().catch(() => {}), FOLLOW_EVERY_MS)
+  onScopeDispose(() => {
+    clearInterval(following)
+    closing.abort()
+  })
 
   async function attempt(running: typeof isLoading, work: () => Promise<void>): Promise<void> {
     if (isLoading.value || isChanging.value) return
     running.value = true
+    attempts += 1
     error.value = ''
     try {
       await work()
@@ -62,12 +71,29 @@ export function useProjectMembers(project: ProjectDirectoryEntry, service: Membe
   function load(): Promise<void> {
     return attempt(isLoading, async () => {
       await Promise.all([readMembers(), readInvitations()])
+      hasLoadedMore = false
       isUnresolved.value = false
     })
   }
 
+  /** People join while somebody looks. Whoever has asked for further pages keeps them. */
+  async function follow(): Promise<void> {
+    const isIdle = () => !isLoading.value && !isChanging.value && !document.hidden
+    if (!isIdle() || hasLoadedMore) return
+    const begun = attempts
+    const { signal } = closing
+    const [nextMembers, nextInvitations] = await Promise.all([
+      service.members(projectId, undefined, signal),
+      canManage ? service.invitations(projectId, undefined, signal) : invitations.value,
+    ])
+    if (!isIdle() || attempts !== begun) return
+    members.value = nextMembers
+    invitations.value = nextInvitations
+  }
+
   function loadMore<Item>(page: typeof members | typeof invitations, read: () => Promise<RecordPage<Item>>) {
     return attempt(isLoading, async () => {
+      hasLoadedMore = true
       const { items, nextAfter } = await read()
       page.value = { items: [...page.value.items, ...items] as never[], nextAfter }
     })

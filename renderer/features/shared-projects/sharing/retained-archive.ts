@@ -1,6 +1,7 @@
 import { decodeStrict, sameEncoding } from '@quillstead/agent-protocol/codec'
 import { ProjectWorkspaceScopeSchema } from '@quillstead/agent-protocol/common'
 import { WorkspaceHomeBindingSchema, WorkspaceSnapshotSchema } from '@quillstead/agent-protocol/hosted_project'
+import type { WorkspaceTreeEntry } from '@quillstead/agent-protocol/hosted_workspace'
 import { HostedSharingPhase, type LocalHostedSharingReply } from '@quillstead/agent-protocol/local_hosted_sharing'
 import { WORKSPACE_CHUNK_BYTES } from '@quillstead/types/shared-project-limits'
 import { writeTarArchive } from '../../../shell/archive/tar-writer.ts'
@@ -77,8 +78,10 @@ export class RetainedArchive {
     this.#isExporting = true
     try {
       const either = signal ? AbortSignal.any([signal, this.#end.signal]) : this.#end.signal
-      const write = (path: string, file: ByteSink) => this.#writeFile(path, file, either)
-      await writeTarArchive(this.#draft.list(), write, destination, { signal: either, progress })
+      const entries = this.#draft.list()
+      const next = askAhead(this.#pieces(entries), PIECES_AT_ONCE)
+      const write = (path: string, file: ByteSink) => this.#writeFile(path, file, next, either)
+      await writeTarArchive(entries, write, destination, { signal: either, progress })
     } finally {
       this.#isExporting = false
     }
@@ -89,7 +92,23 @@ export class RetainedArchive {
     this.#draft.close()
   }
 
-  async #writeFile(relativePath: string, file: ByteSink, signal: AbortSignal): Promise<void> {
+  /** Asks for all files, in the order in which the archive takes them. */
+  *#pieces(entries: readonly WorkspaceTreeEntry[]): Generator<() => Promise<LocalHostedSharingReply>> {
+    const snapshot = this.#draft.baseline
+    for (const { relativePath, node } of entries) {
+      const byteLength = node.case === 'file' ? node.value.byteLength : 0n
+      for (let offset = 0n; offset < byteLength; offset += BigInt(WORKSPACE_CHUNK_BYTES)) {
+        yield () => this.#request({ case: 'readArchiveFile', value: { snapshot, relativePath, offset } })
+      }
+    }
+  }
+
+  async #writeFile(
+    relativePath: string,
+    file: ByteSink,
+    next: () => Promise<LocalHostedSharingReply>,
+    signal: AbortSignal,
+  ): Promise<void> {
     const snapshot = this.#draft.baseline
     const { node } = this.#draft.file(relativePath).entry
     ensureReply(node.case === 'file' && node.value.contentDigest)
@@ -98,8 +117,7 @@ export class RetainedArchive {
     try {
       for (let offset = 0n; offset < byteLength; offset += BigInt(WORKSPACE_CHUNK_BYTES)) {
         signal.throwIfAborted()
-        const value = { snapshot, relativePath, offset }
-        const { status, archiveFile } = await this.#request({ case: 'readArchiveFile', value })
+        const { status, archiveFile } = await next()
         signal.throwIfAborted()
         const missing = byteLength - offset
         const length = missing < WORKSPACE_CHUNK_BYTES ? Number(missing) : WORKSPACE_CHUNK_BYTES
@@ -120,6 +138,24 @@ export class RetainedArchive {
 
   #ensureOpen(): void {
     if (this.#end.signal.aborted) throw new Error('OWNER_ARCHIVE_CLOSED')
+  }
+}
+
+const PIECES_AT_ONCE = 16
+
+/** Asks ahead of whoever takes the answers, which come in the order of the questions. */
+function askAhead<Answer>(questions: Iterator<() => Promise<Answer>>, atOnce: number): () => Promise<Answer> {
+  const asked: Promise<Answer>[] = []
+  return () => {
+    while (asked.length < atOnce) {
+      const question = questions.next()
+      if (question.done) break
+      const answer = question.value()
+      // Whoever takes it hears of a failure.
+      answer.catch(() => {})
+      asked.push(answer)
+    }
+    return asked.shift()!
   }
 }
 

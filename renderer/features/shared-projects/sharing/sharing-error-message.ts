@@ -17,11 +17,21 @@ export function sharingErrorMessage(error: unknown): string {
   return (MESSAGES[codeOf(error) ?? ''] ?? FAILED)()
 }
 
+/** The files and folders that can't be read, for which the owner may have others than these left out. */
+export function unreadablePathsOf(error: unknown): string[] {
+  const details = codeOf(error) === 'WORKSPACE_UNAVAILABLE' ? memberOf(error, 'details') : undefined
+  const paths = memberOf(details, 'defect') === 'unreadable' ? memberOf(details, 'paths') : undefined
+  return Array.isArray(paths) ? paths.map(String) : []
+}
+
 /** Names what stands in the way, so that the owner can leave it out. */
 function folderMessage(details: unknown): string {
   const [defect, path] = [memberOf(details, 'defect'), memberOf(details, 'path')]
   const key = FOLDER_DEFECTS.find((one) => one === defect)
   if (key === undefined) return translate('sharedProject.sharingFolderGone')
+  const paths = memberOf(details, 'paths')
+  const count = Array.isArray(paths) ? paths.length : 1
+  if (key === 'unreadable' && count > 1) return translate('sharedProject.sharingFolder_unreadableMany', { count })
   return translate(`sharedProject.sharingFolder_${key}`, { path: String(path) })
 }
 

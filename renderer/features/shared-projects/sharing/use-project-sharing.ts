@@ -7,7 +7,7 @@ import { translate } from '../../../shell/text/translate.ts'
 import { ensureHostedResidentEnabled } from './hosted-resident.ts'
 import { ProjectSharingClient, type SharingReview, type SharingStatus } from './project-sharing-client.ts'
 import type { SharingDevice } from './sharing-device.ts'
-import { sharingErrorMessage } from './sharing-error-message.ts'
+import { sharingErrorMessage, unreadablePathsOf } from './sharing-error-message.ts'
 import { useConversationChoices } from './use-conversation-choices.ts'
 
 const WATCH_MS = 2000
@@ -28,6 +28,8 @@ export function useProjectSharing(workspaceId: string, device: SharingDevice) {
   const isRefreshing = ref(false)
   const isActing = ref(false)
   const error = ref('')
+  /** What kept the last list from being made. */
+  const unreadablePaths = shallowRef<readonly string[]>([])
   const isDegraded = ref(false)
 
   const chosen = ref<string[]>([])
@@ -129,6 +131,7 @@ export function useProjectSharing(workspaceId: string, device: SharingDevice) {
     clearTimeout(timer)
     isActing.value = true
     error.value = ''
+    unreadablePaths.value = []
     let message: string | undefined
     try {
       const next = await step()
@@ -139,6 +142,7 @@ export function useProjectSharing(workspaceId: string, device: SharingDevice) {
       getLogger('ProjectSharing').warn('action', failure)
       isStillWorking = STILL_WORKING.has(codeOf(failure) ?? '')
       message = sharingErrorMessage(failure)
+      unreadablePaths.value = unreadablePathsOf(failure)
     } finally {
       isActing.value = false
     }
@@ -151,6 +155,12 @@ export function useProjectSharing(workspaceId: string, device: SharingDevice) {
     return known?.operationId ? act(() => step(known.operationId!, known)) : refresh()
   }
 
+  const makeList = () =>
+    actOn((operationId) => {
+      const paths = { excludedPaths: typedPaths(excludedPaths.value), includedDefaultPaths: includedPaths.value }
+      return client.review(workspaceId, operationId, { conversations: chosen.value, ...paths })
+    })
+
   return {
     status,
     review,
@@ -161,6 +171,7 @@ export function useProjectSharing(workspaceId: string, device: SharingDevice) {
     isChoosing,
     isListOutdated,
     error,
+    unreadablePaths,
     isRefreshing,
     isActing,
     notice: computed(() => (isDegraded.value ? translate('sharedProject.sharingDegraded') : '')),
@@ -171,11 +182,11 @@ export function useProjectSharing(workspaceId: string, device: SharingDevice) {
         await ensureHostedResidentEnabled(device)
         return client.prepare(workspaceId, newOperationId, name)
       }),
-    makeList: () =>
-      actOn((operationId) => {
-        const paths = { excludedPaths: typedPaths(excludedPaths.value), includedDefaultPaths: includedPaths.value }
-        return client.review(workspaceId, operationId, { conversations: chosen.value, ...paths })
-      }),
+    makeList,
+    leaveOutUnreadable(): Promise<void> {
+      excludedPaths.value = [...new Set([...excludedPaths.value, ...unreadablePaths.value])]
+      return makeList()
+    },
     confirm: () => actOn((_, known) => client.confirm({ ...known, review: review.value })),
     recover: () => actOn((operationId) => client.recover(workspaceId, operationId)),
     cancel: () => actOn((operationId) => client.cancel(workspaceId, operationId)),

@@ -12,7 +12,7 @@ export type DiskOrder = {
 
 export type DiskOutcome =
   | { value: unknown }
-  | { failure: Pick<FolderFailure, 'defect' | 'path' | 'code'> }
+  | { failure: Pick<FolderFailure, 'defect' | 'path' | 'paths' | 'code'> }
   | { error: unknown }
 
 /** Does one piece of work, for which the thread was started. */
@@ -26,7 +26,7 @@ function outcomeOf({ name, details }: DiskOrder): DiskOutcome {
   } catch (error) {
     // Errors of a class of their own lose it on their way to another thread.
     if (!(error instanceof FolderFailure)) return { error }
-    const { defect, path, code } = error
-    return { failure: { defect, path, code } }
+    const { defect, path, paths, code } = error
+    return { failure: { defect, path, paths, code } }
   }
 }

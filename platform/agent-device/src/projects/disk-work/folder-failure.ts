@@ -15,13 +15,16 @@ export class FolderFailure extends Error {
   readonly defect: FolderDefect
   /** Seen from the folder. */
   readonly path: string
+  /** All in which there is the same defect, as far as they were looked for. */
+  readonly paths: readonly string[]
   /** Of the system, such as "ENOSPC". */
   readonly code: string | undefined
 
-  constructor(defect: FolderDefect, path: string, cause?: unknown) {
+  constructor(defect: FolderDefect, path: string, cause?: unknown, paths: readonly string[] = [path]) {
     super(SENTENCES[defect](path), { cause })
     this.defect = defect
     this.path = path
+    this.paths = paths
     this.code = (cause as { code?: string } | undefined)?.code
   }
 }

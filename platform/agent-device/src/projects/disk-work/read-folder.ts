@@ -42,10 +42,25 @@ export function readFolder({ folder, file, base, choice }: FolderReading): Folde
   const standingOf = folderRule(choice)
   const entries = new Map<string, WorkspaceTreeEntry['node']>()
   const leftOut: string[] = []
+  /** Told together: whoever has them left out shall not have to try for each. */
+  const unreadable: string[] = []
   const writer = createContentWriter(file, known.digests)
 
+  function ifReadable<Found>(read: () => Found): Found | null {
+    try {
+      return read()
+    } catch (error) {
+      if (!(error instanceof FolderFailure) || error.defect !== 'unreadable' || error.path === '') throw error
+      unreadable.push(error.path)
+      if (unreadable.length === MAX_UNREADABLE) throw failure()
+      return null
+    }
+  }
+  const failure = () => new FolderFailure('unreadable', unreadable[0]!, undefined, unreadable)
+
   function visit(parent: string): void {
-    for (const entry of list(folder, parent)) {
+    const found = parent === '' ? list(folder, parent) : ifReadable(() => list(folder, parent))
+    for (const entry of found ?? []) {
       const relative = parent === '' ? entry.name : `${parent}/${entry.name}`
       const standing = standingOf(relative)
       if (standing === 'left_out') leftOut.push(relative)
@@ -63,7 +78,8 @@ export function readFolder({ folder, file, base, choice }: FolderReading): Folde
             value: { $typeName: 'quillstead.agent.v1.WorkspaceTreeEntry.Link', targetPath },
           })
       } else if (entry.isFile()) {
-        add(relative, { case: 'file', value: writer.copy(path.join(folder, relative), relative, known.programs) })
+        const value = ifReadable(() => writer.copy(path.join(folder, relative), relative, known.programs))
+        if (value) add(relative, { case: 'file', value })
       } else leftOut.push(relative)
     }
   }
@@ -75,6 +91,7 @@ export function readFolder({ folder, file, base, choice }: FolderReading): Folde
 
   try {
     visit('')
+    if (unreadable.length > 0) throw failure()
     const tree = codec.joinWorkspaceTree(
       [...entries.keys()]
         .sort((one, other) => (one < other ? -1 : 1))
@@ -96,6 +113,8 @@ export function readFolder({ folder, file, base, choice }: FolderReading): Folde
 
 type FileNode = Extract<WorkspaceTreeEntry['node'], { case: 'file' }>['value']
 
+/** Nobody reads on, and there is something else to be done about such a folder. */
+const MAX_UNREADABLE = 500
 const BUFFER_BYTES = 1024 * 1024
 
 /** Each content is written once, behind the last one. */
