@@ -51,6 +51,7 @@ export function serveDeviceControl(app: CloudApp, dependencies: DeviceControlDep
     })
   })
 
+  // For applications of earlier versions. Later ones sign for themselves, so that work goes on without this service.
   app.post('/api/v1/device-control/grants::sign', { schema: { body: GrantRequest } }, async (request) => {
     const { accountId } = loginOf(request)
     const { device_id: deviceId, method, command_id: commandId, command_sha256: commandSha256 } = request.body

@@ -240,3 +240,16 @@ test('without an application the process ends', async () => {
   const log = await readFile(path.join(folder, 'first/state/logs/background-host.log'), 'utf8')
   expect(log).toContain('"event":"ending"')
 })
+
+test('an account that is deleted leaves its device behind, for another one with the same address', async () => {
+  const { runtime, deviceSlots, account } = createRuntime()
+  const before = (await runtime.start()).process
+  const { deviceId } = runtime.productContext()
+  await runtime.retire()
+  await hasEnded(before)
+  expect(deviceSlots.released).toHaveBeenCalledWith(
+    expect.objectContaining({ accountId: account.id, deviceId, reason: 'retired' }),
+  )
+  await runtime.start()
+  expect(runtime.productContext().deviceId).not.toBe(deviceId)
+})

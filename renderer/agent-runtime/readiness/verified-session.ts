@@ -49,9 +49,9 @@ export function createVerifiedSession({ signIn, apiOrigin }: VerifiedSessionDepe
       const known = currentVerifiedSession()
       if (known) return known
       const isConfirmed = await signIn().initAuth()
-      const confirmed = currentVerifiedSession()
-      if (isConfirmed && confirmed) return confirmed
       const isUnreachable = Boolean(signIn().lastAuthNetworkError)
+      const session = currentVerifiedSession()
+      if (session && (isConfirmed || isUnreachable)) return session
       throw sessionNotReady(isUnreachable ? 'AUTH_SESSION_NETWORK_UNAVAILABLE' : 'AUTH_SESSION_EXPIRED')
     },
     signInKey: () => signIn().refreshToken || signIn().token,

@@ -9,7 +9,7 @@ import { createTestHandler } from './handler.fixture.ts'
 
 test('it answers its whole catalog and nothing else', async () => {
   const { handler } = createTestHandler()
-  expect(new Set(handler.commands).size).toBe(163)
+  expect(new Set(handler.commands).size).toBe(164)
   for (const command of handler.commands) {
     const answer = handler.handleCommand(command, { senderWebContentsId: 1 })
     const outcome = await answer.catch((error: unknown) => error)

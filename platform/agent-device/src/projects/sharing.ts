@@ -52,7 +52,7 @@ const MAX_TELLING_MS = 2000
 export function createSharing(dependencies: SharingDependencies): Sharing {
   const { deviceId, conversations, projects, homes, relay, archive } = dependencies
   const { user, onChange, onUnobserved } = dependencies
-  const { ledger, store } = conversations
+  const { store } = conversations
   const pending = createPendingWork(conversations)
   const review = createReview(dependencies)
   const busy = new Set<string>()
