@@ -1,15 +1,15 @@
 import { closeSync, openSync, readSync } from 'node:fs'
 
 /**
- * The command that starts a program of the application's own. A script runs on the Node that runs already: nobody else
- * has to have one.
+ * The command that starts a program of the application's own. Scripts for Node run on the one that runs already: nobody
+ * else has to have one.
  */
 export function ownProgramCommand(path: string): [file: string, ...args: string[]] {
-  return isScript(path) ? [process.execPath, path] : [path]
+  return isForNode(path) ? [process.execPath, path] : [path]
 }
 
-function isScript(path: string): boolean {
-  const start = Buffer.alloc(2)
+function isForNode(path: string): boolean {
+  const start = Buffer.alloc(40)
   try {
     const file = openSync(path, 'r')
     try {
@@ -20,5 +20,5 @@ function isScript(path: string): boolean {
   } catch {
     // Starting it tells what is wrong.
   }
-  return start.toString() === '#!'
+  return /^#!.*\bnode\b/.test(start.toString())
 }
