@@ -1,10 +1,11 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import type { TestModelProvider } from '@quillstead/test-model-provider/server'
+import { createTestModelProvider, type TestModelProvider } from '@quillstead/test-model-provider/server'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
-import { beforeAll, test } from 'vitest'
+import { beforeAll, onTestFinished, test } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
-import { click, hears, openChat, say, type Window } from '../conversation/chat-window.ts'
+import { click, hears, openChat, reload, say, type Window } from '../conversation/chat-window.ts'
+import { copyAnnsData } from '../page/anns-data.ts'
 import { openWindow, signInByCode, startCloud } from '../page/open-window.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
 
@@ -37,6 +38,43 @@ test('whoever has worked alone finds everything on a shared service, and alone a
   await say(again, 'And now?')
   await hears(again, 'Alone again.')
   await again.quit()
+})
+
+test('while the service is away people work on, also after a new start, and owners end their sharing', async () => {
+  const folder = await temporaryFolder()
+  const model = await createTestModelProvider({ format: 'openai', wantsKey: false })
+  onTestFinished(() => model.close())
+  await copyAnnsData(folder, model)
+  const cloud = await startCloud(path.join(folder, 'data/cloud'))
+  const before = await openWindow(folder, cloud.port)
+  await before.sees('New task')
+  await answers(before, model, 'Good morning')
+  await share(before, model, path.join(folder, 'House'))
+
+  await cloud.close()
+  await click(before, 'Good morning')
+  await hears(before, 'You asked: Good morning')
+  await answers(before, model, 'And now?')
+  await reload(before)
+  await hears(before, 'And now?')
+  await click(before, 'New task')
+  await answers(before, model, 'Something else')
+  await before.quit()
+
+  const after = await openWindow(folder, cloud.port)
+  await click(after, 'Good morning')
+  await hears(after, 'You asked: And now?')
+  await answers(after, model, 'Still there?')
+  await click(after, 'Where is the key?')
+  await hears(after, 'You asked: Where is the key?')
+  await after.press('Collaboration')
+  await after.press('Stop sharing')
+  await after.press('Stop sharing')
+  await after.press('Show the kept files')
+  await after.sees('rooms.txt')
+  await after.press('Close')
+  await answers(after, model, 'Mine again?')
+  await after.quit()
 })
 
 async function answers(user: Window, model: TestModelProvider, question: string): Promise<void> {
