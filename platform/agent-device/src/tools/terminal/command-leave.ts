@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { access } from 'node:fs/promises'
 import path from 'node:path'
 import type { LastingLeave } from '../leave.ts'
-import { folderForCommands, type Workplace } from '../workplace.ts'
+import { folderForCommands, locate, type Workplace } from '../workplace.ts'
 import { type CommandPart, commandParts, type CommandWord } from './command-parts.ts'
 import { leadsInside, onlyReadsInside } from './reading-commands.ts'
 
@@ -17,7 +17,10 @@ export async function lastingForCommand(command: string, workplace: Workplace): 
   /** Where the next part runs. Null once nobody can tell. */
   let folder: string | null = folderForCommands(workplace)
   let hasMoved = false
+  /** With all that is handed to it. */
+  let piped = ''
   for (const [index, part] of parts.entries()) {
+    piped = part.after === '|' ? `${piped} | ${part.text}` : part.text
     // Without the parts before it, it would run elsewhere.
     if (hasMoved && !/^(&&|\|)$/.test(part.after)) folder = null
     if (/^(cd|pushd|popd)$/.test(part.words[0]?.text ?? '')) {
@@ -25,12 +28,13 @@ export async function lastingForCommand(command: string, workplace: Workplace): 
       folder = folder && (await folderEntered(parts, index, folder, workplace))
       if (folder !== null) continue
     } else if (folder !== null && (await onlyReadsInside(part, folder, workplace))) continue
-    asked.push({ text: part.text, beginning: await beginningOf(part, folder, workplace) })
+    asked.push({ text: piped, beginning: await beginningOf(part, folder, workplace) })
   }
   return asked.length === 0 ? null : lastingForParts(asked)
 }
 
 interface AskedPart {
+  /** Also of what it reads from. */
   text: string
   /** Null when it counts only for itself. */
   beginning: string | null
@@ -61,7 +65,7 @@ function nameOf(subject: 'command' | 'input', text: string): string {
   return `${subject}:${createHash('sha256').update(text).digest('hex')}`
 }
 
-/** Null when it leads outside, or may be left out while what follows is run. */
+/** Null when it leads outside or by way of a link, or may be left out while what follows is run. */
 async function folderEntered(
   parts: readonly CommandPart[],
   index: number,
@@ -74,21 +78,41 @@ async function folderEntered(
     program?.text === 'cd' && target && !target.isFromHome && !target.isPattern && !/^-|^$/.test(target.text)
   const isCertain = /^(&&|;|)$/.test(after) && (parts[index + 1]?.after ?? '&&') === '&&'
   if (isOpen || !isPlain || more.length > 0 || !isCertain) return null
-  return (await leadsInside(target.text, folder, workplace)) ? path.resolve(folder, target.text) : null
+  if (!(await leadsInside(target.text, folder, workplace))) return null
+  const entered = path.resolve(folder, target.text)
+  return (await locate(entered, workplace)).real === entered ? entered : null
 }
 
 /** Their first two words don't say what happens: they run another command, or reach somebody elsewhere. */
 const SAY_LITTLE: ReadonlySet<string> = new Set(
   `env exec eval command builtin source . sudo doas su nice nohup setsid stdbuf time timeout xargs watch parallel find
-  curl wget nc ncat telnet ftp sftp ssh scp rsync ping dig host nslookup cd pushd popd
+  npx pnpx bunx uvx busybox tar sed awk perl
+  curl wget nc ncat socat telnet ftp sftp ssh scp rsync ping dig host nslookup cd pushd popd
   ! [[ if then elif else fi for select while until do done case esac function coproc`.split(/\s+/),
 )
+
+/** The same for two words. */
+const RUNS_ANOTHER =
+  /^(\S+ (exec|dlx|x|eval)|(uv|poetry|pipenv|pipx|conda|docker|podman|kubectl|nix|deno) run|git (config|clone|submodule|bisect|difftool|filter-branch|hook))$/
+
+/** Git runs what stands behind these options. They may be shortened. */
+const RUNNING_OPTIONS = ['exec', 'upload-pack', 'receive-pack', 'open-files-in-pager']
+
+function runsByOption({ text }: CommandWord): boolean {
+  const option = /^--([\w-]+)/.exec(text)?.[1]
+  return option ? RUNNING_OPTIONS.some((name) => name.startsWith(option)) : /^-[a-zA-Z]*[xO]/.test(text)
+}
 
 async function beginningOf(part: CommandPart, folder: string | null, workplace: Workplace): Promise<string | null> {
   const [program, second] = part.words
   if (part.isOpen || !program || !second || program.isPattern || second.isPattern) return null
+  const name = path.basename(program.text)
   const saysLittle =
-    /=/.test(program.text) || SAY_LITTLE.has(path.basename(program.text)) || second.text.startsWith('-')
+    /=/.test(program.text) ||
+    SAY_LITTLE.has(name) ||
+    second.text.startsWith('-') ||
+    RUNS_ANOTHER.test(`${name} ${second.text}`) ||
+    (name === 'git' && part.words.some(runsByOption))
   if (saysLittle || (await Promise.all(part.words.map((word) => isAddress(word, folder)))).includes(true)) return null
   const stay = await Promise.all(part.words.map((word) => staysInside(word, folder, workplace)))
   return stay.every(Boolean) ? `${program.text} ${second.text}` : null

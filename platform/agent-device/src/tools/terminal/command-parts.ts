@@ -18,8 +18,9 @@ export interface CommandWord {
   isFromHome: boolean
 }
 
-/** Null for what has commands within commands, or another form that only a shell understands. */
+/** Null for what has commands within commands, or another form that only a shell or a terminal understands. */
 export function commandParts(command: string): CommandPart[] | null {
+  if (CONTROL.test(command)) return null
   const parts: CommandPart[] = []
   let words: CommandWord[] = []
   let word: CommandWord | null = null
@@ -63,8 +64,11 @@ export function commandParts(command: string): CommandPart[] | null {
     }
     const separator = take(SEPARATOR)?.[0]
     if (separator !== undefined) {
+      const isEmpty = command.slice(start, from).trim() === ''
       endPart(from)
-      after = separator === '\n' ? ';' : separator
+      // After a sign such as "|" the next line goes on with it.
+      if (separator !== '\n') after = separator === '|&' ? '|' : separator
+      else if (!isEmpty) after = ';'
       start = at
       continue
     }
@@ -92,11 +96,14 @@ export function commandParts(command: string): CommandPart[] | null {
   return parts
 }
 
+/** Even within quotes, a terminal takes them for keys. */
+// oxlint-disable-next-line no-control-regex
+const CONTROL = /[\0-\x08\x0b-\x1f\x7f]/
 /** Nothing is written anywhere by them. */
 const HARMLESS_OUTPUT = /2>(?:&1|\/dev\/null)(?=$|[ \t\n;|&])/y
 const LINE_GOES_ON = /\\\n/y
 const BLANK = /[ \t]+/y
-const SEPARATOR = /&&|\|\||[;|\n]|&(?!>)/y
+const SEPARATOR = /&&|\|\||\|&|[;|\n]|&(?!>)/y
 const SINGLE_QUOTED = /'([^']*)'/y
 /** What is run within quotes may have quotes of its own. */
 const DOUBLE_QUOTED = /"((?:[^"\\`$]|\\[^]|\$(?![{([]))*)"/y

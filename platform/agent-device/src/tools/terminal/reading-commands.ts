@@ -19,6 +19,9 @@ export async function onlyReadsInside(part: CommandPart, folder: string, workpla
 
 /** Whether a name leads into the workspace, seen from a folder, also by way of links. */
 export async function leadsInside(name: string, folder: string, workplace: Workplace): Promise<boolean> {
+  // Behind a link, the way up leads elsewhere than the name says.
+  const wayDown = name.replace(/^\/*(?:\.\.?(?:\/+|$))*/, '')
+  if (wayDown.split('/').includes('..')) return false
   try {
     return isFreeToRead(await locate(path.resolve(folder, name), workplace))
   } catch (error) {
@@ -83,8 +86,10 @@ function filesOf(program: string, words: readonly CommandWord[]): CommandWord[] 
 async function isInside({ text, isPattern, isFromHome }: CommandWord, folder: string, workplace: Workplace) {
   if (isFromHome) return false
   if (!isPattern) return leadsInside(text, folder, workplace)
-  const parent = path.resolve(folder, path.dirname(text))
-  if (/[*?[]/.test(path.dirname(text)) || !(await leadsInside(parent, folder, workplace))) return false
+  const [above, name] = [path.dirname(text), path.basename(text)]
+  // The folder above may fit, too.
+  if (name.startsWith('.') || /[*?[]/.test(above) || !(await leadsInside(above, folder, workplace))) return false
+  const parent = path.resolve(folder, above)
   // Whatever fits may be among them, and any may be a link, or be taken for an option.
   const names = await readdir(parent).catch(() => [])
   const links = await Promise.all(
