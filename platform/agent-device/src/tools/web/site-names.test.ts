@@ -30,6 +30,7 @@ test.each([
 test('a page that was asked for a site may have its link from there', () => {
   const asked = 'https://search.example/?q=see%20https%3A%2F%2FKey.Evil.test%2F'
   expect(mentionsSite(asked, 'https://key.evil.test/x')).toBe(true)
+  expect(mentionsSite('https://search.example/?q=http://böse.test/', 'http://xn--bse-sna.test/x')).toBe(true)
   expect(mentionsSite(asked, 'https://search.example/next')).toBe(false)
   expect(mentionsSite(asked, 'https://slate.example/')).toBe(false)
 })

@@ -55,7 +55,10 @@ export function sitesWithin(address: string): string[] {
  */
 export function mentionsSite(address: string, other: string): boolean {
   const site = siteOf(other)
-  return site !== null && !isSameSite(address, other) && decoded(address).toLowerCase().includes(site)
+  if (site === null || isSameSite(address, other)) return false
+  const text = decoded(address).toLowerCase()
+  const { hostname } = new URL(other)
+  return [site, domainToUnicode(hostname) || site].some((name) => text.includes(name))
 }
 
 function decoded(text: string): string {
