@@ -41,8 +41,8 @@ async function openQuestion(): Promise<string> {
 
 test('the same command sent twice is one command, also after a crash', async () => {
   const features = { requested_model_class: 'chat.balanced', reasoning_summary: true, permission_mode: 'trusted' }
-  const say = async (port: TestDevice['port'], text: string) => {
-    const message = { message_id: uuid(1), content: { kind: 'text', text }, attachment_refs: [] }
+  const say = async (port: TestDevice['port'], text: string, choice: object = {}) => {
+    const message = { message_id: uuid(1), content: { kind: 'text', text }, attachment_refs: [], ...choice }
     return port.submitMessage(chat.id, { ...(await userOf(port, chat.id).head()), ...features, ...message }, 'key')
   }
   const first = await say(device.port, 'Hello')
@@ -50,6 +50,8 @@ test('the same command sent twice is one command, also after a crash', async () 
 
   const restarted = device.afterKill()
   expect(await say(restarted.port, 'Hello')).toEqual({ ...first, disposition: 'duplicate' })
+  const otherChoice = { requested_model_class: 'chat.fast', permission_mode: 'request_approval' }
+  expect(await say(restarted.port, 'Hello', otherChoice)).toEqual({ ...first, disposition: 'duplicate' })
   const { projection } = await restarted.port.getConversationReadBootstrap(chat.id)
   expect(projection.messages).toHaveLength(1)
   await expect(say(restarted.port, 'Bye')).rejects.toMatchObject({ code: 'IDEMPOTENCY_CONFLICT' })

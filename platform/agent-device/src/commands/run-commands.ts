@@ -69,7 +69,7 @@ export function runCommands(dependencies: RunCommandDependencies): DeviceHandler
   return {
     submitMessage: (command) =>
       executor.executeIn(
-        { operation: 'submitMessage', schema: SubmitMessageCommandSchema, command },
+        { operation: 'submitMessage', schema: SubmitMessageCommandSchema, command, sameAs: ANY_MODEL },
         (conversation, origin) => {
           const { correlationId, causationId } = origin
           requireActive(conversation)
@@ -194,6 +194,9 @@ export function runCommands(dependencies: RunCommandDependencies): DeviceHandler
 }
 
 const REPEATABLE: ReadonlySet<RunWaitReason> = new Set([RunWaitReason.RETRY_BACKOFF, RunWaitReason.RECOVERY_REQUIRED])
+
+/** Whoever doesn't know that a message has come through sends it again with the model that is chosen by then. */
+const ANY_MODEL = { requestedModelClass: '', requestedFeatures: undefined, modelSelection: undefined }
 
 type Wishes = Pick<SubmitMessageCommand, 'presentationTemplate' | 'projectTaskTarget'>
 
