@@ -146,7 +146,12 @@ export function launchWindowHost(options: WindowHostOptions): WindowHostLaunch {
     const lived = performance.now() - restartedAt
     if (isClosing || !executable || lived < MIN_ENGINE_LIFE_MS) return null
     restartedAt = performance.now()
-    return (engine = await launchEngine(executable))
+    try {
+      return (engine = await launchEngine(executable))
+    } catch (error) {
+      warn('the page engine cannot be started again', error)
+      return null
+    }
   }
 
   async function close(): Promise<void> {
