@@ -56,8 +56,9 @@ StartupWMClass=Quillstead
 `
 
 function control(version: string, kilobytes: number): string {
+  // Behind "~", a preview is older than its release.
   return `Package: quillstead
-Version: ${version}
+Version: ${version.replace('-', '~')}
 Architecture: ${DEBIAN_ARCHITECTURE}
 Maintainer: Quillstead <packages@quillstead.invalid>
 Depends: chromium | google-chrome-stable | microsoft-edge-stable, xdg-utils, ca-certificates, libstdc++6, libc6 (>= 2.28)
@@ -97,7 +98,8 @@ fi
   postinst: `#!/bin/sh
 set -e
 cd /usr/lib/quillstead
-if [ -d before ]; then cp -aln before/dist .; fi
+# Some versions of cp count it as a failure that a file is there already.
+if [ -d before ]; then cp -aln before/dist . 2>/dev/null || true; fi
 `,
   postrm: `#!/bin/sh
 set -e
