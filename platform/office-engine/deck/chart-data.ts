@@ -200,11 +200,12 @@ export function formatValue(value: string | number, format: string): string {
   const isPart = bare.includes('%')
   const [, digits = ''] = /\.([0#?]+)/.exec(bare) ?? []
   const isGeneral = !/[0#]/.test(bare)
-  const text = Math.abs(isPart ? number * 100 : number).toLocaleString('en-US', {
-    useGrouping: bare.includes(','),
-    minimumFractionDigits: digits.replace(/[^0]/g, '').length,
-    maximumFractionDigits: isGeneral ? 10 : digits.length,
-  })
+  const amount = Math.abs(isPart ? number * 100 : number)
+  const most = isGeneral ? 10 : digits.length
+  const least = digits.replace(/[^0]/g, '').length
+  const [whole = '', decimals = ''] = amount.toFixed(most).split('.')
+  const shown = decimals.slice(0, least) + decimals.slice(least).replace(/0+$/, '')
+  const text = (bare.includes(',') ? whole.replace(/\B(?=(\d{3})+$)/g, ',') : whole) + (shown && `.${shown}`)
   const literal = (part: string): string =>
     part.replace(/\[\$([^\]-]*)[^\]]*\]/g, '$1').replace(/\[[^\]]*\]|_.|\*.|["\\]/g, '')
   const [before = '', after = ''] = isGeneral ? [] : pattern.split(/[#0?][#0?,.]*/, 2)

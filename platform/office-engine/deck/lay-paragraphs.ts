@@ -14,12 +14,16 @@ export interface Line {
   write(distance: number): XmlElement
 }
 
-export interface TextRoom {
+export interface Setting {
   origins: Origins
   measure: MeasureText
+  /** Nothing for layouts and masters, whose placeholders don't show. */
+  slideNumber?: number
+}
+
+export interface TextRoom extends Setting {
   /** Whose text it is. */
   shape: XmlElement
-  slideNumber?: number | undefined
   width: number
   /** Of the letters, and of the space between lines. */
   scale: number

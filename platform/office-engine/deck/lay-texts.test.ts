@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { expect, test } from 'vitest'
-import { deck, textBox } from './deck.fixture.ts'
+import { deck, table, textBox } from './deck.fixture.ts'
 import { indexFonts } from './font-index.ts'
 import { openDeck } from './open-deck.ts'
 import { createShaper } from './shaper.ts'
@@ -90,4 +90,16 @@ test('a text that may shrink does, and its lines break at the smaller size', asy
   const long = await linesOf(deck([{ shapes: fitting('word '.repeat(200), '') }]))
   expect(long.at(-1)!.y).toBeLessThan(400)
   expect(long[0]!.text.length).toBeGreaterThan(40)
+})
+
+test('the lines of a cell break at its sides, and its row grows with them', async () => {
+  const rows = [
+    ['aaaa bbbb cccc', 'd'],
+    ['e', 'f'],
+  ]
+  const cells = table({ id: 5, x: 0, y: 0, width: 2 * roomFor('aaaa bbbb'), height: 10 }, rows)
+  const drawn = await linesOf(
+    deck([{ shapes: cells.replaceAll('sz="1800"/>', `${sz}><a:latin typeface="${FONT}"/></a:rPr>`) }]),
+  )
+  expect(drawn.map(({ text }) => text)).toEqual(['aaaa bbbb', 'cccc', 'd', 'e', 'f'])
 })

@@ -57,10 +57,7 @@ function giveTextsColour(shape: string): string {
 }
 
 function prepareSlide(xml: SlidePart['xml']): string {
-  return xml
-    .replace(SHAPES, prepareShape)
-    .replace(SHAPE_NAMES, nameById)
-    .replace(FRAMES, (frame) => giveRowsHeights(takePicture(frame)))
+  return xml.replace(SHAPES, prepareShape).replace(SHAPE_NAMES, nameById).replace(FRAMES, takePicture)
 }
 
 const SHAPE_NAMES = /<((?:\w+:)?cNvPr)\b((?:[^>"']|"[^"]*"|'[^']*')*)>/g
@@ -79,18 +76,6 @@ const FORMS =
 /** Only the last form of an embedded object has a picture of it. */
 function takePicture(frame: string): string {
   return /<(?:\w+:)?oleObj\b/.test(frame) ? frame.replace(FORMS, '$2') : frame
-}
-
-/** As high as office programs make a row with one line. */
-const MIN_ROW_HEIGHT = 370_840
-
-/** Rows without a height grow with their texts in office programs. Here they would lie upon each other. */
-function giveRowsHeights(frame: string): string {
-  const rows = frame.match(/<(?:\w+:)?tr\b/g)?.length ?? 0
-  if (rows === 0) return frame
-  const height = Number(/<(?:\w+:)?ext\b[^>]*\scy="(\d+)"/.exec(frame)?.[1] ?? 0)
-  const rowHeight = Math.max(MIN_ROW_HEIGHT, Math.floor(height / rows))
-  return frame.replace(/(<(?:\w+:)?tr\b[^>]*\sh=")0(?=")/g, `$1${rowHeight}`)
 }
 
 const DRAWING_OF_DIAGRAM = 'http://schemas.microsoft.com/office/2007/relationships/diagramDrawing'
