@@ -7,7 +7,7 @@ const SIDES = {
   down: ['tIns', 'bIns', 'rIns', 'lIns'],
   up: ['bIns', 'tIns', 'lIns', 'rIns'],
 } as const
-const USUAL_INSETS = { lIns: 91_440, rIns: 91_440, tIns: 45_720, bIns: 45_720 }
+export const USUAL_INSETS = { lIns: 91_440, rIns: 91_440, tIns: 45_720, bIns: 45_720 }
 
 /** Places all lines of a text in a frame of this width and height, in points. */
 export function layBody(

@@ -103,3 +103,12 @@ test('the lines of a cell break at its sides, and its row grows with them', asyn
   )
   expect(drawn.map(({ text }) => text)).toEqual(['aaaa bbbb', 'cccc', 'd', 'e', 'f'])
 })
+
+test('a text in a circle breaks before it leaves it', async () => {
+  const square = textBox({ id: 5, x: 0, y: 0, width: roomFor('aaaa bbbb'), height: 200 }, 'aaaa bbbb', {
+    run: sz,
+    font: FONT,
+  })
+  expect(await linesOf(deck([{ shapes: square }]))).toHaveLength(1)
+  expect(await linesOf(deck([{ shapes: square.replace('prst="rect"', 'prst="ellipse"') }]))).toHaveLength(2)
+})

@@ -1,6 +1,6 @@
 import { childOf, elementsOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
 import { merge, placeholderOf } from './inherited-looks.ts'
-import { layBody } from './lay-body.ts'
+import { layBody, USUAL_INSETS } from './lay-body.ts'
 import { EMU_PER_POINT, FILL, type Setting } from './lay-paragraphs.ts'
 import { layTable } from './lay-tables.ts'
 import { parseSvg, type SvgElement, writeSvg } from './svg-tree.ts'
@@ -31,10 +31,32 @@ function layShape(shape: SvgElement, setting: Setting): void {
   const body = childOf(shape, 'txBody')
   const size = childOf(childOf(properties, 'xfrm'), 'ext')?.attributes
   if (!body || !size || textOf(body).trim() === '') return
-  const frame = merge('bodyPr', origins.chainOf(shape, 'bodyPr'), [FITTING])
+  const frame = narrowed(merge('bodyPr', origins.chainOf(shape, 'bodyPr'), [FITTING]), properties, size)
   const [width, height] = [Number(size.cx) / EMU_PER_POINT, Number(size.cy) / EMU_PER_POINT]
   replace(shape, { ...body, children: layBody(body, frame, [width, height], { ...setting, shape }) })
 }
+
+/** In round and slanted shapes, a text has the largest frame that fits between their sides. */
+function narrowed(frame: XmlElement, properties: XmlElement, { cx, cy }: XmlElement['attributes']): XmlElement {
+  const [width, height] = [Number(cx), Number(cy)]
+  const geometry = childOf(properties, 'prstGeom')
+  const given = /\d+/.exec(childOf(childOf(geometry, 'avLst'), 'gd')?.attributes.fmla ?? '')?.[0]
+  const corner = Math.min(width, height) * Math.min(0.5, Number(given ?? 16_667) / 100_000) * IN_CIRCLE
+  const insets: Record<string, [number, number]> = {
+    ellipse: [(width / 2) * IN_CIRCLE, (height / 2) * IN_CIRCLE],
+    roundRect: [corner, corner],
+    diamond: [width / 4, height / 4],
+  }
+  const [across, down] = insets[geometry?.attributes.prst ?? ''] ?? [0, 0]
+  const more = { lIns: across, rIns: across, tIns: down, bIns: down }
+  const sides = Object.entries(USUAL_INSETS).map(([side, usual]) => {
+    return [side, String(Math.round(Number(frame.attributes[side] ?? usual) + more[side as keyof typeof more]))]
+  })
+  return { ...frame, attributes: { ...frame.attributes, ...Object.fromEntries(sides) } }
+}
+
+/** So much of its radius lies between a circle and the square in it. */
+const IN_CIRCLE = 1 - Math.SQRT1_2
 
 /** Pictures of a layout have names that mean something else in a slide. */
 function withoutPictures(properties: XmlElement, index: number): XmlElement {
