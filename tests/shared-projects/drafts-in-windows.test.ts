@@ -136,3 +136,19 @@ test(
   },
   LONG_ROAD_MS,
 )
+
+test('whoever hasn’t published when a sharing ends keeps their text, word for word', async () => {
+  const { ann, bea } = await openSharedWindows({ 'rooms.txt': 'Kitchen' })
+  await openDraft(bea)
+  await write(bea, 'rooms.txt', 'Kitchen', 'A hall with two doors')
+  await ann.press('Work directory actions')
+  await ann.press('Collaboration')
+  await ann.press('Stop sharing')
+  await ann.sees('Members lose their access at once.')
+  await ann.press('Stop sharing')
+  await bea.sees('Your changes were not published')
+  await bea.sees('A hall with two doors')
+  await bea.sees('Save to my computer')
+  await bea.quit()
+  await ann.quit()
+})
