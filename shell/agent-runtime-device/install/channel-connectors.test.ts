@@ -54,7 +54,12 @@ test('the connector of a package is installed once it is signed as the applicati
   await expect(resolve(unsigned)).rejects.toMatchObject({ code: 'ARTIFACT_VALIDATION_FAILED' })
   expect(await readInstalledChannelConnector(installRoot, { arch: 'arm64' })).toEqual(installed)
   expect(await readdir(path.join(installRoot, 'versions'))).toHaveLength(1)
-  await expect(resolve({ platform: 'linux' })).rejects.toMatchObject({ code: 'UNSUPPORTED_PLATFORM' })
+})
+
+test('on Linux the connector runs from the package, which the system or the updater has checked', async () => {
+  const program = path.join(root, 'desktop/dist/connector/quillstead-feishu-connector')
+  expect(await resolve({ platform: 'linux' })).toEqual([{ provider: 'channel.feishu', program }])
+  await expect(readdir(installRoot)).rejects.toMatchObject({ code: 'ENOENT' })
 })
 
 test('a connector of an earlier release is read until the next one takes its place', async () => {
