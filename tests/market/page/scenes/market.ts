@@ -7,14 +7,12 @@ import { playSkills } from '../sample-skills.ts'
 import { playToolServers } from '../sample-tool-servers.ts'
 import type { Scene } from '../scene.ts'
 
-const MANAGE = '.quillstead-state__actions button'
 const PRESSES: Readonly<Record<string, readonly string[]>> = {
-  'plug-ins': [MANAGE],
-  skills: [MANAGE, '[data-mode="skill"]'],
-  skill: [MANAGE, '[data-mode="skill"]', '.skill-panel .application-entry__open'],
-  'tool-servers': [MANAGE, '[data-mode="mcp"]'],
-  'tool-server': [MANAGE, '[data-mode="mcp"]', '.mcp-market .application-entry__open'],
-  'tool-server-new': [MANAGE, '[data-mode="mcp"]', '.market-toolbar__head button'],
+  skills: ['[data-mode="skill"]'],
+  skill: ['[data-mode="skill"]', '.skill-panel .application-entry__open'],
+  'tool-servers': ['[data-mode="mcp"]'],
+  'tool-server': ['[data-mode="mcp"]', '.mcp-market .application-entry__open'],
+  'tool-server-new': ['[data-mode="mcp"]', '.market-toolbar__head button'],
 }
 
 /** The whole market, with a marketplace of the service and without one. */
