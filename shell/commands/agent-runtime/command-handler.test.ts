@@ -60,7 +60,9 @@ test('it is not built with less than it needs', () => {
   const requires = 'Agent Runtime Device command handler requires '
   expect(build({})).not.toThrow()
   expect(build({ runtime: null })).toThrow(`${requires}runtime`)
-  expect(build({ artifactMaterializer: { materialize() {}, methods() {} } })).toThrow(`${requires}Artifact open`)
+  expect(build({ artifactMaterializer: { materialize() {}, methods() {}, previewUrl() {} } })).toThrow(
+    `${requires}Artifact open`,
+  )
   expect(build({ maxSubscriptionTombstones: 0 })).toThrow(`${requires}a positive tombstone capacity`)
 })
 
