@@ -3,7 +3,7 @@ import type { AgentRuntimeDeviceStatus } from '@quillstead/types/agent-runtime-d
 import { hold } from '@quillstead/test-model-provider/turns'
 import { beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
-import { processesOf, temporaryFolder } from '../shell/running-application.ts'
+import { enginesOf, temporaryFolder } from '../shell/running-application.ts'
 import { hears, openChat, reload, rowsOf, say, type Window } from './chat-window.ts'
 
 beforeAll(prepareBuild)
@@ -53,7 +53,7 @@ it('a conversation outlives the page engine, with the answer under way and what 
   await hears(user, 'Half an')
   await user.fill('Task request', 'Not yet sent')
   await vi.waitFor(async () => expect(await user.page.evaluate(JOURNALED_DRAFTS)).toContain('Not yet sent'))
-  process.kill(Math.min(...processesOf(path.join(folder, 'data/page-engine'))), 'SIGSEGV')
+  process.kill(enginesOf(path.join(folder, 'data/page-engine'))[0]!, 'SIGSEGV')
   await vi.waitFor(async () => expect(await rowsOf(user)).toEqual(['Good morning', 'Half an']))
   const composer = () => user.page.evaluate(`document.querySelector('.conversation-composer textarea').value`)
   await vi.waitFor(async () => expect(await composer()).toBe('Not yet sent'))

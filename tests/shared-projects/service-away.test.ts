@@ -88,6 +88,8 @@ async function share(user: Window, model: TestModelProvider, house: string): Pro
   await writeFile(path.join(house, 'rooms.txt'), 'Kitchen')
   const { id } = await user.call<WorkspaceRecord>('quillstead_workspace_register', { path: house })
   await user.page.evaluate(`location.assign('/workbench/new?workspace_id=${id}')`)
+  // What is written before the new page is there goes with the old one.
+  await user.sees('· HOUSE')
   await answers(user, model, 'Where is the key?')
   await user.press('Collaboration')
   await user.press('Prepare sharing')

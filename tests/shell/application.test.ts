@@ -2,7 +2,7 @@ import { access, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { beforeAll, expect, it, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
-import { launchApplication, processesOf, temporaryFolder } from './running-application.ts'
+import { enginesOf, launchApplication, processesOf, temporaryFolder } from './running-application.ts'
 
 const INTERACTIVE = 'Quillstead is open.'
 
@@ -48,12 +48,12 @@ it('gets another page engine when that dies, and ends with code 1 when the next 
   const folder = await temporaryFolder()
   const application = launchApplication(folder, { env: { QUILLSTEAD_IPC_TRACE: '1' } })
   await application.printed(INTERACTIVE)
-  const first = Math.min(...processesOf(folder))
+  const [first = 0] = enginesOf(folder)
   process.kill(first, 'SIGKILL')
   const next = await vi.waitFor(() => {
-    const [found = first] = processesOf(folder).sort((one, other) => one - other)
-    expect(found).toBeGreaterThan(first)
-    return found
+    const found = enginesOf(folder).find((engine) => engine !== first)
+    expect(found).toBeDefined()
+    return found!
   })
   process.kill(next, 'SIGKILL')
   expect(await application.ended).toBe(1)

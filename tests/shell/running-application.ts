@@ -74,6 +74,17 @@ const BUILT: [string, string] = [process.execPath, path.join(ROOT, 'dist/shell/m
 
 /** The processes of the page engine that work in this folder. */
 export function processesOf(folder: string): number[] {
+  return processLines(folder).map((line) => parseInt(line, 10))
+}
+
+/** The one that has started the others. */
+export function enginesOf(folder: string): number[] {
+  return processLines(folder)
+    .filter((line) => !line.includes(' --type='))
+    .map((line) => parseInt(line, 10))
+}
+
+function processLines(folder: string): string[] {
   const lines = execFileSync('ps', ['-A', '-ww', '-o', 'pid=,args='], { encoding: 'utf8' }).split('\n')
-  return lines.filter((line) => line.includes(`--user-data-dir=${folder}`)).map((line) => parseInt(line, 10))
+  return lines.filter((line) => line.includes(`--user-data-dir=${folder}`))
 }

@@ -13,6 +13,7 @@ it('finds the tasks of the service, and keeps and reports them', async () => {
   await copyAnnsData(folder)
   const cloud = await startCloud(path.join(folder, 'data/cloud'))
   const user = await openWindow(folder, cloud.port)
+  await cloud.ready
   const { store } = cloud
   /** Follows a link or presses what stands for a task. */
   const follow = (text: string) =>

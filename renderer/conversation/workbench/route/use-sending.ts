@@ -98,9 +98,10 @@ export function useSending(inputs: SendingInputs) {
 
   const choice = computed(() => binding.controllerSnapshot.value ?? creation.value)
   /** Then a message could only fail. */
-  const lacksModel = computed(() => {
-    const isKnown = !['idle', 'loading'].includes(models.value.status)
-    return choice.value !== undefined && !choice.value.modelSelection && isKnown && !firstUsableModel(models.value)
+  const lacksModel = computed<boolean>((before = false) => {
+    // While the list is read again, and once it is forgotten, what was known stays: the screen would change for nothing.
+    if (['idle', 'loading'].includes(models.value.status)) return before
+    return choice.value !== undefined && !choice.value.modelSelection && !firstUsableModel(models.value)
   })
   const mutations = useConversationComposerMutations({
     preferences: useConversationComposerPreferences({

@@ -21,7 +21,13 @@ export default {
       const written = Object.entries(TEXTS).slice(0, state === 'one' ? 1 : undefined)
       await draft.put(written.map(([path, text]) => ({ path, source: sourceOf(text) })))
       const style = 'display: grid; justify-items: center; padding: 48px 32px'
-      return defineComponent(() => () => h('div', { style }, h(LeftDraft, { files: { draft }, name: STUDIOS.name })))
+      return defineComponent(
+        () => () =>
+          h('div', { style }, [
+            h('h1', { class: 'quillstead-visually-hidden' }, STUDIOS.name),
+            h(LeftDraft, { files: { draft }, name: STUDIOS.name }),
+          ]),
+      )
     }),
   presses: () => [],
 } satisfies Scene
