@@ -1,12 +1,11 @@
-import { spawn } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp, readdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { startEngine } from '../../platform/window-host/devtools/engine-process.ts'
 import { findEngine } from '../../platform/window-host/engine-location.mjs'
 import type { Measure } from '../../scripts/bench/harness.ts'
-import { createApplicationFolder, finishApplicationFolder } from '../../scripts/package/application-folder.ts'
 import { ROOT } from '../../scripts/setup/own-node.mjs'
 import { openVirtualDisplay } from '../window-host/virtual-display.ts'
 
@@ -37,9 +36,10 @@ export default async function (measure: Measure) {
 
 /** Answers the program that people start. */
 async function packApplication(folder: string): Promise<string> {
-  await createApplicationFolder(folder)
-  await finishApplicationFolder(folder, '0.0.0', { desktopUpdateBaseUrl: '', registersLinks: false })
-  return path.join(folder, 'quillstead')
+  execFileSync(process.execPath, [path.join(ROOT, 'scripts/package.ts'), '--quick', folder], { stdio: 'pipe' })
+  const archive = (await readdir(folder)).find((name) => name.endsWith('.tar.gz')) ?? ''
+  execFileSync('tar', ['-xzf', path.join(folder, archive), '-C', folder])
+  return path.join(folder, 'quillstead/quillstead')
 }
 
 async function startApplication(
