@@ -7,14 +7,14 @@ test('a path of the workspace opens in it, and another one says where it lies', 
   await setInterfaceLocale('en-US')
   const open = vi.fn()
   const actions = { openLocalPathInSystem: open, revealLocalFileInManager: open, openExternalUrl: open }
-  const { openLocalPathInSystem, revealLocalFileInManager } = openingInWorkspace(actions, '/work/')
-  void openLocalPathInSystem('/work/a.md')
+  const { openLocalPathInSystem, revealLocalFileInManager } = openingInWorkspace(actions, '/home/ann/')
+  void openLocalPathInSystem('/home/ann/a.md')
   void revealLocalFileInManager('a.md', { workspaceRoot: '/first' })
   expect(open.mock.calls).toEqual([
-    ['/work/a.md', { workspaceRoot: '/work/' }],
+    ['/home/ann/a.md', { workspaceRoot: '/home/ann/' }],
     ['a.md', { workspaceRoot: '/first' }],
   ])
-  expect(() => openLocalPathInSystem('/workshop/a.md')).toThrow('Outside the workspace: /workshop/a.md')
+  expect(() => openLocalPathInSystem('/home/annette/a.md')).toThrow('Outside the workspace: /home/annette/a.md')
 })
 
 test.each([
@@ -25,5 +25,5 @@ test.each([
   ['100%.md', '100%.md'],
   ['no%20file', undefined],
 ])('the link %s leads to a file of the workspace', (href, path) => {
-  expect(localPathOfHref(href, { workspaceRoot: '/work' })).toBe(path)
+  expect(localPathOfHref(href, { workspaceRoot: '/home/ann' })).toBe(path)
 })
