@@ -5,6 +5,7 @@ import { CHANNEL_TABLES } from './channels.ts'
 import { BRANCH_TABLES, CONVERSATION_TABLES, MODEL_WINDOW_TABLE } from './conversations.ts'
 import { GOAL_TABLES } from './goals.ts'
 import { LEARNING_TABLES } from './learning.ts'
+import { PRESENTATION_TABLES } from './presentations.ts'
 import { PROJECT_SERVICE_TABLES, SHARED_PROJECT_TABLES } from './shared-projects.ts'
 import { LEDGER_VERSION } from '../../../wire/ledger-version.ts'
 import { SKILL_TABLES } from './skills.ts'
@@ -38,4 +39,5 @@ const MIGRATIONS = [
   'ALTER TABLE model_window ADD COLUMN has_called INTEGER NOT NULL DEFAULT 0',
   'ALTER TABLE occurrence ADD COLUMN is_by_hand INTEGER NOT NULL DEFAULT 0',
   PROJECT_SERVICE_TABLES,
+  PRESENTATION_TABLES,
 ] as const satisfies { length: typeof LEDGER_VERSION }
