@@ -1,0 +1,89 @@
+// The rules for web sites that the agent makes, wherever they are shown: as files of this computer, or of a shared project.
+
+export interface SiteDocument {
+  /** A page with an origin of its own may load its own files. */
+  hasOrigin: boolean
+  runsScripts: boolean
+}
+
+/** They belong to every answer, not to pages alone: a worker obeys the headers of its own script. */
+export function siteHeaders({ hasOrigin, runsScripts }: SiteDocument): Record<string, string> {
+  const own = hasOrigin ? ["'self'"] : []
+  const policy = [
+    ['default-src', ...own, 'data:', 'blob:', "'unsafe-inline'", "'unsafe-eval'", ...PUBLIC_HOSTS],
+    ['form-action', ...(hasOrigin ? own : ["'none'"])],
+    ['frame-src', ...own, 'data:', 'blob:'],
+    ['object-src', "'none'"],
+    ...(runsScripts ? [] : [['script-src', "'none'"]]),
+  ]
+  return {
+    'Content-Security-Policy': policy.map((rule) => rule.join(' ')).join('; '),
+    // The engine looks up the hosts of links, whatever the policy says.
+    'X-DNS-Prefetch-Control': 'off',
+    // Each site has a process of its own, so that a script without end stops no other.
+    'Origin-Agent-Cluster': '?1',
+  }
+}
+
+/**
+ * The highest folder from the page up to the workspace that has an `index.html`, else the page's own. Paths start at the
+ * workspace and have slashes; its own is "".
+ */
+export async function siteFolderOf(page: string, has: (path: string) => boolean | Promise<boolean>): Promise<string> {
+  const own = folderOf(page)
+  let site = own
+  for (let folder = own; ; folder = folderOf(folder)) {
+    const inside = folder && `${folder}/`
+    // What lies there is the source of a site, which its bundler writes into a folder below.
+    const isSource = await has(`${inside}package.json`)
+    if (isSource && folder !== own) return site
+    if (await has(`${inside}index.html`)) site = folder
+    if (isSource || !folder) return site
+  }
+}
+
+/** Whether a page finds such a file in the folders above its site, too: people's photos rarely lie within it. */
+export function mayLieAbove(mediaType: string): boolean {
+  return /^(image|audio|video|font)\/|^(text|application)\/(css|javascript)\b/.test(mediaType)
+}
+
+/** What the engine must know a file by; `guessed` holds for all others. */
+export function siteMediaType(name: string, guessed: string): string {
+  return MEDIA_TYPES[/\.[^./]*$/.exec(name)?.[0].toLowerCase() ?? ''] ?? guessed
+}
+
+/**
+ * They give everybody the same, and nobody but them learns who asks. Never a host that fetches, behind its own address,
+ * one that the page has written.
+ */
+const PUBLIC_HOSTS = [
+  'fonts.googleapis.com',
+  'fonts.gstatic.com',
+  'cdn.jsdelivr.net',
+  'cdnjs.cloudflare.com',
+  'unpkg.com',
+  'cdn.tailwindcss.com',
+  'code.jquery.com',
+  'd3js.org',
+  'cdn.plot.ly',
+  'tile.openstreetmap.org',
+  '*.tile.openstreetmap.org',
+].map((host) => `https://${host}`)
+
+const MEDIA_TYPES: Record<string, string | undefined> = {
+  '.wasm': 'application/wasm',
+  '.avif': 'image/avif',
+  '.ico': 'image/x-icon',
+  '.woff2': 'font/woff2',
+  '.woff': 'font/woff',
+  '.ttf': 'font/ttf',
+  '.otf': 'font/otf',
+  '.mp3': 'audio/mpeg',
+  '.ogg': 'audio/ogg',
+  '.webmanifest': 'application/manifest+json',
+  '.xml': 'text/xml',
+}
+
+function folderOf(path: string): string {
+  return path.slice(0, Math.max(0, path.lastIndexOf('/')))
+}
