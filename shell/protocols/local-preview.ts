@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { open, readFile } from 'node:fs/promises'
 import path from 'node:path'
-import { readByteRange } from '@quillstead/desktop-host-storage/byte-ranges'
+import { readByteRange } from '@quillstead/types/byte-ranges'
 import { hasCode } from '@quillstead/desktop-host-storage/has-code'
 import type { SchemeRequest } from '../host/desktop-host.ts'
 

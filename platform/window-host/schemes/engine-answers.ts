@@ -1,4 +1,4 @@
-import { readByteRange } from '@quillstead/desktop-host-storage/byte-ranges'
+import { readByteRange } from '@quillstead/types/byte-ranges'
 import type { Protocol } from 'devtools-protocol'
 import type { SchemeRequest } from '../../../shell/host/desktop-host.ts'
 import { translateDocumentPolicy, translatePolicy } from './content-policy.ts'
