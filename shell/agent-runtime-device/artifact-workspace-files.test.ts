@@ -1,4 +1,13 @@
-import { mkdirSync, readdirSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { createAgentRuntimeArtifactMaterializer } from './artifact-materializer.ts'
@@ -83,6 +92,17 @@ test('what the user does with a delivered file stands', async () => {
   workspaces.pop()
   rmSync(workspace, { recursive: true })
   await expect(deliver('one')).rejects.toMatchObject({ code: 'ARTIFACT_WORKSPACE_UNAVAILABLE' })
+})
+
+test('a file that moved with its folder is still the delivered one', async () => {
+  const { folder, workspace, workspaces, deliver } = createTestDelivery()
+  const { path: filePath } = await deliver('one')
+  writeFileSync(filePath, 'one, changed')
+  const moved = path.join(folder, 'moved')
+  renameSync(workspace, moved)
+  workspaces[0]!.path = moved
+  expect(await deliver('one')).toMatchObject({ path: path.join(moved, 'Deck.pptx'), externallyModified: true })
+  expect(readdirSync(moved)).toEqual(['Deck.pptx'])
 })
 
 test('a deck that was published from the folder itself stays one file', async () => {

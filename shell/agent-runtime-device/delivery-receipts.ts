@@ -1,4 +1,4 @@
-import { mkdir, readFile } from 'node:fs/promises'
+import { access, mkdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { replaceFile } from '@quillstead/desktop-host-storage/durable-files'
 import { hasCode } from '@quillstead/desktop-host-storage/has-code'
@@ -30,10 +30,17 @@ export async function readReceipt(
     throw error
   }
   const receipt: unknown = JSON.parse(text)
-  if (!isReceipt(receipt) || receipt.root !== expected.root || receipt.sha256 !== expected.sha256) {
-    throw deliveryFailure('ARTIFACT_WORKSPACE_RECEIPT_CONFLICT')
+  const isOurs = isReceipt(receipt) && receipt.sha256 === expected.sha256
+  if (isOurs && (receipt.root === expected.root || (await hasMoved(receipt.root)))) {
+    return { ...receipt, root: expected.root }
   }
-  return receipt
+  throw deliveryFailure('ARTIFACT_WORKSPACE_RECEIPT_CONFLICT')
+}
+
+/** A folder that the user has moved took its files along. */
+async function hasMoved(root: string): Promise<boolean> {
+  const isGone = (error: unknown) => hasCode(error, 'ENOENT', 'ENOTDIR')
+  return typeof root === 'string' && access(root).then(() => false, isGone)
 }
 
 export async function writeReceipt(receiptPath: string, receipt: DeliveryReceipt): Promise<void> {

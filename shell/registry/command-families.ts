@@ -25,6 +25,7 @@ export const QUILLSTEAD_DOMAIN_FALLBACK_COMMAND_FAMILIES: readonly Readonly<Comm
       'quillstead_workspace_default',
       'quillstead_workspace_list',
       'quillstead_workspace_register',
+      'quillstead_workspace_relocate',
       'quillstead_workspace_resolve',
     ]),
   }),

@@ -216,6 +216,7 @@ const EXPLICIT_SCHEMAS: Readonly<Record<string, CommandSchema>> = {
     ),
     ['path', 'workspacePath', 'workspace_path'],
   ),
+  quillstead_workspace_relocate: schema(required(texts('workspaceId', 'path'))),
   quillstead_workspace_resolve: schema(texts(...workspaceIdentityAliases, 'path')),
 }
 

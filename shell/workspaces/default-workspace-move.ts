@@ -2,6 +2,7 @@
 import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import type { SqlState } from '@quillstead/desktop-host-storage/sql-state'
+import { idsOfItsOwn } from '@quillstead/native-device-host/workspaces/workspace-directory'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { nowIso } from '../environment/shared-helpers.ts'
 import { hasUserContent, moveDefaultFolder } from './default-folder-move.ts'
@@ -80,11 +81,14 @@ async function repointDefault(
   const now = nowIso()
   await upsertWorkspaceRow(state, { ...workspace, path: newPath, updatedAt: now, lastOpenedAt: now })
   if (!oldStillHasContent) return
-  await upsertWorkspaceRow(state, {
+  const ids = await idsOfItsOwn(state, {
     id: stablePathId('workspace', workspace.path),
+    runtimeScopeId: stableRuntimeScopeId(workspace.path),
+  })
+  await upsertWorkspaceRow(state, {
+    ...ids,
     name: 'workspace (previous)',
     path: workspace.path,
-    runtimeScopeId: stableRuntimeScopeId(workspace.path),
     kind: 'local',
     createdAt: workspace.createdAt,
     updatedAt: now,

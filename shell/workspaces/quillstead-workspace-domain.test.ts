@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readFile, readdir, rm, symlink, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, readdir, rename, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
@@ -72,6 +72,27 @@ describe('the catalog', () => {
     expect((await domain.listWorkspaces()).map(({ name }) => name)).toEqual(['new', 'Notes'])
     expect((await domain.resolveWorkspace({ workspaceId: notes.runtimeScopeId })).id).toBe('workspace-default')
     expect(await domain.handleCommand('quillstead_workspace_forget')).toEqual({ handled: false })
+  })
+
+  test('keeps a folder that was moved, and gives a new one at its old place ids of its own', async () => {
+    const domain = start()
+    await mkdir(at('notes'))
+    const notes = await domain.registerWorkspace({ path: at('notes') })
+    await rename(at('notes'), at('ideas'))
+    const moved = await domain.relocateWorkspace({ workspaceId: notes.id, path: at('ideas') })
+    const { id, runtimeScopeId } = notes
+    expect(moved).toMatchObject({ id, runtimeScopeId, path: at('ideas'), name: 'ideas' })
+
+    await mkdir(at('notes'))
+    const [second, same] = await Promise.all([1, 2].map(() => domain.registerWorkspace({ path: at('notes') })))
+    expect(same?.id).toBe(second?.id)
+    expect(new Set([id, second?.id, runtimeScopeId, second?.runtimeScopeId]).size).toBe(4)
+    expect((await domain.listWorkspaces()).map(({ name }) => name)).toEqual(['new', 'ideas', 'notes'])
+
+    const nowhere = domain.relocateWorkspace({ workspaceId: id, path: at('missing') })
+    await expect(nowhere).rejects.toMatchObject({ code: 'WORKSPACE_DIRECTORY_REFUSED' })
+    const standard = domain.relocateWorkspace({ workspaceId: 'workspace-default', path: at('notes') })
+    await expect(standard).rejects.toMatchObject({ code: 'WORKSPACE_DIRECTORY_REFUSED' })
   })
 
   test('refuses what can be no workspace', async () => {

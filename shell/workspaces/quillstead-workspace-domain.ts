@@ -20,6 +20,7 @@ import {
   importLegacyWorkspaceStores,
   initializeQuillsteadWorkspaceStateDb,
 } from './quillstead-workspace-state-schema.ts'
+import { rebaseStoredPaths } from './stored-paths.ts'
 import { stableLegacyRuntimeScopeId, stablePathId, stableRuntimeScopeId } from './workspace-identifiers.ts'
 
 export interface QuillsteadWorkspaceDomain {
@@ -27,6 +28,8 @@ export interface QuillsteadWorkspaceDomain {
   /** Registers the default workspace first, unless told not to. */
   listWorkspaces(options?: { ensureDefault?: boolean }): Promise<WorkspaceRecord[]>
   registerWorkspace(payload: CommandPayload): Promise<WorkspaceRecord>
+  /** Has a workspace lie at another place from now on. All that belongs to it stays with it. */
+  relocateWorkspace(payload: CommandPayload): Promise<WorkspaceRecord>
   /** By id, else by path, which registers an unknown folder. Otherwise the default workspace. */
   resolveWorkspace(payload: CommandPayload): Promise<WorkspaceRecord>
   migrateDefaultWorkspaceIfNeeded(options?: { legacyWorkspaceRoots?: readonly string[] }): Promise<DefaultWorkspaceMove>
@@ -70,6 +73,7 @@ export function createQuillsteadWorkspaceDomain({
     ensureDefaultWorkspace: catalog.ensureDefault,
     listWorkspaces: catalog.list,
     registerWorkspace: catalog.registerSelectedDirectory,
+    relocateWorkspace,
     resolveWorkspace,
     async migrateDefaultWorkspaceIfNeeded({ legacyWorkspaceRoots = [] } = {}) {
       const state = await openStateDb()
@@ -84,12 +88,18 @@ export function createQuillsteadWorkspaceDomain({
           return { handled: true, value: await catalog.list() }
         case 'quillstead_workspace_register':
           return { handled: true, value: await catalog.registerSelectedDirectory(payload) }
+        case 'quillstead_workspace_relocate':
+          return { handled: true, value: await relocateWorkspace(payload) }
         case 'quillstead_workspace_resolve':
           return { handled: true, value: await resolveWorkspace(payload) }
         default:
           return { handled: false }
       }
     },
+  }
+
+  function relocateWorkspace({ workspaceId, path: directory }: CommandPayload): Promise<WorkspaceRecord> {
+    return catalog.relocate({ id: text(workspaceId), directory: text(directory) }, rebaseStoredPaths)
   }
 
   async function resolveWorkspace(payload: CommandPayload): Promise<WorkspaceRecord> {

@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, rename, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { WorkspaceCatalogChange, WorkspaceRecord } from '@quillstead/types/workspace-files'
@@ -84,6 +84,17 @@ test('the device hears of a new folder once, and every window gets the catalog',
     [3, 'current', 'default,a'],
     [4, 'next-start', 'default,a,b'],
   ])
+})
+
+test('a folder that is no longer at its place is marked, until the user says where it is', async () => {
+  const { call, device } = createCatalog()
+  const { id } = (await call('register', { path: at('a') })) as WorkspaceRecord
+  await rename(at('a'), at('elsewhere'))
+  const marks = async () => ((await call('list')) as WorkspaceRecord[]).map(({ isMissing }) => isMissing)
+  expect(await marks()).toEqual([undefined, true])
+  await call('relocate', { workspaceId: id, path: at('elsewhere') })
+  expect(await marks()).toEqual([undefined, undefined])
+  expect(device.restarts).toBe(2)
 })
 
 test('a refused change changes nothing, and a device that fails over it is told with the catalog', async () => {

@@ -7,6 +7,7 @@ import {
 import { text } from '../environment/shared-helpers.ts'
 import type { CommandPayload } from '../registry/command-registry.ts'
 import type { HandledEnvelope } from '../registry/command-results.ts'
+import { markMissingFolders } from './missing-folders.ts'
 import type { QuillsteadWorkspaceDomain } from './quillstead-workspace-domain.ts'
 
 export const QUILLSTEAD_WORKSPACE_CATALOG_CHANGED_EVENT = 'workspace-catalog-changed'
@@ -42,7 +43,7 @@ export function createWorkspaceCatalogCoordinator({
   /** One after the other: a list that was read earlier must not reach pages as the newer one. */
   function publish(runtimeActivation: RuntimeActivation): Promise<void> {
     const publication = lastPublication.then(async () => {
-      const workspaces = await workspaceDomain.listWorkspaces()
+      const workspaces = await markMissingFolders(await workspaceDomain.listWorkspaces())
       revision += 1
       emit(QUILLSTEAD_WORKSPACE_CATALOG_CHANGED_EVENT, {
         schemaVersion: WORKSPACE_CATALOG_VERSION,
@@ -57,6 +58,9 @@ export function createWorkspaceCatalogCoordinator({
 
   return Object.freeze({
     async handleCommand(command: string, payload: CommandPayload = {}) {
+      if (command === 'quillstead_workspace_list') {
+        return { handled: true, value: await markMissingFolders(await workspaceDomain.listWorkspaces()) }
+      }
       if (!MUTATING_COMMANDS.has(command)) return workspaceDomain.handleCommand(command, payload)
 
       // Asked without creating the default workspace, which would hide that the command is about to do so.
@@ -91,7 +95,7 @@ export function createWorkspaceCatalogCoordinator({
   })
 }
 
-/** Whether the command may add a folder that the running agent device doesn't know. */
+/** Whether the command may name a folder that the running agent device doesn't know. */
 export function commandRequiresWorkspaceRootReconciliation(
   command: string,
   payload: CommandPayload,
@@ -99,7 +103,7 @@ export function commandRequiresWorkspaceRootReconciliation(
 ): boolean {
   if (command === 'quillstead_workspace_default') return !workspaces.some(({ kind }) => kind === 'default')
   // Also for a known folder: registering it again brings it into a device that was started without it.
-  if (command === 'quillstead_workspace_register') return true
+  if (command === 'quillstead_workspace_register' || command === 'quillstead_workspace_relocate') return true
 
   const id = text(payload.workspaceId) || text(payload.workspace_id)
   if (id && workspaces.some((workspace) => workspace.id === id)) return false
@@ -115,6 +119,7 @@ type RuntimeActivation = WorkspaceCatalogChange['runtimeActivation']
 const MUTATING_COMMANDS: ReadonlySet<string> = new Set([
   'quillstead_workspace_default',
   'quillstead_workspace_register',
+  'quillstead_workspace_relocate',
   'quillstead_workspace_resolve',
 ])
 

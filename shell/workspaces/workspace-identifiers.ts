@@ -1,4 +1,4 @@
-/** The ids of workspaces, all made of their folder's path. Whatever was bound to an id relies on it for good. */
+/** The ids that folders get by their paths. Whatever was bound to an id relies on it for good. */
 import { createHash } from 'node:crypto'
 import path from 'node:path'
 import {

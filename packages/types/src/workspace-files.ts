@@ -14,6 +14,8 @@ export interface WorkspaceRecord {
   createdAt: string
   updatedAt: string
   lastOpenedAt?: string
+  /** Nothing lies at the path now. Only the list that pages get tells it. */
+  isMissing?: true
 }
 
 export const WORKSPACE_CATALOG_VERSION = 'quillstead.desktop.workspace-catalog.v1'

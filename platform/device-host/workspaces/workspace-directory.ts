@@ -1,4 +1,5 @@
 /** The directory of the folders in which the agent may work: rows of the table `workspaces`. */
+import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { mkdir, realpath, stat } from 'node:fs/promises'
 import path from 'node:path'
@@ -38,12 +39,20 @@ export interface WorkspaceDirectoryCatalog {
   list(options?: { ensureDefault?: boolean }): Promise<WorkspaceRecord[]>
   /** Takes the folder from `path`, `workspacePath` or `workspace_path`. A known folder keeps its id, name and scope. */
   registerSelectedDirectory(selection: Record<string, unknown>): Promise<WorkspaceRecord>
+  /**
+   * A workspace that the user has moved on the disk keeps everything but its path; `follow` has whatever else names the
+   * old one come along. The new place may be registered already: then the two are one folder.
+   */
+  relocate(
+    place: { id: string; directory: string },
+    follow: (state: SqlState, oldPath: string, newPath: string) => Promise<unknown>,
+  ): Promise<WorkspaceRecord>
 }
 
 export interface WorkspaceDirectoryMembers {
   openStateDb(): Promise<SqlState>
   defaultDirectory(): string
-  /** Makes the runtime scope id of a new workspace. */
+  /** The runtime scope id of a new workspace, and its own: both are kept for good, wherever the folder goes. */
   newWorkspaceId(directory: string): string
   localId(directory: string): string
   nowIso(): string
@@ -55,7 +64,7 @@ export interface WorkspaceDirectoryMembers {
 export function createWorkspaceDirectoryCatalog(members: WorkspaceDirectoryMembers): WorkspaceDirectoryCatalog {
   const { openStateDb, defaultDirectory, newWorkspaceId, localId, nowIso, decodeRow, userDataRoot } = members
 
-  return { ensureDefault, list, registerSelectedDirectory }
+  return { ensureDefault, list, registerSelectedDirectory, relocate }
 
   async function ensureDefault(): Promise<WorkspaceRecord> {
     const state = await openStateDb()
@@ -66,7 +75,11 @@ export function createWorkspaceDirectoryCatalog(members: WorkspaceDirectoryMembe
     }
     const directory = path.resolve(defaultDirectory())
     await mkdir(directory, { recursive: true })
-    return insertNew(state, { id: DEFAULT_WORKSPACE_ID, kind: 'default', name: nameOf(directory), path: directory })
+    return state.transaction(
+      async (inner) =>
+        (await readById(inner, DEFAULT_WORKSPACE_ID)) ??
+        insertNew(inner, { id: DEFAULT_WORKSPACE_ID, kind: 'default', name: nameOf(directory), path: directory }),
+    )
   }
 
   async function list({ ensureDefault: ensures = true }: { ensureDefault?: boolean } = {}): Promise<WorkspaceRecord[]> {
@@ -86,18 +99,12 @@ export function createWorkspaceDirectoryCatalog(members: WorkspaceDirectoryMembe
     await refuseUnusable(directory)
 
     const state = await openStateDb()
-    const known = await state.get('SELECT * FROM workspaces WHERE path = ? ORDER BY id <> ?, created_at, id LIMIT 1', [
-      directory,
-      DEFAULT_WORKSPACE_ID,
-    ])
-    const record = known
-      ? decodeRow(known)
-      : await insertNew(state, {
-          id: localId(directory),
-          kind: 'local',
-          name: firstText(selection, 'name') || nameOf(directory),
-          path: directory,
-        })
+    const name = firstText(selection, 'name') || nameOf(directory)
+    const record = await state.transaction(
+      async (inner) =>
+        (await readByPath(inner, directory)) ??
+        insertNew(inner, { id: localId(directory), kind: 'local', name, path: directory }),
+    )
     const opened = { ...record, updatedAt: nowIso(), lastOpenedAt: nowIso() }
     await upsertWorkspaceDirectory(state, {
       ...opened,
@@ -105,6 +112,25 @@ export function createWorkspaceDirectoryCatalog(members: WorkspaceDirectoryMembe
       lastAgentProfileId: firstText(selection, 'lastAgentProfileId', 'last_agent_profile_id') || undefined,
     })
     return opened
+  }
+
+  async function relocate(
+    place: { id: string; directory: string },
+    follow: (state: SqlState, oldPath: string, newPath: string) => Promise<unknown>,
+  ): Promise<WorkspaceRecord> {
+    const directory = path.resolve(place.directory)
+    await refuseUnusable(directory)
+    const state = await openStateDb()
+    return state.transaction(async (inner) => {
+      const known = await readById(inner, place.id)
+      // The default folder is the application's own: it is made anew where it is missing.
+      if (!known || known.kind === 'default') throw refusal('找不到这个工作区')
+      const name = known.name === nameOf(known.path) ? nameOf(directory) : known.name
+      const moved = { ...known, name, path: directory, updatedAt: nowIso() }
+      await upsertWorkspaceDirectory(inner, moved)
+      await follow(inner, known.path, directory)
+      return moved
+    })
   }
 
   async function refuseUnusable(directory: string): Promise<void> {
@@ -115,25 +141,43 @@ export function createWorkspaceDirectoryCatalog(members: WorkspaceDirectoryMembe
     if (real === path.parse(real).root || real === reserved) throw refusal('此文件夹不能用作工作区')
   }
 
-  /** Of two callers at once one inserts; both get its row. */
   async function insertNew(
     state: SqlState,
-    { id, kind, name, path: directory }: Pick<WorkspaceRecord, 'id' | 'kind' | 'name' | 'path'>,
+    wanted: Pick<WorkspaceRecord, 'id' | 'kind' | 'name' | 'path'>,
   ): Promise<WorkspaceRecord> {
+    const runtimeScopeId = newWorkspaceId(wanted.path)
     const now = nowIso()
-    await state.run(
-      `INSERT INTO workspaces (id, name, path, runtime_scope_id, kind, created_at, updated_at)
-       VALUES (?, ?, ?, ?, ?, ?, ?) ON CONFLICT (id) DO NOTHING`,
-      [id, name, directory, newWorkspaceId(directory), kind, now, now],
-    )
-    const inserted = await readById(state, id)
-    if (!inserted) throw new Error(`The workspace ${id} vanished while it was registered`)
-    return inserted
+    const ids = await idsOfItsOwn(state, { id: wanted.id, runtimeScopeId })
+    const record: WorkspaceRecord = { ...wanted, ...ids, createdAt: now, updatedAt: now }
+    await upsertWorkspaceDirectory(state, record)
+    return record
+  }
+
+  async function readByPath(state: SqlState, directory: string): Promise<WorkspaceRecord | undefined> {
+    const oldest = 'SELECT * FROM workspaces WHERE path = ? ORDER BY id <> ?, created_at, id LIMIT 1'
+    const row = await state.get(oldest, [directory, DEFAULT_WORKSPACE_ID])
+    return row && decodeRow(row)
   }
 
   async function readById(state: SqlState, id: string): Promise<WorkspaceRecord | undefined> {
     const row = await state.get('SELECT * FROM workspaces WHERE id = ?', [id])
     return row && decodeRow(row)
+  }
+}
+
+/**
+ * Ids made of a path find the conversations again if the directory is ever lost. But a folder that went elsewhere has
+ * taken them along, and whatever lies at its old place now needs others.
+ */
+export async function idsOfItsOwn<Ids extends Pick<WorkspaceRecord, 'id' | 'runtimeScopeId'>>(
+  state: SqlState,
+  wanted: Ids,
+): Promise<Ids> {
+  const isTaken = (column: string, id: string) => state.get(`SELECT 1 FROM workspaces WHERE ${column} = ?`, [id])
+  return {
+    ...wanted,
+    ...((await isTaken('id', wanted.id)) && { id: `workspace-${randomUUID()}` }),
+    ...((await isTaken('runtime_scope_id', wanted.runtimeScopeId)) && { runtimeScopeId: randomUUID() }),
   }
 }
 
