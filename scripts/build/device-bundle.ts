@@ -1,4 +1,4 @@
-import { chmod, writeFile } from 'node:fs/promises'
+import { chmod, cp, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { rolldown, type RolldownOutput } from 'rolldown'
 import { ROOT } from '../setup/own-node.mjs'
@@ -17,8 +17,11 @@ const KEEP_COMPILED_CODE =
 const FEISHU_CONNECTOR = 'quillstead-feishu-connector'
 
 /** Bundles the agent device into a program of its own. What only some of its sub-commands need gets chunks. */
-export function bundleDevice(outputFolder: string): Promise<RolldownOutput> {
-  return bundleProgram(DEVICE_PROGRAM, 'platform/agent-device/src/main.ts', outputFolder)
+export async function bundleDevice(outputFolder: string): Promise<RolldownOutput> {
+  const output = await bundleProgram(DEVICE_PROGRAM, 'platform/agent-device/src/main.ts', outputFolder)
+  // The templates and the skill with which the agent makes presentations.
+  await cp(path.join(ROOT, 'resources/presentations'), path.join(outputFolder, 'presentations'), { recursive: true })
+  return output
 }
 
 export function bundleFeishuConnector(outputFolder: string): Promise<RolldownOutput> {
