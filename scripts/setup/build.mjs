@@ -5,7 +5,10 @@ import { runQuietly } from './processes.mjs'
 import { withSetupLock } from './setup-lock.mjs'
 
 const STAMP = path.join(ROOT, 'dist/build.stamp')
-const SOURCES = 'shell renderer packages platform protocol scripts/build scripts/build.ts package-lock.json'.split(' ')
+const SOURCES =
+  'shell renderer packages platform protocol resources/presentations scripts/build scripts/build.ts package-lock.json'.split(
+    ' ',
+  )
 
 /** Builds the application when its sources have changed since. */
 export async function prepareBuild() {

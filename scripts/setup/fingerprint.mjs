@@ -3,7 +3,8 @@ import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'n
 import path from 'node:path'
 import { ROOT } from './own-node.mjs'
 
-const IRRELEVANT = /^(node_modules|gen)$|\.(test|fixture|bench)\.ts$|\.md$/
+/** Skills are told to the agent as they stand. */
+const IRRELEVANT = /^(node_modules|gen)$|\.(test|fixture|bench)\.ts$|(?<!^SKILL)\.md$/
 
 /**
  * Stands for the contents of files and folders. Made of sizes and times: reading everything would take longer than
