@@ -21,6 +21,8 @@ export interface DeckRequest {
   folder: string
   /** Also for playing. */
   scenes?: true
+  /** Of the pictures, when they shall be smaller than usual. */
+  width?: number
   /** A longer deck is refused, and never drawn in part. */
   maxPages?: number
 }
@@ -60,16 +62,14 @@ export async function drawDeck(
   startPainter: StartPainter,
   onBegin?: (slides: number) => void,
 ): Promise<DrawnDeck> {
-  const { file, folder, scenes, maxPages = MAX_PAGES } = request
+  const { file, folder, scenes, width, maxPages = MAX_PAGES } = request
   const bytes = await readFile(file)
   const sourceSha256 = sha256(bytes)
   const rendererSha256 = await engineDigest()
   const fonts = indexFonts()
   const settingsSha256 = sha256(fonts.fingerprint)
-  const place = path.join(
-    folder,
-    [sourceSha256, rendererSha256, settingsSha256].map((digest) => digest.slice(0, 20)).join('-'),
-  )
+  const name = [sourceSha256, rendererSha256, settingsSha256].map((digest) => digest.slice(0, 20))
+  const place = path.join(folder, [...name, ...(width === undefined ? [] : [width])].join('-'))
   const digests = { sourceSha256, rendererSha256, settingsSha256 }
 
   const deck = (await findDeck(place)) ?? (await draw())
@@ -91,7 +91,7 @@ export async function drawDeck(
     const temporary = `${place}.${randomUUID()}`
     await mkdir(temporary, { recursive: true, mode: 0o700 })
     try {
-      const drawn = await paintDeck(opened, drawings, temporary, startPainter)
+      const drawn = await paintDeck(opened, drawings, { folder: temporary, width }, startPainter)
       await rename(temporary, place).catch((error: unknown) => {
         // Another process was faster.
         if (!hasCode(error, 'ENOTEMPTY', 'EEXIST', 'EPERM')) throw error
@@ -121,11 +121,11 @@ async function findDeck(place: string): Promise<KeptDeck | undefined> {
 async function paintDeck(
   deck: OpenDeck,
   { slides: drawings, simplified }: SlideDrawings,
-  folder: string,
+  place: Pick<PaintingData, 'folder' | 'width'>,
   startPainter: StartPainter,
 ): Promise<KeptDeck> {
   const jobs = deck.slides.map(({ id, xml }, index) => ({ id, svg: drawings[index]!.svg, xml }))
-  const slides = await paintAll(jobs, { folder, pictures: shared(deck.pictures) }, startPainter)
+  const slides = await paintAll(jobs, { ...place, pictures: shared(deck.pictures) }, startPainter)
   const remarks = slides.flatMap((slide, index) => slide.simplified.map((remark) => `Slide ${index + 1}: ${remark}`))
   const drawn = {
     pages: slides.map(({ scene: _, simplified: __, ...page }, index) => {
@@ -134,8 +134,8 @@ async function paintDeck(
     simplified: [...new Set([...deck.leftOut.values(), ...simplified, ...remarks])].slice(0, MAX_REMARKS),
   }
   const scenes: DeckScenes = { version: SCENES_VERSION, pages: slides.map(({ scene }) => scene) }
-  await writeFile(path.join(folder, SCENES_FILE), JSON.stringify(scenes))
-  await writeFile(path.join(folder, DECK_FILE), JSON.stringify(drawn))
+  await writeFile(path.join(place.folder, SCENES_FILE), JSON.stringify(scenes))
+  await writeFile(path.join(place.folder, DECK_FILE), JSON.stringify(drawn))
   return drawn
 }
 

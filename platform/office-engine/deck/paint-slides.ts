@@ -14,6 +14,8 @@ import { parseSvg, writeSvg } from './svg-tree.ts'
 /** What a painting thread gets with its start. */
 export interface PaintingData {
   folder: string
+  /** Of the pictures, when they shall be smaller than usual. */
+  width?: number | undefined
   /** By their paths in the presentation, in memory that all threads share. */
   pictures: ReadonlyMap<string, Uint8Array>
 }
@@ -44,7 +46,7 @@ const MAX_HEIGHT = 8192
 export async function paintSlides(): Promise<void> {
   const port = parentPort
   if (!port) throw new Error('Slides are painted in threads')
-  const { folder, pictures } = workerData as PaintingData
+  const { folder, width, pictures } = workerData as PaintingData
   await openInstalledResvg()
   const shaper = createShaper(indexFonts())
 
@@ -52,7 +54,7 @@ export async function paintSlides(): Promise<void> {
     const drawing = parseSvg(svg)
     outlineTexts(drawing, shaper)
     const { page: scene, simplified } = sceneOf(id, drawing, xml)
-    const { png, ...size } = draw(writeSvg(drawing), scene, pictures)
+    const { png, ...size } = draw(writeSvg(drawing), scene, pictures, width)
     const sha256 = createHash('sha256').update(png).digest('hex')
     const file = `${id}.png`
     await writeFile(path.join(folder, file), png)
@@ -62,8 +64,8 @@ export async function paintSlides(): Promise<void> {
   port.on('message', (job: PaintingJob) => void paint(job).then((slide) => port.postMessage(slide)))
 }
 
-function draw(svg: string, page: ScenePage, pictures: ReadonlyMap<string, Uint8Array>) {
-  const width = Math.max(1, Math.floor(Math.min(WIDTH, (MAX_HEIGHT * page.width) / page.height)))
+function draw(svg: string, page: ScenePage, pictures: ReadonlyMap<string, Uint8Array>, wanted = WIDTH) {
+  const width = Math.max(1, Math.floor(Math.min(wanted, (MAX_HEIGHT * page.width) / page.height)))
   const drawing = new Resvg(svg, { fitTo: { mode: 'width', value: width }, font: { loadSystemFonts: false } })
   try {
     for (const address of new Set(drawing.imagesToResolve() as string[])) {
