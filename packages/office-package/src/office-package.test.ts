@@ -17,9 +17,9 @@ test('references lead from part to part, and outside', () => {
   ]
   const parts = openOfficeParts(zipSync({ 'ppt/slides/_rels/s.xml.rels': strToU8(`<r>${references.join('')}</r>`) }))
   expect([...parts.targets('ppt/slides/s.xml').values()]).toEqual([
-    { path: 'ppt/media/my picture.png', type: 'image', isExternal: false },
-    { path: 'xl/b.xml', type: 'image', isExternal: false },
-    { path: 'https://a.example/../c', type: 'image', isExternal: true },
+    { path: 'ppt/media/my picture.png', type: 'image', fullType: 'http://x/image', isExternal: false },
+    { path: 'xl/b.xml', type: 'image', fullType: 'http://x/image', isExternal: false },
+    { path: 'https://a.example/../c', type: 'image', fullType: 'http://x/image', isExternal: true },
   ])
   expect(parts.targets('ppt/none.xml').size).toBe(0)
 })

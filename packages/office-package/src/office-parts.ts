@@ -12,7 +12,9 @@ export interface OfficeParts {
 export interface OfficeTarget {
   /** In the document, or an address outside of it. */
   path: string
+  /** The last word of `fullType`. */
   type: string
+  fullType: string
   isExternal: boolean
 }
 
@@ -29,20 +31,35 @@ export function openOfficeParts(
 
     get: (path) => parts.get(path),
 
-    targets(path) {
-      const targets = new Map<string, OfficeTarget>()
-      const folder = path.slice(0, path.lastIndexOf('/') + 1)
-      const references = parts.get(`${folder}_rels/${path.slice(folder.length)}.rels`)
-      if (!references) return targets
-      eachElement(references, ['Relationship'], ({ attributes }) => {
-        const { Id = '', Target = '', Type = '', TargetMode = '' } = attributes
-        const isExternal = TargetMode.toLowerCase() === 'external'
-        const type = Type.slice(Type.lastIndexOf('/') + 1)
-        targets.set(Id, { path: isExternal ? Target : resolvePath(folder, Target), type, isExternal })
-      })
-      return targets
-    },
+    targets: (path) => targetsIn(parts.get(referencesPath(path)), path),
   }
+}
+
+/** What a part refers to, as its references say. */
+export function targetsIn(references: Uint8Array | undefined, path: string): Map<string, OfficeTarget> {
+  const targets = new Map<string, OfficeTarget>()
+  if (!references) return targets
+  eachElement(references, ['Relationship'], ({ attributes }) => {
+    const { Id = '', Target = '', Type = '', TargetMode = '' } = attributes
+    const isExternal = TargetMode.toLowerCase() === 'external'
+    const type = Type.slice(Type.lastIndexOf('/') + 1)
+    targets.set(Id, {
+      path: isExternal ? Target : resolvePath(folderOf(path), Target),
+      type,
+      fullType: Type,
+      isExternal,
+    })
+  })
+  return targets
+}
+
+/** Where the references of a part stand; an empty path stands for the whole document. */
+export function referencesPath(path: string): string {
+  return `${folderOf(path)}_rels/${path.slice(folderOf(path).length)}.rels`
+}
+
+function folderOf(path: string): string {
+  return path.slice(0, path.lastIndexOf('/') + 1)
 }
 
 /** A target that begins with "/" is seen from the document's root. */

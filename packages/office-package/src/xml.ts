@@ -4,6 +4,8 @@ import { PackageError } from './package-error.ts'
 export interface XmlElement {
   /** Without its prefix. */
   name: string
+  /** As the document has it, such as "w"; only for whoever writes the element again. */
+  prefix?: string | undefined
   /** By their full names, such as "r:id". */
   attributes: Readonly<Record<string, string>>
   children: (XmlElement | string)[]
@@ -47,7 +49,8 @@ function read(
   let depth = 0
 
   parser.onopentag = ({ name, attributes }) => {
-    const element: XmlElement = { name: localName(name), attributes, children: [] }
+    const prefix = name.includes(':') ? name.slice(0, name.indexOf(':')) : undefined
+    const element: XmlElement = { name: localName(name), prefix, attributes, children: [] }
     if (depth > MAX_DEPTH) throw new PackageError('unreadable', 'The document is nested too deeply')
     if (open.length > 0 || isChosen(element, depth)) {
       open.at(-1)?.children.push(element)

@@ -16,16 +16,11 @@ export function layBody(
   size: readonly [number, number],
   setting: Setting & Pick<TextRoom, 'shape'>,
 ): XmlElement[] {
-  const { vert = 'horz', anchor, wrap, numCol = '1' } = frame.attributes
-  const sides = SIDES[vert === 'horz' ? 'horizontal' : vert === 'vert270' ? 'up' : 'down']
-  const [left, right, top, bottom] = sides.map(
-    (side) => Number(frame.attributes[side] ?? USUAL_INSETS[side]) / EMU_PER_POINT,
-  ) as [number, number, number, number]
-  const [across, down] = vert === 'horz' ? size : size.toReversed()
-  const width = wrap === 'none' ? Infinity : (across! - left - right) / Number(numCol)
-  const lines = fittingLines(body, childOf(frame, 'normAutofit'), down! - top - bottom, { ...setting, width })
+  const { anchor } = frame.attributes
+  const { width, height, top, bottom, sides } = roomIn(frame, size)
+  const lines = fittingLines(body, childOf(frame, 'normAutofit'), height, { ...setting, width })
 
-  const free = down! - top - bottom - heightOf(lines)
+  const free = height - heightOf(lines)
   let last = top + (anchor === 'b' ? free : anchor === 'ctr' ? free / 2 : 0) - BASELINE_OF_FIRST
   let belowLast = 0
   const paragraphs = lines.map((line, index) => {
@@ -45,6 +40,18 @@ export function layBody(
   }
   const children = elementsOf(frame).filter(({ name }) => name !== 'normAutofit')
   return [{ ...frame, attributes, children }, FIRST_PARAGRAPH, ...paragraphs]
+}
+
+/** What is left for the text of a frame between its sides. */
+export function roomIn(frame: XmlElement, size: readonly [number, number]) {
+  const { vert = 'horz', wrap, numCol = '1' } = frame.attributes
+  const sides = SIDES[vert === 'horz' ? 'horizontal' : vert === 'vert270' ? 'up' : 'down']
+  const [left, right, top, bottom] = sides.map(
+    (side) => Number(frame.attributes[side] ?? USUAL_INSETS[side]) / EMU_PER_POINT,
+  ) as [number, number, number, number]
+  const [across, down] = vert === 'horz' ? size : [size[1], size[0]]
+  const width = wrap === 'none' ? Infinity : (across - left - right) / Number(numCol)
+  return { width, height: down - top - bottom, top, bottom, sides }
 }
 
 /** So much of a line lies below its text. */

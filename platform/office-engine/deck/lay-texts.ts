@@ -1,5 +1,5 @@
 import { childOf, elementsOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
-import { merge, placeholderOf } from './inherited-looks.ts'
+import { merge, type Origins, placeholderOf } from './inherited-looks.ts'
 import { layBody, USUAL_INSETS } from './lay-body.ts'
 import { EMU_PER_POINT, FILL, type Setting } from './lay-paragraphs.ts'
 import { layTable } from './lay-tables.ts'
@@ -26,14 +26,28 @@ const FITTING = /^(no|norm|sp)Autofit$/i
 function layShape(shape: SvgElement, setting: Setting): void {
   const { origins, slideNumber } = setting
   if (slideNumber === undefined && placeholderOf(shape)) return
-  const properties = merge('spPr', origins.chainOf(shape, 'spPr').map(withoutPictures), [GEOMETRY, FILL])
+  const properties = propertiesOf(shape, origins)
   if (placeholderOf(shape)) replace(shape, properties)
   const body = childOf(shape, 'txBody')
+  const given = textFrameOf(shape, origins, properties)
+  if (!body || !given || textOf(body).trim() === '') return
+  replace(shape, { ...body, children: layBody(body, given.frame, given.size, { ...setting, shape }) })
+}
+
+/** How the text of a shape is framed, and the size of the shape in points. */
+export function textFrameOf(
+  shape: XmlElement,
+  origins: Origins,
+  properties = propertiesOf(shape, origins),
+): { frame: XmlElement; size: [number, number] } | undefined {
   const size = childOf(childOf(properties, 'xfrm'), 'ext')?.attributes
-  if (!body || !size || textOf(body).trim() === '') return
+  if (!size) return undefined
   const frame = narrowed(merge('bodyPr', origins.chainOf(shape, 'bodyPr'), [FITTING]), properties, size)
-  const [width, height] = [Number(size.cx) / EMU_PER_POINT, Number(size.cy) / EMU_PER_POINT]
-  replace(shape, { ...body, children: layBody(body, frame, [width, height], { ...setting, shape }) })
+  return { frame, size: [Number(size.cx) / EMU_PER_POINT, Number(size.cy) / EMU_PER_POINT] }
+}
+
+function propertiesOf(shape: XmlElement, origins: Origins): XmlElement {
+  return merge('spPr', origins.chainOf(shape, 'spPr').map(withoutPictures), [GEOMETRY, FILL])
 }
 
 /** In round and slanted shapes, a text has the largest frame that fits between their sides. */

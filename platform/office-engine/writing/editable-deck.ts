@@ -1,4 +1,17 @@
+import { openEditableParts } from '@quillstead/office-package/editable-parts'
+import { elementsOf, parseXml, type XmlElement } from '@quillstead/office-package/xml'
+import { createOriginsReader } from '../deck/inherited-looks.ts'
+import { createSlideCopier, targetOf } from './copy-slides.ts'
 import type { DeckOrigin, Layout, Page } from './page.ts'
+import { describeLayouts } from './describe-layouts.ts'
+import { fitTexts } from './fit-texts.ts'
+import { chooseSample, planPage } from './plan-page.ts'
+import { nameOfLayout, readSamples, type Sample } from './samples.ts'
+import { changeTexts, fillSlide, readTexts } from './slide-content.ts'
+import { openSlideList } from './slide-list.ts'
+import { placesOf } from './slide-places.ts'
+import { createInstalledMeasure } from './text-room.ts'
+import { WritingError } from './writing-error.ts'
 
 /** A presentation whose slides are changed one by one. What isn't touched keeps its bytes. */
 export interface EditableDeck {
@@ -20,4 +33,87 @@ export interface EditableDeckSources {
   template?: Uint8Array
   /** The files that pages name as their pictures. */
   pictures?: ReadonlyMap<string, Uint8Array>
+}
+
+export function openEditableDeck(file: Uint8Array, { template = file }: EditableDeckSources = {}): EditableDeck {
+  const parts = openEditableParts(file)
+  const slides = openSlideList(parts)
+  const originsOf = createOriginsReader(parts.parts)
+  const source = openEditableParts(template)
+  const copier = createSlideCopier(source, parts)
+  const measure = createInstalledMeasure()
+  let samples: Sample[] | undefined
+  const allSamples = (): Sample[] => (samples ??= readSamples(source))
+
+  function pathOf(id: string): string {
+    const path = slides.pathOf(id)
+    if (path !== undefined) return path
+    throw new WritingError('unknown_page', `There is no page "${id}". The pages are: ${slides.ids().join(', ')}.`)
+  }
+
+  const read = (path: string): XmlElement => parseXml(parts.parts.get(path)!)
+  const layoutOf = (path: string): string => nameOfLayout(parts, targetOf(parts, path, 'slideLayout') ?? '')
+
+  function readPage(path: string): Page {
+    const origins = originsOf(path)
+    return { layout: layoutOf(path), ...readTexts(placesOf(read(path), origins), origins) }
+  }
+
+  /** Makes the slide at this path a copy of the sample that suits the page, with the page's content. */
+  function compose(page: Page, path: string, usualLayout?: string): void {
+    const sample = chooseSample(page, allSamples(), usualLayout)
+    for (const [reference, { type }] of parts.targets(path)) {
+      if (type !== 'notesSlide') parts.forget(path, reference)
+    }
+    copier.copy(sample.slide, sample.path, path)
+    const slide = read(path)
+    // What moved on it may be gone.
+    slide.children = elementsOf(slide).filter(({ name }) => name !== 'timing')
+    const origins = originsOf(path)
+    const places = placesOf(slide, origins)
+    fillSlide(places, planPage(page, places), origins)
+    fitTexts(places, origins, measure)
+    parts.write(path, slide)
+  }
+
+  return {
+    origin: null,
+    pages: () => slides.ids().map((id) => ({ id, ...readPage(pathOf(id)) })),
+    layouts: () => describeLayouts(allSamples(), createOriginsReader(source.parts), measure),
+
+    add(page, at) {
+      const path = parts.freePath('ppt/slides/slide#.xml')
+      compose(page, path)
+      return slides.add(path, at)
+    },
+
+    set(id, changes) {
+      const path = pathOf(id)
+      const slide = read(path)
+      const layout = layoutOf(path)
+      const places = placesOf(slide, originsOf(path))
+      const { others } = places
+      const usual = allSamples().find((one) => one.layout === layout && one.places.others.length === others.length)
+      const keepsLayout = changes.layout === undefined || changes.layout === layout
+      if (keepsLayout && changeTexts(places, changes, originsOf(path), usual?.places)) {
+        fitTexts(places, originsOf(path), measure)
+        parts.write(path, slide)
+        return
+      }
+      const { layout: _, ...page } = readPage(path)
+      compose({ ...page, ...changes }, path, layout)
+    },
+
+    move(id, to) {
+      pathOf(id)
+      slides.move(id, to)
+    },
+
+    remove(id) {
+      pathOf(id)
+      slides.remove(id)
+    },
+
+    save: () => parts.save(),
+  }
 }

@@ -1,0 +1,88 @@
+import { unpack } from '@quillstead/office-package/unpack'
+import { expect, test } from 'vitest'
+import { type EditableDeck, openEditableDeck } from './editable-deck.ts'
+import type { Page } from './page.ts'
+import { template } from './template.fixture.ts'
+
+const LIMITS = { maxFiles: 1000, maxBytes: 10_000_000 }
+
+/** A deck with these pages alone. */
+function deckWith(...pages: Page[]): EditableDeck {
+  const deck = openEditableDeck(template(), { template: template() })
+  for (const { id } of deck.pages()) deck.remove(id)
+  for (const page of pages) deck.add(page)
+  return openEditableDeck(deck.save(), { template: template() })
+}
+
+function textOf(file: Uint8Array, path: string): string {
+  return new TextDecoder().decode(unpack(file, LIMITS).get(path))
+}
+
+function slidesIn(file: Uint8Array): string[] {
+  const paths = [...unpack(file, LIMITS).keys()].filter((path) => path.startsWith('ppt/slides/slide'))
+  return paths.map((path) => textOf(file, path))
+}
+
+/** The paths of the parts that differ. */
+function difference(one: Uint8Array, other: Uint8Array): string[] {
+  const [before, after] = [unpack(one, LIMITS), unpack(other, LIMITS)]
+  const paths = new Set([...before.keys(), ...after.keys()])
+  return [...paths].filter((path) => !before.has(path) || !after.has(path) || textOf(one, path) !== textOf(other, path))
+}
+
+test.each([
+  ['points', '- Flour got dearer\n- The oven was full\n  - On 41 Saturdays\n- Two bakers left'],
+  ['a bold word', '- **Flour** got dearer\n- The oven was **full & hot**'],
+  ['a sentence', 'Wages weigh most.'],
+  ['a sentence before points', 'Wages weigh most.\n- Flour is next'],
+  ['other languages', '- 面粉涨价 23 %\n- Öl <und> "Mehl"'],
+])('a text is read as it was written: %s', (_, text) => {
+  const deck = deckWith({ title: 'What held us back', text })
+  expect(deck.pages()).toMatchObject([{ title: 'What held us back', text }])
+})
+
+test('each line looks like that of the sample, whose other texts are gone', () => {
+  const deck = deckWith({ title: 'Members stay', items: ['61 %\nrenew\nafter a year', '4.7\nstars'] })
+  const [slide = ''] = slidesIn(deck.save())
+  expect(
+    [...slide.matchAll(/sz="(\d+)"[^>]*>(?:<[^>]*>)*<a:t>([^<]*)/g)].map(([, size, text]) => `${text}: ${size}`),
+  ).toEqual(['Members stay: 2000', '61 %: 7200', 'renew: 2000', 'after a year: 2000', '4.7: 7200', 'stars: 2000'])
+})
+
+test('a change of one slide leaves every other byte as it was', () => {
+  const deck = deckWith({ title: 'One', text: '- a' }, { title: 'Two', text: '- b' }, { title: 'Three', text: '- c' })
+  const before = deck.save()
+  deck.set(deck.pages()[1]!.id, { text: '- shorter' })
+  expect(difference(before, deck.save())).toEqual([expect.stringMatching(/^ppt\/slides\/slide\d+\.xml$/)])
+  expect(deck.pages().map(({ text }) => text)).toEqual(['- a', '- shorter', '- c'])
+})
+
+test('slides keep their ids while others come, go and move', () => {
+  const deck = deckWith({ title: 'One' }, { title: 'Two' }, { title: 'Three' })
+  const [one, two, three] = deck.pages().map(({ id }) => id)
+  deck.move(three!, 0)
+  deck.remove(one!)
+  const four = deck.add({ title: 'Four' }, 1)
+  const saved = openEditableDeck(deck.save())
+  expect(saved.pages().map(({ id, title }) => [id, title])).toEqual([
+    [three, 'Three'],
+    [four, 'Four'],
+    [two, 'Two'],
+  ])
+  expect(slidesIn(deck.save())).toHaveLength(3)
+})
+
+test('layouts tell what each place is for, and how much fits', () => {
+  const [cover, points, figures] = openEditableDeck(template()).layouts()
+  expect(cover!.sample).toEqual({ title: 'What it is about', text: 'Who says it, and when' })
+  expect(points!.room.text).toBeGreaterThan(cover!.room.text! * 3)
+  expect(figures!.room.items).toHaveLength(3)
+  expect(new Set([cover, points, figures].map((one) => one!.layout)).size).toBe(3)
+})
+
+test.each([
+  [{ title: 'Too much', items: ['a', 'b', 'c', 'd'], layout: 'Slide 3' }, /3 places for texts, and this page has 4/],
+  [{ title: 'What', layout: 'Nowhere' }, /no layout "Nowhere". Take one of these: Slide/],
+])('what has no place is refused: %j', (page, message) => {
+  expect(() => deckWith(page)).toThrow(message)
+})

@@ -1,0 +1,177 @@
+import { childOf, elementsOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
+import type { Origins } from '../deck/inherited-looks.ts'
+
+/**
+ * The text of a shape as the agent reads it: a line for each paragraph, "- " before a point, two more blanks before
+ * that for each level below, and `**` around what is bold.
+ */
+export function readText(shape: XmlElement, origins: Origins): string {
+  const paragraphs = paragraphsOf(shape)
+  const looks = paragraphs.map((paragraph) => lookOf(shape, paragraph, origins))
+  const highest = Math.min(...looks.filter(({ isPoint }) => isPoint).map(({ level }) => level))
+  return paragraphs
+    .map((paragraph, index) => {
+      const { isPoint, level } = looks[index]!
+      return (isPoint ? `${'  '.repeat(level - highest)}- ` : '') + readRuns(paragraph)
+    })
+    .join('\n')
+}
+
+/** Line n looks like paragraph n of `sample`, further lines like its last. */
+export function writeText(shape: XmlElement, text: string, sample: readonly XmlElement[], origins: Origins): void {
+  const looks = sample.map((paragraph) => lookOf(shape, paragraph, origins))
+  const points = looks.filter(({ isPoint }) => isPoint).toSorted((one, other) => one.level - other.level)
+  const highest = points[0]?.level ?? 0
+  const lines = linesOf(text)
+  // Where points are usual, several lines without any sign are meant to be some.
+  const arePoints = lines.length > 1 && !lines.some(({ isPoint }) => isPoint)
+  const written = lines.map((line, index) => {
+    const usual = looks[Math.min(index, looks.length - 1)] ?? PLAIN
+    if (!line.isPoint) return writeParagraph({ ...line, isPoint: arePoints && usual.isPoint }, usual, 0)
+    const isAlike = (look: Look): boolean => look.isPoint && look.level === highest + line.level
+    const look = isAlike(usual) ? usual : (points.find(isAlike) ?? points[0] ?? usual)
+    return writeParagraph(line, look, highest + line.level - look.level)
+  })
+  const body = childOf(shape, 'txBody')
+  if (body) body.children = [...elementsOf(body).filter(({ name }) => name !== 'p'), ...written]
+}
+
+/** Those with a text. */
+export function paragraphsOf(shape: XmlElement): XmlElement[] {
+  const body = childOf(shape, 'txBody')
+  return body ? elementsOf(body).filter((part) => part.name === 'p' && textOf(part).trim() !== '') : []
+}
+
+interface Line {
+  text: string
+  isPoint: boolean
+  /** How far below the highest points. */
+  level: number
+}
+
+/** How the lines are shown that continue a paragraph. */
+interface Look {
+  properties: XmlElement | undefined
+  run: XmlElement | undefined
+  isPoint: boolean
+  level: number
+}
+
+const PLAIN: Look = { properties: undefined, run: undefined, isPoint: false, level: 0 }
+const BULLET = /^bu(None|Char|AutoNum|Blip)$/
+const LOWEST_LEVEL = 8
+
+function linesOf(text: string): Line[] {
+  const lines = text.split(/\r\n?|\n/).filter((line) => line.trim() !== '')
+  return lines.map((line) => {
+    const [, blanks = '', mark, rest = ''] = /^(\s*)([-•*](?=\s))?\s*(.*)$/.exec(line.replaceAll('\t', '  ')) ?? []
+    const isPoint = mark !== undefined
+    return { text: rest.trim(), isPoint, level: isPoint ? Math.floor(blanks.length / 2) : 0 }
+  })
+}
+
+function lookOf(shape: XmlElement, paragraph: XmlElement, origins: Origins): Look {
+  const properties = childOf(paragraph, 'pPr')
+  const level = Number(properties?.attributes.lvl ?? 0)
+  const bullets = [properties, ...origins.levelsOf(shape, level)].flatMap((one) =>
+    one ? (elementsOf(one).find(({ name }) => BULLET.test(name)) ?? []) : [],
+  )
+  return { properties, run: lookOfRuns(paragraph), level, isPoint: bullets.length > 0 && bullets[0]!.name !== 'buNone' }
+}
+
+/** That of the longest run, and bold only if all of them are. */
+function lookOfRuns(paragraph: XmlElement): XmlElement | undefined {
+  const runs = runsOf(paragraph)
+  const [longest] = runs.toSorted((one, other) => textOf(other).length - textOf(one).length)
+  const look = longest && childOf(longest, 'rPr')
+  if (!look) return undefined
+  const plainest = runs.find((run) => !isBoldRun(run)) ?? longest
+  const b = childOf(plainest, 'rPr')?.attributes.b
+  const { b: _, ...others } = look.attributes
+  return {
+    ...look,
+    attributes: { ...others, ...(b !== undefined && { b }) },
+    children: elementsOf(look).filter(({ name }) => !name.startsWith('hlink')),
+  }
+}
+
+function runsOf(paragraph: XmlElement): XmlElement[] {
+  return elementsOf(paragraph).filter((run) => (run.name === 'r' || run.name === 'fld') && textOf(run).trim() !== '')
+}
+
+function isBoldRun(run: XmlElement): boolean {
+  return /^(1|true|on)$/.test(childOf(run, 'rPr')?.attributes.b ?? '')
+}
+
+function readRuns(paragraph: XmlElement): string {
+  const isMixed = new Set(runsOf(paragraph).map(isBoldRun)).size > 1
+  const pieces: { text: string; isBold: boolean }[] = []
+  for (const part of elementsOf(paragraph)) {
+    if (part.name !== 'r' && part.name !== 'fld' && part.name !== 'br') continue
+    const content = childOf(part, 't')
+    const text = part.name === 'br' ? ' ' : content ? textOf(content) : ''
+    const last = pieces.at(-1)
+    // Blanks between bold words belong to them.
+    const isBold = text.trim() === '' ? (last?.isBold ?? false) : isMixed && isBoldRun(part)
+    if (last?.isBold === isBold) last.text += text
+    else pieces.push({ text, isBold })
+  }
+  return pieces
+    .map(({ text, isBold }) => (isBold ? text.replace(/^(\s*)(.*?)(\s*)$/s, '$1**$2**$3') : text))
+    .join('')
+    .replace(/\s+/g, ' ')
+    .trim()
+}
+
+/** `below` is how far its level lies below that of the look. */
+function writeParagraph({ text, isPoint, level }: Line, look: Look, below: number): XmlElement {
+  const properties = look.properties ?? drawing('pPr')
+  const attributes = { ...properties.attributes }
+  let children = elementsOf(properties)
+  if (isPoint && !look.isPoint) {
+    Object.assign(attributes, { marL: String(POINT_INDENT * (level + 1)), indent: String(-POINT_INDENT) })
+    if (level > 0) attributes.lvl = String(Math.min(LOWEST_LEVEL, look.level + level))
+    children = withBullet(children, [drawing('buFont', { typeface: 'Arial' }), drawing('buChar', { char: '•' })])
+  } else if (isPoint && below > 0) {
+    attributes.lvl = String(Math.min(LOWEST_LEVEL, look.level + below))
+    if (attributes.marL !== undefined) attributes.marL = String(Number(attributes.marL) + POINT_INDENT * below)
+  } else if (!isPoint && look.isPoint) {
+    Object.assign(attributes, { marL: '0', indent: '0' })
+    children = withBullet(children, [drawing('buNone')])
+  }
+  const isPlain = Object.keys(attributes).length === 0 && children.length === 0
+  return drawing('p', {}, [...(isPlain ? [] : [{ ...properties, attributes, children }]), ...writeRuns(text, look.run)])
+}
+
+const POINT_INDENT = 228_600
+
+/** Strict programs want them before these. */
+function withBullet(children: readonly XmlElement[], bullet: readonly XmlElement[]): XmlElement[] {
+  const others = children.filter(({ name }) => !name.startsWith('bu'))
+  const end = others.findIndex(({ name }) => /^(tabLst|defRPr|extLst)$/.test(name))
+  return others.toSpliced(end === -1 ? others.length : end, 0, ...bullet)
+}
+
+function writeRuns(text: string, look: XmlElement | undefined): XmlElement[] {
+  const pieces = text.split(/(\*\*(?!\s).+?\*\*)/).filter((piece) => piece !== '')
+  return pieces.map((piece) => {
+    const isBold = /^\*\*.+\*\*$/.test(piece)
+    const content = isBold ? piece.slice(2, -2) : piece
+    const { dirty: _, err: __, ...others } = look?.attributes ?? {}
+    const attributes = { ...others, lang: languageOf(content, others.lang), ...(isBold && { b: '1' }) }
+    const properties = look ? { ...look, attributes } : drawing('rPr', attributes)
+    return drawing('r', {}, [properties, drawing('t', {}, [content])])
+  })
+}
+
+/** Programs choose fonts and break lines by it. */
+function languageOf(text: string, usual = 'en-US'): string {
+  if (/[\u3040-\u30ff]/.test(text)) return 'ja-JP'
+  if (/[\u3400-\u9fff]/.test(text)) return 'zh-CN'
+  return /^(ja|zh)/.test(usual) ? 'en-US' : usual
+}
+
+/** An element of drawings, with the prefix that all office programs use for them. */
+function drawing(name: string, attributes: XmlElement['attributes'] = {}, children: XmlElement['children'] = []) {
+  return { name, prefix: 'a', attributes, children }
+}

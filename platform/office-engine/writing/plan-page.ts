@@ -1,0 +1,112 @@
+import type { Page } from './page.ts'
+import type { Sample } from './samples.ts'
+import { areaOf, type Place, type SlidePlaces, type VisualKind } from './slide-places.ts'
+import { WritingError } from './writing-error.ts'
+
+/** What of a page comes into which place. Places that are in neither list go. */
+export interface PagePlan {
+  texts: readonly { place: Place; text: string }[]
+  visuals: readonly { place: Place; kind: VisualKind }[]
+  /** How little the places suit: how many of them go, and how many texts had to be joined. */
+  waste: number
+}
+
+export const VISUAL_KINDS = ['table', 'chart', 'picture'] as const
+
+/** Refuses a page for which the places don't suffice. */
+export function planPage(page: Page, { title, others, visuals }: SlidePlaces): PagePlan {
+  const kinds = VISUAL_KINDS.filter((kind) => page[kind] !== undefined)
+  const frames = [...visuals]
+  const shown: { place: Place; kind: VisualKind }[] = []
+  for (const kind of kinds) {
+    const frame = frames.find((one) => one.kind === kind)
+    if (!frame) continue
+    frames.splice(frames.indexOf(frame), 1)
+    shown.push({ place: frame.place, kind })
+  }
+  // One of another kind serves as well, then the largest place for a text.
+  const free = [...others]
+  for (const kind of kinds.filter((one) => !shown.some((other) => other.kind === one))) {
+    const place = frames.shift()?.place ?? free.toSorted((one, other) => areaOf(other) - areaOf(one))[0]
+    if (!place) throw new WritingError('no_place', `It has no place for a ${kind}.`)
+    if (free.includes(place)) free.splice(free.indexOf(place), 1)
+    shown.push({ place, kind })
+  }
+
+  const titleText = given(page.title)
+  const rest = [...(title ? [] : titleText), ...given(page.text), ...(page.items ?? []).flatMap(given)]
+  const isJoined = free.length === 1 && rest.length > 1
+  const texts = isJoined ? [joined(page, title !== undefined)] : rest
+  if (texts.length > free.length) {
+    const places = free.length === 1 ? 'one place for a text' : `${free.length || 'no'} places for texts`
+    const advice = free.length === 0 ? 'Leave them out' : 'Leave some out, join them'
+    throw new WritingError(
+      'no_place',
+      `It has ${places}, and this page has ${texts.length}. ${advice}, or make two pages.`,
+    )
+  }
+  const filled = [
+    ...(title ? titleText.map((text) => ({ place: title, text })) : []),
+    ...texts.map((text, index) => ({ place: free[index]!, text })),
+  ]
+  const all = (title ? 1 : 0) + others.length + visuals.length
+  return { texts: filled, visuals: shown, waste: all - filled.length - shown.length + (isJoined ? rest.length : 0) }
+}
+
+/**
+ * The sample that suits a page best: one of its layout, or else that with the largest places. `usual` is the layout
+ * that the page has had so far.
+ */
+export function chooseSample(page: Page, samples: readonly Sample[], usual?: string): Sample {
+  const wanted = page.layout ?? usual
+  const named = samples.filter(({ layout }) => wanted !== undefined && plain(layout) === plain(wanted))
+  if (page.layout !== undefined && named.length === 0) {
+    const names = [...new Set(samples.map(({ layout }) => layout))].join(', ')
+    throw new WritingError('unknown_layout', `There is no layout "${page.layout}". Take one of these: ${names}.`)
+  }
+  const reasons: string[] = []
+  const bestOf = (candidates: readonly Sample[]): Sample | undefined => {
+    const possible = candidates.flatMap((sample) => {
+      try {
+        return [{ sample, waste: planPage(page, sample.places).waste, room: roomOf(sample) }]
+      } catch (error) {
+        if (!(error instanceof WritingError)) throw error
+        reasons.push(error.message)
+        return []
+      }
+    })
+    return possible.toSorted((one, other) => one.waste - other.waste || other.room - one.room)[0]?.sample
+  }
+  const best = bestOf(named) ?? (page.layout === undefined ? bestOf(samples) : undefined)
+  if (best) return best
+  const start =
+    page.layout === undefined
+      ? 'No layout can show all of this page.'
+      : `The layout "${page.layout}" can't show this page.`
+  throw new WritingError('no_place', `${start} ${reasons.at(-1) ?? ''}`.trim())
+}
+
+function roomOf({ places }: Sample): number {
+  return places.others.reduce((sum, place) => sum + areaOf(place), 0)
+}
+
+function given(text: string | undefined): string[] {
+  return text === undefined || text.trim() === '' ? [] : [text]
+}
+
+/** Where there is but one place, items become points in it. */
+function joined({ title, text, items = [] }: Page, hasTitle: boolean): string {
+  const points = items.flatMap(given).map((item) => {
+    const [first = '', ...others] = item.split('\n').filter((line) => line.trim() !== '')
+    return [`- ${withoutMark(first)}`, ...others.map((line) => `  - ${withoutMark(line)}`)].join('\n')
+  })
+  return [...(hasTitle ? [] : given(title)), ...given(text), ...points].join('\n')
+}
+
+function withoutMark(line: string): string {
+  return line.replace(/^\s*[-•*]\s+/, '')
+}
+
+function plain(name: string): string {
+  return name.toLowerCase().replace(/[\s_-]+/g, '')
+}

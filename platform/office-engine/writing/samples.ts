@@ -1,0 +1,116 @@
+import type { EditableParts } from '@quillstead/office-package/editable-parts'
+import { childOf, elementsOf, parseXml, type XmlElement } from '@quillstead/office-package/xml'
+import { createOriginsReader, placeholderOf } from '../deck/inherited-looks.ts'
+import { SLIDE_TYPE, targetOf } from './copy-slides.ts'
+import { openSlideList } from './slide-list.ts'
+import { placesOf, type SlidePlaces } from './slide-places.ts'
+
+/** A slide that new ones are copied from. */
+export interface Sample {
+  /** Its name for the agent. Those with another number of items share it. */
+  layout: string
+  path: string
+  slide: XmlElement
+  places: SlidePlaces
+}
+
+/** All slides of a presentation, and one for each layout that none of them uses. */
+export function readSamples(source: EditableParts): Sample[] {
+  const slides = openSlideList(source)
+  const paths = slides.ids().flatMap((id) => slides.pathOf(id) ?? [])
+  const layouts = unusedLayouts(source, paths)
+  const originsOf = createOriginsReader(source.parts)
+  const named = createNames()
+  return [...paths, ...layouts.flatMap((path) => slideFrom(path, source) ?? [])].map((path) => {
+    const slide = parseXml(source.parts.get(path)!)
+    const places = placesOf(slide, originsOf(path))
+    const layout = targetOf(source, path, 'slideLayout') ?? ''
+    return { path, slide, places, layout: named(nameOfLayout(source, layout), places) }
+  })
+}
+
+/** Some files have the same ones below each of many masters. */
+function unusedLayouts(source: EditableParts, slides: readonly string[]): string[] {
+  const known = new Set(slides.map((path) => nameOfLayout(source, targetOf(source, path, 'slideLayout') ?? '')))
+  return [...source.parts.keys()].filter((path) => {
+    const name = LAYOUT.test(path) ? nameOfLayout(source, path) : undefined
+    if (name === undefined || known.has(name)) return false
+    known.add(name)
+    return true
+  })
+}
+
+export function nameOfLayout(parts: EditableParts, path: string): string {
+  const part = parts.parts.get(path)
+  return (part && childOf(parseXml(part), 'cSld')?.attributes.name?.trim()) || 'Slide'
+}
+
+const LAYOUT = /^ppt\/slideLayouts\/[^/]+\.xml$/
+
+/** Slides of layouts with one name share it if their places are the same, or differ in the number of items alone. */
+function createNames(): (name: string, places: SlidePlaces) => string {
+  const kinds = new Map<string, { kind: string; byItems: Map<number, string> }>()
+  return (name, places) => {
+    const { title, others, visuals } = places
+    const isRow = others.length > 1
+    const kind = [title !== undefined, isRow, ...visuals.map((visual) => visual.kind)].join()
+    const arrangement = arrangementOf(places)
+    for (let number = 1; ; number += 1) {
+      const free = number === 1 ? name : `${name} ${number}`
+      const known = kinds.get(free)
+      if (!known) kinds.set(free, { kind, byItems: new Map([[others.length, arrangement]]) })
+      const same = known?.byItems.get(others.length)
+      if (!known || same === arrangement) return free
+      if (known.kind !== kind || !isRow || same !== undefined) continue
+      known.byItems.set(others.length, arrangement)
+      return free
+    }
+  }
+}
+
+/** The same for slides that look alike but for what they say. */
+export function arrangementOf({ title, others, visuals }: SlidePlaces): string {
+  const places = [...(title ? [title] : []), ...others, ...visuals.map(({ place }) => place)]
+  const about = (length: number): number => Math.round(length / 10)
+  const boxes = places.map(({ box }) => [box.x, box.y, box.width, box.height].map(about).join(' '))
+  return [title !== undefined, ...boxes, ...visuals.map(({ kind }) => kind)].join()
+}
+
+/** Writes a slide with the prompts of a layout, and answers its path. */
+function slideFrom(layout: string, source: EditableParts): string | undefined {
+  const tree = childOf(childOf(parseXml(source.parts.get(layout)!), 'cSld'), 'spTree')
+  const shapes = tree ? elementsOf(tree).filter((shape) => placeholderOf(shape) && shape.name === 'sp') : []
+  if (shapes.length === 0) return undefined
+  const path = source.freePath('ppt/slides/slide#.xml')
+  const slide = parseXml(EMPTY_SLIDE)
+  childOf(childOf(slide, 'cSld'), 'spTree')!.children.push(...shapes.map(promptOf))
+  source.write(path, slide, SLIDE_TYPE)
+  source.refer(path, { path: layout, type: 'slideLayout' })
+  return path
+}
+
+/** A placeholder that leaves its look to the layout. Those without a number can't be found there, so they say their place. */
+function promptOf(shape: XmlElement): XmlElement {
+  const isNumbered = placeholderOf(shape)?.attributes.idx !== undefined
+  return {
+    ...shape,
+    children: elementsOf(shape).flatMap((part) => {
+      if (part.name === 'nvSpPr') return [part]
+      if (part.name === 'spPr') {
+        return [{ ...part, children: isNumbered ? [] : elementsOf(part).filter(({ name }) => name === 'xfrm') }]
+      }
+      if (part.name !== 'txBody') return []
+      // Further paragraphs show the levels below.
+      const [first] = elementsOf(part).filter(({ name }) => name === 'p')
+      return [{ ...part, children: [...parseXml(EMPTY_BODY).children, ...(first ? [first] : [])] }]
+    }),
+  }
+}
+
+const EMPTY_BODY = '<p:txBody><a:bodyPr/><a:lstStyle/></p:txBody>'
+const EMPTY_SLIDE =
+  '<p:sld xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" ' +
+  'xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships" ' +
+  'xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main"><p:cSld><p:spTree><p:nvGrpSpPr>' +
+  '<p:cNvPr id="1" name=""/><p:cNvGrpSpPr/><p:nvPr/></p:nvGrpSpPr><p:grpSpPr/></p:spTree></p:cSld>' +
+  '<p:clrMapOvr><a:masterClrMapping/></p:clrMapOvr></p:sld>'

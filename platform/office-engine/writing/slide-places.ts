@@ -1,0 +1,130 @@
+import { childOf, elementsOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
+import { type Origins, placeholderOf } from '../deck/inherited-looks.ts'
+import { EMU_PER_POINT } from '../deck/lay-paragraphs.ts'
+
+/** In points, seen from the slide's upper left corner. */
+export interface Box {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+export interface Place {
+  shape: XmlElement
+  /** What it stands in: the slide, or a group. */
+  parent: XmlElement
+  box: Box
+}
+
+/** Where a slide has its content. */
+export interface SlidePlaces {
+  title: Place | undefined
+  /** Of its other texts, in the order in which they are read. */
+  others: Place[]
+  /** The largest first. */
+  visuals: { kind: VisualKind; place: Place }[]
+}
+
+export type VisualKind = 'table' | 'chart' | 'picture'
+
+export function placesOf(slide: XmlElement, origins: Origins): SlidePlaces {
+  const shapes = everyShape(slide, origins)
+  const places = shapes.filter(({ shape }) => shape.name === 'sp' && isForText(shape))
+  const titles = places.filter(({ shape }) => /^(ctrT|t)itle$/.test(placeholderOf(shape)?.attributes.type ?? ''))
+  const title = titles.length === 1 ? titles[0] : undefined
+  const visuals = shapes.flatMap((place) => {
+    const kind = kindOfVisual(place)
+    return kind ? [{ kind, place }] : []
+  })
+  return {
+    title,
+    others: inReadingOrder(places.filter((place) => place !== title)),
+    visuals: visuals.toSorted((one, other) => areaOf(other.place) - areaOf(one.place)),
+  }
+}
+
+export function areaOf({ box }: Place): number {
+  return box.width * box.height
+}
+
+/** Shapes, pictures and frames, also those in groups. */
+export function everyShape(slide: XmlElement, origins: Origins): Place[] {
+  const tree = childOf(childOf(slide, 'cSld'), 'spTree')
+  return tree ? shapesIn(tree, origins, (box) => box) : []
+}
+
+export function inReadingOrder(places: readonly Place[]): Place[] {
+  const rows: Place[][] = []
+  for (const place of places.toSorted((one, other) => one.box.y - other.box.y)) {
+    const row = rows.at(-1)
+    if (row && place.box.y - row[0]!.box.y <= ROW_TOLERANCE) row.push(place)
+    else rows.push([place])
+  }
+  return rows.flatMap((row) => row.toSorted((one, other) => one.box.x - other.box.x))
+}
+
+const ROW_TOLERANCE = 30
+const WITHOUT_TEXT = new Set(['dt', 'ftr', 'sldNum', 'hdr', 'pic', 'chart', 'tbl', 'media', 'dgm', 'clipArt'])
+/** The number of a step, an arrow, a large quotation mark. */
+const ORNAMENT = /^(\d{1,2}\.?|[^\p{L}\p{N}]{1,2})$/u
+
+function isForText(shape: XmlElement): boolean {
+  const placeholder = placeholderOf(shape)
+  const body = childOf(shape, 'txBody')
+  const text = body ? textOf(body).trim() : ''
+  if (text === '' || WITHOUT_TEXT.has(placeholder?.attributes.type ?? '')) return false
+  return placeholder !== undefined || !ORNAMENT.test(text)
+}
+
+const VISUAL_PLACEHOLDERS: Partial<Record<string, VisualKind>> = { pic: 'picture', chart: 'chart', tbl: 'table' }
+/** Small pictures, and those behind all of a slide, are part of its look. */
+const PICTURE_AREA = { min: 20_000, max: 400_000 }
+
+function kindOfVisual(place: Place): VisualKind | undefined {
+  const { shape } = place
+  if (shape.name === 'graphicFrame') {
+    const [content] = elementsOf(childOf(childOf(shape, 'graphic'), 'graphicData') ?? shape)
+    return content?.name === 'tbl' ? 'table' : content?.name === 'chart' ? 'chart' : undefined
+  }
+  const placeholder = childOf(childOf(elementsOf(shape)[0], 'nvPr'), 'ph')?.attributes.type
+  if (shape.name === 'sp') return VISUAL_PLACEHOLDERS[placeholder ?? '']
+  const area = areaOf(place)
+  return placeholder !== undefined || (area >= PICTURE_AREA.min && area <= PICTURE_AREA.max) ? 'picture' : undefined
+}
+
+function shapesIn(parent: XmlElement, origins: Origins, seenFromSlide: (box: Box) => Box): Place[] {
+  return elementsOf(parent).flatMap((shape) => {
+    if (shape.name === 'grpSp') return shapesIn(shape, origins, (box) => seenFromSlide(seenFromGroup(shape, box)))
+    const frame = FRAMES[shape.name]?.(shape, origins)
+    return frame ? [{ shape, parent, box: seenFromSlide(frame) }] : []
+  })
+}
+
+const FRAMES: Partial<Record<string, (shape: XmlElement, origins: Origins) => Box | undefined>> = {
+  sp: (shape, origins) =>
+    origins.chainOf(shape, 'spPr').reduce<Box | undefined>((box, one) => box ?? boxIn(childOf(one, 'xfrm')), undefined),
+  pic: (shape) => boxIn(childOf(childOf(shape, 'spPr'), 'xfrm')),
+  graphicFrame: (shape) => boxIn(childOf(shape, 'xfrm')),
+}
+
+function boxIn(transform: XmlElement | undefined, offset = 'off', extent = 'ext'): Box | undefined {
+  const [from, size] = [childOf(transform, offset)?.attributes, childOf(transform, extent)?.attributes]
+  if (!from || !size) return undefined
+  const [x, y, width, height] = [from.x, from.y, size.cx, size.cy].map((length) => Number(length) / EMU_PER_POINT)
+  return { x: x!, y: y!, width: width!, height: height! }
+}
+
+/** A group has a measure of its own for what is in it. */
+function seenFromGroup(group: XmlElement, box: Box): Box {
+  const transform = childOf(childOf(group, 'grpSpPr'), 'xfrm')
+  const [outer, inner] = [boxIn(transform), boxIn(transform, 'chOff', 'chExt')]
+  if (!outer || !inner || inner.width === 0 || inner.height === 0) return box
+  const [across, down] = [outer.width / inner.width, outer.height / inner.height]
+  return {
+    x: outer.x + (box.x - inner.x) * across,
+    y: outer.y + (box.y - inner.y) * down,
+    width: box.width * across,
+    height: box.height * down,
+  }
+}
