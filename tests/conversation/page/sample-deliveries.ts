@@ -18,7 +18,7 @@ export const sampleOpenActions: ArtifactOpenActions = {
 
 type Delivery = ConversationEntry['artifacts'][number]
 
-/** An answer that hands over pictures and files, of which one has gone and one picture never comes. */
+/** Answers that hand over pictures and files, of which one has gone and one picture never comes, and a web site. */
 export function sampleDeliveries(isChinese: boolean): ConversationEntry[] {
   const say = (english: string, chinese: string) => (isChinese ? chinese : english)
   const run = { runId: RunId('invitation'), runStatus: 'completed' } as const
@@ -50,6 +50,17 @@ export function sampleDeliveries(isChinese: boolean): ConversationEntry[] {
         ),
         file(say('Old guests.csv', '旧宾客名单.csv'), 'text/csv', { availability: 'missing' }),
         file(say('Texts.md', '文字.md')),
+      ],
+    }),
+    previewEntry('site', 'message', -30, {
+      ...run,
+      runId: RunId('site'),
+      text: say('The page for the weekend is there.', '周末活动的网页做好了。'),
+      artifacts: [
+        file('sun.svg', 'image/svg+xml', { source: 'site/sun.svg' }),
+        file('style.css', 'text/css', { source: 'site/style.css' }),
+        file('way.html', 'text/html', { source: 'site/way.html' }),
+        file('index.html', 'text/html', { source: 'site/index.html' }),
       ],
     }),
   ]

@@ -3,8 +3,10 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { effectScope, shallowRef } from 'vue'
 import type { ConversationEntryArtifact } from '../../domain/entry.ts'
 import { ArtifactId } from '../../domain/identifiers.ts'
+import { mediaTypeFromExtension } from '../../ledger/message-artifacts.ts'
 import type { ArtifactOpenActions } from '../definitions/artifact-open-actions.ts'
 import { artifactKindOf } from './artifact-kind.ts'
+import { findDeliveredSites } from './delivered-sites.ts'
 import { useArtifactImages } from './use-artifact-images.ts'
 import { useOpenMethods } from './use-open-methods.ts'
 
@@ -25,6 +27,37 @@ test('names the kind of a delivery', () => {
     delivered({ name: 'data.bin' }),
   ].map(artifactKindOf)
   expect(kinds).toEqual(['spreadsheet', 'presentation', 'note', 'application', 'image', 'file'])
+})
+
+test.each([
+  [
+    'a page stands for its styles, pictures and further pages',
+    ['party/sun.svg', 'party/way.html', 'party/css/style.css', 'party/index.html', 'party/about/index.html'],
+    ['party/index.html'],
+    [],
+  ],
+  ['documents beside a page are no part of it', ['list.html', 'list.xlsx', 'list.css'], ['list.html'], ['list.xlsx']],
+  [
+    'each folder without a common page is a site of its own',
+    ['notes.html', 'a/index.html', 'a/b.js', 'c/d.html', 'photos/e.png'],
+    ['notes.html', 'a/index.html', 'c/d.html'],
+    [],
+  ],
+  [
+    'what lies beside a site stands alone',
+    ['photos/us.png', 'party/index.html'],
+    ['party/index.html'],
+    ['photos/us.png'],
+  ],
+  ['without a page there is no site', ['style.css', 'us.png'], [], ['style.css', 'us.png']],
+])('%s', (_what, sources, pages, others) => {
+  const artifacts = sources.map((source) =>
+    delivered({ name: source, source: `/home/${source}`, mediaType: mediaTypeFromExtension(source) }),
+  )
+  const sites = findDeliveredSites(artifacts)
+  expect(sites.pages.map(({ name }) => name)).toEqual(pages)
+  const alone = artifacts.filter((one) => !sites.pages.includes(one) && !sites.parts.includes(one))
+  expect(alone.map(({ name }) => name)).toEqual(others)
 })
 
 test('offers the applications that open a file, and keeps the chosen one for every card of it', async () => {
