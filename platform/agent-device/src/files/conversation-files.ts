@@ -88,20 +88,28 @@ export function createConversationFiles(dependencies: ConversationFileDependenci
     return { ...file, workspaceId: workspace, source: { case: 'nativeCreation', value }, associatedAt: write.at }
   }
 
+  /** What a page is shown with is named by the call that has written the page. */
+  async function besidePage(
+    conversation: ConversationRow,
+    writes: readonly FileWrite[],
+    wanted = '',
+  ): Promise<FileWrite | undefined> {
+    for (const write of writes) {
+      const page = await writtenFile(conversation, write).catch(unlessRefused)
+      if ([...(page?.site?.files.values() ?? [])].includes(wanted)) return { ...write, path: wanted }
+    }
+    return undefined
+  }
+
   return {
     async list(conversation) {
       const { attachments, writes } = await brought.read(conversation.id)
       const lastWrites = [...new Map(writes.map((write) => [write.path, write])).values()]
-      const written = lastWrites.map((write) =>
-        writtenFile(conversation, write).catch((error: unknown) => {
-          if (error instanceof FileRefusal) return []
-          throw error
-        }),
-      )
+      const written = lastWrites.map((write) => writtenFile(conversation, write).catch(unlessRefused))
       const files = [
         ...attachments.map(attachedFile),
         ...artifacts.ofConversation(conversation.id).map((artifact) => madeFile(artifact)),
-        ...(await Promise.all(written)).flat(),
+        ...(await Promise.all(written)).filter((file) => file !== undefined),
       ]
       return files.sort((one, other) => other.associatedAt! - one.associatedAt!)
     },
@@ -137,7 +145,9 @@ export function createConversationFiles(dependencies: ConversationFileDependenci
         case 'nativeCreation': {
           const { invocationId, path: wanted } = source.value
           const { writes } = await brought.read(id)
-          const found = writes.find((write) => write.invocationId === invocationId?.value && write.path === wanted)
+          const ofCall = writes.filter((write) => write.invocationId === invocationId?.value)
+          const found =
+            ofCall.find((write) => write.path === wanted) ?? (await besidePage(conversation, ofCall, wanted))
           return found ? writtenFile(conversation, found) : missing()
         }
         default:
@@ -145,6 +155,10 @@ export function createConversationFiles(dependencies: ConversationFileDependenci
       }
     },
   }
+}
+
+function unlessRefused(error: unknown): undefined {
+  if (!(error instanceof FileRefusal)) throw error
 }
 
 /** Pages want a media type without parameters. */

@@ -12,6 +12,7 @@ import {
   type FileQueryReference,
   type FileQueryReferenceSchema,
   FileQueryScope,
+  type FileTree_FileSchema,
   type QueryFilesRequest,
 } from '@quillstead/agent-protocol/file_query'
 import type { ArtifactStore } from '../artifacts/artifact-store.ts'
@@ -111,6 +112,20 @@ export function fileQueryHandlers(dependencies: FileQueryDependencies): DeviceHa
     return picture
   }
 
+  /** All files are named as the page is. */
+  async function treeOf(target: Target, scope: FileQueryScope, { site, source }: FoundFile) {
+    if (!site) return undefined
+    const files: MessageInitShape<typeof FileTree_FileSchema>[] = []
+    for (const [path, filePath] of site.files) {
+      const found = await site.find(filePath)
+      const { content } = await found.open()
+      const named =
+        source.case === 'nativeCreation' ? { ...source, value: { ...source.value, path: filePath } } : found.source
+      files.push({ path, fileRef: referenceTo(target, scope, { ...found, source: named }), content })
+    }
+    return { revision: site.revision, entrypoint: site.entrypoint, files }
+  }
+
   return {
     queryFiles: (request, { signal }) =>
       answer('page', async () => {
@@ -166,7 +181,10 @@ export function fileQueryHandlers(dependencies: FileQueryDependencies): DeviceHa
           entry: entryOf(target, scope, file),
           primary: content,
           dependencies: [...dependencies],
-          presentationPreview: request.includePreview ? await slides.of(opened, signal) : undefined,
+          ...(request.includePreview && {
+            fileTree: await treeOf(target, scope, file),
+            presentationPreview: await slides.of(opened, signal),
+          }),
           ...(artifact && {
             artifactOrigin: { artifactId: { value: artifact.id }, version: BigInt(artifact.version) },
           }),

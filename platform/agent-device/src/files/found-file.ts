@@ -18,8 +18,21 @@ export interface FoundFile {
   associatedAt?: number
   /** Such as "note". */
   semanticKind?: string
+  /** Of a web page, where pages are shown with what lies beside them. */
+  site?: FileSite
   /** For the one who wants to see what is in it. */
   open(): Promise<OpenedFile>
+}
+
+/** All files with which a web page is shown, and the page itself. */
+export interface FileSite {
+  revision: string
+  /** The page's own path. */
+  entrypoint: string
+  /** From the paths at which the page finds them to their paths in the workspace. */
+  files: ReadonlyMap<string, string>
+  /** By its path in the workspace, as it was when the page was found. */
+  find(filePath: string): Promise<FoundFile>
 }
 
 export interface OpenedFile {

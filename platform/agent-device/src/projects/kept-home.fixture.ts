@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { create, toBinary } from '@bufbuild/protobuf'
+import { create, type MessageInitShape, toBinary } from '@bufbuild/protobuf'
 import { ProjectWorkspaceScopeSchema } from '@quillstead/agent-protocol/common'
 import { WorkspaceTreeEntrySchema } from '@quillstead/agent-protocol/hosted_workspace'
 import { HostedSharingPhase } from '@quillstead/agent-protocol/local_hosted_sharing'
@@ -95,14 +95,23 @@ export function openKeptHome(root: string, device: Conversations, parts?: HomeOp
     binding,
     members,
     async addFiles(texts) {
-      const entries = Object.entries(texts).sort(([one], [other]) => (one < other ? -1 : 1))
-      if (!store.head()) for (const [name, text] of entries) writeFileSync(path.join(folder, name), text)
-      const tree = entries.map(async ([relativePath, text]) => {
+      const isFirst = !store.head()
+      const nodes = new Map<string, MessageInitShape<typeof WorkspaceTreeEntrySchema>['node']>()
+      for (const [name, text] of Object.entries(texts)) {
+        const folders = name.split('/').slice(0, -1)
+        for (const at of folders.keys()) nodes.set(folders.slice(0, at + 1).join('/'), { case: 'directory', value: {} })
         const contentDigest = { value: await store.contents.add(Buffer.from(text)) }
-        const node = { case: 'file' as const, value: { contentDigest, byteLength: BigInt(Buffer.byteLength(text)) } }
-        return codec.encodeWorkspaceTreeEntry(create(WorkspaceTreeEntrySchema, { relativePath, node }))
-      })
-      const digest = await store.contents.add(codec.joinWorkspaceTree(await Promise.all(tree)))
+        nodes.set(name, { case: 'file', value: { contentDigest, byteLength: BigInt(Buffer.byteLength(text)) } })
+        if (!isFirst) continue
+        mkdirSync(path.join(folder, ...folders), { recursive: true })
+        writeFileSync(path.join(folder, name), text)
+      }
+      const tree = [...nodes]
+        .sort(([one], [other]) => (one < other ? -1 : 1))
+        .map(([relativePath, node]) =>
+          codec.encodeWorkspaceTreeEntry(create(WorkspaceTreeEntrySchema, { relativePath, node })),
+        )
+      const digest = await store.contents.add(codec.joinWorkspaceTree(tree))
       store.addVersion({ revision: (store.head()?.revision ?? 0) + 1, tree: digest, source: 0, principal: OWNER })
     },
     begin: () => void projects.change(project.id, { phase: HostedSharingPhase.ACTIVE }),

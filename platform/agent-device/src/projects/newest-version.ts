@@ -6,8 +6,10 @@ export interface Version {
   revision: number
   createdAt: number
   /** By their paths, in that order. */
-  nodes: ReadonlyMap<string, WorkspaceTreeEntry['node']>
+  nodes: ReadonlyMap<string, Node>
 }
+
+type Node = WorkspaceTreeEntry['node']
 
 /** The files of a project as they were published last. Each version is read once. */
 export type NewestVersion = () => Promise<Version>
@@ -32,4 +34,13 @@ export function createNewestVersion(store: VersionStore): NewestVersion {
     })
     return reading.version
   }
+}
+
+const MAX_LINKS = 8
+
+/** Follows links. Nothing for those that lead nowhere. */
+export function nodeAt({ nodes }: Version, filePath: string): Exclude<Node, { case: 'link' }> | undefined {
+  let node = nodes.get(filePath)
+  for (let links = 0; node?.case === 'link' && links < MAX_LINKS; links++) node = nodes.get(node.value.targetPath)
+  return node?.case === 'link' ? undefined : node
 }
