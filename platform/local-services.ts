@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { CLOUD_ORIGIN, cloudResolverRule, routeToCloud } from './cloud/origin.ts'
-import type { ChannelHome } from './cloud/families/channels.ts'
+import type { DeviceHomes } from './cloud/service.ts'
 import { createCloud, type Cloud } from './cloud/server.ts'
 import { createCodeNotices, type ShowNotice } from './code-notices.ts'
 import { PAGE_ORIGIN } from './window-host/page-origin.ts'
@@ -27,8 +27,8 @@ export interface EngineKnowledge {
 export interface StartedServices extends EngineKnowledge {
   /** Where the cloud service of this computer really listens, for processes that know no rules. */
   cloudOrigin?: string
-  /** From now on the cloud service asks there about messaging channels. One that runs elsewhere asks nobody here. */
-  answerChannels?(home: ChannelHome): void
+  /** From now on the cloud service asks the device about what lies there. One that runs elsewhere asks nobody here. */
+  answerFromDevice?(homes: DeviceHomes): void
 }
 
 export interface LocalServicesOptions {
@@ -51,7 +51,7 @@ export function createLocalServices(options: LocalServicesOptions): LocalService
   const isLocal = apiOrigin === CLOUD_ORIGIN
   let { cloudPort } = options
   let cloud: Cloud | null = null
-  let channelHome: ChannelHome | null = null
+  let homes: DeviceHomes | null = null
 
   async function startCloud(dir: string): Promise<number | null> {
     const notices = createCodeNotices(notice)
@@ -63,7 +63,8 @@ export function createLocalServices(options: LocalServicesOptions): LocalService
         version,
         deliver: notices.show,
         withdraw: notices.withdraw,
-        channelHome: () => channelHome,
+        channelHome: () => homes?.channels ?? null,
+        templateHome: () => homes?.templates ?? null,
         marketSkillsRoot,
         log,
       })
@@ -82,7 +83,7 @@ export function createLocalServices(options: LocalServicesOptions): LocalService
         resolverRules: [cloudResolverRule(cloudPort)],
         publicEndpoints: cloudPort === null ? [] : [`127.0.0.1:${cloudPort}`],
         cloudOrigin: cloudPort === null ? undefined : `http://127.0.0.1:${cloudPort}`,
-        answerChannels: cloud ? (home) => void (channelHome = home) : undefined,
+        answerFromDevice: cloud ? (given) => void (homes = given) : undefined,
       }
     },
     fetch: isLocal ? routeToCloud(fetchWithKnownFailures, () => cloudPort) : fetchWithKnownFailures,

@@ -52,7 +52,7 @@ export function temporaryFolder(): string {
 export async function startTestService(
   dir = temporaryFolder(),
   shareOrigin?: string,
-  options?: Pick<ServiceOptions, 'lookUp' | 'channelHome' | 'marketSkillsRoot'>,
+  options?: Pick<ServiceOptions, 'lookUp' | 'channelHome' | 'templateHome' | 'marketSkillsRoot'>,
 ): Promise<TestService> {
   const mails: Mail[] = []
   const logged: unknown[][] = []

@@ -1,3 +1,4 @@
+import path from 'node:path'
 import cors from '@fastify/cors'
 import { createAccounts } from './accounts/accounts.ts'
 import { createLogins } from './accounts/logins.ts'
@@ -14,7 +15,7 @@ import { serveDeviceControl } from './families/device-control.ts'
 import { serveFlows } from './families/flows.ts'
 import { serveModels } from './families/models.ts'
 import { servePersonalData } from './families/personal-data.ts'
-import { servePresentationTemplates } from './families/presentation-templates.ts'
+import { servePresentationTemplates, type TemplateHome } from './families/presentation-templates.ts'
 import { servePublications } from './families/publications.ts'
 import { serveReports } from './families/reports.ts'
 import { serveSkillMarket } from './families/skill-market.ts'
@@ -49,11 +50,19 @@ export interface ServiceOptions {
   now?(): number
   /** Who keeps the messaging channels of accounts, as soon as there is somebody. */
   channelHome?(): ChannelHome | null
+  /** The same for their templates for presentations. */
+  templateHome?(): TemplateHome | null
   /** The skills that it publishes; none without it. */
   marketSkillsRoot?: string
   /** Instead of the system's resolver. */
   lookUp?: LookUp
   log: Pick<Console, 'error'>
+}
+
+/** Who answers for the device of this computer. */
+export interface DeviceHomes {
+  channels: ChannelHome
+  templates: TemplateHome
 }
 
 export interface Service {
@@ -68,7 +77,7 @@ export interface Service {
 /** Everything behind the listener. It takes its time to load, so it is asked for late. */
 export async function startService(options: ServiceOptions): Promise<Service> {
   const { dir, pageOrigins, version, shareOrigin, deliver, withdraw, now = Date.now, lookUp, log } = options
-  const { channelHome = () => null, codePlace = CODE_OVER_PAGE } = options
+  const { channelHome = () => null, templateHome = () => null, codePlace = CODE_OVER_PAGE } = options
   const store = openStore(dir)
   const accounts = createAccounts(store)
   const logins = createLogins(store, now)
@@ -98,7 +107,7 @@ export async function startService(options: ServiceOptions): Promise<Service> {
   serveChannels(app, channelHome)
   serveSystemCapabilities(app, store)
   servePersonalData(app, store, accounts)
-  servePresentationTemplates(app)
+  servePresentationTemplates(app, { findHome: templateHome, uploadFolder: path.join(dir, 'uploads') })
   servePublications(app, { store, origin: shareOrigin, now })
   serveReports(app)
   serveSkillMarket(app, options.marketSkillsRoot)

@@ -61,6 +61,14 @@ export const REFUSALS = {
   channel_unknown: refusal(404, 'This is gone. Please look again.', '此内容已不存在，请刷新后重试。'),
   channel_changed: refusal(409, 'This has changed meanwhile. Please look again.', '内容已发生变化，请刷新后重试。'),
 
+  template_unavailable: refusal(
+    424,
+    "The agent on this computer isn't ready for templates yet. Please try again in a moment.",
+    '本机助手尚未准备好提供模板，请稍后重试。',
+  ),
+  template_unknown: refusal(404, 'This template is gone. Please look again.', '此模板已不存在，请刷新后重试。'),
+  template_too_large: refusal(413, 'A template has 128 MB at most.', '模板文件不能超过 128 MB。'),
+
   preference_changed: refusal(
     409,
     'This setting has been changed elsewhere. Please look again.',

@@ -24,6 +24,7 @@ import {
 } from './neighbours.ts'
 import type { Domains, OwnerSlots } from './owner-slots.ts'
 import type { ShellStart } from './start-shell.ts'
+import { createTemplateHome } from './template-home.ts'
 
 export interface DomainDependencies extends Omit<AgentRuntimeDependencies, BuiltHere> {
   slots: OwnerSlots
@@ -155,7 +156,10 @@ async function buildDomains(
     reconcilers,
     unfinished,
   })
-  shell.answerChannels(createChannelHome({ runtime: agentRuntimeDevice, emitToRenderer }))
+  shell.answerFromDevice({
+    channels: createChannelHome({ runtime: agentRuntimeDevice, emitToRenderer }),
+    templates: createTemplateHome(agentRuntimeDevice),
+  })
 
   const figmaCompanionInstaller = createFigmaCompanionInstaller({
     sourceRoot: isDev

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import type { ChannelHome } from '@quillstead/cloud/families/channels'
+import type { DeviceHomes } from '@quillstead/cloud/service'
 import {
   applyQuillsteadRuntimeEnvironmentToApp,
   createQuillsteadRuntimeEnvironment,
@@ -27,8 +27,8 @@ export interface ShellStart extends StartTrace {
   runtimeEnv: QuillsteadRuntimeEnvironment
   processStartedAtMs: number
   launches: HeldLaunches
-  /** Tells the cloud service of this computer who keeps messaging channels. */
-  answerChannels(home: ChannelHome): void
+  /** Tells the cloud service of this computer who answers for the device. */
+  answerFromDevice(homes: DeviceHomes): void
   /** Where the cloud service of this computer listens, if there is one. */
   cloudOrigin: string | undefined
   /** The host's ready signal. */
@@ -40,7 +40,7 @@ export type StartLocalServices = (userDataRoot: string) => Promise<{
   resolverRules: readonly string[]
   /** Host and port of what pages may call on this machine: the engine keeps them from everything else there. */
   publicEndpoints?: readonly string[]
-  answerChannels?: ShellStart['answerChannels']
+  answerFromDevice?: ShellStart['answerFromDevice']
   cloudOrigin?: string
 }>
 
@@ -76,7 +76,7 @@ export async function startShell(
   ensureTemporaryFolder(env, runtimeEnv.tempRoot)
 
   const localServices = await startLocalServices(runtimeEnv.userDataRoot)
-  const { resolverRules, publicEndpoints = [], answerChannels = () => {}, cloudOrigin } = localServices
+  const { resolverRules, publicEndpoints = [], answerFromDevice = () => {}, cloudOrigin } = localServices
   for (const rule of resolverRules) app.setEngineSwitch('host-resolver-rules', rule)
   for (const endpoint of publicEndpoints) app.setEngineSwitch('ip-address-space-overrides', `${endpoint}=public`)
   setEngineLimits(app, shellProcess.platform)
@@ -100,7 +100,7 @@ export async function startShell(
     processStartedAtMs,
     ...startTrace,
     launches,
-    answerChannels,
+    answerFromDevice,
     cloudOrigin,
     ready,
   })

@@ -23,6 +23,7 @@ import { createServerTools } from './mcp/server-tools.ts'
 import { createToolServers } from './mcp/tool-servers.ts'
 import { createDeckPublisher } from './presentations/published-deck.ts'
 import { createSlidePreviews } from './presentations/slide-previews.ts'
+import { createTemplates } from './presentations/templates/templates.ts'
 import { createResourcePicker } from './projects/pick-resource.ts'
 import { createProjects } from './projects/projects.ts'
 import { createUserSkills } from './skills/user-skills.ts'
@@ -78,10 +79,13 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
     connections: credentials.connections,
   })
   const { journal, contents, store } = conversations
+  let user = ''
+  let tenant = ''
   const workplaces = createWorkplaces(ownFolder)
   const terminals = createTerminalSessions()
   const texts = createKeptTexts(contents, journal, program)
   const decks = createDeckDrawer(program, path.join(ownFolder, 'drawn-decks'))
+  const templates = createTemplates({ program, ownFolder, store, principal: () => user, decks, log })
   const windows = createModelWindows(store)
   const userSkills = createUserSkills(conversations, ownFolder, log)
   const serverSecrets = createServerSecrets(path.join(ownFolder, 'state'))
@@ -127,8 +131,6 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
   })
   const dreaming = createDreaming({ ...conversations, models: createModelCalls(credentials, log), windows, log })
   const channels = createChannels({ ...conversations, deviceId, stateFolder: path.join(ownFolder, 'state'), log })
-  let user = ''
-  let tenant = ''
   const files = fileQueryHandlers({
     ...conversations,
     folderFiles: createFolderFiles(workplaces),
@@ -154,6 +156,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
       ...userSkills.handlers,
       ...mcpHandlers(serverStore, toolServers),
       ...channels.handlers,
+      ...templates.handlers,
       ...projects.handlers,
     },
     activate(bootstrap) {
@@ -165,17 +168,18 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
       if (!isActive) {
         journal.assign(agent)
         dreaming.look()
+        templates.begin()
       }
       isActive = true
       channels.begin(bootstrap)
       projects.begin(bootstrap)
     },
-    isBusy: () => conversations.isBusy() || terminals.isBusy() || channels.isBusy() || projects.isBusy(),
+    isBusy: () => [conversations, terminals, channels, projects, templates].some((part) => part.isBusy()),
     async close() {
       // First, or it would hear that the user has stopped what only goes on later.
       application.close()
       projects.close()
-      const parts = [agent, dreaming, toolServers, channels]
+      const parts = [agent, dreaming, toolServers, channels, templates]
       await Promise.all([...parts.map((part) => part.close()), terminals.closeAll()])
       serverSecrets.close()
       conversations.close()

@@ -7,7 +7,7 @@ import { LocalReplicaMaintenanceService } from '@quillstead/agent-protocol/local
 import { AutomationService, McpService, SkillService, TerminalService } from '@quillstead/agent-protocol/local_runtime'
 import { AgentRuntimeService } from '@quillstead/agent-protocol/runtime'
 import { StandingGoalService } from '@quillstead/agent-protocol/standing_goal'
-import { DeviceChannels } from '../gen/device_pb.js'
+import { DeviceChannels, DeviceTemplates } from '../gen/device_pb.js'
 
 const SERVICES = [
   AgentRuntimeService,
@@ -22,6 +22,7 @@ const SERVICES = [
   LocalHostedSharingService,
   LocalReplicaMaintenanceService,
   DeviceChannels,
+  DeviceTemplates,
 ] as const
 
 /** What the device can be asked for, of whatever service, by name. */
