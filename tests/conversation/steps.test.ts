@@ -25,6 +25,7 @@ test.each([
   ['steps=2&theme=night', '.file-write-preview'],
   ['steps=3&theme=mist&lang=zh', '.qs-structured'],
   ['steps=more&theme=sand', '.subagent-cluster'],
+  ['steps=slides&theme=night&lang=zh', '.slide-picture img'],
 ])('everybody can read what came of the steps of %s', async (query, last) => {
   await open(`${query}&unfolded`)
   await page.locator(last).first().waitFor()
@@ -48,4 +49,16 @@ test('steps are opened by keys, one after the other', async () => {
   await page.getByText('Open studio on Saturday 18 April, 11–17.').waitFor()
   await button(/^01 Run command/).press('Enter')
   await page.getByText('photos.py: folder not found').waitFor({ state: 'detached' })
+})
+
+test('the newest pictures of slides stand open, and each opens large', async () => {
+  await open('steps=slides')
+  const slides = button(/^Slide \d/)
+  await slides.first().waitFor()
+  expect(await slides.allTextContents()).toEqual(['1', '2', '3', '5'])
+  await button(/^01 Edit slides One year on/).click()
+  await expect.poll(() => slides.count()).toBe(9)
+
+  await button('Slide 5: Two ways to grow').last().press('Enter')
+  await page.locator('.workbench-layout__surface').getByRole('img', { name: 'Slide 5: Two ways to grow' }).waitFor()
 })

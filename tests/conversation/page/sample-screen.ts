@@ -27,6 +27,7 @@ import { sampleRows } from '../../model-connections/page/samples.ts'
 import { sampleLists } from '../../sidebar/page/samples.ts'
 import { playShell } from '../../sidebar/page/scripted-shell.ts'
 import { sampleGrowth } from './sample-growth.ts'
+import { readSampleSlide } from './sample-slides.ts'
 import Scene from './Scene.vue'
 
 export interface SampleScreen {
@@ -58,6 +59,7 @@ export async function prepareScreen({
     agent_runtime_skill_inspect_presentation: { skill },
     quillstead_workspace_resolve: lists.workspaces[0]!,
     agent_runtime_evolution_inspect_agent: { inspection: sampleGrowth(isChinese, query['growth']) },
+    agent_runtime_product_read_content: readSampleSlide,
   })
   clientFeedback.configure(true, desktopFeedbackHost)
 
@@ -108,5 +110,9 @@ function ownFiles(isChinese: boolean, { runtimeScopeId }: WorkspaceRecord): File
 /** The shell knows the folder of the conversation, and what the agent has learned and can do. */
 function answerMore(bridge: Partial<DesktopBridge>, answers: Readonly<Record<string, unknown>>) {
   const { invokeResult } = bridge
-  bridge.invokeResult = async (command, payload) => answers[command] ?? invokeResult!(command, payload)
+  bridge.invokeResult = async (command, payload) => {
+    const answer = answers[command]
+    if (typeof answer === 'function') return (answer as (asked: unknown) => unknown)(payload)
+    return answer ?? invokeResult!(command, payload)
+  }
 }

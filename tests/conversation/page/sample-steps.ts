@@ -3,6 +3,7 @@ import { ActivityId, RunId } from '../../../renderer/conversation/domain/identif
 import type { JsonValue } from '../../../renderer/conversation/domain/snapshot.ts'
 import { previewEntry } from '../../../renderer/conversation/workbench/state/preview/timeline-entries.ts'
 import { figmaPlugin } from '../../../renderer/features/device-tools/plug-ins/figma.ts'
+import { sampleSlides } from './sample-slides.ts'
 
 type Say = (english: string, chinese: string) => string
 type Call = readonly [name: string, args: Record<string, JsonValue>, result: JsonValue, more?: CallFields]
@@ -10,7 +11,8 @@ type CallFields = Partial<NonNullable<ConversationEntry['tool']>> & { entry?: Pa
 
 /**
  * An answer with steps that have come to something: "1" searches, reads, asks and plans, "2" runs commands and writes
- * files, "3" sorts, draws and hands over, "more" shows what else tools answer with, and "notices" what happens besides.
+ * files, "3" sorts, draws and hands over, "slides" makes a presentation, "more" shows what else tools answer with, and
+ * "notices" what happens besides.
  */
 export function sampleSteps(isChinese: boolean, part: string): ConversationEntry[] {
   const say: Say = (english, chinese) => (isChinese ? chinese : english)
@@ -20,6 +22,7 @@ export function sampleSteps(isChinese: boolean, part: string): ConversationEntry
     '准备 4 月 18 日的开放工作室：页面、请柬和宾客名单。',
   )
   if (part === 'notices') return sampleNotices(say, user)
+  if (part === 'slides') return samplePresentation(say, user)
   const run = { runId: RunId('studio'), runStatus: 'completed' } as const
   const calls = { '1': found, '2': written, '3': sorted }[part] ?? others
   return [
@@ -38,6 +41,74 @@ export function sampleSteps(isChinese: boolean, part: string): ConversationEntry
         'Iris 正在校对两份文字，之后页面就可以上线。',
       ),
     }),
+  ]
+}
+
+/** The slides are made for one message and changed for the next. */
+function samplePresentation(say: Say, user: Partial<ConversationEntry>): ConversationEntry[] {
+  const slides = sampleSlides(say)
+  const step = (id: string, at: number, changed: readonly number[], findings: JsonValue[], runId: string) =>
+    previewEntry(id, 'tool', at, {
+      runId: RunId(runId),
+      runStatus: 'completed',
+      tool: {
+        toolCallId: id,
+        name: 'artifact.presentation.author@1',
+        arguments: { operation: 'edit', parameters: { draft_id: 'draft' } },
+        duration: 3.2,
+        result: {
+          version: 'presentation-authoring-tool-result/1',
+          status: findings.length > 0 ? 'needs_revision' : 'completed',
+          operation: 'edit',
+          draft: { draft_id: 'draft', page_ids: slides.map(({ id: pageId }) => pageId) },
+          value: { title: say('One year on', '一年回顾'), pages: slides.map(({ title }) => ({ title })) },
+          diagnostics: findings,
+          previews: changed.map((index) => ({ page_id: slides[index]!.id, image: { ...slides[index]!.image } })),
+        },
+      },
+    })
+  return [
+    previewEntry('first', 'message', -500, {
+      ...user,
+      text: say(
+        'Make slides of my notes for the partners. Ten minutes, and they should decide about the oven.',
+        '把我的笔记做成给合伙人看的幻灯片。十分钟，让他们就烤箱作出决定。',
+      ),
+    }),
+    step('make', -490, [0, 1, 2, 3, 4], [], 'made'),
+    previewEntry('made', 'message', -480, {
+      runId: RunId('made'),
+      runStatus: 'completed',
+      text: say('Five slides, one thought each.', '五页，每页一个要点。'),
+    }),
+    previewEntry('second', 'message', -400, {
+      ...user,
+      text: say(
+        'Say the numbers first, and put the two ways to grow side by side.',
+        '先说数字，把两种发展方式并排放。',
+      ),
+    }),
+    step(
+      'change',
+      -390,
+      [0, 1, 2, 4],
+      [
+        {
+          page_id: '258',
+          code: 'small',
+          message: say('The figures beside the bars are too small to read.', '柱形旁的数字太小，看不清。'),
+        },
+        {
+          page_id: '260',
+          code: 'overflow',
+          message: say(
+            'The last point needs a second line. There is room for 34 letters.',
+            '最后一点需要第二行，只能放 34 个字母。',
+          ),
+        },
+      ],
+      'changed',
+    ),
   ]
 }
 

@@ -6,6 +6,7 @@ import type { useConversationSurfaces } from '../../../workbench-surfaces/surfac
 import type { useSurfaceContent } from '../../../workbench-surfaces/surfaces/use-surface-content.ts'
 import type { ConversationEntry } from '../../domain/entry.ts'
 import type { WorkbenchImageItem } from '../definitions/workbench-images.ts'
+import { slidesOf } from '../timeline/newest-slides.ts'
 import type { TimelineImageRequest } from '../timeline/timeline-events.ts'
 import { createArtifactImagePrefetcher } from './artifact-image-prefetcher.ts'
 import { conversationImages, imageSourceKey } from './conversation-images.ts'
@@ -86,7 +87,7 @@ export function useTimelineImageOpening(inputs: TimelineImageInputs) {
 
   async function openAttachment(request: AttachmentRequest, isNewest: () => boolean): Promise<void> {
     if (!attachmentPreviews) return void clientFeedback.warning(notPreviewable(), { source: SOURCE })
-    const { contentRef, messageId = 'message', source } = request
+    const { contentRef, messageId, source } = request
     const name = request.title || request.alt || translate('desktop.vnext.surface.imageFallback')
     const lease = await attachmentPreviews.acquire({
       conversationId: request.conversationId || conversationId.value,
@@ -98,7 +99,8 @@ export function useTimelineImageOpening(inputs: TimelineImageInputs) {
     const before = leased
     const id = attachmentItemId(messageId, contentRef.content_id)
     leased = { itemId: id, release: lease.release }
-    const item = { id, src: lease.url, title: name, alt: request.alt || name, source: 'attachment', messageId } as const
+    const texts = { title: name, alt: request.alt || name }
+    const item = { id, src: lease.url, ...texts, source: 'attachment', messageId: messageId ?? NO_MESSAGE } as const
     await content.openImageSurface([{ ...item, messageRole: 'user', order: 0, mimeType: contentRef.media_type }], id)
     before?.release()
   }
@@ -122,6 +124,10 @@ export function useTimelineImageOpening(inputs: TimelineImageInputs) {
       const named = { alt: name, title: name, ...(path && { source: path }) }
       return { kind: 'attachment', conversationId: conversationId.value, contentRef, messageId, ...named }
     }
+    for (const { image, title } of entries.value.flatMap(slidesOf)) {
+      if (attachmentItemId(undefined, image.content_id) !== itemId) continue
+      return { kind: 'attachment', conversationId: conversationId.value, contentRef: image, alt: title, title }
+    }
     return undefined
   }
 
@@ -137,7 +143,10 @@ function isItem(image: WorkbenchImageItem, id: string, src: string): boolean {
   return image.id === id && image.src === src
 }
 
-function attachmentItemId(messageId: string, contentId: string): string {
+/** Slides belong to steps. */
+const NO_MESSAGE = 'message'
+
+function attachmentItemId(messageId = NO_MESSAGE, contentId: string): string {
   return `${messageId}:attachment:${contentId}`
 }
 

@@ -58,6 +58,28 @@ test.each<[object, Partial<ToolCallView>, string]>([
   expect(model?.summary).toContain(summary)
 })
 
+test('pictures stand in the order of the slides, and only those of slides that there are', () => {
+  const image = (digit: string) => {
+    const content_id = `5aa1d3c4-0000-4000-8000-00000000000${digit}`
+    return { content_id, media_type: 'image/png', byte_length: '9', sha256: digit.repeat(64) }
+  }
+  const result = {
+    value: { pages: [{ title: 'Open studio' }, {}, { title: 'Way' }] },
+    draft: { page_ids: ['256', '258', '257'] },
+    previews: [
+      { page_id: '257', image: image('1') },
+      { page_id: '256', image: image('2') },
+      { page_id: '300', image: image('3') },
+      { page_id: '258', image: { ...image('4'), media_type: 'text/html' } },
+      'odd',
+    ],
+  }
+  expect(modelOf('edit', result)?.previews).toEqual([
+    { number: 1, title: '第 1 页：Open studio', image: image('2') },
+    { number: 3, title: '第 3 页：Way', image: image('1') },
+  ])
+})
+
 test('pages and notices are told by title and place', () => {
   const pages = [
     { title: 'Open  studio', description: 'Saturday' },

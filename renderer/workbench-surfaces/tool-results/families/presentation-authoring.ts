@@ -1,8 +1,15 @@
+import { lenientContentRef } from '@quillstead/agent-runtime-product-client/page'
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
 import { listOrEmpty, trimmedText } from '@quillstead/types/untested-values'
 import { hasText, translate, translateValue } from '../../../shell/text/translate.ts'
 import { resolveToolPresentation } from '../presentations.ts'
-import type { PresentationBlock, PresentationMetric, PresentationPage, PresentationReadScope } from '../types/blocks.ts'
+import type {
+  PresentationBlock,
+  PresentationMetric,
+  PresentationPage,
+  PresentationPreview,
+  PresentationReadScope,
+} from '../types/blocks.ts'
 import type { ToolCallView } from '../types/calls.ts'
 import { collapseText } from '../values/clipping.ts'
 import { counted, formatPageRanges, joinParts, labelled } from '../values/formats.ts'
@@ -16,11 +23,15 @@ const TOOL = 'artifact.presentation.author@1'
 const VERSION = 'presentation-authoring-tool-result/1'
 const ARGUMENT_FAILURE = 'tool.argument-protocol-diagnostics@1'
 const MAX_PAGES = 12
+const MAX_PREVIEWS = 80
 const MAX_NOTICES = 6
 /** The answer may be wrapped. */
 const MAX_WRAPPINGS = 3
 
-export function isPresentationAuthoringTool({ name, presentationAlias }: ToolCallView): boolean {
+export function isPresentationAuthoringTool({
+  name,
+  presentationAlias,
+}: Pick<ToolCallView, 'name' | 'presentationAlias'>): boolean {
   return resolveToolPresentation(name, presentationAlias)?.canonicalKey === TOOL
 }
 
@@ -36,6 +47,7 @@ export function buildPresentationOperationModel(call: ToolCallView): Presentatio
   const { operation, pointer, state } = step
   const listed = listedPages(step)
   const pages = state === 'complete' || state === 'needs-revision' ? pagesOf(listed, operation) : []
+  const previews = previewsOf(step)
   const notices = noticesOf(step)
   const readScope = presentationReadScope(pointer)
   return {
@@ -47,8 +59,9 @@ export function buildPresentationOperationModel(call: ToolCallView): Presentatio
     metrics: metricsOf(step),
     pages,
     pageCount: listed.length,
+    previews,
     notices,
-    hasDetails: pages.length > 0 || notices.length > 0,
+    hasDetails: pages.length > 0 || previews.length > 0 || notices.length > 0,
     ...(readScope && { readScope }),
   }
 }
@@ -274,6 +287,24 @@ function pagesOf(listed: readonly unknown[], operation: string): PresentationPag
         : []
     })
     .slice(0, MAX_PAGES)
+}
+
+/** Slides that aren't in the draft any more have no number. */
+function previewsOf({ result, value, pageIds }: Step): PresentationPreview[] {
+  const pages = listOrEmpty(value.pages)
+  return listOrEmpty(result.previews)
+    .slice(0, MAX_PREVIEWS)
+    .flatMap((preview) => {
+      const { page_id, image } = recordOrEmpty(preview)
+      const index = indexIn(pageIds, page_id)
+      const picture = lenientContentRef(image, 'image')
+      if (index === undefined || !picture) return []
+      const title = presentationDisplayTitle(recordOrEmpty(pages[index]).title)
+      return [
+        { number: index + 1, title: title ? labelled(slideNumber(index), title) : slideNumber(index), image: picture },
+      ]
+    })
+    .toSorted((one, other) => one.number - other.number)
 }
 
 function noticesOf({ result, pageIds }: Step): string[] {

@@ -1,3 +1,4 @@
+import type { ContentRef } from '@quillstead/types/product-record'
 import type { ToolCallView, ToolExecutionStatus, ToolSurfaceTarget } from './calls.ts'
 
 /** The blocks by which one family of tools shows what came of a call. Null: the call isn't one of this family. */
@@ -263,6 +264,8 @@ export interface PresentationBlock {
   readonly pages: readonly PresentationPage[]
   /** Of all pages, not only of those listed. */
   readonly pageCount: number
+  /** Of the slides that the step has made or changed. */
+  readonly previews: readonly PresentationPreview[]
   readonly notices: readonly string[]
   readonly hasDetails: boolean
   readonly readScope?: PresentationReadScope
@@ -278,6 +281,13 @@ export interface PresentationPage {
   readonly key: string
   readonly title: string
   readonly detail?: string
+}
+
+export interface PresentationPreview {
+  /** Of the slide, counted from 1. */
+  readonly number: number
+  readonly title: string
+  readonly image: ContentRef
 }
 
 /** Counted from 0. */
