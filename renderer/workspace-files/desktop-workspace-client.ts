@@ -27,6 +27,11 @@ export function registerDesktopWorkspace({ path }: { path: string }): Promise<Wo
   return askDesktop('quillstead_workspace_register', { path })
 }
 
+/** A folder that the user has moved or renamed keeps its record, and with it all that belongs to it. */
+export function relocateDesktopWorkspace(moved: { workspaceId: string; path: string }): Promise<WorkspaceRecord> {
+  return askDesktop('quillstead_workspace_relocate', moved)
+}
+
 /** Lets the user choose a folder. Null when nothing was chosen. */
 export function pickWorkspaceDirectory(): Promise<string | null> {
   return askDesktop('workspace_dir_pick_directory')

@@ -1,6 +1,7 @@
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { normalizePathSlashes } from '../artifacts/model/artifact-paths.ts'
-import { readStoredRecord, writeStoredRecord } from '../shell/state/stored-record.ts'
+import { readStoredRecord } from '../shell/state/stored-record.ts'
+import { accountRecord } from './account-record.ts'
 
 export interface HiddenWorkspacePaths {
   hiddenPaths: string[]
@@ -26,38 +27,28 @@ export const hiddenWorkspacePaths = {
 
   /** Tells of every change, in this window or another one. Answers how to stop. */
   subscribe(listener: (notice: HiddenWorkspacePaths) => void): () => void {
-    if (typeof window === 'undefined') return () => {}
-    const hearWindow = (event: Event) => {
-      const { hiddenPaths } = (event as CustomEvent<Partial<HiddenWorkspacePaths> | null>).detail ?? {}
-      listener({ hiddenPaths: hiddenPaths ? normalizeAll(hiddenPaths) : read() })
-    }
-    const hearOtherWindows = ({ key }: StorageEvent) => {
-      // Without a key everything was cleared.
-      if (key === null || key === STORAGE_KEY) listener({ hiddenPaths: read() })
-    }
-    window.addEventListener(CHANGED, hearWindow)
-    window.addEventListener('storage', hearOtherWindows)
-    return () => {
-      window.removeEventListener(CHANGED, hearWindow)
-      window.removeEventListener('storage', hearOtherWindows)
-    }
+    let known = read()
+    return accountRecord.subscribe(() => {
+      const hiddenPaths = read()
+      if (hiddenPaths.join('\n') !== known.join('\n')) listener({ hiddenPaths })
+      known = hiddenPaths
+    })
   },
 }
 
 export const { subscribe: subscribeHiddenWorkspacePaths } = hiddenWorkspacePaths
 
-const STORAGE_KEY = 'quillstead-hidden-workspace-paths'
-const CHANGED = 'quillstead:hidden-workspace-paths-changed'
+/** Where they were kept when all accounts had the same. */
+const OF_ALL_ACCOUNTS = 'quillstead-hidden-workspace-paths'
 
 function read(): string[] {
-  const { hiddenPaths } = readStoredRecord(localStorage, STORAGE_KEY) ?? {}
-  return normalizeAll(hiddenPaths)
+  const { hiddenPaths } = accountRecord.read()
+  return normalizeAll(hiddenPaths ?? readStoredRecord(localStorage, OF_ALL_ACCOUNTS)?.['hiddenPaths'])
 }
 
 function store(paths: string[]): string[] {
   const hiddenPaths = normalizeAll(paths)
-  writeStoredRecord(localStorage, STORAGE_KEY, { hiddenPaths })
-  window.dispatchEvent(new CustomEvent<HiddenWorkspacePaths>(CHANGED, { detail: { hiddenPaths } }))
+  accountRecord.change({ hiddenPaths })
   return hiddenPaths
 }
 

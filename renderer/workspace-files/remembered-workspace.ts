@@ -1,5 +1,7 @@
+import { isJsonObject } from '@quillstead/types/json-object'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
-import { readStoredRecord, writeStoredRecord } from '../shell/state/stored-record.ts'
+import { readStoredRecord, type StoredRecord } from '../shell/state/stored-record.ts'
+import { accountRecord } from './account-record.ts'
 import { hiddenWorkspacePaths, normalizeWorkspacePath } from './hidden-workspace-paths.ts'
 
 export interface RememberedWorkspace {
@@ -9,7 +11,7 @@ export interface RememberedWorkspace {
 
 /** The workspace in which the user last began something, unless they have taken it off the page since. */
 export function readRememberedWorkspace(): RememberedWorkspace | undefined {
-  const { workspaceId, workspacePath: stored } = readStoredRecord(localStorage, STORAGE_KEY) ?? {}
+  const { workspaceId, workspacePath: stored } = readLast() ?? {}
   const workspacePath = typeof stored === 'string' ? stored : ''
   const isHidden = hiddenWorkspacePaths.read().includes(normalizeWorkspacePath(workspacePath))
   return typeof workspaceId === 'string' && !isHidden ? { workspaceId, workspacePath } : undefined
@@ -18,9 +20,19 @@ export function readRememberedWorkspace(): RememberedWorkspace | undefined {
 export const rememberedWorkspace = {
   read: readRememberedWorkspace,
   remember({ id, path }: Pick<WorkspaceRecord, 'id' | 'path'>): void {
-    writeStoredRecord(localStorage, STORAGE_KEY, { workspaceId: id, workspacePath: path })
+    accountRecord.change({ last: { workspaceId: id, workspacePath: path } })
   },
-  forget: (): void => localStorage.removeItem(STORAGE_KEY),
+  forget(): void {
+    accountRecord.change({ last: undefined })
+    localStorage.removeItem(OF_ALL_ACCOUNTS)
+  },
 }
 
-const STORAGE_KEY = 'quillstead-remembered-workspace'
+/** Where it was kept when there was one for all. Nobody but the first account can have left it. */
+const OF_ALL_ACCOUNTS = 'quillstead-remembered-workspace'
+
+function readLast(): StoredRecord | undefined {
+  const { last } = accountRecord.read()
+  if (isJsonObject(last)) return last
+  return accountRecord.ofOthers().length > 0 ? undefined : readStoredRecord(localStorage, OF_ALL_ACCOUNTS)
+}

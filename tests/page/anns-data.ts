@@ -58,10 +58,10 @@ async function makeAnnsData(): Promise<void> {
 function forgetWorkspace({ page }: Awaited<ReturnType<typeof openWindow>>): Promise<void> {
   return vi.waitFor(async () => {
     const isForgotten = await page.evaluate<boolean>(`(() => {
-      const key = 'quillstead-remembered-workspace'
-      const isThere = key in localStorage
+      const key = Object.keys(localStorage).find((key) => key.startsWith('quillstead.workspaces.'))
+      if (!key || !JSON.parse(localStorage.getItem(key)).last) return false
       localStorage.removeItem(key)
-      return isThere
+      return true
     })()`)
     expect(isForgotten).toBe(true)
   })

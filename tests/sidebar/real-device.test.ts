@@ -47,7 +47,7 @@ it('the list follows the agent’s device, also after its death, and is another 
   await shows('House', 'Roof', 'Default workspace', 'Later', 'Long letter')
   await user.press('Session actions')
   await user.press('Archive')
-  await user.press('Delete session')
+  await user.press('Archive session')
   await shows('House', 'Roof', 'Default workspace', 'Later')
 
   await user.press(ACCOUNT)
@@ -56,6 +56,7 @@ it('the list follows the agent’s device, also after its death, and is another 
   await user.press('Log out')
   await user.sees('Send sign-in code')
   await signInByCode(user, 'bea@mail.test')
-  await shows('House')
+  await user.sees('Appears after you send your first request')
+  await shows()
   await user.quit()
 })

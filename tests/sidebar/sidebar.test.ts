@@ -64,7 +64,7 @@ test('nothing moves when the pointer comes, and the open conversation makes room
   const archive = async () => {
     await page.getByRole('button', { name: 'Session actions' }).first().click()
     await page.getByRole('menuitem', { name: 'Archive' }).click()
-    await page.getByRole('button', { name: 'Delete session' }).click()
+    await page.getByRole('button', { name: 'Archive session' }).click()
   }
   await archive()
   await page.getByRole('alert').getByText('still working').waitFor()
@@ -90,6 +90,16 @@ test('folders close and open, and tell what goes on in them', async () => {
   await folder('Studio').getByRole('button', { name: 'Work directory actions' }).click()
   await page.getByRole('menuitem', { name: 'Remove from sidebar' }).click()
   await folder('Studio').waitFor({ state: 'detached' })
+})
+
+test('a folder that was moved is marked, and the user says where it is now', async () => {
+  await openSidebar('?list=moved')
+  const house = folder('Old house')
+  await house.getByText('It isn’t where it was.').waitFor()
+  expect(await faults()).toEqual([])
+  await house.getByRole('button', { name: 'Find folder…' }).click()
+  await house.getByText('It isn’t where it was.').waitFor({ state: 'detached' })
+  await link('Floor plan').waitFor()
 })
 
 test('a menu keeps the column open that the pointer has opened', async () => {

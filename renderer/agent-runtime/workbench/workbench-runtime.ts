@@ -9,9 +9,11 @@ import { getModelPreferenceStore } from '../../model-connections/model-preferenc
 import { getLogger } from '../../shell/diagnostics/logger.ts'
 import { getLocalServiceApiOrigin } from '../../shell/http/api-origin.ts'
 import { useAuthStore } from '../../shell/session/auth-store.ts'
+import { addWorkspace } from '../../workspace-files/adding-workspace.ts'
 import { desktopWorkspaceClient } from '../../workspace-files/desktop-workspace-client.ts'
 import { hiddenWorkspacePaths } from '../../workspace-files/hidden-workspace-paths.ts'
 import { listLocalAttachments } from '../../workspace-files/local-attachment-client.ts'
+import { ownWorkspaces } from '../../workspace-files/own-workspaces.ts'
 import { rememberedWorkspace } from '../../workspace-files/remembered-workspace.ts'
 import { resolveDeviceDirectModelRoute } from '../models/device-direct-route.ts'
 import {
@@ -36,6 +38,7 @@ import {
   readCreationOptions,
 } from './creation-options.ts'
 import { ensureAgentReady, gatedClient } from './gated-client.ts'
+import { findLatestConversation } from './latest-conversation.ts'
 import { type WorkbenchWorkspace, WorkbenchWorkspaces } from './workbench-workspaces.ts'
 
 export {
@@ -48,7 +51,7 @@ export { checkCreationTarget } from './creation-options.ts'
 /** By which the screens of conversations come to them. Whoever gets a controller closes it. */
 export interface ConversationWorkbenchRuntime {
   readonly presentationTemplates: PresentationTemplateApi
-  /** Of the conversations that aren't archived. */
+  /** Of the conversations that aren't archived, and that the user has begun themselves. */
   latestConversationId(): Promise<string | undefined>
   creationOptions(input?: { workspaceId?: string }): Promise<ConversationCreationOptions>
   rememberWorkspace(workspaceId: string): void
@@ -70,6 +73,8 @@ export function useConversationWorkbenchRuntime(): ConversationWorkbenchRuntime 
   const preferences = getModelPreferenceStore()
   const workspaces = new WorkbenchWorkspaces({
     client: desktopWorkspaceClient,
+    own: ownWorkspaces,
+    addWorkspace,
     hiddenPaths: hiddenWorkspacePaths,
     remembered: rememberedWorkspace,
   })
@@ -102,8 +107,7 @@ export function useConversationWorkbenchRuntime(): ConversationWorkbenchRuntime 
     presentationTemplates: presentationTemplateApi,
     async latestConversationId() {
       await ensureAgentReady(desktopSessionRuntime, 'latest')
-      const { conversations } = await client.listConversations({ lifecycle: 'active', page_size: 1 })
-      return conversations[0]?.conversation_id
+      return findLatestConversation(client)
     },
     creationOptions: (input) => readCreationOptions({ workspaces, preferences, catalog: modelCatalog, logger }, input),
     rememberWorkspace(workspaceId) {

@@ -15,18 +15,21 @@ const [site, notes] = [aWorkspace('site', 2), aWorkspace('notes', 3)]
 function setUp({ registered = [home, site, notes], hidden = ['/notes'] } = {}) {
   let remembered: RememberedWorkspace | undefined
   const hiddenPaths = new Set(hidden)
-  const pickDirectory = vi.fn(async (): Promise<string | null> => '/notes')
+  const addWorkspace = vi.fn(async (): Promise<WorkspaceRecord | undefined> => {
+    hiddenPaths.delete('/notes')
+    return registered.find(({ path }) => path === '/notes')
+  })
+  const own = new Set(registered.filter(({ id }) => id !== 'foreign').map(({ id }) => id))
   const workspaces = new WorkbenchWorkspaces({
     client: {
       list: async () => registered,
       default: async () => home,
       resolve: async ({ workspaceId }) => registered.find(({ id }) => id === workspaceId) ?? home,
-      register: async ({ path }) => registered.find((each) => each.path === path)!,
-      pickDirectory,
     },
+    own: { of: async (all) => all.filter(({ id }) => own.has(id)), add: ({ id }) => void own.add(id) },
+    addWorkspace,
     hiddenPaths: {
       hide: (path) => [...hiddenPaths.add(path)],
-      unhide: (path) => [...hiddenPaths].filter(() => hiddenPaths.delete(path)),
       visible: (all) => all.filter(({ path }) => !hiddenPaths.has(path)),
     },
     remembered: {
@@ -35,7 +38,7 @@ function setUp({ registered = [home, site, notes], hidden = ['/notes'] } = {}) {
     },
   })
   const offeredIds = async () => (await workspaces.offer()).workspaces.map(({ id }) => id)
-  return { workspaces, pickDirectory, offeredIds }
+  return { workspaces, addWorkspace, offeredIds }
 }
 
 test('offers the folder of the last time, as long as it is there', async () => {
@@ -52,15 +55,23 @@ test('offers the folder of the last time, as long as it is there', async () => {
 })
 
 test('a removed folder comes back when the user chooses it again', async () => {
-  const { workspaces, pickDirectory, offeredIds } = setUp()
+  const { workspaces, addWorkspace, offeredIds } = setUp()
   await workspaces.remove('home')
   await workspaces.remove('site')
   expect(await offeredIds()).toEqual(['home'])
   expect(await workspaces.add()).toEqual({ id: 'notes', name: 'notes', path: '/notes', removable: true })
   expect(await offeredIds()).toEqual(['home', 'notes'])
-  pickDirectory.mockResolvedValueOnce(null)
+  addWorkspace.mockResolvedValueOnce(undefined)
   expect(await workspaces.add()).toBeUndefined()
   expect(await setUp({ hidden: ['/home', '/site', '/notes'] }).offeredIds()).toEqual(['home'])
+})
+
+test('offers neither another account’s folder nor a missing one, unless the user asks for it', async () => {
+  const registered = [home, { ...site, isMissing: true as const }, aWorkspace('foreign', 4)]
+  const { workspaces, offeredIds } = setUp({ registered })
+  expect(await offeredIds()).toEqual(['home'])
+  expect((await workspaces.offer('foreign')).selected.id).toBe('foreign')
+  expect(await offeredIds()).toEqual(['home', 'foreign'])
 })
 
 test('finds the folder of a conversation, hidden or not', async () => {

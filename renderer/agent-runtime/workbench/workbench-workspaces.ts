@@ -3,6 +3,7 @@ import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { translate } from '../../shell/text/translate.ts'
 import type { desktopWorkspaceClient } from '../../workspace-files/desktop-workspace-client.ts'
 import { type hiddenWorkspacePaths, normalizeWorkspacePath } from '../../workspace-files/hidden-workspace-paths.ts'
+import type { ownWorkspaces } from '../../workspace-files/own-workspaces.ts'
 import type { rememberedWorkspace } from '../../workspace-files/remembered-workspace.ts'
 import { codedError } from './coded-error.ts'
 
@@ -17,8 +18,11 @@ export interface WorkbenchWorkspace {
 }
 
 export interface WorkspacePorts {
-  client: typeof desktopWorkspaceClient
-  hiddenPaths: Pick<typeof hiddenWorkspacePaths, 'hide' | 'unhide' | 'visible'>
+  client: Pick<typeof desktopWorkspaceClient, 'list' | 'default' | 'resolve'>
+  own: Pick<typeof ownWorkspaces, 'of' | 'add'>
+  /** Has the user choose a folder. */
+  addWorkspace(): Promise<WorkspaceRecord | undefined>
+  hiddenPaths: Pick<typeof hiddenWorkspacePaths, 'hide' | 'visible'>
   remembered: Pick<typeof rememberedWorkspace, 'read' | 'remember'>
 }
 
@@ -35,9 +39,11 @@ export class WorkbenchWorkspaces {
 
   /** Reads them, and answers the one for the next conversation. */
   async offer(requestedId = ''): Promise<{ workspaces: WorkbenchWorkspace[]; selected: WorkspaceRecord }> {
-    const { client, hiddenPaths } = this.#ports
+    const { client, own, hiddenPaths } = this.#ports
     const [registered, standard] = await Promise.all([client.list(), client.default()])
-    const visible = hiddenPaths.visible(registered)
+    const requested = registered.find(({ id }) => id === requestedId.trim())
+    if (requested) own.add(requested)
+    const visible = hiddenPaths.visible(await own.of(registered)).filter(({ isMissing }) => !isMissing)
     this.#offered = visible.length > 0 ? visible : [standard]
     this.#default = standard
     const selected = this.#select(requestedId.trim(), standard)
@@ -73,11 +79,8 @@ export class WorkbenchWorkspaces {
 
   /** Has the user choose a folder. Nothing when they change their mind. */
   async add(): Promise<Omit<WorkbenchWorkspace, 'runtimeScopeId'> | undefined> {
-    const { client, hiddenPaths } = this.#ports
-    const path = await client.pickDirectory()
-    if (!path) return undefined
-    const workspace = await client.register({ path })
-    hiddenPaths.unhide(workspace.path)
+    const workspace = await this.#ports.addWorkspace()
+    if (!workspace) return undefined
     this.#offered = []
     const { runtimeScopeId, ...added } = this.describe(workspace)
     return added

@@ -7,10 +7,11 @@ import { describeError } from '../../shell/diagnostics/ui-error.ts'
 import { clientFeedback } from '../../shell/feedback/client-feedback.ts'
 import type { IconName } from '../../shell/kit/icons.ts'
 import { translate } from '../../shell/text/translate.ts'
+import { addWorkspace } from '../../workspace-files/adding-workspace.ts'
 import {
   openWorkspaceDirectory,
   pickWorkspaceDirectory,
-  registerDesktopWorkspace,
+  relocateDesktopWorkspace,
 } from '../../workspace-files/desktop-workspace-client.ts'
 import { hiddenWorkspacePaths } from '../../workspace-files/hidden-workspace-paths.ts'
 import { desktopConversationCatalog } from './app-catalog.ts'
@@ -19,7 +20,7 @@ import type { ConversationCatalogRow } from './catalog-records.ts'
 import type { WorkspaceGroup } from './workspace-groups.ts'
 
 export interface WorkspaceAction {
-  id: 'new-conversation' | 'open-directory' | 'project-sharing' | 'remove-from-sidebar'
+  id: 'new-conversation' | 'find' | 'open-directory' | 'project-sharing' | 'remove-from-sidebar'
   label: string
   icon: IconName
   tone?: 'danger'
@@ -35,6 +36,8 @@ export interface NavigationActions {
   /** Asks first. */
   archiveConversation(row: ConversationCatalogRow): void
   addWorkspace(): Promise<void>
+  /** Has the user say where a missing folder is now. */
+  findWorkspace(workspaceId: string): Promise<void>
   /** What can be done with a folder. Nothing with one that isn't registered. */
   workspaceItems(group: WorkspaceGroup): WorkspaceAction[]
   actOnWorkspace(group: WorkspaceGroup, action: WorkspaceAction): void
@@ -69,13 +72,26 @@ export function useNavigationActions(options: NavigationActionsOptions): Navigat
 
   async function beginIn(workspaceId: string): Promise<void> {
     if (await options.openIfShared(workspaceId)) return
-    await router.push({ path: '/workbench/new', query: { workspace_id: workspaceId } })
+    await router.push({ path: NEW_CONVERSATION, query: { workspace_id: workspaceId } })
+  }
+
+  async function findWorkspace(workspaceId: string): Promise<void> {
+    try {
+      const path = await pickWorkspaceDirectory()
+      if (!path) return
+      const found = await relocateDesktopWorkspace({ workspaceId, path })
+      hiddenWorkspacePaths.unhide(found.path)
+      await options.reloadWorkspaces()
+    } catch (error) {
+      tellFailure(error, translate('desktop.vnext.conversation.history.findWorkspaceFailed'))
+    }
   }
 
   return {
     busyConversationId,
     isAddingWorkspace,
     sharedWorkspace,
+    findWorkspace,
 
     async renameConversation(conversationId, title) {
       try {
@@ -102,7 +118,7 @@ export function useNavigationActions(options: NavigationActionsOptions): Navigat
           } catch (error) {
             throw new Error(wordArchiveFailure(error), { cause: error })
           }
-          if (options.selectedConversationId() === conversationId) await router.replace('/workbench/new')
+          if (options.selectedConversationId() === conversationId) await router.replace(NEW_CONVERSATION)
         },
       })
     },
@@ -111,11 +127,11 @@ export function useNavigationActions(options: NavigationActionsOptions): Navigat
       if (isAddingWorkspace.value) return
       isAddingWorkspace.value = true
       try {
-        const directory = await pickWorkspaceDirectory()
-        if (!directory) return
-        const { path } = await registerDesktopWorkspace({ path: directory })
-        hiddenWorkspacePaths.unhide(path)
+        const added = await addWorkspace()
+        if (!added) return
         await options.reloadWorkspaces()
+        // A task that hasn't begun yet begins there.
+        if (router.currentRoute.value.path === NEW_CONVERSATION) await beginIn(added.id)
         clientFeedback.success(translate('desktop.vnext.conversation.history.workspaceAdded'), { source: SOURCE })
       } catch (error) {
         tellFailure(error, translate('desktop.vnext.conversation.history.addWorkspaceFailed'))
@@ -124,20 +140,24 @@ export function useNavigationActions(options: NavigationActionsOptions): Navigat
       }
     },
 
-    workspaceItems({ id, path, kind }) {
+    workspaceItems({ id, path, kind, isMissing }) {
       const workspace = workspaceOf(id)
       if (!workspace) return []
       const isShared = options.isShared(id)
       const items: (WorkspaceAction | false)[] = [
-        isShared
-          ? { id: 'new-conversation', label: translate('sharedProject.open'), icon: 'folder-user' }
-          : { id: 'new-conversation', label: translate('desktop.vnext.conversation.newTask'), icon: 'edit' },
-        path !== '' && {
-          id: 'open-directory',
-          label: translate('desktop.vnext.conversation.history.openDirectory'),
-          icon: 'folder-open',
-        },
+        isMissing
+          ? { id: 'find', label: translate('desktop.vnext.conversation.history.findWorkspace'), icon: 'search' }
+          : isShared
+            ? { id: 'new-conversation', label: translate('sharedProject.open'), icon: 'folder-user' }
+            : { id: 'new-conversation', label: translate('desktop.vnext.conversation.newTask'), icon: 'edit' },
+        path !== '' &&
+          !isMissing && {
+            id: 'open-directory',
+            label: translate('desktop.vnext.conversation.history.openDirectory'),
+            icon: 'folder-open',
+          },
         workspace.kind === 'local' &&
+          !isMissing &&
           workspace.runtimeScopeId !== '' && {
             id: 'project-sharing',
             label: translate('desktop.chat.operation.collaboration'),
@@ -155,6 +175,7 @@ export function useNavigationActions(options: NavigationActionsOptions): Navigat
 
     actOnWorkspace({ id: workspaceId, path }, { id }) {
       if (id === 'new-conversation') void beginIn(workspaceId)
+      else if (id === 'find') void findWorkspace(workspaceId)
       else if (id === 'project-sharing') sharedWorkspace.value = workspaceOf(workspaceId)
       else if (id === 'open-directory') void openDirectory(path)
       else removeFromSidebar(path)
@@ -162,6 +183,7 @@ export function useNavigationActions(options: NavigationActionsOptions): Navigat
   }
 }
 
+const NEW_CONVERSATION = '/workbench/new'
 const SOURCE = 'ConversationCatalogNavigation'
 
 /** What went wrong says nothing to the user, but to whoever reads the log. */

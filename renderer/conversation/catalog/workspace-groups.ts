@@ -11,6 +11,8 @@ export interface WorkspaceGroup {
   /** In normal form. Empty when nobody knows the workspace. */
   path: string
   kind: WorkspaceRecord['kind']
+  /** The folder is no longer at its path. */
+  isMissing: boolean
   /** In the order of the catalog. */
   conversations: ConversationCatalogRow[]
 }
@@ -124,8 +126,15 @@ export function buildWorkspaceGroups(
   unavailableWorkspaceLabel = 'Unavailable workspace',
 ): WorkspaceGroup[] {
   const defaultWorkspace = workspaces.find(({ kind }) => kind === 'default') ?? workspaces[0]
-  const known = new Map(workspaces.flatMap((each) => [each.id, each.runtimeScopeId].map((id) => [id, each])))
-  const inOrder = workspaces.toSorted((one, other) => Number(one.kind === 'default') - Number(other.kind === 'default'))
+  // A folder that came to where another one was listed already is the same one to the user.
+  const folders = new Map<string, WorkspaceRecord>()
+  for (const each of workspaces) if (!folders.has(placeOf(each))) folders.set(placeOf(each), each)
+  const known = new Map(
+    workspaces.flatMap((each) => [each.id, each.runtimeScopeId].map((id) => [id, folders.get(placeOf(each)) ?? each])),
+  )
+  const inOrder = [...folders.values()].toSorted(
+    (one, other) => Number(one.kind === 'default') - Number(other.kind === 'default'),
+  )
   const conversations = new Map<string, ConversationCatalogRow[]>(inOrder.map(({ id }) => [id, []]))
 
   for (const row of rows) {
@@ -139,7 +148,7 @@ export function buildWorkspaceGroups(
 
   const groups = Array.from(conversations, ([id, rowsOfGroup]): WorkspaceGroup => {
     const workspace = known.get(id)
-    const path = normalizeWorkspacePath(workspace?.path ?? '')
+    const path = workspace ? placeOf(workspace) : ''
     const kind = workspace?.kind ?? (id === NO_WORKSPACE ? 'default' : 'local')
     // The default folder is called after its place on the disk, which the user hasn't chosen.
     const isNamed = workspace?.name && !(kind === 'default' && path.endsWith(`/${workspace.name}`))
@@ -147,10 +156,19 @@ export function buildWorkspaceGroups(
       kind === 'default'
         ? defaultWorkspaceLabel
         : `${unavailableWorkspaceLabel} · ${id.replace(UNKNOWN, '').slice(0, 8)}`
-    return { id, name: isNamed ? workspace.name : unnamed, path, kind, conversations: rowsOfGroup }
+    return {
+      id,
+      name: isNamed ? workspace.name : unnamed,
+      path,
+      kind,
+      isMissing: workspace?.isMissing === true,
+      conversations: rowsOfGroup,
+    }
   })
   return groups.filter(({ kind, conversations: { length } }) => kind !== 'default' || length > 0)
 }
+
+const placeOf = ({ path }: WorkspaceRecord) => normalizeWorkspacePath(path)
 
 const UNKNOWN = 'runtime-workspace:'
 /** For conversations without a workspace, before any is known. */

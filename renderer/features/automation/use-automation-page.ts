@@ -4,6 +4,7 @@ import { clientFeedback } from '../../shell/feedback/client-feedback.ts'
 import { trackClientEvent, trackClientFailure } from '../../shell/telemetry/telemetry.ts'
 import { translate as t } from '../../shell/text/translate.ts'
 import { loadDesktopWorkspaces } from '../../workspace-files/desktop-workspace-client.ts'
+import { ownWorkspaces } from '../../workspace-files/own-workspaces.ts'
 import { resolveRouteWorkspaceContext } from '../../workspace-files/route-workspace.ts'
 import {
   type AutomationTaskForm,
@@ -66,7 +67,9 @@ export function useAutomationPage() {
   async function resolveContext(): Promise<{ workspaceId: string; sessionId: string }> {
     const [context, listed] = await Promise.all([
       resolveRouteWorkspaceContext({ routeQuery: route.query }),
-      loadDesktopWorkspaces().catch(() => []),
+      loadDesktopWorkspaces()
+        .then((registered) => ownWorkspaces.of(registered))
+        .catch(() => []),
     ])
     const { workspace, sessionId = '' } = context
     const isListed = listed.some(({ runtimeScopeId }) => runtimeScopeId === workspace.runtimeScopeId)

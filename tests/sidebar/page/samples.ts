@@ -44,7 +44,9 @@ export function sampleLists(isChinese: boolean): Partial<Record<string, SampleLi
       [say('In progress', '推进'), '03-06', { standing_goal_status: 'active' }],
     ],
   ])
+  const moved = sampleList([[say('Old house', '老房子'), [say('Floor plan', '平面图'), '03-06']]])
   return {
+    moved: { ...moved, workspaces: moved.workspaces.map((each) => ({ ...each, isMissing: true as const })) },
     drawn: sampleList([
       [
         say('Harbour Street', '海港街 12 号'),

@@ -43,6 +43,12 @@ export function playShell({ workspaces, rows, trouble }: SampleList) {
 
   const answers: Partial<Record<string, (payload: Record<string, unknown>) => unknown>> = {
     quillstead_workspace_list: () => workspaces,
+    workspace_dir_pick_directory: () => '/home/mara/moved',
+    quillstead_workspace_relocate({ workspaceId, path }) {
+      const index = workspaces.findIndex(({ id }) => id === workspaceId)
+      const { isMissing: _found, ...workspace } = workspaces[index]!
+      return (workspaces[index] = { ...workspace, path: String(path) })
+    },
     agent_runtime_device_start: () => READY,
     agent_runtime_device_status: () => READY,
     agent_runtime_product_readiness: () => ({ ready: true, identity: null }),

@@ -5,6 +5,7 @@ import { createMemoryHistory, createRouter, useRoute } from 'vue-router'
 import type { ConversationController } from '../../../agent-runtime/workbench/conversation-controller.ts'
 import type { ConversationCreationOptions } from '../../../agent-runtime/workbench/creation-options.ts'
 import { scriptedCatalog } from '../../../model-connections/scripted-models.fixture.ts'
+import { clientFeedback } from '../../../shell/feedback/client-feedback.ts'
 import { provideConversationUiContext } from '../../../shell/state/conversation-ui-context.ts'
 import { useConversationControllerBinding } from '../state/use-controller-binding.ts'
 import { useConversationWorkbenchRouteLoader } from './use-route-loader.ts'
@@ -106,12 +107,15 @@ test.each([
   [undefined, '/workbench/new'],
 ])('a conversation that isn’t there any more gives way: the latest is %s', async (latest, expected) => {
   const { runtime, fatalRouteError, place, router } = await visit('/workbench/new', latest)
+  const tell = vi.spyOn(clientFeedback, 'info').mockReturnValue(undefined)
+  onTestFinished(() => tell.mockRestore())
   runtime.open.mockRejectedValueOnce(
     Object.assign(new Error('Gone'), { code: 'RUNTIME_CONVERSATION_ROUTE_UNAVAILABLE' }),
   )
   await router.push('/workbench/conversations/gone')
   await vi.waitFor(() => expect(place()).toBe(expected))
   expect(fatalRouteError.value).toBe('')
+  expect(tell).toHaveBeenCalledTimes(latest === 'latest' ? 1 : 0)
 })
 
 test('only the conversation that the user went to last is shown', async () => {

@@ -6,6 +6,7 @@ import { firstUsableModel } from '../../../model-connections/model-vocabulary.ts
 import { useModelCatalog } from '../../../model-connections/use-model-catalog.ts'
 import { getLogger } from '../../../shell/diagnostics/logger.ts'
 import { codeOf } from '../../../shell/diagnostics/thrown-values.ts'
+import { clientFeedback } from '../../../shell/feedback/client-feedback.ts'
 import { modalLayerOpen } from '../../../shell/kit/overlay-layer.ts'
 import { startConversationOpenSpan } from '../../../shell/telemetry/telemetry.ts'
 import { translate } from '../../../shell/text/translate.ts'
@@ -141,7 +142,10 @@ export function useConversationWorkbenchRouteLoader(inputs: RouteLoaderInputs) {
     if (codeOf(error) === 'RUNTIME_CONVERSATION_ROUTE_UNAVAILABLE') {
       const latest = await runtime.latestConversationId().catch(() => undefined)
       if (!isStillHere()) return
-      return latest && latest !== id ? showConversation(latest) : void router.replace('/workbench/new')
+      if (!latest || latest === id) return void router.replace('/workbench/new')
+      const reason = translate('desktop.vnext.conversation.history.sessionMissingOrDeleted')
+      clientFeedback.info(reason, { source: 'ConversationWorkbenchRoute' })
+      return showConversation(latest)
     }
     creation.value = undefined
     fatalRouteError.value = translate('desktop.vnext.conversation.loadFailed')

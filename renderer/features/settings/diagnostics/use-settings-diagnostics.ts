@@ -8,12 +8,8 @@ import { clientFeedback } from '../../../shell/feedback/client-feedback.ts'
 import { useDesktopSettings } from '../../../shell/state/desktop-settings.ts'
 import { copyTextToClipboard } from '../../../shell/support/clipboard.ts'
 import { translate } from '../../../shell/text/translate.ts'
-import {
-  openWorkspaceDirectory,
-  pickWorkspaceDirectory,
-  registerDesktopWorkspace,
-} from '../../../workspace-files/desktop-workspace-client.ts'
-import { hiddenWorkspacePaths } from '../../../workspace-files/hidden-workspace-paths.ts'
+import { addWorkspace } from '../../../workspace-files/adding-workspace.ts'
+import { openWorkspaceDirectory } from '../../../workspace-files/desktop-workspace-client.ts'
 import { rememberedWorkspace } from '../../../workspace-files/remembered-workspace.ts'
 import { readSystemInformation } from '../system-information.ts'
 import { tellFailure } from '../tell-failure.ts'
@@ -150,10 +146,7 @@ function useWorkspaceFolders() {
 
   async function add() {
     try {
-      const directory = await pickWorkspaceDirectory()
-      if (!directory) return
-      const { path } = await registerDesktopWorkspace({ path: directory })
-      hiddenWorkspacePaths.unhide(path)
+      if (!(await addWorkspace())) return
       await reload()
       clientFeedback.success(translate('desktop.settings.diagnostics.workspaces.feedback.addSuccess'), { source })
     } catch (error) {

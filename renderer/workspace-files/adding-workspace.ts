@@ -1,0 +1,16 @@
+import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
+import { pickWorkspaceDirectory, registerDesktopWorkspace } from './desktop-workspace-client.ts'
+import { hiddenWorkspacePaths } from './hidden-workspace-paths.ts'
+import { ownWorkspaces } from './own-workspaces.ts'
+import { rememberedWorkspace } from './remembered-workspace.ts'
+
+/** Has the user choose a folder, in which their next task begins. Nothing when they change their mind. */
+export async function addWorkspace(): Promise<WorkspaceRecord | undefined> {
+  const path = await pickWorkspaceDirectory()
+  if (!path) return undefined
+  const workspace = await registerDesktopWorkspace({ path })
+  hiddenWorkspacePaths.unhide(workspace.path)
+  ownWorkspaces.add(workspace)
+  rememberedWorkspace.remember(workspace)
+  return workspace
+}
