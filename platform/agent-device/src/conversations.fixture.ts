@@ -35,13 +35,23 @@ export interface TestDevice extends Omit<Conversations, 'close'> {
   close(): void
 }
 
-export interface TestDeviceOptions extends Pick<ConversationsOptions, 'now' | 'hasKey' | 'connections'> {
+export interface TestDeviceOptions extends Pick<
+  ConversationsOptions,
+  'now' | 'hasKey' | 'hasTemplate' | 'connections'
+> {
   folder?: string
   worker?: RunWorker
 }
 
 export function openTestDevice(options: TestDeviceOptions = {}): TestDevice {
-  const { folder = mkdtempSync(path.join(tmpdir(), 'ledger-')), now, hasKey, connections, worker } = options
+  const {
+    folder = mkdtempSync(path.join(tmpdir(), 'ledger-')),
+    now,
+    hasKey,
+    hasTemplate,
+    connections,
+    worker,
+  } = options
   const database = openDatabase(path.join(folder, 'ledger.db'), { patienceMs: 0 })
   const conversations = openConversations({
     deviceId: DEVICE,
@@ -49,6 +59,7 @@ export function openTestDevice(options: TestDeviceOptions = {}): TestDevice {
     contentFolder: path.join(folder, 'content'),
     now,
     hasKey,
+    hasTemplate,
     connections,
     onUnobserved(error) {
       throw error

@@ -1,6 +1,7 @@
 import type { DatabaseSync } from 'node:sqlite'
 import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
 import { RunStatus } from '@quillstead/agent-protocol/runtime'
+import type { PresentationTemplateRef } from '@quillstead/types/presentation-template-ref'
 import { artifactReads } from './artifacts/artifact-reads.ts'
 import { type ArtifactStore, createArtifactStore } from './artifacts/artifact-store.ts'
 import { type AutomationStore, createAutomationStore } from './automations/automation-store.ts'
@@ -54,6 +55,8 @@ export interface ConversationsOptions {
   hasKey?(credentialRef: string): boolean
   /** What the user has connected, as far as the vault knows. */
   connections?(): ConnectedModels | null
+  /** Whether presentations can be made with a template. */
+  hasTemplate?(reference: PresentationTemplateRef): boolean
   now?(): number
 }
 
@@ -111,6 +114,7 @@ export function openConversations(options: ConversationsOptions): Conversations 
     onUnobserved,
     hasKey = () => true,
     connections = () => null,
+    hasTemplate = () => false,
     now = Date.now,
   } = options
   migrate(database)
@@ -143,7 +147,7 @@ export function openConversations(options: ConversationsOptions): Conversations 
   function commandsWith(by: CommandExecutor): DeviceHandlers {
     return {
       ...conversationCommands(ledger, by, stopper),
-      ...runCommands({ ledger, executor: by, contents, routes, runs, stopper, occurrences, skills }),
+      ...runCommands({ ledger, executor: by, contents, routes, runs, stopper, occurrences, skills, hasTemplate }),
       ...questionCommands(ledger, by, contents, runs),
     }
   }

@@ -25,6 +25,11 @@ const COMMANDS: Record<string, (...args: string[]) => Promise<void>> = {
     await answerDrawnDeck(import.meta.filename, process.stdin, process.stdout)
   },
 
+  async 'work-on-deck'() {
+    const { answerDeckWork } = await import('./presentations/deck-work-command.ts')
+    await answerDeckWork(import.meta.filename, process.stdin, process.stdout)
+  },
+
   /** Runs in a thread of the device. */
   async 'project-files'() {
     const { answerDiskWork } = await import('./projects/disk-work/answer-disk-work.ts')

@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
 import { createDeckDrawer } from '@quillstead/office-engine/deck/deck-drawer'
@@ -21,9 +22,13 @@ import { mcpHandlers } from './mcp/mcp-handlers.ts'
 import { createServerStore } from './mcp/server-store.ts'
 import { createServerTools } from './mcp/server-tools.ts'
 import { createToolServers } from './mcp/tool-servers.ts'
+import { createDeckWork } from './presentations/deck-work.ts'
+import { createDrafts } from './presentations/drafts.ts'
 import { createDeckPublisher } from './presentations/published-deck.ts'
 import { createSlidePreviews } from './presentations/slide-previews.ts'
+import { shippedPresentations } from './presentations/template-files.ts'
 import { createTemplates } from './presentations/templates/templates.ts'
+import { createTemplateTeller } from './presentations/told-template.ts'
 import { createResourcePicker } from './projects/pick-resource.ts'
 import { createProjects } from './projects/projects.ts'
 import { createUserSkills } from './skills/user-skills.ts'
@@ -37,6 +42,8 @@ import { createBrowserTools } from './tools/browser/browser-tools.ts'
 import { createComputerTools } from './tools/computer/computer-tools.ts'
 import { createMemoryTools } from './tools/memory/memory-tools.ts'
 import { createPlanTools } from './tools/plan/plan-tools.ts'
+import { presentationSkill } from './tools/presentations/presentation-guide.ts'
+import { createPresentationTools } from './tools/presentations/presentation-tools.ts'
 import { createScheduleTools } from './tools/schedules/schedule-tools.ts'
 import { createTerminalTools } from './tools/terminal/session-tools.ts'
 import { createToolbox } from './tools/toolbox.ts'
@@ -77,6 +84,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
     onUnobserved: (error) => log.warn('unobserved_failure', errorTrace(error)),
     hasKey: credentials.hasKey,
     connections: credentials.connections,
+    hasTemplate: (reference) => templates.files.fileOf(reference) !== undefined,
   })
   const { journal, contents, store } = conversations
   let user = ''
@@ -87,7 +95,10 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
   const decks = createDeckDrawer(program, path.join(ownFolder, 'drawn-decks'))
   const templates = createTemplates({ program, ownFolder, store, principal: () => user, decks, log })
   const windows = createModelWindows(store)
-  const userSkills = createUserSkills(conversations, ownFolder, log)
+  const publisher = createDeckPublisher(contents, decks)
+  const workOnDeck = createDeckWork(program)
+  const skill = presentationSkill(shippedPresentations(program))
+  const userSkills = createUserSkills(conversations, ownFolder, log, skill)
   const serverSecrets = createServerSecrets(path.join(ownFolder, 'state'))
   const serverStore = createServerStore(store, serverSecrets)
   const toolServers = createToolServers(serverStore, log)
@@ -111,7 +122,15 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
       createPlanTools(journal),
       createTerminalTools(terminals, journal),
       createAttachmentTools(journal, texts),
-      createArtifactTools({ ...conversations, decks: createDeckPublisher(contents, decks) }),
+      createArtifactTools({ ...conversations, decks: publisher }),
+      createPresentationTools({
+        ...conversations,
+        drafts: createDrafts(conversations.ledger, ownFolder),
+        templates: templates.files,
+        decks: publisher,
+        workOnDeck,
+        guide: () => readFile(skill.file, 'utf8'),
+      }),
       createScheduleTools(conversations.automations, conversations.occurrences),
       createMemoryTools(conversations.learning, conversations.experiences),
       createBrowserTools({ ...conversations, application }),
@@ -123,6 +142,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
     texts,
     experiences: conversations.experiences,
     skills: conversations.skills,
+    tellTemplate: createTemplateTeller(templates.files, workOnDeck),
     windows,
     workplaces,
     sharedPlaces: projects.places,

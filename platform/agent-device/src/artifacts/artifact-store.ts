@@ -15,6 +15,8 @@ export interface ArtifactStore {
   create(call: WorkingCall, artifact: NewArtifact): void
   /** Another version that a call has made. */
   renew(call: WorkingCall, artifactId: string, content: NewContent): void
+  /** That the next version gets. Numbers of those that were taken back don't come again. */
+  nextVersion(artifactId: string): number
   /** The user's own version of one that they have seen. Answers its number. */
   save(origin: EntryOrigin, basis: ArtifactVersionRow, version: { id: string; content: ContentRef }): number
   /** All that count in a conversation, newest first. */
@@ -59,9 +61,13 @@ export function createArtifactStore(ledger: Ledger): ArtifactStore {
     return ledger.run(runId)!.participant ?? ledger.conversation(conversationId)!.agent_participant
   }
 
-  function addVersion(origin: EntryOrigin, newContent: NewContent, version: NewVersion): number {
+  function nextVersion(artifactId: string): number {
     const last = 'SELECT max(version) AS number FROM artifact_version WHERE artifact = ?'
-    const number = (store.first<{ number: number | null }>(last, version.artifact)!.number ?? 0) + 1
+    return (store.first<{ number: number | null }>(last, artifactId)!.number ?? 0) + 1
+  }
+
+  function addVersion(origin: EntryOrigin, newContent: NewContent, version: NewVersion): number {
+    const number = nextVersion(version.artifact)
     const { content, dependencies } =
       typeof newContent === 'function'
         ? newContent(version.artifact, number)
@@ -144,6 +150,8 @@ export function createArtifactStore(ledger: Ledger): ArtifactStore {
         const { conversationId, runId } = call
         addVersion({ conversationId, runId }, content, madeBy(call, artifactId))
       }),
+
+    nextVersion,
 
     save: (origin, { artifact, run }, { id, content }) =>
       store.transaction(() => {

@@ -10,6 +10,7 @@ import {
   type SubmitMessageCommand,
   SubmitMessageCommandSchema,
 } from '@quillstead/agent-protocol/runtime'
+import type { PresentationTemplateRef } from '@quillstead/types/presentation-template-ref'
 import { isChannelMediaType } from '@quillstead/types/channel-messages'
 import type { Occurrences } from '../automations/occurrences.ts'
 import type { ContentStore } from '../content/content-store.ts'
@@ -22,6 +23,7 @@ import type { RunRequest } from '../ledger/run-admission.ts'
 import type { Runs } from '../ledger/runs.ts'
 import { SHOWN_RUNS } from '../ledger/shown-runs.ts'
 import type { ConversationRow, RunRow } from '../ledger/tables/conversations.ts'
+import { templateRefOf } from '../ledger/template-ref.ts'
 import type { SkillStore } from '../skills/skill-store.ts'
 import type { CommandExecutor, CommandOrigin } from './command-executor.ts'
 import { requireActive } from './conversation-state.ts'
@@ -38,11 +40,12 @@ export interface RunCommandDependencies {
   stopper: RunStopper
   occurrences: Occurrences
   skills: Pick<SkillStore, 'instructionsOf'>
+  hasTemplate(reference: PresentationTemplateRef): boolean
 }
 
 /** What the user says, and how they steer the agent's work on it. */
 export function runCommands(dependencies: RunCommandDependencies): DeviceHandlers {
-  const { ledger, executor, contents, routes, runs, stopper, occurrences, skills } = dependencies
+  const { ledger, executor, contents, routes, runs, stopper, occurrences, skills, hasTemplate } = dependencies
   const { store } = ledger
 
   function runOf(conversation: ConversationRow, id: { value: string } | undefined): RunRow {
@@ -58,6 +61,17 @@ export function runCommands(dependencies: RunCommandDependencies): DeviceHandler
       'CAPABILITY_UNAVAILABLE',
       `${missing.join(', ')} can’t be used: no such skill is switched on`,
     )
+  }
+
+  /** Whatever is left out in silence would be missing from the answer. */
+  function requirePossible({ presentationTemplate, projectTaskTarget }: Wishes): void {
+    const isKnown = presentationTemplate && hasTemplate(templateRefOf(presentationTemplate))
+    const names = [
+      ...(presentationTemplate && !isKnown ? [`The presentation template ${presentationTemplate.templateId}`] : []),
+      ...(projectTaskTarget ? [`The project task ${projectTaskTarget.workItemId}`] : []),
+    ]
+    if (names.length === 0) return
+    throw new DeviceFailure('CAPABILITY_UNAVAILABLE', `${names.join(', ')} can’t be used on this device`)
   }
 
   /** For messages that are sent without a choice, since nobody sits at the device. */
@@ -199,16 +213,6 @@ const REPEATABLE: ReadonlySet<RunWaitReason> = new Set([RunWaitReason.RETRY_BACK
 const ANY_MODEL = { requestedModelClass: '', requestedFeatures: undefined, modelSelection: undefined }
 
 type Wishes = Pick<SubmitMessageCommand, 'presentationTemplate' | 'projectTaskTarget'>
-
-/** Whatever is left out in silence would be missing from the answer. */
-function requirePossible({ presentationTemplate, projectTaskTarget }: Wishes): void {
-  const names = [
-    ...(presentationTemplate ? [`The presentation template ${presentationTemplate.templateId}`] : []),
-    ...(projectTaskTarget ? [`The project task ${projectTaskTarget.workItemId}`] : []),
-  ]
-  if (names.length === 0) return
-  throw new DeviceFailure('CAPABILITY_UNAVAILABLE', `${names.join(', ')} can’t be used on this device yet`)
-}
 
 function requireSpeaker({ participantId }: CommandOrigin, participant: { value: string } | undefined): void {
   if (participant?.value === participantId) return

@@ -17,6 +17,7 @@ import type { OutputWriter, RunJournal, RunKind, RunSheet, RunState, ToolCallShe
 import type { RunReader } from './run-reader.ts'
 import type { RunSchedule } from './run-schedule.ts'
 import { isUnattended, openChildren, rootOf } from './run-trees.ts'
+import { templateRefOf } from './template-ref.ts'
 import type { Runs } from './runs.ts'
 import type { RunRow } from './tables/conversations.ts'
 
@@ -81,10 +82,11 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
         content,
         attachments: [],
         skillRefs: [],
+        template: undefined,
       }
     }
     const { seq, message } = reader.userMessage(run)
-    const { messageId, participantId, contentRef, attachmentRefs, requestedSkillRefs } = message
+    const { messageId, participantId, contentRef, attachmentRefs, requestedSkillRefs, presentationTemplate } = message
     return {
       seq: Number(seq),
       messageId: messageId!.value,
@@ -92,6 +94,7 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
       content: contentRef!,
       attachments: attachmentRefs,
       skillRefs: requestedSkillRefs,
+      template: presentationTemplate && templateRefOf(presentationTemplate),
     }
   }
 

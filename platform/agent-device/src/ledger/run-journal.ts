@@ -4,6 +4,7 @@ import type { AttachmentRef } from '@quillstead/agent-protocol/conversation_reco
 import type { DomainEventSchema, OutputChannel } from '@quillstead/agent-protocol/records'
 import type { DeviceDirectModelRoute, RequestedFeatures } from '@quillstead/agent-protocol/runtime'
 import type { ApprovalDecision, InteractionKind } from '@quillstead/agent-protocol/tool_records'
+import type { PresentationTemplateRef } from '@quillstead/types/presentation-template-ref'
 import type { ChatWriter } from '../content/user-words.ts'
 import type { RunKind } from './tables/conversations.ts'
 
@@ -124,6 +125,8 @@ export interface RunSheet {
     content: ContentRef
     attachments: readonly AttachmentRef[]
     skillRefs: readonly string[]
+    /** The look that presentations shall have. */
+    template: PresentationTemplateRef | undefined
   }
   /** Missing when the user has connected no model. */
   route: DeviceDirectModelRoute | undefined

@@ -23,7 +23,11 @@ import {
   type userOf,
 } from '../conversations.fixture.ts'
 import type { RunState } from '../ledger/run-journal.ts'
+import { createDeckWork } from '../presentations/deck-work.ts'
+import { createDrafts } from '../presentations/drafts.ts'
 import { createDeckPublisher } from '../presentations/published-deck.ts'
+import { createTemplateFiles, shippedPresentations } from '../presentations/template-files.ts'
+import { createTemplateTeller } from '../presentations/told-template.ts'
 import { createUserSkills, type UserSkills } from '../skills/user-skills.ts'
 import type { DeviceLog, ModelCredentials } from '../surroundings.ts'
 import { createTerminalSessions, type TerminalSessions } from '../terminals/terminal-sessions.ts'
@@ -34,6 +38,7 @@ import { createBrowserTools } from '../tools/browser/browser-tools.ts'
 import { createComputerTools } from '../tools/computer/computer-tools.ts'
 import { createMemoryTools } from '../tools/memory/memory-tools.ts'
 import { createPlanTools } from '../tools/plan/plan-tools.ts'
+import { createPresentationTools } from '../tools/presentations/presentation-tools.ts'
 import type { DiskReserve } from '../storage/disk-reserve.ts'
 import { createScheduleTools } from '../tools/schedules/schedule-tools.ts'
 import { createTerminalTools } from '../tools/terminal/session-tools.ts'
@@ -101,11 +106,17 @@ export async function openTestAgent(
     connections: vi.fn<ModelCredentials['connections']>(() => null),
     reportResult: vi.fn<ModelCredentials['reportResult']>(async () => {}),
   }
-  const device = openTestDevice({ connections: () => credentials.connections() })
+  const device = openTestDevice({
+    connections: () => credentials.connections(),
+    hasTemplate: (reference) => templates.fileOf(reference) !== undefined,
+  })
   const { journal, contents, store } = device
   const program = path.join(import.meta.dirname, '../main.ts')
   const texts = createKeptTexts(contents, journal, program)
   const decks = createDeckDrawer(program, path.join(ownFolder, 'drawn-decks'))
+  const publisher = createDeckPublisher(contents, decks)
+  const workOnDeck = createDeckWork(program)
+  const templates = createTemplateFiles(shippedPresentations(program), { list: () => [], fileOf: () => undefined })
   const workspaceId = randomUUID()
   const terminals = createTerminalSessions()
   const log: DeviceLog = { info() {}, warn: (event, fields) => console.warn(event, fields) }
@@ -126,7 +137,15 @@ export async function openTestAgent(
         createPlanTools(journal),
         createTerminalTools(terminals, journal),
         createAttachmentTools(journal, texts),
-        createArtifactTools({ ...device, decks: createDeckPublisher(contents, decks) }),
+        createArtifactTools({ ...device, decks: publisher }),
+        createPresentationTools({
+          ...device,
+          drafts: createDrafts(device.ledger, ownFolder),
+          templates,
+          decks: publisher,
+          workOnDeck,
+          guide: async () => 'How slides are made',
+        }),
         createScheduleTools(device.automations, device.occurrences),
         createMemoryTools(device.learning, device.experiences),
         createBrowserTools({ ...device, application }),
@@ -136,6 +155,7 @@ export async function openTestAgent(
       texts,
       experiences: device.experiences,
       skills: device.skills,
+      tellTemplate: createTemplateTeller(templates, workOnDeck),
       windows: createModelWindows(store),
       workplaces,
       log,

@@ -3,6 +3,7 @@ import type { KeptTexts } from '../attachments/kept-texts.ts'
 import { createEvaluation } from '../goals/evaluation.ts'
 import type { Experiences } from '../learning/experiences.ts'
 import type { RunEnd, RunJournal, RunWorker } from '../ledger/run-journal.ts'
+import type { TellTemplate } from '../presentations/told-template.ts'
 import type { SkillStore } from '../skills/skill-store.ts'
 import type { DiskReserve } from '../storage/disk-reserve.ts'
 import { diskFailure } from '../storage/storage-errors.ts'
@@ -33,6 +34,7 @@ export interface AgentLoopDependencies {
   /** What the agent knows from earlier work. */
   experiences: Experiences
   skills: Pick<SkillStore, 'instructionsOf'>
+  tellTemplate?: TellTemplate
   windows: ModelWindows
   workplaces: Workplaces
   /** For the members of shared projects. */
@@ -58,7 +60,7 @@ export function createAgentLoop(dependencies: AgentLoopDependencies): AgentLoop 
   const transcript = createTranscript(
     journal,
     tools.known,
-    createMessageTeller(journal, texts, experiences, skills),
+    createMessageTeller(journal, texts, experiences, skills, dependencies.tellTemplate),
     experiences,
   )
   const doToolWork = createToolWork({ journal, tools, places })

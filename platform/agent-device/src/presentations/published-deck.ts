@@ -130,7 +130,8 @@ function assetOf(id: string, role: PresentationAsset['role'], content: ContentRe
   return { id, role, content: referenceTo(content) }
 }
 
-function referenceTo(content: ContentRef): PresentationAsset['content'] {
+/** As pages read it. */
+export function referenceTo(content: ContentRef): PresentationAsset['content'] {
   return {
     content_id: content.contentId!.value,
     byte_length: String(content.byteLength),

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
 import path from 'node:path'
-import type { PresentationTemplateRef } from '@quillstead/types/presentation-template-ref'
+import { parsePresentationTemplateRef, type PresentationTemplateRef } from '@quillstead/types/presentation-template-ref'
 
 /** Turns what messages, drafts and decks name into files. */
 export interface TemplateFiles {
@@ -56,4 +56,19 @@ export function shippedPresentations(program: string): string {
   const beside = path.join(path.dirname(program), 'presentations')
   const isBuilt = existsSync(path.join(beside, OUR_TEMPLATES[0].file))
   return isBuilt ? beside : path.resolve(import.meta.dirname, '../../../../resources/presentations')
+}
+
+/** How decks and drafts name the template that new slides come from. */
+export function templateName({ template_id, version, sha256 }: PresentationTemplateRef): string {
+  return `${template_id}@${version}@${sha256}`
+}
+
+/** Nothing for a text that names none. */
+export function templateNamed(name: string): PresentationTemplateRef | undefined {
+  const [template_id, version, sha256] = name.split('@')
+  try {
+    return parsePresentationTemplateRef({ template_id, version: Number(version), sha256 })
+  } catch {
+    return undefined
+  }
 }

@@ -1,5 +1,5 @@
 import type { MessageInitShape } from '@bufbuild/protobuf'
-import { type SkillItemSchema, SkillListView } from '@quillstead/agent-protocol/local_runtime'
+import { type SkillItemSchema, SkillListView, SkillOrigin } from '@quillstead/agent-protocol/local_runtime'
 import { INSTRUCTIONS_PATH, MAX_ICON_BYTES, validateRuntimeSkillItem } from '@quillstead/skill-package/skill-contract'
 import type { ContentStore } from '../content/content-store.ts'
 import { errorTrace } from '../error-trace.ts'
@@ -10,7 +10,7 @@ import type { SkillFolders } from './skill-folders.ts'
 import { packageIn, readArchive, type SkillImport } from './skill-import.ts'
 import { previewMessage, type SkillPreviews } from './skill-previews.ts'
 import { resourceMessage } from './skill-resources.ts'
-import { requireSkill, type Skill, type SkillStore } from './skill-store.ts'
+import { requireSkill, type Skill, type SkillStore, unchangeable } from './skill-store.ts'
 
 export interface SkillHandlerDependencies {
   skills: SkillStore
@@ -19,11 +19,13 @@ export interface SkillHandlerDependencies {
   previews: SkillPreviews
   contents: ContentStore
   log: DeviceLog
+  /** Resolves when those that come with the application are there. */
+  areComplete: Promise<void>
 }
 
 /** How the user sees and changes the skills of the agent. */
 export function skillHandlers(dependencies: SkillHandlerDependencies): DeviceHandlers {
-  const { skills, folders, skillImport, previews, contents, log } = dependencies
+  const { skills, folders, skillImport, previews, contents, log, areComplete } = dependencies
 
   /** One that breaks a rule would empty the whole list of a page. */
   function isSound(item: SkillItem): boolean {
@@ -63,7 +65,8 @@ export function skillHandlers(dependencies: SkillHandlerDependencies): DeviceHan
       })
 
   return {
-    skillList({ view }) {
+    async skillList({ view }) {
+      await areComplete
       const isWanted = ({ isInstalled, isEnabled }: Skill): boolean =>
         view !== SkillListView.SELECTABLE || (isInstalled && isEnabled)
       return { skills: skills.list().filter(isWanted).map(itemOf).filter(isSound) }
@@ -102,6 +105,7 @@ export function skillHandlers(dependencies: SkillHandlerDependencies): DeviceHan
       if ((enabled && !installed) || (installed && !saved)) {
         throw new DeviceFailure('INVALID_REQUEST', 'A skill has to be saved and installed before it can be used')
       }
+      if (requireSkill(skills, skillId).origin === SkillOrigin.BUILTIN) throw unchangeable()
       if (!saved) {
         const skill = await skillImport.remove(skillId, (one) => requireUnchanged(one, expectedPointerVersion))
         const left = { ...skill, pointerVersion: skill.pointerVersion + 1, isInstalled: false, isEnabled: false }
@@ -152,6 +156,7 @@ const ICON_TYPES = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/svg+x
 type SkillItem = MessageInitShape<typeof SkillItemSchema>
 
 function itemOf(skill: Skill): SkillItem {
+  const isBuiltIn = skill.origin === SkillOrigin.BUILTIN
   return {
     skillId: skill.id,
     skillRef: skill.ref,
@@ -161,11 +166,11 @@ function itemOf(skill: Skill): SkillItem {
     origin: skill.origin,
     trust: skill.trust,
     version: BigInt(skill.version),
-    pointerVersion: BigInt(skill.pointerVersion),
+    ...(!isBuiltIn && { pointerVersion: BigInt(skill.pointerVersion) }),
     saved: true,
     installed: skill.isInstalled,
     enabled: skill.isEnabled,
-    mutable: true,
+    mutable: !isBuiltIn,
     requiredTools: [],
     optionalTools: [],
   }

@@ -78,6 +78,9 @@ export function createSkillImport(store: Store, skills: SkillStore, folders: Ski
 
     add: ({ key, origin, trust, flags, displayName, package: skillPackage }, conclude) =>
       takeTurn(async () => {
+        const found = skills.byKey(key)
+        // Who takes in one of their own wants that in place of ours.
+        if (found?.origin === Origin.BUILTIN && origin !== Origin.BUILTIN) await folders.remove(skills.remove(found))
         const known = skills.byKey(key)
         if (known && known.origin !== origin) {
           const message = `There is another skill named ${key} already. Remove that one first.`

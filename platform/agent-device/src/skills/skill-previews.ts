@@ -15,7 +15,7 @@ import type { Ledger } from '../ledger/ledger.ts'
 import { loadSkillArchives } from './skill-archives.ts'
 import type { SkillImport } from './skill-import.ts'
 import { describeFiles, type KeptResource, payloadDigest, skillKeyFrom, textIn } from './skill-resources.ts'
-import { requireSkill, type Skill, type SkillStore } from './skill-store.ts'
+import { requireSkill, type Skill, type SkillStore, unchangeable } from './skill-store.ts'
 
 /** A skill that the agent has written or changed, before the user takes it over. */
 export interface Preview {
@@ -113,6 +113,7 @@ export function createSkillPreviews(
     async prepare(content, of) {
       const before = 'preview' in of ? of.preview : null
       const target = 'target' in of ? of.target : (skills.find(of.preview.target ?? '') ?? null)
+      if (target?.origin === SkillOrigin.BUILTIN) throw unchangeable()
       // A skill that is there already keeps its key, whatever it is called now.
       const keptKey = before && (before.target !== null || hasBeenTakenOver(before)) ? before.key : target?.key
       const key = keptKey ?? skillKeyFrom(textIn(content.frontMatter.name) || 'skill')

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { SkillOrigin, SkillTrust } from '@quillstead/agent-protocol/local_runtime'
+import { SkillOrigin, type SkillTrust } from '@quillstead/agent-protocol/local_runtime'
 import { keyOfSkillRef } from '@quillstead/skill-package/skill-contract'
 import { DeviceFailure } from '../failure.ts'
 import type { Ledger } from '../ledger/ledger.ts'
@@ -42,7 +42,7 @@ export interface NewSkillVersion extends SkillWords {
 export interface SkillStore {
   /** By their keys. */
   list(): Skill[]
-  /** What the agent is told of the skills that it may use. */
+  /** What the agent is told of the skills that it may use. Those that come with the application are told by their tools. */
   enabled(limit: number): { ref: string; title: string; whenToUse: string }[]
   find(id: string): Skill | undefined
   byKey(key: string): Skill | undefined
@@ -67,7 +67,8 @@ export function createSkillStore({ store, now }: Ledger): SkillStore {
         .all<{ ref: string; words: string }>(
           `SELECT key || '@' || skill.version AS ref, words FROM skill
             JOIN skill_version ON skill_version.skill = skill.id AND skill_version.version = skill.version
-            WHERE enabled = 1 ORDER BY key LIMIT ?`,
+            WHERE enabled = 1 AND origin <> ? ORDER BY key LIMIT ?`,
+          SkillOrigin.BUILTIN,
           limit,
         )
         .map(({ ref, words }) => {
@@ -152,6 +153,10 @@ export function requireSkill(skills: SkillStore, id: string): Skill {
   const skill = skills.find(id)
   if (!skill) throw new DeviceFailure('RUNTIME_NOT_FOUND', 'This skill is not there any more')
   return skill
+}
+
+export function unchangeable(): DeviceFailure {
+  return new DeviceFailure('INVALID_REQUEST', 'This skill comes with the application, and can’t be changed')
 }
 
 interface SkillRow {

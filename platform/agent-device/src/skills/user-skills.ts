@@ -1,7 +1,9 @@
 import type { Conversations } from '../conversations.ts'
+import { errorTrace } from '../error-trace.ts'
 import type { DeviceHandlers } from '../handlers.ts'
 import type { DeviceLog } from '../surroundings.ts'
 import type { ToolSource } from '../tools/tool.ts'
+import { type BuiltInSkill, takeInBuiltInSkill } from './built-in-skill.ts'
 import { createSkillFolders } from './skill-folders.ts'
 import { skillHandlers } from './skill-handlers.ts'
 import { createSkillImport } from './skill-import.ts'
@@ -18,12 +20,18 @@ export function createUserSkills(
   { ledger, contents, skills }: Pick<Conversations, 'ledger' | 'contents' | 'skills'>,
   ownFolder: string,
   log: DeviceLog,
+  builtIn?: BuiltInSkill,
 ): UserSkills {
   const folders = createSkillFolders(ownFolder)
   const skillImport = createSkillImport(ledger.store, skills, folders)
   const previews = createSkillPreviews(ledger, contents, skills, skillImport)
+  const areComplete = builtIn
+    ? takeInBuiltInSkill(builtIn, skills, skillImport).catch((error: unknown) =>
+        log.warn('built_in_skill_missing', errorTrace(error)),
+      )
+    : Promise.resolve()
   return {
-    handlers: skillHandlers({ skills, folders, skillImport, previews, contents, log }),
+    handlers: skillHandlers({ skills, folders, skillImport, previews, contents, log, areComplete }),
     tools: createSkillTools(skills, folders, previews),
   }
 }

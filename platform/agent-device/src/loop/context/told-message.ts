@@ -4,9 +4,11 @@ import type { KeptTexts } from '../../attachments/kept-texts.ts'
 import { readMessage } from '../../content/user-words.ts'
 import type { Experiences } from '../../learning/experiences.ts'
 import type { RunJournal, RunSheet } from '../../ledger/run-journal.ts'
+import type { TellTemplate } from '../../presentations/told-template.ts'
 import { tellRequestedSkill } from '../../skills/skill-tools.ts'
 import type { SkillStore } from '../../skills/skill-store.ts'
 import { noteAttachments } from '../../tools/attachments/attachment-tools.ts'
+import { noteGuide } from '../../tools/presentations/presentation-guide.ts'
 import { isText } from '../../tools/files/text-file.ts'
 import type { ToldPart, ToldPicture } from './told-run.ts'
 
@@ -35,6 +37,7 @@ export function createMessageTeller(
   texts: KeptTexts,
   experiences: Pick<Experiences, 'below'>,
   skills: Pick<SkillStore, 'instructionsOf'>,
+  tellTemplate: TellTemplate | undefined,
 ): TellMessage {
   async function pictureOf(
     { contentRef }: AttachmentRef,
@@ -84,7 +87,7 @@ export function createMessageTeller(
 
   return async (sheet, eyes) => {
     const { conversationId, message } = sheet
-    const { seq, attachments, skillRefs } = message
+    const { seq, attachments, skillRefs, template } = message
     const ids = attachments.map(({ contentRef }) => contentRef!.contentId!.value)
     if (ids.length > 0) noteAttachments(journal, conversationId, seq, ids)
     const parts: ToldPart[] = []
@@ -100,6 +103,9 @@ export function createMessageTeller(
       rest: `The whole is read by skills_view, skill_ref ${skillRef}.`,
       isAside: true,
     }))
+    if (wanted.length > 0) noteGuide(journal, conversationId, skillRefs)
+    if (template && tellTemplate)
+      wanted.push({ text: await tellTemplate(template, eyes.signal), rest: '', isAside: true })
     // Providers refuse empty texts.
     if (text.trim() === '') return [...wanted, ...(parts.length > 0 ? parts : [words('…')]), ...asides]
     return [...wanted, { text, rest: restIn(seq) }, ...parts, ...asides]

@@ -26,16 +26,19 @@ export function noteAttachments(
   }
 }
 
-/** For what people attach and a message can't hold. Only what belongs to the conversation is found. */
+/** Only what belongs to the conversation is found. */
+export function findAttachment(journal: RunJournal, id: string, { conversationId, runId }: ToolCall): AttachmentRef {
+  const places = [...journal.kept(conversationId).keys()].filter((name) => name.startsWith(`${ATTACHMENT}${id}:`))
+  const found = places
+    .flatMap((name) => journal.runAt(runId, Number(name.split(':').at(-1)))?.message.attachments ?? [])
+    .find(({ contentRef }) => contentRef?.contentId?.value === id)
+  if (found) return found
+  throw new ToolFailure('Nothing with this id is attached to the conversation')
+}
+
+/** For what people attach and a message can't hold. */
 export function createAttachmentTools(journal: RunJournal, texts: KeptTexts): ToolSource {
-  function find(id: string, { conversationId, runId }: ToolCall): AttachmentRef {
-    const places = [...journal.kept(conversationId).keys()].filter((name) => name.startsWith(`${ATTACHMENT}${id}:`))
-    const found = places
-      .flatMap((name) => journal.runAt(runId, Number(name.split(':').at(-1)))?.message.attachments ?? [])
-      .find(({ contentRef }) => contentRef?.contentId?.value === id)
-    if (found) return found
-    throw new ToolFailure('Nothing with this id is attached to the conversation')
-  }
+  const find = (id: string, call: ToolCall): AttachmentRef => findAttachment(journal, id, call)
 
   async function textOf({ contentRef, displayName }: AttachmentRef, signal: AbortSignal): Promise<string> {
     const bytes = Buffer.from(journal.load(contentRef!))

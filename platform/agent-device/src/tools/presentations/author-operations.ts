@@ -1,0 +1,325 @@
+import { createReadStream } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import path from 'node:path'
+import { ArtifactKind } from '@quillstead/agent-protocol/resource_records'
+import { PPTX_MEDIA_TYPE } from '@quillstead/artifact-contract/media-types'
+import { replaceFile } from '@quillstead/desktop-host-storage/durable-files'
+import type { ArtifactStore } from '../../artifacts/artifact-store.ts'
+import type { ChangedDeck, DraftPage, DrawnSlide, SlideEdit, WorkOnDeck } from '../../presentations/deck-work.ts'
+import type { Draft, DraftNotes, Drafts } from '../../presentations/drafts.ts'
+import { type DeckPublisher, referenceTo } from '../../presentations/published-deck.ts'
+import {
+  type KnownTemplate,
+  templateName,
+  templateNamed,
+  type TemplateFiles,
+} from '../../presentations/template-files.ts'
+import { titleOf } from '../artifacts/titles.ts'
+import { ToolFailure } from '../tool-failure.ts'
+import type { ToolCall } from '../tool.ts'
+import { answerTo, type AuthorAnswer, diagnosticOf, diagnosticsOf, draftIn, partOf } from './author-answers.ts'
+import type { AuthorParameters, Operation } from './author-arguments.ts'
+import type { AuthorScene } from './author-scene.ts'
+import { openDeckOf } from './opened-deck.ts'
+import { GUIDE_NOTE } from './presentation-guide.ts'
+import { findPictures, type PictureSources } from './slide-pictures.ts'
+
+export interface AuthorDependencies extends PictureSources {
+  artifacts: ArtifactStore
+  drafts: Drafts
+  templates: TemplateFiles
+  decks: DeckPublisher
+  workOnDeck: WorkOnDeck
+  /** How good slides are made, and how they are written. */
+  guide(): Promise<string>
+}
+
+export interface AuthorOutcome {
+  answer: AuthorAnswer
+  /** Writes what stays, together with the success of the call. */
+  commit?(): void
+}
+
+type Operate = (parameters: AuthorParameters, scene: AuthorScene) => Promise<AuthorOutcome>
+
+/** What each operation does. */
+export function createAuthorOperations(dependencies: AuthorDependencies): Record<Operation, Operate> {
+  const { journal, contents, artifacts, drafts, templates, decks, workOnDeck, guide } = dependencies
+
+  function draftFor({ draft_id: id }: AuthorParameters, { conversationId }: ToolCall): Draft {
+    const open = drafts.ofConversation(conversationId)
+    const draft = id === undefined ? open[0] : open.find((one) => one.id === id)
+    if (draft) return draft
+    const others = open.map((one) => `${one.id} (“${one.title}”)`).join(', ')
+    throw new ToolFailure(
+      `There is no such draft. ${others ? `There is: ${others}` : 'Begin one, or open a presentation that is published.'}`,
+    )
+  }
+
+  /** By its reference, or by the name that people know. */
+  function templateFor(wanted: string | undefined, { runId }: ToolCall): KnownTemplate {
+    const all = templates.list()
+    if (wanted === undefined) {
+      const chosen = journal.upTo(runId).find(({ message }) => message.template)?.message.template
+      return (chosen && templates.fileOf(chosen)) ?? all[0]!
+    }
+    const reference = templateNamed(wanted)
+    const name = wanted.trim().toLowerCase()
+    const found =
+      (reference && templates.fileOf(reference)) ??
+      all.find((one) => one.reference.template_id === name.split('@')[0]) ??
+      all.find((one) => one.name.toLowerCase() === name)
+    if (found) return found
+    throw new ToolFailure(`There is no template “${wanted}”. There are: ${all.map((one) => one.name).join(', ')}`)
+  }
+
+  async function previewsOf(drawn: readonly DrawnSlide[]): Promise<Pick<AuthorAnswer, 'previews'>> {
+    const previews = drawn.map(async ({ id, file }) => {
+      return { page_id: id, image: referenceTo(await contents.receive(await readFile(file), 'image/png')) }
+    })
+    return drawn.length === 0 ? {} : { previews: await Promise.all(previews) }
+  }
+
+  /** Changes the draft in another file, which counts once the call has succeeded. */
+  async function change(
+    operation: Operation,
+    draft: Draft,
+    edits: readonly SlideEdit[],
+    scene: AuthorScene,
+    from: { file: string; isNew?: boolean },
+  ): Promise<AuthorOutcome> {
+    const { call, folder } = scene
+    const next = await drafts.nextOf(draft)
+    const reference = draft.notes.templateRef === null ? undefined : templateNamed(draft.notes.templateRef)
+    const template = reference && templates.fileOf(reference)?.file
+    const changed = await workOnDeck(
+      {
+        work: 'change',
+        ...from,
+        ...(template !== undefined && { template }),
+        pictures: await findPictures(edits, dependencies, scene),
+        edits,
+        output: drafts.fileOf(next),
+        drawings: folder,
+      },
+      call.signal,
+    )
+    const refused = changed.refused.map(({ edit, message }) => `${nameOf(edits[edit]!, edit)}: ${message}`)
+    if (edits.length > 0 && refused.length === edits.length) throw new ToolFailure(refused.join('\n'))
+    const result = { ...draft, ...next, notes: notesAfter(draft, changed, refused) }
+    const diagnostics = [...refused.map((message) => ({ message })), ...changed.findings.map(diagnosticOf)]
+    return {
+      answer: answerTo(operation, {
+        ...draftIn(result),
+        value: { title: draft.title, pages: changed.pages.map(({ title = '' }) => ({ title })) },
+        ...(diagnostics.length > 0 && { diagnostics }),
+        ...(await previewsOf(changed.drawn)),
+        next: diagnostics.length > 0 ? MEND : GO_ON,
+      }),
+      commit: () => drafts.keep(result),
+    }
+  }
+
+  return {
+    async describe(_, { call }) {
+      return {
+        answer: answerTo('describe', { value: { guide: await guide() } }),
+        commit: () => journal.keep(call.conversationId, GUIDE_NOTE, ''),
+      }
+    },
+
+    async template({ template_ref: wanted, pointer }, { call }) {
+      if (wanted === undefined && pointer === undefined) {
+        const known = templates.list().map(({ name, reference }) => ({ name, template_ref: reference.template_id }))
+        return { answer: answerTo('template', { value: { templates: known } }) }
+      }
+      const { file, name: title } = templateFor(wanted, call)
+      const { layouts } = await workOnDeck({ work: 'layouts', file }, call.signal)
+      const named = layouts.map(({ layout: name, sample, room }) => ({ name, sample, room }))
+      return {
+        answer: answerTo('template', { ...partOf('layouts', named, pointer, ({ name }) => ({ name })), next: title }),
+      }
+    },
+
+    async begin({ title, template_ref: wanted, operations }, scene) {
+      const { conversationId, runId, invocationId } = scene.call
+      const { file, reference } = templateFor(wanted, scene.call)
+      const firstTitle = operations.find(({ page }) => page?.title)?.page?.title
+      const draft: Draft = {
+        id: invocationId,
+        number: 0,
+        conversationId,
+        runId,
+        title: titleOf(title || firstTitle || 'Presentation'),
+        artifactId: null,
+        notes: { ...NO_NOTES, templateRef: templateName(reference) },
+      }
+      return change('begin', draft, operations, scene, { file, isNew: true })
+    },
+
+    async open(parameters, scene) {
+      const { conversationId, runId, invocationId } = scene.call
+      const { file, title, pages, origin, artifactId } = await openDeckOf(parameters, dependencies, scene)
+      const next = await drafts.nextOf({ id: invocationId, number: 0 })
+      await replaceFile(drafts.fileOf(next), createReadStream(file), { mode: 0o600 })
+      const draft: Draft = {
+        ...next,
+        conversationId,
+        runId,
+        title,
+        artifactId,
+        notes: { ...NO_NOTES, templateRef: origin?.templateRef ?? null, pageIds: pages.map(({ id }) => id) },
+      }
+      const part = partOf('pages', pages.map(toldPage), parameters.pointer, briefPage)
+      return {
+        answer: answerTo('open', { ...draftIn(draft), ...withTitle(part, title), next: GO_ON }),
+        commit: () => drafts.keep(draft),
+      }
+    },
+
+    async read(parameters, { call }) {
+      const draft = draftFor(parameters, call)
+      const { pages } = await workOnDeck({ work: 'read', file: drafts.fileOf(draft) }, call.signal)
+      const part = partOf('pages', pages.map(toldPage), parameters.pointer, briefPage)
+      return { answer: answerTo('read', { ...draftIn(draft), ...withTitle(part, draft.title) }) }
+    },
+
+    async edit(parameters, scene) {
+      const draft = draftFor(parameters, scene.call)
+      const { operations } = parameters
+      if (operations.length === 0) throw new ToolFailure('“operations” is empty: say what to add, set, move or remove')
+      return change('edit', draft, operations, scene, { file: drafts.fileOf(draft) })
+    },
+
+    async compile(parameters, { call, canSee, folder }) {
+      const draft = withSlides(draftFor(parameters, call))
+      const from = Number(/\/pages\/(\d+)/.exec(parameters.pointer ?? '')?.[1] ?? 0)
+      const { findings, drawn, sheets } = await workOnDeck(
+        {
+          work: 'look',
+          file: drafts.fileOf(draft),
+          drawings: folder,
+          checked: draft.notes.changed,
+          ...(canSee && { sheetsFrom: from }),
+        },
+        call.signal,
+      )
+      const seen = { ...draft, notes: { ...draft.notes, findings } }
+      const diagnostics = diagnosticsOf(seen)
+      const stored = sheets.map(async (file) => {
+        return (await contents.receive(await readFile(file), 'image/png')).contentId!.value
+      })
+      return {
+        answer: answerTo('compile', {
+          ...draftIn(seen),
+          ...(diagnostics.length > 0 && { diagnostics }),
+          ...(await previewsOf(drawn)),
+          ...(sheets.length > 0 && { sheets: await Promise.all(stored) }),
+          next: [sheets.length > 0 && LOOK, diagnostics.length > 0 ? MEND : GO_ON].filter(Boolean).join(' '),
+        }),
+        commit: () => drafts.keep(seen),
+      }
+    },
+
+    async review(parameters, { call }) {
+      const draft = withSlides(draftFor(parameters, call))
+      const own = parameters.findings?.map((message) => ({ message })) ?? []
+      const diagnostics = [...own, ...diagnosticsOf(draft)]
+      const isPassed = /^pass/i.test(parameters.decision ?? '') && diagnostics.length === 0
+      return {
+        answer: answerTo('review', {
+          ...draftIn(draft),
+          status: isPassed ? 'completed' : 'needs_revision',
+          decision: isPassed ? 'passed' : 'needs_revision',
+          ...(diagnostics.length > 0 && { diagnostics }),
+          next: isPassed ? 'Publish it now.' : MEND,
+        }),
+      }
+    },
+
+    async publish(parameters, { call, folder }) {
+      const draft = withSlides(draftFor(parameters, call))
+      const diagnostics = diagnosticsOf(draft)
+      if (diagnostics.length > 0 && !draft.notes.isWarned) {
+        const warned = { ...draft, notes: { ...draft.notes, isWarned: true } }
+        const next = `${MEND} If it has to stay so, publish again.`
+        return {
+          answer: answerTo('publish', { ...draftIn(draft), diagnostics, next }),
+          commit: () => drafts.keep(warned),
+        }
+      }
+      // All that has made it may have been taken back.
+      const known = draft.artifactId === null ? undefined : artifacts.find(draft.artifactId)
+      const artifactId = known?.id ?? call.invocationId
+      const version = artifacts.nextVersion(artifactId)
+      const title = known?.title ?? draft.title
+      const output = path.join(folder, 'published.pptx')
+      const origin = { artifactId, version, templateRef: draft.notes.templateRef ?? '' }
+      const file = drafts.fileOf(draft)
+      await workOnDeck({ work: 'change', file, edits: [], origin, output }, call.signal)
+      const pptx = await contents.receiveStream(createReadStream(output), PPTX_MEDIA_TYPE)
+      const { preparedId, problem } = await decks.prepare(pptx, title, call.signal)
+      const content = preparedId === undefined ? pptx : (id: string, at: number) => decks.describe(preparedId, id, at)
+      return {
+        answer: answerTo('publish', {
+          ...draftIn(draft),
+          artifact: { status: 'ready', artifact_id: artifactId, version, title },
+          next: problem === undefined ? CHANGE_LATER : `Its slides can’t be shown here, though: ${problem}`,
+        }),
+        commit() {
+          if (known) artifacts.renew(call, artifactId, content)
+          else artifacts.create(call, { kind: ArtifactKind.PRESENTATION, title, content })
+          drafts.remove(draft)
+        },
+      }
+    },
+  }
+}
+
+const NO_NOTES: DraftNotes = {
+  templateRef: null,
+  pageIds: [],
+  changed: [],
+  findings: [],
+  missing: [],
+  isWarned: false,
+}
+
+const MEND = 'Put this right by edit, then publish.'
+const GO_ON = 'Go on by edit, or publish it. Slides are called by their numbers.'
+const LOOK = 'Look at the slides: each picture shows six, row by row.'
+const CHANGE_LATER = 'For later changes open it by its artifact_id.'
+
+function notesAfter({ notes }: Draft, { pages, changed, findings }: ChangedDeck, missing: string[]): DraftNotes {
+  const pageIds = pages.map(({ id }) => id)
+  const left = notes.findings.filter(({ page_id: id }) => pageIds.includes(id) && !changed.includes(id))
+  return {
+    ...notes,
+    pageIds,
+    changed: pageIds.filter((id) => changed.includes(id) || notes.changed.includes(id)),
+    findings: [...left, ...findings],
+    missing,
+  }
+}
+
+function withSlides(draft: Draft): Draft {
+  if (draft.notes.pageIds.length > 0) return draft
+  throw new ToolFailure('The draft has no slides yet. Add some by edit.')
+}
+
+/** How the model knows an edit again. */
+function nameOf({ action, page }: SlideEdit, index: number): string {
+  return `${index + 1}. ${action}${page?.title ? ` “${page.title}”` : ''}`
+}
+
+function toldPage({ id, ...page }: DraftPage): { page_id: string; title?: string } {
+  return { page_id: id, ...page }
+}
+
+function briefPage({ title = '' }: { title?: string }): object {
+  return { title }
+}
+
+function withTitle<Part extends { value?: unknown }>(part: Part, title: string): Part {
+  return { ...part, value: { title, ...(part.value as object) } }
+}

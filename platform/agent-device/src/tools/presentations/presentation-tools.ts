@@ -1,0 +1,72 @@
+import { rm } from 'node:fs/promises'
+import { ToolFailure } from '../tool-failure.ts'
+import { type Tool, told, type ToolSource } from '../tool.ts'
+import { leaveToRead, locate } from '../workplace.ts'
+import { type AuthorAnswer, tellAnswer } from './author-answers.ts'
+import { AUTHOR_SCHEMA, DESCRIBE_SCHEMA, readAuthorCall } from './author-arguments.ts'
+import { type AuthorDependencies, createAuthorOperations } from './author-operations.ts'
+import { GUIDE_NOTE } from './presentation-guide.ts'
+import { picturePlaces } from './slide-pictures.ts'
+import { DeckWorkFailure } from '../../presentations/deck-work.ts'
+
+/** How the agent makes presentations: step by step in a draft, which becomes an artifact in the end. */
+export function createPresentationTools(dependencies: AuthorDependencies): ToolSource {
+  const { journal, contents, drafts } = dependencies
+  const operations = createAuthorOperations(dependencies)
+  /** What is written down with the success of a call. */
+  const commits = new WeakMap<object, () => void>()
+
+  function toolFor(canSee: boolean, hasGuide: boolean): Tool {
+    return {
+      key: 'artifact.presentation.author@1',
+      name: 'presentation_author',
+      description: hasGuide ? 'Makes and changes presentations (.pptx).' : UNKNOWN,
+      parameters: told(hasGuide ? AUTHOR_SCHEMA : DESCRIBE_SCHEMA),
+
+      async leave(args, workplace) {
+        const { path: name, operations: edits } = readAuthorCall(args).parameters
+        const opened = name === undefined ? [] : [await locate(name, workplace)]
+        return leaveToRead(...opened, ...(await picturePlaces(edits, workplace)))
+      },
+
+      async run(args, workplace, call) {
+        const { operation, parameters } = readAuthorCall(args)
+        const folder = drafts.folderFor(call.invocationId)
+        try {
+          const { answer, commit } = await operations[operation](parameters, { workplace, call, canSee, folder })
+          if (commit) commits.set(answer, commit)
+          return answer
+        } catch (error) {
+          throw error instanceof DeckWorkFailure ? new ToolFailure(error.message) : error
+        } finally {
+          await rm(folder, { recursive: true, force: true })
+        }
+      },
+
+      commit: (result) => commits.get(result)?.(),
+      tell: (result) => tellAnswer(result as AuthorAnswer),
+      pictures: async (result) =>
+        Promise.all(
+          ((result as AuthorAnswer).sheets ?? []).map(async (id) => ({
+            mediaType: 'image/png',
+            bytes: await contents.read(contents.byId(id)),
+          })),
+        ),
+    }
+  }
+
+  return {
+    tools({ conversationId, isSubAgent, canSee }) {
+      return isSubAgent ? [] : [toolFor(canSee, journal.kept(conversationId).has(GUIDE_NOTE))]
+    },
+
+    reminder({ conversationId, isSubAgent }) {
+      const open = isSubAgent ? [] : drafts.ofConversation(conversationId)
+      if (open.length === 0) return null
+      const told = open.map(({ id, title, notes }) => `${id} (“${title}”, ${notes.pageIds.length} slides)`)
+      return `Drafts of presentations that aren’t published yet, by draft_id: ${told.join(', ')}`
+    },
+  }
+}
+
+const UNKNOWN = 'Makes and changes presentations (.pptx). Describe tells how, and brings the other operations.'
