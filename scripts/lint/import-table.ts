@@ -8,7 +8,8 @@ export const RUNTIMES: Record<string, string[]> = {
   'platform/window-host/in-page/': ['platform/window-host/', 'shell/host/known-to-pages.ts', 'packages/'],
   'platform/office-engine/': ['platform/office-engine/', 'platform/desktop-storage/', 'packages/'],
   'platform/': ['platform/', 'shell/host/', 'packages/'],
-  'shell/': ['shell/', 'platform/', 'packages/'],
+  // What the shell serves to frames of the page.
+  'shell/': ['shell/', 'platform/', 'packages/', 'renderer/features/browser-runner/frame/'],
 }
 
 /** Files with few visitors: only those named may import them. */
@@ -136,6 +137,7 @@ export const FEATURES: Record<string, string[]> = {
   ],
   'renderer/features/shared-projects/': ['renderer/features/browser-runner/'],
   'renderer/features/browser-runner/': [],
+  'renderer/artifacts/files/': ['renderer/features/browser-runner/'],
   'renderer/features/device-tools/': [],
   'renderer/features/automation/': [],
   'renderer/features/browser-use/': [],

@@ -11,6 +11,7 @@ import { builtFileHeaders, createApplicationScheme } from '../protocols/applicat
 import { createAvatarScheme } from '../protocols/avatar-scheme.ts'
 import { createProtocolInstaller } from '../protocols/install-protocols.ts'
 import { createQuillsteadLocalPreviewProtocol } from '../protocols/local-preview.ts'
+import { answerRunner } from '../protocols/runner-frame.ts'
 import { type AppLifecycle, installQuillsteadAppLifecycle } from '../quit/app-lifecycle.ts'
 import { disposeAll } from '../quit/quillstead-disposables.ts'
 import { createQuillsteadEventClaimRegistry } from '../quit/quillstead-event-dedupe.ts'
@@ -123,7 +124,7 @@ export function startShellOwners(shell: ShellStart): void {
         loadFile: host.schemes.loadFile,
         headers: builtFileHeaders,
       }).handleQuillsteadProtocolRequest,
-      preview: handleQuillsteadPreviewProtocolRequest,
+      preview: (request) => answerRunner(request) ?? handleQuillsteadPreviewProtocolRequest(request),
       avatar: createAvatarScheme({ drawAvatar }).handleQuillsteadAvatarProtocolRequest,
       attachment: (request) => handleLocalAttachmentProtocolRequest(runtimeEnv.userDataRoot, request),
     },

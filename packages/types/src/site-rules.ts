@@ -52,6 +52,21 @@ export function siteMediaType(name: string, guessed: string): string {
   return MEDIA_TYPES[/\.[^./]*$/.exec(name)?.[0].toLowerCase() ?? ''] ?? guessed
 }
 
+/** The header of that name. */
+export function siteContentType(name: string, guessed: string): string {
+  const type = siteMediaType(name, guessed)
+  return /^text\/|\/javascript$|[/+](json|xml)$/.test(type) ? `${type}; charset=utf-8` : type
+}
+
+/** What is meant by the path of an address. Pages write "100%.png", too. */
+export function decodeSitePath(pathname: string): string {
+  try {
+    return decodeURIComponent(pathname)
+  } catch {
+    return pathname
+  }
+}
+
 /**
  * They give everybody the same, and nobody but them learns who asks. Never a host that fetches, behind its own address,
  * one that the page has written.

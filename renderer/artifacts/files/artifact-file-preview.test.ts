@@ -174,3 +174,34 @@ test('waits for the last words before it goes, though not for ever', async () =>
   expect(stuck.preview.signal.aborted).toBe(true)
   void lost
 })
+
+test('a page is shown with its site until it is closed, or its time is over', async () => {
+  vi.useFakeTimers()
+  const file = new RuntimeFile('<p>Come</p>', 'index.html')
+  const { openFile } = file.port
+  const path = 'index.html'
+  file.port.openFile = async (...asked) => {
+    const found = await openFile(...asked)
+    const page = { path, file_ref: found.entry.file_ref, content: found.primary }
+    return { ...found, file_tree: { revision: 'a'.repeat(64), entrypoint: path, files: [page] } }
+  }
+  const release = vi.fn(async () => {})
+  const host = { open: vi.fn(async () => ({ url: 'https://site.invalid/', expiresAt: Date.now() + 1000, release })) }
+  const first = open(file, { directoryPreview: host })
+  expect(await first.read()).toMatchObject({ isolatedHtml: true, previewUrl: 'https://site.invalid/' })
+  first.preview.dispose()
+  await vi.runAllTimersAsync()
+  expect(release).toHaveBeenCalledOnce()
+  expect(first.onUpdated).not.toHaveBeenCalled()
+
+  const second = open(file, { directoryPreview: host })
+  await second.read()
+  await vi.advanceTimersByTimeAsync(999)
+  expect(second.onUpdated).not.toHaveBeenCalled()
+  await vi.runAllTimersAsync()
+  expect(second.onUpdated).toHaveBeenCalledWith(file.entry)
+  expect(release).toHaveBeenCalledTimes(2)
+
+  host.open.mockRejectedValueOnce(new Error('No room is left'))
+  await expect(open(file, { directoryPreview: host }).read()).rejects.toThrow('No room is left')
+})

@@ -13,3 +13,4 @@ export {
   type PreviewFile,
   type ReadPreviewFile,
 } from './preview-bundle.ts'
+export { SITE_RUNNER } from './site-runner.ts'

@@ -49,6 +49,12 @@ export function newPreviewSession(lifetimeMillis: number) {
   } as const
 }
 
+/** Where the runner shows the site, on its own origin. */
+export function entranceOf({ sessionId, capabilityKey, entrypoint }: PreviewBundle): string {
+  const encoded = entrypoint.split('/').map(encodeURIComponent).join('/')
+  return `/application-preview/${sessionId}/${capabilityKey}/site/${encoded}`
+}
+
 /** Throws a `BrowserRunnerContractError`. */
 export function validatePreviewBundle(bundle: PreviewBundle, now = Date.now()): void {
   const { expiresAt, routing, files } = bundle

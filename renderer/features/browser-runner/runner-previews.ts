@@ -1,5 +1,5 @@
 import { buffersOf, ownBuffer } from './handed-over-files.ts'
-import { validatePreviewBundle, type PreviewBundle, type ReadPreviewFile } from './preview-bundle.ts'
+import { entranceOf, validatePreviewBundle, type PreviewBundle, type ReadPreviewFile } from './preview-bundle.ts'
 import { PreviewResourceServer } from './preview-resource-server.ts'
 import type { RunnerConnection } from './runner-connection.ts'
 import { MAX_ANSWER_MILLIS, type RunnerMessage } from './runner-messages.ts'
@@ -102,7 +102,7 @@ export class RunnerPreviews {
     const install = this.#installs.get(answer.requestId)
     if (!install) return
     const { sessionId, expiresAt } = install.about
-    const path = pathOf(install.about)
+    const path = entranceOf(install.about)
     if (answer.sessionId === sessionId && answer.expiresAt === expiresAt && answer.path === path) {
       install.resolve({ sessionId, url: new URL(path, this.#connection.origin).href, expiresAt })
     } else {
@@ -134,10 +134,4 @@ export class RunnerPreviews {
       pending.delete(requestId)
     }
   }
-}
-
-/** Where the runner serves the site, on its own origin. */
-function pathOf({ sessionId, capabilityKey, entrypoint }: PreviewBundle): string {
-  const encoded = entrypoint.split('/').map(encodeURIComponent).join('/')
-  return `/application-preview/${sessionId}/${capabilityKey}/site/${encoded}`
 }

@@ -7,7 +7,7 @@ import {
 import { WORKSPACE_CHUNK_BYTES } from '@quillstead/types/shared-project-limits'
 import { isCanonicalUuid } from '@quillstead/types/uuid'
 import type { FileDraft } from '../hosted/file-draft.ts'
-import { Turns } from '../hosted/turns.ts'
+import { Turns } from '../../../shell/support/turns.ts'
 import type {
   CandidateRead,
   PublicationResolution,

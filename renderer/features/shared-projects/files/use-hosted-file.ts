@@ -73,6 +73,7 @@ export function useHostedFile({ port, context, workspaceId, read, previewHost, d
           else if (codeOf(error) !== 'file_query_not_found') onFailure(error)
         },
         onUpdated: open,
+        directoryPreview: previewHost(),
         actions: {
           repository: { download },
           capabilities: (current) => ({ ...NO_ARTIFACT_CAPABILITIES, canDownload: isExportable(current) }),

@@ -6,7 +6,7 @@ import { WORKSPACE_CHUNK_BYTES } from '@quillstead/types/shared-project-limits'
 import { throwIfReadAborted } from '../../../shell/support/abortable-read.ts'
 import type { FileQueryChannel, FileQueryOperation, FileQueryResult } from './file-query-channel.ts'
 import type { RequestOptions } from './ports.ts'
-import { Turns } from './turns.ts'
+import { Turns } from '../../../shell/support/turns.ts'
 
 const MIB = 1024 * 1024
 const MAX_TRANSFERS = 16

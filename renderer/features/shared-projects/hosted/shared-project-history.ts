@@ -13,7 +13,7 @@ import type { ByteSink, ProductRequests } from './ports.ts'
 import { ProductTransfers, type TakePiece, type TransferId } from './product-transfers.ts'
 import { FAILURE, SharedProjectError } from './shared-errors.ts'
 import { SharedHoldLifetime } from './shared-hold-lifetime.ts'
-import { Turns } from './turns.ts'
+import { Turns } from '../../../shell/support/turns.ts'
 
 const MAX_READS = 16
 const MAX_DOWNLOADS = 8

@@ -1,0 +1,44 @@
+import type { FileContentDescriptor } from '@quillstead/types/file-reference'
+import type { ProductFilePort } from '@quillstead/types/product-file-port'
+import { type ApplicationPreviewHost, createDirectoryPreviewBundle } from '../../features/browser-runner/index.ts'
+import { errorLogFields, type FileEditingTrace } from './file-editing-trace.ts'
+
+export type SitePreviewHost = Pick<ApplicationPreviewHost, 'open'>
+
+interface SitePreviewOptions {
+  /** Without it pages are shown alone. */
+  host: SitePreviewHost | undefined
+  port: Pick<ProductFilePort, 'readContent'>
+  trace: FileEditingTrace
+  /** A site is shown for an hour at most. */
+  onExpired(): void
+}
+
+/**
+ * Shows the web site that a page belongs to, in the state that was found, until the signal aborts. Answers its address;
+ * nothing for a file that is no page of a site.
+ */
+export async function openSitePreview(
+  found: FileContentDescriptor,
+  { host, port, trace, onExpired }: SitePreviewOptions,
+  signal: AbortSignal,
+): Promise<string | undefined> {
+  if (!host || !found.file_tree) return undefined
+  const { bundle, readResource } = createDirectoryPreviewBundle(port, found)
+  const site = await trace.step('prepare_directory_preview', () => host.open(bundle, signal, readResource))
+  const expiry = setTimeout(onExpired, site.expiresAt - Date.now())
+
+  async function release(): Promise<void> {
+    clearTimeout(expiry)
+    // Whoever shows the site takes its frame away first.
+    await new Promise((resolve) => setTimeout(resolve))
+    await site.release().catch((error: unknown) => {
+      trace.event('preview.cleanup_unconfirmed', errorLogFields(error), 'warn')
+    })
+  }
+
+  signal.addEventListener('abort', () => void release(), { once: true })
+  if (signal.aborted) void release()
+  signal.throwIfAborted()
+  return site.url
+}
