@@ -1,5 +1,6 @@
-import { strToU8, type ZippableFile, zipSync } from 'fflate'
+import { strToU8 } from 'fflate'
 import { type OfficeTarget, referencesPath, targetsIn } from './office-parts.ts'
+import { pack } from './pack.ts'
 import { unpack, type UnpackLimits } from './unpack.ts'
 import { elementsOf, parseXml, type XmlElement } from './xml.ts'
 import { writeXml } from './write-xml.ts'
@@ -18,6 +19,8 @@ export interface EditableParts {
   forget(path: string, id: string): void
   /** Replaces the "#" by the first number that no part has. */
   freePath(pattern: string): string
+  /** Leaves everything as it was when the change fails. */
+  attempt<Result>(change: () => Result): Result
   /** Without the parts to which nothing refers any more. */
   save(): Uint8Array
 }
@@ -105,6 +108,17 @@ export function openEditableParts(file: Uint8Array, limits: UnpackLimits = LIMIT
       }
     },
 
+    attempt(change) {
+      const before = new Map(parts)
+      try {
+        return change()
+      } catch (error) {
+        parts.clear()
+        for (const [path, part] of before) parts.set(path, part)
+        throw error
+      }
+    },
+
     save() {
       const loose = new Set(looseParts(parts).filter((path) => !alwaysLoose.has(path)))
       for (const path of loose) parts.delete(path)
@@ -121,18 +135,6 @@ export function openEditableParts(file: Uint8Array, limits: UnpackLimits = LIMIT
 }
 
 const EMPTY_TYPES = '<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types"/>'
-
-/** The same parts always give the same archive. */
-function pack(parts: ReadonlyMap<string, Uint8Array>): Uint8Array {
-  const files = [...parts].map(([path, part]): [string, ZippableFile] => [
-    path,
-    [part, { level: PACKED.test(path) ? 0 : 6 }],
-  ])
-  // Archives tell the local time, and none before 1980.
-  return zipSync(Object.fromEntries(files), { mtime: new Date(2000, 0, 1) })
-}
-
-const PACKED = /\.(png|jpe?g|gif|webp|mp[34]|m4[av]|xlsx|docx|pptx)$/i
 
 /** Those that no chain of references reaches, with their own references. */
 function looseParts(parts: ReadonlyMap<string, Uint8Array>): string[] {

@@ -5,6 +5,18 @@ export function writeXml(root: XmlElement): string {
   return `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n${write(root)}`
 }
 
+/** An element as text. Attributes without a value are left out; children are texts of elements, or escaped. */
+export function tag(
+  name: string,
+  attributes: Record<string, string | number | undefined> = {},
+  ...children: string[]
+): string {
+  const written = Object.entries(attributes).flatMap(([key, value]) =>
+    value === undefined ? [] : [` ${key}="${escapeXml(String(value))}"`],
+  )
+  return `<${name}${written.join('')}${children.length === 0 ? '/>' : `>${children.join('')}</${name}>`}`
+}
+
 /** For texts and attributes. Signs that no document may have are left out. */
 export function escapeXml(text: string): string {
   return text

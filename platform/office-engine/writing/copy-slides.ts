@@ -21,7 +21,8 @@ export function createSlideCopier(source: EditableParts, into: EditableParts): S
   /** With all it refers to. What belongs to a slide, such as a chart, is copied anew for each. */
   function bring(path: string, brought: Map<string, string>): string {
     const known = shared.get(path) ?? brought.get(path)
-    if (known !== undefined) return known
+    // A change that failed was taken back.
+    if (known !== undefined && into.parts.has(known)) return known
     const part = source.parts.get(path) ?? new Uint8Array()
     const isPicture = path.includes('/media/')
     const isThere = isPicture && isSame(into.parts.get(path), part)
@@ -41,6 +42,8 @@ export function createSlideCopier(source: EditableParts, into: EditableParts): S
 
   /** One of the same look, or that of the source with its master. */
   function layoutFor(path: string): string {
+    const known = shared.get(path)
+    if (known !== undefined && into.parts.has(known)) return known
     const look = lookOfLayout(source, path)
     const candidates = [path, ...[...into.parts.keys()].filter((other) => LAYOUT.test(other))]
     const found = candidates.find((other) => into.parts.has(other) && lookOfLayout(into, other) === look)
@@ -60,7 +63,7 @@ export function createSlideCopier(source: EditableParts, into: EditableParts): S
       for (const [id, target] of targets) {
         if (left.includes(id)) continue
         if (target.type === 'slideLayout') {
-          if (!shared.has(target.path)) shared.set(target.path, layoutFor(target.path))
+          shared.set(target.path, layoutFor(target.path))
         }
         refer(to, target, id, brought)
       }

@@ -80,6 +80,56 @@ test('layouts tell what each place is for, and how much fits', () => {
   expect(new Set([cover, points, figures].map((one) => one!.layout)).size).toBe(3)
 })
 
+const SERIES = [{ name: 'Weekdays', values: [52, 61] }]
+
+test('tables and charts are read as they were written, and can be changed', () => {
+  const table = [
+    ['Quarter', 'Cost'],
+    ['Q1', '€ 38,000'],
+    ['Q2', '- 5 %'],
+  ]
+  const chart: Page['chart'] = { type: 'bar', unit: 'k €', categories: ['Q1', 'Q2'], series: SERIES }
+  const deck = deckWith({ title: 'The plan', table }, { title: 'Sales', chart })
+  expect(deck.pages()[0]!.table).toEqual([...table.slice(0, 2), ['Q2', '–\u00a05 %']])
+  expect(deck.pages()[1]!.chart).toEqual(chart)
+  const before = deck.save()
+  const changed: Page['chart'] = {
+    ...chart,
+    type: 'line',
+    series: [...SERIES, { name: 'Weekend', values: [31, null] }],
+  }
+  deck.set(deck.pages()[1]!.id, { chart: changed })
+  expect(deck.pages()[1]!.chart).toEqual(changed)
+  expect(difference(before, deck.save())).toEqual([
+    expect.stringMatching(/embeddings/),
+    expect.stringMatching(/charts/),
+  ])
+})
+
+test.each([
+  [{ type: 'column', categories: ['a', 'b'], series: [{ name: 'A', values: ['1,200', '3,5 %'] }] }, [1200, 3.5]],
+  [{ type: 'pie', categories: ['a', 'b'], series: [{ name: 'A', values: [1] }] }, [1, null]],
+])('numbers that come as texts, or are missing, are taken: %j', (chart, values) => {
+  const deck = deckWith({ title: 'Sales', chart: chart as Page['chart'] })
+  expect(deck.pages()[0]!.chart!.series[0]!.values).toEqual(values)
+})
+
+test.each([
+  [{ table: Array.from({ length: 40 }, () => ['a', 'b']) }, /40 rows, and about \d+ fit/],
+  [
+    { chart: { type: 'pie', categories: ['a'], series: [{ name: 'A', values: ['many'] }] } },
+    /"many" in "A" is no number/,
+  ],
+  [{ chart: { type: 'radar', categories: ['a'], series: SERIES } }, /Take one of these: column/],
+  [{ picture: 'none.png' }, /no picture "none.png"/],
+])('what can not be shown is refused with a sentence, and changes nothing: %j', (visual, message) => {
+  const deck = deckWith({ title: 'One', text: '- a' })
+  const before = deck.save()
+  expect(() => deck.add({ title: 'Two', ...(visual as Page) })).toThrow(message)
+  expect(() => deck.set(deck.pages()[0]!.id, visual as Page)).toThrow(message)
+  expect(difference(before, deck.save())).toEqual([])
+})
+
 test.each([
   [{ title: 'Too much', items: ['a', 'b', 'c', 'd'], layout: 'Slide 3' }, /3 places for texts, and this page has 4/],
   [{ title: 'What', layout: 'Nowhere' }, /no layout "Nowhere". Take one of these: Slide/],

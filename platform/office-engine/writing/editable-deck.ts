@@ -5,12 +5,14 @@ import { createSlideCopier, targetOf } from './copy-slides.ts'
 import type { DeckOrigin, Layout, Page } from './page.ts'
 import { describeLayouts } from './describe-layouts.ts'
 import { fitTexts } from './fit-texts.ts'
-import { chooseSample, planPage } from './plan-page.ts'
+import { chooseSample } from './plan-page.ts'
 import { nameOfLayout, readSamples, type Sample } from './samples.ts'
-import { changeTexts, fillSlide, readTexts } from './slide-content.ts'
+import { changeSlide, fillSlide, readTexts } from './slide-content.ts'
 import { openSlideList } from './slide-list.ts'
 import { placesOf } from './slide-places.ts'
 import { createInstalledMeasure } from './text-room.ts'
+import type { VisualSetting } from './visual-setting.ts'
+import { readVisuals } from './visuals.ts'
 import { WritingError } from './writing-error.ts'
 
 /** A presentation whose slides are changed one by one. What isn't touched keeps its bytes. */
@@ -35,15 +37,24 @@ export interface EditableDeckSources {
   pictures?: ReadonlyMap<string, Uint8Array>
 }
 
-export function openEditableDeck(file: Uint8Array, { template = file }: EditableDeckSources = {}): EditableDeck {
+export function openEditableDeck(
+  file: Uint8Array,
+  { template = file, pictures = new Map() }: EditableDeckSources = {},
+): EditableDeck {
   const parts = openEditableParts(file)
   const slides = openSlideList(parts)
   const originsOf = createOriginsReader(parts.parts)
+  const measure = createInstalledMeasure()
   const source = openEditableParts(template)
   const copier = createSlideCopier(source, parts)
-  const measure = createInstalledMeasure()
   let samples: Sample[] | undefined
   const allSamples = (): Sample[] => (samples ??= readSamples(source))
+
+  const read = (path: string): XmlElement => parseXml(parts.parts.get(path)!)
+  const layoutOf = (path: string): string => nameOfLayout(parts, targetOf(parts, path, 'slideLayout') ?? '')
+  const common = { pictures, measure, size: slides.size() }
+  const settingOf = (path: string): VisualSetting => ({ ...common, parts, path, origins: originsOf(path) })
+  const originsOfSample = createOriginsReader(source.parts)
 
   function pathOf(id: string): string {
     const path = slides.pathOf(id)
@@ -51,12 +62,10 @@ export function openEditableDeck(file: Uint8Array, { template = file }: Editable
     throw new WritingError('unknown_page', `There is no page "${id}". The pages are: ${slides.ids().join(', ')}.`)
   }
 
-  const read = (path: string): XmlElement => parseXml(parts.parts.get(path)!)
-  const layoutOf = (path: string): string => nameOfLayout(parts, targetOf(parts, path, 'slideLayout') ?? '')
-
   function readPage(path: string): Page {
-    const origins = originsOf(path)
-    return { layout: layoutOf(path), ...readTexts(placesOf(read(path), origins), origins) }
+    const setting = settingOf(path)
+    const places = placesOf(read(path), setting.origins)
+    return { layout: layoutOf(path), ...readTexts(places, setting.origins), ...readVisuals(places, setting) }
   }
 
   /** Makes the slide at this path a copy of the sample that suits the page, with the page's content. */
@@ -69,51 +78,45 @@ export function openEditableDeck(file: Uint8Array, { template = file }: Editable
     const slide = read(path)
     // What moved on it may be gone.
     slide.children = elementsOf(slide).filter(({ name }) => name !== 'timing')
-    const origins = originsOf(path)
-    const places = placesOf(slide, origins)
-    fillSlide(places, planPage(page, places), origins)
-    fitTexts(places, origins, measure)
+    const setting = settingOf(path)
+    const places = placesOf(slide, setting.origins)
+    fillSlide(places, page, setting)
+    fitTexts(places, setting.origins, measure)
     parts.write(path, slide)
+  }
+
+  function change(id: string, changes: Partial<Page>): void {
+    const path = pathOf(id)
+    const slide = read(path)
+    const layout = layoutOf(path)
+    const setting = settingOf(path)
+    const places = placesOf(slide, setting.origins)
+    const { length } = places.others
+    const usual = allSamples().find((sample) => sample.layout === layout && sample.places.others.length === length)
+    const keepsLayout = changes.layout === undefined || changes.layout === layout
+    if (keepsLayout && changeSlide(places, changes, usual?.places, setting)) {
+      fitTexts(places, setting.origins, measure)
+      parts.write(path, slide)
+      return
+    }
+    const { layout: _, ...page } = readPage(path)
+    compose({ ...page, ...changes }, path, layout)
   }
 
   return {
     origin: null,
     pages: () => slides.ids().map((id) => ({ id, ...readPage(pathOf(id)) })),
-    layouts: () => describeLayouts(allSamples(), createOriginsReader(source.parts), measure),
-
-    add(page, at) {
-      const path = parts.freePath('ppt/slides/slide#.xml')
-      compose(page, path)
-      return slides.add(path, at)
-    },
-
-    set(id, changes) {
-      const path = pathOf(id)
-      const slide = read(path)
-      const layout = layoutOf(path)
-      const places = placesOf(slide, originsOf(path))
-      const { others } = places
-      const usual = allSamples().find((one) => one.layout === layout && one.places.others.length === others.length)
-      const keepsLayout = changes.layout === undefined || changes.layout === layout
-      if (keepsLayout && changeTexts(places, changes, originsOf(path), usual?.places)) {
-        fitTexts(places, originsOf(path), measure)
-        parts.write(path, slide)
-        return
-      }
-      const { layout: _, ...page } = readPage(path)
-      compose({ ...page, ...changes }, path, layout)
-    },
-
-    move(id, to) {
-      pathOf(id)
-      slides.move(id, to)
-    },
-
-    remove(id) {
-      pathOf(id)
-      slides.remove(id)
-    },
-
+    layouts: () =>
+      describeLayouts(allSamples(), (path) => ({ ...common, parts: source, path, origins: originsOfSample(path) })),
+    add: (page, at) =>
+      parts.attempt(() => {
+        const path = parts.freePath('ppt/slides/slide#.xml')
+        compose(page, path)
+        return slides.add(path, at)
+      }),
+    set: (id, changes) => parts.attempt(() => change(id, changes)),
+    move: (id, to) => parts.attempt(() => (pathOf(id), slides.move(id, to))),
+    remove: (id) => parts.attempt(() => (pathOf(id), slides.remove(id))),
     save: () => parts.save(),
   }
 }

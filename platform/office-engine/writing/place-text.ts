@@ -33,7 +33,9 @@ export function writeText(shape: XmlElement, text: string, sample: readonly XmlE
     return writeParagraph(line, look, highest + line.level - look.level)
   })
   const body = childOf(shape, 'txBody')
-  if (body) body.children = [...elementsOf(body).filter(({ name }) => name !== 'p'), ...written]
+  // Strict programs want one at least.
+  const content = written.length > 0 ? written : [drawn('p')]
+  if (body) body.children = [...elementsOf(body).filter(({ name }) => name !== 'p'), ...content]
 }
 
 /** Those with a text. */
@@ -125,22 +127,22 @@ function readRuns(paragraph: XmlElement): string {
 
 /** `below` is how far its level lies below that of the look. */
 function writeParagraph({ text, isPoint, level }: Line, look: Look, below: number): XmlElement {
-  const properties = look.properties ?? drawing('pPr')
+  const properties = look.properties ?? drawn('pPr')
   const attributes = { ...properties.attributes }
   let children = elementsOf(properties)
   if (isPoint && !look.isPoint) {
     Object.assign(attributes, { marL: String(POINT_INDENT * (level + 1)), indent: String(-POINT_INDENT) })
     if (level > 0) attributes.lvl = String(Math.min(LOWEST_LEVEL, look.level + level))
-    children = withBullet(children, [drawing('buFont', { typeface: 'Arial' }), drawing('buChar', { char: '•' })])
+    children = withBullet(children, [drawn('buFont', { typeface: 'Arial' }), drawn('buChar', { char: '•' })])
   } else if (isPoint && below > 0) {
     attributes.lvl = String(Math.min(LOWEST_LEVEL, look.level + below))
     if (attributes.marL !== undefined) attributes.marL = String(Number(attributes.marL) + POINT_INDENT * below)
   } else if (!isPoint && look.isPoint) {
     Object.assign(attributes, { marL: '0', indent: '0' })
-    children = withBullet(children, [drawing('buNone')])
+    children = withBullet(children, [drawn('buNone')])
   }
   const isPlain = Object.keys(attributes).length === 0 && children.length === 0
-  return drawing('p', {}, [...(isPlain ? [] : [{ ...properties, attributes, children }]), ...writeRuns(text, look.run)])
+  return drawn('p', {}, [...(isPlain ? [] : [{ ...properties, attributes, children }]), ...writeRuns(text, look.run)])
 }
 
 const POINT_INDENT = 228_600
@@ -159,8 +161,8 @@ function writeRuns(text: string, look: XmlElement | undefined): XmlElement[] {
     const content = isBold ? piece.slice(2, -2) : piece
     const { dirty: _, err: __, ...others } = look?.attributes ?? {}
     const attributes = { ...others, lang: languageOf(content, others.lang), ...(isBold && { b: '1' }) }
-    const properties = look ? { ...look, attributes } : drawing('rPr', attributes)
-    return drawing('r', {}, [properties, drawing('t', {}, [content])])
+    const properties = look ? { ...look, attributes } : drawn('rPr', attributes)
+    return drawn('r', {}, [properties, drawn('t', {}, [content])])
   })
 }
 
@@ -172,6 +174,10 @@ function languageOf(text: string, usual = 'en-US'): string {
 }
 
 /** An element of drawings, with the prefix that all office programs use for them. */
-function drawing(name: string, attributes: XmlElement['attributes'] = {}, children: XmlElement['children'] = []) {
+export function drawn(
+  name: string,
+  attributes: XmlElement['attributes'] = {},
+  children: XmlElement['children'] = [],
+): XmlElement {
   return { name, prefix: 'a', attributes, children }
 }

@@ -7,50 +7,57 @@ import { WritingError } from './writing-error.ts'
 export interface PagePlan {
   texts: readonly { place: Place; text: string }[]
   visuals: readonly { place: Place; kind: VisualKind }[]
-  /** How little the places suit: how many of them go, and how many texts had to be joined. */
+  /** How little the places suit: what goes, is joined, or stands where something else was meant to. */
   waste: number
 }
 
 export const VISUAL_KINDS = ['table', 'chart', 'picture'] as const
 
 /** Refuses a page for which the places don't suffice. */
-export function planPage(page: Page, { title, others, visuals }: SlidePlaces): PagePlan {
-  const kinds = VISUAL_KINDS.filter((kind) => page[kind] !== undefined)
-  const frames = [...visuals]
-  const shown: { place: Place; kind: VisualKind }[] = []
-  for (const kind of kinds) {
-    const frame = frames.find((one) => one.kind === kind)
-    if (!frame) continue
-    frames.splice(frames.indexOf(frame), 1)
-    shown.push({ place: frame.place, kind })
-  }
-  // One of another kind serves as well, then the largest place for a text.
-  const free = [...others]
-  for (const kind of kinds.filter((one) => !shown.some((other) => other.kind === one))) {
-    const place = frames.shift()?.place ?? free.toSorted((one, other) => areaOf(other) - areaOf(one))[0]
-    if (!place) throw new WritingError('no_place', `It has no place for a ${kind}.`)
-    if (free.includes(place)) free.splice(free.indexOf(place), 1)
-    shown.push({ place, kind })
-  }
-
-  const titleText = given(page.title)
-  const rest = [...(title ? [] : titleText), ...given(page.text), ...(page.items ?? []).flatMap(given)]
+export function planPage(page: Page, places: SlidePlaces): PagePlan {
+  const { title, others } = places
+  const { shown, free, strange } = placeVisuals(page, places)
+  const ownTitle = title ? given(page.title) : []
+  const rest = [...(title ? [] : given(page.title)), ...given(page.text), ...(page.items ?? []).flatMap(given)]
   const isJoined = free.length === 1 && rest.length > 1
   const texts = isJoined ? [joined(page, title !== undefined)] : rest
   if (texts.length > free.length) {
-    const places = free.length === 1 ? 'one place for a text' : `${free.length || 'no'} places for texts`
-    const advice = free.length === 0 ? 'Leave them out' : 'Leave some out, join them'
     throw new WritingError(
       'no_place',
-      `It has ${places}, and this page has ${texts.length}. ${advice}, or make two pages.`,
+      free.length === 0
+        ? 'It has no place for a text beside that. Put it into the notes, or onto a page of its own.'
+        : `It has ${free.length} places for texts, and this page has ${texts.length}. Leave some out, join them, or make two pages.`,
     )
   }
   const filled = [
-    ...(title ? titleText.map((text) => ({ place: title, text })) : []),
+    ...ownTitle.map((text) => ({ place: title!, text })),
     ...texts.map((text, index) => ({ place: free[index]!, text })),
   ]
-  const all = (title ? 1 : 0) + others.length + visuals.length
-  return { texts: filled, visuals: shown, waste: all - filled.length - shown.length + (isJoined ? rest.length : 0) }
+  const all = (title ? 1 : 0) + others.length + places.visuals.length
+  const left = all - filled.length - shown.length
+  return { texts: filled, visuals: shown, waste: left + strange + (isJoined ? rest.length : 0) }
+}
+
+/** Into frames of their kind, else into another one, else into the largest place for a text. */
+function placeVisuals(page: Page, { others, visuals }: SlidePlaces) {
+  const frames = [...visuals]
+  const free = [...others]
+  const shown: { place: Place; kind: VisualKind }[] = []
+  let strange = 0
+  const take = (kind: VisualKind, place: Place): void => void shown.push({ place, kind })
+  for (const kind of VISUAL_KINDS.filter((one) => page[one] != null)) {
+    const same = frames.findIndex((frame) => frame.kind === kind)
+    if (same !== -1) {
+      take(kind, frames.splice(same, 1)[0]!.place)
+      continue
+    }
+    strange += 1
+    const [largest] = free.toSorted((one, other) => areaOf(other) - areaOf(one))
+    if (frames.length > 0) take(kind, frames.shift()!.place)
+    else if (largest) take(kind, free.splice(free.indexOf(largest), 1)[0]!)
+    else throw new WritingError('no_place', `It has no place for a ${kind}.`)
+  }
+  return { shown, free, strange }
 }
 
 /**

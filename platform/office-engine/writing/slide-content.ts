@@ -2,8 +2,10 @@ import type { XmlElement } from '@quillstead/office-package/xml'
 import type { Origins } from '../deck/inherited-looks.ts'
 import type { Page } from './page.ts'
 import { paragraphsOf, readText, writeText } from './place-text.ts'
-import type { PagePlan } from './plan-page.ts'
+import { planPage, VISUAL_KINDS } from './plan-page.ts'
 import type { Place, SlidePlaces } from './slide-places.ts'
+import type { VisualSetting } from './visual-setting.ts'
+import { writeVisual } from './visuals.ts'
 
 /** The texts of a slide, as the agent would write them. */
 export function readTexts({ title, others }: SlidePlaces, origins: Origins): Page {
@@ -16,44 +18,66 @@ export function readTexts({ title, others }: SlidePlaces, origins: Origins): Pag
 }
 
 /** Places for which the page has nothing go. */
-export function fillSlide(places: SlidePlaces, plan: PagePlan, origins: Origins): void {
-  for (const { place, text } of plan.texts) writeText(place.shape, text, paragraphsOf(place.shape), origins)
-  const filled = new Set([...plan.texts, ...plan.visuals].map(({ place }) => place))
+export function fillSlide(places: SlidePlaces, page: Page, setting: VisualSetting): void {
+  const { texts, visuals } = planPage(page, places)
+  for (const { place, text } of texts) {
+    writeText(place.shape, text, paragraphsOf(place.shape), setting.origins)
+  }
+  const filled = new Set([...texts, ...visuals].map(({ place }) => place))
   for (const place of [places.title, ...places.others, ...places.visuals.map((visual) => visual.place)]) {
     if (place && !filled.has(place)) removeShape(place)
   }
-}
-
-export function removeShape({ shape, parent }: Place): void {
-  parent.children = parent.children.filter((child) => child !== shape)
+  for (const { place, kind } of visuals) writeVisual(kind, page, place, places, setting)
 }
 
 /**
  * Writes what has changed into the places where it stands, and leaves all else as somebody may have formatted it.
  * Answers false when the slide has no such places. `usual` are those of the slide's sample.
  */
-export function changeTexts(
+export function changeSlide(
   places: SlidePlaces,
   changes: Partial<Page>,
-  origins: Origins,
   usual: SlidePlaces | undefined,
+  setting: VisualSetting,
 ): boolean {
-  const { title, others } = places
-  const wanted = [
+  const { title, others, visuals } = places
+  const texts = [
     ...('title' in changes ? [{ place: title, text: changes.title, sample: usual?.title }] : []),
-    ...('text' in changes
-      ? [{ place: others.length === 1 ? others[0] : undefined, text: changes.text, sample: usual?.others[0] }]
-      : []),
+    ...('text' in changes ? [{ place: onlyOne(others), text: changes.text, sample: usual?.others[0] }] : []),
     ...(changes.items ?? []).map((text, index) => ({ place: others[index], text, sample: usual?.others[index] })),
   ]
+  const shown = VISUAL_KINDS.filter((kind) => kind in changes).map((kind) => ({
+    kind,
+    place: visuals.find((visual) => visual.kind === kind)?.place,
+    isGiven: changes[kind] != null,
+  }))
   if (changes.items && changes.items.length !== others.length) return false
-  if (wanted.some(({ place, text }) => !place && text?.trim())) return false
-  for (const { place, text = '', sample } of wanted) {
+  if (texts.some(({ place, text }) => !place && text?.trim())) return false
+  if (shown.some(({ place, isGiven }) => !place && isGiven)) return false
+
+  for (const { place, text, sample } of texts) {
     if (!place) continue
-    if (text.trim() === '') removeShape(place)
-    else if (text !== readText(place.shape, origins)) writeText(place.shape, text, looksOf(place, sample), origins)
+    if (!text?.trim()) removeShape(place)
+    else if (text !== readText(place.shape, setting.origins)) {
+      writeText(place.shape, text, looksOf(place, sample), setting.origins)
+    }
+  }
+  // Those who can't see a picture hear the title.
+  const content = { ...changes, ...(title && { title: readText(title.shape, setting.origins) }) }
+  for (const { kind, place, isGiven } of shown) {
+    if (!place) continue
+    if (isGiven) writeVisual(kind, content, place, places, setting)
+    else removeShape(place)
   }
   return true
+}
+
+function onlyOne(places: readonly Place[]): Place | undefined {
+  return places.length === 1 ? places[0] : undefined
+}
+
+function removeShape({ shape, parent }: Place): void {
+  parent.children = parent.children.filter((child) => child !== shape)
 }
 
 /** A text that was short has forgotten how its further lines looked. */

@@ -1,5 +1,6 @@
 import type { EditableParts } from '@quillstead/office-package/editable-parts'
 import { childOf, descendants, elementsOf, parseXml, type XmlElement } from '@quillstead/office-package/xml'
+import { EMU_PER_POINT } from '../deck/lay-paragraphs.ts'
 import { DeckError } from '../deck/open-deck.ts'
 
 /** The slides of a presentation in their order, by ids that other programs keep. */
@@ -11,6 +12,8 @@ export interface SlideList {
   add(path: string, at?: number): string
   move(id: string, to: number): void
   remove(id: string): void
+  /** Of all slides, in points. */
+  size(): { width: number; height: number }
 }
 
 export function openSlideList(parts: EditableParts): SlideList {
@@ -55,6 +58,11 @@ export function openSlideList(parts: EditableParts): SlideList {
       return id
     },
 
+    size() {
+      const { cx, cy } = childOf(read(), 'sldSz')?.attributes ?? {}
+      return { width: Number(cx ?? USUAL_SIZE[0]) / EMU_PER_POINT, height: Number(cy ?? USUAL_SIZE[1]) / EMU_PER_POINT }
+    },
+
     move(id, to) {
       change((order) => {
         const [moved, others] = take(order, id)
@@ -88,6 +96,7 @@ function isIn(list: readonly string[]): (value: string) => boolean {
 }
 
 const FIRST_ID = 256
+const USUAL_SIZE = [9_144_000, 6_858_000] as const
 const RELATIONS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
 
 /** The full name of the attribute by which elements refer to other parts. */

@@ -44,6 +44,17 @@ export function placesOf(slide: XmlElement, origins: Origins): SlidePlaces {
   }
 }
 
+/** Tables grow: down to whatever stands below them, or to the margin of a slide of this height. */
+export function roomToGrow(place: Place, { others, visuals }: SlidePlaces, slideHeight: number): Box {
+  const { x, y, width, height } = place.box
+  const below = [...others, ...visuals.map((visual) => visual.place)].flatMap(({ box, shape, parent }) => {
+    const isBelow = box.y >= y + height - 1 && box.x < x + width && box.x + box.width > x
+    return isBelow && parent.children.includes(shape) ? [box.y - BETWEEN] : []
+  })
+  const bottom = Math.min(slideHeight * (1 - MARGIN), ...below)
+  return { x, y, width, height: Math.max(height, bottom - y) }
+}
+
 export function areaOf({ box }: Place): number {
   return box.width * box.height
 }
@@ -65,6 +76,9 @@ export function inReadingOrder(places: readonly Place[]): Place[] {
 }
 
 const ROW_TOLERANCE = 30
+const BETWEEN = 12
+/** Of the height of a slide. */
+const MARGIN = 0.1
 const WITHOUT_TEXT = new Set(['dt', 'ftr', 'sldNum', 'hdr', 'pic', 'chart', 'tbl', 'media', 'dgm', 'clipArt'])
 /** The number of a step, an arrow, a large quotation mark. */
 const ORNAMENT = /^(\d{1,2}\.?|[^\p{L}\p{N}]{1,2})$/u
