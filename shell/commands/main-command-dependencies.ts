@@ -4,6 +4,7 @@ import type { QuillsteadRuntimeEnvironment } from '../environment/runtime-enviro
 import type { ChildProcesses, HostDialogs, HostScreen, HostSystem, HostWindow } from '../host/desktop-host.ts'
 import type { AppUpdater } from '../owners/app-updater.ts'
 import type { TaskHubExternalLinkDependencies } from '../owners/task-hub-external-links.ts'
+import type { SiteAddresses } from '../protocols/site-addresses.ts'
 import type { CommandPayload } from '../registry/command-registry.ts'
 import type { PresentationWorkspaceService } from '../workspace-files/quillstead-presentation-workspace-service.ts'
 import type { WorkspaceFileCommandHelpers } from '../workspace-files/quillstead-workspace-file-commands.ts'
@@ -45,6 +46,7 @@ interface ShellFacilities {
   invokeCommand(command: string, payload?: unknown): Promise<unknown>
   guessMime(filePath: string): string
   createLocalPreviewUrl(filePath: string): string
+  createSiteUrl: SiteAddresses['createSiteUrl']
 }
 
 interface ShellOwners {

@@ -1,6 +1,7 @@
 import { invokeNativeWorkspaceFileRemoval } from '@quillstead/native-device-client/workspace-file-removal'
 import type { HostDialogs, HostSystem, HostWindow } from '../host/desktop-host.ts'
 import { finishBeforeQuit } from '../quit/finish-before-quit.ts'
+import type { SiteAddresses } from '../protocols/site-addresses.ts'
 import type { CommandRegistration } from '../registry/command-registry.ts'
 import type { PresentationWorkspaceService } from '../workspace-files/quillstead-presentation-workspace-service.ts'
 import type { WorkspaceFileCommandHelpers } from '../workspace-files/quillstead-workspace-file-commands.ts'
@@ -30,6 +31,7 @@ export interface WorkspaceFileCommandDependencies
     Pick<RenameAndRemovalDependencies, 'resolveDeviceBinaryForStartup'> {
   removeNativeWorkspaceFile?: RenameAndRemovalDependencies['removeNativeWorkspaceFile']
   createLocalPreviewUrl(filePath: string): string
+  createSiteUrl: SiteAddresses['createSiteUrl']
   guessMime(filePath: string): string
   dialog: Pick<HostDialogs, 'open'>
   getMainWindow(): HostWindow | null

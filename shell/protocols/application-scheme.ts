@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
+import { siteHeaders } from '@quillstead/types/site-rules'
 import type { SchemeRequest } from '../host/desktop-host.ts'
 
 export interface ApplicationSchemeDependencies {
@@ -53,8 +54,12 @@ export function createApplicationScheme({
   }
 }
 
-/** The build names these files, or their folders, by their content, so none of them ever changes. */
+/**
+ * Pages of others stand in the frame, and inherit its rules. The build names all other files here, or their folders, by
+ * their content, so none of them ever changes.
+ */
 export function builtFileHeaders(builtPath: string): Record<string, string> {
+  if (builtPath === '/artifact-frame.html') return siteHeaders({ hasOrigin: false, runsScripts: true })
   if (!/^\/(assets|quilloffice)\//.test(builtPath)) return {}
   const lasting = { 'Cache-Control': 'public, max-age=31536000, immutable' }
   return WORKER_SCRIPT.test(builtPath) ? { ...lasting, 'Content-Security-Policy': WORKER_POLICY } : lasting

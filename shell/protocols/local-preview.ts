@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { open, readFile } from 'node:fs/promises'
+import { open } from 'node:fs/promises'
 import path from 'node:path'
-import { readByteRange } from '@quillstead/types/byte-ranges'
 import { hasCode } from '@quillstead/desktop-host-storage/has-code'
 import type { SchemeRequest } from '../host/desktop-host.ts'
+import { answerFile, type FileAnswer } from './file-pieces.ts'
 
 export interface LocalPreviewOptions {
   guessMime(filePath: string): string
@@ -17,8 +17,6 @@ export interface LocalPreviewProtocol {
 }
 
 const TEN_MINUTES_MS = 10 * 60_000
-/** Players then ask for more. */
-const MAX_PIECE_BYTES = 512 * 1024
 
 /** Shows single local files to the pages, each behind a random token that reading doesn't prolong. */
 export function createQuillsteadLocalPreviewProtocol({
@@ -62,37 +60,12 @@ export function createQuillsteadLocalPreviewProtocol({
   }
 }
 
-interface FileAnswer {
-  status: number
-  headers: Record<string, string>
-  bytes: Uint8Array<ArrayBuffer> | null
-}
-
 async function readExisting(filePath: string, range: string | null): Promise<FileAnswer | null> {
   try {
-    const piece = range === null ? null : await readPiece(filePath, range)
-    return piece ?? { status: 200, headers: {}, bytes: await readFile(filePath) }
+    await using file = await open(filePath)
+    return await answerFile(file, range)
   } catch (error) {
     if (hasCode(error, 'ENOENT')) return null
     throw error
-  }
-}
-
-/** Null when the whole file is wanted after all. */
-async function readPiece(filePath: string, wanted: string): Promise<FileAnswer | null> {
-  await using file = await open(filePath)
-  const { size } = await file.stat()
-  const range = readByteRange(wanted, size)
-  if (!range) return null
-  const headers = { 'Accept-Ranges': 'bytes' }
-  if (range === 'unsatisfiable') {
-    return { status: 416, headers: { ...headers, 'Content-Range': `bytes */${size}` }, bytes: null }
-  }
-  const length = Math.min(range.to - range.from + 1, MAX_PIECE_BYTES)
-  const { buffer, bytesRead } = await file.read(new Uint8Array(length), 0, length, range.from)
-  return {
-    status: 206,
-    headers: { ...headers, 'Content-Range': `bytes ${range.from}-${range.from + bytesRead - 1}/${size}` },
-    bytes: buffer.subarray(0, bytesRead),
   }
 }

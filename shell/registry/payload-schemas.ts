@@ -136,7 +136,11 @@ const EXPLICIT_SCHEMAS: Readonly<Record<string, CommandSchema>> = {
     workspaceScopeAliases,
     entryPathAliases,
   ),
-  workspace_create_local_preview_url: schema(fileInWorkspace, filePathAliases, workspaceScopeAliases),
+  workspace_create_local_preview_url: schema(
+    { ...fileInWorkspace, ...flags('asSite') },
+    filePathAliases,
+    workspaceScopeAliases,
+  ),
   workspace_read_presentation: schema(fileInWorkspace, filePathAliases, workspaceScopeAliases),
   workspace_stat_local_file: schema(fileInWorkspace, filePathAliases, workspaceScopeAliases),
   workspace_list_local_open_apps: schema(fileInWorkspace, filePathAliases, workspaceScopeAliases),

@@ -12,6 +12,7 @@ import { createAvatarScheme } from '../protocols/avatar-scheme.ts'
 import { createProtocolInstaller } from '../protocols/install-protocols.ts'
 import { createQuillsteadLocalPreviewProtocol } from '../protocols/local-preview.ts'
 import { answerRunner } from '../protocols/runner-frame.ts'
+import { createSiteAddresses } from '../protocols/site-addresses.ts'
 import { type AppLifecycle, installQuillsteadAppLifecycle } from '../quit/app-lifecycle.ts'
 import { disposeAll } from '../quit/quillstead-disposables.ts'
 import { createQuillsteadEventClaimRegistry } from '../quit/quillstead-event-dedupe.ts'
@@ -32,6 +33,7 @@ import {
   DEVICE_CATALOG_HEAD,
   handleLocalAttachmentProtocolRequest,
   onDamagedDatabase,
+  openConfinedFile,
   resolveAgentRuntimeDeviceBinaryPath,
 } from './neighbours.ts'
 import { onceSuccessful } from './once-successful.ts'
@@ -64,6 +66,7 @@ export function startShellOwners(shell: ShellStart): void {
   const { createLocalPreviewUrl, handleQuillsteadPreviewProtocolRequest } = createQuillsteadLocalPreviewProtocol({
     guessMime,
   })
+  const { createSiteUrl, answerSite } = createSiteAddresses({ guessMime, openFile: openConfinedFile })
   const tools = createLocalTools(shell, { slots, windowManager, pageScript, createLocalPreviewUrl })
 
   const controlPlane = new DeviceProductControlPlane({
@@ -124,7 +127,8 @@ export function startShellOwners(shell: ShellStart): void {
         loadFile: host.schemes.loadFile,
         headers: builtFileHeaders,
       }).handleQuillsteadProtocolRequest,
-      preview: (request) => answerRunner(request) ?? handleQuillsteadPreviewProtocolRequest(request),
+      preview: (request) =>
+        answerSite(request) ?? answerRunner(request) ?? handleQuillsteadPreviewProtocolRequest(request),
       avatar: createAvatarScheme({ drawAvatar }).handleQuillsteadAvatarProtocolRequest,
       attachment: (request) => handleLocalAttachmentProtocolRequest(runtimeEnv.userDataRoot, request),
     },
@@ -179,6 +183,7 @@ export function startShellOwners(shell: ShellStart): void {
       ambientCueClaims: createQuillsteadEventClaimRegistry(),
       guessMime,
       createLocalPreviewUrl,
+      createSiteUrl,
       resolveDesktopModelConnectionService: ensureDesktopModelConnectionService,
       resolveDeviceBinaryForStartup,
     },

@@ -25,6 +25,7 @@ export function createFileCommands(folder: string, { emitToRenderer = () => 0, .
     ...helpers,
     resolveDeviceBinaryForStartup: async () => '/device',
     createLocalPreviewUrl: (filePath) => `quillstead-preview:${filePath}`,
+    createSiteUrl: async (pagePath) => `quillstead-preview:${pagePath}`,
     dialog: { open: async () => [] },
     getMainWindow: () => null,
     guessMime,

@@ -35,11 +35,13 @@ export interface WorkspaceReads {
 export interface WorkspaceReadDependencies extends Pick<WorkspacePaths, 'resolveScopedWorkspacePath'> {
   guessMime(filePath: string): string
   createLocalPreviewUrl(filePath: string): string
+  /** For a web page that shows with the files beside it. */
+  createSiteUrl(pagePath: string, workspace: { id: string; root: string }): Promise<string>
   quillsteadPresentationWorkspaceService?: PresentationWorkspaceService | null
 }
 
 export function createWorkspaceReads(dependencies: WorkspaceReadDependencies): WorkspaceReads {
-  const { resolveScopedWorkspacePath, guessMime, createLocalPreviewUrl } = dependencies
+  const { resolveScopedWorkspacePath, guessMime, createLocalPreviewUrl, createSiteUrl } = dependencies
   const filePathOf = (payload: AuthorizedPayload) =>
     resolveScopedWorkspacePath(payload, 'file_path', 'filePath', 'path')
 
@@ -108,7 +110,8 @@ export function createWorkspaceReads(dependencies: WorkspaceReadDependencies): W
 
     async createPreviewUrl(payload) {
       const filePath = filePathOf(payload)
-      const root = payload.workspace_root
+      const { workspace_root: root, workspace_id: id } = payload
+      if (payload.asSite === true) return { previewUrl: await createSiteUrl(filePath, { id, root }) }
       const found = await unlessMissing(confinedStatus(filePath, root), filePath, root)
       // By its real path, so that a link can't be pointed elsewhere while the URL is valid.
       return { previewUrl: createLocalPreviewUrl(found?.realPath ?? filePath) }

@@ -139,3 +139,25 @@ test('a website reaches nothing on this computer, and the user still does', asyn
   await until({ title: 'Own', url: `${own}/wanted` })
   expect(asked).toContain('/wanted')
 })
+
+test('no frame of a website, wherever it comes from, has connections between browsers', async () => {
+  const tell = (world = 'self') => `<script>top.postMessage(typeof ${world}.RTCPeerConnection, '*')</script>`
+  const port = await serve(({ url }, response) => {
+    const frames = `<script>heard = new Promise((resolve) => {
+        const kinds = []
+        onmessage = ({ data }) => kinds.push(data) === 4 && resolve(kinds.join())
+      })</script>
+      <iframe id="blank"></iframe>${tell('blank.contentWindow')}
+      <iframe srcdoc="${tell()}"></iframe><iframe src="http://127.0.0.1:${port}/frame"></iframe>`
+    response.writeHead(200, { 'content-type': 'text/html' }).end(url === '/' ? frames + tell() : tell())
+  })
+  await useEngineWithSite(port)
+  const host = await startTestHost({ '/': '<title>App</title>' })
+  onTestFinished(host.close)
+  const view = await host.views.open({ privateProfile: null, downloads: '' })
+  await view.navigate(`http://site.example:${port}/`)
+  await vi.waitFor(async () => {
+    const heard = await view.devtools('Runtime.evaluate', { expression: 'heard', awaitPromise: true })
+    expect(heard).toMatchObject({ result: { value: 'undefined,undefined,undefined,undefined' } })
+  })
+})

@@ -75,6 +75,8 @@ function engineArguments({ profilePath, headless, isDark, switches, firstWindow 
     '--disable-extensions',
     // The last two have questions of their own, which no policy keeps from foreign documents.
     '--disable-blink-features=AutomationControlled,EyeDropperAPI,FileSystemAccessLocal',
+    // Frames of others then take the keyboard from nobody, wherever the page says so: `focus-without-user-activation`.
+    '--enable-blink-features=BlockingFocusWithoutUserActivation',
     // Errors only, which are told when it ends badly: that the display is out of reach, for example.
     '--log-level=2',
     // A page that came back from this cache would not begin a new document.

@@ -1,7 +1,14 @@
+import { PREVIEW_HOSTS } from '../page-origin.ts'
+
 /**
  * Whether this is a document of the application itself, in a window. Any other, and whatever stands in a frame, may
  * hold foreign content. Below the roots lie the application's documents; each ends with a slash.
  */
 export function isOwnDocument(applicationRoots: readonly string[]): boolean {
   return window === window.top && applicationRoots.some((root) => location.href.startsWith(root))
+}
+
+/** Whether this is a document on an origin of its own that the application shows in a frame, as sites of the agent. */
+export function isPreviewDocument(): boolean {
+  return window !== window.top && location.hostname.endsWith(PREVIEW_HOSTS)
 }

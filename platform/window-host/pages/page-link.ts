@@ -9,6 +9,7 @@ import {
   type ToHost,
 } from '../in-page/wire.ts'
 import { openDocumentChannel, type DocumentChannel } from './document-channel.ts'
+import { WITHOUT_PEERS } from './without-peers.ts'
 
 /** The document in a page's main frame. Whatever it asked for is answered to it alone. */
 export interface PageDocument {
@@ -73,6 +74,7 @@ export function linkPage(
   })
 
   session.send('Runtime.enable').catch(complain)
+  session.send('Page.addScriptToEvaluateOnNewDocument', { source: WITHOUT_PEERS }).catch(complain)
   session.send('Runtime.addBinding', { name: TO_HOST, executionContextName: ISOLATED_WORLD }).catch(complain)
   session
     .send('Page.addScriptToEvaluateOnNewDocument', { source: isolatedScript, worldName: ISOLATED_WORLD })

@@ -8,7 +8,7 @@ export interface ViewFrames {
   readonly started: Promise<unknown>
 }
 
-/** `prepare` is called for the tab's own session and for that of each such frame. */
+/** `prepare` is called for the tab's own session and for that of each such frame, which begins when all is sent. */
 export function followFrames(
   { session, frameSession }: ViewTarget,
   prepare: (session: DevtoolsSession) => Promise<unknown>,
@@ -16,17 +16,21 @@ export function followFrames(
 ): ViewFrames {
   function follow(around: DevtoolsSession): ViewFrames {
     const frames = new Map<DevtoolsSession, WebFrame>()
-    around.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId: frameId } }) => {
-      const frame = frameSession(sessionId)
-      const { all, started } = follow(frame)
-      started.catch(complain)
-      frames.set(frame, { frameId, frames: all, devtools: devtoolsOf(frame) })
-      void frame.closed.then(() => frames.delete(frame))
+    around.on('Target.attachedToTarget', ({ sessionId, targetInfo: { type, targetId: frameId } }) => {
+      const target = frameSession(sessionId)
+      if (type === 'iframe') {
+        const { all, started } = follow(target)
+        started.catch(complain)
+        frames.set(target, { frameId, frames: all, devtools: devtoolsOf(target) })
+        void target.closed.then(() => frames.delete(target))
+      }
+      // The engine holds workers too, so they must be attached to only to let them go.
+      target.send('Runtime.runIfWaitingForDebugger').catch(complain)
     })
-    const filter = [{ type: 'iframe' }]
+    const filter = [{ type: 'iframe' }, { type: 'worker' }]
     const started = Promise.all([
       prepare(around),
-      around.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter }),
+      around.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter }),
     ])
     return { all: () => [...frames.values()], started }
   }

@@ -2,6 +2,7 @@ import type { HostPage, Rect, WebView, WebViewEvents } from '../../../shell/host
 import surfaceScript from '../in-page/views/view-surface.ts?script'
 import type { DevtoolsSession } from '../devtools/session.ts'
 import type { Page } from '../pages/page.ts'
+import { WITHOUT_PEERS } from '../pages/without-peers.ts'
 import type { BodyServer } from '../schemes/body-server.ts'
 import { createNotices, raiseCancelable } from '../services/notices.ts'
 import type { ViewTarget } from './view-engine.ts'
@@ -128,6 +129,7 @@ export function createWebView(
     await Promise.all([
       part.send('Page.enable'),
       part.send('Page.setInterceptFileChooserDialog', { enabled: true }),
+      part.send('Page.addScriptToEvaluateOnNewDocument', { source: WITHOUT_PEERS, runImmediately: true }),
       part.send('Page.addScriptToEvaluateOnNewDocument', {
         source: SELECTION_LISTS,
         worldName: 'view',

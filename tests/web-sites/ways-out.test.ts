@@ -1,0 +1,126 @@
+import { createSocket } from 'node:dgram'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { createServer, type AddressInfo, type Server } from 'node:net'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { guessMime } from '@quillstead/desktop-host-storage/media-types'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { SITE_FRAME } from '../../renderer/artifacts/preview/views/site-frame.ts'
+import type { HostWindow } from '../../shell/host/desktop-host.ts'
+import { builtFileHeaders, createApplicationScheme } from '../../shell/protocols/application-scheme.ts'
+import { createSiteAddresses } from '../../shell/protocols/site-addresses.ts'
+import { openConfinedFile } from '../../shell/workspace-files/confined-file.ts'
+import { startTestHost, type TestHost } from '../window-host/test-host.ts'
+import { HINTS, WAYS } from './ways-out.ts'
+import waysScript from './ways-out.ts?script'
+
+/** The internet, of which any host leads here, and two ports of this computer. */
+const heard: string[] = []
+const internet = listener(/([a-z]+\.[a-z]+)\.example/)
+const local = listener(/(.*)/s, 'port ')
+const datagrams = createSocket('udp4', () => heard.push('datagram'))
+let folder: string
+let host: TestHost
+let window: HostWindow
+
+beforeAll(async () => {
+  for (const server of [internet, local]) await new Promise<void>((done) => void server.listen(0, '127.0.0.1', done))
+  await new Promise<void>((done) => void datagrams.bind(0, '127.0.0.1', done))
+  folder = await mkdtemp(path.join(tmpdir(), 'ways-out-'))
+  host = await startTestHost({}, async ({ app }) => {
+    const address = `127.0.0.1:${portOf(internet)}`
+    app.setEngineSwitch('host-resolver-rules', `MAP *.example ${address}`)
+    app.setEngineSwitch('ip-address-space-overrides', `${address}=public`)
+  })
+  const { answerSite, createSiteUrl } = createSiteAddresses({ guessMime, openFile: openConfinedFile })
+  const application = createApplicationScheme({
+    buildRoot: path.join(import.meta.dirname, '../../renderer/public'),
+    loadFile: host.schemes.loadFile,
+    headers: builtFileHeaders,
+  })
+  host.schemes.handle('quillstead', async (request) => {
+    const { hostname } = new URL(request.url)
+    if (hostname === 'elsewhere')
+      return new Response(pageThatTries('free'), { headers: { 'content-type': 'text/html' } })
+    if (request.url.endsWith('.html')) return application.handleQuillsteadProtocolRequest(request)
+    return new Response('<body></body>', { headers: { 'content-type': 'text/html' } })
+  })
+  host.schemes.handle('quillstead-preview', async (request) => {
+    const { hostname } = new URL(request.url)
+    if (hostname.startsWith('another.')) heard.push(hostname)
+    return answerSite(request) ?? new Response('Not found', { status: 404 })
+  })
+  await writeFile(path.join(folder, 'site.html'), pageThatTries('site'))
+  siteUrl = await createSiteUrl(path.join(folder, 'site.html'), { id: 'house', root: folder })
+  window = await host.open('quillstead://app/')
+})
+afterAll(async () => {
+  await host?.close()
+  for (const server of [internet, local]) server.close()
+  datagrams.close()
+  if (folder) await rm(folder, { recursive: true, force: true })
+})
+let siteUrl: string
+
+const show = (url: string, way: string, html = '') =>
+  window.page.evaluate<string[]>(`new Promise((resolve) => {
+    const frame = document.createElement('iframe')
+    for (const [name, value] of Object.entries(${JSON.stringify(SITE_FRAME)})) frame.setAttribute(name, value)
+    const html = ${JSON.stringify(html).replaceAll('<', '\\u003C')}
+    if (html) frame.sandbox = 'allow-scripts'
+    addEventListener('message', ({ data, source }) => {
+      if (data === 'artifact-frame-ready' && source === frame.contentWindow) source.postMessage({ html, runsScripts: true }, '*')
+      if (data.way === ${JSON.stringify(way)}) resolve(data.seen)
+    })
+    frame.src = ${JSON.stringify(`${url}#${way}`)}
+    document.body.append(frame)
+  })`)
+
+const PLACES: Record<string, (way: string) => Promise<string[]>> = {
+  'a file on this computer': (way) => show(siteUrl, way),
+  'a text without a file': (way) => show('quillstead://app/artifact-frame.html', way, pageThatTries('text', way)),
+}
+
+test.each(Object.entries(PLACES))('%s tells nobody anything', async (_, open) => {
+  heard.length = 0
+  const ways = Object.keys(WAYS)
+  for (const seen of await Promise.all([...ways, 'peers'].map(open))) {
+    expect(seen).toEqual(['SecurityError', 'SecurityError', 'SecurityError', 'undefined'])
+  }
+  // Without the rules they all get out, and have begun later.
+  await Promise.all(ways.map((way) => show('quillstead://elsewhere/', way)))
+  const free = ways.filter((way) => !HINTS.includes(way)).map((way) => `${way}.free`)
+  await vi.waitFor(() => expect(heard).toEqual(expect.arrayContaining(free)), { timeout: 20_000 })
+  expect(heard.filter((name) => !name.endsWith('.free'))).toEqual([])
+})
+
+/** Tries the way that its address names, or this one, and says what it has seen of the application. */
+function pageThatTries(place: string, way = ''): string {
+  const script = `${waysScript}
+    const way = ${JSON.stringify(way)} || location.hash.slice(1)
+    const inside = 'http://127.0.0.1:${portOf(local)}/'
+    const peers = ['stun:127.0.0.1:${datagrams.address().port}', 'turn:127.0.0.1:${portOf(local)}?transport=tcp']
+    const addresses = [inside + way, 'https://another.${place}.quillstead-preview.invalid/', 'https://' + way + '.${place}.example/secret']
+    const tried = way === 'peers' ? exported.callPeers(peers) : Promise.allSettled(addresses.map(async (address) => exported.WAYS[way](address)))
+    tried.then(() => top.postMessage({ way, seen: exported.lookAround() }, '*'))`
+  return `<!doctype html><body><script>${script.replaceAll('</', '<\\/')}</script>`
+}
+
+/** Answers nobody, and notes whom each connection asks for. */
+function listener(name: RegExp, kind = ''): Server {
+  return createServer((socket) => {
+    let said = ''
+    socket.on('error', () => {})
+    socket.on('data', (data) => {
+      said += data.toString('latin1')
+      const wanted = name.exec(said)?.[1]
+      if (wanted === undefined) return
+      heard.push(kind + wanted)
+      socket.destroy()
+    })
+  })
+}
+
+function portOf(server: Server): number {
+  return (server.address() as AddressInfo).port
+}
