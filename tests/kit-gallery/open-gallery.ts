@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { chromium, type Browser, type BrowserContext, type BrowserContextOptions, type Page } from 'playwright-core'
 import { preview, type PreviewServer } from 'vite'
+import { UNWANTED_FEATURES } from '../../platform/window-host/devtools/engine-process.ts'
 import { findEngine } from '../../platform/window-host/engine-location.mjs'
 import { ROOT } from '../../scripts/setup/own-node.mjs'
 import { buildSamplePages } from './sample-pages.ts'
@@ -90,6 +91,6 @@ async function launch(): Promise<Browser> {
   return chromium.launch({
     executablePath,
     chromiumSandbox: process.getuid?.() !== 0,
-    args: ['--enable-smooth-scrolling'],
+    args: ['--enable-smooth-scrolling', `--disable-features=${UNWANTED_FEATURES.join(',')}`],
   })
 }

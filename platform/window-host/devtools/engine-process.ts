@@ -105,13 +105,17 @@ function engineArguments({ profilePath, headless, isDark, switches, firstWindow 
   return [...flags, `--app=${blankPage(title)}`]
 }
 
-const UNWANTED_FEATURES = [
+export const UNWANTED_FEATURES = [
   // Fetched that way, modules are compiled anew although the engine has kept their code.
   'BackgroundResourceFetch',
   // A process in reserve, made just while the first page needs the machine and then idle all day.
   'SpareRendererForSitePerProcess',
   // Asks an outside service for the time at every start.
   'NetworkTimeServiceQuerying',
+  // Pages of hundreds of scripts for an address bar that nobody sees. Each tab would load them, and go on drawing them.
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+  'WebUIOmniboxFullPopup',
   // Services of a browser, which look at every page that is opened.
   'AutofillServerCommunication',
   'HistoryEmbeddings',
