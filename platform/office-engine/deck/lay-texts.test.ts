@@ -40,7 +40,8 @@ const box = (width: number, text: string, run?: string) =>
   textBox({ id: 5, x: 0, y: 0, width, height: 400 }, text, { run, font: FONT })
 
 const sz = 'sz="2400"'
-const lineWidth = (text: string) => measure(text, { fonts: FONT, size: 32, isBold: false, isItalic: false })
+/** In pixels. Letters of other sizes have widths of their own. */
+const lineWidth = (text: string) => measure(text, { fonts: FONT, size: 24, isBold: false, isItalic: false }) / 0.75
 /** A box in which this text just has room. */
 const roomFor = (text: string) => Math.ceil(lineWidth(text)) + 2 * 9.6
 

@@ -16,7 +16,8 @@ export function breakLines<Look>(
   const lines: TextRun<Look>[][] = [[]]
   let used = 0
   const place = (unit: readonly TextRun<Look>[]): void => {
-    const width = widthOf(withoutEnd(unit), measure)
+    const gap = used > 0 ? gapBetween(lines.at(-1)!.at(-1), unit[0]) : 0
+    const width = gap + widthOf(withoutEnd(unit), measure)
     const isFull = (): boolean => used + width > rooms[lines.length === 1 ? 0 : 1] + TOLERANCE
     if (used > 0 && isFull()) {
       lines.push([])
@@ -27,8 +28,8 @@ export function breakLines<Look>(
       for (const { text, ...run } of unit) for (const sign of text) place([{ ...run, text: sign }])
       return
     }
+    used += (used > 0 ? gap : 0) + widthOf(unit, measure)
     lines.at(-1)!.push(...unit)
-    used += widthOf(unit, measure)
   }
   for (const unit of unitsOf(runs)) place(unit)
   return lines.map((line) => joined(withoutEnd(line)))
@@ -36,11 +37,21 @@ export function breakLines<Look>(
 
 const TOLERANCE = 0.01
 
+/** Office programs set western words apart from the eastern signs around them, more from those behind. */
+function gapBetween(before: TextRun<unknown> | undefined, after: TextRun<unknown> | undefined): number {
+  const last = before?.text.trimEnd().at(-1) ?? ''
+  const first = after?.text[0] ?? ''
+  if (IS_EASTERN.test(last) && IS_WESTERN.test(first)) return after!.lettering.size * 0.19
+  return IS_WESTERN.test(last) && IS_EASTERN.test(first) ? after!.lettering.size * 0.245 : 0
+}
+
 /** Signs that need no blanks between them, those that open something, and those that never begin a line. */
 const EASTERN = '\\u2e80-\\u2fff\\u3040-\\u9fff\\uac00-\\ud7a3\\uf900-\\ufaff\\uff10-\\uff5a\\u{20000}-\\u{3ffff}'
 const OPENING = '\\u3008\\u300a\\u300c\\u300e\\u3010\\u3014\\uff08\\uff3b\\uff5b“‘('
 const CLOSING =
   '\\u3001-\\u3003\\u3005\\u3009\\u300b\\u300d\\u300f\\u3011\\u3015\\u30fc\\uff01\\uff05\\uff09\\uff0c\\uff0e\\uff1a\\uff1b\\uff1f\\uff3d\\uff5d”’…),.:;!?%'
+const IS_EASTERN = new RegExp(`[${EASTERN}\\u3000-\\u303f\\uff00-\\uffef]`, 'u')
+const IS_WESTERN = /[\p{Script=Latin}\p{N}%]/u
 const BLANK = '[^\\S\\u00a0\\u202f\\u2007]'
 const WORD = `(?:(?!${BLANK})[^${EASTERN}\\u3000-\\u303f\\uff00-\\uff0f])`
 
