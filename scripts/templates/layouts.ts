@@ -113,8 +113,8 @@ export function designsOf({ cover }: Look): Design[] {
       name: 'Section',
       ground: 'bg2',
       places: [
-        low('title', 700, 310, heading(44), 'The next part, in a few words'),
-        below('body', 700, 326, LEAD, 'The question that it answers'),
+        low('title', 760, 310, heading(44), 'The next part, in a few words'),
+        below('body', 760, 326, LEAD, 'The question that it answers'),
       ],
       numberEnd: WIDTH - MARGIN,
     },
@@ -212,9 +212,12 @@ function comparison(count: number): Design {
 }
 
 function metrics(count: number): Design {
-  const figure = { ...heading(72, 'accent1', 0.9) }
+  // Four are as large as they would get by shrinking, since some programs only shrink what is too high.
+  const figure = heading(count === 4 ? 54 : 72, 'accent1', 0.9)
   return inColumns('Metrics', 'What the figures say together', count, 216, {
     levels: headed(figure, 20, 10),
+    // There is no room for a figure in two lines.
+    height: 170,
     samples: [
       '72 %\nwhat this figure counts',
       '3.4\nwhat it was before',
@@ -248,6 +251,7 @@ function process(count: number): Design {
 }
 
 interface Columns {
+  height?: number
   levels: TextStyle[]
   samples: string[]
   mark: (column: Pick<Box, 'x' | 'width'>, index: number) => Mark
@@ -258,7 +262,7 @@ function inColumns(
   heading: string,
   count: number,
   y: number,
-  { levels, samples, mark }: Columns,
+  { levels, samples, mark, height = BOTTOM - y }: Columns,
 ): Design {
   const width = (FULL - GAP * (count - 1)) / count
   const columns = Array.from({ length: count }, (_, index) => ({ x: MARGIN + index * (width + GAP), width }))
@@ -268,7 +272,7 @@ function inColumns(
     places: [
       title(heading),
       ...columns.map((column, index) => {
-        return { kind: 'body' as const, ...column, y, height: BOTTOM - y, levels, sample: samples[index]! }
+        return { kind: 'body' as const, ...column, y, height, levels, sample: samples[index]! }
       }),
     ],
     numberEnd: WIDTH - MARGIN,

@@ -208,11 +208,14 @@ function slide({ places, numberEnd }: Design, number: number): string {
     if (place.kind === 'chart') return chartFrame(id, indexOf(place, index), place)
     if (place.kind === 'tbl') return tableFrame(id, indexOf(place, index), place)
     if (place.kind === 'pic') return pictureShape(id, indexOf(place, index), place)
-    return textShape(id, `${nameOf(place)} ${id}`, reference(place, index), '', texts(place))
+    return textShape(id, `${nameOf(place)} ${id}`, reference(place, index), '', texts(place), SHRINKING)
   })
   const end = numberEnd === undefined ? '' : textShape(99, 'Number', NUMBER_REFERENCE, '', numberField(number))
   return tag('p:sld', NAMESPACES, tag('p:cSld', {}, tree([...shapes, end].join(''))), KEEP_COLOURS)
 }
+
+/** Some programs don't look for it in the layout. */
+const SHRINKING = tag('a:bodyPr', {}, tag('a:normAutofit')) + tag('a:lstStyle')
 
 const KEEP_COLOURS = tag('p:clrMapOvr', {}, tag('a:masterClrMapping'))
 
