@@ -80,6 +80,31 @@ test('layouts tell what each place is for, and how much fits', () => {
   expect(new Set([cover, points, figures].map((one) => one!.layout)).size).toBe(3)
 })
 
+test('notes and what a file is a version of are kept in it', () => {
+  const deck = deckWith({ title: 'One', notes: 'Point at Q3.\n\nThen wait.' }, { title: 'Two' })
+  const [one, two] = deck.pages().map(({ id }) => id)
+  deck.set(two!, { notes: 'Second' })
+  const origin = { artifactId: 'a "1"', version: 1, templateRef: 'ink' }
+  const first = deck.save(origin)
+  const second = openEditableDeck(first)
+  expect(second.origin).toEqual(origin)
+  expect(second.pages().map(({ notes }) => notes)).toEqual(['Point at Q3.\n\nThen wait.', 'Second'])
+  expect(difference(first, second.save({ ...origin, version: 2 }))).toEqual(['docProps/custom.xml'])
+  second.set(one!, { notes: '' })
+  expect(second.pages()[0]).not.toHaveProperty('notes')
+  expect(openEditableDeck(template()).origin).toBeNull()
+})
+
+test('items take the arrangement for their number, and others can have their place', () => {
+  const deck = deckWith({ title: 'Members stay', items: ['61 %\nrenew', '4.7\nstars', '3\nmin'] })
+  const id = deck.pages()[0]!.id
+  deck.set(id, { items: ['61 %\nrenew', '4.7\nstars'] })
+  expect(deck.pages()[0]!.items).toEqual(['61 %\nrenew', '4.7\nstars'])
+  deck.set(id, { text: '- Both are good' })
+  expect(deck.pages()[0]).toMatchObject({ title: 'Members stay', text: '- Both are good' })
+  expect(deck.pages()[0]).not.toHaveProperty('items')
+})
+
 const SERIES = [{ name: 'Weekdays', values: [52, 61] }]
 
 test('tables and charts are read as they were written, and can be changed', () => {

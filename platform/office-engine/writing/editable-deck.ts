@@ -2,14 +2,16 @@ import { openEditableParts } from '@quillstead/office-package/editable-parts'
 import { elementsOf, parseXml, type XmlElement } from '@quillstead/office-package/xml'
 import { createOriginsReader } from '../deck/inherited-looks.ts'
 import { createSlideCopier, targetOf } from './copy-slides.ts'
+import { readNotes, writeNotes } from './notes.ts'
 import type { DeckOrigin, Layout, Page } from './page.ts'
+import { readOrigin, writeOrigin } from './deck-origin.ts'
 import { describeLayouts } from './describe-layouts.ts'
 import { fitTexts } from './fit-texts.ts'
-import { chooseSample } from './plan-page.ts'
-import { nameOfLayout, readSamples, type Sample } from './samples.ts'
+import { chooseSample, isSameLayout } from './plan-page.ts'
+import { areArrangedAlike, nameOfLayout, readSamples, type Sample } from './samples.ts'
 import { changeSlide, fillSlide, readTexts } from './slide-content.ts'
 import { openSlideList } from './slide-list.ts'
-import { placesOf } from './slide-places.ts'
+import { placesOf, type SlidePlaces } from './slide-places.ts'
 import { createInstalledMeasure } from './text-room.ts'
 import type { VisualSetting } from './visual-setting.ts'
 import { readVisuals } from './visuals.ts'
@@ -51,7 +53,6 @@ export function openEditableDeck(
   const allSamples = (): Sample[] => (samples ??= readSamples(source))
 
   const read = (path: string): XmlElement => parseXml(parts.parts.get(path)!)
-  const layoutOf = (path: string): string => nameOfLayout(parts, targetOf(parts, path, 'slideLayout') ?? '')
   const common = { pictures, measure, size: slides.size() }
   const settingOf = (path: string): VisualSetting => ({ ...common, parts, path, origins: originsOf(path) })
   const originsOfSample = createOriginsReader(source.parts)
@@ -62,10 +63,30 @@ export function openEditableDeck(
     throw new WritingError('unknown_page', `There is no page "${id}". The pages are: ${slides.ids().join(', ')}.`)
   }
 
+  /** The sample that a slide looks like. Other programs rename layouts, and people change what is on a slide. */
+  function sampleOf(path: string, places: SlidePlaces): Sample | undefined {
+    const name = nameOfLayout(parts, targetOf(parts, path, 'slideLayout') ?? '')
+    const named = allSamples().filter(({ layout }) => layout === name)
+    const isAlike = (sample: Sample): boolean => areArrangedAlike(sample.places, places)
+    return (
+      named.find(isAlike) ??
+      allSamples().find(isAlike) ??
+      named.find((sample) => sample.places.others.length === places.others.length) ??
+      named[0]
+    )
+  }
+
   function readPage(path: string): Page {
     const setting = settingOf(path)
     const places = placesOf(read(path), setting.origins)
-    return { layout: layoutOf(path), ...readTexts(places, setting.origins), ...readVisuals(places, setting) }
+    const notes = readNotes(parts, path)
+    const layout = sampleOf(path, places)?.layout
+    return {
+      ...(layout !== undefined && { layout }),
+      ...readTexts(places, setting.origins),
+      ...readVisuals(places, setting),
+      ...(notes !== undefined && { notes }),
+    }
   }
 
   /** Makes the slide at this path a copy of the sample that suits the page, with the page's content. */
@@ -87,24 +108,26 @@ export function openEditableDeck(
 
   function change(id: string, changes: Partial<Page>): void {
     const path = pathOf(id)
+    if ('notes' in changes) writeNotes(parts, path, changes.notes ?? '')
+    if (Object.keys(changes).every((field) => field === 'notes')) return
     const slide = read(path)
-    const layout = layoutOf(path)
     const setting = settingOf(path)
     const places = placesOf(slide, setting.origins)
-    const { length } = places.others
-    const usual = allSamples().find((sample) => sample.layout === layout && sample.places.others.length === length)
-    const keepsLayout = changes.layout === undefined || changes.layout === layout
+    const usual = sampleOf(path, places)
+    const keepsLayout = changes.layout === undefined || isSameLayout(changes.layout, usual?.layout ?? '')
     if (keepsLayout && changeSlide(places, changes, usual?.places, setting)) {
       fitTexts(places, setting.origins, measure)
       parts.write(path, slide)
       return
     }
-    const { layout: _, ...page } = readPage(path)
-    compose({ ...page, ...changes }, path, layout)
+    const { layout: _, text, items, ...page } = readPage(path)
+    // A text takes the place of items, and they that of a text.
+    const texts = 'text' in changes || 'items' in changes ? {} : { text, items }
+    compose({ ...page, ...texts, ...changes }, path, usual?.layout)
   }
 
   return {
-    origin: null,
+    origin: readOrigin(parts),
     pages: () => slides.ids().map((id) => ({ id, ...readPage(pathOf(id)) })),
     layouts: () =>
       describeLayouts(allSamples(), (path) => ({ ...common, parts: source, path, origins: originsOfSample(path) })),
@@ -112,11 +135,15 @@ export function openEditableDeck(
       parts.attempt(() => {
         const path = parts.freePath('ppt/slides/slide#.xml')
         compose(page, path)
+        if (page.notes) writeNotes(parts, path, page.notes)
         return slides.add(path, at)
       }),
     set: (id, changes) => parts.attempt(() => change(id, changes)),
     move: (id, to) => parts.attempt(() => (pathOf(id), slides.move(id, to))),
     remove: (id) => parts.attempt(() => (pathOf(id), slides.remove(id))),
-    save: () => parts.save(),
+    save(origin) {
+      if (origin) writeOrigin(parts, origin)
+      return parts.save()
+    },
   }
 }

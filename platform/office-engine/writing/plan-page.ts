@@ -66,7 +66,7 @@ function placeVisuals(page: Page, { others, visuals }: SlidePlaces) {
  */
 export function chooseSample(page: Page, samples: readonly Sample[], usual?: string): Sample {
   const wanted = page.layout ?? usual
-  const named = samples.filter(({ layout }) => wanted !== undefined && plain(layout) === plain(wanted))
+  const named = samples.filter(({ layout }) => wanted !== undefined && isSameLayout(layout, wanted))
   if (page.layout !== undefined && named.length === 0) {
     const names = [...new Set(samples.map(({ layout }) => layout))].join(', ')
     throw new WritingError('unknown_layout', `There is no layout "${page.layout}". Take one of these: ${names}.`)
@@ -114,6 +114,8 @@ function withoutMark(line: string): string {
   return line.replace(/^\s*[-•*]\s+/, '')
 }
 
-function plain(name: string): string {
-  return name.toLowerCase().replace(/[\s_-]+/g, '')
+/** Nobody minds the case or the sign between words. */
+export function isSameLayout(name: string, other: string): boolean {
+  const plain = (one: string): string => one.toLowerCase().replace(/[\s_-]+/g, '')
+  return plain(name) === plain(other)
 }

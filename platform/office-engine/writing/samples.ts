@@ -3,7 +3,7 @@ import { childOf, elementsOf, parseXml, type XmlElement } from '@quillstead/offi
 import { createOriginsReader, placeholderOf } from '../deck/inherited-looks.ts'
 import { SLIDE_TYPE, targetOf } from './copy-slides.ts'
 import { openSlideList } from './slide-list.ts'
-import { placesOf, type SlidePlaces } from './slide-places.ts'
+import { type Box, placesOf, type SlidePlaces } from './slide-places.ts'
 
 /** A slide that new ones are copied from. */
 export interface Sample {
@@ -49,32 +49,45 @@ const LAYOUT = /^ppt\/slideLayouts\/[^/]+\.xml$/
 
 /** Slides of layouts with one name share it if their places are the same, or differ in the number of items alone. */
 function createNames(): (name: string, places: SlidePlaces) => string {
-  const kinds = new Map<string, { kind: string; byItems: Map<number, string> }>()
+  const kinds = new Map<string, { kind: string; members: SlidePlaces[] }>()
   return (name, places) => {
     const { title, others, visuals } = places
     const isRow = others.length > 1
     const kind = [title !== undefined, isRow, ...visuals.map((visual) => visual.kind)].join()
-    const arrangement = arrangementOf(places)
     for (let number = 1; ; number += 1) {
       const free = number === 1 ? name : `${name} ${number}`
       const known = kinds.get(free)
-      if (!known) kinds.set(free, { kind, byItems: new Map([[others.length, arrangement]]) })
-      const same = known?.byItems.get(others.length)
-      if (!known || same === arrangement) return free
-      if (known.kind !== kind || !isRow || same !== undefined) continue
-      known.byItems.set(others.length, arrangement)
+      if (!known) kinds.set(free, { kind, members: [places] })
+      if (!known || known.members.some((member) => areArrangedAlike(member, places))) return free
+      const isOtherNumber = known.members.every((member) => member.others.length !== others.length)
+      if (known.kind !== kind || !isRow || !isOtherNumber) continue
+      known.members.push(places)
       return free
     }
   }
 }
 
-/** The same for slides that look alike but for what they say. */
-export function arrangementOf({ title, others, visuals }: SlidePlaces): string {
-  const places = [...(title ? [title] : []), ...others, ...visuals.map(({ place }) => place)]
-  const about = (length: number): number => Math.round(length / 10)
-  const boxes = places.map(({ box }) => [box.x, box.y, box.width, box.height].map(about).join(' '))
-  return [title !== undefined, ...boxes, ...visuals.map(({ kind }) => kind)].join()
+/** Whether two slides look alike but for what they say. */
+export function areArrangedAlike(one: SlidePlaces, other: SlidePlaces): boolean {
+  const cornersOf = ({ title, others, visuals }: SlidePlaces): { kind: string; box: Box }[] => [
+    ...(title ? [{ kind: 'title', box: title.box }] : []),
+    ...others.map(({ box }) => ({ kind: 'text', box })),
+    ...visuals.map(({ kind, place }) => ({ kind, box: place.box })),
+  ]
+  const [places, others] = [cornersOf(one), cornersOf(other)]
+  const isNear = (length: number, to: number): boolean => Math.abs(length - to) <= TOLERANCE
+  return (
+    places.length === others.length &&
+    places.every(({ kind, box }, index) => {
+      const { kind: otherKind, box: near } = others[index]!
+      // Tables are as high as their rows.
+      const isSameSize = isNear(box.width, near.width) && (kind === 'table' || isNear(box.height, near.height))
+      return kind === otherKind && isNear(box.x, near.x) && isNear(box.y, near.y) && isSameSize
+    })
+  )
 }
+
+const TOLERANCE = 6
 
 /** Writes a slide with the prompts of a layout, and answers its path. */
 function slideFrom(layout: string, source: EditableParts): string | undefined {
