@@ -18,7 +18,7 @@ import { openEditableDeck } from '../platform/office-engine/writing/editable-dec
 import type { Page } from '../platform/office-engine/writing/page.ts'
 import { CHINESE, ENGLISH } from './templates/filled-slides.ts'
 import { LOOKS } from './templates/looks.ts'
-import { picturePart } from './templates/samples.ts'
+import { drawSamplePictures } from './templates/sample-visuals.ts'
 
 const PROGRAM = path.join(import.meta.dirname, '../platform/agent-device/src/main.ts')
 const TEMPLATES = path.join(import.meta.dirname, '../resources/presentations')
@@ -50,8 +50,7 @@ for (const name of wanted.length > 0 ? wanted : Object.keys(LOOKS)) {
 
 async function fill(name: string, pages: readonly Page[]): Promise<Uint8Array> {
   const template = await readFile(path.join(TEMPLATES, `${name}.pptx`))
-  const pictures = new Map([['picture.png', await picturePart(LOOKS[name]!)]])
-  const deck = openEditableDeck(template, { template, pictures })
+  const deck = openEditableDeck(template, { template, pictures: await drawSamplePictures(LOOKS[name]!) })
   const samples = deck.pages()
   for (const page of pages) deck.add(page)
   for (const { id } of samples) deck.remove(id)
@@ -73,7 +72,7 @@ function comparable(line: string): string {
 
 /** For each slide its texts, each with its lines. */
 async function drawOurs(file: string): Promise<{ pictures: string[]; texts: string[][][] }> {
-  const { pages } = await runDrawDeck(PROGRAM, { file, folder: path.join(folder, 'drawn') })
+  const { pages } = await runDrawDeck(PROGRAM, { file, folder: path.join(folder, 'drawn'), width: 2 * WIDTH })
   const { slides } = await drawSlides(openDeck(await readFile(file)), measure)
   return { pictures: pages.map((page) => page.file), texts: slides.map(({ svg }) => textsIn(svg)) }
 }
@@ -99,7 +98,7 @@ async function drawTheirs(file: string): Promise<{ pictures: string[]; lines: st
   const profile = `-env:UserInstallation=file://${path.resolve(folder)}/profile`
   await run('soffice', [profile, '--headless', '--convert-to', 'pdf', '--outdir', output, file])
   const pdf = path.join(output, `${name}.pdf`)
-  await run('pdftoppm', ['-r', '60', '-png', pdf, path.join(output, name)])
+  await run('pdftoppm', ['-r', '72', '-png', pdf, path.join(output, name)])
   const pictures = (await readdir(output)).filter((one) => one.startsWith(`${name}-`) && one.endsWith('.png'))
   const { stdout } = await run('pdftotext', ['-bbox-layout', pdf, '-'], { maxBuffer: 1e8 })
   return {

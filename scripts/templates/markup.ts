@@ -1,22 +1,6 @@
+import { tag } from '@quillstead/office-package/write-xml'
 import type { Colour } from './looks.ts'
 import type { Box, TextStyle } from './layouts.ts'
-
-/** An element with its attributes; those without a value are left out. */
-export function tag(
-  name: string,
-  attributes: Record<string, string | number | undefined> = {},
-  ...children: string[]
-): string {
-  const written = Object.entries(attributes).flatMap(([key, value]) => {
-    return value === undefined ? [] : [` ${key}="${escaped(String(value))}"`]
-  })
-  const start = `<${name}${written.join('')}`
-  return children.length === 0 ? `${start}/>` : `${start}>${children.join('')}</${name}>`
-}
-
-export function escaped(text: string): string {
-  return text.replace(/[&<>"]/g, (sign) => `&#${sign.codePointAt(0)};`)
-}
 
 /** Points in the unit of office programs. */
 export function emu(points: number): number {

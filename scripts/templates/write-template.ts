@@ -1,8 +1,11 @@
-import { strToU8, zipSync } from 'fflate'
+import { pack } from '@quillstead/office-package/pack'
+import { escapeXml, tag } from '@quillstead/office-package/write-xml'
+import { strToU8 } from 'fflate'
+import { openEditableDeck } from '../../platform/office-engine/writing/editable-deck.ts'
 import { type Design, designsOf, type Mark, PAGE_NUMBER, type Place, points, TITLE } from './layouts.ts'
 import type { Look } from './looks.ts'
-import { escaped, fill, frame, levels, tag } from './markup.ts'
-import { chartFrame, chartPart, picturePart, pictureShape, tableFrame } from './samples.ts'
+import { fill, frame, levels } from './markup.ts'
+import { drawSamplePictures, SAMPLE_VISUALS } from './sample-visuals.ts'
 
 const NAMESPACES = {
   'xmlns:a': 'http://schemas.openxmlformats.org/drawingml/2006/main',
@@ -11,14 +14,22 @@ const NAMESPACES = {
 }
 const PACKAGE = 'http://schemas.openxmlformats.org/package/2006'
 const FORMAT = 'application/vnd.openxmlformats-officedocument.'
-/** In the zone of whoever makes the file, since archives know no zones. */
-const TIME = new Date(2000, 0, 1)
 
 /** Sizes and colours stand in layouts and theme, never in slides: so other ones there change every slide. */
 export async function writeTemplate(look: Look): Promise<Uint8Array> {
+  const deck = openEditableDeck(writeTexts(look), { pictures: await drawSamplePictures(look) })
+  for (const { id, layout = '' } of deck.pages()) {
+    const visual = SAMPLE_VISUALS[layout]
+    if (visual) deck.set(id, visual)
+  }
+  return deck.save()
+}
+
+/** The template without its charts, tables and pictures, whose places are empty. */
+function writeTexts(look: Look): Uint8Array {
   const designs = designsOf(look)
   const numbers = designs.map((_, index) => index + 1)
-  const parts: Record<string, string | Uint8Array> = {}
+  const parts: Record<string, string> = {}
   const types: Record<string, string> = {}
   const add = (path: string, type: string, xml: string, targets?: Targets): void => {
     parts[path] = HEAD + xml
@@ -43,26 +54,16 @@ export async function writeTemplate(look: Look): Promise<Uint8Array> {
     add(`ppt/slideLayouts/slideLayout${number}.xml`, 'presentationml.slideLayout+xml', layout(design), [
       ['slideMaster', '../slideMasters/slideMaster1.xml'],
     ])
-    const targets: [string, string][] = [['slideLayout', `../slideLayouts/slideLayout${number}.xml`]]
-    if (design.places.some(({ kind }) => kind === 'chart')) {
-      targets.push(['chart', `../charts/chart${number}.xml`])
-      add(`ppt/charts/chart${number}.xml`, 'drawingml.chart+xml', chartPart(design.name === 'Chart-share'))
-    }
-    if (design.places.some(({ kind }) => kind === 'pic')) {
-      targets.push(['image', '../media/picture.png'])
-      parts['ppt/media/picture.png'] = await picturePart(look)
-    }
-    add(`ppt/slides/slide${number}.xml`, 'presentationml.slide+xml', slide(design, number), targets)
+    add(`ppt/slides/slide${number}.xml`, 'presentationml.slide+xml', slide(design, number), [
+      ['slideLayout', `../slideLayouts/slideLayout${number}.xml`],
+    ])
   }
-
-  const files: Record<string, Uint8Array> = {}
-  for (const [path, part] of Object.entries({
+  const all = {
     '[Content_Types].xml': contentTypes(types),
     '_rels/.rels': relations([['officeDocument', 'ppt/presentation.xml']]),
     ...parts,
-  }))
-    files[path] = typeof part === 'string' ? strToU8(part) : part
-  return zipSync(files, { level: 9, mtime: TIME })
+  }
+  return pack(new Map(Object.entries(all).map(([path, part]) => [path, strToU8(part)])))
 }
 
 const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
@@ -81,7 +82,6 @@ function contentTypes(types: Readonly<Record<string, string>>): string {
   const usual = {
     rels: 'application/vnd.openxmlformats-package.relationships+xml',
     xml: 'application/xml',
-    png: 'image/png',
   }
   return (
     HEAD +
@@ -204,11 +204,7 @@ function layout({ name, ground: colour = 'bg1', marks = [], places, numberEnd }:
 
 function slide({ places, numberEnd }: Design, number: number): string {
   const shapes = places.map((place, index) => {
-    const id = index + 2
-    if (place.kind === 'chart') return chartFrame(id, indexOf(place, index), place)
-    if (place.kind === 'tbl') return tableFrame(id, indexOf(place, index), place)
-    if (place.kind === 'pic') return pictureShape(id, indexOf(place, index), place)
-    return textShape(id, `${nameOf(place)} ${id}`, reference(place, index), '', texts(place), SHRINKING)
+    return textShape(index + 2, `${nameOf(place)} ${index + 2}`, reference(place, index), '', texts(place), SHRINKING)
   })
   const end = numberEnd === undefined ? '' : textShape(99, 'Number', NUMBER_REFERENCE, '', numberField(number))
   return tag('p:sld', NAMESPACES, tag('p:cSld', {}, tree([...shapes, end].join(''))), KEEP_COLOURS)
@@ -304,7 +300,7 @@ function texts({ levels: styles, sample }: Place): string {
     .split('\n')
     .map((line, index) => {
       const level = hasHeading && index > 0 ? [tag('a:pPr', { lvl: 1 })] : []
-      return tag('a:p', {}, ...level, tag('a:r', {}, ENGLISH, tag('a:t', {}, escaped(line))))
+      return tag('a:p', {}, ...level, tag('a:r', {}, ENGLISH, tag('a:t', {}, escapeXml(line))))
     })
     .join('')
 }

@@ -104,12 +104,12 @@ function frameOf({ shape }: Place, box: Box, uri: string, content: XmlElement, d
 function sampleTable(): XmlElement {
   const fill = (val: string): string => tag('a:solidFill', {}, tag('a:schemeClr', { val }))
   const none = tag('a:noFill')
-  const cell = (isHead: boolean, marL: number): string => {
+  const cell = (isHead: boolean, marL: number, marR: number): string => {
     const look = tag('a:rPr', { lang: 'en-US', b: isHead ? 1 : 0 }, fill(isHead ? 'tx2' : 'tx1'))
     const text = tag('a:p', {}, tag('a:r', {}, look, tag('a:t', {}, 'x')))
     const line = tag('a:lnB', { w: isHead ? 15_875 : 9525 }, fill(isHead ? 'tx1' : 'accent6'))
     const sides = ['lnL', 'lnR', 'lnT'].map((side) => tag(`a:${side}`, { w: 0 }, none))
-    const properties = { marL, marR: 127_000, marT: 63_500, marB: 63_500, anchor: 'ctr' }
+    const properties = { marL, marR, marT: 63_500, marB: 63_500, anchor: 'ctr' }
     return tag(
       'a:tc',
       {},
@@ -117,7 +117,15 @@ function sampleTable(): XmlElement {
       tag('a:tcPr', properties, ...sides, line, none),
     )
   }
-  const rows = [true, false].map((isHead) => tag('a:tr', { h: 0 }, cell(isHead, 0), cell(isHead, 127_000)))
+  // Its texts end where the other texts of the slide do.
+  const margins = [
+    [0, 127_000],
+    [127_000, 127_000],
+    [127_000, 0],
+  ] as const
+  const rows = [true, false].map((isHead) => {
+    return tag('a:tr', { h: 0 }, ...margins.map(([left, right]) => cell(isHead, left, right)))
+  })
   return parseXml(tag('a:tbl', {}, tag('a:tblPr', { firstRow: 1 }), ...rows))
 }
 
