@@ -79,6 +79,7 @@ export function decodeAutomationGoal(
     nextRunAtMs: ifPresent(message.nextRunAtUnixMs, time),
     createdAtMs: time(message.createdAtUnixMs),
     updatedAtMs: time(message.updatedAtUnixMs),
+    runningConversationId: ifPresent(message.runningConversationId, identifier),
     latestOccurrence: ifPresent(message.latestOccurrence, (latest) =>
       decodeAutomationOccurrence(latest, goalId, budget),
     ),

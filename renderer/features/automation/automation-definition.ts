@@ -88,6 +88,7 @@ export function jobFromGoal(goal: AutomationGoal): AutomationJob {
     revision: goal.revision,
     definition,
     latestOccurrence,
+    conversationId: goal.runningConversationId ?? latestOccurrence?.conversationId,
     name: definition.name,
     description: definition.description,
     enabled: goal.status === 'active',

@@ -39,14 +39,22 @@ export interface JobStatusBadge {
   mark: StateMark
   /** Why the last run failed. */
   reason?: string
+  /** The conversation in which a question waits. */
+  question?: string
 }
 
-export function resolveJobStatusBadge({ enabled, state, latestOccurrence }: AutomationJob): JobStatusBadge {
+export function resolveJobStatusBadge(
+  { enabled, state, latestOccurrence, conversationId }: AutomationJob,
+  waitsForUser: (conversationId?: string) => boolean,
+): JobStatusBadge {
   const badge = (name: JobStatusBadge['class'], mark: StateMark, key: MessageKey) => ({
     class: name,
     mark,
     label: translate(key),
   })
+  if (waitsForUser(conversationId)) {
+    return { ...badge('warn', 'attention', 'desktop.automation.status.waitsForYou'), question: conversationId }
+  }
   if (!enabled) return badge('off', 'off', 'desktop.automation.status.disabled')
   switch (state.lastRunStatus ?? state.lastStatus) {
     case 'error':

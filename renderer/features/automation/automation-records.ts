@@ -71,6 +71,8 @@ export interface AutomationGoal {
   createdAtMs: number
   updatedAtMs: number
   latestOccurrence?: AutomationOccurrence
+  /** Where a run is under way. */
+  runningConversationId?: string
 }
 
 /** An automation as its page shows it. */
@@ -79,6 +81,8 @@ export interface AutomationJob extends Omit<AutomationJobInput, 'wakeMode'> {
   revision: string
   definition: AutomationGoalDefinition
   latestOccurrence?: AutomationOccurrence
+  /** In which the run that is under way works, else the last one has. */
+  conversationId?: string
   description: string
   createdAtMs: number
   updatedAtMs: number

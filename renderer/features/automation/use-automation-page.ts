@@ -24,6 +24,7 @@ import {
 } from './automation-labels.ts'
 import type { AutomationJob } from './automation-records.ts'
 import { ALL_AUTOMATIONS, useAutomationTaskStore } from './automation-task-store.ts'
+import { useTaskConversations } from './use-task-conversations.ts'
 
 export type AutomationAction = 'edit' | 'toggle' | 'run' | 'delete'
 
@@ -51,11 +52,17 @@ export function useAutomationPage() {
     const { query, enabled, workspaceId } = tasks.filters
     return [query !== '', enabled !== 'all', workspaceId !== 'all'].filter(Boolean).length
   })
+  const conversations = useTaskConversations(() => tasks.jobs)
   /** The conversation of the task, else the one that the user comes from. It can be chosen again. */
   const knownSession = ref('')
-  const sessionOptions = computed(() =>
-    knownSession.value ? [{ value: knownSession.value, label: t('desktop.automation.currentSession') }] : [],
-  )
+  const sessionOptions = computed(() => {
+    const rows = [...conversations.rows.value.values()]
+    const listed = rows.map(({ conversation_id: value, title }) => {
+      return { value, label: title || t('desktop.vnext.conversation.history.unnamed') }
+    })
+    const isListed = !knownSession.value || conversations.rows.value.has(knownSession.value)
+    return isListed ? listed : [{ value: knownSession.value, label: t('desktop.automation.currentSession') }, ...listed]
+  })
   const schedulePrimaryLabel = computed(() => t(PRIMARY_LABELS[taskForm.schedulePreset]))
 
   function comesFrom(): string {
@@ -86,6 +93,7 @@ export function useAutomationPage() {
   async function load(silent: boolean): Promise<void> {
     try {
       const [context] = await Promise.all([resolveContext(), tasks.refreshData({ silent })])
+      await conversations.readOlder()
       if (edited.value) return
       if (!taskForm.workspaceId && !touched.has('workspaceId')) taskForm.workspaceId = context.workspaceId
       if (!taskForm.sessionId && !touched.has('sessionId')) taskForm.sessionId = context.sessionId
@@ -127,6 +135,10 @@ export function useAutomationPage() {
   function changeForm(change: Partial<AutomationTaskForm>): void {
     for (const field in change) touched.add(field as keyof AutomationTaskForm)
     Object.assign(taskForm, change)
+    // Results always go to a conversation that the user can read the name of.
+    if (taskForm.sessionTarget === 'main' && !taskForm.sessionId) {
+      taskForm.sessionId = knownSession.value || (sessionOptions.value[0]?.value ?? '')
+    }
   }
 
   function closeFormModal(): void {
@@ -261,7 +273,7 @@ export function useAutomationPage() {
     openCreateModal,
     openEditModal,
     resetFilters: () => void Object.assign(tasks.filters, ALL_AUTOMATIONS),
-    resolveJobStatusBadge,
+    resolveJobStatusBadge: (job: AutomationJob) => resolveJobStatusBadge(job, conversations.waitsForUser),
     resolveResultBindingLabel: ({ resultBinding }: AutomationJob) =>
       resultBinding.mode === 'current-session'
         ? t('desktop.automation.result.currentSessionWriteback')

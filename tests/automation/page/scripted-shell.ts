@@ -1,4 +1,5 @@
 import type { DesktopBridge } from '@quillstead/types/desktop-bridge'
+import { catalogPage, catalogRow, idOf } from '../../../renderer/conversation/catalog/catalog.fixture.ts'
 
 const HOME = '/Users/mara'
 const READY = { ready: true, process: { ready: true, pid: 1, runtimeInstanceId: 'sample', restartCount: 0 } }
@@ -31,13 +32,16 @@ const TASKS: [string, keyof typeof FOLDERS, object, number | undefined, number][
   ['Prices for reclaimed floorboards', 'Harbour Street', every(24), 4, 572],
 ]
 
+/** The fourth task has a question. */
+const WAITING = catalogRow(3, { title: 'Frost warning', actions: ['user_input'] })
+
 const goals = TASKS.map(([name, folder, schedule, status, hoursAgo], index) => {
   const isOff = index === TASKS.length - 1
   const createdAtUnixMs = BigInt(NOW - index * 60_000)
   const lastRun = BigInt(Math.floor(NOW - hoursAgo * 3_600_000))
   const goalId = `goal-${index}`
   const times = { scheduledAtUnixMs: lastRun, createdAtUnixMs: lastRun, updatedAtUnixMs: lastRun }
-  const run = { conversationId: 'conversation', ...(status === 5 && { error: 'UNAUTHENTICATED' }) }
+  const run = { conversationId: idOf(index), ...(status === 5 && { error: 'UNAUTHENTICATED' }) }
   return {
     goalId,
     revision: 1n,
@@ -84,6 +88,7 @@ export function playShell(state: string): void {
     agent_runtime_device_start: () => READY,
     agent_runtime_device_status: () => READY,
     agent_runtime_product_readiness: () => ({ ready: true, identity: null }),
+    agent_runtime_product_list_conversation_catalog_v2: () => catalogPage(1, [WAITING]),
     agent_runtime_automation_list() {
       if (state === 'failing') throw new Error('The agent isn’t there.')
       return { goals: state === 'empty' ? [] : goals }

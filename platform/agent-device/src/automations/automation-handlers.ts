@@ -3,6 +3,7 @@ import {
   type AutomationGoalSchema,
   AutomationGoalStatus,
   type AutomationOccurrenceSchema,
+  AutomationOccurrenceStatus,
 } from '@quillstead/agent-protocol/local_runtime'
 import { DeviceFailure } from '../failure.ts'
 import type { DeviceHandlers } from '../handlers.ts'
@@ -24,6 +25,7 @@ export function automationHandlers(dependencies: AutomationHandlerDependencies):
   function goalOf(automation: AutomationRow, definition = automation.definition): Goal {
     const { $typeName: _, ...fields } = definitionOf({ definition })
     const latest = occurrences.latest(automation.id)
+    const running = occurrences.open(automation.id).find(({ status }) => status === AutomationOccurrenceStatus.RUNNING)
     return {
       ...fields,
       goalId: automation.id,
@@ -35,6 +37,7 @@ export function automationHandlers(dependencies: AutomationHandlerDependencies):
       createdAtUnixMs: BigInt(automation.created_at),
       updatedAtUnixMs: BigInt(automation.updated_at),
       latestOccurrence: latest && messageOf(latest),
+      runningConversationId: running?.conversation ?? undefined,
     }
   }
 

@@ -132,8 +132,11 @@ test.each([
   now += DAY
   const { claims } = await automations.claim()
   expect(claims.map(({ replaceRunId }) => replaceRunId)).toEqual(Array(claimed).fill(run))
-  expect((await automations.get(goalId)).latestOccurrence?.status).toBe(status)
+  const goal = await automations.get(goalId)
+  expect(goal.latestOccurrence?.status).toBe(status)
+  expect(goal.runningConversationId).toBeDefined()
   finish(run)
+  expect((await automations.get(goalId)).runningConversationId).toBeUndefined()
   expect((await automations.claim()).claims).toHaveLength(status === Status.QUEUED ? 1 : 0)
 })
 
