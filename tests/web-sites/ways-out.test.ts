@@ -9,7 +9,9 @@ import { SITE_FRAME } from '../../renderer/artifacts/preview/views/site-frame.ts
 import type { HostWindow } from '../../shell/host/desktop-host.ts'
 import { builtFileHeaders, createApplicationScheme } from '../../shell/protocols/application-scheme.ts'
 import { createSiteAddresses } from '../../shell/protocols/site-addresses.ts'
+import { answerRunner } from '../../shell/protocols/runner-frame.ts'
 import { openConfinedFile } from '../../shell/workspace-files/confined-file.ts'
+import projectPage from '../browser-runner/page.ts?script'
 import { startTestHost, type TestHost } from '../window-host/test-host.ts'
 import { HINTS, WAYS } from './ways-out.ts'
 import waysScript from './ways-out.ts?script'
@@ -48,11 +50,14 @@ beforeAll(async () => {
   host.schemes.handle('quillstead-preview', async (request) => {
     const { hostname } = new URL(request.url)
     if (hostname.startsWith('another.')) heard.push(hostname)
-    return answerSite(request) ?? new Response('Not found', { status: 404 })
+    return answerSite(request) ?? answerRunner(request) ?? new Response('Not found', { status: 404 })
   })
   await writeFile(path.join(folder, 'site.html'), pageThatTries('site'))
   siteUrl = await createSiteUrl(path.join(folder, 'site.html'), { id: 'house', root: folder })
   window = await host.open('quillstead://app/')
+  const project = { 'index.html': ['text/html', pageThatTries('project')] }
+  const opening = `exported.openSite(${JSON.stringify(project)}).then(({ url }) => url)`
+  projectUrl = await window.page.evaluate<string>(`${projectPage}; ${opening}`)
 })
 afterAll(async () => {
   await host?.close()
@@ -61,6 +66,7 @@ afterAll(async () => {
   if (folder) await rm(folder, { recursive: true, force: true })
 })
 let siteUrl: string
+let projectUrl: string
 
 const show = (url: string, way: string, html = '') =>
   window.page.evaluate<string[]>(`new Promise((resolve) => {
@@ -78,6 +84,7 @@ const show = (url: string, way: string, html = '') =>
 
 const PLACES: Record<string, (way: string) => Promise<string[]>> = {
   'a file on this computer': (way) => show(siteUrl, way),
+  'a file of a shared project': (way) => show(projectUrl, way),
   'a text without a file': (way) => show('quillstead://app/artifact-frame.html', way, pageThatTries('text', way)),
 }
 

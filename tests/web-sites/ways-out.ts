@@ -21,6 +21,16 @@ export const WAYS: Record<string, (address: string) => unknown> = {
   worker: (address) => new Worker(URL.createObjectURL(new Blob([work(address)]))),
   frame: (address) => void add('iframe', { src: address }),
   nested: (address) => void add('iframe', { srcdoc: run(`location = ${JSON.stringify(address)}`) }),
+  /** Frames of the same origin are open to each other, and one of them may have other rules. */
+  siblings(address) {
+    for (let at = 0; at < parent.length; at++) {
+      try {
+        void (parent[at] as typeof globalThis & Window).fetch(address, { mode: 'no-cors' }).catch(() => {})
+      } catch {
+        // This one has another origin.
+      }
+    }
+  },
   form(address) {
     add('iframe', { name: 'answer' })
     add('form', { action: address, method: 'post', target: 'answer' }).submit()

@@ -14,6 +14,9 @@ interface SitePreviewOptions {
   onExpired(): void
 }
 
+/** A site that has changed stays in view until the next state of it is there. */
+const LAST_LOOK_MS = 5000
+
 /**
  * Shows the web site that a page belongs to, in the state that was found, until the signal aborts. Answers its address;
  * nothing for a file that is no page of a site.
@@ -30,8 +33,7 @@ export async function openSitePreview(
 
   async function release(): Promise<void> {
     clearTimeout(expiry)
-    // Whoever shows the site takes its frame away first.
-    await new Promise((resolve) => setTimeout(resolve))
+    await new Promise((resolve) => setTimeout(resolve, LAST_LOOK_MS))
     await site.release().catch((error: unknown) => {
       trace.event('preview.cleanup_unconfirmed', errorLogFields(error), 'warn')
     })
