@@ -21,6 +21,8 @@ export interface EditableParts {
   freePath(pattern: string): string
   /** Leaves everything as it was when the change fails. */
   attempt<Result>(change: () => Result): Result
+  /** Parts to which nothing has ever referred stay as well, unless they are dropped. */
+  dropLoose(): void
   /** Without the parts to which nothing refers any more. */
   save(): Uint8Array
 }
@@ -118,6 +120,8 @@ export function openEditableParts(file: Uint8Array, limits: UnpackLimits = LIMIT
         throw error
       }
     },
+
+    dropLoose: () => alwaysLoose.clear(),
 
     save() {
       const loose = new Set(looseParts(parts).filter((path) => !alwaysLoose.has(path)))

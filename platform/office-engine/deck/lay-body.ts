@@ -51,7 +51,7 @@ export function roomIn(frame: XmlElement, size: readonly [number, number]) {
   ) as [number, number, number, number]
   const [across, down] = vert === 'horz' ? size : [size[1], size[0]]
   const width = wrap === 'none' ? Infinity : (across - left - right) / Number(numCol)
-  return { width, height: down - top - bottom, top, bottom, sides }
+  return { width, height: down - top - bottom, left, top, bottom, sides }
 }
 
 /** So much of a line lies below its text. */
@@ -88,6 +88,6 @@ export function heightOf(lines: readonly Line[]): number {
 }
 
 /** There is none above the first line. */
-function spaceAbove(lines: readonly Line[], index: number): number {
+export function spaceAbove(lines: readonly Line[], index: number): number {
   return index === 0 ? 0 : lines[index - 1]!.spaceAfter + lines[index]!.spaceBefore
 }

@@ -10,6 +10,9 @@ export interface Line {
   height: number
   spaceBefore: number
   spaceAfter: number
+  runs: readonly TextRun<XmlElement>[]
+  /** Where it stands, seen from the left side of its room. */
+  span(): { left: number; width: number }
   /** As a paragraph of its own, so far below the text of the line before. */
   write(distance: number): XmlElement
 }
@@ -70,6 +73,13 @@ export function layParagraph(paragraph: XmlElement, room: TextRoom): Line[] {
       height: heightOf(childOf(properties, 'lnSpc'), size, room.spacing),
       spaceBefore: isFirst ? spaceOf(childOf(properties, 'spcBef'), size) : 0,
       spaceAfter: index === lines.length - 1 ? spaceOf(childOf(properties, 'spcAft'), size) : 0,
+      runs: shown,
+      span() {
+        const width = shown.reduce((sum, { text, lettering }) => sum + room.measure(text, lettering), 0)
+        const free = Number.isFinite(room.width) ? rooms[isFirst ? 0 : 1] - width : 0
+        const begin = (isFirst ? firstMargin : margin) / EMU_PER_POINT
+        return { left: begin + (algn === 'ctr' ? free / 2 : algn === 'r' ? free : 0), width }
+      },
       write: (distance) =>
         element('p', {}, [
           element('pPr', attributes, [...spacing(distance), ...bullet]),

@@ -2,11 +2,11 @@ import { createHash } from 'node:crypto'
 import { writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
-import { Resvg } from '@resvg/resvg-wasm'
 import { openInstalledResvg } from '../installed-resvg.ts'
-import { picturePath, type ScenePage } from '../scene-format.ts'
+import type { ScenePage } from '../scene-format.ts'
 import { indexFonts } from './font-index.ts'
 import { outlineTexts } from './outline-text.ts'
+import { renderSvg } from './render-svg.ts'
 import { sceneOf } from './scenes.ts'
 import { createShaper } from './shaper.ts'
 import { parseSvg, writeSvg } from './svg-tree.ts'
@@ -66,19 +66,5 @@ export async function paintSlides(): Promise<void> {
 
 function draw(svg: string, page: ScenePage, pictures: ReadonlyMap<string, Uint8Array>, wanted = WIDTH) {
   const width = Math.max(1, Math.floor(Math.min(wanted, (MAX_HEIGHT * page.width) / page.height)))
-  const drawing = new Resvg(svg, { fitTo: { mode: 'width', value: width }, font: { loadSystemFonts: false } })
-  try {
-    for (const address of new Set(drawing.imagesToResolve() as string[])) {
-      const picture = pictures.get(picturePath(address) ?? '')
-      if (picture) drawing.resolveImage(address, picture)
-    }
-    const image = drawing.render()
-    try {
-      return { width: image.width, height: image.height, png: image.asPng() }
-    } finally {
-      image.free()
-    }
-  } finally {
-    drawing.free()
-  }
+  return renderSvg(svg, width, pictures, (image) => ({ width: image.width, height: image.height, png: image.asPng() }))
 }

@@ -77,20 +77,25 @@ export function targetOf(parts: EditableParts, path: string, wanted: string): st
 
 /** Programs offer to repair slides that refer to what isn't there. */
 export function withoutReferences(root: XmlElement, ids: ReadonlySet<string>): XmlElement {
-  if (ids.size === 0) return root
   const isLeft = (element: XmlElement): boolean =>
     Object.entries(element.attributes).some(([name, value]) => name.startsWith('r:') && ids.has(value))
-  const visit = (element: XmlElement): XmlElement => ({
-    ...element,
-    children: element.children.flatMap((child): (XmlElement | string)[] => {
-      if (typeof child === 'string') return [child]
-      // Whatever a frame shows is all that it has.
-      const isGone = child.name === 'graphicFrame' ? [...everyElement(child)].some(isLeft) : isLeft(child)
-      return isGone ? [] : [visit(child)]
-    }),
-  })
-  return visit(root)
+  return withoutElements(root, (child) =>
+    WHOLE.test(child.name) ? [...everyElement(child)].some(isLeft) : isLeft(child),
+  )
 }
+
+export function withoutElements(root: XmlElement, isGone: (element: XmlElement) => boolean): XmlElement {
+  return {
+    ...root,
+    children: root.children.flatMap((child): (XmlElement | string)[] => {
+      if (typeof child === 'string') return [child]
+      return isGone(child) ? [] : [withoutElements(child, isGone)]
+    }),
+  }
+}
+
+/** They are nothing without what they refer to. */
+const WHOLE = /^(graphicFrame|AlternateContent|transition|timing|control)$/
 
 function* everyElement(element: XmlElement): Generator<XmlElement> {
   yield element

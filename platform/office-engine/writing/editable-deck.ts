@@ -102,7 +102,7 @@ export function openEditableDeck(
     const setting = settingOf(path)
     const places = placesOf(slide, setting.origins)
     fillSlide(places, page, setting)
-    fitTexts(places, setting.origins, measure)
+    fitTexts(places, sample.places, setting.origins, measure)
     parts.write(path, slide)
   }
 
@@ -116,7 +116,7 @@ export function openEditableDeck(
     const usual = sampleOf(path, places)
     const keepsLayout = changes.layout === undefined || isSameLayout(changes.layout, usual?.layout ?? '')
     if (keepsLayout && changeSlide(places, changes, usual?.places, setting)) {
-      fitTexts(places, setting.origins, measure)
+      fitTexts(places, usual?.places, setting.origins, measure)
       parts.write(path, slide)
       return
     }

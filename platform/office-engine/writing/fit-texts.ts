@@ -4,20 +4,31 @@ import { fittingLines, heightOf, roomIn } from '../deck/lay-body.ts'
 import { element } from '../deck/lay-paragraphs.ts'
 import { textFrameOf } from '../deck/lay-texts.ts'
 import type { MeasureText } from '../deck/text-width.ts'
+import { paragraphsOf } from './place-text.ts'
 import type { Place, SlidePlaces } from './slide-places.ts'
 
 /** Texts that are somewhat too long are shown smaller, down to this. Their own size stays what the template says. */
 export const MIN_SCALE = 0.75
 const STEP = 0.05
-/** From this size on, a first line is a figure that must not break. */
+/** From this size on, a first line above others is a figure, which must not break. */
 const FIGURE_SIZE = 40
+const SMALLEST_FIGURE = 36
 
-/** Texts beside each other shrink together. */
-export function fitTexts({ title, others }: SlidePlaces, origins: Origins, measure: MeasureText): void {
+/** Texts beside each other shrink together. `usual` are the places of the slide's sample. */
+export function fitTexts(
+  { title, others }: SlidePlaces,
+  usual: SlidePlaces | undefined,
+  origins: Origins,
+  measure: MeasureText,
+): void {
   const isShown = ({ shape, parent }: Place): boolean => parent.children.includes(shape)
-  const rows = Object.values(Object.groupBy(others.filter(isShown), ({ box }) => Math.round(box.y)))
+  const shown = others.filter(isShown)
+  const rows = [...new Set(shown.map(({ box }) => Math.round(box.y)))].map((y) =>
+    shown.filter(({ box }) => Math.round(box.y) === y),
+  )
   if (title && isShown(title)) rows.push([title])
-  for (const row of rows as Place[][]) {
+  for (const row of rows) {
+    if (row[0] !== title) fitFigures(row, usual?.others[0], origins, measure)
     const scale = Math.min(...row.map(({ shape }) => scaleToFit(shape, origins, measure) ?? MIN_SCALE))
     for (const { shape } of row) writeScale(shape, scale)
   }
@@ -29,20 +40,59 @@ export function scaleToFit(shape: XmlElement, origins: Origins, measure: Measure
   const given = textFrameOf(shape, origins)
   if (!body || !given) return 1
   const { width, height } = roomIn(given.frame, given.size)
-  const paragraphs = elementsOf(body).filter(({ name }) => name === 'p')
-  const linesAt = (scale: number, content: readonly XmlElement[]) => {
-    const fitting = element('normAutofit', { fontScale: String(Math.round(scale * 100_000)) })
-    return fittingLines(element('txBody', {}, [...content]), fitting, Infinity, { origins, measure, shape, width })
-  }
   for (let scale = 1; scale > MIN_SCALE - STEP / 2; scale -= STEP) {
-    const figure = paragraphs.length > 1 ? linesAt(scale, paragraphs.slice(0, 1)) : []
-    const isBroken = figure.length > 1 && figure[0]!.size >= FIGURE_SIZE * scale
-    if (!isBroken && heightOf(linesAt(scale, paragraphs)) <= height + TOLERANCE) return scale
+    const fitting = element('normAutofit', { fontScale: String(Math.round(scale * 100_000)) })
+    const lines = fittingLines(body, fitting, Infinity, { origins, measure, shape, width })
+    if (heightOf(lines) <= height + TOLERANCE) return scale
   }
   return undefined
 }
 
+/** Of a text that begins with a figure: how many lines that takes, how large it is, and which part of its line it needs. */
+export function figureOf(
+  shape: XmlElement,
+  origins: Origins,
+  measure: MeasureText,
+): { lines: number; size: number; part: number; runs: XmlElement[] } | undefined {
+  const paragraphs = paragraphsOf(shape)
+  const given = textFrameOf(shape, origins)
+  if (paragraphs.length < 2 || !given) return undefined
+  const { width } = roomIn(given.frame, given.size)
+  const linesIn = (room: number) =>
+    fittingLines(element('txBody', {}, [paragraphs[0]!]), undefined, 0, { origins, measure, shape, width: room })
+  const [whole] = linesIn(Infinity)
+  if (!whole || whole.size < SMALLEST_FIGURE) return undefined
+  const runs = elementsOf(paragraphs[0]!).filter(({ name }) => name === 'r')
+  return { lines: linesIn(width).length, size: whole.size, part: whole.span().width / width, runs }
+}
+
 const TOLERANCE = 1
+
+/**
+ * Figures shrink until the longest of them fits. Their size has to be written: some programs shrink a text only when it
+ * gets too high.
+ */
+function fitFigures(row: readonly Place[], usual: Place | undefined, origins: Origins, measure: MeasureText): void {
+  const [usualRun] = usual ? elementsOf(paragraphsOf(usual.shape)[0] ?? usual.shape) : []
+  const usualSize = childOf(usualRun, 'rPr')?.attributes.sz
+  for (const { shape } of row) {
+    const runs = figureOf(shape, origins, measure)?.runs ?? []
+    if (usual) for (const run of runs) writeSize(run, usualSize)
+  }
+  const figures = row.flatMap(({ shape }) => figureOf(shape, origins, measure) ?? [])
+  const size = Math.min(...figures.map((figure) => figure.size))
+  const longest = Math.max(...figures.map(({ part }) => part))
+  if (size < FIGURE_SIZE || longest <= 1) return
+  const fitting = Math.max(SMALLEST_FIGURE, Math.floor(size / longest))
+  for (const run of figures.flatMap(({ runs }) => runs)) writeSize(run, String(fitting * 100))
+}
+
+function writeSize(run: XmlElement, size: string | undefined): void {
+  const look = childOf(run, 'rPr')
+  if (!look) return
+  const { sz: _, ...others } = look.attributes
+  look.attributes = { ...others, ...(size !== undefined && { sz: size }) }
+}
 
 function writeScale(shape: XmlElement, scale: number): void {
   const frame = childOf(childOf(shape, 'txBody'), 'bodyPr')

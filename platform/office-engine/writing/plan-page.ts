@@ -9,6 +9,8 @@ export interface PagePlan {
   visuals: readonly { place: Place; kind: VisualKind }[]
   /** How little the places suit: what goes, is joined, or stands where something else was meant to. */
   waste: number
+  /** How many places for texts go. */
+  open: number
 }
 
 export const VISUAL_KINDS = ['table', 'chart', 'picture'] as const
@@ -35,7 +37,8 @@ export function planPage(page: Page, places: SlidePlaces): PagePlan {
   ]
   const all = (title ? 1 : 0) + others.length + places.visuals.length
   const left = all - filled.length - shown.length
-  return { texts: filled, visuals: shown, waste: left + strange + (isJoined ? rest.length : 0) }
+  const open = free.length - texts.length
+  return { texts: filled, visuals: shown, open, waste: left + strange + (isJoined ? rest.length : 0) }
 }
 
 /** Into frames of their kind, else into another one, else into the largest place for a text. */
@@ -75,7 +78,11 @@ export function chooseSample(page: Page, samples: readonly Sample[], usual?: str
   const bestOf = (candidates: readonly Sample[]): Sample | undefined => {
     const possible = candidates.flatMap((sample) => {
       try {
-        return [{ sample, waste: planPage(page, sample.places).waste, room: roomOf(sample) }]
+        const { waste, open } = planPage(page, sample.places)
+        // Where each number of items has an arrangement of its own, none is left half empty.
+        const isForMore = open > 0 && samples.some((other) => other !== sample && other.layout === sample.layout)
+        if (isForMore) throw new WritingError('no_place', `It wants at least ${sample.places.others.length} items.`)
+        return [{ sample, waste, room: roomOf(sample) }]
       } catch (error) {
         if (!(error instanceof WritingError)) throw error
         reasons.push(error.message)

@@ -21,7 +21,7 @@ export function readSamples(source: EditableParts): Sample[] {
   const layouts = unusedLayouts(source, paths)
   const originsOf = createOriginsReader(source.parts)
   const named = createNames()
-  return [...paths, ...layouts.flatMap((path) => slideFrom(path, source) ?? [])].map((path) => {
+  return [...paths, ...layouts.map((path) => slideFrom(path, source))].map((path) => {
     const slide = parseXml(source.parts.get(path)!)
     const places = placesOf(slide, originsOf(path))
     const layout = targetOf(source, path, 'slideLayout') ?? ''
@@ -30,11 +30,11 @@ export function readSamples(source: EditableParts): Sample[] {
 }
 
 /** Some files have the same ones below each of many masters. */
-function unusedLayouts(source: EditableParts, slides: readonly string[]): string[] {
+export function unusedLayouts(source: EditableParts, slides: readonly string[]): string[] {
   const known = new Set(slides.map((path) => nameOfLayout(source, targetOf(source, path, 'slideLayout') ?? '')))
   return [...source.parts.keys()].filter((path) => {
     const name = LAYOUT.test(path) ? nameOfLayout(source, path) : undefined
-    if (name === undefined || known.has(name)) return false
+    if (name === undefined || known.has(name) || promptsIn(source, path).length === 0) return false
     known.add(name)
     return true
   })
@@ -90,16 +90,22 @@ export function areArrangedAlike(one: SlidePlaces, other: SlidePlaces): boolean 
 const TOLERANCE = 6
 
 /** Writes a slide with the prompts of a layout, and answers its path. */
-function slideFrom(layout: string, source: EditableParts): string | undefined {
-  const tree = childOf(childOf(parseXml(source.parts.get(layout)!), 'cSld'), 'spTree')
-  const shapes = tree ? elementsOf(tree).filter((shape) => placeholderOf(shape) && shape.name === 'sp') : []
-  if (shapes.length === 0) return undefined
+function slideFrom(layout: string, source: EditableParts): string {
   const path = source.freePath('ppt/slides/slide#.xml')
   const slide = parseXml(EMPTY_SLIDE)
-  childOf(childOf(slide, 'cSld'), 'spTree')!.children.push(...shapes.map(promptOf))
+  childOf(childOf(slide, 'cSld'), 'spTree')!.children.push(...promptsIn(source, layout).map(promptOf))
   source.write(path, slide, SLIDE_TYPE)
   source.refer(path, { path: layout, type: 'slideLayout' })
   return path
+}
+
+/** The placeholders that people fill, and that of the slide's number. */
+function promptsIn(source: EditableParts, layout: string): XmlElement[] {
+  const tree = childOf(childOf(parseXml(source.parts.get(layout)!), 'cSld'), 'spTree')
+  const shapes = tree ? elementsOf(tree).filter(({ name }) => name === 'sp') : []
+  const typeOf = (shape: XmlElement): string => placeholderOf(shape)?.attributes.type ?? 'obj'
+  const prompts = shapes.filter((shape) => placeholderOf(shape) && !/^(dt|ftr|hdr)$/.test(typeOf(shape)))
+  return prompts.some((shape) => typeOf(shape) !== 'sldNum') ? prompts : []
 }
 
 /** A placeholder that leaves its look to the layout. Those without a number can't be found there, so they say their place. */

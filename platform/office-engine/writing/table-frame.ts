@@ -32,6 +32,14 @@ export function writeTable(
   )
 }
 
+/** With rows as high as their texts need. */
+export function heightOfTable(frame: XmlElement, setting: Setting): number {
+  const [table] = descendants(structuredClone(frame), 'tbl')
+  if (!table) return 0
+  layTable(table, setting)
+  return heightOf(table)
+}
+
 export function heightOf(table: XmlElement): number {
   return rowsOf(table).reduce((sum, { attributes }) => sum + Number(attributes.h), 0) / EMU_PER_POINT
 }
@@ -59,7 +67,8 @@ function fill(
     const cells = texts.map((text, column) => {
       const cell = structuredClone(patternOf(pattern, column, texts.length, true))
       cell.attributes = {}
-      writeCell(cell, text, areNumbers[column]!, size, setting)
+      // The first column says what the others are about.
+      writeCell(cell, text, column > 0 && areNumbers[column]!, size, setting)
       return cell
     })
     return drawn('tr', { h: emu(height) }, cells)

@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest'
+import { textBox } from '../deck/deck.fixture.ts'
+import { checkSlides } from './check-slides.ts'
+import { openEditableDeck } from './editable-deck.ts'
+import type { Page } from './page.ts'
+import { template } from './template.fixture.ts'
+
+/** Those of a deck with this page alone. */
+function check(page: Page): ReturnType<typeof checkSlides> {
+  const deck = openEditableDeck(template())
+  for (const { id } of deck.pages()) deck.remove(id)
+  deck.add(page)
+  return checkSlides(deck.save())
+}
+
+const point = '- A fact that supports the message of this slide, with its number and where it comes from'
+
+test.each([
+  ['as much as fits', { title: 'One message', text: Array(5).fill(point).join('\n') }, []],
+  ['somewhat more, which is shown smaller', { title: 'One message', text: Array(7).fill(point).join('\n') }, []],
+  ['14 points', { title: 'One message', text: Array(14).fill(point).join('\n') }, ['overflow']],
+  ['a title that never ends', { title: 'A message that goes on '.repeat(20), text: point }, ['overflow']],
+  [
+    'a figure that breaks',
+    { title: 'Sales', items: ['1,200,000.00 €\nin a year', '4.7\nstars', '3\nmin'] },
+    ['overflow'],
+  ],
+])('%s', async (_, page, codes) => {
+  const findings = await check(page)
+  expect(findings.map(({ code }) => code)).toEqual(codes)
+  for (const { message } of findings) expect(message).toMatch(/Cut about \d+ of its \d+ letters/)
+})
+
+const box = { id: 2, x: 100, y: 100, width: 400, height: 80 }
+
+test.each([
+  ['small', textBox(box, 'Nobody reads this', { run: 'sz="900"' })],
+  ['contrast', textBox(box, 'Nobody sees this', { fill: '2A3644' })],
+  ['overlap', textBox(box, 'One text') + textBox({ ...box, id: 3, y: 110 }, 'and another')],
+  ['outside', textBox({ ...box, x: 1250 }, 'This goes on')],
+])('what has a fault of its own is found, unless the template has it as well: %s', async (code, shapes) => {
+  const file = template([{ shapes }])
+  expect(await checkSlides(file)).toMatchObject([{ page_id: '256', code }])
+  expect(await checkSlides(file, ['257'])).toEqual([])
+  expect(await checkSlides(file, undefined, file)).toEqual([])
+})

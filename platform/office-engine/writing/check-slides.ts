@@ -1,0 +1,174 @@
+import { openEditableParts } from '@quillstead/office-package/editable-parts'
+import { parseXml } from '@quillstead/office-package/xml'
+import { createOriginsReader } from '../deck/inherited-looks.ts'
+import type { Setting } from '../deck/lay-paragraphs.ts'
+import { openDeck } from '../deck/open-deck.ts'
+import { drawSlides } from '../deck/slide-drawings.ts'
+import type { MeasureText } from '../deck/text-width.ts'
+import { type Ground, readGround } from './contrast.ts'
+import { type LaidPlace, layPlace } from './laid-places.ts'
+import type { Finding } from './page.ts'
+import { areArrangedAlike } from './samples.ts'
+import { openSlideList } from './slide-list.ts'
+import { type Box, placesOf, type SlidePlaces } from './slide-places.ts'
+import { heightOfTable } from './table-frame.ts'
+import { createInstalledMeasure } from './text-room.ts'
+
+/**
+ * What people will not like about the slides, or about these of them. What the slides of the template do themselves is
+ * its look, and no finding.
+ */
+export async function checkSlides(
+  file: Uint8Array,
+  pageIds?: readonly string[],
+  template?: Uint8Array,
+): Promise<Finding[]> {
+  const measure = createInstalledMeasure()
+  const checked = await checkAll(file, (id) => pageIds?.includes(id) ?? true, measure)
+  const found = checked.filter(({ problems }) => problems.length > 0)
+  if (found.length === 0) return []
+  const isLikeFound = (_: string, places: SlidePlaces): boolean =>
+    found.some((slide) => areArrangedAlike(slide.places, places))
+  const samples = template ? await checkAll(template, isLikeFound, measure) : []
+  return found.flatMap(({ id, places, problems }) => {
+    const usual = samples.filter((sample) => areArrangedAlike(sample.places, places)).flatMap((one) => one.problems)
+    return problems
+      .filter((problem) => !usual.some((other) => other.code === problem.code && isAbout(other.box, problem.box)))
+      .map(({ code, message }) => ({ page_id: id, code, message }))
+  })
+}
+
+interface Problem extends Pick<Finding, 'code' | 'message'> {
+  /** Of the place. */
+  box: Box
+}
+
+interface CheckedSlide {
+  id: string
+  places: SlidePlaces
+  problems: Problem[]
+}
+
+async function checkAll(
+  file: Uint8Array,
+  isWanted: (id: string, places: SlidePlaces) => boolean,
+  measure: MeasureText,
+): Promise<CheckedSlide[]> {
+  const parts = openEditableParts(file)
+  const slides = openSlideList(parts)
+  const size = slides.size()
+  const originsOf = createOriginsReader(parts.parts)
+  const wanted = slides.ids().flatMap((id) => {
+    const path = slides.pathOf(id)
+    const part = path === undefined ? undefined : parts.parts.get(path)
+    const places = part && placesOf(parseXml(part), originsOf(path!))
+    if (places && isWanted(id, places)) return [{ id, places, origins: originsOf(path!) }]
+    slides.remove(id)
+    return []
+  })
+  if (wanted.length === 0) return []
+  const deck = openDeck(parts.save())
+  const drawings = await drawSlides(deck, measure)
+  const checked: CheckedSlide[] = []
+  for (const [index, { id, places, origins }] of wanted.entries()) {
+    const ground = await readGround(drawings.slides[index]!.svg, deck.pictures, size.width)
+    const setting = { origins, measure }
+    const texts = [...(places.title ? [places.title] : []), ...places.others].flatMap(
+      (place) => layPlace(place, setting) ?? [],
+    )
+    checked.push({ id, places, problems: problemsOf(texts, places, ground, size, setting) })
+  }
+  return checked
+}
+
+const SMALLEST = 12
+/** Letters leave some air around them. */
+const AIR = 4
+
+function problemsOf(
+  texts: readonly LaidPlace[],
+  { visuals }: SlidePlaces,
+  ground: Ground,
+  size: { width: number; height: number },
+  setting: Setting,
+): Problem[] {
+  const problems = texts.flatMap((laid) => ownProblems(laid, ground))
+  const shown = [
+    ...texts.map(({ box, text, place }) => ({ box, name: named(text), place: place.box, isPicture: false })),
+    ...visuals.map(({ kind, place: { box, shape } }) => ({
+      box: kind === 'table' ? { ...box, height: Math.max(box.height, heightOfTable(shape, setting)) } : box,
+      name: `The ${kind}`,
+      place: box,
+      isPicture: kind === 'picture',
+    })),
+  ]
+  for (const [index, one] of shown.entries()) {
+    const { box, name, place, isPicture } = one
+    const isOutside =
+      box.x < -AIR || box.y < -AIR || box.x + box.width > size.width + AIR || box.y + box.height > size.height + AIR
+    if (isOutside && !isPicture) {
+      problems.push({
+        code: 'outside',
+        box: place,
+        message: `${name} stands beyond the edge of the slide. Make it shorter.`,
+      })
+    }
+    // A text on a picture is meant to be there.
+    const other = shown.slice(index + 1).find((next) => !next.isPicture && !isPicture && overlap(next.box, box))
+    if (other) {
+      problems.push({
+        code: 'overlap',
+        box: place,
+        message: `${name} and ${lowered(other.name)} overlap. Shorten one of them.`,
+      })
+    }
+  }
+  return problems
+}
+
+function ownProblems({ text, lines, part, place }: LaidPlace, ground: Ground): Problem[] {
+  const name = named(text)
+  const problem = (code: Finding['code'], message: string): Problem => ({ code, message, box: place.box })
+  const smallest = Math.min(...lines.map(({ size }) => size))
+  const contrast = ground.contrastOf({ lines })
+  if (part !== undefined) {
+    const cut = Math.max(1, Math.ceil(text.length * (1 - part)))
+    return [problem('overflow', `${name} is too long for its place. Cut about ${cut} of its ${text.length} letters.`)]
+  }
+  return [
+    ...(smallest < SMALLEST - 0.1
+      ? [
+          problem(
+            'small',
+            `${name} has letters of ${Math.round(smallest)} pt, which nobody can read from afar. Shorten it.`,
+          ),
+        ]
+      : []),
+    ...(contrast && contrast.is < contrast.needed
+      ? [
+          problem(
+            'contrast',
+            `${name} can hardly be read on its ground (contrast ${contrast.is.toFixed(1)}, not ${contrast.needed}).`,
+          ),
+        ]
+      : []),
+  ]
+}
+
+function overlap(one: Box, other: Box): boolean {
+  const across = Math.min(one.x + one.width, other.x + other.width) - Math.max(one.x, other.x)
+  const down = Math.min(one.y + one.height, other.y + other.height) - Math.max(one.y, other.y)
+  return across > AIR && down > AIR
+}
+
+function isAbout(one: Box, other: Box): boolean {
+  return Math.abs(one.x - other.x) < 6 && Math.abs(one.y - other.y) < 6
+}
+
+function named(text: string): string {
+  return `“${text.length > 30 ? `${text.slice(0, 30).trimEnd()}…` : text}”`
+}
+
+function lowered(name: string): string {
+  return name.replace(/^The/, 'the')
+}
