@@ -37,11 +37,15 @@ test("the network is reached through the user's proxy, and the engine asks nobod
   expect(asked.filter((url) => url.includes('/time/'))).toEqual([])
 })
 
-test('a window opens within the screen, whatever place is wished for', async ({ skip }) => {
+test('a window opens within the screen, whatever place and size are wished for', async ({ skip }) => {
   const display = await openVirtualDisplay(onTestFinished)
   if (display === null) return skip('this machine has no Xvfb')
   const { close, open } = await startTestHost({ '/': '<title>Home</title>' }, undefined, display)
   onTestFinished(close)
   const window = await open('quillstead://app/', { x: 1200, y: 30, width: 600, height: 500 })
   await vi.waitFor(() => expect(window.bounds()).toEqual({ x: 680, y: 30, width: 600, height: 500 }))
+
+  const large = await open('quillstead://app/', { width: 1440, height: 960, minWidth: 1300, minHeight: 900 })
+  const { width, height } = await vi.waitUntil(() => large.bounds().width <= 1280 && large.bounds())
+  expect({ width, height }).toEqual({ width: 1280, height: 860 })
 })

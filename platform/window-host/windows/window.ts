@@ -135,12 +135,11 @@ export class Window implements HostWindow {
       this.#dependencies.isOnScreen ? readScreen(session) : null,
     ])
     this.#windowId = windowId
-    const wanted = screen ? keepWithin(screen, this.#options) : this.#options
-    const { x: left = bounds.left, y: top = bounds.top, width, height } = wanted
+    if (screen) this.#options = fitInto(screen, this.#options)
+    const { x: left = bounds.left, y: top = bounds.top, width, height } = this.#options
     if (left !== bounds.left || top !== bounds.top || width !== bounds.width || height !== bounds.height) {
       this.#setBounds({ left, top, width, height })
     }
-    if (screen && (width > screen.width || height > screen.height)) this.#setBounds({ windowState: 'maximized' })
   }
 
   /** Its engine has ended. The next one draws it where it was. */
@@ -207,12 +206,23 @@ async function readScreen(session: DevtoolsSession): Promise<Rect> {
   return { x, y, width, height }
 }
 
-/** Moves a window that would reach beyond the screen, perhaps with the buttons of its title bar. */
-function keepWithin(
-  screen: Rect,
-  { x, y, width, height }: WindowOptions,
-): Partial<Rect> & Pick<Rect, 'width' | 'height'> {
-  const latestX = Math.max(screen.x, screen.x + screen.width - width)
-  const latestY = Math.max(screen.y, screen.y + screen.height - height)
-  return { x: x && Math.min(x, latestX), y: y && Math.min(y, latestY), width, height }
+/** The engine's sizes leave out a title bar that the system draws. */
+const TITLE_BAR = 40
+
+/** Makes a window smaller that is too large for the screen, and moves one that would reach beyond it. */
+function fitInto(screen: Rect, options: WindowOptions): WindowOptions {
+  const { x, y, minWidth = 0, minHeight = 0 } = options
+  const most = { width: screen.width, height: screen.height - TITLE_BAR }
+  const width = Math.min(options.width, most.width)
+  const height = Math.min(options.height, most.height)
+  const isSmaller = width < options.width || height < options.height
+  return {
+    ...options,
+    x: x === undefined && isSmaller ? screen.x : x && Math.min(x, screen.x + screen.width - width),
+    y: y === undefined && isSmaller ? screen.y : y && Math.min(y, screen.y + screen.height - height),
+    width,
+    height,
+    minWidth: Math.min(minWidth, most.width),
+    minHeight: Math.min(minHeight, most.height),
+  }
 }

@@ -33,7 +33,7 @@ describe('of all that is true of a conversation the row shows what matters most'
 })
 
 test.each<[string, RowFields]>([
-  ['Awaiting approval; execution and unread status are preserved independently', { actions: ['approval'] }],
+  ['Awaiting approval', { actions: ['approval'] }],
   [copy.waitingRetry, { root: { waiting: 1 }, waitReasons: ['device', 'retry_backoff'] }],
   [copy.waitingDevice, { root: { waiting: 1 }, waitReasons: ['delegation', 'device'] }],
   [copy.waitingExternal, { root: { waiting: 1 } }],
@@ -46,7 +46,7 @@ test.each<[string, RowFields]>([
 test('the label tells everything, in the user’s language', async () => {
   const row = catalogRow(1, { title: '', lifecycle: 'archived', ...outcome('failed') })
   expect(describeCatalogRow(row, { copy, connectivity: 'offline' }).ariaLabel).toBe(
-    'New conversation, Run failed, 1 unread updates, Archived, Offline; showing the last known state',
+    'New conversation, Run failed, Unread updates: 1, Archived, Offline; showing the last known state',
   )
   expect(describeCatalogRow(catalogRow(7), { copy }).ariaLabel).toBe('Conversation 7')
   await setInterfaceLocale('en-US')

@@ -105,7 +105,6 @@ export function catalogIndicatorTooltip(
   copy: CatalogTexts,
 ): string {
   const label = copy.indicators[primary]
-  if (primary.startsWith('action_')) return copy.actionTooltip.replace('{label}', label)
   if (primary === 'waiting') {
     if (execution.wait_reasons.includes('retry_backoff')) return copy.waitingRetry
     return execution.wait_reasons.includes('device') ? copy.waitingDevice : copy.waitingExternal
@@ -133,7 +132,6 @@ const TEXTS = [
   'archived',
   'unreadCount',
   'separator',
-  'actionTooltip',
   'waitingRetry',
   'waitingDevice',
   'waitingExternal',

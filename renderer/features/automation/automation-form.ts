@@ -168,6 +168,12 @@ function blankSchedule(timezone: string): ScheduleFields {
 
 const DAILY_RULE = /^(\d{1,2})\s+(\d{1,2})\s+\*\s+\*\s+\*$/
 
+/** Null for a rule that means something else than once a day. */
+export function dailyTimeOf(rule: string): { hour: number; minute: number } | null {
+  const [, minute, hour] = DAILY_RULE.exec(rule.trim()) ?? []
+  return minute === undefined ? null : { hour: clamp(Number(hour), 23), minute: clamp(Number(minute), 59) }
+}
+
 function scheduleFields(schedule: AutomationJobSchedule): Partial<ScheduleFields> {
   switch (schedule.kind) {
     case 'at':
@@ -182,10 +188,9 @@ function scheduleFields(schedule: AutomationJobSchedule): Partial<ScheduleFields
     }
     case 'cron': {
       const { expr } = schedule
-      const [, minute, hour] = DAILY_RULE.exec(expr.trim()) ?? []
-      if (minute === undefined) return { schedulePreset: 'cron', scheduleCronExpr: expr || '0 9 * * *' }
-      const time = [clamp(Number(hour), 23), clamp(Number(minute), 59)]
-      const scheduleDailyTime = time.map((part) => String(part).padStart(2, '0')).join(':')
+      const daily = dailyTimeOf(expr)
+      if (!daily) return { schedulePreset: 'cron', scheduleCronExpr: expr || '0 9 * * *' }
+      const scheduleDailyTime = [daily.hour, daily.minute].map((part) => String(part).padStart(2, '0')).join(':')
       return { schedulePreset: 'daily', scheduleDailyTime, scheduleCronExpr: expr }
     }
   }

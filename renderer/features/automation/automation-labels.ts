@@ -1,8 +1,9 @@
 import type { StateMark } from '../../shell/kit/state-marks.ts'
 import { memberOf, messageOf } from '../../shell/diagnostics/thrown-values.ts'
-import { interfaceLocale } from '../../shell/text/i18n.ts'
+import { describeClock, timeFormat } from '../../shell/text/time-text.ts'
 import { hasText, type MessageKey, translate, translateValue } from '../../shell/text/translate.ts'
-import { AutomationFormError } from './automation-form.ts'
+import { systemTimeZone } from './automation-definition.ts'
+import { AutomationFormError, dailyTimeOf } from './automation-form.ts'
 import { type AutomationJob, type AutomationJobSchedule, AutomationProtocolError } from './automation-records.ts'
 
 export function formatSchedule(schedule: AutomationJobSchedule): string {
@@ -13,6 +14,13 @@ export function formatSchedule(schedule: AutomationJobSchedule): string {
       return formatInterval(Math.max(1, Math.floor(schedule.everyMs)))
     case 'cron': {
       const { expr: rule, tz: zone } = schedule
+      const daily = dailyTimeOf(rule)
+      if (daily) {
+        const time = describeClock(new Date(2000, 0, 1, daily.hour, daily.minute))
+        return !zone || zone === systemTimeZone()
+          ? translate('desktop.automation.scheduleLabel.daily', { time })
+          : translate('desktop.automation.scheduleLabel.dailyInZone', { time, zone })
+      }
       return zone
         ? translate('desktop.automation.scheduleLabel.cronInZone', { rule, zone })
         : translate('desktop.automation.scheduleLabel.cron', { rule })
@@ -28,9 +36,9 @@ function formatInterval(ms: number): string {
     : translate('desktop.automation.scheduleLabel.milliseconds', { count: ms })
 }
 
-/** On the user's clock, from 00:00 to 23:59. */
+/** On the user's clock. */
 export function formatTimestamp(time: number | undefined): string {
-  return time !== undefined && Number.isFinite(time) && time > 0 ? timeFormat().format(time) : '--'
+  return time !== undefined && Number.isFinite(time) && time > 0 ? timeFormat(TIMESTAMP).format(time) : '--'
 }
 
 export interface JobStatusBadge {
@@ -92,17 +100,6 @@ export function refusalReason(error: unknown): unknown {
   return memberOf(memberOf(error, 'details'), 'reason')
 }
 
+const TIMESTAMP = { year: 'numeric', month: 'numeric', day: 'numeric', hour: 'numeric', minute: '2-digit' } as const
 const MINUTE_MS = 60_000
 const HOUR_MS = 60 * MINUTE_MS
-
-let known: { locale: string; format: Intl.DateTimeFormat } | undefined
-
-/** Making one takes a hundred times longer than using it. */
-function timeFormat(): Intl.DateTimeFormat {
-  const locale = interfaceLocale.value
-  if (known?.locale !== locale) {
-    const parts = { year: 'numeric', month: 'numeric', day: 'numeric', hour: '2-digit', minute: '2-digit' } as const
-    known = { locale, format: new Intl.DateTimeFormat(locale, { ...parts, hourCycle: 'h23' }) }
-  }
-  return known.format
-}

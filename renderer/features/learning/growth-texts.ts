@@ -1,5 +1,4 @@
-import { resolveLocaleFormat } from '../../locales/locales.ts'
-import { interfaceLocale } from '../../shell/text/i18n.ts'
+import { timeFormat } from '../../shell/text/time-text.ts'
 import { type MessageKey, type TextParams, translate } from '../../shell/text/translate.ts'
 
 type KeyBelow<Key> = Key extends `desktop.vnext.learning.growth.${infer Rest}` ? Rest : never
@@ -18,20 +17,13 @@ export function pulseText(key: PulseKeyBelow<MessageKey>, params?: TextParams): 
 }
 
 const FORMATS = {
-  clock: { hour: '2-digit', minute: '2-digit' },
+  clock: { hour: 'numeric', minute: '2-digit' },
   day: { month: 'short', day: 'numeric' },
   weekday: { weekday: 'narrow' },
-  moment: { month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit' },
+  moment: { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' },
 } as const satisfies Record<string, Intl.DateTimeFormatOptions>
 
-/** On the user's clock and in the language of the page, for example "Mar 10, 03:10 PM". */
+/** On the user's clock and in the language of the page, for example "Mar 10, 3:10 PM". */
 export function formatGrowthTime(time: string, format: keyof typeof FORMATS = 'moment'): string {
-  const { numberLocale } = resolveLocaleFormat(interfaceLocale.value)
-  const name = `${numberLocale} ${format}`
-  let known = formats.get(name)
-  if (!known) formats.set(name, (known = new Intl.DateTimeFormat(numberLocale, FORMATS[format])))
-  return known.format(new Date(time))
+  return timeFormat(FORMATS[format]).format(new Date(time))
 }
-
-/** Each costs as much as a hundred times that it formats. */
-const formats = new Map<string, Intl.DateTimeFormat>()

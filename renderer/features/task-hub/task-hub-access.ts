@@ -42,6 +42,13 @@ export type TaskHubFeature =
   | 'task_hub.user_tasks.add'
   | 'task_hub.report.create'
 
+/** Whether the service knows any tasks. Fails when it can't be reached. */
+export async function hasTaskSource(): Promise<boolean> {
+  const store = useTaskHubAccessStore()
+  await store.refresh(false)
+  return store.record?.entry.reason_code !== 'no_source'
+}
+
 /** Call it while a component is set up. */
 export function useTaskHubAccess(): TaskHubAccess {
   const store = useTaskHubAccessStore()

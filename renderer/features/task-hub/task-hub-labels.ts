@@ -1,4 +1,4 @@
-import { interfaceLocale } from '../../shell/text/i18n.ts'
+import { timeFormat } from '../../shell/text/time-text.ts'
 import { translate, translateValue } from '../../shell/text/translate.ts'
 import type { TaskHubCatalogItem, TaskHubRelation } from './task-hub-records.ts'
 
@@ -38,16 +38,6 @@ export function saveLabel(relation: TaskHubRelation | null | undefined, isSaving
   return translate('desktop.taskHub.myTasks.save')
 }
 
-// Making one takes longer than drawing a card.
-const dayFormats = new Map<string, Intl.DateTimeFormat>()
-
 function dayFormat(withYear: boolean): Intl.DateTimeFormat {
-  const locale = interfaceLocale.value
-  const key = locale + withYear
-  let format = dayFormats.get(key)
-  if (!format) {
-    format = new Intl.DateTimeFormat(locale, { day: 'numeric', month: 'short', ...(withYear && { year: 'numeric' }) })
-    dayFormats.set(key, format)
-  }
-  return format
+  return timeFormat({ day: 'numeric', month: 'short', ...(withYear && { year: 'numeric' }) })
 }

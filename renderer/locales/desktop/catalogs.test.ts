@@ -11,6 +11,9 @@ const SILENT = [
   'desktop.vnext.conversation.catalog.indicators.activity_time',
 ]
 
+/** The words for one and for any other number, which are ours alone. */
+const FORM = /\{\w+\|([^|{}]*)\|([^|{}]*)\}/g
+
 const sources = import.meta.glob<string>(['./*/**/*.json', '../personal-agent/*.json'], {
   eager: true,
   query: '?raw',
@@ -57,14 +60,32 @@ describe.each(catalogs)('$of in $locale', ({ of, locale, tree, texts }) => {
     ['our own resolver', resolveText],
   ])('shows every text as it is written with %s', (_, messageResolver) => {
     const { t } = createI18n({ legacy: false, locale, messages: { [locale]: tree }, messageResolver }).global
-    const shown = [...texts].map(([key, text]) => {
+    const plain = [...texts].filter(([, text]) => messageResolver || text.search(FORM) < 0)
+    const shown = plain.map(([key, text]) => {
       return t(key, Object.fromEntries(placeholdersOf(text).map((name) => [name, `<${name}>`])))
     })
-    const written = [...texts.values()].map((text) => {
-      return text.replaceAll("{'@'}", '@').replaceAll(/\{(\w+)\}/g, '<$1>')
+    const written = plain.map(([, text]) => {
+      return text
+        .replaceAll("{'@'}", '@')
+        .replaceAll(FORM, '$2')
+        .replaceAll(/\{(\w+)\}/g, '<$1>')
     })
     expect(shown).toEqual(written)
   })
+})
+
+test('words follow their number', () => {
+  const { t } = createI18n({
+    legacy: false,
+    locale: 'en-US',
+    messages: { 'en-US': { found: '{count} open {count|task|tasks} {count|is|are} left' } },
+    messageResolver: resolveText,
+  }).global
+  expect([0, 1, 12].map((count) => t('found', { count }))).toEqual([
+    '0 open tasks are left',
+    '1 open task is left',
+    '12 open tasks are left',
+  ])
 })
 
 test('every file of the desktop stands where its path says', () => {

@@ -63,6 +63,7 @@ async function openFrame(width: number) {
 }
 
 test('the navigation lists the screens that have an entry, and marks the one that is open', async () => {
+  localStorage.setItem('quillstead-task-source', JSON.stringify({ hasSource: true }))
   const { frame, router } = await openFrame(1440)
   const links = () => frame.findAll('nav a')
   const selected = () =>
@@ -77,6 +78,11 @@ test('the navigation lists the screens that have an entry, and marks the one tha
   expect(selected()).toEqual([])
   await router.push('/chores/one')
   expect(selected()).toEqual(['/tasks'])
+  frame.unmount()
+
+  localStorage.clear()
+  const { frame: without } = await openFrame(1440)
+  expect(without.findAll('nav a').map((link) => link.attributes('href'))).toEqual(['/skills', '/later'])
 })
 
 test('conversations share one screen, the skill market waits for the user, others begin anew', async () => {
@@ -89,7 +95,7 @@ test('conversations share one screen, the skill market waits for the user, other
   expect(mounted.mock.calls.flat()).toEqual(['Tasks', 'Conversation', 'SkillMarket', 'Tasks', 'Tasks'])
 })
 
-test('the toggle keeps the focus, and a narrow window keeps the choice for later', async () => {
+test('the toggle keeps the focus, and in a narrow window opens the navigation over the screen', async () => {
   const { frame, root } = await openFrame(1440)
   const toggle = () => frame.get<HTMLButtonElement>('button[aria-label$=navigation]')
   toggle().element.focus()
@@ -102,12 +108,15 @@ test('the toggle keeps the focus, and a narrow window keeps the choice for later
 
   vi.stubGlobal('innerWidth', 1200)
   window.dispatchEvent(new Event('resize'))
-  await toggle().trigger('click')
-  expect(root.attributes('data-navigation-mode')).toBe('rail')
-  vi.stubGlobal('innerWidth', 1360)
-  window.dispatchEvent(new Event('resize'))
   await flushPromises()
-  expect(root.attributes('data-navigation-mode')).toBe('expanded')
+  const host = frame.get('.desktop-navigation-host')
+  const isOpen = () => [root.attributes('data-navigation-mode'), host.attributes('data-transient-expanded')]
+  await toggle().trigger('click')
+  await flushPromises()
+  expect([...isOpen(), document.activeElement === toggle().element]).toEqual(['rail', 'true', true])
+  await host.trigger('keydown', { key: 'Escape' })
+  await flushPromises()
+  expect([...isOpen(), document.activeElement === toggle().element]).toEqual(['rail', undefined, true])
 })
 
 test('a screen that needs room makes a rail of the navigation until the user leaves it or wants it back', async () => {

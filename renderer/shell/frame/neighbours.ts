@@ -58,6 +58,10 @@ export const presentationTemplates: Pick<PresentationTemplateApi, 'resolveDispla
 
 /** The tasks that the user keeps, for those that the agent proposes. */
 export const taskHub = {
+  /** Whether there are tasks at all. Fails when the service can't be reached. */
+  async hasSource(): Promise<boolean> {
+    return (await import('../../features/task-hub/index.ts')).hasTaskSource()
+  },
   /** Answers those that the user has saved, in the order given. */
   async hydrate(taskIds: readonly string[]): Promise<string[]> {
     const tasks = await keptTasks()

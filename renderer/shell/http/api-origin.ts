@@ -9,18 +9,24 @@ declare global {
   }
 }
 
-const DEVELOPMENT_ORIGIN = 'http://127.0.0.1:8011'
+/** Where this computer's own service is found, see `platform/cloud/origin.ts`. */
+const OWN_SERVICE_ORIGIN = 'http://127.0.0.1:8011'
 
 /** Without a trailing slash; empty when the build names none. */
 export function getApiOrigin(): string {
   return trimmedOrigin(import.meta.env.QUILLSTEAD_API_ORIGIN)
 }
 
+/** Whether what the page sends to the service stays on this computer. */
+export function hasOwnService(): boolean {
+  return getApiOrigin() === OWN_SERVICE_ORIGIN
+}
+
 /** `label` names, for the user, what needs it. */
 export function requireApiOrigin(label = '当前操作'): string {
   const origin = getApiOrigin()
   if (!origin && isDesktopClient()) throw missingOrigin(label, '桌面客户端')
-  return origin || DEVELOPMENT_ORIGIN
+  return origin || OWN_SERVICE_ORIGIN
 }
 
 /** In a plain browser without an origin the URL is relative to the page. */

@@ -1,6 +1,6 @@
 import { formatLocaleNumber } from '../../locales/number-format.ts'
-import { resolveLocaleFormat } from '../../locales/locales.ts'
 import { interfaceLocale } from '../../shell/text/i18n.ts'
+import { describeClock, timeFormat } from '../../shell/text/time-text.ts'
 import { translate } from '../../shell/text/translate.ts'
 
 export interface ReadArtifact {
@@ -50,14 +50,12 @@ export function describeUpdate(updatedAt: string | undefined, now = new Date()):
   if (!(minutes >= 5)) return translate('desktop.shared.artifacts.reading.justUpdated')
   if (minutes < 60) return translate('desktop.shared.artifacts.reading.updatedMinutesAgo', { minutes })
   const isToday = time.toDateString() === now.toDateString()
-  const { numberLocale } = resolveLocaleFormat(interfaceLocale.value)
-  const format = new Intl.DateTimeFormat(numberLocale, isToday ? TIME : DATE)
-  return translate('desktop.shared.artifacts.reading.updatedAt', { time: format.format(time) })
+  const text = isToday ? describeClock(time) : timeFormat(DATE).format(time)
+  return translate('desktop.shared.artifacts.reading.updatedAt', { time: text })
 }
 
 const TITLE_LINE = /^ {0,3}#(?!#)\s+([^]*)$/
 const CLOSING_MARKS = /\s#+$/
-const TIME = { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const
 const DATE = { year: 'numeric', month: '2-digit', day: '2-digit' } as const
 
 function stemOf(path = ''): string {

@@ -103,6 +103,7 @@ export function useTerminals(
       const listed = await client.listTerminalSessions(await targetOf())
       if (listed.length === 0 && !isWaitingForAgent.value && !lifecycle.hasDismissed(conversationId)) await open()
       await refresh(true)
+      if (!isWriting()) attached.get(activeId.value)?.emulator.focus()
     } catch (reason) {
       fail(reason)
     } finally {
@@ -336,6 +337,12 @@ export function useTerminals(
     select,
     close,
   }
+}
+
+/** Whoever is writing keeps the caret. */
+function isWriting(): boolean {
+  const { activeElement } = document
+  return activeElement instanceof HTMLElement && activeElement.matches('input, textarea, [contenteditable]')
 }
 
 function isLive(session: TerminalSession | undefined): boolean {

@@ -2,7 +2,7 @@ import type { NoticePanel, PanelAnswer } from '../wire.ts'
 import { create, type Layer } from './panel-layer.ts'
 import { panelTexts } from './panel-texts.ts'
 
-/** A card in the upper middle, where it covers neither a form at the end side nor what is being written. */
+/** A card at the top, in the middle, where it covers neither a form nor what is being written. */
 export function drawNotice(layer: Layer, panel: NoticePanel, tell: (answer: PanelAnswer) => void): void {
   const { title, text, isCode, state } = panel
   const texts = panelTexts()
@@ -32,8 +32,8 @@ export function drawNotice(layer: Layer, panel: NoticePanel, tell: (answer: Pane
 const STYLE = `
 :host { pointer-events: none !important; }
 .card {
-  position: absolute; top: 16px; inset-inline-end: 50%; max-width: min(400px, 50vw - 16px); pointer-events: auto;
-  user-select: none;
+  position: absolute; top: 16px; inset-inline: 0; width: fit-content; max-width: min(400px, 100vw - 32px);
+  margin-inline: auto; pointer-events: auto; user-select: none;
 }
 section { width: 400px; padding: 14px 16px; display: grid; gap: 6px 12px; }
 h1 { margin: 0; font-size: 13px; font-weight: 600; overflow-wrap: anywhere; }

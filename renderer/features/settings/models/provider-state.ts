@@ -1,7 +1,7 @@
 import type { ModelCredentialStatus, ModelProviderAvailability } from '@quillstead/types/model-connections'
 import type { ModelProviderDescriptor } from '../../../model-connections/model-records.ts'
 import type { StateMark } from '../../../shell/kit/state-marks.ts'
-import { interfaceLocale } from '../../../shell/text/i18n.ts'
+import { describeClock, timeFormat } from '../../../shell/text/time-text.ts'
 import { translate } from '../../../shell/text/translate.ts'
 
 export interface ProviderState {
@@ -111,8 +111,5 @@ function describeKey(provider: ModelProviderDescriptor): string {
 function describeTime(time: string): string {
   const date = new Date(time)
   const isToday = date.toDateString() === new Date().toDateString()
-  return date.toLocaleString(
-    interfaceLocale.value === 'zh-CN' ? 'zh-CN' : 'en-US',
-    isToday ? { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } : { month: 'short', day: 'numeric' },
-  )
+  return isToday ? describeClock(date) : timeFormat({ month: 'short', day: 'numeric' }).format(date)
 }

@@ -1,6 +1,7 @@
 import type { JsonObject } from '@quillstead/types/json-object'
 import type { ConversationEntry } from '../../../conversation/domain/entry.ts'
 import { interfaceLocale } from '../../../shell/text/i18n.ts'
+import { timeFormat } from '../../../shell/text/time-text.ts'
 import { translate } from '../../../shell/text/translate.ts'
 import { isToolEntry, toToolCallView, type ToolEntry } from '../call-view.ts'
 import type {
@@ -195,15 +196,8 @@ function stampTime(stamp: string): number {
 }
 
 function beijingTime(time: number): string {
-  const locale = interfaceLocale.value
-  if (timeFormat?.locale !== locale) {
-    const options = { dateStyle: 'medium', timeStyle: 'short', timeZone: 'Asia/Shanghai' } as const
-    timeFormat = { locale, format: new Intl.DateTimeFormat(locale, options) }
-  }
-  return timeFormat.format.format(time)
+  return timeFormat({ dateStyle: 'medium', timeStyle: 'short', timeZone: 'Asia/Shanghai' }).format(time)
 }
-
-let timeFormat: { locale: string; format: Intl.DateTimeFormat } | undefined
 
 function summarizePrices(items: readonly OrvandelItem[]): OrvandelPriceSummary | undefined {
   const prices = items.flatMap(({ price }) => price ?? []).toSorted((one, other) => one - other)
