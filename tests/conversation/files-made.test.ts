@@ -8,6 +8,7 @@ import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { keyboardOf } from '../page/keyboard.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
 import { click, hears, openChat, say, type Window } from './chat-window.ts'
+import { coloursOf, widthOf } from './drawn-pictures.ts'
 
 beforeAll(prepareBuild)
 
@@ -108,18 +109,4 @@ function focus({ page }: Window, selector: string): Promise<void> {
     })()`)
     expect(isThere, selector).toBe(true)
   })
-}
-
-/** Of the picture itself, once it is there. */
-function widthOf({ page }: Window, selector: string): Promise<number> {
-  return page.evaluate(`document.querySelector(${JSON.stringify(selector)})?.naturalWidth ?? 0`)
-}
-
-/** How many a canvas shows: an empty slide has one, and what isn't drawn yet has none. */
-function coloursOf({ page }: Window, selector: string): Promise<number> {
-  return page.evaluate(`(() => {
-    const canvas = document.querySelector(${JSON.stringify(selector)})
-    const { data } = canvas.getContext('2d').getImageData(0, 0, canvas.width, canvas.height)
-    return data[3] && new Set(new Uint32Array(data.buffer)).size
-  })()`)
 }

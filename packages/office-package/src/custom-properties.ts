@@ -10,7 +10,7 @@ const TYPE = 'application/vnd.openxmlformats-officedocument.custom-properties+xm
 const FORMAT = '{D5CDD505-2E9C-101B-9397-08002B2CF9AE}'
 const FIRST_NUMBER = 2
 
-export function readProperty(document: EditableParts, name: string): string | undefined {
+export function readProperty(document: ReadableParts, name: string): string | undefined {
   const property = elementsOf(propertiesIn(document).root).find(({ attributes }) => attributes.name === name)
   return property && textOf(property)
 }
@@ -26,9 +26,11 @@ export function writeProperty(document: EditableParts, name: string, value: stri
   if (path === undefined) document.refer('', { path: NEW_PATH, type: 'custom-properties' })
 }
 
+type ReadableParts = Pick<EditableParts, 'parts' | 'targets'>
+
 const NEW_PATH = 'docProps/custom.xml'
 
-function propertiesIn({ parts, targets }: EditableParts): { path: string | undefined; root: XmlElement } {
+function propertiesIn({ parts, targets }: ReadableParts): { path: string | undefined; root: XmlElement } {
   const path = [...targets('').values()].find(({ type }) => type === 'custom-properties')?.path
   const part = path === undefined ? undefined : parts.get(path)
   return { path: part && path, root: parseXml(part ?? `<Properties xmlns="${NAMES}"/>`) }

@@ -6,7 +6,14 @@ import { Worker } from 'node:worker_threads'
 import { replaceFile } from '@quillstead/desktop-host-storage/durable-files'
 import { DeckError } from '@quillstead/office-engine/deck/open-deck'
 import { drawDeck } from '@quillstead/office-engine/deck/draw-deck'
-import { type EditableDeck, openEditableDeck } from '@quillstead/office-engine/writing/editable-deck'
+import { checkSlides } from '@quillstead/office-engine/writing/check-slides'
+import { originOf } from '@quillstead/office-engine/writing/deck-origin'
+import {
+  type EditableDeck,
+  type EditableDeckSources,
+  openEditableDeck,
+} from '@quillstead/office-engine/writing/editable-deck'
+import type { DeckOrigin } from '@quillstead/office-engine/writing/page'
 import { WritingError } from '@quillstead/office-engine/writing/writing-error'
 import { PackageError } from '@quillstead/office-package/package-error'
 import { watchOverProcess } from '../process-watch.ts'
@@ -26,7 +33,8 @@ export async function answerDeckWork(program: string, input: Readable, output: W
   output.end(JSON.stringify(reply))
 }
 
-async function workOn(request: DeckRequest, program: string): Promise<DeckAnswer<DeckRequest['work']>> {
+/** In this very process. */
+export async function workOn(request: DeckRequest, program: string): Promise<DeckAnswer<DeckRequest['work']>> {
   switch (request.work) {
     case 'read': {
       const deck = openEditableDeck(await readFile(request.file))
@@ -35,9 +43,7 @@ async function workOn(request: DeckRequest, program: string): Promise<DeckAnswer
     case 'layouts':
       return { layouts: openEditableDeck(await readFile(request.file)).layouts() }
     case 'origins':
-      return {
-        origins: await Promise.all(request.files.map(async (file) => openEditableDeck(await readFile(file)).origin)),
-      }
+      return { origins: await originsOf(request.files) }
     case 'change':
       return changeDeck(request, program)
     case 'look':
@@ -50,10 +56,11 @@ type Request<Work extends DeckRequest['work']> = Extract<DeckRequest, { work: Wo
 async function changeDeck(request: Request<'change'>, program: string): Promise<ChangedDeck> {
   const { file, isNew, template, pictures = {}, edits, origin, output, drawings } = request
   const named = Object.entries(pictures).map(async ([name, place]) => [name, await readFile(place)] as const)
-  const deck = openEditableDeck(await readFile(file), {
+  const sources: EditableDeckSources = {
     ...(template !== undefined && { template: await readFile(template) }),
     pictures: new Map(await Promise.all(named)),
-  })
+  }
+  const deck = openEditableDeck(await readFile(file), sources)
   if (isNew) for (const { id } of deck.pages()) deck.remove(id)
   const { changed, refused } = applyEdits(deck, edits)
   const bytes = deck.save(origin)
@@ -62,8 +69,11 @@ async function changeDeck(request: Request<'change'>, program: string): Promise<
   if (drawings === undefined || changed.length === 0) return { pages, refused, changed, findings: [], drawn: [] }
   // Others than these take time, and nobody wants to see them again.
   for (const { id } of pages) if (!changed.includes(id)) deck.remove(id)
-  const drawn = await drawSlides(deck.save(), drawings, program)
-  return { pages, refused, changed, findings: [], drawn }
+  const [findings, drawn] = await Promise.all([
+    checkSlides(bytes, changed, sources.template),
+    drawSlides(deck.save(), drawings, program),
+  ])
+  return { pages, refused, changed, findings, drawn }
 }
 
 /** Numbers mean the slides as they stood before, as whoever has written them knows them. */
@@ -107,11 +117,23 @@ function applyEdits(deck: EditableDeck, edits: readonly SlideEdit[]): Pick<Chang
 }
 
 async function lookAt(request: Request<'look'>, program: string): Promise<SeenDeck> {
-  const { file, drawings, sheetsFrom } = request
-  const drawn = await drawSlides(await readFile(file), drawings, program)
+  const { file, template, drawings, checked, sheetsFrom } = request
+  const bytes = await readFile(file)
+  const samples = template === undefined ? undefined : await readFile(template)
+  const [findings, drawn] = await Promise.all([
+    checkSlides(bytes, checked, samples),
+    drawSlides(bytes, drawings, program),
+  ])
   const shown =
     sheetsFrom === undefined ? [] : drawn.slice(sheetsFrom, sheetsFrom + SLIDES_SHOWN).map((slide) => slide.file)
-  return { findings: [], drawn, sheets: await drawSheets(shown, drawings) }
+  return { findings, drawn, sheets: await drawSheets(shown, drawings) }
+}
+
+/** One after the other, since they may be large. */
+async function originsOf(files: readonly string[]): Promise<(DeckOrigin | null)[]> {
+  const origins: (DeckOrigin | null)[] = []
+  for (const file of files) origins.push(originOf(await readFile(file)))
+  return origins
 }
 
 const PICTURE_WIDTH = 800

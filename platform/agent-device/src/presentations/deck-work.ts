@@ -41,6 +41,8 @@ interface ChangeDeck {
 interface LookAtDeck {
   work: 'look'
   file: string
+  /** What its own slides do as well is its look, and nothing to put right. */
+  template?: string
   drawings: string
   /** The slides that findings are wanted of. */
   checked: readonly string[]

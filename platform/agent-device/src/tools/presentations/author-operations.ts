@@ -73,6 +73,13 @@ export function createAuthorOperations(dependencies: AuthorDependencies): Record
     throw new ToolFailure(`There is no template “${wanted}”. There are: ${all.map((one) => one.name).join(', ')}`)
   }
 
+  /** New slides look like its own when the template is gone. */
+  function templateOf({ notes: { templateRef } }: Draft): { template?: string } {
+    const reference = templateRef === null ? undefined : templateNamed(templateRef)
+    const known = reference && templates.fileOf(reference)
+    return known ? { template: known.file } : {}
+  }
+
   async function previewsOf(drawn: readonly DrawnSlide[]): Promise<Pick<AuthorAnswer, 'previews'>> {
     const previews = drawn.map(async ({ id, file }) => {
       return { page_id: id, image: referenceTo(await contents.receive(await readFile(file), 'image/png')) }
@@ -90,13 +97,11 @@ export function createAuthorOperations(dependencies: AuthorDependencies): Record
   ): Promise<AuthorOutcome> {
     const { call, folder } = scene
     const next = await drafts.nextOf(draft)
-    const reference = draft.notes.templateRef === null ? undefined : templateNamed(draft.notes.templateRef)
-    const template = reference && templates.fileOf(reference)?.file
     const changed = await workOnDeck(
       {
         work: 'change',
         ...from,
-        ...(template !== undefined && { template }),
+        ...templateOf(draft),
         pictures: await findPictures(edits, dependencies, scene),
         edits,
         output: drafts.fileOf(next),
@@ -198,6 +203,7 @@ export function createAuthorOperations(dependencies: AuthorDependencies): Record
         {
           work: 'look',
           file: drafts.fileOf(draft),
+          ...templateOf(draft),
           drawings: folder,
           checked: draft.notes.changed,
           ...(canSee && { sheetsFrom: from }),
