@@ -129,11 +129,14 @@ function runOf(part: XmlElement, looks: readonly XmlElement[], room: TextRoom): 
   }
 }
 
+/** Stands in masters and layouts, which many slides share. No font has this sign. */
+export const SLIDE_NUMBER = '\uf8f0'
+
 function textIn(part: XmlElement, { slideNumber }: TextRoom): string {
   if (part.name === 'br') return '\n'
-  const isNumber = part.name === 'fld' && part.attributes.type === 'slidenum'
+  if (part.name === 'fld' && part.attributes.type === 'slidenum') return String(slideNumber ?? SLIDE_NUMBER)
   const text = childOf(part, 't')
-  return isNumber && slideNumber !== undefined ? String(slideNumber) : text ? textOf(text).replaceAll('\n', ' ') : ''
+  return text ? textOf(text).replaceAll('\n', ' ') : ''
 }
 
 function splitAtBreaks(runs: readonly TextRun<XmlElement>[]): TextRun<XmlElement>[][] {

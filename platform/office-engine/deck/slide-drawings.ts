@@ -1,6 +1,7 @@
 import type { SlideLeftOut } from '@quillstead/types/file-reference'
 import { type ConversionDiagnostic, convertPptxToSvg } from 'pptx-glimpse'
 import { createChartPlaces } from './chart-places.ts'
+import { SLIDE_NUMBER } from './lay-paragraphs.ts'
 import { type OpenDeck, targetsOf } from './open-deck.ts'
 import { prepareDeck } from './prepare-deck.ts'
 import type { MeasureText } from './text-width.ts'
@@ -32,7 +33,8 @@ export async function drawSlides(deck: OpenDeck, measure: MeasureText): Promise<
       )
       const lacksPicture = targetsOf(deck.parts, path).some((target) => deck.leftOut.has(target.path))
       if (lacksPicture || UNKNOWN_PICTURE.test(svg)) leftOut.push('pictures')
-      return { svg: charts.fill(withPictureAddresses(withFullOutlines(svg))), leftOut: [...new Set(leftOut)] }
+      const numbered = svg.replaceAll(SLIDE_NUMBER, String(index + 1))
+      return { svg: charts.fill(withPictureAddresses(withFullOutlines(numbered))), leftOut: [...new Set(leftOut)] }
     }),
     simplified: diagnostics
       .filter(({ source, severity }) => source.startsWith('renderer') && severity !== 'info')

@@ -19,7 +19,7 @@ export function takeTemplate(file: Uint8Array): Uint8Array {
   if (slides.length + layouts.length === 0) {
     throw new DeckError('no_slides', 'This presentation has no slide or layout with a place for a text')
   }
-  keepLayouts(parts, new Set([...slides.flatMap((path) => targetOf(parts, path, 'slideLayout') ?? []), ...layouts]))
+  keepLayouts(parts, new Set([...slides.flatMap(({ path }) => targetOf(parts, path, 'slideLayout') ?? []), ...layouts]))
   const main = targetOf(parts, '', 'officeDocument')!
   for (const [id, { path }] of parts.targets('')) if (path !== main) parts.forget('', id)
   clean(parts, main, new Set())
@@ -35,8 +35,7 @@ export function takeTemplate(file: Uint8Array): Uint8Array {
 const PRESENTATION = 'application/vnd.openxmlformats-officedocument.presentationml.presentation.main+xml'
 const MOST_SLIDES = 24
 
-/** Answers their paths. */
-function keepSamples(parts: EditableParts): string[] {
+function keepSamples(parts: EditableParts): { path: string; places: SlidePlaces }[] {
   const slides = openSlideList(parts)
   const originsOf = createOriginsReader(parts.parts)
   const kept: { path: string; places: SlidePlaces }[] = []
@@ -51,7 +50,7 @@ function keepSamples(parts: EditableParts): string[] {
       slides.remove(id)
     }
   }
-  return kept.map(({ path }) => path)
+  return kept
 }
 
 /** Masters that lose all their layouts go with them. */

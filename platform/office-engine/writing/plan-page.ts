@@ -1,5 +1,5 @@
 import type { Page } from './page.ts'
-import type { Sample } from './samples.ts'
+import { roomOf, type Sample } from './samples.ts'
 import { areaOf, type Place, type SlidePlaces, type VisualKind } from './slide-places.ts'
 import { WritingError } from './writing-error.ts'
 
@@ -82,7 +82,7 @@ export function chooseSample(page: Page, samples: readonly Sample[], usual?: str
         // Where each number of items has an arrangement of its own, none is left half empty.
         const isForMore = open > 0 && samples.some((other) => other !== sample && other.layout === sample.layout)
         if (isForMore) throw new WritingError('no_place', `It wants at least ${sample.places.others.length} items.`)
-        return [{ sample, waste, room: roomOf(sample) }]
+        return [{ sample, waste, room: roomOf(sample.places) }]
       } catch (error) {
         if (!(error instanceof WritingError)) throw error
         reasons.push(error.message)
@@ -98,10 +98,6 @@ export function chooseSample(page: Page, samples: readonly Sample[], usual?: str
       ? 'No layout can show all of this page.'
       : `The layout "${page.layout}" can't show this page.`
   throw new WritingError('no_place', `${start} ${reasons.at(-1) ?? ''}`.trim())
-}
-
-function roomOf({ places }: Sample): number {
-  return places.others.reduce((sum, place) => sum + areaOf(place), 0)
 }
 
 function given(text: string | undefined): string[] {

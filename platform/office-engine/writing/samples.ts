@@ -1,9 +1,10 @@
 import type { EditableParts } from '@quillstead/office-package/editable-parts'
-import { childOf, elementsOf, parseXml, type XmlElement } from '@quillstead/office-package/xml'
+import { childOf, descendants, elementsOf, parseXml, textOf, type XmlElement } from '@quillstead/office-package/xml'
 import { createOriginsReader, placeholderOf } from '../deck/inherited-looks.ts'
 import { SLIDE_TYPE, targetOf } from './copy-slides.ts'
+import { drawn, paragraphsOf } from './place-text.ts'
 import { openSlideList } from './slide-list.ts'
-import { type Box, placesOf, type SlidePlaces } from './slide-places.ts'
+import { areaOf, type Box, type Place, placesOf, type SlidePlaces } from './slide-places.ts'
 
 /** A slide that new ones are copied from. */
 export interface Sample {
@@ -17,27 +18,56 @@ export interface Sample {
 /** All slides of a presentation, and one for each layout that none of them uses. */
 export function readSamples(source: EditableParts): Sample[] {
   const slides = openSlideList(source)
-  const paths = slides.ids().flatMap((id) => slides.pathOf(id) ?? [])
-  const layouts = unusedLayouts(source, paths)
   const originsOf = createOriginsReader(source.parts)
-  const named = createNames()
-  return [...paths, ...layouts.map((path) => slideFrom(path, source))].map((path) => {
+  const read = (path: string): Omit<Sample, 'layout'> => {
     const slide = parseXml(source.parts.get(path)!)
-    const places = placesOf(slide, originsOf(path))
-    const layout = targetOf(source, path, 'slideLayout') ?? ''
-    return { path, slide, places, layout: named(nameOfLayout(source, layout), places) }
+    return { path, slide, places: placesOf(slide, originsOf(path)) }
+  }
+  const own = slides.ids().flatMap((id) => slides.pathOf(id) ?? [])
+  const shown = own.filter((path) => source.parts.has(path)).map(read)
+  const model = roomiest(shown)
+  const prompts = unusedLayouts(source, shown).map((layout) => {
+    const isAlike = model && masterOf(source, layout) === masterOf(source, model.path)
+    return read(slideFrom(layout, source, isAlike ? model.places : undefined))
+  })
+  const named = createNames()
+  return [...shown, ...prompts].map((sample) => {
+    const layout = nameOfLayout(source, targetOf(source, sample.path, 'slideLayout') ?? '')
+    return { ...sample, layout: named(layout, sample.places) }
   })
 }
 
-/** Some files have the same ones below each of many masters. */
-export function unusedLayouts(source: EditableParts, slides: readonly string[]): string[] {
-  const known = new Set(slides.map((path) => nameOfLayout(source, targetOf(source, path, 'slideLayout') ?? '')))
-  return [...source.parts.keys()].filter((path) => {
-    const name = LAYOUT.test(path) ? nameOfLayout(source, path) : undefined
-    if (name === undefined || known.has(name) || promptsIn(source, path).length === 0) return false
+/**
+ * Some files have the same ones below each of many masters. Then those count that belong to the slide with the most room
+ * for texts: others are made for titles.
+ */
+export function unusedLayouts(source: EditableParts, slides: readonly SlidePart[]): string[] {
+  const model = roomiest(slides)
+  const known = new Set(slides.map(({ path }) => nameOfLayout(source, targetOf(source, path, 'slideLayout') ?? '')))
+  const layouts = [...source.parts.keys()].filter((path) => LAYOUT.test(path))
+  const usual = layouts.filter((path) => model && masterOf(source, path) === masterOf(source, model.path))
+  return [...usual, ...layouts.filter((path) => !usual.includes(path))].filter((path) => {
+    const name = nameOfLayout(source, path)
+    if (known.has(name) || promptsIn(source, path).length === 0) return false
     known.add(name)
     return true
   })
+}
+
+type SlidePart = Pick<Sample, 'path' | 'places'>
+
+function roomiest<Slide extends SlidePart>(slides: readonly Slide[]): Slide | undefined {
+  return slides.toSorted((one, other) => roomOf(other.places) - roomOf(one.places))[0]
+}
+
+/** Of a slide or a layout. */
+function masterOf(source: EditableParts, path: string): string | undefined {
+  return targetOf(source, targetOf(source, path, 'slideLayout') ?? path, 'slideMaster')
+}
+
+/** For texts. */
+export function roomOf({ others }: SlidePlaces): number {
+  return others.reduce((sum, place) => sum + areaOf(place), 0)
 }
 
 export function nameOfLayout(parts: EditableParts, path: string): string {
@@ -89,11 +119,12 @@ export function areArrangedAlike(one: SlidePlaces, other: SlidePlaces): boolean 
 
 const TOLERANCE = 6
 
-/** Writes a slide with the prompts of a layout, and answers its path. */
-function slideFrom(layout: string, source: EditableParts): string {
+/** Writes a slide with the prompts of a layout, and answers its path. `model` is how a slide beside it looks. */
+function slideFrom(layout: string, source: EditableParts, model: SlidePlaces | undefined): string {
   const path = source.freePath('ppt/slides/slide#.xml')
   const slide = parseXml(EMPTY_SLIDE)
-  childOf(childOf(slide, 'cSld'), 'spTree')!.children.push(...promptsIn(source, layout).map(promptOf))
+  const prompts = promptsIn(source, layout).map((shape) => promptOf(shape, model))
+  childOf(childOf(slide, 'cSld'), 'spTree')!.children.push(...prompts)
   source.write(path, slide, SLIDE_TYPE)
   source.refer(path, { path: layout, type: 'slideLayout' })
   return path
@@ -108,22 +139,56 @@ function promptsIn(source: EditableParts, layout: string): XmlElement[] {
   return prompts.some((shape) => typeOf(shape) !== 'sldNum') ? prompts : []
 }
 
-/** A placeholder that leaves its look to the layout. Those without a number can't be found there, so they say their place. */
-function promptOf(shape: XmlElement): XmlElement {
-  const isNumbered = placeholderOf(shape)?.attributes.idx !== undefined
+/**
+ * A placeholder that leaves its look to the layout, unless the file's own slides don't either: many have colours and
+ * places of their own. Those without a number can't be found in the layout, so they say their place.
+ */
+function promptOf(shape: XmlElement, model: SlidePlaces | undefined): XmlElement {
+  const { idx, type = 'obj' } = placeholderOf(shape)!.attributes
+  const body = childOf(shape, 'txBody')
+  const paragraph = childOf(body, 'p') ?? drawn('p')
+  const text = type === 'sldNum' || textOf(paragraph).trim() !== '' ? paragraph : prompted(paragraph, type)
+  const [names, frame, ...others] = elementsOf(shape)
+  const like = type === 'title' ? model?.title : type === 'sldNum' ? undefined : model?.others[0]
+  const place = idx === undefined ? elementsOf(frame!).filter(({ name }) => name === 'xfrm') : []
+  const properties = (type === 'title' && like && childOf(like.shape, 'spPr')) || { ...frame!, children: place }
+  // Further paragraphs show the levels below.
+  const content = [...parseXml(EMPTY_BODY).children, like ? colouredLike(text, like) : text]
   return {
     ...shape,
-    children: elementsOf(shape).flatMap((part) => {
-      if (part.name === 'nvSpPr') return [part]
-      if (part.name === 'spPr') {
-        return [{ ...part, children: isNumbered ? [] : elementsOf(part).filter(({ name }) => name === 'xfrm') }]
-      }
-      if (part.name !== 'txBody') return []
-      // Further paragraphs show the levels below.
-      const [first] = elementsOf(part).filter(({ name }) => name === 'p')
-      return [{ ...part, children: [...parseXml(EMPTY_BODY).children, ...(first ? [first] : [])] }]
-    }),
+    children: [
+      names!,
+      properties,
+      ...others.flatMap((part) => (part === body ? [{ ...part, children: content }] : [])),
+    ],
   }
+}
+
+/** Takes colour and font from a text that somebody has written. */
+function colouredLike(paragraph: XmlElement, { shape }: Place): XmlElement {
+  const [look] = descendants(paragraphsOf(shape)[0] ?? shape, 'rPr')
+  if (!look || look.children.length === 0) return paragraph
+  const children = elementsOf(paragraph).map((run) => {
+    if (run.name !== 'r') return run
+    const own = childOf(run, 'rPr') ?? drawn('rPr')
+    return {
+      ...run,
+      children: [{ ...own, children: look.children }, ...elementsOf(run).filter(({ name }) => name === 't')],
+    }
+  })
+  return { ...paragraph, children }
+}
+
+const PROMPTS: Partial<Record<string, string>> = { title: 'The title', ctrTitle: 'The title' }
+
+/** An empty paragraph knows how a text in it looks. */
+function prompted(paragraph: XmlElement, type: string): XmlElement {
+  const look = childOf(paragraph, 'endParaRPr')
+  const run = drawn('r', {}, [
+    ...(look ? [{ ...look, name: 'rPr' }] : []),
+    drawn('t', {}, [PROMPTS[type] ?? 'The text']),
+  ])
+  return { ...paragraph, children: [...elementsOf(paragraph).filter(({ name }) => name === 'pPr'), run] }
 }
 
 const EMPTY_BODY = '<p:txBody><a:bodyPr/><a:lstStyle/></p:txBody>'
