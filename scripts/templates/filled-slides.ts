@@ -2,7 +2,11 @@ import type { Chart, Page } from '../../platform/office-engine/writing/page.ts'
 
 /** Slides of each layout, as long as people write them. Some have more lines than the samples. */
 export const ENGLISH: Page[] = [
-  { layout: 'cover', title: 'The town library after dark', text: 'For the council, by Ida Brandt, 12 March 2026' },
+  {
+    layout: 'cover',
+    title: 'A library that stays open after dark',
+    text: 'For the council, by Ida Brandt, 12 March 2026',
+  },
   {
     layout: 'agenda',
     title: 'What we decide today',
@@ -125,7 +129,7 @@ export const ENGLISH: Page[] = [
     layout: 'chart',
     title: 'Evenings grow while mornings stay the same',
     text: '**Since January** more people come after six than before noon.\n- Three evenings in place of one\n- Mornings stay as full',
-    chart: chart('column', 'visits', ['October', 'November', 'December', 'January', 'February'], {
+    chart: chart('column', '', ['October', 'November', 'December', 'January', 'February'], {
       Morning: [2900, 2840, 2610, 2950, 2880],
       Evening: [1240, 1980, 2150, 3420, 3890],
     }),
@@ -259,7 +263,7 @@ export const CHINESE: Page[] = [
     layout: 'chart',
     title: '晚上越来越多，上午保持不变',
     text: '**一月以来**，六点以后的读者多于上午。\n- 从一个晚上增加到三个\n- 上午没有流失',
-    chart: chart('column', '人次', ['十月', '十一月', '十二月', '一月', '二月'], {
+    chart: chart('column', '', ['十月', '十一月', '十二月', '一月', '二月'], {
       上午: [2900, 2840, 2610, 2950, 2880],
       晚上: [1240, 1980, 2150, 3420, 3890],
     }),

@@ -113,8 +113,8 @@ export function designsOf({ cover }: Look): Design[] {
       name: 'Section',
       ground: 'bg2',
       places: [
-        low('title', 760, 310, heading(44), 'The next part, in a few words'),
-        below('body', 760, 326, LEAD, 'The question that it answers'),
+        low('title', FULL, 310, heading(44), 'The next part, in a few words'),
+        below('body', FULL, 326, LEAD, 'The question that it answers'),
       ],
       numberEnd: WIDTH - MARGIN,
     },
@@ -181,8 +181,8 @@ export function designsOf({ cover }: Look): Design[] {
       name: 'Closing',
       ...onColour,
       places: [
-        low('title', 760, 350, heading(52, cover.title), 'What you ask of them'),
-        below('body', 760, 366, { ...LEAD, colour: cover.text }, 'The next step, and by when'),
+        low('title', FULL, 350, heading(52, cover.title), 'What you ask of them'),
+        below('body', FULL, 366, { ...LEAD, colour: cover.text }, 'The next step, and by when'),
       ],
     },
   ]
@@ -217,7 +217,7 @@ function metrics(count: number): Design {
   return inColumns('Metrics', 'What the figures say together', count, 216, {
     levels: headed(figure, 20, 10),
     // There is no room for a figure in two lines.
-    height: 170,
+    height: count === 4 ? 145 : 170,
     samples: [
       '72 %\nwhat this figure counts',
       '3.4\nwhat it was before',
