@@ -1,5 +1,5 @@
 import 'fake-indexeddb/auto'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { createApplicationPreviewHost } from './application-preview-host.ts'
 import { createLocks } from './lock-service.fixture.ts'
 import { newPreviewSession, type PreviewBundle } from './preview-bundle.ts'
@@ -88,6 +88,24 @@ test('a runner that can’t release what it shows gets no site', async () => {
   const opening = hostOf(runner).open(await siteOf(), signal)
   await expect(opening).rejects.toThrow('SHARED_APPLICATION_PREVIEW_OWNER_UNAVAILABLE')
   expect(runner.heard).toEqual([])
+})
+
+test('nobody cleans up after a site that hangs before the engine has ended it', async () => {
+  const runner = friendlyRunner()
+  const reservation = { acknowledge: vi.fn(async () => {}), abandon: vi.fn(async () => {}) }
+  const storageBudget = { recover: async () => {}, reserve: async () => reservation }
+  const host = createApplicationPreviewHost({ ...runner.options, originTemplate: ORIGINS, storageBudget })
+  const preview = await host.open(await siteOf(), signal)
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  runner.answer = () => {}
+  const releasing = expect(preview.release()).rejects.toThrow('timed out')
+  await vi.advanceTimersByTimeAsync(10_000)
+  await releasing
+  expect(reservation.abandon).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(4000)
+  expect(reservation.abandon).toHaveBeenCalledOnce()
+  expect(reservation.acknowledge).not.toHaveBeenCalled()
 })
 
 test('what a runner may have kept is released before the next site comes', async () => {

@@ -31,6 +31,9 @@ export interface ApplicationPreviewHostOptions extends Omit<BrowserRunnerClientO
   storageBudget?: PreviewStorageBudget
 }
 
+/** The engine needs up to three seconds to end what hangs, from when nobody has a frame there any more. */
+const ENDING_MS = 4000
+
 /** The message is the code as well. */
 export class ApplicationPreviewError extends Error {
   override readonly name = 'ApplicationPreviewError'
@@ -88,9 +91,12 @@ export function createApplicationPreviewHost(options: ApplicationPreviewHostOpti
       try {
         if (mayBeInstalled) await client!.releasePreviewAndWait(sessionId)
         await reservation?.acknowledge()
+      } catch (error) {
+        // Perhaps a script of the site never ends. Whoever cleans up before the engine has ended it would hang as well.
+        setTimeout(() => void reservation?.abandon(), ENDING_MS)
+        throw error
       } finally {
         client?.dispose()
-        await reservation?.abandon()
       }
     }
 
