@@ -38,6 +38,7 @@ import { createBrowserTools } from '../tools/browser/browser-tools.ts'
 import { createComputerTools } from '../tools/computer/computer-tools.ts'
 import { createMemoryTools } from '../tools/memory/memory-tools.ts'
 import { createPlanTools } from '../tools/plan/plan-tools.ts'
+import type { AuthorDependencies } from '../tools/presentations/author-operations.ts'
 import { createPresentationTools } from '../tools/presentations/presentation-tools.ts'
 import type { DiskReserve } from '../storage/disk-reserve.ts'
 import { createScheduleTools } from '../tools/schedules/schedule-tools.ts'
@@ -88,13 +89,15 @@ export async function openTestAgent(
     toolSources?: readonly ToolSource[]
     /** Left out: there is none. */
     application?: Application
+    /** What works on presentations in place of processes. */
+    presentations?: Partial<AuthorDependencies>
     mode?: string
     key?: string
     reserve?: DiskReserve
   } = {},
 ): Promise<TestAgent> {
   const { format = 'openai', turns, window, wantsKey, toolSources, mode = 'trusted', key = MARKED_KEY } = options
-  const { application = createApplication(), reserve } = options
+  const { application = createApplication(), presentations, reserve } = options
   const folder = await realpath(await mkdtemp(path.join(tmpdir(), 'agent-')))
   const workspace = path.join(folder, 'workspace')
   const ownFolder = path.join(folder, 'state')
@@ -145,6 +148,7 @@ export async function openTestAgent(
           decks: publisher,
           workOnDeck,
           guide: async () => 'How slides are made',
+          ...presentations,
         }),
         createScheduleTools(device.automations, device.occurrences),
         createMemoryTools(device.learning, device.experiences),

@@ -9,6 +9,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { inMemoryClient } from '../in-memory-client.fixture.ts'
 import { openTestAgent, type TestAgent } from '../loop/agent-loop.fixture.ts'
 import { skillKeyFrom } from './skill-resources.ts'
+import { createUserSkills } from './user-skills.ts'
 
 const SKILL_MD = '---\nname: quotes\ndescription: Compares quotes\n---\nRead all quotes first.'
 const MARKETPLACE = { source: SkillImportSource.MARKETPLACE }
@@ -156,6 +157,35 @@ test('what the agent drafts is a skill once the user installs it', async () => {
   expect(third).toMatchObject({ revision: 3, identity_key: 'quotes', status: 'ready' })
   const next = await client.skillSavePreview({ previewId, expectedRevision: 3n, idempotencyKey: 'd' })
   expect(next).toMatchObject({ createdVersion: true, skill: { skillRef: 'quotes@2', title: 'offers', enabled: true } })
+})
+
+test('a skill that comes with the application stays as it is, and gives way to one of the user', async () => {
+  const file = path.join(agent.workspace, 'built-in.md')
+  const builtIn = { key: 'quotes', title: 'Quotes', description: 'Compares', whenToUse: 'For quotes', file }
+  const ownFolder = path.join(agent.workspace, '../state')
+  /** As each start of the device does. */
+  async function start(text: string) {
+    await writeFile(file, text)
+    const { handlers } = createUserSkills(agent.device, ownFolder, { info() {}, warn: expect.unreachable }, builtIn)
+    return (await inMemoryClient(handlers).skillList({})).skills.map(validateRuntimeSkillItem)
+  }
+  const [first] = await start('Read all quotes.')
+  expect(first).toMatchObject({ skillRef: 'quotes@1', origin: 'builtin', mutable: false, enabled: true })
+  expect(await start('Read all quotes.')).toEqual([first])
+  const [second] = await start('Read them twice.')
+  expect(second).toMatchObject({ skillId: first!.skillId, skillRef: 'quotes@2' })
+
+  const { skillId } = second!
+  const off = { skillId, expectedPointerVersion: 2n, saved: false, installed: false, enabled: false }
+  await expect(client.skillSetAvailability(off)).rejects.toMatchObject({ code: 'INVALID_REQUEST' })
+  agent.provider.play([call('create_skill_package_preview', { files: [], changes: 'quotes' })])
+  expect((await agent.outcome(await agent.ask('Change it'))).calls).toMatchObject([{ status: 'failed' }])
+  // The tool that it is about tells of it.
+  expect(JSON.stringify(agent.provider.requests[0]!.body)).not.toContain('For quotes')
+
+  await importSkill({ 'SKILL.md': SKILL_MD })
+  expect(await start('Read them backwards.')).toMatchObject([{ skillRef: 'quotes@1', origin: 'marketplace' }])
+  expect(await ownSkills()).toEqual(['quotes@1'])
 })
 
 test.each([

@@ -6,13 +6,12 @@ import { writeSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import { openTestDevice, requestTool, userOf } from '../../conversations.fixture.ts'
-import { workOn } from '../../presentations/deck-work-command.ts'
-import type { WorkOnDeck } from '../../presentations/deck-work.ts'
 import { createDrafts } from '../../presentations/drafts.ts'
 import { createTemplateFiles, shippedPresentations } from '../../presentations/template-files.ts'
 import { TEST_CALL } from '../tools.fixture.ts'
 import type { AuthorAnswer } from './author-answers.ts'
 import { createPresentationTools } from './presentation-tools.ts'
+import { UNSEEN } from './unseen-decks.fixture.ts'
 
 const [folder = '', conversationId = ''] = process.argv.slice(2)
 const device = openTestDevice({ folder })
@@ -20,9 +19,6 @@ const { journal, ledger, port } = device
 const workplace = { folder: null, ownFolder: path.join(folder, 'own'), commandPath: '' }
 await mkdir(workplace.ownFolder, { recursive: true })
 
-/** Pictures would take most of the time, and nothing stays of them. */
-const workOnDeck = (async (request) =>
-  workOn(request.work === 'change' ? { ...request, drawings: undefined } : request, '')) as WorkOnDeck
 const { tools } = createPresentationTools({
   ...device,
   drafts: createDrafts(ledger, workplace.ownFolder),
@@ -30,8 +26,7 @@ const { tools } = createPresentationTools({
     list: () => [],
     fileOf: () => undefined,
   }),
-  decks: { prepare: async () => ({ problem: 'Nobody looks' }), describe: () => ({}) as never },
-  workOnDeck,
+  ...UNSEEN,
   guide: async () => '',
 })
 

@@ -1,11 +1,16 @@
-import { readdir } from 'node:fs/promises'
+import { randomUUID } from 'node:crypto'
+import { readdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { decodeRuntimeOfficePresentationManifest } from '@quillstead/artifact-contract/native-presentation-manifest'
+import { deck, textBox } from '@quillstead/office-engine/deck/deck.fixture'
+import { openEditableDeck } from '@quillstead/office-engine/writing/editable-deck'
 import { call } from '@quillstead/test-model-provider/turns'
 import { imageSize } from 'image-size'
 import { afterEach, expect, test } from 'vitest'
 import { openTestAgent, type TestAgent } from '../../loop/agent-loop.fixture.ts'
+import { createTemplateFiles, shippedPresentations } from '../../presentations/template-files.ts'
 import type { AuthorAnswer } from './author-answers.ts'
+import { UNSEEN } from './unseen-decks.fixture.ts'
 
 let agent: TestAgent
 afterEach(() => agent.close())
@@ -15,6 +20,8 @@ const SLIDES = [
   { page: { layout: 'cover', title: 'One year on', text: 'For the partners' } },
   { page: { layout: 'narrative', title: 'Mornings carry the day', text: '- Two of three loaves\n- Coffee follows' } },
 ]
+const BOX = { id: 5, x: 0, y: 0, width: 600, height: 100 }
+const NO_OTHERS = { list: () => [], fileOf: () => undefined }
 
 function offered({ provider }: TestAgent): string[] {
   return provider.requests.map(({ body }) => {
@@ -60,4 +67,95 @@ test('a presentation is begun, changed and published, and each step shows what h
   const manifest = new Uint8Array(await agent.device.port.readContent(versions[0]!.content_ref))
   expect((await decodeRuntimeOfficePresentationManifest(manifest, versions[0]!)).pages).toHaveLength(2)
   expect(await readdir(path.join(agent.workspace, '../state/drafts'))).toEqual([])
+})
+
+/** The .pptx of the only presentation, version by version. */
+async function published({ device, chat }: TestAgent): Promise<Uint8Array[]> {
+  const [artifact] = (await device.port.listArtifacts(chat.id)).artifacts
+  const { versions } = await device.port.getArtifact(artifact!.artifact_id)
+  return Promise.all(versions.map(async (one) => new Uint8Array(await device.port.readContent(one.content_ref))))
+}
+
+const titlesIn = (file: Uint8Array) =>
+  openEditableDeck(file)
+    .pages()
+    .map(({ title }) => title)
+
+test('what can’t be made is named, and a presentation with faults is delivered when it is wanted all the same', async () => {
+  const table = Array.from({ length: 40 }, (_, row) => [`Row ${row}`, 'x'])
+  const operations = [...SLIDES, { page: { title: 'All rows', table } }, { title: 'Harbour', picture: 'harbour.png' }]
+  const turns = [
+    [author('begin', { title: 'One year on', operations })],
+    [author('review', { decision: 'passed' })],
+    [author('publish')],
+    [author('publish')],
+    ['There it is.'],
+  ]
+  agent = await openTestAgent({ turns, presentations: UNSEEN })
+  const run = await agent.ask('Make slides')
+  const { calls } = await agent.outcome(run)
+  expect(calls.map(({ result }) => (result as AuthorAnswer).status)).toEqual([
+    'needs_revision',
+    'needs_revision',
+    'needs_revision',
+    'completed',
+  ])
+  const [begun, , refused] = toldResults(agent)
+  for (const told of [begun, refused]) {
+    expect(told).toContain('3. add “All rows”: The table has 40 rows')
+    expect(told).toContain('4. add “Harbour”: There is no picture "harbour.png"')
+  }
+  expect((await published(agent)).map(titlesIn)).toEqual([['One year on', 'Mornings carry the day']])
+})
+
+test('the agent goes on from what people have made of the file', async () => {
+  const change = { action: 'set', page_id: '2', page: { text: '- Two of three loaves' } }
+  const turns = [
+    [author('begin', { title: 'Year', operations: SLIDES }), author('publish')],
+    ['There it is.'],
+    [author('open'), author('edit', { operations: [change] }), author('publish')],
+    ['Done.'],
+    [author('open', { path: 'Foreign.pptx' })],
+  ]
+  agent = await openTestAgent({ turns, presentations: UNSEEN })
+  await agent.ask('Make slides')
+  const [first] = await published(agent)
+  const byHand = openEditableDeck(first!)
+  byHand.set(byHand.pages()[0]!.id, { title: 'Our first year' })
+  await writeFile(path.join(agent.workspace, 'Year.pptx'), byHand.save())
+  await writeFile(path.join(agent.workspace, 'Broken.pptx'), 'Hello')
+  await writeFile(path.join(agent.workspace, 'Foreign.pptx'), deck([{ shapes: textBox(BOX, 'Anything') }]))
+
+  await agent.ask('Shorter, please')
+  const versions = await published(agent)
+  expect(versions.map(titlesIn)).toEqual([
+    ['One year on', 'Mornings carry the day'],
+    ['Our first year', 'Mornings carry the day'],
+  ])
+  expect(versions.map((file) => openEditableDeck(file).origin?.version)).toEqual([1, 2])
+
+  const run = await agent.ask('And this one?')
+  const [opened] = (await agent.outcome(run)).calls
+  expect(opened!.result).toMatchObject({ value: { title: 'Foreign', pages: [{ text: 'Anything' }] } })
+})
+
+test('the template that a message names is told, and presentations look like it', async () => {
+  const night = createTemplateFiles(shippedPresentations(import.meta.filename), NO_OTHERS)
+    .list()
+    .find(({ name }) => name === 'Night')!
+  agent = await openTestAgent({
+    turns: [[author('begin', { operations: SLIDES }), author('publish')]],
+    presentations: UNSEEN,
+  })
+  await agent.ask('Make slides', { presentation_template: night.reference })
+  const asked = JSON.stringify(agent.provider.requests[0]!.body.messages)
+  expect(asked).toContain('“Night”')
+  expect(asked).toContain('- Quote: title')
+  const [file] = await published(agent)
+  expect(openEditableDeck(file!).origin?.templateRef).toContain(night.reference.template_id)
+
+  const unknown = { ...night.reference, template_id: randomUUID() }
+  await expect(agent.say('Again', { presentation_template: unknown })).rejects.toMatchObject({
+    message: expect.stringContaining(unknown.template_id),
+  })
 })
