@@ -28,7 +28,8 @@ test.each([
 ])('%s', async (_, page, codes) => {
   const findings = await check(page)
   expect(findings.map(({ code }) => code)).toEqual(codes)
-  for (const { message } of findings) expect(message).toMatch(/Cut about \d+ of its \d+ letters/)
+  for (const { message } of findings)
+    expect(message).toMatch(/Cut about \d+ of its \d+ (letters|lines)|Write it shorter/)
 })
 
 const box = { id: 2, x: 100, y: 100, width: 400, height: 80 }

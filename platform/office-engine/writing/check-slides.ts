@@ -82,6 +82,7 @@ async function checkAll(
 }
 
 const SMALLEST = 12
+const MANY_LINES = 6
 /** Letters leave some air around them. */
 const AIR = 4
 
@@ -126,14 +127,18 @@ function problemsOf(
   return problems
 }
 
-function ownProblems({ text, lines, part, place }: LaidPlace, ground: Ground): Problem[] {
+function ownProblems({ text, lines, part, place, brokenFigure }: LaidPlace, ground: Ground): Problem[] {
   const name = named(text)
   const problem = (code: Finding['code'], message: string): Problem => ({ code, message, box: place.box })
   const smallest = Math.min(...lines.map(({ size }) => size))
   const contrast = ground.contrastOf({ lines })
+  if (brokenFigure !== undefined) {
+    return [problem('overflow', `${named(brokenFigure)} is too long for a figure. Write it shorter, such as “1.4 M”.`)]
+  }
   if (part !== undefined) {
-    const cut = Math.max(1, Math.ceil(text.length * (1 - part)))
-    return [problem('overflow', `${name} is too long for its place. Cut about ${cut} of its ${text.length} letters.`)]
+    const [length, unit] = lines.length > MANY_LINES ? [lines.length, 'lines'] : [text.length, 'letters']
+    const cut = Math.max(1, Math.ceil(length * (1 - part)))
+    return [problem('overflow', `${name} is too long for its place. Cut about ${cut} of its ${length} ${unit}.`)]
   }
   return [
     ...(smallest < SMALLEST - 0.1

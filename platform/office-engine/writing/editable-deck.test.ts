@@ -35,6 +35,8 @@ test.each([
   ['a bold word', '- **Flour** got dearer\n- The oven was **full & hot**'],
   ['a sentence', 'Wages weigh most.'],
   ['a sentence before points', 'Wages weigh most.\n- Flour is next'],
+  ['numbered points', '1. Ask\n2. Count\n3. Decide'],
+  ['a date', '5. May is too early'],
   ['other languages', '- 面粉涨价 23 %\n- Öl <und> "Mehl"'],
 ])('a text is read as it was written: %s', (_, text) => {
   const deck = deckWith({ title: 'What held us back', text })
@@ -157,6 +159,7 @@ test.each([
 
 test.each([
   [{ title: 'Too much', items: ['a', 'b', 'c', 'd'], layout: 'Slide 3' }, /3 places for texts, and this page has 4/],
+  [{ notes: 'Nothing but notes' }, /The page is empty/],
   [{ title: 'What', layout: 'Nowhere' }, /no layout "Nowhere". Take one of these: Slide/],
 ])('what has no place is refused: %j', (page, message) => {
   expect(() => deckWith(page)).toThrow(message)

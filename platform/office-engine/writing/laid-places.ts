@@ -1,4 +1,4 @@
-import { childOf, type XmlElement } from '@quillstead/office-package/xml'
+import { childOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
 import { fittingLines, heightOf, roomIn, spaceAbove } from '../deck/lay-body.ts'
 import { element, type Setting } from '../deck/lay-paragraphs.ts'
 import { textFrameOf } from '../deck/lay-texts.ts'
@@ -14,6 +14,8 @@ export interface LaidPlace {
   box: Box
   /** How much of the text has room, when not all of it does. */
   part: number | undefined
+  /** Its first line, when that is a figure that breaks. */
+  brokenFigure: string | undefined
 }
 
 export interface LaidLine extends Box {
@@ -47,8 +49,8 @@ export function layPlace(place: Place, setting: Setting): LaidPlace | undefined 
   })
 
   const grows = childOf(given.frame, 'spAutoFit') !== undefined
-  const isBroken = (figureOf(shape, origins, measure)?.lines ?? 1) > 1
-  const fits = !isBroken && (grows || (autofit ? scaleToFit(shape, origins, measure) !== undefined : free > -TOLERANCE))
+  const figure = figureOf(shape, origins, measure)
+  const fits = grows || (autofit ? scaleToFit(shape, origins, measure) !== undefined : free > -TOLERANCE)
   const smallest = element('normAutofit', { fontScale: String(MIN_SCALE * 100_000) })
   const needed = fits ? 0 : heightOf(fittingLines(body, autofit && smallest, Infinity, room))
   return {
@@ -56,6 +58,7 @@ export function layPlace(place: Place, setting: Setting): LaidPlace | undefined 
     text: lines.map(({ runs }) => runs.map(({ text }) => text).join('')).join(' '),
     lines: laid,
     box: around(laid),
+    brokenFigure: figure && figure.lines > 1 ? figure.runs.map(textOf).join('') : undefined,
     part: fits ? undefined : Math.min(0.95, height / needed),
   }
 }

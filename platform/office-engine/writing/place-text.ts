@@ -2,19 +2,23 @@ import { childOf, elementsOf, textOf, type XmlElement } from '@quillstead/office
 import type { Origins } from '../deck/inherited-looks.ts'
 
 /**
- * The text of a shape as the agent reads it: a line for each paragraph, "- " before a point, two more blanks before
- * that for each level below, and `**` around what is bold.
+ * The text of a shape as the agent reads it: a line for each paragraph, "- " or "1. " before a point, two more blanks
+ * before that for each level below, and `**` around what is bold.
  */
 export function readText(shape: XmlElement, origins: Origins): string {
   const paragraphs = paragraphsOf(shape)
   const looks = paragraphs.map((paragraph) => lookOf(shape, paragraph, origins))
   const highest = Math.min(...looks.filter(({ isPoint }) => isPoint).map(({ level }) => level))
-  return paragraphs
-    .map((paragraph, index) => {
-      const { isPoint, level } = looks[index]!
-      return (isPoint ? `${'  '.repeat(level - highest)}- ` : '') + readRuns(paragraph)
-    })
-    .join('\n')
+  const numbers = new Map<number, number>()
+  const lines = paragraphs.map((paragraph, index) => {
+    const { isPoint, isNumbered, level } = looks[index]!
+    if (!isPoint) numbers.clear()
+    const number = (numbers.get(level) ?? 0) + 1
+    numbers.set(level, number)
+    const mark = isPoint ? `${'  '.repeat(level - highest)}${isNumbered ? `${number}.` : '-'} ` : ''
+    return mark + readRuns(paragraph)
+  })
+  return lines.join('\n')
 }
 
 /** Line n looks like paragraph n of `sample`, further lines like its last. */
@@ -47,6 +51,7 @@ export function paragraphsOf(shape: XmlElement): XmlElement[] {
 interface Line {
   text: string
   isPoint: boolean
+  isNumbered: boolean
   /** How far below the highest points. */
   level: number
 }
@@ -56,19 +61,26 @@ interface Look {
   properties: XmlElement | undefined
   run: XmlElement | undefined
   isPoint: boolean
+  isNumbered: boolean
   level: number
 }
 
-const PLAIN: Look = { properties: undefined, run: undefined, isPoint: false, level: 0 }
+const PLAIN: Look = { properties: undefined, run: undefined, isPoint: false, isNumbered: false, level: 0 }
 const BULLET = /^bu(None|Char|AutoNum|Blip)$/
 const LOWEST_LEVEL = 8
 
+const POINT = /^(\s*)([-•*](?=\s))?\s*(.*)$/
+const NUMBER_OR_POINT = /^(\s*)((?:[-•*]|\d{1,2}[.)])(?=\s))?\s*(.*)$/
+
 function linesOf(text: string): Line[] {
   const lines = text.split(/\r\n?|\n/).filter((line) => line.trim() !== '')
+  // A single one may begin with a date.
+  const mark = lines.filter((line) => /^\s*\d{1,2}[.)]\s/.test(line)).length > 1 ? NUMBER_OR_POINT : POINT
   return lines.map((line) => {
-    const [, blanks = '', mark, rest = ''] = /^(\s*)([-•*](?=\s))?\s*(.*)$/.exec(line.replaceAll('\t', '  ')) ?? []
-    const isPoint = mark !== undefined
-    return { text: rest.trim(), isPoint, level: isPoint ? Math.floor(blanks.length / 2) : 0 }
+    const [, blanks = '', sign, rest = ''] = mark.exec(line.replaceAll('\t', '  ')) ?? []
+    const isPoint = sign !== undefined
+    const level = isPoint ? Math.floor(blanks.length / 2) : 0
+    return { text: rest.trim(), isPoint, isNumbered: isPoint && /\d/.test(sign), level }
   })
 }
 
@@ -78,7 +90,9 @@ function lookOf(shape: XmlElement, paragraph: XmlElement, origins: Origins): Loo
   const bullets = [properties, ...origins.levelsOf(shape, level)].flatMap((one) =>
     one ? (elementsOf(one).find(({ name }) => BULLET.test(name)) ?? []) : [],
   )
-  return { properties, run: lookOfRuns(paragraph), level, isPoint: bullets.length > 0 && bullets[0]!.name !== 'buNone' }
+  const [bullet] = bullets
+  const isPoint = bullet !== undefined && bullet.name !== 'buNone'
+  return { properties, run: lookOfRuns(paragraph), level, isPoint, isNumbered: bullet?.name === 'buAutoNum' }
 }
 
 /** That of the longest run, and bold only if all of them are. */
@@ -126,17 +140,19 @@ function readRuns(paragraph: XmlElement): string {
 }
 
 /** `below` is how far its level lies below that of the look. */
-function writeParagraph({ text, isPoint, level }: Line, look: Look, below: number): XmlElement {
+function writeParagraph({ text, isPoint, isNumbered, level }: Line, look: Look, below: number): XmlElement {
   const properties = look.properties ?? drawn('pPr')
   const attributes = { ...properties.attributes }
   let children = elementsOf(properties)
   if (isPoint && !look.isPoint) {
     Object.assign(attributes, { marL: String(POINT_INDENT * (level + 1)), indent: String(-POINT_INDENT) })
     if (level > 0) attributes.lvl = String(Math.min(LOWEST_LEVEL, look.level + level))
-    children = withBullet(children, [drawn('buFont', { typeface: 'Arial' }), drawn('buChar', { char: '•' })])
+    children = withBullet(children, [drawn('buFont', { typeface: 'Arial' }), isNumbered ? NUMBERS : POINTS])
   } else if (isPoint && below > 0) {
     attributes.lvl = String(Math.min(LOWEST_LEVEL, look.level + below))
     if (attributes.marL !== undefined) attributes.marL = String(Number(attributes.marL) + POINT_INDENT * below)
+  } else if (isPoint && isNumbered && !look.isNumbered) {
+    children = withBullet(children, [NUMBERS])
   } else if (!isPoint && look.isPoint) {
     Object.assign(attributes, { marL: '0', indent: '0' })
     children = withBullet(children, [drawn('buNone')])
@@ -146,6 +162,8 @@ function writeParagraph({ text, isPoint, level }: Line, look: Look, below: numbe
 }
 
 const POINT_INDENT = 228_600
+const POINTS = drawn('buChar', { char: '•' })
+const NUMBERS = drawn('buAutoNum', { type: 'arabicPeriod' })
 
 /** Strict programs want them before these. */
 function withBullet(children: readonly XmlElement[], bullet: readonly XmlElement[]): XmlElement[] {

@@ -1,5 +1,4 @@
 import type { Page } from './page.ts'
-import { roomOf, type Sample } from './samples.ts'
 import { areaOf, type Place, type SlidePlaces, type VisualKind } from './slide-places.ts'
 import { WritingError } from './writing-error.ts'
 
@@ -17,6 +16,9 @@ export const VISUAL_KINDS = ['table', 'chart', 'picture'] as const
 
 /** Refuses a page for which the places don't suffice. */
 export function planPage(page: Page, places: SlidePlaces): PagePlan {
+  if (VISUAL_KINDS.every((kind) => page[kind] == null) && textsIn(page).length === 0) {
+    throw new WritingError('no_place', 'The page is empty. Give it a title, and what it is about.')
+  }
   const { title, others } = places
   const { shown, free, strange } = placeVisuals(page, places)
   const ownTitle = title ? given(page.title) : []
@@ -63,41 +65,9 @@ function placeVisuals(page: Page, { others, visuals }: SlidePlaces) {
   return { shown, free, strange }
 }
 
-/**
- * The sample that suits a page best: one of its layout, or else that with the largest places. `usual` is the layout
- * that the page has had so far.
- */
-export function chooseSample(page: Page, samples: readonly Sample[], usual?: string): Sample {
-  const wanted = page.layout ?? usual
-  const named = samples.filter(({ layout }) => wanted !== undefined && isSameLayout(layout, wanted))
-  if (page.layout !== undefined && named.length === 0) {
-    const names = [...new Set(samples.map(({ layout }) => layout))].join(', ')
-    throw new WritingError('unknown_layout', `There is no layout "${page.layout}". Take one of these: ${names}.`)
-  }
-  const reasons: string[] = []
-  const bestOf = (candidates: readonly Sample[]): Sample | undefined => {
-    const possible = candidates.flatMap((sample) => {
-      try {
-        const { waste, open } = planPage(page, sample.places)
-        // Where each number of items has an arrangement of its own, none is left half empty.
-        const isForMore = open > 0 && samples.some((other) => other !== sample && other.layout === sample.layout)
-        if (isForMore) throw new WritingError('no_place', `It wants at least ${sample.places.others.length} items.`)
-        return [{ sample, waste, room: roomOf(sample.places) }]
-      } catch (error) {
-        if (!(error instanceof WritingError)) throw error
-        reasons.push(error.message)
-        return []
-      }
-    })
-    return possible.toSorted((one, other) => one.waste - other.waste || other.room - one.room)[0]?.sample
-  }
-  const best = bestOf(named) ?? (page.layout === undefined ? bestOf(samples) : undefined)
-  if (best) return best
-  const start =
-    page.layout === undefined
-      ? 'No layout can show all of this page.'
-      : `The layout "${page.layout}" can't show this page.`
-  throw new WritingError('no_place', `${start} ${reasons.at(-1) ?? ''}`.trim())
+/** All that are given, its title too. */
+export function textsIn({ title, text, items = [] }: Page): string[] {
+  return [title, text, ...items].flatMap(given)
 }
 
 function given(text: string | undefined): string[] {
@@ -115,10 +85,4 @@ function joined({ title, text, items = [] }: Page, hasTitle: boolean): string {
 
 function withoutMark(line: string): string {
   return line.replace(/^\s*[-•*]\s+/, '')
-}
-
-/** Nobody minds the case or the sign between words. */
-export function isSameLayout(name: string, other: string): boolean {
-  const plain = (one: string): string => one.toLowerCase().replace(/[\s_-]+/g, '')
-  return plain(name) === plain(other)
 }
