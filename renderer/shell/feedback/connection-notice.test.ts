@@ -7,7 +7,7 @@ test.each<[InstanceType<typeof ConnectionNotice>['$props'], string, string, bool
   [{ status: 'restored', desktop: true, retry: true }, 'Connection restored', 'Syncing the latest', false],
   [{ status: 'unavailable', scope: 'conversation', retry: true }, 'Conversation sync', 'Try reconnecting', true],
   [{ status: 'offline', scope: 'conversation' }, 'Reconnecting to this conversation', 'will sync', false],
-  [{ status: 'offline', desktop: true }, 'You are offline', 'Local content remains', false],
+  [{ status: 'offline', desktop: true }, 'You are offline', 'Your own conversations go on', false],
   [{ status: 'reconnecting', retry: true }, 'Temporarily unable', 'You can keep editing', true],
 ])('%o says "%s"', async (props, title, detail, offersRetry) => {
   await setInterfaceLocale('en-US')
