@@ -23,6 +23,8 @@ export interface DeckRequest {
   scenes?: true
   /** Of the pictures, when they shall be smaller than usual. */
   width?: number
+  /** That its slides have in the deck of which it is a part. */
+  numbers?: readonly number[]
   /** A longer deck is refused, and never drawn in part. */
   maxPages?: number
 }
@@ -62,14 +64,15 @@ export async function drawDeck(
   startPainter: StartPainter,
   onBegin?: (slides: number) => void,
 ): Promise<DrawnDeck> {
-  const { file, folder, scenes, width, maxPages = MAX_PAGES } = request
+  const { file, folder, scenes, width, numbers, maxPages = MAX_PAGES } = request
   const bytes = await readFile(file)
   const sourceSha256 = sha256(bytes)
   const rendererSha256 = await engineDigest()
   const fonts = indexFonts()
   const settingsSha256 = sha256(fonts.fingerprint)
   const name = [sourceSha256, rendererSha256, settingsSha256].map((digest) => digest.slice(0, 20))
-  const place = path.join(folder, [...name, ...(width === undefined ? [] : [width])].join('-'))
+  const variant = width || numbers ? [sha256(JSON.stringify([width, numbers])).slice(0, 20)] : []
+  const place = path.join(folder, [...name, ...variant].join('-'))
   const digests = { sourceSha256, rendererSha256, settingsSha256 }
 
   const deck = (await findDeck(place)) ?? (await draw())
@@ -83,7 +86,7 @@ export async function drawDeck(
   }
 
   async function draw(): Promise<KeptDeck> {
-    const opened = openDeck(bytes)
+    const opened = openDeck(bytes, numbers)
     if (opened.slides.length > maxPages) throw tooLong(maxPages)
     onBegin?.(opened.slides.length)
     const drawings = await drawSlides(opened, createTextMeasure(createShaper(fonts)))

@@ -17,6 +17,8 @@ export interface SlidePart {
   /** Stays the same when slides are moved. */
   id: string
   path: string
+  /** That people see on it. */
+  number: number
   /** Empty when it isn't there, or is no XML. */
   xml: string
 }
@@ -38,7 +40,8 @@ const MAX_PIXELS = 50_000_000
 const PICTURE = /\.(png|jpe?g|jfif|gif|bmp|tiff?|webp|heic|avif|ico)$/i
 const DRAWN_FORMATS = ['png', 'jpg', 'gif']
 
-export function openDeck(bytes: Uint8Array): OpenDeck {
+/** The slides of a part of a deck have the numbers that they have there. */
+export function openDeck(bytes: Uint8Array, numbers?: readonly number[]): OpenDeck {
   const parts = unpack(bytes, LIMITS)
   const pictures = new Map<string, Uint8Array>()
   const leftOut = new Map<string, string>()
@@ -48,7 +51,7 @@ export function openDeck(bytes: Uint8Array): OpenDeck {
     if (problem === undefined) pictures.set(path, part)
     else leftOut.set(path, `The picture ${path.split('/').at(-1)} is left out: ${problem}.`)
   }
-  return { parts, slides: slidesIn(parts), pictures, leftOut }
+  return { parts, slides: slidesIn(parts, numbers), pictures, leftOut }
 }
 
 function problemOf(picture: Uint8Array): string | undefined {
@@ -61,7 +64,7 @@ function problemOf(picture: Uint8Array): string | undefined {
   }
 }
 
-function slidesIn(parts: ReadonlyMap<string, Uint8Array>): SlidePart[] {
+function slidesIn(parts: ReadonlyMap<string, Uint8Array>, numbers?: readonly number[]): SlidePart[] {
   const main = targetsOf(parts, '').find(({ type }) => type === 'officeDocument')?.path ?? 'ppt/presentation.xml'
   const presentation = parts.get(main)
   if (!presentation) throw new DeckError('no_slides', 'This is no presentation')
@@ -69,7 +72,8 @@ function slidesIn(parts: ReadonlyMap<string, Uint8Array>): SlidePart[] {
   const list = childOf(parseXml(presentation), 'sldIdLst')
   const slides = [...(list ? descendants(list, 'sldId') : [])].map((slide, index) => {
     const path = targets.get(relationOf(slide)) ?? ''
-    return { id: slide.attributes.id ?? `p${index + 1}`, path, xml: new TextDecoder().decode(parts.get(path)) }
+    const id = slide.attributes.id ?? `p${index + 1}`
+    return { id, path, number: numbers?.[index] ?? index + 1, xml: new TextDecoder().decode(parts.get(path)) }
   })
   if (slides.length === 0) throw new DeckError('no_slides', 'This presentation has no slides')
   const areNamed =

@@ -18,12 +18,12 @@ export function prepareDeck(deck: OpenDeck, measure: MeasureText, charts: ChartP
   }
   for (const path of deck.pictures.keys()) files[path] = strToU8(pictureAddress(path))
   const outerParts = new Set<string>()
-  for (const [index, slide] of deck.slides.entries()) {
+  for (const slide of deck.slides) {
     if (slide.xml === '') continue
     const origins = originsOf(slide.path)
     for (const path of origins.parts) outerParts.add(path)
     const prepared = prepareSlide(charts.hold(slide.xml, slide.path, origins))
-    files[slide.path] = strToU8(layTexts(prepared, { origins, measure, slideNumber: index + 1 }))
+    files[slide.path] = strToU8(layTexts(prepared, { origins, measure, slideNumber: slide.number }))
     Object.assign(files, relationsOfDiagrams(deck.parts, slide))
   }
   for (const path of outerParts) {

@@ -69,9 +69,10 @@ async function changeDeck(request: Request<'change'>, program: string): Promise<
   if (drawings === undefined || changed.length === 0) return { pages, refused, changed, findings: [], drawn: [] }
   // Others than these take time, and nobody wants to see them again.
   for (const { id } of pages) if (!changed.includes(id)) deck.remove(id)
+  const numbers = pages.flatMap(({ id }, index) => (changed.includes(id) ? [index + 1] : []))
   const [findings, drawn] = await Promise.all([
     checkSlides(bytes, changed, sources.template),
-    drawSlides(deck.save(), drawings, program),
+    drawSlides(deck.save(), drawings, program, numbers),
   ])
   return { pages, refused, changed, findings, drawn }
 }
@@ -140,11 +141,16 @@ const PICTURE_WIDTH = 800
 /** Models get to see three sheets at once. */
 const SLIDES_SHOWN = 18
 
-async function drawSlides(deck: Uint8Array, folder: string, program: string): Promise<DrawnSlide[]> {
+async function drawSlides(
+  deck: Uint8Array,
+  folder: string,
+  program: string,
+  numbers?: number[],
+): Promise<DrawnSlide[]> {
   const file = path.join(folder, 'slides.pptx')
   await replaceFile(file, deck, { mode: 0o600 })
   const startPainter = (workerData: unknown): Worker => new Worker(program, { argv: ['draw-deck'], workerData })
-  const { pages } = await drawDeck({ file, folder, width: PICTURE_WIDTH }, startPainter)
+  const { pages } = await drawDeck({ file, folder, width: PICTURE_WIDTH, ...(numbers && { numbers }) }, startPainter)
   return pages.map((page) => ({ id: page.id, file: page.file }))
 }
 

@@ -141,9 +141,8 @@ export function createAuthorOperations(dependencies: AuthorDependencies): Record
       const { file, name: title } = templateFor(wanted, call)
       const { layouts } = await workOnDeck({ work: 'layouts', file }, call.signal)
       const named = layouts.map(({ layout: name, sample, room }) => ({ name, sample, room }))
-      return {
-        answer: answerTo('template', { ...partOf('layouts', named, pointer, ({ name }) => ({ name })), next: title }),
-      }
+      const part = partOf('layouts', named, pointer, ({ name }) => ({ name }))
+      return { answer: answerTo('template', withTitle(part, title)) }
     },
 
     async begin({ title, template_ref: wanted, operations }, scene) {
