@@ -21,6 +21,8 @@ export interface EditableParts {
   freePath(pattern: string): string
   /** Leaves everything as it was when the change fails. */
   attempt<Result>(change: () => Result): Result
+  /** As it is now. What changes in the one doesn't in the other. */
+  copy(): EditableParts
   /** Parts to which nothing has ever referred stay as well, unless they are dropped. */
   dropLoose(): void
   /** Without the parts to which nothing refers any more. */
@@ -41,7 +43,10 @@ const REFERENCES = 'http://schemas.openxmlformats.org/package/2006/relationships
 const REFERENCE_TYPES = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/'
 
 export function openEditableParts(file: Uint8Array, limits: UnpackLimits = LIMITS): EditableParts {
-  const parts = new Map<string, Uint8Array>(unpack(file, limits))
+  return editParts(new Map(unpack(file, limits)))
+}
+
+function editParts(parts: Map<string, Uint8Array>): EditableParts {
   /** Nothing ever referred to them, so they are none of our business. */
   const alwaysLoose = new Set(looseParts(parts))
 
@@ -74,8 +79,13 @@ export function openEditableParts(file: Uint8Array, limits: UnpackLimits = LIMIT
       parts.set(path, content instanceof Uint8Array ? content : strToU8(writeXml(content)))
       if (type === undefined || contentType(path) === type) return
       changeTypes((types) => {
-        types.children = elementsOf(types).filter(({ attributes }) => attributes.PartName !== `/${path}`)
-        types.children.push(sibling(types, 'Override', { PartName: `/${path}`, ContentType: type }))
+        const others = elementsOf(types).filter(({ attributes }) => attributes.PartName !== `/${path}`)
+        const own = sibling(types, 'Override', { PartName: `/${path}`, ContentType: type })
+        const Extension = path.slice(path.lastIndexOf('.') + 1)
+        const usual = sibling(types, 'Default', { Extension, ContentType: type })
+        // Pictures and the like are all of one type.
+        const isFirst = Extension !== 'xml' && contentType(path) === undefined
+        types.children = isFirst ? [usual, ...others] : [...others, own]
       })
     },
 
@@ -120,6 +130,8 @@ export function openEditableParts(file: Uint8Array, limits: UnpackLimits = LIMIT
         throw error
       }
     },
+
+    copy: () => editParts(new Map(parts)),
 
     dropLoose: () => alwaysLoose.clear(),
 

@@ -24,7 +24,7 @@ export interface ChartSeries {
   /** Where single ones have their own. */
   pointColours: ReadonlyMap<number, string>
   hasMarkers: boolean
-  labels: { look: TextLook; format: string; isShare: boolean } | undefined
+  labels: { look: TextLook; format: string; isShare: boolean; isOutside: boolean } | undefined
 }
 
 export interface ChartAxis {
@@ -122,6 +122,7 @@ export function readChart(part: XmlElement, colourOf: ColourOf): ChartData | und
             look: lookIn(labels, look),
             format: childOf(labels, 'numFmt')?.attributes.formatCode ?? cachedIn(childOf(one, 'val')).format,
             isShare,
+            isOutside: valueOf(labels, 'dLblPos') === 'outEnd',
           }
         : undefined,
     }

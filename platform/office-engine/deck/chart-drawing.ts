@@ -68,7 +68,8 @@ function drawSlices({ series, hole }: ChartData, area: Area, ground: string, pen
   const [{ values, colour, pointColours, labels }] = series as [ChartData['series'][number]]
   const total = values.reduce<number>((sum, value = 0) => sum + Math.abs(value), 0)
   if (total === 0) return []
-  const radius = Math.max(1, Math.min(area.right - area.left, area.bottom - area.top) / 2 - 2)
+  const around = labels?.isOutside ? labels.look.size * 2 : 2
+  const radius = Math.max(1, Math.min(area.right - area.left, area.bottom - area.top) / 2 - around)
   const [x, y] = [(area.left + area.right) / 2, (area.top + area.bottom) / 2]
   const point = (distance: number, turn: number): string => {
     const angle = (turn - 0.25) * 2 * Math.PI
@@ -89,7 +90,8 @@ function drawSlices({ series, hole }: ChartData, area: Area, ground: string, pen
       `${inner > 0 ? arc(inner, 0, start) : ''}Z`
     const fill = pointColours.get(index) ?? colour
     const slice = shape('path', { d, fill, stroke: ground, 'stroke-width': 2 })
-    const [labelX, labelY] = point(hole > 0 ? (radius + inner) / 2 : radius * 0.68, (start + end) / 2)
+    const distance = labels?.isOutside ? radius + around * 0.6 : hole > 0 ? (radius + inner) / 2 : radius * 0.68
+    const [labelX, labelY] = point(distance, (start + end) / 2)
       .split(' ')
       .map(Number) as [number, number]
     start += share

@@ -1,3 +1,5 @@
+import { readFile } from 'node:fs/promises'
+import path from 'node:path'
 import { unpack } from '@quillstead/office-package/unpack'
 import { expect, test } from 'vitest'
 import { type EditableDeck, openEditableDeck } from './editable-deck.ts'
@@ -163,4 +165,19 @@ test.each([
   [{ title: 'What', layout: 'Nowhere' }, /no layout "Nowhere". Take one of these: Slide/],
 ])('what has no place is refused: %j', (page, message) => {
   expect(() => deckWith(page)).toThrow(message)
+})
+
+test('other colours in the theme change every slide made from our templates', async () => {
+  const ink = await readFile(path.join(import.meta.dirname, '../../../resources/presentations/ink.pptx'))
+  const deck = openEditableDeck(ink)
+  const before = deck.pages()
+  for (const { id, ...page } of before) {
+    deck.remove(id)
+    deck.add(page)
+  }
+  const parts = unpack(deck.save(), LIMITS)
+  const shown = [...parts.keys()].filter((place) => /^ppt\/(slides|charts)\/[^/]+\.xml$/.test(place))
+  expect(shown.length).toBeGreaterThan(before.length)
+  for (const place of shown) expect(new TextDecoder().decode(parts.get(place)), place).not.toMatch(/srgbClr|sysClr/)
+  expect(deck.pages().map(({ id: _, ...page }) => page)).toEqual(before.map(({ id: _, ...page }) => page))
 })

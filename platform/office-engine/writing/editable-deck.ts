@@ -41,13 +41,13 @@ export interface EditableDeckSources {
 
 export function openEditableDeck(
   file: Uint8Array,
-  { template = file, pictures = new Map() }: EditableDeckSources = {},
+  { template, pictures = new Map() }: EditableDeckSources = {},
 ): EditableDeck {
   const parts = openEditableParts(file)
   const slides = openSlideList(parts)
   const originsOf = createOriginsReader(parts.parts)
   const measure = createInstalledMeasure()
-  const source = openEditableParts(template)
+  const source = template ? openEditableParts(template) : parts.copy()
   const copier = createSlideCopier(source, parts)
   let samples: Sample[] | undefined
   const allSamples = (): Sample[] => (samples ??= readSamples(source))
@@ -99,6 +99,9 @@ export function openEditableDeck(
     const slide = read(path)
     // What moved on it may be gone.
     slide.children = elementsOf(slide).filter(({ name }) => name !== 'timing')
+    // Templates hide slides that explain them.
+    const { show: _, ...attributes } = slide.attributes
+    slide.attributes = attributes
     const setting = settingOf(path)
     const places = placesOf(slide, setting.origins)
     fillSlide(places, page, setting)
