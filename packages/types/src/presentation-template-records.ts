@@ -23,6 +23,8 @@ export interface TemplateCompilationRecord {
   /** Grows with each new attempt. */
   generation: number
   retry_available: boolean
+  /** It can be used, and there is more to come. */
+  activation_status?: 'pending'
   total_pages: number
   /** How many of them were filled, drawn and checked. */
   verified_pages: number
@@ -119,4 +121,3 @@ export type TemplateRefusal =
   /** There is no such template, version or import. */
   | 'template_unknown'
   | 'incomplete_request'
-  | 'not_available_here'

@@ -30,6 +30,11 @@ const COMMANDS: Record<string, (...args: string[]) => Promise<void>> = {
     await answerDeckWork(import.meta.filename, process.stdin, process.stdout)
   },
 
+  async 'read-template'() {
+    const { answerTemplateStep } = await import('./presentations/templates/template-step-command.ts')
+    await answerTemplateStep(import.meta.filename, process.stdin, process.stdout)
+  },
+
   /** Runs in a thread of the device. */
   async 'project-files'() {
     const { answerDiskWork } = await import('./projects/disk-work/answer-disk-work.ts')

@@ -182,7 +182,7 @@ function colouredLike(paragraph: XmlElement, { shape }: Place): XmlElement {
 const PROMPTS: Partial<Record<string, string>> = { title: 'The title', ctrTitle: 'The title' }
 
 /** An empty paragraph knows how a text in it looks. */
-function prompted(paragraph: XmlElement, type: string): XmlElement {
+export function prompted(paragraph: XmlElement, type: string): XmlElement {
   const look = childOf(paragraph, 'endParaRPr')
   const run = drawn('r', {}, [
     ...(look ? [{ ...look, name: 'rPr' }] : []),

@@ -57,7 +57,8 @@ export function templateAnswers(
         scope: 'public',
         thumbnail_url: pages?.[0] ? addressOf(pages[0].file).url : null,
         requires_conversion: false,
-        ...(!pages && { compilation: BEING_DRAWN }),
+        // Nothing has to be waited for, and yet the page asks again soon.
+        ...(!pages && { compilation: { ...BEING_DRAWN, status: 'succeeded', activation_status: 'pending' } }),
       }
     },
 

@@ -20,7 +20,6 @@ export interface TemplateHandlerDependencies extends TemplateAnswersDependencies
   store: TemplateStore
   imports: TemplateImports
   shipped(): ShippedTemplate[]
-  takesFiles: boolean
 }
 
 /** What pages do with templates for presentations. */
@@ -83,7 +82,6 @@ export function templateHandlers(dependencies: TemplateHandlerDependencies): Dev
     async import(_, request) {
       const { upload } = request
       if (!upload) return refuse('incomplete_request')
-      if (!dependencies.takesFiles) return refuse('not_available_here')
       const attempt = await beginImport(upload.idempotencyKey, upload.name, upload.file)
       return templateAnswers(dependencies, request).import(attempt)
     },

@@ -17,7 +17,7 @@ import { referenceTo } from './template-answers.ts'
 import { createTemplateFolders, TEMPLATE_FILE } from './template-folders.ts'
 import { templateHandlers } from './template-handlers.ts'
 import { createTemplateImports, TEMPLATE_FORMAT } from './template-imports.ts'
-import type { TakeTemplateStep } from './template-process.ts'
+import { inProcessOf, type TakeTemplateStep } from './template-process.ts'
 import { createTemplateStore, type UsableTemplate } from './template-store.ts'
 
 /** Templates for presentations: those that come with the application, and those that the user makes of their own files. */
@@ -45,7 +45,7 @@ export interface TemplatesDependencies {
 }
 
 export function createTemplates(dependencies: TemplatesDependencies): Templates {
-  const { program, ownFolder, principal, decks, log, takeStep = refuseFiles, deadlineMs } = dependencies
+  const { program, ownFolder, principal, decks, log, takeStep = inProcessOf(program), deadlineMs } = dependencies
   const store = createTemplateStore(dependencies.store, principal)
   const folders = createTemplateFolders(ownFolder)
   const imports = createTemplateImports({ takeStep, store, folders, log, deadlineMs })
@@ -66,7 +66,6 @@ export function createTemplates(dependencies: TemplatesDependencies): Templates 
   return {
     files,
     handlers: templateHandlers({
-      takesFiles: takeStep !== refuseFiles,
       store,
       folders,
       imports,
@@ -90,5 +89,3 @@ export function createTemplates(dependencies: TemplatesDependencies): Templates 
 function isUsable({ format }: Pick<UsableTemplate, 'format'>): boolean {
   return format === TEMPLATE_FORMAT
 }
-
-const refuseFiles: TakeTemplateStep = () => Promise.reject(new Error('No templates are made here'))

@@ -1,0 +1,97 @@
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
+import { writeNewFile } from '@quillstead/desktop-host-storage/durable-files'
+import { type DrawnPage, drawDeck, type StartPainter } from '@quillstead/office-engine/deck/draw-deck'
+import { checkSlides } from '@quillstead/office-engine/writing/check-slides'
+import { openEditableDeck } from '@quillstead/office-engine/writing/editable-deck'
+import { takeTemplate } from '@quillstead/office-engine/writing/foreign-template'
+import type { Layout, Page } from '@quillstead/office-engine/writing/page'
+import { fillToTheBrim } from './fill-to-the-brim.ts'
+import { pictureOf, TEMPLATE_FILE } from './template-folders.ts'
+import type { TellNews, TemplateStepRequest } from './template-process.ts'
+
+/** Carries out one step, and leaves its outcome in the folder for the next. */
+export function takeTemplateStep(request: TemplateStepRequest, start: StartPainter, tell: TellNews): Promise<void> {
+  return STEPS[request.step](request, start, tell)
+}
+
+type Step = (request: TemplateStepRequest, start: StartPainter, tell: TellNews) => Promise<void>
+
+/** The template with a slide for each layout, for people to look at. */
+const SAMPLES_FILE = 'samples.pptx'
+/** The same with as much text as there is room for. */
+const FILLED_FILE = 'filled.pptx'
+/** So many pages are drawn at once, each by a thread of its own. */
+const AT_ONCE = 4
+
+const STEPS: Record<TemplateStepRequest['step'], Step> = {
+  async parsing({ upload, folder }) {
+    await write(folder, TEMPLATE_FILE, takeTemplate(await readFile(upload)))
+  },
+
+  async rendering({ folder }, start, tell) {
+    const deck = openEditableDeck(await readFile(path.join(folder, TEMPLATE_FILE)))
+    const used = new Set(deck.pages().map(({ layout }) => layout))
+    for (const { layout, sample } of deck.layouts()) if (!used.has(layout)) deck.add({ ...sample, layout })
+    const samples = deck.save()
+    await write(folder, SAMPLES_FILE, samples)
+    const pages = await draw(samples, start, (index) => pictureOf(folder, index + 1, 'original'))
+    tell({ pages: pages.length, aspectRatio: pages[0]!.width / pages[0]!.height })
+  },
+
+  async parameterizing({ folder }) {
+    const deck = openEditableDeck(await readFile(path.join(folder, SAMPLES_FILE)))
+    const layouts = deck.layouts()
+    for (const page of deck.pages()) deck.set(page.id, fillToTheBrim(page, roomOf(page, layouts)))
+    await write(folder, FILLED_FILE, deck.save())
+  },
+
+  async verifying({ folder }, start, tell) {
+    const [template, samples, filled] = await Promise.all(
+      [TEMPLATE_FILE, SAMPLES_FILE, FILLED_FILE].map((name) => readFile(path.join(folder, name))),
+    )
+    const pages = openEditableDeck(samples!).pages()
+    for (let first = 0; first < pages.length; first += AT_ONCE) {
+      const some = pages.slice(first, first + AT_ONCE)
+      const deck = openEditableDeck(filled!)
+      const failing = async (ids: string[]): Promise<string[]> =>
+        ids.length === 0 ? [] : (await checkSlides(deck.save(), ids, template)).map(({ page_id }) => page_id)
+      const tooFull = await failing(some.map(({ id }) => id))
+      // Where a text runs freely, nobody knows its room: it may be as long as the one that stood there.
+      for (const page of some) if (tooFull.includes(page.id)) deck.set(page.id, fillToTheBrim(page, {}))
+      const failed = await failing(tooFull)
+      for (const page of pages) if (!some.includes(page)) deck.remove(page.id)
+      await draw(deck.save(), start, (index) => pictureOf(folder, first + index + 1, 'converted'))
+      for (const [index, { id }] of some.entries()) {
+        tell({ verifiedPage: first + index + 1, passed: !failed.includes(id) })
+      }
+    }
+    await Promise.all([SAMPLES_FILE, FILLED_FILE].map((name) => rm(path.join(folder, name))))
+  },
+}
+
+function write(folder: string, name: string, bytes: Uint8Array): Promise<void> {
+  return writeNewFile(path.join(folder, name), bytes, { mode: 0o600 })
+}
+
+/** Puts the picture of each slide where it belongs. */
+async function draw(pptx: Uint8Array, start: StartPainter, placeOf: (index: number) => string): Promise<DrawnPage[]> {
+  const around = `${placeOf(0)}.drawn`
+  await mkdir(around, { mode: 0o700 })
+  try {
+    const file = path.join(around, 'slides.pptx')
+    await writeFile(file, pptx)
+    const { pages } = await drawDeck({ file, folder: around }, start)
+    for (const [index, page] of pages.entries()) await rename(page.file, placeOf(index))
+    return pages
+  } finally {
+    await rm(around, { recursive: true, force: true })
+  }
+}
+
+/** What fits where. Slides with fewer items share the name of the one with the most. */
+function roomOf({ id: _, layout, ...page }: Page & { id: string }, layouts: readonly Layout[]): Layout['room'] {
+  const own = layouts.find(({ sample }) => isDeepStrictEqual(sample, page))
+  return (own ?? layouts.find((one) => one.layout === layout))?.room ?? {}
+}
