@@ -1,6 +1,6 @@
 // Shows how our drawings of slides differ from those of LibreOffice: node scripts/compare-slides.ts FOLDER [TEMPLATE …]
 // All layouts of our templates are filled in two languages, and drawn by both. Each sheet has ours at the left of each
-// pair. What is printed are the lines that don't end at the same words.
+// pair. What is printed are the lines that don't end at the same words, and what our check finds.
 import { execFile } from 'node:child_process'
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
@@ -14,6 +14,7 @@ import { drawSlides } from '../platform/office-engine/deck/slide-drawings.ts'
 import { childrenOf, everyElement, parseSvg } from '../platform/office-engine/deck/svg-tree.ts'
 import { createTextMeasure } from '../platform/office-engine/deck/text-width.ts'
 import { openInstalledResvg } from '../platform/office-engine/installed-resvg.ts'
+import { checkSlides } from '../platform/office-engine/writing/check-slides.ts'
 import { openEditableDeck } from '../platform/office-engine/writing/editable-deck.ts'
 import type { Page } from '../platform/office-engine/writing/page.ts'
 import { CHINESE, ENGLISH } from './templates/filled-slides.ts'
@@ -44,6 +45,7 @@ for (const name of wanted.length > 0 ? wanted : Object.keys(LOOKS)) {
     const count = ours.texts.flat(2).length
     console.log(`${name} ${language}: ${count - differing.length} of ${count} lines are the same`)
     for (const line of differing) console.log(line)
+    for (const { page_id, message } of await checkSlides(await readFile(file))) console.log(`  ${page_id}: ${message}`)
     await writeFile(path.join(folder, `${name}-${language}.png`), await sheetOf(ours.pictures, theirs.pictures))
   }
 }

@@ -212,12 +212,8 @@ function comparison(count: number): Design {
 }
 
 function metrics(count: number): Design {
-  // Four are as large as they would get by shrinking, since some programs only shrink what is too high.
-  const figure = heading(count === 4 ? 54 : 72, 'accent1', 0.9)
   return inColumns('Metrics', 'What the figures say together', count, 216, {
-    levels: headed(figure, 20, 10),
-    // There is no room for a figure in two lines.
-    height: count === 4 ? 145 : 170,
+    levels: headed(heading(72, 'accent1', 0.9), 20, 10),
     samples: [
       '72 %\nwhat this figure counts',
       '3.4\nwhat it was before',
@@ -251,7 +247,6 @@ function process(count: number): Design {
 }
 
 interface Columns {
-  height?: number
   levels: TextStyle[]
   samples: string[]
   mark: (column: Pick<Box, 'x' | 'width'>, index: number) => Mark
@@ -262,7 +257,7 @@ function inColumns(
   heading: string,
   count: number,
   y: number,
-  { levels, samples, mark, height = BOTTOM - y }: Columns,
+  { levels, samples, mark }: Columns,
 ): Design {
   const width = (FULL - GAP * (count - 1)) / count
   const columns = Array.from({ length: count }, (_, index) => ({ x: MARGIN + index * (width + GAP), width }))
@@ -272,7 +267,7 @@ function inColumns(
     places: [
       title(heading),
       ...columns.map((column, index) => {
-        return { kind: 'body' as const, ...column, y, height, levels, sample: samples[index]! }
+        return { kind: 'body' as const, ...column, y, height: BOTTOM - y, levels, sample: samples[index]! }
       }),
     ],
     numberEnd: WIDTH - MARGIN,

@@ -1,6 +1,6 @@
 import { childOf, elementsOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
 import { merge, type Origins } from './inherited-looks.ts'
-import { breakLines, type TextRun } from './text-lines.ts'
+import { breakLines, type TextRun, widthOfLine } from './text-lines.ts'
 import type { MeasureText } from './text-width.ts'
 
 /** One line of a text. All lengths are in points. */
@@ -75,7 +75,7 @@ export function layParagraph(paragraph: XmlElement, room: TextRoom): Line[] {
       spaceAfter: index === lines.length - 1 ? spaceOf(childOf(properties, 'spcAft'), size) : 0,
       runs: shown,
       span() {
-        const width = shown.reduce((sum, { text, lettering }) => sum + room.measure(text, lettering), 0)
+        const width = widthOfLine(shown, room.measure)
         const free = Number.isFinite(room.width) ? rooms[isFirst ? 0 : 1] - width : 0
         const begin = (isFirst ? firstMargin : margin) / EMU_PER_POINT
         return { left: begin + (algn === 'ctr' ? free / 2 : algn === 'r' ? free : 0), width }

@@ -37,6 +37,17 @@ export function breakLines<Look>(
 
 const TOLERANCE = 0.01
 
+/** How much room a line takes. */
+export function widthOfLine<Look>(line: readonly TextRun<Look>[], measure: MeasureText): number {
+  let width = 0
+  let last: TextRun<Look> | undefined
+  for (const unit of unitsOf(line)) {
+    width += gapBetween(last, unit[0]) + widthOf(unit, measure)
+    last = unit.at(-1)
+  }
+  return width
+}
+
 /** Office programs set western words apart from the eastern signs around them, more from those behind. */
 function gapBetween(before: TextRun<unknown> | undefined, after: TextRun<unknown> | undefined): number {
   const last = before?.text.trimEnd().at(-1) ?? ''
