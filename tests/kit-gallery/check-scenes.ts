@@ -6,7 +6,7 @@ export const LANGUAGES = ['en', 'zh']
 
 /** What keeps somebody out of the scenes of a page. */
 export async function findBarriers(gallery: Gallery, language: string): Promise<string[]> {
-  const page = await gallery.open('', { reducedMotion: 'reduce' })
+  const page = await gallery.open(`?lang=${language}`, { reducedMotion: 'reduce' })
   const scenes = await page.locator('a').evaluateAll((links) => links.map((link) => link.getAttribute('href')!))
   const nameOf = (scene: string) => new URLSearchParams(scene).get('scene')
   const shown = scenes.filter((scene, index) => {
@@ -15,8 +15,7 @@ export async function findBarriers(gallery: Gallery, language: string): Promise<
   })
   const found: string[] = []
   for (const scene of shown) {
-    await page.goto(new URL(`${scene}&lang=${language}`, page.url()).href)
-    await page.locator('[data-reached]').waitFor()
+    await page.evaluate(`showScene(${JSON.stringify(scene)})`)
     const faults = await accessibilityFaults(page, { except: ['region'] })
     found.push(...faults.map((fault) => `${scene} ${fault}`))
   }

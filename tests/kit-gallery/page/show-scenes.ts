@@ -1,5 +1,5 @@
 import { createPinia } from 'pinia'
-import { type Component, createApp, h } from 'vue'
+import { type Component, createApp, h, type VNode } from 'vue'
 import { createRouter, createWebHistory } from 'vue-router'
 import { normalizeLocale } from '../../../renderer/locales/locales.ts'
 import { clientFeedback } from '../../../renderer/shell/feedback/client-feedback.ts'
@@ -21,7 +21,7 @@ export interface Scene {
 
 /**
  * ?scene=tool-server&state=failed shows that within the frame, without a scene all are listed. ?theme=night shows another
- * theme, ?lang=zh Chinese.
+ * theme, ?lang=zh Chinese. Tests go on by `showScene('?scene=…')`, which spares them a new page for each.
  */
 export async function showScenes(files: Readonly<Record<string, Scene>>, frame: Component): Promise<void> {
   const scenes = new Map(
@@ -34,23 +34,41 @@ export async function showScenes(files: Readonly<Record<string, Scene>>, frame: 
   installKitTexts()
   clientFeedback.configure(true, desktopFeedbackHost)
 
-  const scene = scenes.get(query.get('scene') ?? '')
-  const state = query.get('state') ?? scene?.states[0] ?? ''
-  const shown = scene?.open(state)
+  let leave = () => {}
+  async function showScene(address: string): Promise<void> {
+    leave()
+    history.replaceState(null, '', new URL(address, document.baseURI))
+    const query = new URLSearchParams(location.search)
+    const scene = scenes.get(query.get('scene') ?? '')
+    const state = query.get('state') ?? scene?.states[0] ?? ''
+    const shown = scene?.open(state)
+    leave = mount(shown ? () => h(frame, () => h(shown)) : () => listOf(scenes))
+    await reachState(scene?.presses?.(state) ?? [])
+  }
+  Object.assign(window, { showScene })
+  await showScene(location.search)
+}
+
+/** Answers how to take it away again. */
+function mount(page: () => VNode): () => void {
+  const history = createWebHistory()
+  const router = createRouter({ history, routes: [{ path: '/:path(.*)*', component: { render: page } }] })
+  const app = createApp(page).use(createPinia()).use(router)
+  app.mount('#app')
+  return () => {
+    app.unmount()
+    history.destroy()
+    desktopFeedbackHost.clear()
+    delete document.body.dataset['reached']
+  }
+}
+
+function listOf(scenes: ReadonlyMap<string, Scene>): VNode {
   const links = [...scenes].flatMap(([name, { states }]) => states.map((state) => `?scene=${name}&state=${state}`))
-  const page = shown
-    ? () => h(frame, () => h(shown))
-    : () =>
-        h(
-          'ul',
-          links.map((href) => h('li', h('a', { href }, href))),
-        )
-  const router = createRouter({
-    history: createWebHistory(),
-    routes: [{ path: '/:path(.*)*', component: { render: page } }],
-  })
-  createApp(page).use(createPinia()).use(router).mount('#app')
-  await reachState(scene?.presses?.(state) ?? [])
+  return h(
+    'ul',
+    links.map((href) => h('li', h('a', { href }, href))),
+  )
 }
 
 /** Presses each as soon as it is there, and marks the page when all is done. */
