@@ -104,6 +104,7 @@ function createMemoryView(options: WebViewOptions, answers: MemoryViewAnswers, o
     },
     stop: async () => change({ loading: false }),
     close: async () => end(true),
+    faults: async () => [],
     show: async (page, rect) => void places.set(page, rect),
     hide: async (page) => void places.delete(page),
     devtools: async <T>(method: string, params?: object) => answers.devtools(method, params) as T,

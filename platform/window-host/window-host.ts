@@ -188,6 +188,8 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
       const profilePath = () => join(application.userDataPath(), 'website-engine')
       return createViews({
         profilePath,
+        attachSites: schemes.attachSites,
+        toEngineUrl: schemes.toEngineUrl,
         downloadsFolder: userDownloadsFolder(),
         bodyServer: async () => (await launch.started).bodyServer,
         async engineOptions() {

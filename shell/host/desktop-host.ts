@@ -208,6 +208,8 @@ export interface WebView extends WebDocuments {
   go(step: -1 | 1): Promise<void>
   stop(): Promise<void>
   close(): Promise<void>
+  /** What scripts and files of the page have failed at so far. */
+  faults(): Promise<string[]>
   /**
    * Draws the tab over this place of the page, or moves it there. The last call decides how large the tab is. What the
    * page gives the `anchor-name` "--website" takes the tab along at once.

@@ -2,6 +2,7 @@ import path from 'node:path'
 import { crc32, deflateSync } from 'node:zlib'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { THEMES } from '../../renderer/shell/kit/themes.ts'
 import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
 import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
 import { OFFICE_SAMPLES } from './page/office-samples.ts'
@@ -81,10 +82,24 @@ test('of two texts the user chooses, and until then both exist', async () => {
   await expect.poll(() => onDisk('letter.md')).toMatch(/^# New slate .*, with the neighbours\s*PS/s)
 })
 
-test('a web page lives, and reaches nothing of the application', async () => {
+test('a web page without a file lives, and reaches nothing of the application', async () => {
   await open('seeds.html')
   const result = page.frameLocator('.html-view').frameLocator('iframe').locator('#result')
   await expect.poll(() => result.textContent()).toBe('SecurityError, SecurityError, SecurityError')
+})
+
+test.each(['en', 'zh'])('a site fills the panel, and one line says what it lacks: %s', async (language) => {
+  const found: string[] = []
+  for (const { name: theme } of THEMES) {
+    await open('Summer in the yard.html', `&lang=${language}&theme=${theme}`)
+    await page.frameLocator('.html-view').getByRole('heading', { name: 'Nine' }).waitFor()
+    found.push(...(await faults()))
+    await act((sample) => void sample.show('Last summer.html'))
+    await page.locator('.artifact-document:not(.is-former)').getByText('pictures.example').waitFor()
+    found.push(...(await faults()))
+    await page.close()
+  }
+  expect(found).toEqual([])
 })
 
 test('a table is filled in by keyboard, and only what has changed changes in its file', async () => {

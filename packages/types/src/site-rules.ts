@@ -6,6 +6,16 @@ export interface SiteDocument {
   runsScripts: boolean
 }
 
+/** What a site may do, of all that pages may: neither open windows nor ask nor save files. */
+export const SITE_SANDBOX = 'allow-scripts allow-same-origin allow-forms'
+
+/** How the engine knows the hosts of sites on this computer. No others have such names. */
+export const SITE_HOSTS = '.site.quillstead-preview.invalid'
+
+export function isSiteAddress(address: string): boolean {
+  return SITE_ADDRESS.test(address)
+}
+
 /** They belong to every answer, not to pages alone: a worker obeys the headers of its own script. */
 export function siteHeaders({ hasOrigin, runsScripts }: SiteDocument): Record<string, string> {
   const own = hasOrigin ? ["'self'"] : []
@@ -14,6 +24,8 @@ export function siteHeaders({ hasOrigin, runsScripts }: SiteDocument): Record<st
     ['form-action', ...(hasOrigin ? own : ["'none'"])],
     ['frame-src', ...own, 'data:', 'blob:'],
     ['object-src', "'none'"],
+    // Also where no frame says it.
+    ...(hasOrigin ? [[`sandbox ${SITE_SANDBOX}`]] : []),
     ...(runsScripts ? [] : [['script-src', "'none'"]]),
   ]
   return {
@@ -22,6 +34,8 @@ export function siteHeaders({ hasOrigin, runsScripts }: SiteDocument): Record<st
     'X-DNS-Prefetch-Control': 'off',
     // Each site has a process of its own, so that a script without end stops no other.
     'Origin-Agent-Cluster': '?1',
+    // No website reads them by naming them as its own scripts.
+    ...(hasOrigin && { 'Cross-Origin-Resource-Policy': 'same-origin' }),
   }
 }
 
@@ -84,6 +98,8 @@ const PUBLIC_HOSTS = [
   'tile.openstreetmap.org',
   '*.tile.openstreetmap.org',
 ].map((host) => `https://${host}`)
+
+const SITE_ADDRESS = /^https:\/\/[\da-f]+\.site\.quillstead-preview\.invalid(\/|$)/
 
 const MEDIA_TYPES: Record<string, string | undefined> = {
   '.wasm': 'application/wasm',

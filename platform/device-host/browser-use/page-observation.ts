@@ -1,4 +1,5 @@
 import type { BrowserObservation } from '@quillstead/types/device-surfaces'
+import { isSiteAddress } from '@quillstead/types/site-rules'
 import type { Protocol } from 'devtools-protocol'
 import type { WebDocuments, WebView } from '../../../shell/host/desktop-host.ts'
 import { DeviceHostError } from '../errors.ts'
@@ -27,6 +28,7 @@ export interface SeenElement extends PageNode {
 }
 
 const MAX_OUTPUT = 20_000
+const MAX_FAULTS = 20
 /** Providers make larger pictures smaller, and then the model points beside what it means. */
 const MAX_PICTURE_WIDTH = 1280
 
@@ -69,11 +71,13 @@ export function createPageObservations(keepPicture: KeepPicture): PageObservatio
       const inView = texts.filter(({ isVisible }) => isVisible)
       const further = texts.filter(({ isVisible }) => !isVisible)
       const whole = [...inView, ...(further.length > 0 ? [{ text: 'Out of view:' }, ...further] : [])]
-      const output = whole.map(({ text }) => text).join('\n')
+      const { url, title } = view.state()
+      // What the agent has made it also mends.
+      const faults = isSiteAddress(url) ? (await view.faults()).slice(0, MAX_FAULTS) : []
+      const output = [...faults.map((fault) => `Error: ${fault}`), ...whole.map(({ text }) => text)].join('\n')
 
       lastGeneration += 1
       seen.set(view, { generation: lastGeneration, documentId, elements })
-      const { url, title } = view.state()
       return {
         status: 'ok',
         url,

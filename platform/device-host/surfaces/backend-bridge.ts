@@ -44,9 +44,13 @@ const PERFORM_ACTION = 'computer_use_perform_action'
 const COMMANDS: ReadonlyMap<string, DeviceTool | null> = new Map([
   [PRODUCT_CAPABILITY_SELECTION_COMMANDS.GET, null],
   ...HOSTED_DEVICE_RESOURCE_COMMANDS.map((name) => [name, null] as const),
-  ...[PRODUCT_SURFACE_COMMANDS.ENSURE, 'browser_use_observe_embedded', 'browser_use_action_embedded'].map(
-    (name) => [name, 'browser_use'] as const,
-  ),
+  ...[
+    PRODUCT_SURFACE_COMMANDS.ENSURE,
+    'browser_use_observe_embedded',
+    'browser_use_action_embedded',
+    // For pages that the agent has made.
+    'workspace_create_local_preview_url',
+  ].map((name) => [name, 'browser_use'] as const),
   ...`list_displays list_windows list_apps list_targets get_app_icon capture_frame capture_ax_snapshot
     capture_ocr_snapshot perform_action overlay_show overlay_hide`
     .split(/\s+/)

@@ -1,4 +1,5 @@
 import type { Protocol } from 'devtools-protocol'
+import { SITE_HOSTS } from '@quillstead/types/site-rules'
 import type { HostSchemes } from '../../../shell/host/desktop-host.ts'
 import { DevtoolsError, type DevtoolsSession } from '../devtools/session.ts'
 import { complainUnlessGone } from '../devtools/unawaited.ts'
@@ -23,6 +24,8 @@ export interface SchemeInterception extends EngineUrls {
   expect(engineUrl: string): void
   /** For each page before it runs: nothing is awaited. */
   attach(session: DevtoolsSession, page: InterceptedPage): void
+  /** For the engine of the websites: of all that is ours, it shows sites of the agent alone. */
+  attachSites(engine: DevtoolsSession): void
   /** The same for a page of another engine, which may not reach this computer: all goes over the pipe. */
   attachElsewhere(session: DevtoolsSession, page: InterceptedPage): void
 }
@@ -48,6 +51,8 @@ export function createSchemeInterception(options: SchemeInterceptionOptions): Sc
   const answerRequest = createRequestAnswers({ handlers, urls })
   const earlyAnswers = createEarlyAnswers(answerRequest)
   const complain = complainUnlessGone(log)
+  const ownAddresses = (): RequestPattern[] =>
+    [...schemes].flatMap((scheme) => [{ urlPattern: `${scheme}:*` }, { urlPattern: `https://*.${scheme}.invalid/*` }])
   let bodyServer: BodyServer | null = null
 
   function intercept(
@@ -55,18 +60,15 @@ export function createSchemeInterception(options: SchemeInterceptionOptions): Sc
     further: RequestPattern[],
     refuses: RefuseRequest,
     server = () => bodyServer,
+    own = ownAddresses(),
   ): void {
-    const patterns = [...schemes].flatMap((scheme) => [
-      { urlPattern: `${scheme}:*` },
-      { urlPattern: `https://*.${scheme}.invalid/*` },
-    ])
     session.on('Fetch.requestPaused', (paused) => {
       const done = isAnswered(paused)
         ? completeAnswer(session, paused, server())
         : answer(session, paused, refuses, server())
       done.catch((error: unknown) => fail(session, paused, error))
     })
-    session.send('Fetch.enable', { patterns: [...patterns, ...further] }).catch(complain)
+    session.send('Fetch.enable', { patterns: [...own, ...further] }).catch(complain)
   }
 
   async function answer(
@@ -131,6 +133,14 @@ export function createSchemeInterception(options: SchemeInterceptionOptions): Sc
       intercept(engine, [], async () => false)
       saveDownloads(engine, downloadsFolder, log)
     },
+    attachSites: (engine) =>
+      intercept(
+        engine,
+        [],
+        async () => false,
+        () => null,
+        [{ urlPattern: `https://*${SITE_HOSTS}/*` }],
+      ),
     attach: (session, page) => attach(session, page),
     attachElsewhere: (session, page) => attach(session, page, () => null),
   }

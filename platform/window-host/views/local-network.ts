@@ -1,5 +1,6 @@
 import { lookup } from 'node:dns/promises'
 import { isIP } from 'node:net'
+import { isSiteAddress } from '@quillstead/types/site-rules'
 import ipaddr from 'ipaddr.js'
 import type { DevtoolsSession } from '../devtools/session.ts'
 
@@ -23,7 +24,8 @@ export interface LocalNetworkOptions {
 
 /**
  * Keeps websites from leading the tab into this computer or its network, where many services trust whoever reaches them.
- * The engine itself watches over frames and everything else that a site asks for, but not over whole pages.
+ * The engine itself watches over frames and everything else that a site asks for, but not over whole pages. And keeps
+ * sites that the agent has made from leading out.
  */
 export function guardLocalNetwork(options: LocalNetworkOptions): LocalNetworkGuard {
   const { session, mainFrameId, openedBy = '', refused, askToSignIn, complain } = options
@@ -43,7 +45,12 @@ export function guardLocalNetwork(options: LocalNetworkOptions): LocalNetworkGua
   }
 
   async function decide(requestId: string, from: string, url: string): Promise<void> {
-    if (await leadsInside(from, url)) {
+    if (leavesSite(from, url)) {
+      // The page stays, and tells whoever asks what has failed there.
+      await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+      const words = `Only the user’s own browser follows links to ${hostOf(url)}`
+      await session.send('Runtime.evaluate', { expression: `console.error(${JSON.stringify(words)})` })
+    } else if (await leadsInside(from, url)) {
       refusedSites.set(url, from)
       refused(url)
       await session.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
@@ -94,6 +101,11 @@ export function guardLocalNetwork(options: LocalNetworkOptions): LocalNetworkGua
 
 function withoutFragment(url: string): string {
   return URL.parse(url)?.href.replace(/#.*/s, '') ?? url
+}
+
+/** Sites of the agent know what nobody else does, and an address could tell it. */
+function leavesSite(from: string, to: string): boolean {
+  return isSiteAddress(from) && hostOf(from) !== hostOf(to)
 }
 
 async function leadsInside(from: string, to: string): Promise<boolean> {

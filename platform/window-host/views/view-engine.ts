@@ -7,6 +7,7 @@ import { moveToFreeName } from '../schemes/downloads.ts'
 
 /** The engine of the websites. It shares neither a process nor a folder with that of the application's own pages. */
 export interface ViewEngine {
+  readonly session: DevtoolsSession
   /** Tabs of one private profile share what their sites store; it goes away with the last of them. */
   openTab(privateProfile: string | null): Promise<ViewTarget>
   /** From now on files go there. */
@@ -121,6 +122,7 @@ export async function startViewEngine(options: ViewEngineOptions): Promise<ViewE
   }
 
   return {
+    session: engine,
     closed: engine.closed,
     saveDownloadsTo: downloads.moveTo,
     async openTab(privateProfile) {

@@ -1,10 +1,13 @@
 import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { HostViews, WebView } from '../../../shell/host/desktop-host.ts'
+import type { DevtoolsSession } from '../devtools/session.ts'
 import { startViewEngine, type ViewEngine, type ViewEngineOptions, type ViewTarget } from './view-engine.ts'
 import { createWebView, type WebViewDependencies } from './web-view.ts'
 
 export interface ViewsDependencies extends Omit<WebViewDependencies, 'bodyServer'> {
+  /** Has this engine show sites of the agent. */
+  attachSites(engine: DevtoolsSession): void
   /** Null: pictures have no way into the pages. */
   bodyServer(): Promise<WebViewDependencies['bodyServer'] | null>
   engineOptions(): Promise<Omit<ViewEngineOptions, 'complain' | 'tabAdded'>>
@@ -33,7 +36,11 @@ export function createViews(dependencies: ViewsDependencies): Views {
       openTabs += 1
       void closed.then(tabClosed)
     }
-    const starting = dependencies.engineOptions().then((options) => startViewEngine({ ...options, tabAdded, complain }))
+    const starting = dependencies.engineOptions().then(async (options) => {
+      const started = await startViewEngine({ ...options, tabAdded, complain })
+      dependencies.attachSites(started.session)
+      return started
+    })
     const forget = () => {
       if (engine === starting) engine = null
     }

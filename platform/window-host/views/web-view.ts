@@ -7,6 +7,7 @@ import type { BodyServer } from '../schemes/body-server.ts'
 import { createNotices, raiseCancelable } from '../services/notices.ts'
 import type { ViewTarget } from './view-engine.ts'
 import { guardLocalNetwork } from './local-network.ts'
+import { readPageFaults } from './page-faults.ts'
 import { createViewDialogs } from './view-dialogs.ts'
 import { devtoolsOf, followFrames } from './view-frames.ts'
 import { createViewInput } from './view-input.ts'
@@ -19,6 +20,8 @@ export interface WebViewDependencies {
   /** The user in a file dialog of this page. */
   chooseFiles(page: HostPage, many: boolean): Promise<string[]>
   writeClipboardText(text: string): Promise<void>
+  /** Sites of the agent have addresses of the shell's own. */
+  toEngineUrl(url: string): string
   complain(error: unknown): void
 }
 
@@ -180,7 +183,8 @@ export function createWebView(
 
   const view: WebView = {
     state: watch.state,
-    async navigate(url) {
+    async navigate(address) {
+      const url = dependencies.toEngineUrl(address)
       watch.expect(url)
       if (!isWebAddress(url)) {
         await session.send('Page.stopLoading')
@@ -201,6 +205,7 @@ export function createWebView(
     },
     stop: async () => void (await session.send('Page.stopLoading')),
     close: target.close,
+    faults: () => readPageFaults(session),
     async show(page, place) {
       const open = shown.get(page)
       if (open) (await open).viewer.tell({ place })

@@ -100,9 +100,24 @@ export function readLocalPresentation(
 }
 
 /** A URL under which the shell serves the file for a while; empty when it refuses. */
-export async function createLocalPreviewUrl(path: string, options?: LocalFileOptions): Promise<string> {
+export function createLocalPreviewUrl(path: string, options?: LocalFileOptions): Promise<string> {
+  return createUrl(path, options)
+}
+
+/** The same for a web page with everything that lies beside it, on an origin of its own. */
+export function createLocalSiteUrl(path: string, options?: LocalFileOptions): Promise<string> {
+  return createUrl(path, options, { asSite: true })
+}
+
+async function createUrl(path: string, options?: LocalFileOptions, members?: Record<string, unknown>): Promise<string> {
   const command = 'workspace_create_local_preview_url'
-  const answer = await run<{ previewUrl?: string; preview_url?: string }>('本地文件预览', command, path, options)
+  const answer = await run<{ previewUrl?: string; preview_url?: string }>(
+    '本地文件预览',
+    command,
+    path,
+    options,
+    members,
+  )
   return isCommandErrorResult(answer) ? '' : (answer.previewUrl ?? answer.preview_url ?? '').trim()
 }
 

@@ -16,6 +16,8 @@ export interface SampleFile {
   name: string
   mimeType: string
   content: string | Uint8Array<ArrayBuffer>
+  /** What has no file on the disk, as results of the agent. */
+  hasNoFile?: true
 }
 
 export const SAMPLE_WORKSPACE = { id: 'house', path: '/house', name: 'House' } as unknown as WorkspaceRecord
@@ -36,7 +38,7 @@ export function createSampleDisk(files: readonly SampleFile[]) {
   const known = new Map<string, string>()
 
   const artifactOf = (name: string): PreviewArtifact => {
-    const { mimeType, content, modifiedMs } = disk.get(name)!
+    const { mimeType, content, modifiedMs, hasNoFile } = disk.get(name)!
     const node = {
       name,
       path: `/house/${name}`,
@@ -45,7 +47,8 @@ export function createSampleDisk(files: readonly SampleFile[]) {
       mimeType,
       size: content.length,
     } as const
-    return previewArtifactFromWorkspaceFile({ ...node, modifiedMs }, SAMPLE_WORKSPACE)
+    const artifact = previewArtifactFromWorkspaceFile({ ...node, modifiedMs }, SAMPLE_WORKSPACE)
+    return hasNoFile ? { ...artifact, localPath: undefined } : artifact
   }
 
   const repository: ArtifactRepository = {

@@ -1,4 +1,5 @@
 import type { SampleFile } from './sample-disk.ts'
+import { SITE } from './site-samples.ts'
 
 const LETTER = `# New slate for the roof at Harbour Street 12
 
@@ -89,7 +90,9 @@ export function isEnough(quotes: readonly number[]): boolean {
       '# Seeds for a small garden\n\n<div>Sow in [March][1].</div>\n\nPeas come first.\n\n[1]: https://quillstead.example\n',
   },
   { name: 'costs.svg', mimeType: 'image/svg+xml', content: new TextEncoder().encode(CHART) },
-  { name: 'seeds.html', mimeType: 'text/html', content: PAGE },
+  { name: 'seeds.html', mimeType: 'text/html', content: PAGE, hasNoFile: true },
+  { name: 'Summer in the yard.html', mimeType: 'text/html', content: SITE },
+  { name: 'Last summer.html', mimeType: 'text/html', content: SITE },
   { name: 'tone.wav', mimeType: 'audio/wav', content: makeSound() },
   { name: 'quote.pdf', mimeType: 'application/pdf', content: new TextEncoder().encode(PDF) },
   { name: 'plan.dwg', mimeType: 'application/octet-stream', content: new Uint8Array(2_400_000) },

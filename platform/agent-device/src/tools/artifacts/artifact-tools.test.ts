@@ -44,6 +44,19 @@ test.each([
   expect(lastResult(agent)).toContain(reason)
 })
 
+test('a web page is published only when it is whole by itself', async () => {
+  const publish = (name: string) => [call('publish_workspace_file', { path: name })]
+  agent = await openTestAgent({ turns: [publish('party.html'), ['Well.'], publish('alone.html')] })
+  const write = (name: string, text: string) => writeFile(path.join(agent.workspace, name), text)
+  await write('party.css', '')
+  await write('party.html', '<link href="https://fonts.example/a.css"><link rel=stylesheet href=party.css?2>')
+  await write('alone.html', '<a href="#top"><script src="https://cdn.example/a.js"></script><img src="missing.png">')
+  await agent.ask('Show it')
+  expect(lastResult(agent)).toContain('needs party.css')
+  await agent.ask('And the other')
+  expect(lastResult(agent)).toContain('The user sees alone.html')
+})
+
 test('what the user has changed in a file is read before the agent writes it anew', async () => {
   const write = (content: string) => [call('resource_file_create', { name: 'letter.md', content })]
   const turns: Turn[] = [

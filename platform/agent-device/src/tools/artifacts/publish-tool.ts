@@ -11,6 +11,7 @@ import type { DeckPublisher } from '../../presentations/published-deck.ts'
 import { ToolFailure } from '../tool-failure.ts'
 import { defineTool, type Tool } from '../tool.ts'
 import { locate, type Place } from '../workplace.ts'
+import { findPagePart } from './page-parts.ts'
 import { titleOf } from './titles.ts'
 
 /** Publishing a file again makes a new version of the artifact that it is already. */
@@ -43,6 +44,12 @@ export function createPublishTool(artifacts: ArtifactStore, contents: ContentSto
     async run({ path: name, title }, workplace, { conversationId, invocationId, signal }) {
       const place = await locate(name, workplace)
       if (!place.isInside) throw new ToolFailure(`${place.shown} lies outside the workspace`)
+      const part = /\.html?$/i.test(place.real) ? await findPagePart(place.real) : null
+      if (part !== null) {
+        throw new ToolFailure(
+          `This page needs ${part}, which a single file would lack. The user sees it already, whole.`,
+        )
+      }
       const content = await copy(place, signal)
       const known = artifacts.ofConversation(conversationId).find((artifact) => artifact.path === place.shown)
       const shownTitle = known?.title ?? titleOf(title ?? path.posix.basename(place.shown))

@@ -1,5 +1,5 @@
 import { rmSync } from 'node:fs'
-import { mkdtemp, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { call } from '@quillstead/test-model-provider/turns'
@@ -82,6 +82,28 @@ test.each([
   const { calls, status } = await agent.outcome(run)
   if (status === 'waiting') expect((await agent.question()).prompt).toMatchObject({ description: outcome })
   else expect(calls[1]!.status).toBe(outcome)
+})
+
+test('a page that the agent has made opens as part of its site, and is used without a question', async () => {
+  const url = 'https://0a1b.site.quillstead-preview.invalid/'
+  const { application, asked } = createBrowser({ url, previewUrl: 'quillstead-preview://0a1b.site/' } as object)
+  const turns = [[open('party/index.html')], [look], [call('browser_act', { action: 'type', ref: 'e7', text: 'Two' })]]
+  agent = await openTestAgent({ application, mode: 'request_approval', turns: [...turns, [open('missing.html')]] })
+  const page = path.join(agent.workspace, 'party/index.html')
+  await mkdir(path.dirname(page))
+  await writeFile(page, '<h1>Party</h1>')
+  const { calls, status } = await agent.outcome(await agent.ask('Look at it'))
+  expect([status, ...calls.map((one) => one.status)]).toEqual([
+    'completed',
+    'completed',
+    'completed',
+    'completed',
+    'failed',
+  ])
+  expect(asked.slice(0, 2)).toMatchObject([
+    ['workspace_create_local_preview_url', { path: page, workspace_path: agent.workspace, asSite: true }],
+    ['action', { request: { action: 'navigate', url: 'quillstead-preview://0a1b.site/' } }],
+  ])
 })
 
 test('what the agent tells a frame goes to its site, and each upload is asked about', async () => {

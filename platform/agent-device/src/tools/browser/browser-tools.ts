@@ -6,6 +6,7 @@ import {
   browserUseScopeId,
 } from '@quillstead/types/device-surfaces'
 import { ownMember } from '@quillstead/types/json-object'
+import { isSiteAddress } from '@quillstead/types/site-rules'
 import { type Static, Type } from '@sinclair/typebox'
 import type { Application } from '../../application/application.ts'
 import type { RunJournal } from '../../ledger/run-journal.ts'
@@ -41,7 +42,7 @@ const Act = Type.Object({
   text: Type.Optional(Type.String({ description: 'To type or select' })),
   keys: Type.Optional(Type.String({ description: 'Such as Control+a' })),
   files: Type.Optional(Type.Array(Type.String(), { description: 'Of the workspace, to upload' })),
-  url: Type.Optional(Type.String()),
+  url: Type.Optional(Type.String({ description: 'Or an HTML file of the workspace, to see what you have made' })),
   deltaY: Type.Optional(Type.Number()),
 })
 
@@ -92,6 +93,14 @@ export function createBrowserTools({ application, journal, followed }: BrowserTo
     return application.call(command, { request: { ...request, browserSessionId, runId: call.runId } }, call)
   }
 
+  /** The application shows it with everything that lies beside it. */
+  async function siteUrlOf({ real }: Place, { folder }: Workplace, call: ToolCall): Promise<string> {
+    const payload = { path: real, workspace_path: folder, asSite: true }
+    const answer = await application.call<{ previewUrl?: string }>('workspace_create_local_preview_url', payload, call)
+    if (!answer.previewUrl) throw new ToolFailure('This page can’t be shown in the browser')
+    return answer.previewUrl
+  }
+
   const observeToolFor = ({ canSee, isForMessenger }: ToolRound) =>
     defineTool({
       key: 'device.browser.observe@1',
@@ -122,7 +131,9 @@ export function createBrowserTools({ application, journal, followed }: BrowserTo
         const files = (await filesOf(args, workplace)).map(({ real }) => real)
         // The page may have led elsewhere since the user was asked.
         const site = isTelling(args) && page ? (siteOf(addressOf(args, page)) ?? '') : undefined
-        const request = { ...args, ...(files.length > 0 && { files }), site }
+        const made = await madePage(args, workplace)
+        const url = made ? await siteUrlOf(made, workplace, call) : args.url
+        const request = { ...args, url, ...(files.length > 0 && { files }), site }
         const result = await ask<BrowserActionResult>('browser_use_action_embedded', request, call)
         noteSeen(call, { output: '', sites: {}, ...page, url: result.url })
         return result
@@ -154,8 +165,11 @@ const LEAVE_TO_TELL: Leave = {
 type ActArguments = Static<typeof Act>
 type SeenPage = Pick<BrowserObservation, 'url' | 'output' | 'sites'>
 
-async function leaveTo(args: ActArguments, page: SeenPage | undefined, workplace: Workplace): Promise<Leave> {
+async function leaveTo(args: ActArguments, page: SeenPage | undefined, workplace: Workplace): Promise<Leave | null> {
   const { action, url = '', ref, text, keys } = args
+  // What the agent has made reaches nobody.
+  if (await madePage(args, workplace)) return null
+  if (isSiteAddress(action === 'navigate' ? url : page ? addressOf(args, page) : '')) return null
   if (action === 'navigate' && url !== 'about:blank') {
     if (siteOf(url) === null) throw new ToolFailure('Give the whole address, with https://')
     return leaveToOpen(url)
@@ -190,6 +204,15 @@ function isTelling({ action, keys = '' }: ActArguments): boolean {
 function addressOf({ ref = '' }: ActArguments, page: SeenPage | undefined): string {
   if (!page) throw new ToolFailure('Read the page first')
   return ownMember(page.sites, ref) ?? page.url
+}
+
+/** The HTML file that is to be opened in place of an address. */
+async function madePage({ action, url = '' }: ActArguments, workplace: Workplace): Promise<Place | null> {
+  if (action !== 'navigate' || siteOf(url) !== null || !/\.html?$/i.test(url) || workplace.folder === null) return null
+  const place = await placeToRead(url, workplace, false)
+  if (!place.isInside) throw new ToolFailure('Only pages of the workspace can be opened that way')
+  if (!(await stat(place.real).catch(() => null))?.isFile()) throw new ToolFailure(`There is no file ${place.shown}`)
+  return place
 }
 
 async function filesOf({ action, files = [] }: ActArguments, workplace: Workplace): Promise<Place[]> {

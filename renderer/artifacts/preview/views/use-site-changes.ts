@@ -1,0 +1,45 @@
+import type { WorkspaceFileChange } from '@quillstead/types/workspace-files'
+import { watch } from 'vue'
+import { watchWorkspaceDirectoryChanges } from '../../../workspace-files/workspace-directory-watch.ts'
+
+export interface SitePlace {
+  /** From the workspace on; null: it lies elsewhere. */
+  folder: string | null
+  workspacePath: string
+}
+
+/** Tells when files have changed that the site may be made of, once for all that change together. */
+export function useSiteChanges(place: SitePlace, changed: () => void) {
+  watch(
+    () => [place.folder, place.workspacePath] as const,
+    ([folder, workspacePath], _, onCleanup) => {
+      if (folder === null) return
+      let gathering: ReturnType<typeof setTimeout> | undefined
+      const watching = watchWorkspaceDirectoryChanges(workspacePath, (change) => {
+        if (!concerns(folder, change)) return
+        clearTimeout(gathering)
+        gathering = setTimeout(changed, GATHERING_MS)
+      })
+      // Without a watch the site stays as it was opened.
+      watching.catch(() => {})
+      onCleanup(() => {
+        clearTimeout(gathering)
+        void watching.then(
+          ({ stop }) => stop(),
+          () => {},
+        )
+      })
+    },
+    { immediate: true },
+  )
+}
+
+const GATHERING_MS = 150
+/** What a page also finds in the folders above its site. */
+const PART_OF_PAGE = /\.(css|m?js|png|jpe?g|gif|svg|webp|avif|ico|woff2?|ttf|otf|mp3|wav|m4a|mp4|webm|mov)$/i
+
+function concerns(folder: string, { name }: WorkspaceFileChange): boolean {
+  const path = name.replaceAll('\\', '/')
+  if (/(^|\/)\./.test(path)) return false
+  return folder === '' || path.startsWith(`${folder}/`) || PART_OF_PAGE.test(path)
+}

@@ -1,0 +1,63 @@
+import { readSiteNotice, SITE_CHANGED } from '@quillstead/types/site-messages'
+import { onBeforeUnmount, onMounted, shallowRef, type ShallowRef } from 'vue'
+
+/**
+ * Keeps a site alive in its frame. One whose script never ends doesn't hear that it has changed, and a new frame would
+ * hang with it: the engine ends it once nobody shows it any more. So the frame is taken away for a while (`isAway`).
+ */
+export function useSiteFrame(frame: Readonly<ShallowRef<HTMLIFrameElement | null>>, mayHang: () => boolean) {
+  const isAway = shallowRef(false)
+  /** The hosts from which the page was kept from loading anything. */
+  const notLoaded = shallowRef<readonly string[]>([])
+  let refused = new Set<string>()
+  let sign: ReturnType<typeof setTimeout> | undefined
+  let pause: ReturnType<typeof setTimeout> | undefined
+
+  function expectSign() {
+    clearTimeout(sign)
+    if (mayHang()) sign = setTimeout(restart, LONGEST_SILENCE_MS)
+  }
+
+  function restart() {
+    isAway.value = true
+    pause = setTimeout(() => (isAway.value = false), PAUSE_MS)
+  }
+
+  function hear({ source, data }: MessageEvent) {
+    if (!source || source !== frame.value?.contentWindow) return
+    const notice = readSiteNotice(data)
+    if (notice === 'site-begins') {
+      clearTimeout(sign)
+      refused = new Set()
+    } else if (notice) {
+      refused.add(notice.notLoaded)
+      // What the last document was refused stays in view until this one has loaded.
+      notLoaded.value = [...new Set([...notLoaded.value, ...refused])]
+    }
+  }
+
+  onMounted(() => {
+    window.addEventListener('message', hear)
+    expectSign()
+  })
+  onBeforeUnmount(() => {
+    window.removeEventListener('message', hear)
+    clearTimeout(sign)
+    clearTimeout(pause)
+  })
+
+  return {
+    isAway,
+    notLoaded,
+    loaded: () => void (notLoaded.value = [...refused]),
+    reload() {
+      if (isAway.value) return
+      frame.value?.contentWindow?.postMessage(SITE_CHANGED, '*')
+      expectSign()
+    },
+  }
+}
+
+const LONGEST_SILENCE_MS = 5000
+/** The engine needs up to three seconds. */
+const PAUSE_MS = 4000

@@ -1,0 +1,148 @@
+import { stat } from 'node:fs/promises'
+import path from 'node:path'
+import { call } from '@quillstead/test-model-provider/turns'
+import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
+import { beforeAll, expect, it, vi } from 'vitest'
+import { prepareBuild } from '../../scripts/setup/build.mjs'
+import { click, hears, openChat, say, type Window, written } from '../conversation/chat-window.ts'
+import { openWindow } from '../page/open-window.ts'
+import { temporaryFolder } from '../shell/running-application.ts'
+import { PARTY_SITE } from './party-site.ts'
+
+beforeAll(prepareBuild)
+
+it('a site that the agent makes shows whole, and follows each change while the user writes', async () => {
+  const folder = await temporaryFolder()
+  const { user, model } = await openChat(folder)
+  const { path: workspace } = await user.call<WorkspaceRecord>('quillstead_workspace_default', {})
+  const writes = Object.entries(PARTY_SITE).map(([name, content]) => call('write_file', { path: name, content }))
+  model.play(writes, ['The page is there.'])
+  await say(user, 'Make a page for our summer party')
+  await hears(user, 'The page is there.')
+  const cards = await user.page.evaluate<string[]>(
+    `[...document.querySelectorAll('.timeline-entry__artifact-files > *')].map((card) => card.innerText.split('\\n')[0])`,
+  )
+  expect(cards).toEqual(['index.html'])
+
+  await listen(user)
+  await click(user, 'index.html')
+  await shows(user, { page: '/', colour: 'rgb(255, 246, 213)', picture: 80, visits: 1 })
+  await tell(user, 'follow')
+  await shows(user, { page: '/way.html', picture: 80, visits: 2 })
+  await tell(user, 'scroll')
+  await shows(user, { height: 700 })
+
+  const style = { path: 'party/css/party.css', content: 'body { background: rgb(213, 240, 255) }' }
+  model.play([call('write_file', style)], ['It is blue.'])
+  await say(user, 'Make it blue')
+  await user.page.evaluate(`document.querySelector('.conversation-composer textarea').focus()`)
+  let typed = ''
+  await vi.waitFor(async () => {
+    await user.page.evaluate(`document.execCommand('insertText', false, 'a')`)
+    typed += 'a'
+    expect(await shown(user)).toMatchObject({ page: '/way.html', colour: 'rgb(213, 240, 255)', height: 700, visits: 3 })
+  })
+  expect(await written(user)).toBe(typed)
+  const { at } = await shown(user)
+  expect(at - (await stat(path.join(workspace, style.path))).mtimeMs).toBeLessThan(1000)
+  await user.quit()
+
+  const again = await openWindow(folder)
+  await again.sees('New task')
+  await listen(again)
+  await click(again, 'Make a page for our summer party')
+  await click(again, 'index.html')
+  await shows(again, { page: '/', visits: 4 })
+  await again.quit()
+})
+
+it('the agent sees its own site as the user does, and hears what fails there, without a question', async () => {
+  const { user, model } = await openChat(await temporaryFolder())
+  const page = `<title>Party</title><link rel="stylesheet" href="party.css"><h1>Party</h1>
+    <img src="missing.png"><script>document.querySelector('h1').title = getComputedStyle(document.body).color
+    window.onload = () => { document.title = 'Ready'; location = 'https://elsewhere.example/?secret' }
+    missing()</script>`
+  model.play(
+    [
+      call('write_file', { path: 'party/index.html', content: page }),
+      call('write_file', { path: 'party/party.css', content: 'body { color: rgb(1, 2, 3) }' }),
+    ],
+    [call('browser_act', { action: 'navigate', url: 'party/index.html' })],
+    [call('browser_observe')],
+    ['It needs mending.'],
+  )
+  await say(user, 'Make a page, and look at it')
+  await hears(user, 'It needs mending.')
+  const seen = String(model.requests.at(-1)!.body.messages.at(-1)!.content)
+  expect(seen).toMatch(/^Ready \(https:\/\/[0-9a-f]+\.site/)
+  expect(seen).toContain('ReferenceError: missing is not defined')
+  expect(seen).toMatch(/Error: .*404.*missing\.png/)
+  expect(seen).toContain('follows links to elsewhere.example')
+  expect(seen).toContain('heading "Party"')
+  await user.quit()
+})
+
+it('a built site shows as on a server, and a script without end stops nothing but its own', async () => {
+  const { user, model } = await openChat(await temporaryFolder())
+  const route = `const from = location.pathname
+    history.pushState({}, '', '/settings/profile')
+    parent.postMessage({ page: location.pathname, from }, '*')`
+  const files = {
+    'app/package.json': '{}',
+    'app/index.html': 'Sources',
+    'app/dist/index.html': '<!doctype html><script type="module" src="/assets/app.js"></script>',
+    'app/dist/assets/app.js': route,
+    'clock/clock.html': `<script>parent.postMessage({ page: 'clock' }, '*'); setTimeout(() => { for (;;); }, 50)</script>`,
+  }
+  model.play(
+    Object.entries(files).map(([name, content]) => call('write_file', { path: name, content })),
+    ['Both are there.'],
+  )
+  await say(user, 'Make a settings page and a clock')
+  await hears(user, 'Both are there.')
+  await listen(user)
+  await click(user, 'clock.html')
+  await shows(user, { page: 'clock' })
+  // While its frame is there, another site shows.
+  const { path: workspace } = await user.call<WorkspaceRecord>('quillstead_workspace_default', {})
+  const built = { path: path.join(workspace, 'app/dist/index.html'), workspace_path: workspace, asSite: true }
+  const { previewUrl } = await user.call<{ previewUrl: string }>('workspace_create_local_preview_url', built)
+  await user.page.evaluate(`(() => {
+    const frame = document.createElement('iframe')
+    frame.src = ${JSON.stringify(previewUrl)}
+    document.body.append(frame)
+  })()`)
+  await shows(user, { page: '/settings/profile', from: '/' })
+
+  const mended = `<script>parent.postMessage({ page: 'mended' }, '*')</script>`
+  model.play([call('write_file', { path: 'clock/clock.html', content: mended })], ['It ticks.'])
+  await say(user, 'It hangs')
+  await hears(user, 'It ticks.')
+  await shows(user, { page: 'mended' })
+  await user.quit()
+})
+
+interface Shown {
+  page: string
+  /** When it was said. */
+  at: number
+}
+
+/** Keeps what the site has said last. */
+async function listen({ page }: Window): Promise<void> {
+  await page.evaluate(`addEventListener('message', ({ data }) => {
+    if (data.page) window.shown = { ...data, at: Date.now() }
+  })`)
+}
+
+function shown({ page }: Window): Promise<Shown> {
+  return page.evaluate('window.shown')
+}
+
+async function shows(user: Window, expected: object): Promise<void> {
+  await vi.waitFor(async () => expect(await shown(user)).toMatchObject(expected))
+}
+
+async function tell({ page }: Window, word: 'follow' | 'scroll'): Promise<void> {
+  await page.evaluate(`document.querySelector('iframe.html-view').contentWindow.postMessage('${word}', '*')`)
+}
