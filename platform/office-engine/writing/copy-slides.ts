@@ -84,6 +84,14 @@ export function withoutReferences(root: XmlElement, ids: ReadonlySet<string>): X
   )
 }
 
+/** Pictures and charts that a slide shows no longer would else stay in the file, for others to find. */
+export function forgetUnused(parts: EditableParts, path: string, slide: XmlElement): void {
+  const used = new Set([...everyElement(slide)].flatMap(({ attributes }) => Object.values(attributes)))
+  for (const [id, { type }] of parts.targets(path)) {
+    if (/^(image|chart|chartEx|hyperlink)$/.test(type) && !used.has(id)) parts.forget(path, id)
+  }
+}
+
 export function withoutElements(root: XmlElement, isGone: (element: XmlElement) => boolean): XmlElement {
   return {
     ...root,

@@ -176,6 +176,8 @@ test('other colours in the theme change every slide made from our templates', as
     deck.add(page)
   }
   const parts = unpack(deck.save(), LIMITS)
+  // Those of the samples are gone.
+  expect([...parts.keys()].filter((place) => place.startsWith('ppt/charts/c'))).toHaveLength(2)
   const shown = [...parts.keys()].filter((place) => /^ppt\/(slides|charts)\/[^/]+\.xml$/.test(place))
   expect(shown.length).toBeGreaterThan(before.length)
   for (const place of shown) expect(new TextDecoder().decode(parts.get(place)), place).not.toMatch(/srgbClr|sysClr/)

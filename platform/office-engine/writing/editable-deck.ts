@@ -2,7 +2,7 @@ import { openEditableParts } from '@quillstead/office-package/editable-parts'
 import { elementsOf, parseXml, type XmlElement } from '@quillstead/office-package/xml'
 import { createOriginsReader } from '../deck/inherited-looks.ts'
 import { chooseSample, isSameLayout } from './choose-sample.ts'
-import { createSlideCopier, targetOf } from './copy-slides.ts'
+import { createSlideCopier, forgetUnused, targetOf } from './copy-slides.ts'
 import { readNotes, writeNotes } from './notes.ts'
 import type { DeckOrigin, Layout, Page } from './page.ts'
 import { readOrigin, writeOrigin } from './deck-origin.ts'
@@ -106,6 +106,11 @@ export function openEditableDeck(
     const places = placesOf(slide, setting.origins)
     fillSlide(places, page, setting)
     fitTexts(places, sample.places, setting.origins, measure)
+    writeSlide(path, slide)
+  }
+
+  function writeSlide(path: string, slide: XmlElement): void {
+    forgetUnused(parts, path, slide)
     parts.write(path, slide)
   }
 
@@ -120,7 +125,7 @@ export function openEditableDeck(
     const keepsLayout = changes.layout === undefined || isSameLayout(changes.layout, usual?.layout ?? '')
     if (keepsLayout && changeSlide(places, changes, usual?.places, setting)) {
       fitTexts(places, usual?.places, setting.origins, measure)
-      parts.write(path, slide)
+      writeSlide(path, slide)
       return
     }
     const { layout: _, text, items, ...page } = readPage(path)

@@ -13,13 +13,18 @@ test('only what new presentations need is kept', () => {
   const link = '<a:hlinkClick r:id="e1"/>'
   const shapes =
     TEMPLATE_SLIDES.points.shapes.replace('sz="2400"/>', `sz="2400">${link}</a:rPr>`) +
-    embedded(box, 'p1') +
+    embedded(box, 'o1') +
     picture({ ...box, id: 9 }, 'p1')
   const file = deck(
     [
       {
         shapes,
-        relations: { e1: 'file:///c:/secret.docx', n1: '../notesSlides/notesSlide1.xml', p1: '../media/image1.png' },
+        relations: {
+          e1: 'file:///c:/secret.docx',
+          n1: '../notesSlides/notesSlide1.xml',
+          p1: '../media/image1.png',
+          o1: '../media/image3.png',
+        },
       },
       { ...TEMPLATE_SLIDES.points, relations: { p2: '../media/image2.png' } },
       TEMPLATE_SLIDES.figures,
@@ -28,6 +33,7 @@ test('only what new presentations need is kept', () => {
       'ppt/notesSlides/notesSlide1.xml': '<p:notes/>',
       'ppt/media/image1.png': new Uint8Array([1]),
       'ppt/media/image2.png': new Uint8Array([2]),
+      'ppt/media/image3.png': new Uint8Array([4]),
       'ppt/vbaProject.bin': new Uint8Array([3]),
       'docProps/core.xml': '<author>Somebody</author>',
     },
@@ -58,7 +64,16 @@ test('slides without any placeholder become a template', () => {
   expect(made.pages()[1]!.items).toEqual(['Members stay', 'They like it'])
 })
 
+/** As office programs keep what has a password: the parts are listed in an older kind of file. */
+function encrypted(): Uint8Array {
+  const file = new Uint8Array(1024)
+  file.set([0xd0, 0xcf, 0x11, 0xe0, 0xa1, 0xb1, 0x1a, 0xe1])
+  file.set(new Uint8Array(new Uint16Array(Array.from('EncryptedPackage', (sign) => sign.charCodeAt(0))).buffer), 512)
+  return file
+}
+
 test.each([
+  ['protected', encrypted],
   ['too_large', () => zipSync({ 'ppt/presentation.xml': [new Uint8Array(70_000_000), { level: 1 }] })],
   ['unreadable', () => strToU8('no presentation')],
   ['no_slides', () => zipSync({ 'word/document.xml': strToU8('<a/>') })],

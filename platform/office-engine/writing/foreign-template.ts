@@ -3,7 +3,7 @@ import type { OfficeTarget } from '@quillstead/office-package/office-parts'
 import { descendants, elementsOf, parseXml, type XmlElement } from '@quillstead/office-package/xml'
 import { createOriginsReader } from '../deck/inherited-looks.ts'
 import { DeckError } from '../deck/open-deck.ts'
-import { targetOf, withoutElements, withoutReferences } from './copy-slides.ts'
+import { forgetUnused, targetOf, withoutElements, withoutReferences } from './copy-slides.ts'
 import { areArrangedAlike, unusedLayouts } from './samples.ts'
 import { openSlideList } from './slide-list.ts'
 import { placesOf, type SlidePlaces } from './slide-places.ts'
@@ -100,9 +100,10 @@ function dropReferences(parts: EditableParts, path: string, references: readonly
 function dropObjects(parts: EditableParts, path: string): void {
   const isObject = (element: XmlElement): boolean =>
     element.name === 'graphicFrame' && !descendants(element, 'oleObj').next().done
-  const root = parseXml(parts.parts.get(path)!)
-  parts.write(
-    path,
-    withoutElements(root, (element) => isObject(element) || RISKY_ACTION.test(element.attributes.action ?? '')),
+  const root = withoutElements(
+    parseXml(parts.parts.get(path)!),
+    (element) => isObject(element) || RISKY_ACTION.test(element.attributes.action ?? ''),
   )
+  forgetUnused(parts, path, root)
+  parts.write(path, root)
 }
