@@ -2,7 +2,7 @@ import { deleteDB } from 'idb'
 import { entranceOf, type PreviewBundle } from '../preview-bundle.ts'
 import { PROTOCOL_VERSION, type ConnectMessage, type PageMessage, type RunnerMessage } from '../runner-messages.ts'
 import { SITE_RUNNER } from '../site-runner.ts'
-import { createSite, type Site, type SiteQuestion } from './site.ts'
+import { createSite, GONE, type Site, type SiteQuestion } from './site.ts'
 
 /**
  * The document of a runner that shows one web site and runs no jobs. It holds the site's files; the service worker
@@ -22,7 +22,7 @@ addEventListener('message', ({ source, data, ports }: MessageEvent<ConnectMessag
 })
 
 navigator.serviceWorker.addEventListener('message', ({ data, ports }: MessageEvent<SiteQuestion>) => {
-  void site?.answer(data).then((answer) => ports[0]!.postMessage(answer))
+  void Promise.resolve(site?.answer(data) ?? GONE).then((answer) => ports[0]!.postMessage(answer))
 })
 
 async function connect({ nonce }: ConnectMessage, pagePort: MessagePort): Promise<void> {

@@ -1,5 +1,5 @@
 import { siteHeaders } from '@quillstead/types/site-rules'
-import type { SiteAnswer, SiteQuestion } from './site.ts'
+import { GONE, type SiteAnswer, type SiteQuestion } from './site.ts'
 
 /** What the types of pages leave out. */
 interface WorkerScope extends EventTarget {
@@ -17,8 +17,6 @@ interface FetchEvent extends Event {
   respondWith(response: Promise<Response>): void
 }
 
-/** The page has 30 s for a file, and never answers while a script of the site waits for this answer. */
-const MAX_ANSWER_MS = 60_000
 const RUNNER = '/.runner'
 
 const scope = self as unknown as WorkerScope
@@ -26,10 +24,10 @@ const scope = self as unknown as WorkerScope
 scope.addEventListener('activate', (event) => (event as LifeEvent).waitUntil(scope.clients.claim()))
 
 scope.addEventListener('fetch', (event) => {
-  const { request, respondWith } = event as FetchEvent
-  const { origin, pathname } = new URL(request.url)
+  const fetching = event as FetchEvent
+  const { origin, pathname } = new URL(fetching.request.url)
   // No file of a site has a dot at the front of its name: those are the runner's own.
-  if (origin === location.origin && !pathname.startsWith('/.')) respondWith.call(event, answer(request))
+  if (origin === location.origin && !pathname.startsWith('/.')) fetching.respondWith(answer(fetching.request))
 })
 
 /** The rules are put on here, where no script of the site can take them off. */
@@ -38,7 +36,8 @@ async function answer(request: Request): Promise<Response> {
     url: request.url,
     range: request.headers.get('range'),
   })
-  return new Response(bytes, { status, headers: { ...headers, ...siteHeaders({ hasOrigin: true, runsScripts }) } })
+  const rules = siteHeaders({ hasOrigin: true, runsScripts })
+  return new Response(status < 400 ? bytes : 'Not found', { status, headers: { ...headers, ...rules } })
 }
 
 async function askRunner(question: SiteQuestion): Promise<SiteAnswer> {
@@ -48,16 +47,11 @@ async function askRunner(question: SiteQuestion): Promise<SiteAnswer> {
     // Whoever comes to clean up after it wants the runner, and not the site.
     return new URL(question.url).pathname === '/'
       ? { status: 302, headers: { Location: RUNNER }, runsScripts: false }
-      : failed(410)
+      : GONE
   }
   const { port1, port2 } = new MessageChannel()
   return new Promise((resolve) => {
     port1.onmessage = ({ data }: MessageEvent<SiteAnswer>) => resolve(data)
-    setTimeout(() => resolve(failed(504)), MAX_ANSWER_MS)
     runner.postMessage(question, [port2])
   })
-}
-
-function failed(status: number): SiteAnswer {
-  return { status, headers: {}, runsScripts: false }
 }

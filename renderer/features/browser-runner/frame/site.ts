@@ -19,6 +19,9 @@ export interface SiteAnswer {
   runsScripts: boolean
 }
 
+/** The site is not shown any longer. */
+export const GONE: SiteAnswer = { status: 410, headers: {}, runsScripts: false }
+
 /** The files of one web site, as a web server gives them. */
 export interface Site {
   answer(question: SiteQuestion): Promise<SiteAnswer>
@@ -87,7 +90,7 @@ export function createSite(bundle: PreviewBundle, ask: (request: PreviewResource
       const moved = (path: string) => ({ status: 302, headers: { Location: path + search }, runsScripts })
       // From there on the site has the addresses that it would have on a server.
       if (pathname === entranceOf(bundle)) return moved(addressOf(bundle.entrypoint))
-      if (bundle.expiresAt <= Date.now()) return { ...nothing, status: 410 }
+      if (bundle.expiresAt <= Date.now()) return GONE
 
       const file = find(decodeSitePath(pathname).slice(1).normalize())
       if (file === 'folder') return moved(`${pathname}/`)
