@@ -1,0 +1,52 @@
+import { call } from '@quillstead/test-model-provider/turns'
+import { beforeAll, expect, test, vi } from 'vitest'
+import { prepareBuild } from '../../scripts/setup/build.mjs'
+import { click, say, type Window } from '../conversation/chat-window.ts'
+import { openSharedWindows, shows } from './shared-windows.ts'
+
+beforeAll(prepareBuild)
+
+/** It tells whoever shows it how it looks. */
+const PAGE = `<!doctype html><link rel="stylesheet" href="style.css"><img src="sun.svg">
+<script>onload = () => parent.postMessage({
+  at: location.pathname, colour: getComputedStyle(document.body).backgroundColor, sun: document.images[0].naturalWidth
+}, '*')</script>`
+const SUN = '<svg xmlns="http://www.w3.org/2000/svg" width="90" height="90"><circle cx="45" cy="45" r="40"/></svg>'
+const YELLOW = 'rgb(255, 246, 213)'
+const BLUE = 'rgb(213, 240, 255)'
+
+test('members see the same page with all that belongs to it, and see it change while the agent works on it', async () => {
+  const { ann, bea, model } = await openSharedWindows({
+    'rooms.txt': 'Kitchen',
+    'index.html': PAGE,
+    'style.css': `body { background: ${YELLOW} }`,
+    'sun.svg': SUN,
+  })
+  await watchSites(bea)
+  await click(bea, 'Project files')
+  await click(bea, 'index.html')
+  await sees(bea, '/', YELLOW)
+
+  const changes = { 'style.css': `body { background: ${BLUE} }`, 'way.html': PAGE }
+  model.play(
+    Object.entries(changes).map(([path, content]) => call('write_file', { path, content })),
+    ['It is blue.'],
+  )
+  await say(ann, 'Make it blue, and another page')
+  await shows(ann, 'It is blue.')
+  await sees(bea, '/', BLUE)
+
+  // What the agent has written belongs to the conversation, too.
+  await watchSites(ann)
+  await click(ann, 'way.html')
+  await sees(ann, '/way.html', BLUE)
+
+  await bea.quit()
+  await ann.quit()
+})
+
+const watchSites = ({ page }: Window) =>
+  page.evaluate(`addEventListener('message', ({ data }) => data.colour && (window.seen = data)), undefined`)
+
+const sees = ({ page }: Window, at: string, colour: string) =>
+  vi.waitFor(async () => expect(await page.evaluate('window.seen')).toEqual({ at, colour, sun: 90 }))
