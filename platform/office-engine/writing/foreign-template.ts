@@ -4,7 +4,7 @@ import { descendants, elementsOf, parseXml, type XmlElement } from '@quillstead/
 import { createOriginsReader } from '../deck/inherited-looks.ts'
 import { DeckError } from '../deck/open-deck.ts'
 import { forgetUnused, targetOf, withoutElements, withoutReferences } from './copy-slides.ts'
-import { areArrangedAlike, unusedLayouts } from './samples.ts'
+import { areArrangedAlike, nameOfLayout, unusedLayouts } from './samples.ts'
 import { openSlideList } from './slide-list.ts'
 import { placesOf, type SlidePlaces } from './slide-places.ts'
 
@@ -28,6 +28,15 @@ export function takeTemplate(file: Uint8Array): Uint8Array {
   presentation.children = elementsOf(presentation).filter(({ name }) => name !== 'modifyVerifier')
   // It may have been a slide show, or a file with macros.
   parts.write(main, presentation, PRESENTATION)
+  parts.dropLoose()
+  return parts.save()
+}
+
+/** Leaves out the layouts of these names. */
+export function withoutLayouts(template: Uint8Array, names: readonly string[]): Uint8Array {
+  const parts = openEditableParts(template)
+  const layouts = [...parts.parts.keys()].filter((path) => /^ppt\/slideLayouts\/[^/]+\.xml$/.test(path))
+  keepLayouts(parts, new Set(layouts.filter((path) => !names.includes(nameOfLayout(parts, path)))))
   parts.dropLoose()
   return parts.save()
 }

@@ -4,9 +4,10 @@ import { isDeepStrictEqual } from 'node:util'
 import { writeNewFile } from '@quillstead/desktop-host-storage/durable-files'
 import { type DrawnPage, drawDeck, type StartPainter } from '@quillstead/office-engine/deck/draw-deck'
 import { checkSlides } from '@quillstead/office-engine/writing/check-slides'
-import { openEditableDeck } from '@quillstead/office-engine/writing/editable-deck'
-import { takeTemplate } from '@quillstead/office-engine/writing/foreign-template'
-import type { Layout, Page } from '@quillstead/office-engine/writing/page'
+import { type EditableDeck, openEditableDeck } from '@quillstead/office-engine/writing/editable-deck'
+import { takeTemplate, withoutLayouts } from '@quillstead/office-engine/writing/foreign-template'
+import type { Finding, Layout, Page } from '@quillstead/office-engine/writing/page'
+import { WritingError } from '@quillstead/office-engine/writing/writing-error'
 import { fillToTheBrim } from './fill-to-the-brim.ts'
 import { pictureOf, TEMPLATE_FILE } from './template-folders.ts'
 import type { TellNews, TemplateStepRequest } from './template-process.ts'
@@ -22,6 +23,8 @@ type Step = (request: TemplateStepRequest, start: StartPainter, tell: TellNews) 
 const SAMPLES_FILE = 'samples.pptx'
 /** The same with as much text as there is room for. */
 const FILLED_FILE = 'filled.pptx'
+/** Nobody has ever used these layouts. One whose few words already get into each other's way is left out. */
+const UNFIT: ReadonlySet<Finding['code']> = new Set(['overlap', 'outside'])
 /** So many pages are drawn at once, each by a thread of its own. */
 const AT_ONCE = 4
 
@@ -31,9 +34,21 @@ const STEPS: Record<TemplateStepRequest['step'], Step> = {
   },
 
   async rendering({ folder }, start, tell) {
-    const deck = openEditableDeck(await readFile(path.join(folder, TEMPLATE_FILE)))
+    const template = await readFile(path.join(folder, TEMPLATE_FILE))
+    const deck = openEditableDeck(template)
     const used = new Set(deck.pages().map(({ layout }) => layout))
-    for (const { layout, sample } of deck.layouts()) if (!used.has(layout)) deck.add({ ...sample, layout })
+    const others = new Map<string, string>()
+    for (const layout of deck.layouts()) {
+      const id = used.has(layout.layout) ? undefined : showLayout(deck, layout)
+      if (id !== undefined) others.set(id, layout.layout)
+    }
+    const unfit = (await checkSlides(deck.save(), [...others.keys()])).filter(({ code }) => UNFIT.has(code))
+    if (unfit.length > 0) {
+      for (const id of new Set(unfit.map(({ page_id }) => page_id))) deck.remove(id)
+      const names = unfit.map(({ page_id }) => others.get(page_id)!)
+      await rm(path.join(folder, TEMPLATE_FILE))
+      await write(folder, TEMPLATE_FILE, withoutLayouts(template, names))
+    }
     const samples = deck.save()
     await write(folder, SAMPLES_FILE, samples)
     const pages = await draw(samples, start, (index) => pictureOf(folder, index + 1, 'original'))
@@ -69,6 +84,17 @@ const STEPS: Record<TemplateStepRequest['step'], Step> = {
     }
     await Promise.all([SAMPLES_FILE, FILLED_FILE].map((name) => rm(path.join(folder, name))))
   },
+}
+
+/** Nothing for a layout without texts, and for one that is made for a chart or a picture. */
+function showLayout(deck: EditableDeck, { layout, sample }: Layout): string | undefined {
+  if (Object.keys(sample).length === 0) return undefined
+  try {
+    return deck.add({ ...sample, layout })
+  } catch (error) {
+    if (error instanceof WritingError) return undefined
+    throw error
+  }
 }
 
 function write(folder: string, name: string, bytes: Uint8Array): Promise<void> {
