@@ -5,10 +5,17 @@ import { runQuietly } from './processes.mjs'
 import { withSetupLock } from './setup-lock.mjs'
 
 const STAMP = path.join(ROOT, 'dist/build.stamp')
-const SOURCES =
-  'shell renderer packages platform protocol resources/presentations scripts/build scripts/build.ts package-lock.json'.split(
-    ' ',
-  )
+const SOURCES = [
+  'shell',
+  'renderer',
+  'packages',
+  'platform',
+  'protocol',
+  'resources/presentations',
+  'scripts/build',
+  'scripts/build.ts',
+  'package-lock.json',
+]
 
 /** Builds the application when its sources have changed since. */
 export async function prepareBuild() {
