@@ -2,9 +2,10 @@ import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { unpack } from '@quillstead/office-package/unpack'
 import { expect, test } from 'vitest'
+import { textBox } from '../deck/deck.fixture.ts'
 import { type EditableDeck, openEditableDeck } from './editable-deck.ts'
 import type { Page } from './page.ts'
-import { template } from './template.fixture.ts'
+import { template, TEMPLATE_SLIDES } from './template.fixture.ts'
 
 const LIMITS = { maxFiles: 1000, maxBytes: 10_000_000 }
 
@@ -107,6 +108,17 @@ test('items take the arrangement for their number, and others can have their pla
   deck.set(id, { text: '- Both are good' })
   expect(deck.pages()[0]).toMatchObject({ title: 'Members stay', text: '- Both are good' })
   expect(deck.pages()[0]).not.toHaveProperty('items')
+})
+
+test('what people have put onto a slide stays there', () => {
+  const own = textBox({ id: 20, x: 900, y: 600, width: 300, height: 60 }, 'A remark of our own')
+  const deck = openEditableDeck(template([{ shapes: TEMPLATE_SLIDES.figures.shapes + own }]), { template: template() })
+  const { id, items } = deck.pages()[0]!
+  expect(() => deck.set(id, { items: [...items!, 'one more'] })).toThrow('has 4 places for texts')
+  deck.set(id, { items: ['61 %\nrenew', '4.7\nstars', '3\nmin', items![3]!] })
+  expect(deck.pages()[0]!.items!.at(-1)).toBe('A remark of our own')
+  deck.set(id, { items: ['61 %\nrenew', '4.7\nstars'] })
+  expect(deck.pages()[0]!.items).toHaveLength(2)
 })
 
 const SERIES = [{ name: 'Weekdays', values: [52, 61] }]

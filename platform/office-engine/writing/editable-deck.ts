@@ -8,10 +8,10 @@ import type { DeckOrigin, Layout, Page } from './page.ts'
 import { readOrigin, writeOrigin } from './deck-origin.ts'
 import { describeLayouts } from './describe-layouts.ts'
 import { fitTexts } from './fit-texts.ts'
-import { areArrangedAlike, nameOfLayout, readSamples, type Sample } from './samples.ts'
+import { areArrangedAlike, isCopyOf, nameOfLayout, readSamples, type Sample } from './samples.ts'
 import { changeSlide, fillSlide, readTexts } from './slide-content.ts'
 import { openSlideList } from './slide-list.ts'
-import { placesOf, type SlidePlaces } from './slide-places.ts'
+import { everyShape, placesOf, type SlidePlaces } from './slide-places.ts'
 import { createInstalledMeasure } from './text-room.ts'
 import type { VisualSetting } from './visual-setting.ts'
 import { readVisuals } from './visuals.ts'
@@ -63,24 +63,24 @@ export function openEditableDeck(
     throw new WritingError('unknown_page', `There is no page "${id}". The pages are: ${slides.ids().join(', ')}.`)
   }
 
-  /** The sample that a slide looks like. Other programs rename layouts, and people change what is on a slide. */
-  function sampleOf(path: string, places: SlidePlaces): Sample | undefined {
+  /** The sample that a slide is a copy of. Other programs rename layouts, and places may have gone. */
+  function sampleOf(path: string, slide: XmlElement, places: SlidePlaces): Sample | undefined {
     const name = nameOfLayout(parts, targetOf(parts, path, 'slideLayout') ?? '')
-    const named = allSamples().filter(({ layout }) => layout === name)
-    const isAlike = (sample: Sample): boolean => areArrangedAlike(sample.places, places)
+    const known = allSamples()
+    const inOrder = [...known.filter(({ layout }) => layout === name), ...known.filter(({ layout }) => layout !== name)]
+    const shapes = everyShape(slide, originsOf(path))
     return (
-      named.find(isAlike) ??
-      allSamples().find(isAlike) ??
-      named.find((sample) => sample.places.others.length === places.others.length) ??
-      named[0]
+      inOrder.find((sample) => areArrangedAlike(sample.places, places)) ??
+      inOrder.find((sample) => isCopyOf(shapes, sample))
     )
   }
 
   function readPage(path: string): Page {
     const setting = settingOf(path)
-    const places = placesOf(read(path), setting.origins)
+    const slide = read(path)
+    const places = placesOf(slide, setting.origins)
     const notes = readNotes(parts, path)
-    const layout = sampleOf(path, places)?.layout
+    const layout = sampleOf(path, slide, places)?.layout
     return {
       ...(layout !== undefined && { layout }),
       ...readTexts(places, setting.origins),
@@ -121,12 +121,21 @@ export function openEditableDeck(
     const slide = read(path)
     const setting = settingOf(path)
     const places = placesOf(slide, setting.origins)
-    const usual = sampleOf(path, places)
+    const usual = sampleOf(path, slide, places)
     const keepsLayout = changes.layout === undefined || isSameLayout(changes.layout, usual?.layout ?? '')
-    if (keepsLayout && changeSlide(places, changes, usual?.places, setting)) {
+    // What people have put onto a slide would be lost if it were made anew.
+    const isKept =
+      changes.layout === undefined && (!template || !usual || !isCopyOf(everyShape(slide, setting.origins), usual))
+    if (keepsLayout && changeSlide(places, changes, usual?.places, setting, isKept)) {
       fitTexts(places, usual?.places, setting.origins, measure)
       writeSlide(path, slide)
       return
+    }
+    if (isKept) {
+      throw new WritingError(
+        'no_place',
+        `Somebody has worked on this page, so it keeps its arrangement, which has ${places.others.length} places for texts. Change their texts, or add a page.`,
+      )
     }
     const { layout: _, text, items, ...page } = readPage(path)
     // A text takes the place of items, and they that of a text.

@@ -4,7 +4,7 @@ import { createOriginsReader, placeholderOf } from '../deck/inherited-looks.ts'
 import { SLIDE_TYPE, targetOf } from './copy-slides.ts'
 import { drawn, paragraphsOf } from './place-text.ts'
 import { openSlideList } from './slide-list.ts'
-import { areaOf, type Box, type Place, placesOf, type SlidePlaces } from './slide-places.ts'
+import { areaOf, type Box, everyShape, type Place, placesOf, type SlidePlaces } from './slide-places.ts'
 
 /** A slide that new ones are copied from. */
 export interface Sample {
@@ -12,6 +12,8 @@ export interface Sample {
   layout: string
   path: string
   slide: XmlElement
+  /** All that stands on it. */
+  shapes: Place[]
   places: SlidePlaces
 }
 
@@ -21,7 +23,7 @@ export function readSamples(source: EditableParts): Sample[] {
   const originsOf = createOriginsReader(source.parts)
   const read = (path: string): Omit<Sample, 'layout'> => {
     const slide = parseXml(source.parts.get(path)!)
-    return { path, slide, places: placesOf(slide, originsOf(path)) }
+    return { path, slide, shapes: everyShape(slide, originsOf(path)), places: placesOf(slide, originsOf(path)) }
   }
   const own = slides.ids().flatMap((id) => slides.pathOf(id) ?? [])
   const shown = own.filter((path) => source.parts.has(path)).map(read)
@@ -105,7 +107,6 @@ export function areArrangedAlike(one: SlidePlaces, other: SlidePlaces): boolean 
     ...visuals.map(({ kind, place }) => ({ kind, box: place.box })),
   ]
   const [places, others] = [cornersOf(one), cornersOf(other)]
-  const isNear = (length: number, to: number): boolean => Math.abs(length - to) <= TOLERANCE
   return (
     places.length === others.length &&
     places.every(({ kind, box }, index) => {
@@ -115,6 +116,19 @@ export function areArrangedAlike(one: SlidePlaces, other: SlidePlaces): boolean 
       return kind === otherKind && isNear(box.x, near.x) && isNear(box.y, near.y) && isSameSize
     })
   )
+}
+
+/** Whether nothing stands on a slide that isn't where a copy of the sample would have it. */
+export function isCopyOf(shapes: readonly Place[], sample: Sample): boolean {
+  return shapes.every(({ box }) =>
+    sample.shapes.some(({ box: other }) => {
+      return isNear(box.x, other.x) && isNear(box.y, other.y) && isNear(box.width, other.width)
+    }),
+  )
+}
+
+function isNear(length: number, to: number): boolean {
+  return Math.abs(length - to) <= TOLERANCE
 }
 
 const TOLERANCE = 6

@@ -32,26 +32,30 @@ export function fillSlide(places: SlidePlaces, page: Page, setting: VisualSettin
 
 /**
  * Writes what has changed into the places where it stands, and leaves all else as somebody may have formatted it.
- * Answers false when the slide has no such places. `usual` are those of the slide's sample.
+ * Answers false when the slide has no such places. `usual` are those of the slide's sample; `mayShrink` says whether
+ * places may go when there are fewer items.
  */
 export function changeSlide(
   places: SlidePlaces,
   changes: Partial<Page>,
   usual: SlidePlaces | undefined,
   setting: VisualSetting,
+  mayShrink = false,
 ): boolean {
   const { title, others, visuals } = places
+  const given = changes.items ?? []
+  const items = mayShrink && given.length > 0 ? others.map((_, index) => given[index] ?? '') : given
   const texts = [
     ...('title' in changes ? [{ place: title, text: changes.title, sample: usual?.title }] : []),
     ...('text' in changes ? [{ place: onlyOne(others), text: changes.text, sample: usual?.others[0] }] : []),
-    ...(changes.items ?? []).map((text, index) => ({ place: others[index], text, sample: usual?.others[index] })),
+    ...items.map((text, index) => ({ place: others[index], text, sample: usual?.others[index] })),
   ]
   const shown = VISUAL_KINDS.filter((kind) => kind in changes).map((kind) => ({
     kind,
     place: visuals.find((visual) => visual.kind === kind)?.place,
     isGiven: changes[kind] != null,
   }))
-  if (changes.items && changes.items.length !== others.length) return false
+  if (changes.items && (items.length !== others.length || given.length > others.length)) return false
   if (texts.some(({ place, text }) => !place && text?.trim())) return false
   if (shown.some(({ place, isGiven }) => !place && isGiven)) return false
 
