@@ -76,7 +76,7 @@ export async function clickAt(page: HostPage, x: number, y: number): Promise<voi
   await sendInput(page, 'Input.dispatchMouseEvent', { type: 'mouseReleased', ...at })
 }
 
-async function sendInput(page: HostPage, method: string, parameters: object): Promise<void> {
+export async function sendInput(page: HostPage, method: string, parameters: object): Promise<void> {
   const { session } = await (page as EnginePage).evaluateAside('0')
   await session.send(method, parameters)
 }

@@ -15,10 +15,10 @@ import { assertValidConversationSnapshot } from './snapshot-check.ts'
 import type { ConversationSnapshot, ConversationTimelineItem } from './snapshot.ts'
 import { compareIds } from './timeline-merge.ts'
 
-const MAX_TIMELINE_ITEMS = 10_000
 const MAX_REJECTIONS = 256
 
 export interface WorkbenchProjectionOptions {
+  /** Without one all that was loaded stays. */
   maxTimelineItems?: number
   maxRejections?: number
 }
@@ -30,7 +30,7 @@ export interface WorkbenchProjectionView {
   readonly recentRejections: readonly ConversationEventRejection[]
 }
 
-/** An open conversation as the page holds it: of a very long one only the newest items. */
+/** An open conversation as the page holds it. */
 export class WorkbenchConversationProjection {
   readonly #maxTimelineItems: number
   readonly #maxRejections: number
@@ -42,10 +42,13 @@ export class WorkbenchConversationProjection {
 
   constructor(
     conversation: ConversationSnapshot,
-    { maxTimelineItems = MAX_TIMELINE_ITEMS, maxRejections = MAX_REJECTIONS }: WorkbenchProjectionOptions = {},
+    { maxTimelineItems, maxRejections = MAX_REJECTIONS }: WorkbenchProjectionOptions = {},
     droppedTimelineItems = 0,
   ) {
-    this.#maxTimelineItems = requirePositiveInteger(maxTimelineItems, 'maxTimelineItems')
+    this.#maxTimelineItems =
+      maxTimelineItems === undefined
+        ? Number.POSITIVE_INFINITY
+        : requirePositiveInteger(maxTimelineItems, 'maxTimelineItems')
     this.#maxRejections = requirePositiveInteger(maxRejections, 'maxRejections')
     assertValidConversationSnapshot(conversation)
     this.#droppedTimelineItems = droppedTimelineItems + this.#excessOf(conversation)

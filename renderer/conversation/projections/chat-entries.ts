@@ -13,9 +13,53 @@ export function projectChatEntries(
   entries: readonly ConversationEntry[],
 ): readonly ConversationEntry[] {
   return chatEntries.of(entries, [snapshot], () => {
+    const last = lastChats.get(snapshot.runs)
+    const grown = last && withGrownTexts(last, snapshot, entries)
+    if (grown) {
+      lastChats.set(snapshot.runs, { snapshot, entries, chat: grown })
+      return grown
+    }
     const withClusters = entries.filter(belongsToChat).map((entry) => withCluster(entry, snapshot))
-    return groupEntriesByTurn(withoutRepeatedDispatches(withClusters), (entry) => entry, isQuestion)
+    const chat = groupEntriesByTurn(withoutRepeatedDispatches(withClusters), (entry) => entry, isQuestion)
+    // A cluster changes with its activities, whatever its own entry does.
+    if (withClusters.some(({ subagentCluster }) => subagentCluster)) lastChats.delete(snapshot.runs)
+    else lastChats.set(snapshot.runs, { snapshot, entries, chat })
+    return chat
   })
+}
+
+interface Chat {
+  snapshot: ConversationSnapshot
+  entries: readonly ConversationEntry[]
+  chat: readonly ConversationEntry[]
+}
+
+const lastChats = new WeakMap<ConversationSnapshot['runs'], Chat>()
+
+/** What decides whether and where an entry shows. */
+const PLACING = [
+  'id',
+  'kind',
+  'participantKind',
+  'runId',
+  'turnId',
+  'clientMessageId',
+  'activityId',
+  'activityKind',
+] as const satisfies readonly (keyof ConversationEntry)[]
+
+/** In a frame of an answer a text or two have grown: they take the places that they had. */
+function withGrownTexts(last: Chat, { activities }: ConversationSnapshot, entries: readonly ConversationEntry[]) {
+  if (last.snapshot.activities !== activities || last.entries.length !== entries.length) return undefined
+  const chat = [...last.chat]
+  for (const [index, entry] of entries.entries()) {
+    const old = last.entries[index]!
+    if (old === entry) continue
+    if (entry.tool?.dispatchActivityId || PLACING.some((name) => old[name] !== entry[name])) return undefined
+    const place = chat.lastIndexOf(old)
+    if (place >= 0) chat[place] = entry
+  }
+  return chat
 }
 
 const chatEntries = new StableResults<readonly ConversationEntry[], readonly ConversationEntry[]>()

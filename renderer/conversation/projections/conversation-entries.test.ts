@@ -13,6 +13,7 @@ import {
 import { ActivityId, ApprovalId, ArtifactId, ParticipantId, RunId } from '../domain/identifiers.ts'
 import { PersistentOverlayMap } from '../domain/overlay-map.ts'
 import type { ActivityKind, ConversationRun, ConversationSnapshot } from '../domain/snapshot.ts'
+import { projectChatEntries } from './chat-entries.ts'
 import { projectConversationEntries } from './conversation-entries.ts'
 
 const RUN = RunId('run')
@@ -54,6 +55,34 @@ test('an answer that grows leaves all other entries the same objects', () => {
   const artifact = anArtifact('file', { name: 'b.txt' })
   const renamed = projectConversationEntries({ ...approved, artifacts: new Map([[artifact.id, artifact]]) })
   expect(renamed.filter((entry, index) => entry !== decided[index])).toMatchObject([{ id: 'item-4' }])
+})
+
+test('what has grown since the last look shows as it would in a first one', () => {
+  const items = [
+    anItem('question', { text: 'Which roof?', participantId: USER, runId: RUN }),
+    anItem('empty', { runId: RUN, order: 1 }),
+    anItem('thought', { kind: 'reasoning', text: ' ', runId: RUN, order: 2 }),
+    anItem('answer', { text: 'Slate', runId: RUN, order: 3 }),
+  ]
+  const parts = { runs: [aRun('run', { status: 'running' })], artifacts: [anArtifact('file', { runId: RUN })] }
+  const participants = [aParticipant({ id: USER, kind: 'user' }), aParticipant()]
+  let now = aConversation({ ...parts, participants, items })
+  projectConversationEntries(now)
+  const changes = [
+    { ...items[3]!, text: 'Slate, since it lasts' },
+    { ...items[1]!, text: 'Let me see' },
+    { ...items[2]!, text: 'Tiles are cheaper' },
+    { ...items[3]!, text: 'Slate', runId: RunId('other') },
+    { ...items[3]!, text: '' },
+  ]
+  for (const item of changes) {
+    now = { ...now, timeline: PersistentOverlayMap.set(now.timeline, item.id, item) }
+    const first = projectConversationEntries({ ...now, runs: new Map(now.runs) })
+    expect(projectConversationEntries(now)).toEqual(first)
+    expect(projectChatEntries(now, projectConversationEntries(now))).toEqual(
+      projectChatEntries({ ...now, runs: new Map(now.runs) }, [...first]),
+    )
+  }
 })
 
 test('leaves out what says nothing, and what a run said of itself once it has ended', () => {
