@@ -133,14 +133,15 @@ function scaleFor(values: readonly number[], axis: ChartAxis, most: number) {
 }
 
 function drawBars({ chart, spans, place, slotAt, slot, pen }: Bars): SvgElement[] {
-  const { series, stacking, gap, kind } = chart
-  const beside = stacking === 'none' ? series.length : 1
+  const { series, stacking, gap, overlap, kind } = chart
+  const step = 1 - overlap
+  const beside = stacking === 'none' ? 1 + (series.length - 1) * step : 1
   const thickness = slot / (beside + gap)
   return series.flatMap((one, order) =>
     one.values.flatMap((value, index) => {
       const [from, to] = spans[order]![index]!
       if (value === undefined) return []
-      const position = stacking === 'none' ? order : 0
+      const position = stacking === 'none' ? order * step : 0
       const start = slotAt(index) + (slot - thickness * beside) / 2 + position * thickness
       const [low, high] = [place(from), place(to)].toSorted((first, second) => first - second) as [number, number]
       const fill = one.pointColours.get(index) ?? one.colour

@@ -13,6 +13,8 @@ export interface ChartData {
   valueAxis: ChartAxis
   /** Between bars, as parts of their width. */
   gap: number
+  /** Of bars beside each other, in parts of their thickness. Below nought they stand apart. */
+  overlap: number
   /** Of a doughnut, as a part of its width. */
   hole: number
 }
@@ -149,6 +151,7 @@ export function readChart(part: XmlElement, colourOf: ColourOf): ChartData | und
     categoryAxis: readAxis(childOf(plot, 'catAx') ?? childOf(plot, 'dateAx')),
     valueAxis: readAxis(childOf(plot, 'valAx')),
     gap: (numberOf(group, 'gapWidth') ?? 150) / 100,
+    overlap: (numberOf(group, 'overlap') ?? 0) / 100,
     hole: kind === 'doughnut' ? (numberOf(group, 'holeSize') ?? 50) / 100 : 0,
   }
 }

@@ -63,6 +63,22 @@ test('bars are as long as their values say, and begin at nought', () => {
 })
 
 test.each([
+  ['', 0],
+  ['<c:overlap val="-25"/>', 0.25],
+  ['<c:overlap val="50"/>', -0.5],
+])('bars of one category stand as far apart as the chart says: %s', (overlap, distance) => {
+  const part = chartPart(VALUES)
+    .replace(/<c:ser>.*<\/c:ser>/, '$&$&')
+    .replace('</c:barChart>', `${overlap}</c:barChart>`)
+  const chart = readChart(parseXml(part), () => '#123456')
+  const bars = [...everyElement(drawChart(chart!, SIZE, FONT, '#ffffff', measure))].filter(
+    ({ name }) => name === 'rect',
+  )
+  const [first, second] = [bars[0]!, bars[3]!].map(({ attributes }) => [Number(attributes.x), Number(attributes.width)])
+  expect((second![0]! - first![0]! - first![1]!) / first![1]!).toBeCloseTo(distance, 1)
+})
+
+test.each([
   [1234.5, 'General', '1234.5'],
   [1234.5, '#,##0', '1,235'],
   [52, '#,##0.##" k €"', '52 k €'],
