@@ -67,7 +67,9 @@ export function createSiteAddresses({ guessMime, openFile }: SiteAddressesOption
   async function answer(site: Site | undefined, { url, headers }: Pick<SchemeRequest, 'url' | 'headers'>) {
     const asked = decodeSitePath(new URL(url).pathname)
     const isHidden = asked.split(/[\\/]/).some((name) => name.startsWith('.'))
-    const found = site && !isHidden ? await find(site, asked) : null
+    // What a service worker makes up would come without the rules, and it could make up pages.
+    const isRefused = isHidden || headers.get('service-worker') === 'script'
+    const found = site && !isRefused ? await find(site, asked) : null
     if (found === 'folder')
       return new Response(null, { status: 302, headers: { ...HEADERS, Location: withSlash(url) } })
     if (!found) return new Response('Not found', { status: 404, headers: HEADERS })

@@ -27,6 +27,7 @@ it('a site that the agent makes shows whole, and follows each change while the u
   await listen(user)
   await click(user, 'index.html')
   await shows(user, { page: '/', colour: 'rgb(255, 246, 213)', picture: 80, visits: 1 })
+  await user.sees('Not loaded from the internet: pictures.example')
   await tell(user, 'follow')
   await shows(user, { page: '/way.html', picture: 80, visits: 2 })
   await tell(user, 'scroll')

@@ -1,7 +1,7 @@
 const page = (title: string, text: string) => `<!doctype html>
 <title>${title}</title><link rel="stylesheet" href="css/party.css">
 <img src="img/sun.svg" alt="A sun"><h1>${title}</h1><a href="way.html">The way</a><input aria-label="Name">
-<p>${text}</p><script src="party.js"></script>`
+<p>${text}</p><img src="https://pictures.example/us.jpg" alt=""><script src="party.js"></script>`
 
 /** Its script takes the keyboard, counts visits, and tells what shows. Told to, it follows the link or scrolls. */
 export const PARTY_SITE = {

@@ -101,6 +101,15 @@ test.each(Object.entries(PLACES))('%s tells nobody anything', async (_, open) =>
   expect(heard.filter((name) => !name.endsWith('.free'))).toEqual([])
 })
 
+test('no site has a worker that answers for it, since such answers would lack the rules', async () => {
+  await writeFile(path.join(folder, 'worker.js'), 'onfetch = () => {}')
+  const script = `navigator.serviceWorker.register('/worker.js')
+    .then(() => 'registered', ({ name }) => name)
+    .then((seen) => top.postMessage({ way: 'worker', seen }, '*'))`
+  await writeFile(path.join(folder, 'worker.html'), `<script>${script}</script>`)
+  expect(await show(new URL('worker.html', siteUrl).href, 'worker')).toBe('TypeError')
+})
+
 /** Tries the way that its address names, or this one, and says what it has seen of the application. */
 function pageThatTries(place: string, way = ''): string {
   const script = `${waysScript}

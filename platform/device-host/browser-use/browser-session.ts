@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { BrowserUseDownload, BrowserUseSession, BrowserUseTab } from '@quillstead/types/device-surfaces'
+import { isSiteAddress } from '@quillstead/types/site-rules'
 import type { HostViews, WebDownload, WebView } from '../../../shell/host/desktop-host.ts'
 import { DeviceHostError } from '../errors.ts'
 import type { StoredBrowserSession } from './browser-session-store.ts'
@@ -199,7 +200,8 @@ export function createBrowserSession(options: BrowserSessionOptions) {
       ...stored,
       browserSessionId,
       ownerSessionKey,
-      tabs: tabs.map(({ tabId, url, title }) => ({ tabId, url, title })),
+      // Addresses of sites that the agent has made end with the application.
+      tabs: tabs.map(({ tabId, url, title }) => ({ tabId, url: isSiteAddress(url) ? BLANK : url, title })),
       activeTabId,
       usedAt,
     }),
