@@ -93,6 +93,7 @@ export function productConversationCatalogSummaryV2(
     pursuit_status: ifSet(summary.pursuitStatus, pursuitStatus),
     latest_outcome: ifSet(summary.latestOutcome, executionOutcome),
     unread: unreadSummary(unread),
+    is_shared: summary.isShared || undefined,
   })
 }
 

@@ -44,6 +44,8 @@ export interface ProductConversationCatalogSummaryV2 extends ConversationHead {
     latest_unread_kind?: CatalogAttentionKind
     latest_unread_outcome?: CatalogExecutionOutcome
   }
+  /** It goes on in a project that is shared now. */
+  is_shared?: true
 }
 
 export interface CatalogRunCounts {

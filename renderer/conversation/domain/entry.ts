@@ -49,6 +49,8 @@ export interface ConversationEntry {
   /** Of a text that is shown in place of the name. */
   readonly participantNameKey?: string
   readonly participantKind: ConversationParticipant['kind']
+  /** Somebody with whom the conversation was shared. */
+  readonly isMember?: boolean
   readonly runId?: RunId
   readonly runStatus?: RunStatus
   readonly runAttempt?: number
@@ -135,7 +137,7 @@ export interface PendingOutbound {
 
 export type ParticipantPresentation = Pick<
   ConversationEntry,
-  'participantName' | 'participantAvatar' | 'participantNameKey' | 'participantKind'
+  'participantName' | 'participantAvatar' | 'participantNameKey' | 'participantKind' | 'isMember'
 >
 
 /**
@@ -163,6 +165,9 @@ export function presentParticipant(
   return {
     participantName: displayName,
     participantKind: kind,
+    // Whoever has begun the conversation is the first to take part.
+    ...(kind === 'user' &&
+      participant !== participants.values().find((each) => each.kind === 'user') && { isMember: true }),
     ...(avatar !== undefined && { participantAvatar: avatar }),
   }
 }

@@ -8,7 +8,12 @@ import type { SkillSources } from './state/skill-options.ts'
 /** What other features bring into the screen of a conversation. What isn't built yet is null, and nothing speaks of it. */
 
 /** Folders of this device that several people work on. */
-export { ProjectSharingDialog, useLocalOwnerProjectNavigation } from '../../features/shared-projects/index.ts'
+export {
+  ProjectSharingDialog,
+  readSharingStatus,
+  type SharingStatus,
+  useLocalOwnerProjectNavigation,
+} from '../../features/shared-projects/index.ts'
 
 /** The skills and plug-ins that a message can ask for. */
 export const skillSources: SkillSources = {

@@ -7,6 +7,7 @@ export {
   type LocalProjectAddress,
   type ProjectAddressRef,
 } from './hosted/cloud/project-reference.ts'
+export { readSharingStatus, type SharingStatus } from './sharing/read-sharing-status.ts'
 export { sharedProjectJoinDialog } from './membership/join-dialog-state.ts'
 export { default as WorkspaceCatalogActivity } from './sidebar/WorkspaceCatalogActivity.vue'
 export { createFreshnessPoller } from './stores/freshness-poller.ts'

@@ -69,13 +69,18 @@ export function createExperiences(
     const facts = isFirst(sheet) ? newestFacts() : []
     store.transaction(() => {
       store.run('INSERT INTO note (owner, name, value) VALUES (?, ?, ?)', sheet.runId, CHOSEN, '')
-      const use = 'INSERT INTO experience_use (run, experience, outcome) VALUES (?, ?, ?)'
-      for (const { number } of facts) store.run(use, sheet.runId, number, null)
-      for (const { number } of fit.slice(0, MAX_EXPERIENCES)) {
-        store.run(use, sheet.runId, number, UseOutcome.OPEN)
+      const use = (number: number, outcome: typeof UseOutcome.OPEN | null) => {
+        store.run(
+          'INSERT INTO experience_use (run, experience, outcome) VALUES (?, ?, ?)',
+          sheet.runId,
+          number,
+          outcome,
+        )
         const count = 'UPDATE experience SET uses = uses + 1, last_used_at = max(?, learned_at) WHERE number = ?'
         store.run(count, now(), number)
       }
+      for (const { number } of facts) use(number, null)
+      for (const { number } of fit.slice(0, MAX_EXPERIENCES)) use(number, UseOutcome.OPEN)
     })
   }
 

@@ -17,6 +17,7 @@ import type { OutputWriter, RunJournal, RunKind, RunSheet, RunState, ToolCallShe
 import type { RunReader } from './run-reader.ts'
 import type { RunSchedule } from './run-schedule.ts'
 import { isUnattended, openChildren, rootOf } from './run-trees.ts'
+import { endedSharingOf } from './shared-workspaces.ts'
 import { templateRefOf } from './template-ref.ts'
 import type { Runs } from './runs.ts'
 import type { RunRow } from './tables/conversations.ts'
@@ -128,6 +129,9 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
         return isFromChat ? readMessage(contents, origin).writer : undefined
       },
       isShared: request.participantId !== undefined,
+      get endedProject() {
+        return endedSharingOf(store, run.conversation)?.name
+      },
       conversationId: run.conversation,
       // Whoever is allowed to write to the agent isn't allowed into the user's folders.
       workspaceId: isFromChat ? null : workspace,

@@ -108,6 +108,8 @@ export interface RunSheet {
   chat: ChatWriter | undefined
   /** Begun by way of a shared project, also through a sub-agent's parent: all members see what it does. */
   isShared: boolean
+  /** The name of a project in which the conversation went on until the user ended the sharing. */
+  endedProject: string | undefined
   conversationId: string
   /** Whose folder the agent works in. Null without one, and always for messages from a messenger. */
   workspaceId: string | null

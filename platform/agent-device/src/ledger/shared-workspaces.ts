@@ -11,6 +11,16 @@ export function sharingOf(store: Store, workspaceId: string): SharedProjectRow |
   return project && HOLDING.has(project.phase) ? project : undefined
 }
 
+/** The project in which a conversation goes on now. */
+export function activeProjectOf(store: Store, conversationId: string): SharedProjectRow | undefined {
+  return latestProjectOf(store, conversationId, HostedSharingPhase.ACTIVE)
+}
+
+/** The project in which the conversation went on until its sharing ended. What was published there lies apart. */
+export function endedSharingOf(store: Store, conversationId: string): SharedProjectRow | undefined {
+  return latestProjectOf(store, conversationId, HostedSharingPhase.CLOSED)
+}
+
 /** Why nothing else can begin in the workspace of a conversation, if that is so. The user reads it. */
 export function whyWorkspaceRests(store: Store, { workspace }: Pick<ConversationRow, 'workspace'>): string | undefined {
   const sharing = workspace === null ? undefined : sharingOf(store, workspace)
@@ -23,6 +33,16 @@ export function whyWorkspaceRests(store: Store, { workspace }: Pick<Conversation
 export function requireUnsharedWorkspace(store: Store, conversation: Pick<ConversationRow, 'workspace'>): void {
   const reason = whyWorkspaceRests(store, conversation)
   if (reason !== undefined) throw new DeviceFailure('WORKSPACE_SHARED', reason)
+}
+
+function latestProjectOf(
+  store: Store,
+  conversationId: string,
+  phase: HostedSharingPhase,
+): SharedProjectRow | undefined {
+  const latest = `SELECT shared_project.* FROM shared_project JOIN shared_conversation ON project = id
+    WHERE conversation = ? AND phase = ? ORDER BY number DESC LIMIT 1`
+  return store.first<SharedProjectRow>(latest, conversationId, phase)
 }
 
 const HOLDING: ReadonlySet<HostedSharingPhase> = new Set([

@@ -28,7 +28,7 @@ const TO_MEMBERS = [
 /** Stays the same for a day, so that providers need not read it anew. */
 export function instructionsFor(
   { folder, isFolderGone }: Workplace,
-  { kind, chat, isShared }: Pick<RunSheet, 'kind' | 'chat' | 'isShared'>,
+  { kind, chat, isShared, endedProject }: Pick<RunSheet, 'kind' | 'chat' | 'isShared' | 'endedProject'>,
   goal?: string,
 ): string {
   const today = new Date().toLocaleDateString('en-GB', { dateStyle: 'full' })
@@ -44,10 +44,19 @@ export function instructionsFor(
       ? `This conversation has no folder of its own${isFolderGone ? ' any more' : ''}.`
       : `The workspace folder is ${folder}. Paths are seen from there.`,
     ...(folder === null ? [] : [ABOUT_PAGES]),
+    ...(endedProject === undefined || folder === null ? [] : [afterSharing(endedProject)]),
     `The system is ${SYSTEMS[type()] ?? type()}. Today is ${today}.`,
     ...(kind === 'delegation' ? [TO_SUB_AGENTS] : chat ? [aboutChat(chat)] : []),
     ...(goal === undefined ? [] : [goal]),
   ].join('\n\n')
+}
+
+function afterSharing(project: string): string {
+  return (
+    `For a time this conversation belonged to the shared project “${project}”, which worked on a copy of the folder. ` +
+    'The sharing has ended, and what was made or changed there is not in the folder: look before you rely on a file. ' +
+    'The project’s last files are kept apart: the user exports them from the dialog in which they have shared the folder.'
+  )
 }
 
 function aboutChat({ name, isInGroup }: ChatWriter): string {

@@ -17,6 +17,7 @@ import { type StandingGoal, StandingGoalStatus, StandingGoalWaitKind } from '@qu
 import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
 import type { GoalStore } from '../goals/goal-store.ts'
 import { HOME_EPOCH } from '../ledger/ledger.ts'
+import { activeProjectOf } from '../ledger/shared-workspaces.ts'
 import type { ConversationRow, InteractionRow, RunRow } from '../ledger/tables/conversations.ts'
 import type { Store } from '../storage/store.ts'
 import { cursorAt, describe } from './conversation-view.ts'
@@ -103,6 +104,7 @@ export function createCatalogRows(store: Store, goals: GoalStore, deviceId: stri
         pursuitStatus: goal?.pursuit && Number(goal.pursuit.status),
         latestOutcome: ended && outcomeOf(ended),
         unread: unread(conversation, questions, reader),
+        isShared: activeProjectOf(store, id) !== undefined,
       }
     },
 

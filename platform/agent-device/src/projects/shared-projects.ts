@@ -3,7 +3,7 @@ import { readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { HostedSharingPhase } from '@quillstead/agent-protocol/local_hosted_sharing'
 import type { SharedProjectRow } from '../ledger/tables/shared-projects.ts'
-import { sharingOf } from '../ledger/shared-workspaces.ts'
+import { activeProjectOf, sharingOf } from '../ledger/shared-workspaces.ts'
 import type { Store } from '../storage/store.ts'
 import { removeLeftContents } from './kept-contents.ts'
 import { createProjectStore, type ProjectStore } from './project-store.ts'
@@ -81,11 +81,7 @@ export function createSharedProjects(store: Store, folder: string, now = Date.no
 
     holding: (workspaceId) => sharingOf(store, workspaceId),
 
-    showing(conversationId) {
-      const active = `SELECT shared_project.* FROM shared_project JOIN shared_conversation ON project = id
-        WHERE conversation = ? AND phase = ${HostedSharingPhase.ACTIVE}`
-      return store.first<SharedProjectRow>(active, conversationId)
-    },
+    showing: (conversationId) => activeProjectOf(store, conversationId),
 
     begin({ id, operation, workspace, tenant, principal, name, phase, scope }) {
       const insertion = `INSERT INTO shared_project

@@ -9,4 +9,6 @@ export interface ArtifactOpenActions {
   readonly listMethods?: (artifactId: string) => Promise<readonly LocalOpenMethod[]>
   /** Ends when the chosen application has the file. */
   readonly openWith?: (artifactId: string, methodId: string) => Promise<void>
+  /** Leads to what a shared project had at its end. Its files never came into the folder. */
+  readonly showKeptFiles?: (() => void) | undefined
 }

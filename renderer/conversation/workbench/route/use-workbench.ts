@@ -41,6 +41,7 @@ import { useConversationWorkspaceArtifactAvailability } from '../state/use-works
 import { carryBrowserTo, listBrowserSessionsOf, openTaskHubSource, useDeviceCapabilities } from '../neighbours.ts'
 import { useReadReceipts } from './use-read-receipts.ts'
 import { useConversationWorkbenchRouteLoader } from './use-route-loader.ts'
+import { useFolderSharing } from './use-folder-sharing.ts'
 import { useSending } from './use-sending.ts'
 import { useWorkbenchNotices } from './workbench-notices.ts'
 
@@ -206,6 +207,7 @@ export function useWorkbench() {
     workspace: routeState.workspace,
     client: desktopAgentRuntimeClient,
   })
+  const folderSharing = useFolderSharing(routeState.workspace)
   const surfaceOrchestration = useConversationWorkbenchSurfaceOrchestration({
     ...routeState,
     conversationId,
@@ -258,7 +260,13 @@ export function useWorkbench() {
     conversationSurfaces,
     surfaceContent,
     surfaceOrchestration,
-    artifactOpenActions,
+    folderSharing,
+    artifactOpenActions: {
+      ...artifactOpenActions,
+      get showKeptFiles() {
+        return folderSharing.hasKeptFiles.value ? () => void (folderSharing.isDialogOpen.value = true) : undefined
+      },
+    },
     resolvePreviewTarget,
     capabilities,
     quickAccess,

@@ -33,7 +33,7 @@ export function useConversationArtifactOpenActions({ conversation, workspace, cl
     return { artifact, conversationId: held.id, isRuntime: isRuntimeArtifact(artifact), place }
   }
 
-  const actions: Required<ArtifactOpenActions> = {
+  const actions: Required<Omit<ArtifactOpenActions, 'showKeptFiles'>> = {
     currentName: useConversationArtifactFileNames(
       computed(() => (conversation.value && hasRuntimeArtifacts.value ? conversation.value.id : '')),
     ),

@@ -12,5 +12,6 @@ test('a message shows the plug-in whose skills it asks for, then single skills',
     ['skill:house-style@2', 'house-style'],
     ['skill:web-research@1', 'Web research'],
   ])
+  expect(messageSkills(['house-style@2'], new Map([['house-style', 'House style']]))[0]?.label).toBe('House style')
   expect(skills[0]).toMatchObject({ skillRefs: ofFigma, iconUrl: expect.stringMatching(/^data:image/) })
 })

@@ -1,6 +1,8 @@
+import { shallowRef, type ShallowRef, watch } from 'vue'
+import { getLogger } from '../../../shell/diagnostics/logger.ts'
 import { translate, translateValue } from '../../../shell/text/translate.ts'
-import { runtimeSkillDisplay } from '../../../workbench-surfaces/tool-results/runtime-skills.ts'
-import { groupComposerRuntimeSkills } from '../neighbours.ts'
+import { runtimeSkillDisplay, skillRefKey } from '../../../workbench-surfaces/tool-results/runtime-skills.ts'
+import { groupComposerRuntimeSkills, skillSources } from '../neighbours.ts'
 
 /** A skill that a message asks for, or a plug-in with all of its skills. */
 export interface MessageSkill {
@@ -12,8 +14,11 @@ export interface MessageSkill {
   readonly pluginId?: string
 }
 
-/** Plug-ins first. */
-export function messageSkills(requested: readonly string[]): MessageSkill[] {
+/** Plug-ins first. Skills that the application has no text for are called by their titles, once these are known. */
+export function messageSkills(
+  requested: readonly string[],
+  titles: ReadonlyMap<string, string> = new Map(),
+): MessageSkill[] {
   const { plugins, standaloneSkillRefs } = groupComposerRuntimeSkills(requested)
   const ofPlugins = plugins.map(
     ({ pluginId, localizationKey, displayName, iconUrl, requestedSkillRefs }): MessageSkill => ({
@@ -29,8 +34,27 @@ export function messageSkills(requested: readonly string[]): MessageSkill[] {
     const { localizationKey, iconKind } = runtimeSkillDisplay(reference)
     const label = localizationKey
       ? translate(`desktop.vnext.conversation.composer.runtimeSkills.${localizationKey}.label`)
-      : reference.replace(/@[1-9]\d*$/, '')
+      : (titles.get(skillRefKey(reference)) ?? reference.replace(/@[1-9]\d*$/, ''))
     return { key: `skill:${reference}`, label, iconKind, skillRefs: [reference] }
   })
   return [...ofPlugins, ...alone]
+}
+
+/** The titles of the agent's skills, by their names without versions. They are read when one is needed. */
+export function useSkillTitles(requested: () => readonly string[]): ShallowRef<ReadonlyMap<string, string>> {
+  const titles = shallowRef<ReadonlyMap<string, string>>(new Map())
+  watch(
+    () => requested().some((reference) => !runtimeSkillDisplay(reference).localizationKey),
+    async (isNeeded) => {
+      if (!isNeeded) return
+      try {
+        const skills = await skillSources.listSkills()
+        titles.value = new Map(skills.map(({ skillRef, title }) => [skillRefKey(skillRef), title]))
+      } catch (error) {
+        getLogger('ConversationTimeline').warn('The titles of skills could not be read', { error })
+      }
+    },
+    { immediate: true },
+  )
+  return titles
 }
