@@ -92,7 +92,8 @@ test('the agent is given tools and skills by one user, and the next one sees not
   await user.press('Service connections')
   await user.sees('No MCP services yet')
   await user.press('Imported applications')
-  await user.sees('No skills yet')
+  await user.sees('Built-in skill')
+  expect(await user.page.evaluate('document.body.innerText')).not.toMatch(/tides|Read a contract/)
 
   const everything = [...(await everythingWritten(folder)), JSON.stringify(model.requests)]
   expect(everything.some((text) => text.includes('Ahoy'))).toBe(true)
