@@ -6,7 +6,7 @@ import { openInstalledResvg } from '../installed-resvg.ts'
 import type { ScenePage } from '../scene-format.ts'
 import { indexFonts } from './font-index.ts'
 import { outlineTexts } from './outline-text.ts'
-import { renderSvg } from './render-svg.ts'
+import { renderSvg } from '../render-svg.ts'
 import { sceneOf } from './scenes.ts'
 import { createShaper } from './shaper.ts'
 import { parseSvg, writeSvg } from './svg-tree.ts'
@@ -66,5 +66,9 @@ export async function paintSlides(): Promise<void> {
 
 function draw(svg: string, page: ScenePage, pictures: ReadonlyMap<string, Uint8Array>, wanted = WIDTH) {
   const width = Math.max(1, Math.floor(Math.min(wanted, (MAX_HEIGHT * page.width) / page.height)))
-  return renderSvg(svg, width, pictures, (image) => ({ width: image.width, height: image.height, png: image.asPng() }))
+  return renderSvg(svg, { mode: 'width', value: width }, pictures, (image) => ({
+    width: image.width,
+    height: image.height,
+    png: image.asPng(),
+  }))
 }

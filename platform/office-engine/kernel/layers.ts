@@ -1,6 +1,6 @@
 import { PackageError } from '@quillstead/office-package/package-error'
 import { unpack } from '@quillstead/office-package/unpack'
-import { Resvg } from '@resvg/resvg-wasm'
+import { renderSvg } from '../render-svg.ts'
 import { picturePath, type ScenePage } from '../scene-format.ts'
 import { refuse } from './replies.ts'
 import type { Viewport } from './viewport.ts'
@@ -64,21 +64,11 @@ function draw(
   pictures: ReadonlyMap<string, Uint8Array>,
 ): Picture {
   const zoom = Math.min(width / page.width, height / page.height)
-  const drawing = new Resvg(layer, { fitTo: { mode: 'zoom', value: zoom }, font: { loadSystemFonts: false } })
-  try {
-    for (const address of new Set(drawing.imagesToResolve() as string[])) {
-      const picture = pictures.get(picturePath(address) ?? '')
-      if (picture) drawing.resolveImage(address, picture)
-    }
-    const image = drawing.render()
-    try {
-      return { width: image.width, height: image.height, pixels: image.pixels }
-    } finally {
-      image.free()
-    }
-  } finally {
-    drawing.free()
-  }
+  return renderSvg(layer, { mode: 'zoom', value: zoom }, pictures, (image) => ({
+    width: image.width,
+    height: image.height,
+    pixels: image.pixels,
+  }))
 }
 
 /** Without what is empty around it, or lies outside. */

@@ -1,4 +1,4 @@
-import { renderSvg } from '../deck/render-svg.ts'
+import { renderSvg } from '../render-svg.ts'
 import { everyElement, parseSvg, writeSvg } from '../deck/svg-tree.ts'
 import { openInstalledResvg } from '../installed-resvg.ts'
 import type { LaidPlace } from './laid-places.ts'
@@ -27,11 +27,16 @@ export async function readGround(
   for (const element of everyElement(drawing)) {
     element.children = element.children.filter((child) => typeof child === 'string' || child.name !== 'text')
   }
-  const { pixels, width, height } = renderSvg(writeSvg(drawing), WIDTH, pictures, (image) => ({
-    pixels: image.pixels,
-    width: image.width,
-    height: image.height,
-  }))
+  const { pixels, width, height } = renderSvg(
+    writeSvg(drawing),
+    { mode: 'width', value: WIDTH },
+    pictures,
+    (image) => ({
+      pixels: image.pixels,
+      width: image.width,
+      height: image.height,
+    }),
+  )
   const scale = width / slideWidth
   const lightAt = (x: number, y: number): number | undefined => {
     const [column, row] = [Math.round(x * scale), Math.round(y * scale)]

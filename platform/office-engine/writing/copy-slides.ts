@@ -25,7 +25,7 @@ export function createSlideCopier(source: EditableParts, into: EditableParts): S
     if (known !== undefined && into.parts.has(known)) return known
     const part = source.parts.get(path) ?? new Uint8Array()
     const isPicture = path.includes('/media/')
-    const isThere = isPicture && isSame(into.parts.get(path), part)
+    const isThere = isPicture && Buffer.compare(into.parts.get(path) ?? new Uint8Array(), part) === 0
     const place = isThere ? path : into.freePath(path.replace(/\d*(\.\w+)$/, '#$1'))
     const map = isPicture ? shared : brought
     map.set(path, place)
@@ -121,8 +121,4 @@ function lookOfLayout(parts: EditableParts, path: string): string {
 
 function decode(part: Uint8Array | undefined): string {
   return new TextDecoder().decode(part)
-}
-
-function isSame(one: Uint8Array | undefined, other: Uint8Array): boolean {
-  return one?.length === other.length && other.every((byte, index) => byte === one[index])
 }

@@ -27,7 +27,9 @@ export function writePicture(
   const cut = (part: number): number => Math.round(((1 - part) / 2) * 100_000)
   const crop = is > wanted ? { l: cut(wanted / is), r: cut(wanted / is) } : { t: cut(is / wanted), b: cut(is / wanted) }
 
-  const known = [...parts.parts].find(([other, part]) => other.startsWith('ppt/media/') && isSame(part, bytes))?.[0]
+  const known = [...parts.parts].find(
+    ([other, part]) => other.startsWith('ppt/media/') && Buffer.compare(part, bytes) === 0,
+  )?.[0]
   const place = known ?? parts.freePath(`ppt/media/picture#.${type}`)
   if (known === undefined) parts.write(place, bytes, FORMATS[type])
   const reference = parts.refer(path, { path: place, type: 'image' })
@@ -84,10 +86,6 @@ function readPicture(name: string, { parts, pictures }: VisualSetting) {
     if (error instanceof WritingError) throw error
     return refuse(`The picture "${name}" is damaged, or none.`)
   }
-}
-
-function isSame(one: Uint8Array, other: Uint8Array): boolean {
-  return one.length === other.length && one.every((byte, index) => byte === other[index])
 }
 
 function refuse(message: string): never {
