@@ -1,6 +1,7 @@
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vitest/config'
 import { scriptText } from './scripts/build/script-text.ts'
+import LongestFirst from './scripts/test/longest-first.ts'
 
 const everywhere = ['**/node_modules/**', '**/dist/**', '**/gen/**']
 const CONVERSATION = 'renderer/conversation/**/*.test.ts'
@@ -20,6 +21,7 @@ const env = { QUILLSTEAD_AGENT_DEVICE_LINGER_MS: '0' }
 export default defineConfig({
   test: {
     globalSetup: 'scripts/test/generate.ts',
+    sequence: { sequencer: LongestFirst },
     projects: [
       {
         plugins: [scriptText()],
@@ -69,8 +71,8 @@ export default defineConfig({
           testTimeout: 3 * MAX_MS,
           hookTimeout: 3 * MAX_MS,
           setupFiles: 'scripts/test/patience.ts',
-          // Each starts some applications, and an application is many processes.
-          maxWorkers: 4,
+          // Each starts some applications, and an application is many processes. But they often wait for one another.
+          maxWorkers: '75%',
           // A group of their own, since only projects with as many workers run together.
           sequence: { groupOrder: 1 },
         },

@@ -163,15 +163,15 @@ test('a typed confirmation lies on top and wants the exact text', async () => {
 
   const field = confirmation.getByRole('textbox')
   await field.click()
-  for (const [text, remains] of [
-    ['morning news', true],
-    ['  Morning news ', false],
-  ] as const) {
-    await field.fill(text)
-    await field.press('Enter')
-    await page.waitForTimeout(50)
-    expect(await confirmation.isVisible(), text).toBe(remains)
-  }
+  await field.fill('morning news')
+  await field.press('Enter')
+  // By then it would have begun to leave.
+  await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))))
+  await transitionsEnd()
+  expect(await confirmation.isVisible()).toBe(true)
+  await field.fill('  Morning news ')
+  await field.press('Enter')
+  await confirmation.waitFor({ state: 'detached' })
   expect(await hasFocus(page.getByRole('button', { name: 'Delete' }))).toBe(true)
 })
 
