@@ -16,20 +16,20 @@ function withLongerEnd(text: string, letters: number, language: keyof typeof WOR
   const lines = text.split('\n')
   const last = lines.pop()!
   const [mark = ''] = /^\s*(- )?/.exec(last)!
-  const rest = letters - lines.join('').length
-  return [...lines, mark + wordsOf(Math.max(rest, last.length - mark.length), language)].join('\n')
+  const rest = Math.max(letters - lines.join('').length, last.length - mark.length)
+  const words = wordsOf(rest, language)
+  return [...lines, words === '' ? last : mark + words].join('\n')
 }
 
 /** Whole words, and no more letters than these. */
 function wordsOf(letters: number, language: keyof typeof WORDS): string {
   const { words, joint } = WORDS[language]
-  let text = words[0]!
-  for (let index = 1; text.length <= letters; index += 1) {
-    const longer = text + joint + words[index % words.length]!
-    if (longer.length > letters) break
+  let text = ''
+  for (let index = 0; ; index += 1) {
+    const longer = (text && text + joint) + words[index % words.length]!
+    if (longer.length > letters) return text
     text = longer
   }
-  return text.slice(0, letters)
 }
 
 const CHINESE = /\p{Script=Han}/u

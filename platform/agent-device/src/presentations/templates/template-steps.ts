@@ -25,8 +25,8 @@ const SAMPLES_FILE = 'samples.pptx'
 const FILLED_FILE = 'filled.pptx'
 /** Nobody has ever used these layouts. One whose few words already get into each other's way is left out. */
 const UNFIT: ReadonlySet<Finding['code']> = new Set(['overlap', 'outside'])
-/** So many pages are drawn at once, each by a thread of its own. */
-const AT_ONCE = 4
+/** So many pages are checked and drawn before anybody hears of them. */
+const AT_ONCE = 8
 
 const STEPS: Record<TemplateStepRequest['step'], Step> = {
   async parsing({ upload, folder }) {
