@@ -1,5 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createArtifactWorkspaceReconciler, createDeliveryMemory } from './artifact-workspace-reconciler.ts'
+import {
+  type ArtifactWorkspaceReconcilerOptions,
+  createArtifactWorkspaceReconciler,
+  createDeliveryMemory,
+} from './artifact-workspace-reconciler.ts'
+import { keepSeenConversations } from './seen-conversations.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -9,18 +14,25 @@ interface TestConversation {
   lifecycle?: 'archived'
   workspace?: false
   revision?: string
+  /** In milliseconds since 1970. */
+  changedAt?: number
   isActive?: boolean
   decks: Record<string, string>
 }
 
 /** Lists conversations as the device does, in pages of two. */
-function createTestReconciler(conversations: TestConversation[], delivered?: Map<string, string>) {
+function createTestReconciler(
+  conversations: TestConversation[],
+  { delivered, seen }: Pick<ArtifactWorkspaceReconcilerOptions, 'delivered' | 'seen'> = {},
+) {
   const delivering: string[] = []
   const listed: string[] = []
+  const asked: string[] = []
   const failing = new Map<string, string>()
   const warn = vi.fn()
   const reconciler = createArtifactWorkspaceReconciler({
-    delivered,
+    ...(delivered && { delivered }),
+    ...(seen && { seen }),
     logger: { warn },
     async materialize({ artifactId }) {
       delivering.push(artifactId)
@@ -31,11 +43,13 @@ function createTestReconciler(conversations: TestConversation[], delivered?: Map
       async listConversations({ lifecycle, after }) {
         const all = conversations.filter((conversation) => (conversation.lifecycle ?? 'active') === lifecycle)
         const start = Number((after as { at?: number } | undefined)?.at ?? 0)
+        asked.push(`${lifecycle} ${start}`)
         return {
-          conversations: all.slice(start, start + 2).map(({ id, workspace, revision, isActive }) => ({
+          conversations: all.slice(start, start + 2).map(({ id, workspace, revision, changedAt = 0, isActive }) => ({
             conversation_id: id,
             ...(workspace !== false && { workspace_id: 'w' }),
             latest_cursor: revision ?? '1',
+            updated_at: new Date(changedAt).toISOString(),
             has_active_run: isActive ?? false,
           })),
           ...(start + 2 < all.length && { next_cursor: { at: start + 2 } }),
@@ -58,10 +72,11 @@ function createTestReconciler(conversations: TestConversation[], delivered?: Map
   const scan = async () => {
     delivering.length = 0
     listed.length = 0
+    asked.length = 0
     await vi.advanceTimersByTimeAsync(10_000)
     return { delivering: [...delivering], listed: [...new Set(listed)] }
   }
-  return { reconciler, delivering, failing, warn, scan }
+  return { reconciler, delivering, asked, failing, warn, scan }
 }
 
 test('presentations of workspaces are delivered once, those of archived conversations last', async () => {
@@ -113,10 +128,40 @@ test('the next reconciler of the same account knows what was delivered', async (
     ['bob', 1],
     ['ada', 1],
   ] as const) {
-    const { reconciler, delivering } = createTestReconciler(conversations, memory(account))
+    const { reconciler, delivering } = createTestReconciler(conversations, { delivered: memory(account) })
     reconciler.start()
     await vi.advanceTimersByTimeAsync(0)
     await reconciler.stop()
     expect([account, delivering.length]).toEqual([account, delivers])
   }
+})
+
+test('a look ends where nothing is new, also after a restart, and comes back to what is unfinished', async () => {
+  const memory = new Map<string, unknown>()
+  const seen = () =>
+    keepSeenConversations(
+      { read: async (key) => memory.get(key), write: async (...entry) => memory.set(...entry) },
+      'ann',
+    )
+  const conversations: TestConversation[] = [5, 4, 3, 2, 1].map((changedAt) => {
+    return { id: `talk-${changedAt}`, changedAt, decks: { [`deck-${changedAt}`]: '1' } }
+  })
+  const first = createTestReconciler(conversations, { seen: seen() })
+  first.failing.set('deck-1', 'DISK_FULL')
+  first.reconciler.start()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(first.asked).toEqual(['active 0', 'active 2', 'active 4', 'archived 0'])
+  expect(await first.scan()).toEqual({ delivering: [], listed: ['talk-1'] })
+  expect(first.asked).toEqual(['active 0', 'archived 0'])
+  await first.reconciler.stop()
+
+  conversations.unshift({ id: 'talk-6', changedAt: 6, decks: { 'deck-6': '1' } })
+  const second = createTestReconciler(conversations, { seen: seen() })
+  second.reconciler.start()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(second.delivering).not.toContain('deck-2')
+  expect(second.delivering).toEqual(expect.arrayContaining(['deck-6', 'deck-1']))
+  expect(second.asked).toEqual(['active 0', 'active 2', 'archived 0'])
+  await second.reconciler.stop()
+  expect(memory.get('ann')).toEqual({ upTo: 6, unfinished: [] })
 })

@@ -1,8 +1,9 @@
 import type { ProductArtifact, ProductArtifactPage } from '@quillstead/types/artifacts'
 import type { ConversationLifecycle, ProductConversationSummary } from '@quillstead/types/conversations'
+import { changeTimeOf, NOTHING_SEEN, type SeenConversationsStore } from './seen-conversations.ts'
 
 export interface ArtifactWorkspaceReconciler {
-  /** Looks through all conversations at once, and again after each pause. */
+  /** Looks through what has changed at once, and again after each pause. */
   start(): void
   /** Resolves when the step under way has ended. */
   stop(): Promise<void>
@@ -14,6 +15,8 @@ export interface ArtifactWorkspaceReconcilerOptions {
   logger?: Partial<Pick<Console, 'warn'>>
   /** Of each artifact the version that needs nothing more. The next reconciler of the same account takes it over. */
   delivered?: Map<string, string>
+  /** Lasts over restarts. */
+  seen?: SeenConversationsStore
   intervalMs?: number
   now?: () => number
 }
@@ -42,10 +45,14 @@ type ListedArtifact = Pick<ProductArtifact, 'artifact_id' | 'kind' | 'current_ve
 export function createArtifactWorkspaceReconciler(
   options: ArtifactWorkspaceReconcilerOptions,
 ): ArtifactWorkspaceReconciler {
-  const { productPort, materialize, logger, delivered = new Map(), intervalMs = 10_000, now = Date.now } = options
+  const { productPort, materialize, logger, delivered = new Map(), seen } = options
+  const { intervalMs = 10_000, now = Date.now } = options
   const failures = new Map<string, { code: string; retryAt: number }>()
   /** The revision up to which a conversation holds nothing new. */
   const seenRevisions = new Map<string, string>()
+  /** Something is left to do there, or the agent is at work. */
+  const unfinished = new Set<string>()
+  let upTo: number | undefined
   let isStopped = true
   let timer: NodeJS.Timeout | undefined
   let running: Promise<void> | null = null
@@ -64,6 +71,10 @@ export function createArtifactWorkspaceReconciler(
   }
 
   async function scan(): Promise<void> {
+    if (upTo === undefined) await recall()
+    const start = upTo ?? 0
+    let latest = start
+    const met = new Set<string>()
     for (const lifecycle of ['active', 'archived'] as const) {
       let after: object | undefined
       do {
@@ -73,13 +84,30 @@ export function createArtifactWorkspaceReconciler(
           if (isStopped) return
           // Files of conversations without a workspace come when the user opens them.
           if (conversation.workspace_id) await visit(conversation)
+          met.add(conversation.conversation_id)
+          latest = Math.max(latest, changeTimeOf(conversation))
         }
-        after = page.next_cursor
+        // The newest change comes first.
+        const oldest = page.conversations.at(-1)
+        after = oldest && changeTimeOf(oldest) < start ? undefined : page.next_cursor
       } while (after)
     }
+    for (const id of unfinished) {
+      if (!met.has(id)) await visit({ conversation_id: id, has_active_run: false })
+    }
+    if (isStopped) return
+    upTo = latest
+    await seen?.write({ upTo, unfinished: [...unfinished] })
   }
 
-  async function visit({ conversation_id, latest_cursor, updated_at, has_active_run }: ListedConversation) {
+  async function recall(): Promise<void> {
+    const known = (await seen?.read()) ?? NOTHING_SEEN
+    for (const id of known.unfinished) unfinished.add(id)
+    upTo = known.upTo
+  }
+
+  async function visit(conversation: Omit<ListedConversation, 'workspace_id'>) {
+    const { conversation_id, latest_cursor, updated_at, has_active_run } = conversation
     const revision = latest_cursor || updated_at
     if (!has_active_run && revision && seenRevisions.get(conversation_id) === revision) return
     let isComplete = true
@@ -100,6 +128,8 @@ export function createArtifactWorkspaceReconciler(
     // What is left to do has to be found again, although the conversation itself stands still.
     if (isComplete && revision) seenRevisions.set(conversation_id, revision)
     else seenRevisions.delete(conversation_id)
+    if (isComplete && !has_active_run) unfinished.delete(conversation_id)
+    else unfinished.add(conversation_id)
   }
 
   /** False when the artifact needs another try. */

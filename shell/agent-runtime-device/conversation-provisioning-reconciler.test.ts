@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DeviceConversationProvisioningReconciler } from './conversation-provisioning-reconciler.ts'
+import { keepSeenConversations } from './seen-conversations.ts'
 
 const listConversations = vi.fn()
 const reconcile = vi.fn<(id: string) => Promise<{ status: string }>>()
@@ -119,4 +120,36 @@ test('a stop waits for the call under way and lets no other follow', async () =>
 
 test.each([{ retryMs: 0 }, { retryMs: 1.5 }, { retryMs: 5, maxRetryMs: 4 }])('refuses the pauses %o', (timing) => {
   expect(() => new DeviceConversationProvisioningReconciler({ productPort, ...timing })).toThrow(TypeError)
+})
+
+test('after a restart the same service hears of what is new or was left', async () => {
+  const memory = new Map<string, unknown>()
+  const restart = () => {
+    const seen = keepSeenConversations(
+      { read: async (key) => memory.get(key), write: async (...entry) => memory.set(...entry) },
+      'service',
+    )
+    reconciler = new DeviceConversationProvisioningReconciler({ productPort, seen, logger: { warn } })
+    reconcile.mockClear()
+    return vi.advanceTimersByTimeAsync(0)
+  }
+  const changed = (id: string, at: number) => ({ ...direct(id), updated_at: new Date(at).toISOString() })
+  listConversations.mockImplementation(async ({ lifecycle }) => ({ conversations: lifecycle === 'active' ? all : [] }))
+  let all = [changed('c', 3), changed('b', 2), changed('a', 1)]
+  reconcile.mockImplementation(async (id) => {
+    if (id === 'a') throw busy
+    return { status: 'acknowledged' }
+  })
+  await restart()
+  reconciler.start()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(offered()).toEqual(['c', 'b', 'a'])
+  await reconciler.stop()
+
+  all = [changed('d', 4), ...all]
+  await restart()
+  reconciler.start()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(offered()).toEqual(['a', 'd', 'c'])
+  await reconciler.stop()
 })

@@ -1,7 +1,10 @@
 import type { ConversationKind, ConversationLifecycle } from '@quillstead/types/conversations'
+import { changeTimeOf, NOTHING_SEEN, type SeenConversationsStore } from './seen-conversations.ts'
 
 export interface ProvisioningReconcilerOptions {
   productPort: ProvisioningPort
+  /** What the same service has heard before, also from earlier starts. */
+  seen?: SeenConversationsStore
   logger?: Partial<Pick<Console, 'warn'>>
   schedule?: (run: () => void, delayMs: number) => NodeJS.Timeout
   cancelSchedule?: (timer: NodeJS.Timeout) => void
@@ -12,7 +15,7 @@ export interface ProvisioningReconcilerOptions {
 
 interface ProvisioningPort {
   listConversations(options: { lifecycle: ConversationLifecycle; page_size: number; after?: object }): Promise<{
-    conversations: readonly { conversation_id: string; kind: ConversationKind }[]
+    conversations: readonly { conversation_id: string; kind: ConversationKind; updated_at?: string }[]
     next_cursor?: object
   }>
   reconcileDesktopConversationProvisioning(conversationId: string): Promise<{ status: string }>
@@ -37,10 +40,13 @@ export class DeviceConversationProvisioningReconciler {
   readonly #cancelSchedule: (timer: NodeJS.Timeout) => void
   readonly #retryMs: number
   readonly #maxRetryMs: number
+  readonly #seen: SeenConversationsStore | undefined
   readonly #pending = new Set<string>()
   /** Settled for good, as long as this reconciler lives. */
   readonly #resolved = new Set<string>()
   #discoveryRequired = true
+  /** Of the conversations that were looked through the newest change. */
+  #upTo = 0
   #retryDelay: number
   #lastFailureCode = ''
   #timer: NodeJS.Timeout | null = null
@@ -56,6 +62,7 @@ export class DeviceConversationProvisioningReconciler {
       throw new TypeError('Device Conversation provisioning reconciler requires bounded retry timing')
     }
     this.#port = productPort
+    this.#seen = options.seen
     this.#logger = options.logger ?? console
     this.#schedule = options.schedule ?? ((run, delayMs) => setTimeout(run, delayMs).unref())
     this.#cancelSchedule = options.cancelSchedule ?? clearTimeout
@@ -135,20 +142,40 @@ export class DeviceConversationProvisioningReconciler {
         this.#resolved.add(conversationId)
       } else hasConverged = false
     }
+    await this.#remember()
     return hasConverged
   }
 
   async #discover(): Promise<void> {
+    const { upTo, unfinished } = (await this.#seen?.read()) ?? NOTHING_SEEN
+    for (const id of unfinished) this.#pending.add(id)
+    let latest = upTo
     for (const lifecycle of ['active', 'archived'] as const) {
       let after: object | undefined
       do {
         if (this.#closed) return
         const page = await this.#port.listConversations({ lifecycle, page_size: 100, ...(after && { after }) })
-        for (const { conversation_id, kind } of page.conversations) {
-          if (kind === 'direct' && !this.#resolved.has(conversation_id)) this.#pending.add(conversation_id)
+        for (const conversation of page.conversations) {
+          const { conversation_id, kind } = conversation
+          const changedAt = changeTimeOf(conversation)
+          latest = Math.max(latest, changedAt)
+          const isNews = upTo === 0 || changedAt >= upTo
+          if (isNews && kind === 'direct' && !this.#resolved.has(conversation_id)) this.#pending.add(conversation_id)
         }
-        after = page.next_cursor
+        // The newest change comes first.
+        const oldest = page.conversations.at(-1)
+        after = oldest && changeTimeOf(oldest) < upTo ? undefined : page.next_cursor
       } while (after)
+    }
+    this.#upTo = latest
+  }
+
+  /** A conversation that is created later has changed later. */
+  async #remember(): Promise<void> {
+    try {
+      if (!this.#closed) await this.#seen?.write({ upTo: this.#upTo, unfinished: [...this.#pending] })
+    } catch (error) {
+      this.#recordFailure(error)
     }
   }
 

@@ -19,6 +19,7 @@ import {
   createAgentRuntimeDeviceCommandHandler,
   createArtifactWorkspaceFiles,
   createTerminalSessionDiagnostics,
+  type LastingMemory,
   type QuillsteadWorkspaceDomain,
 } from './neighbours.ts'
 import type { DeviceReconcilers, OwnerSlots } from './owner-slots.ts'
@@ -32,6 +33,7 @@ export interface AgentRuntimeDependencies {
   resolveDeviceBinaryForStartup(): Promise<string>
   controlPlane: DeviceProductControlPlane
   workspaceDomain: QuillsteadWorkspaceDomain
+  memory: LastingMemory
   backendBridge: BackendBridge
   capabilitySelections: ProductCapabilitySelectionRegistry
   deviceToolProviders: DeviceToolProviderRuntime
@@ -95,6 +97,7 @@ export async function createAgentRuntime(
     controlPlane,
     listProjectWorkspaces: workspaceDomain.listWorkspaces,
     deliverArtifactsToWorkspace: true,
+    memory: dependencies.memory,
     artifactMaterializer: createArtifactMaterializer(shell, dependencies),
     resolveDeviceProviderDescriptors: deviceToolProviders.bootstrapDescriptors,
     terminalDiagnostics: createTerminalSessionDiagnostics({

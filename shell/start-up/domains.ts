@@ -40,6 +40,7 @@ export interface DomainDependencies extends Omit<AgentRuntimeDependencies, Built
 
 type BuiltHere =
   | 'workspaceDomain'
+  | 'memory'
   | 'backendBridge'
   | 'capabilitySelections'
   | 'deviceToolProviders'
@@ -149,6 +150,7 @@ async function buildDomains(
   const { agentRuntimeDevice, agentRuntimeCommands } = await createAgentRuntime(shell, {
     ...dependencies,
     workspaceDomain,
+    memory: { read: readAppLocalKv, write: writeAppLocalKv },
     backendBridge,
     capabilitySelections,
     deviceToolProviders,

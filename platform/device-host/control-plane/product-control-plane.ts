@@ -82,6 +82,11 @@ export class DeviceProductControlPlane {
     this.#signIns = createKnownSignIns(options.signIns ?? { read: async () => null, write: async () => {} })
   }
 
+  /** Names the service that has enrolled this device, once it has proved who it is. */
+  serviceName(): string | null {
+    return this.#enrolment?.service ?? null
+  }
+
   configureSession(session: DesktopAgentRuntimeSession): void {
     this.#cloud.configure(session)
   }

@@ -8,6 +8,7 @@ import type {
   DeviceConversationProvisioningReconciler,
   ProvisioningReconcilerOptions,
 } from '../../agent-runtime-device/conversation-provisioning-reconciler.ts'
+import type { SeenConversationsStore } from '../../agent-runtime-device/seen-conversations.ts'
 import { AgentRuntimeDeviceCommandError } from './command-error.ts'
 import type { ArtifactDelivery, GetProductPort } from './handler-state.ts'
 
@@ -19,6 +20,8 @@ export interface BackgroundOwnerDependencies {
   port: GetProductPort
   automationSupervisorFactory(options: AutomationSupervisorOptions): Supervisor
   conversationProvisioningReconcilerFactory(options: ProvisioningReconcilerOptions): ProvisioningReconciler
+  /** What the service of this device has heard of conversations before. */
+  seenByService(): SeenConversationsStore | undefined
   /** Resolves when pages leave room for work that nobody waits for. */
   waitForPages(): Promise<void>
   /** Null when artifacts stay where they are. */
@@ -73,7 +76,12 @@ export function createBackgroundOwners(dependencies: BackgroundOwnerDependencies
 
   async function startReconcilers(): Promise<void> {
     await stopReconcilers()
-    const made = dependencies.conversationProvisioningReconcilerFactory({ productPort: patientPort(), logger })
+    const seen = dependencies.seenByService()
+    const made = dependencies.conversationProvisioningReconcilerFactory({
+      productPort: patientPort(),
+      ...(seen && { seen }),
+      logger,
+    })
     if (typeof made?.start !== 'function' || typeof made.stop !== 'function') {
       throw new AgentRuntimeDeviceCommandError('INVALID_DEVICE_CONVERSATION_PROVISIONING_RECONCILER')
     }

@@ -5,6 +5,7 @@ import {
 } from '../../agent-runtime-device/artifact-workspace-reconciler.ts'
 import { HostedProjectClientOwner } from '../../agent-runtime-device/hosted-project-client-owner.ts'
 import { HostedProjectExportOwner } from '../../agent-runtime-device/hosted-project-export-owner.ts'
+import { keepSeenConversations } from '../../agent-runtime-device/seen-conversations.ts'
 import type { HandledEnvelope } from '../../registry/command-results.ts'
 import { createArtifactMaterializationOwner, fileOwnerKey } from './artifact-materialization-owner.ts'
 import { createBackgroundOwners } from './background-owners.ts'
@@ -45,7 +46,7 @@ export function createAgentRuntimeDeviceCommandHandler(
   options: AgentRuntimeDeviceCommandHandlerOptions,
 ): Readonly<AgentRuntimeDeviceCommandHandler> {
   const dependencies = handlerDependencies(options)
-  const { runtime, controlPlane, logger, artifactMaterializer, deliverArtifactsToWorkspace } = dependencies
+  const { runtime, controlPlane, logger, artifactMaterializer, deliverArtifactsToWorkspace, memory } = dependencies
 
   const port = () =>
     dependencies.productPortFactory({
@@ -88,10 +89,15 @@ export function createAgentRuntimeDeviceCommandHandler(
   })
   const backgroundThrottle = createBackgroundThrottle()
   const deliveredFor = createDeliveryMemory()
+  const ownerKey = () => fileOwnerKey(runtime.productContext())
   const owners = createBackgroundOwners({
     ...dependencies,
     port,
     waitForPages: backgroundThrottle.wait,
+    seenByService() {
+      const service = memory && controlPlane.serviceName()
+      return service ? keepSeenConversations(memory, `conversations-told:${service}:${ownerKey()}`) : undefined
+    },
     createArtifactDelivery: () =>
       deliverArtifactsToWorkspace
         ? createArtifactWorkspaceReconciler({
@@ -100,7 +106,8 @@ export function createAgentRuntimeDeviceCommandHandler(
               await backgroundThrottle.wait()
               await materialize(payload)
             },
-            delivered: deliveredFor(fileOwnerKey(runtime.productContext())),
+            delivered: deliveredFor(ownerKey()),
+            ...(memory && { seen: keepSeenConversations(memory, `artifact-delivery:${ownerKey()}`) }),
             logger,
           })
         : null,

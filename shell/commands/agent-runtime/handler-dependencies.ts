@@ -10,6 +10,7 @@ import {
   RuntimeProductPort,
   type RuntimeProductPortOptions,
 } from '../../agent-runtime-device/product-port/runtime-product-port.ts'
+import type { LastingMemory } from '../../agent-runtime-device/seen-conversations.ts'
 import type { BackgroundOwnerDependencies } from './background-owners.ts'
 import type { ControlPlane, DeviceRuntime, SendToRenderer } from './handler-state.ts'
 import type { TerminalDependencies } from './terminal-sessions.ts'
@@ -38,6 +39,8 @@ export interface HandlerDependencies extends Pick<
   deliverArtifactsToWorkspace: boolean
   pickSharedExportDestination?(pageId: number, name: string, kind: 'archive' | 'content'): Promise<string | null>
   revealSharedEditorDirectory?(pageId: number, directory: string): Promise<void>
+  /** What lasts over restarts. Without it everything is looked through after each. */
+  memory?: LastingMemory
   listProjectWorkspaces(): Promise<readonly WorkspaceRecord[]>
   resolveDeviceProviderDescriptors(): Promise<readonly DeviceToolDescriptor[]> | readonly DeviceToolDescriptor[]
   logger: Pick<Console, 'warn' | 'error'>
