@@ -3,7 +3,7 @@ import { chooseFiles } from './file-chooser.ts'
 import { connectHost, type HostConnection } from './host-connection.ts'
 import { watchKeys } from './keys.ts'
 import { watchLinks, watchNavigation } from './links.ts'
-import { isOwnDocument, isPreviewDocument } from './own-document.ts'
+import { isOwnDocument, isSiteDocument } from './own-document.ts'
 import { FROM_PAGE, ROAD_EVENT, TO_PAGE, type FromPage, type ToPage } from './page-road.ts'
 import { createPageStateWatch } from './page-state.ts'
 import { createPanels } from './panels/panels.ts'
@@ -24,7 +24,7 @@ export function startIsolatedWorld(applicationRoots: readonly string[]): void {
   watchNavigation(host.tell, isOwn)
   watchLinks(host.tell, isMeant)
   limitContextMenu()
-  if (isPreviewDocument() && window.parent === window.top) followSite(window.parent)
+  if (isSiteDocument()) followSite(window.parent)
   if (window !== window.top) return
 
   Object.assign(globalThis as unknown as IsolatedGlobal, { chooseFiles, tellHost: host.tell })

@@ -8,7 +8,12 @@ export function isOwnDocument(applicationRoots: readonly string[]): boolean {
   return window === window.top && applicationRoots.some((root) => location.href.startsWith(root))
 }
 
-/** Whether this is a document on an origin of its own that the application shows in a frame, as sites of the agent. */
+/** Whether this is a document on an origin of its own that the application shows in a frame: a file, or a site. */
 export function isPreviewDocument(): boolean {
   return window !== window.top && location.hostname.endsWith(PREVIEW_HOSTS)
+}
+
+/** Whether a page of the application shows this document as a web site, which has more than one file. */
+export function isSiteDocument(): boolean {
+  return isPreviewDocument() && window.parent === window.top && /\.(site|runner)\./.test(location.hostname)
 }
