@@ -21,6 +21,8 @@ export interface Drafts {
   nextOf(draft: DraftFile): Promise<DraftFile>
   /** Makes the file count. Without a transaction around it, that is written at once. */
   keep(draft: Draft): void
+  /** Nothing has come of a new one. */
+  discard(draftId: string): void
   /** The presentation is published. */
   remove(draft: DraftFile): void
 }
@@ -125,6 +127,8 @@ export function createDrafts({ store, now }: Ledger, ownFolder: string): Drafts 
         }
       })
     },
+
+    discard: (draftId) => removeFolder(folderOf({ id: draftId })),
 
     remove(draft) {
       store.run('DELETE FROM presentation_draft WHERE id = ?', draft.id)

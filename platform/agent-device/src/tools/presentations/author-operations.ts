@@ -4,41 +4,19 @@ import path from 'node:path'
 import { ArtifactKind } from '@quillstead/agent-protocol/resource_records'
 import { PPTX_MEDIA_TYPE } from '@quillstead/artifact-contract/media-types'
 import { replaceFile } from '@quillstead/desktop-host-storage/durable-files'
-import type { ArtifactStore } from '../../artifacts/artifact-store.ts'
-import type { ChangedDeck, DraftPage, DrawnSlide, SlideEdit, WorkOnDeck } from '../../presentations/deck-work.ts'
-import type { Draft, DraftNotes, Drafts } from '../../presentations/drafts.ts'
-import { type DeckPublisher, referenceTo } from '../../presentations/published-deck.ts'
-import {
-  type KnownTemplate,
-  templateName,
-  templateNamed,
-  type TemplateFiles,
-} from '../../presentations/template-files.ts'
+import type { DraftPage } from '../../presentations/deck-work.ts'
+import type { Draft, DraftNotes } from '../../presentations/drafts.ts'
+import { templateName } from '../../presentations/template-files.ts'
 import { titleOf } from '../artifacts/titles.ts'
 import { ToolFailure } from '../tool-failure.ts'
 import type { ToolCall } from '../tool.ts'
-import { answerTo, type AuthorAnswer, diagnosticOf, diagnosticsOf, draftIn, partOf } from './author-answers.ts'
+import { answerTo, diagnosticsOf, draftIn, partOf } from './author-answers.ts'
 import type { AuthorParameters, Operation } from './author-arguments.ts'
-import type { AuthorScene } from './author-scene.ts'
+import type { AuthorDependencies, AuthorOutcome, AuthorScene } from './author-scene.ts'
+import { changeDraft, GO_ON, MEND, previewsOf } from './changed-draft.ts'
+import { templateFor, templateOf } from './chosen-template.ts'
 import { openDeckOf } from './opened-deck.ts'
 import { GUIDE_NOTE } from './presentation-guide.ts'
-import { findPictures, type PictureSources } from './slide-pictures.ts'
-
-export interface AuthorDependencies extends PictureSources {
-  artifacts: ArtifactStore
-  drafts: Drafts
-  templates: TemplateFiles
-  decks: DeckPublisher
-  workOnDeck: WorkOnDeck
-  /** How good slides are made, and how they are written. */
-  guide(): Promise<string>
-}
-
-export interface AuthorOutcome {
-  answer: AuthorAnswer
-  /** Writes what stays, together with the success of the call. */
-  commit?(): void
-}
 
 type Operate = (parameters: AuthorParameters, scene: AuthorScene) => Promise<AuthorOutcome>
 
@@ -56,75 +34,6 @@ export function createAuthorOperations(dependencies: AuthorDependencies): Record
     )
   }
 
-  /** By its reference, or by the name that people know. */
-  function templateFor(wanted: string | undefined, { runId }: ToolCall): KnownTemplate {
-    const all = templates.list()
-    if (wanted === undefined) {
-      const chosen = journal.upTo(runId).find(({ message }) => message.template)?.message.template
-      return (chosen && templates.fileOf(chosen)) ?? all[0]!
-    }
-    const reference = templateNamed(wanted)
-    const name = wanted.trim().toLowerCase()
-    const found =
-      (reference && templates.fileOf(reference)) ??
-      all.find((one) => one.reference.template_id === name.split('@')[0]) ??
-      all.find((one) => one.name.toLowerCase() === name)
-    if (found) return found
-    throw new ToolFailure(`There is no template “${wanted}”. There are: ${all.map((one) => one.name).join(', ')}`)
-  }
-
-  /** New slides look like its own when the template is gone. */
-  function templateOf({ notes: { templateRef } }: Draft): { template?: string } {
-    const reference = templateRef === null ? undefined : templateNamed(templateRef)
-    const known = reference && templates.fileOf(reference)
-    return known ? { template: known.file } : {}
-  }
-
-  async function previewsOf(drawn: readonly DrawnSlide[]): Promise<Pick<AuthorAnswer, 'previews'>> {
-    const previews = drawn.map(async ({ id, file }) => {
-      return { page_id: id, image: referenceTo(await contents.receive(await readFile(file), 'image/png')) }
-    })
-    return drawn.length === 0 ? {} : { previews: await Promise.all(previews) }
-  }
-
-  /** Changes the draft in another file, which counts once the call has succeeded. */
-  async function change(
-    operation: Operation,
-    draft: Draft,
-    edits: readonly SlideEdit[],
-    scene: AuthorScene,
-    from: { file: string; isNew?: boolean },
-  ): Promise<AuthorOutcome> {
-    const { call, folder } = scene
-    const next = await drafts.nextOf(draft)
-    const changed = await workOnDeck(
-      {
-        work: 'change',
-        ...from,
-        ...templateOf(draft),
-        pictures: await findPictures(edits, dependencies, scene),
-        edits,
-        output: drafts.fileOf(next),
-        drawings: folder,
-      },
-      call.signal,
-    )
-    const refused = changed.refused.map(({ edit, message }) => `${nameOf(edits[edit]!, edit)}: ${message}`)
-    if (edits.length > 0 && refused.length === edits.length) throw new ToolFailure(refused.join('\n'))
-    const result = { ...draft, ...next, notes: notesAfter(draft, changed, refused) }
-    const diagnostics = [...refused.map((message) => ({ message })), ...changed.findings.map(diagnosticOf)]
-    return {
-      answer: answerTo(operation, {
-        ...draftIn(result),
-        value: { title: draft.title, pages: changed.pages.map(({ title = '' }) => ({ title })) },
-        ...(diagnostics.length > 0 && { diagnostics }),
-        ...(await previewsOf(changed.drawn)),
-        next: diagnostics.length > 0 ? MEND : GO_ON,
-      }),
-      commit: () => drafts.keep(result),
-    }
-  }
-
   return {
     async describe(_, { call }) {
       return {
@@ -138,7 +47,7 @@ export function createAuthorOperations(dependencies: AuthorDependencies): Record
         const known = templates.list().map(({ name, reference }) => ({ name, template_ref: reference.template_id }))
         return { answer: answerTo('template', { value: { templates: known } }) }
       }
-      const { file, name: title } = templateFor(wanted, call)
+      const { file, name: title } = templateFor(wanted, call, dependencies)
       const { layouts } = await workOnDeck({ work: 'layouts', file }, call.signal)
       const named = layouts.map(({ layout: name, sample, room }) => ({ name, sample, room }))
       const part = partOf('layouts', named, pointer, ({ name }) => ({ name }))
@@ -147,7 +56,7 @@ export function createAuthorOperations(dependencies: AuthorDependencies): Record
 
     async begin({ title, template_ref: wanted, operations }, scene) {
       const { conversationId, runId, invocationId } = scene.call
-      const { file, reference } = templateFor(wanted, scene.call)
+      const { file, reference } = templateFor(wanted, scene.call, dependencies)
       const firstTitle = operations.find(({ page }) => page?.title)?.page?.title
       const draft: Draft = {
         id: invocationId,
@@ -158,7 +67,7 @@ export function createAuthorOperations(dependencies: AuthorDependencies): Record
         artifactId: null,
         notes: { ...NO_NOTES, templateRef: templateName(reference) },
       }
-      return change('begin', draft, operations, scene, { file, isNew: true })
+      return changeDraft('begin', draft, operations, scene, { file, isNew: true }, dependencies)
     },
 
     async open(parameters, scene) {
@@ -192,7 +101,7 @@ export function createAuthorOperations(dependencies: AuthorDependencies): Record
       const draft = draftFor(parameters, scene.call)
       const { operations } = parameters
       if (operations.length === 0) throw new ToolFailure('“operations” is empty: say what to add, set, move or remove')
-      return change('edit', draft, operations, scene, { file: drafts.fileOf(draft) })
+      return changeDraft('edit', draft, operations, scene, { file: drafts.fileOf(draft) }, dependencies)
     },
 
     async compile(parameters, { call, canSee, folder }) {
@@ -202,7 +111,7 @@ export function createAuthorOperations(dependencies: AuthorDependencies): Record
         {
           work: 'look',
           file: drafts.fileOf(draft),
-          ...templateOf(draft),
+          ...templateOf(draft, templates),
           drawings: folder,
           checked: draft.notes.changed,
           ...(canSee && { sheetsFrom: from }),
@@ -218,7 +127,7 @@ export function createAuthorOperations(dependencies: AuthorDependencies): Record
         answer: answerTo('compile', {
           ...draftIn(seen),
           ...(diagnostics.length > 0 && { diagnostics }),
-          ...(await previewsOf(drawn)),
+          ...(await previewsOf(drawn, contents)),
           ...(sheets.length > 0 && { sheets: await Promise.all(stored) }),
           next: [sheets.length > 0 && LOOK, diagnostics.length > 0 ? MEND : GO_ON].filter(Boolean).join(' '),
         }),
@@ -290,31 +199,12 @@ const NO_NOTES: DraftNotes = {
   isWarned: false,
 }
 
-const MEND = 'Put this right by edit, then publish.'
-const GO_ON = 'Go on by edit, or publish it. Slides are called by their numbers.'
 const LOOK = 'Look at the slides: each picture shows six, row by row.'
 const CHANGE_LATER = 'For later changes open it by its artifact_id.'
-
-function notesAfter({ notes }: Draft, { pages, changed, findings }: ChangedDeck, missing: string[]): DraftNotes {
-  const pageIds = pages.map(({ id }) => id)
-  const left = notes.findings.filter(({ page_id: id }) => pageIds.includes(id) && !changed.includes(id))
-  return {
-    ...notes,
-    pageIds,
-    changed: pageIds.filter((id) => changed.includes(id) || notes.changed.includes(id)),
-    findings: [...left, ...findings],
-    missing,
-  }
-}
 
 function withSlides(draft: Draft): Draft {
   if (draft.notes.pageIds.length > 0) return draft
   throw new ToolFailure('The draft has no slides yet. Add some by edit.')
-}
-
-/** How the model knows an edit again. */
-function nameOf({ action, page }: SlideEdit, index: number): string {
-  return `${index + 1}. ${action}${page?.title ? ` “${page.title}”` : ''}`
 }
 
 function toldPage({ id, ...page }: DraftPage): { page_id: string; title?: string } {

@@ -89,6 +89,7 @@ test('what can’t be made is named, and a presentation with faults is delivered
     [author('review', { decision: 'passed' })],
     [author('publish')],
     [author('publish')],
+    [author('begin', { operations: operations.slice(2) })],
     ['There it is.'],
   ]
   agent = await openTestAgent({ turns, presentations: UNSEEN })
@@ -99,7 +100,9 @@ test('what can’t be made is named, and a presentation with faults is delivered
     'needs_revision',
     'needs_revision',
     'completed',
+    undefined,
   ])
+  expect(await readdir(path.join(agent.workspace, '../state/drafts'))).toEqual([])
   const [begun, , refused] = toldResults(agent)
   for (const told of [begun, refused]) {
     expect(told).toContain('3. add “All rows”: The table has 40 rows')

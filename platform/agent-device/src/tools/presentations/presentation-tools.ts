@@ -4,7 +4,8 @@ import { type Tool, told, type ToolSource } from '../tool.ts'
 import { leaveToRead, locate } from '../workplace.ts'
 import { type AuthorAnswer, tellAnswer } from './author-answers.ts'
 import { AUTHOR_SCHEMA, DESCRIBE_SCHEMA, readAuthorCall } from './author-arguments.ts'
-import { type AuthorDependencies, createAuthorOperations } from './author-operations.ts'
+import { createAuthorOperations } from './author-operations.ts'
+import type { AuthorDependencies } from './author-scene.ts'
 import { GUIDE_NOTE } from './presentation-guide.ts'
 import { picturePlaces } from './slide-pictures.ts'
 import { DeckWorkFailure } from '../../presentations/deck-work.ts'
@@ -37,6 +38,8 @@ export function createPresentationTools(dependencies: AuthorDependencies): ToolS
           if (commit) commits.set(answer, commit)
           return answer
         } catch (error) {
+          // A new draft has the name of its call.
+          drafts.discard(call.invocationId)
           throw error instanceof DeckWorkFailure ? new ToolFailure(error.message) : error
         } finally {
           await rm(folder, { recursive: true, force: true })

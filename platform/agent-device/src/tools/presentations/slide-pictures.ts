@@ -3,20 +3,11 @@ import path from 'node:path'
 import { writeNewFile } from '@quillstead/desktop-host-storage/durable-files'
 import type { ContentRef } from '@quillstead/agent-protocol/common'
 import { isUuidText } from '@quillstead/types/uuid'
-import type { ContentStore } from '../../content/content-store.ts'
-import type { OwnFiles } from '../../files/own-files.ts'
-import type { RunJournal } from '../../ledger/run-journal.ts'
 import type { SlideEdit } from '../../presentations/deck-work.ts'
 import { findAttachment } from '../attachments/attachment-tools.ts'
 import { ToolFailure } from '../tool-failure.ts'
 import { locate, type Place, placeToRead, type Workplace } from '../workplace.ts'
-import type { AuthorScene } from './author-scene.ts'
-
-export interface PictureSources {
-  journal: RunJournal
-  contents: ContentStore
-  ownFiles: OwnFiles
-}
+import type { AuthorDependencies, AuthorScene } from './author-scene.ts'
 
 const MAX_PICTURE = 32 * 1024 * 1024
 
@@ -32,7 +23,7 @@ export async function picturePlaces(edits: readonly SlideEdit[], workplace: Work
 /** Files with the pictures that slides name. What isn't found is missing: the slide that wants it can't be made. */
 export async function findPictures(
   edits: readonly SlideEdit[],
-  { journal, contents, ownFiles }: PictureSources,
+  { journal, contents, ownFiles }: Pick<AuthorDependencies, 'journal' | 'contents' | 'ownFiles'>,
   { workplace, call, folder }: AuthorScene,
 ): Promise<Record<string, string>> {
   async function copy(content: ContentRef, index: number): Promise<string> {

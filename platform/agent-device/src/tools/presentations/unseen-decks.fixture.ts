@@ -1,6 +1,6 @@
 import { workOn } from '../../presentations/deck-work-command.ts'
 import type { WorkOnDeck } from '../../presentations/deck-work.ts'
-import type { AuthorDependencies } from './author-operations.ts'
+import type { AuthorDependencies } from './author-scene.ts'
 
 /** Works on presentations in this process, and draws none: that would take most of the time. */
 export const UNSEEN: Pick<AuthorDependencies, 'workOnDeck' | 'decks'> = {
