@@ -55,7 +55,8 @@ function wasteOf(page: Page, sample: Sample, samples: readonly Sample[]): number
   const hasOtherNumbers = samples.some((other) => other !== sample && other.layout === layout)
   if (open > 0 && hasOtherNumbers) throw new WritingError('no_place', 'It has places for more items.')
   const shown = new Set(visuals.map(({ place }) => place))
-  const missing = places.visuals.find(({ kind, place }) => kind !== 'picture' && !shown.has(place))
+  // An empty placeholder goes without leaving a hole that anybody sees.
+  const missing = places.visuals.find(({ place }) => place.shape.name === 'graphicFrame' && !shown.has(place))
   if (page.layout !== undefined && missing) {
     throw new WritingError('no_place', `It is made for a ${missing.kind}. Add one, or take another layout.`)
   }

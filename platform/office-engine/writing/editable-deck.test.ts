@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { unpack } from '@quillstead/office-package/unpack'
 import { expect, test } from 'vitest'
-import { textBox } from '../deck/deck.fixture.ts'
+import { deck as slides, picture, textBox } from '../deck/deck.fixture.ts'
 import { type EditableDeck, openEditableDeck } from './editable-deck.ts'
 import type { Page } from './page.ts'
 import { template, TEMPLATE_SLIDES } from './template.fixture.ts'
@@ -112,8 +112,13 @@ test('items take the arrangement for their number, and others can have their pla
 
 test('what people have put onto a slide stays there', () => {
   const own = textBox({ id: 20, x: 900, y: 600, width: 300, height: 60 }, 'A remark of our own')
-  const deck = openEditableDeck(template([{ shapes: TEMPLATE_SLIDES.figures.shapes + own }]), { template: template() })
-  const { id, items } = deck.pages()[0]!
+  const drawing = picture({ id: 21, x: 0, y: 0, width: 400, height: 200 }, 'p1')
+  const shapes = TEMPLATE_SLIDES.figures.shapes + own + drawing
+  const file = slides([{ shapes, relations: { p1: '../media/image1.emf' } }], { 'ppt/media/image1.emf': 'x' })
+  const deck = openEditableDeck(file, { template: template() })
+  const { id, items, ...page } = deck.pages()[0]!
+  expect(page.picture).toBe('image1.emf')
+  deck.set(id, { ...page, title: 'A new title' })
   expect(() => deck.set(id, { items: [...items!, 'one more'] })).toThrow('has 4 places for texts')
   deck.set(id, { items: ['61 %\nrenew', '4.7\nstars', '3\nmin', items![3]!] })
   expect(deck.pages()[0]!.items!.at(-1)).toBe('A remark of our own')

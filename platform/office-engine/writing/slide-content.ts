@@ -1,11 +1,12 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { XmlElement } from '@quillstead/office-package/xml'
 import type { Origins } from '../deck/inherited-looks.ts'
 import type { Page } from './page.ts'
 import { paragraphsOf, readText, writeText } from './place-text.ts'
 import { planPage, VISUAL_KINDS } from './plan-page.ts'
-import type { Place, SlidePlaces } from './slide-places.ts'
+import type { Place, SlidePlaces, VisualKind } from './slide-places.ts'
 import type { VisualSetting } from './visual-setting.ts'
-import { writeVisual } from './visuals.ts'
+import { readVisuals, writeVisual } from './visuals.ts'
 
 /** The texts of a slide, as the agent would write them. */
 export function readTexts({ title, others }: SlidePlaces, origins: Origins): Page {
@@ -50,7 +51,9 @@ export function changeSlide(
     ...('text' in changes ? [{ place: onlyOne(others), text: changes.text, sample: usual?.others[0] }] : []),
     ...items.map((text, index) => ({ place: others[index], text, sample: usual?.others[index] })),
   ]
-  const shown = VISUAL_KINDS.filter((kind) => kind in changes).map((kind) => ({
+  const before = readVisuals(places, setting)
+  const isChanged = (kind: VisualKind): boolean => kind in changes && !isDeepStrictEqual(changes[kind], before[kind])
+  const shown = VISUAL_KINDS.filter(isChanged).map((kind) => ({
     kind,
     place: visuals.find((visual) => visual.kind === kind)?.place,
     isGiven: changes[kind] != null,
