@@ -9,13 +9,14 @@ import { ownConversation } from '../ledger/own-conversation.ts'
 import type { ConversationRow } from '../ledger/tables/conversations.ts'
 import type { CatalogRows } from './catalog-rows.ts'
 import { lifecycleOf } from './conversation-view.ts'
-import { workspaceActivity } from './workspace-activity.ts'
+import { createWorkspaceActivity } from './workspace-activity.ts'
 
 const MAX_PAGE = 100
 
 /** The list of conversations, and who watches it. Both catalogs differ in what they say of each conversation. */
 export function catalogReads(ledger: Ledger, rows: CatalogRows): DeviceHandlers {
   const { store } = ledger
+  const activityOf = createWorkspaceActivity(store)
 
   function position(): number {
     return store.first<{ revision: number | null }>('SELECT max(revision) AS revision FROM conversation')?.revision ?? 0
@@ -118,7 +119,7 @@ export function catalogReads(ledger: Ledger, rows: CatalogRows): DeviceHandlers 
       snapshotPosition: BigInt(position()),
       workspaces: workspaceIds.map((workspaceId) => ({
         workspaceId,
-        ...workspaceActivity(store, actor?.principalId?.value ?? '', workspaceId.value),
+        ...activityOf(actor?.principalId?.value ?? '', workspaceId.value),
       })),
     }),
 

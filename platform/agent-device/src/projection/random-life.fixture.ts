@@ -29,10 +29,10 @@ const MAX_MESSAGES = 6
 type Action = () => unknown
 
 /** A conversation in which user, agent and device do whatever they can do, in any order. */
-export async function startRandomLife() {
+export async function startRandomLife(workspace?: string) {
   let device = openTestDevice()
   const devices = [device]
-  const { id: conversationId } = await startConversation(device.port)
+  const { id: conversationId } = await startConversation(device.port, workspace ? { workspace_id: workspace } : {})
   let messages = 0
   /** Of the runs that speak. */
   const rounds = new Map<string, { messageId: string; outputs: OutputWriter[] }>()
