@@ -9,11 +9,9 @@ export interface TemplateRecord {
   name: string
   /** Templates of the application are public, those of the user private. */
   scope: 'public' | 'private'
-  thumbnail_url: string | null
+  thumbnail_url: string
   /** It was made by an older reader than the one that is to use it. */
   requires_conversion: boolean
-  /** Only as long as there is something to wait for, or to try again. */
-  compilation?: TemplateCompilationRecord
 }
 
 /** How a file becomes a template. */
@@ -23,8 +21,6 @@ export interface TemplateCompilationRecord {
   /** Grows with each new attempt. */
   generation: number
   retry_available: boolean
-  /** It can be used, and there is more to come. */
-  activation_status?: 'pending'
   total_pages: number
   /** How many of them were filled, drawn and checked. */
   verified_pages: number

@@ -49,18 +49,14 @@ export function templateAnswers(
       requires_conversion: template.format < TEMPLATE_FORMAT,
     }),
 
-    shipped(template) {
-      const pages = shippedPictures.of(template)
-      return {
-        template_ref: template.reference,
-        name: nameOf(template),
-        scope: 'public',
-        thumbnail_url: pages?.[0] ? addressOf(pages[0].file).url : null,
-        requires_conversion: false,
-        // Nothing has to be waited for, and yet the page asks again soon.
-        ...(!pages && { compilation: { ...BEING_DRAWN, status: 'succeeded', activation_status: 'pending' } }),
-      }
-    },
+    shipped: (template) => ({
+      template_ref: template.reference,
+      name: nameOf(template),
+      scope: 'public',
+      // Its cover was drawn when it was made.
+      thumbnail_url: addressOf(template.file.replace(/\.pptx$/, '.png')).url,
+      requires_conversion: false,
+    }),
 
     import: (attempt) => ({
       ...compilationOf(attempt),

@@ -170,6 +170,10 @@ test('templates belong to whoever brought them, and ours to everybody in their l
   expect(items).toHaveLength(5)
   await expect(ask('preview', { template_id: job.template_id })).rejects.toThrow('template_unknown')
   await expect(ask('retryImport', { job_id: job.job_id })).rejects.toThrow('template_unknown')
+  for (const { thumbnail_url } of items) {
+    const { file } = await ask('findPicture', { name: thumbnail_url.replace('pictures/', '') })
+    expect(file).toMatch(/\.png$/)
+  }
   const chinese = await ask('list', { q: '森' }, { language: 'zh' })
   expect(chinese.items.map(({ name }) => name)).toEqual(['森林'])
 })
