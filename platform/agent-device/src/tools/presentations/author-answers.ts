@@ -81,7 +81,8 @@ export function tellAnswer({ operation, draft, value, diagnostics = [], next, ..
     draft && !answer.artifact && `Draft ${draft.draft_id} has ${counted(draft.page_ids.length, 'slide')}.`,
     answer.artifact && `The user has “${answer.artifact.title}” now, artifact_id ${answer.artifact.artifact_id}.`,
     isRead && JSON.stringify(value),
-    answer.requires_narrower_pointer && `That is only a list: read one by the pointer /pages/0, /pages/1 and so on.`,
+    answer.requires_narrower_pointer &&
+      `That is only a list. The pointer /${operation === 'template' ? 'layouts' : 'pages'}/0 reads the first whole.`,
     found.length > 0 && ['To put right:', ...found].join('\n'),
     next,
   ]
@@ -89,6 +90,6 @@ export function tellAnswer({ operation, draft, value, diagnostics = [], next, ..
     .join('\n')
 }
 
-export function counted(count: number, what: string): string {
+function counted(count: number, what: string): string {
   return `${count} ${what}${count === 1 ? '' : 's'}`
 }

@@ -7,7 +7,7 @@ import { openEditableDeck } from '@quillstead/office-engine/writing/editable-dec
 import { call } from '@quillstead/test-model-provider/turns'
 import { imageSize } from 'image-size'
 import { afterEach, expect, test } from 'vitest'
-import { openTestAgent, type TestAgent } from '../../loop/agent-loop.fixture.ts'
+import { openTestAgent, routeTo, type TestAgent } from '../../loop/agent-loop.fixture.ts'
 import { createTemplateFiles, shippedPresentations } from '../../presentations/template-files.ts'
 import type { AuthorAnswer } from './author-answers.ts'
 import { UNSEEN } from './unseen-decks.fixture.ts'
@@ -42,24 +42,28 @@ test('a presentation is begun, changed and published, and each step shows what h
     [author('describe')],
     [author('begin', { title: 'One year on', operations: SLIDES })],
     [author('edit', { operations: [change] })],
+    [author('compile')],
     [author('publish')],
     ['There it is.'],
   ]
   agent = await openTestAgent({ turns })
-  const run = await agent.ask('Make slides')
+  const run = await agent.ask('Make slides', { model_selection: routeTo(agent.provider, 'openai', { vision: true }) })
   const [first, second] = offered(agent)
   expect(first!.length).toBeLessThanOrEqual(300)
   expect(second).toContain('"doughnut"')
   expect(toldResults(agent)[0]).toBe('How slides are made')
 
   const { calls } = await agent.outcome(run)
-  const [, begun, edited, published] = calls.map(({ result }) => result as AuthorAnswer)
+  const [, begun, edited, compiled, published] = calls.map(({ result }) => result as AuthorAnswer)
   const [cover, reason] = begun!.draft!.page_ids
   expect(begun!.previews!.map(({ page_id }) => page_id)).toEqual([cover, reason])
   expect(edited).toMatchObject({ value: { pages: [{ title: 'One year on' }, { title: 'Mornings matter' }] } })
   expect(edited!.previews).toMatchObject([{ page_id: reason }])
   const picture = await agent.device.port.readContent(edited!.previews![0]!.image)
   expect(imageSize(new Uint8Array(picture))).toMatchObject({ type: 'png', width: 800 })
+
+  expect(compiled).toMatchObject({ status: 'completed', sheets: [expect.any(String)] })
+  expect(JSON.stringify(agent.provider.requests.at(-1)!.body.messages)).toContain('data:image/png;base64')
 
   const { artifact_id } = published!.artifact!
   const { versions, artifact } = await agent.device.port.getArtifact(artifact_id)
