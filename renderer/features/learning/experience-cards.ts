@@ -7,7 +7,7 @@ import type {
   LearningGraphNode,
   Word,
 } from './evolution-records.ts'
-import { type ConversationLookup, type ExperienceSource, experienceSources } from './experience-sources.ts'
+import { type ExperienceSource, experienceSources } from './experience-sources.ts'
 
 /** An experience as the user gets to see it: one that waits for a decision, or one that is in use. */
 export interface ExperienceCard {
@@ -34,7 +34,7 @@ export interface ExperienceCard {
   instinct: AgentInstinct | null
 }
 
-export function pendingCard(proposal: EvolutionProposal, lookup: ConversationLookup): ExperienceCard {
+export function pendingCard(proposal: EvolutionProposal): ExperienceCard {
   const { proposalId: id, kind, claimDetail, proposedAt, sourceRunIds, publicationReadiness: readiness } = proposal
   return {
     id,
@@ -46,7 +46,7 @@ export function pendingCard(proposal: EvolutionProposal, lookup: ConversationLoo
     uses: 0,
     successes: 0,
     failures: 0,
-    ...sourcesOf(claimDetail, lookup, sourceRunIds),
+    ...sourcesOf(claimDetail, sourceRunIds),
     canAdopt: readiness === 'eligible',
     adoptionBlockReason: readiness === 'eligible' ? null : readiness,
     canStop: false,
@@ -58,7 +58,6 @@ export function pendingCard(proposal: EvolutionProposal, lookup: ConversationLoo
 
 export function learnedCard(
   node: LearningGraphNode,
-  lookup: ConversationLookup,
   memory: AgentMemory | null,
   instinct: AgentInstinct | null,
 ): ExperienceCard {
@@ -74,7 +73,7 @@ export function learnedCard(
     uses: Number(node.uses),
     successes: Number(node.successes),
     failures: Number(node.failures),
-    ...sourcesOf(claim, lookup, runIds),
+    ...sourcesOf(claim, runIds),
     canAdopt: false,
     adoptionBlockReason: null,
     canStop: memory !== null || instinct !== null,
@@ -94,7 +93,7 @@ function wordsOf({ state, claim, outcome, conditions }: ExperienceClaim) {
 }
 
 /** Several pieces of evidence may lie in one run. */
-function sourcesOf(claim: ExperienceClaim, lookup: ConversationLookup, runIds: readonly string[]) {
-  const sources = experienceSources(claim, lookup, runIds)
+function sourcesOf(claim: ExperienceClaim, runIds: readonly string[]) {
+  const sources = experienceSources(claim, runIds)
   return { sources, sourceCount: new Set([...sources.map(({ runId }) => runId), ...runIds]).size }
 }

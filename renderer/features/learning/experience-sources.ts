@@ -26,9 +26,9 @@ const MAX_AT_ONCE = 8
 /** Asks for each conversation once. One that can't be had is missing from the answer. */
 export async function lookUpConversations(
   port: Pick<GrowthPort, 'getConversation'>,
-  claims: readonly ExperienceClaim[],
+  sources: readonly ExperienceSource[],
 ): Promise<ConversationLookup> {
-  const ids = new Set(claims.flatMap(({ evidence }) => evidence.map(({ conversationId }) => conversationId)))
+  const ids = new Set(sources.flatMap(({ conversationId }) => conversationId ?? []))
   const found = new Map<string, Pick<ExperienceSource, 'sourceState' | 'title' | 'occurredAt'>>()
   const waiting = ids.values()
   async function lookUpOneByOne(): Promise<void> {
@@ -44,17 +44,13 @@ export async function lookUpConversations(
   return found
 }
 
-export function experienceSources(
-  claim: ExperienceClaim,
-  lookup: ConversationLookup,
-  runIds: readonly string[],
-): ExperienceSource[] {
+/** Of their conversations only the ids are known yet. */
+export function experienceSources(claim: ExperienceClaim, runIds: readonly string[]): ExperienceSource[] {
   if (claim.state !== 'ready') return [...new Set(runIds)].map((runId) => ({ ...UNKNOWN, key: `run:${runId}`, runId }))
   return claim.evidence.map((evidence, index) => {
     const { conversationId, runId, branchId, cursorFrom, cursorTo, recordCount, terminal, outcome } = evidence
     return {
       ...UNKNOWN,
-      ...lookup.get(conversationId),
       key: `${runId}:${cursorFrom}:${index}`,
       conversationId,
       runId,

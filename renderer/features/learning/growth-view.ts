@@ -13,7 +13,6 @@ import {
   isPendingDecisionProposal,
 } from './evolution-records.ts'
 import { type ExperienceCard, learnedCard, pendingCard } from './experience-cards.ts'
-import { lookUpConversations } from './experience-sources.ts'
 import type { GrowthPort } from './growth-port.ts'
 import { currentWeekStart, daysAgo, DREAM_HISTORY_DAYS, DREAM_HISTORY_PAGE_SIZE } from './growth-times.ts'
 import { type GrowthOperation, optional, required } from './load-steps.ts'
@@ -71,14 +70,11 @@ export async function loadGrowthView(port: GrowthPort): Promise<GrowthView> {
 
   const proposals = inspection.proposals.filter(isPendingDecisionProposal)
   const nodes = inspection.learningGraph.filter(({ state }) => state === 'active')
-  const claims = [...proposals, ...nodes].flatMap(({ claimDetail }) => claimDetail ?? [])
-  const lookup = await lookUpConversations(port, claims)
   const memories = new Map(inspection.activeMemories.map((memory) => [memory.memoryVersionId, memory]))
   const instinctsById = new Map(instincts.map((instinct) => [instinct.instinctId, instinct]))
   const masteredExperiences = nodes.map((node) =>
     learnedCard(
       node,
-      lookup,
       memories.get(node.memoryVersionId ?? '') ?? null,
       instinctsById.get(node.instinctId ?? '') ?? null,
     ),
@@ -91,7 +87,7 @@ export async function loadGrowthView(port: GrowthPort): Promise<GrowthView> {
       pending: Number(inspection.metrics.verified),
       helpedTasks: Number(inspection.growthSummary.successes),
     },
-    pendingExperiences: proposals.map((proposal) => pendingCard(proposal, lookup)),
+    pendingExperiences: proposals.map(pendingCard),
     masteredExperiences,
     dreams: mergeDreams(dreamRecords, requests, observedAt),
     dreamRecordInspections: dreamRecords,
