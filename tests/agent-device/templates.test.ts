@@ -13,7 +13,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { deck, type TestSlide, textBox } from '../../platform/office-engine/deck/deck.fixture.ts'
 import { startAssistant } from '../../scripts/talk/assistant.ts'
 
-const STAGES = ['parsing', 'rendering', 'parameterizing', 'verifying', 'saving']
+const STAGES = ['parsing', 'rendering', 'parameterizing', 'verifying', 'saving', 'completed']
 const KILLED_AT = ['rendering', 'verifying', 'saving']
 
 /** A device of its own that makes templates of files, until the end of the test. */
@@ -62,7 +62,7 @@ test('a device that is killed while it makes a template goes on with it, and has
   for (const [index, stage] of KILLED_AT.entries()) {
     await vi.waitFor(async () => {
       const { stage: present, generation } = await status()
-      expect(generation).toBe(index + 1)
+      expect([generation, present]).toEqual([index + 1, expect.not.stringMatching('failed')])
       expect(STAGES.indexOf(present)).toBeGreaterThanOrEqual(STAGES.indexOf(stage))
     })
     await kill()

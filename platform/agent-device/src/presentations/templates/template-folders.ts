@@ -31,6 +31,9 @@ export function pictureOf(folder: string, page: number, kind: 'original' | 'conv
   return path.join(folder, `${kind}-${page}.png`)
 }
 
+/** The process of a killed device may still write there for a moment. */
+const WITH_RETRIES = { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }
+
 export function createTemplateFolders(ownFolder: string): TemplateFolders {
   const root = path.join(ownFolder, 'templates')
 
@@ -49,7 +52,7 @@ export function createTemplateFolders(ownFolder: string): TemplateFolders {
 
     async beginWork(template, generation) {
       for (const name of await readdir(path.join(root, template))) {
-        if (name.startsWith('work-')) await rm(path.join(root, template, name), { recursive: true, force: true })
+        if (name.startsWith('work-')) await rm(path.join(root, template, name), WITH_RETRIES)
       }
       const work = folders.workOf(template, generation)
       await mkdir(work, { recursive: true, mode: 0o700 })
