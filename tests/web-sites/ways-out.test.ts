@@ -101,6 +101,22 @@ test.each(Object.entries(PLACES))('%s tells nobody anything', async (_, open) =>
   expect(heard.filter((name) => !name.endsWith('.free'))).toEqual([])
 })
 
+test('a site takes the keyboard from nobody', async () => {
+  const script = `const field = document.querySelector('input')
+    field.focus()
+    setTimeout(() => {
+      window.focus()
+      field.focus()
+      top.postMessage({ way: 'keyboard', seen: document.hasFocus() }, '*')
+    }, 100)`
+  await writeFile(path.join(folder, 'field.html'), `<input autofocus><script>${script}</script>`)
+  await window.page.evaluate(
+    `document.body.append(document.createElement('textarea')); document.querySelector('textarea').focus()`,
+  )
+  expect(await show(new URL('field.html', siteUrl).href, 'keyboard')).toBe(false)
+  expect(await window.page.evaluate('document.activeElement.localName')).toBe('textarea')
+})
+
 test('no site has a worker that answers for it, since such answers would lack the rules', async () => {
   await writeFile(path.join(folder, 'worker.js'), 'onfetch = () => {}')
   const script = `navigator.serviceWorker.register('/worker.js')

@@ -9,6 +9,7 @@ export type ArtifactKind =
   | 'video'
   | 'spreadsheet'
   | 'presentation'
+  | 'page'
   | 'document'
   | 'file'
 
@@ -30,5 +31,6 @@ export function artifactKindOf({
 const KINDS: ReadonlyArray<[ArtifactKind, RegExp, ReadonlySet<string>]> = [
   ['spreadsheet', /spreadsheet|excel/, new Set(['csv', 'tsv', 'xls', 'xlsx'])],
   ['presentation', /presentation|powerpoint/, new Set(['key', 'odp', 'ppt', 'pptx'])],
+  ['page', /^text\/html\b/, new Set(['htm', 'html'])],
   ['document', /^text\/|document|pdf/, new Set(['doc', 'docx', 'md', 'pages', 'pdf', 'rtf', 'txt'])],
 ]
