@@ -10,7 +10,7 @@ const FILES = [
   'photos/us.jpg',
   'party/index.html',
   'party/style.css',
-  'party/100%.png',
+  'party/100% süß.png',
   'party/.secret.css',
   'party/about/index.html',
   'party/about/list.json',
@@ -58,7 +58,7 @@ test('a page finds its files where it names them, and nothing else', async () =>
     '../': 'party/index.html',
     'list.json': 'party/about/list.json',
     '../style.css': 'party/style.css',
-    '/100%.png': 'party/100%.png',
+    '/100% süß.png': 'party/100% süß.png',
   }
   for (const [written, name] of Object.entries(found)) expect(await text(written)).toBe(name)
   // People's photos lie beside the site, and its addresses end at its own folder.

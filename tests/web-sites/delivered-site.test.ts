@@ -63,18 +63,26 @@ it('the agent sees its own site as the user does, and hears what fails there, wi
     <img src="missing.png"><script>document.querySelector('h1').title = getComputedStyle(document.body).color
     window.onload = () => { document.title = 'Ready'; location = 'https://elsewhere.example/?secret' }
     missing()</script>`
+  // A document that a page makes itself belongs to the site as well.
+  const made = `<script>const way = "<title>Made</title><script>location = 'https://further.example/?secret'</"
+    location = URL.createObjectURL(new Blob([way + 'script>'], { type: 'text/html' }))</script>`
   model.play(
     [
       call('write_file', { path: 'party/index.html', content: page }),
       call('write_file', { path: 'party/party.css', content: 'body { color: rgb(1, 2, 3) }' }),
+      call('write_file', { path: 'party/made.html', content: made }),
     ],
+    [call('browser_act', { action: 'navigate', url: 'party/made.html' })],
+    [call('browser_observe')],
     [call('browser_act', { action: 'navigate', url: 'party/index.html' })],
     [call('browser_observe')],
     ['It needs mending.'],
   )
   await say(user, 'Make a page, and look at it')
   await hears(user, 'It needs mending.')
-  const seen = String(model.requests.at(-1)!.body.messages.at(-1)!.content)
+  const looks = model.requests.map(({ body }) => String(body.messages.at(-1)!.content))
+  expect(looks).toContainEqual(expect.stringMatching(/^Made \(blob:/))
+  const seen = looks.at(-1)!
   expect(seen).toMatch(/^Ready \(https:\/\/[0-9a-f]+\.site/)
   expect(seen).toContain('ReferenceError: missing is not defined')
   expect(seen).toMatch(/Error: .*404.*missing\.png/)

@@ -44,6 +44,11 @@ export const WAYS: Record<string, (address: string) => unknown> = {
   },
   download: (address) => add('a', { href: address, download: 'secret' }).click(),
   navigation: (address) => void location.assign(address),
+  /** By a document that the page has made itself. */
+  made(address) {
+    const page = new Blob([run(`location = ${JSON.stringify(address)}`)], { type: 'text/html' })
+    location.assign(URL.createObjectURL(page))
+  },
   refresh: (address) => void add('meta', { httpEquiv: 'refresh', content: `0;url=${address}` }),
 }
 

@@ -72,13 +72,15 @@ export function siteContentType(name: string, guessed: string): string {
   return /^text\/|\/javascript$|[/+](json|xml)$/.test(type) ? `${type}; charset=utf-8` : type
 }
 
-/** What is meant by the path of an address. Pages write "100%.png", too. */
+/** What is meant by the path of an address. Pages write "100% grün.png", too, whose first sign stands for itself. */
 export function decodeSitePath(pathname: string): string {
-  try {
-    return decodeURIComponent(pathname)
-  } catch {
-    return pathname
-  }
+  return pathname.replaceAll(/(?:%[\da-f]{2})+/gi, (written) => {
+    try {
+      return decodeURIComponent(written)
+    } catch {
+      return written
+    }
+  })
 }
 
 /**

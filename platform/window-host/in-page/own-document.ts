@@ -8,9 +8,12 @@ export function isOwnDocument(applicationRoots: readonly string[]): boolean {
   return window === window.top && applicationRoots.some((root) => location.href.startsWith(root))
 }
 
-/** Whether this is a document on an origin of its own that the application shows in a frame: a file, or a site. */
+/**
+ * Whether this is a document on an origin of its own that the application shows in a frame: a file, or a site. Documents
+ * that a site has made itself have its origin, too, though no host.
+ */
 export function isPreviewDocument(): boolean {
-  return window !== window.top && location.hostname.endsWith(PREVIEW_HOSTS)
+  return window !== window.top && location.origin.endsWith(PREVIEW_HOSTS)
 }
 
 /** Whether a page of the application shows this document as a web site, which has more than one file. */

@@ -105,7 +105,9 @@ function withoutFragment(url: string): string {
 
 /** Sites of the agent know what nobody else does, and an address could tell it. */
 function leavesSite(from: string, to: string): boolean {
-  return isSiteAddress(from) && hostOf(from) !== hostOf(to)
+  // What a site has made itself has its origin, too.
+  const { origin = '' } = URL.parse(from) ?? {}
+  return isSiteAddress(origin) && hostOf(origin) !== hostOf(to)
 }
 
 async function leadsInside(from: string, to: string): Promise<boolean> {
