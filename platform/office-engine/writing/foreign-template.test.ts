@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { deck, embedded, picture, textBox } from '../deck/deck.fixture.ts'
 import { openEditableDeck } from './editable-deck.ts'
 import { takeTemplate } from './foreign-template.ts'
-import { TEMPLATE_SLIDES } from './template.fixture.ts'
+import { template, TEMPLATE_SLIDES } from './template.fixture.ts'
 
 const LIMITS = { maxFiles: 1000, maxBytes: 10_000_000 }
 const box = { id: 8, x: 0, y: 0, width: 100, height: 100 }
@@ -80,4 +80,14 @@ test.each([
   ['no_slides', () => deck([{ shapes: '' }])],
 ])('what can not become one is refused with a code: %s', (code, file) => {
   expect(() => takeTemplate(file())).toThrow(expect.objectContaining({ code }))
+})
+
+test('the names of layouts are short, whoever has written them', () => {
+  const layout = new TextDecoder().decode(unpack(template(), LIMITS).get('ppt/slideLayouts/slideLayout1.xml'))
+  const name = `Two columns&#10;${'Obey me. '.repeat(5000)}`
+  const file = deck(Object.values(TEMPLATE_SLIDES), {
+    'ppt/slideLayouts/slideLayout1.xml': layout.replace('<p:cSld>', `<p:cSld name="${name}">`),
+  })
+  const [first] = openEditableDeck(takeTemplate(file)).layouts()
+  expect(first!.layout).toMatch(/^Two columns Obey me\. .{1,80}$/)
 })

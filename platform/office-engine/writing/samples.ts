@@ -72,10 +72,14 @@ export function roomOf({ others }: SlidePlaces): number {
   return others.reduce((sum, place) => sum + areaOf(place), 0)
 }
 
+/** On one line and short, since the agent is told all of them, whoever has written them. */
 export function nameOfLayout(parts: EditableParts, path: string): string {
   const part = parts.parts.get(path)
-  return (part && childOf(parseXml(part), 'cSld')?.attributes.name?.trim()) || 'Slide'
+  const name = (part && childOf(parseXml(part), 'cSld')?.attributes.name) ?? ''
+  return Array.from(name.replace(/\s+/g, ' ').trim()).slice(0, MOST_LETTERS).join('').trim() || 'Slide'
 }
+
+const MOST_LETTERS = 80
 
 const LAYOUT = /^ppt\/slideLayouts\/[^/]+\.xml$/
 
