@@ -51,6 +51,15 @@ test('steps are opened by keys, one after the other', async () => {
   await page.getByText('photos.py: folder not found').waitFor({ state: 'detached' })
 })
 
+test('the name of a step stays whole before a long title', async () => {
+  await open('steps=2')
+  await button('4 tool calls, Completed with errors').press('Enter')
+  const link = page.locator('.qs-tool-item__open').first()
+  await link.evaluate((element) => (element.textContent = 'Slides for the partners '.repeat(12)))
+  const name = await page.locator('.qs-tool-item:has(.qs-tool-item__open) .qs-tool-item__title').first().boundingBox()
+  expect(name!.x + name!.width).toBeLessThanOrEqual((await link.boundingBox())!.x)
+})
+
 test('the newest pictures of slides stand open, and each opens large', async () => {
   await open('steps=slides')
   const slides = button(/^Slide \d/)
