@@ -144,7 +144,12 @@ function axesOf(chart: Chart): string {
       `c:${name}`,
       {},
       tag('c:axId', { val: id }),
-      tag('c:scaling', {}, tag('c:orientation', { val: isLying && !isValue ? 'maxMin' : 'minMax' })),
+      tag(
+        'c:scaling',
+        {},
+        tag('c:orientation', { val: isLying && !isValue ? 'maxMin' : 'minMax' }),
+        isValue ? zeroOf(chart) : '',
+      ),
       tag('c:delete', { val: isHidden ? 1 : 0 }),
       tag('c:axPos', { val: isValue === isLying ? (isValue ? 't' : 'b') : 'l' }),
       isValue && !isHidden
@@ -165,6 +170,13 @@ function axesOf(chart: Chart): string {
     axis('catAx', CATEGORY_AXIS, VALUE_AXIS, false, tag('c:noMultiLvlLbl', { val: 0 })) +
     axis('valAx', VALUE_AXIS, CATEGORY_AXIS, hasLabels(chart), tag('c:crossBetween', { val: 'between' }))
   )
+}
+
+/** Some programs begin just below the lowest value. Then 1,400 looks three times as much as 1,200. */
+function zeroOf({ series }: Chart): string {
+  const values = series.flatMap((one) => one.values).map((value) => value ?? 0)
+  if (values.every((value) => value >= 0)) return tag('c:min', { val: 0 })
+  return values.every((value) => value <= 0) ? tag('c:max', { val: 0 }) : ''
 }
 
 /** The unit stands in the format, so the numbers stay numbers. It must not break from them. */

@@ -153,6 +153,17 @@ test('tables and charts are read as they were written, and can be changed', () =
 })
 
 test.each([
+  ['<c:min val="0"/>', [1200, 1400]],
+  ['<c:max val="0"/>', [-1200, null]],
+  [undefined, [-1, 1]],
+])('bars begin at zero in every program: %s', (bound, values) => {
+  const chart: Page['chart'] = { type: 'column', categories: ['Q1', 'Q2'], series: [{ name: 'Sales', values }] }
+  const file = deckWith({ title: 'Sales', chart }).save()
+  const path = [...unpack(file, LIMITS).keys()].find((one) => /charts\/chart\d*\.xml$/.test(one))!
+  expect(/<c:(min|max) [^>]*>/.exec(textOf(file, path))?.[0]).toBe(bound)
+})
+
+test.each([
   [{ type: 'column', categories: ['a', 'b'], series: [{ name: 'A', values: ['1,200', '3,5 %'] }] }, [1200, 3.5]],
   [{ type: 'pie', categories: ['a', 'b'], series: [{ name: 'A', values: [1] }] }, [1, null]],
 ])('numbers that come as texts, or are missing, are taken: %j', (chart, values) => {
