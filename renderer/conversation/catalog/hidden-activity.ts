@@ -37,8 +37,34 @@ export function useHiddenActivity(
   return {
     connection: activity.connection,
     activityOf(group) {
-      const undrawn = group.conversations.slice(visibleConversations(group).length)
-      return undrawn.some(hasMark) ? activity.rows.value.get(scopeIds.value.get(group.id) ?? '') : undefined
+      const drawn = visibleConversations(group)
+      const undrawn = group.conversations.slice(drawn.length)
+      const all = undrawn.some(hasMark) && activity.rows.value.get(scopeIds.value.get(group.id) ?? '')
+      return all ? withoutDrawn(all, drawn) : undefined
     },
+  }
+}
+
+/** What a row tells by itself needn't be counted beside the name of its folder. */
+function withoutDrawn(all: WorkspaceActivity, drawn: readonly ConversationCatalogRow[]): WorkspaceActivity {
+  const rest = (total: string, ofRow: (row: ConversationCatalogRow) => number) =>
+    String(
+      Math.max(
+        0,
+        drawn.reduce((left, row) => left - ofRow(row), Number(total)),
+      ),
+    )
+  const unread = rest(all.unread, (row) => row.unread.count)
+  return {
+    ...all,
+    unread,
+    active_executions: rest(all.active_executions, ({ execution: { root, child, pursuit } }) =>
+      [root, child, pursuit].reduce(
+        (sum, runs) => sum + runs.running + runs.waiting + runs.queued + runs.cancelling,
+        0,
+      ),
+    ),
+    action_required: rest(all.action_required, (row) => row.action_required.count),
+    latest_unread_outcome: unread === '0' ? null : all.latest_unread_outcome,
   }
 }
