@@ -173,7 +173,7 @@ async function disconnectModel(user: Window) {
   await user.press(ACCOUNT)
   await user.press('Account settings')
   await user.press('Models & providers')
-  await clickFirst(user, 'article [aria-haspopup=menu]')
+  await clickFirst(user, '.settings-shell article [aria-haspopup=menu]')
   await user.press('Disconnect')
   await user.sees('Disconnect Studio?')
   await user.press('Disconnect')
