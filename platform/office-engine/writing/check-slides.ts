@@ -153,7 +153,7 @@ function ownProblems({ text, lines, part, place, brokenFigure }: LaidPlace, grou
       ? [
           problem(
             'contrast',
-            `${name} can hardly be read on its ground (contrast ${contrast.is.toFixed(1)}, not ${contrast.needed}).`,
+            `${name} can hardly be read on its ground (contrast ${contrast.is.toFixed(1)}, not ${contrast.needed}). Take another layout.`,
           ),
         ]
       : []),

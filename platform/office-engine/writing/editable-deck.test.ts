@@ -195,9 +195,25 @@ test.each([
   expect(() => deckWith(page)).toThrow(message)
 })
 
+const readInk = () => readFile(path.join(import.meta.dirname, '../../../resources/presentations/ink.pptx'))
+
+test('items beside a chart become points, and the chart keeps its frame', async () => {
+  const deck = openEditableDeck(await readInk())
+  const chart: Page['chart'] = { type: 'column', categories: ['Q1', 'Q2'], series: SERIES }
+  const id = deck.add({ title: 'Weekdays grow', chart, items: ['More offices', 'Earlier trains', 'Better bread'] })
+  expect(deck.pages().find((page) => page.id === id)).toMatchObject({
+    layout: 'Chart',
+    text: '- More offices\n- Earlier trains\n- Better bread',
+  })
+})
+
+test('numbers of points have room before their texts', () => {
+  const [slide = ''] = slidesIn(deckWith({ title: 'The way', text: '1. Ask\n2. Count' }).save())
+  expect(slide.match(/marL="457200" indent="-457200"/g)).toHaveLength(2)
+})
+
 test('other colours in the theme change every slide made from our templates', async () => {
-  const ink = await readFile(path.join(import.meta.dirname, '../../../resources/presentations/ink.pptx'))
-  const deck = openEditableDeck(ink)
+  const deck = openEditableDeck(await readInk())
   const before = deck.pages()
   for (const { id, ...page } of before) {
     deck.remove(id)

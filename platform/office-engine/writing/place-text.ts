@@ -145,13 +145,16 @@ function writeParagraph({ text, isPoint, isNumbered, level }: Line, look: Look, 
   const attributes = { ...properties.attributes }
   let children = elementsOf(properties)
   if (isPoint && !look.isPoint) {
-    Object.assign(attributes, { marL: String(POINT_INDENT * (level + 1)), indent: String(-POINT_INDENT) })
+    const indent = isNumbered ? NUMBER_INDENT : POINT_INDENT
+    Object.assign(attributes, { marL: String(POINT_INDENT * level + indent), indent: String(-indent) })
     if (level > 0) attributes.lvl = String(Math.min(LOWEST_LEVEL, look.level + level))
     children = withBullet(children, [drawn('buFont', { typeface: 'Arial' }), isNumbered ? NUMBERS : POINTS])
   } else if (isPoint && below > 0) {
     attributes.lvl = String(Math.min(LOWEST_LEVEL, look.level + below))
     if (attributes.marL !== undefined) attributes.marL = String(Number(attributes.marL) + POINT_INDENT * below)
   } else if (isPoint && isNumbered && !look.isNumbered) {
+    // Numbers are wider than the signs that the place was made for.
+    if (look.level === 0) Object.assign(attributes, { marL: String(NUMBER_INDENT), indent: String(-NUMBER_INDENT) })
     children = withBullet(children, [NUMBERS])
   } else if (!isPoint && look.isPoint) {
     Object.assign(attributes, { marL: '0', indent: '0' })
@@ -162,6 +165,7 @@ function writeParagraph({ text, isPoint, isNumbered, level }: Line, look: Look, 
 }
 
 const POINT_INDENT = 228_600
+const NUMBER_INDENT = 457_200
 const POINTS = drawn('buChar', { char: '•' })
 const NUMBERS = drawn('buAutoNum', { type: 'arabicPeriod' })
 

@@ -40,8 +40,11 @@ export function planPage(page: Page, places: SlidePlaces): PagePlan {
   const all = (title ? 1 : 0) + others.length + places.visuals.length
   const left = all - filled.length - shown.length
   const open = free.length - texts.length
-  return { texts: filled, visuals: shown, open, waste: left + strange + (isJoined ? rest.length : 0) }
+  return { texts: filled, visuals: shown, open, waste: left + strange * STRANGE + (isJoined ? rest.length : 0) }
 }
+
+/** A chart in a column for texts is worse than a few items that become points beside it. */
+const STRANGE = 6
 
 /** Into frames of their kind, else into another one, else into the largest place for a text. */
 function placeVisuals(page: Page, { others, visuals }: SlidePlaces) {
