@@ -195,6 +195,22 @@ test.each([
   expect(() => deckWith(page)).toThrow(message)
 })
 
+test('tables and charts have the colour of the texts that they take the place of', () => {
+  const white = 'sz="2400"><a:solidFill><a:srgbClr val="FFFFFF"/></a:solidFill></a:rPr>'
+  const { shapes } = TEMPLATE_SLIDES.points
+  const deck = openEditableDeck(template([{ shapes: shapes.replace('sz="2400"/>', white) }]))
+  const chart: Page['chart'] = { type: 'line', categories: ['Q1', 'Q2'], series: SERIES }
+  const id = deck.add({ title: 'Sales', chart })
+  deck.add({ title: 'Costs', table: [['Quarter'], ['Q1']] })
+  deck.set(id, { chart: { ...chart, type: 'bar' } })
+  const file = deck.save()
+  const path = [...unpack(file, LIMITS).keys()].find((one) => /charts\/chart\d*\.xml$/.test(one))!
+  for (const part of [textOf(file, path), slidesIn(file).at(-1)!]) {
+    expect(part).toContain('FFFFFF')
+    expect(part).not.toMatch(/"tx[12]"/)
+  }
+})
+
 const readInk = () => readFile(path.join(import.meta.dirname, '../../../resources/presentations/ink.pptx'))
 
 test('items beside a chart become points, and the chart keeps its frame', async () => {

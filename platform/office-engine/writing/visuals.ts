@@ -10,6 +10,7 @@ import type { Chart, Page } from './page.ts'
 import { writePicture } from './picture-shape.ts'
 import { type Box, type Place, roomToGrow, type SlidePlaces, type VisualKind } from './slide-places.ts'
 import { heightOf, readTable, writeTable } from './table-frame.ts'
+import { chartColourOf, recolour, textColourOf } from './text-colour.ts'
 import type { VisualSetting } from './visual-setting.ts'
 
 const TABLE = 'http://schemas.openxmlformats.org/drawingml/2006/table'
@@ -52,12 +53,12 @@ export function writeVisual(
 }
 
 function tableFrame(rows: readonly (readonly string[])[], place: Place, room: Box, setting: VisualSetting): XmlElement {
-  const sample = firstIn(place.shape, 'tbl') ?? sampleTable()
+  const sample = firstIn(place.shape, 'tbl') ?? recolour(sampleTable(), textColourOf(place.shape, setting.origins))
   const table = writeTable(rows, room, sample, setting)
   return frameOf(place, { ...place.box, height: heightOf(table) }, TABLE, table)
 }
 
-function chartOf(given: Chart, shape: XmlElement, { parts, path }: VisualSetting): XmlElement {
+function chartOf(given: Chart, shape: XmlElement, { parts, path, origins }: VisualSetting): XmlElement {
   const chart = checkedChart(given)
   const known = firstIn(shape, 'chart')
   const [reference] = known ? referencesIn(known) : []
@@ -67,7 +68,9 @@ function chartOf(given: Chart, shape: XmlElement, { parts, path }: VisualSetting
   const workbookPath = workbook?.[1].path ?? parts.freePath('ppt/embeddings/Workbook#.xlsx')
   parts.write(workbookPath, writeWorkbook(chart), `${FORMAT}.spreadsheetml.sheet`)
   const workbookReference = workbook?.[0] ?? parts.refer(place, { path: workbookPath, type: 'package' })
-  parts.write(place, writeChart(chart, workbookReference), `${FORMAT}.drawingml.chart+xml`)
+  const part = parts.parts.get(place)
+  const colour = part ? chartColourOf(parseXml(part)) : textColourOf(shape, origins)
+  parts.write(place, recolour(writeChart(chart, workbookReference), colour), `${FORMAT}.drawingml.chart+xml`)
   const id = knownPath ? reference : parts.refer(path, { path: place, type: 'chart' })
   return parseXml(tag('c:chart', { 'xmlns:c': CHART, 'xmlns:r': RELATIONS, 'r:id': id }))
 }
