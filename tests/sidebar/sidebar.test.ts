@@ -83,7 +83,7 @@ test('folders close and open, and tell what goes on in them', async () => {
   expect(await titles()).toHaveLength(10)
   await house.getByRole('button', { name: /^Harbour Street/ }).click()
   expect(await titles()).toHaveLength(5)
-  await house.getByRole('img', { name: '1 pending actions · 1 active executions' }).waitFor()
+  await house.getByRole('img', { name: '1 pending action · 1 active execution' }).waitFor()
   await page.getByRole('button', { name: 'Expand all work directories' }).click()
   expect(await titles()).toHaveLength(10)
 
