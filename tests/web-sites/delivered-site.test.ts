@@ -1,10 +1,11 @@
-import { stat } from 'node:fs/promises'
+import { stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { call } from '@quillstead/test-model-provider/turns'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { beforeAll, expect, it, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { click, hears, openChat, say, type Window, written } from '../conversation/chat-window.ts'
+import { clickAt } from '../page/keyboard.ts'
 import { openWindow } from '../page/open-window.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
 import { PARTY_SITE } from './party-site.ts'
@@ -123,11 +124,19 @@ it('a built site shows as on a server, and a script without end stops nothing bu
   })()`)
   await shows(user, { page: '/settings/profile', from: '/' })
 
-  const mended = `<script>parent.postMessage({ page: 'mended' }, '*')</script>`
+  const mended = `<a href="notes.md" style="position: fixed; inset: 0">Notes</a>
+    <script>parent.postMessage({ page: 'mended' }, '*')</script>`
   model.play([call('write_file', { path: 'clock/clock.html', content: mended })], ['It ticks.'])
   await say(user, 'It hangs')
   await hears(user, 'It ticks.')
   await shows(user, { page: 'mended' })
+
+  // What is no page opens as files do.
+  await writeFile(path.join(workspace, 'clock/notes.md'), 'Wind it up on Sundays')
+  const place = `document.querySelector('iframe.html-view').getBoundingClientRect().toJSON()`
+  const { x, y, width, height } = await user.page.evaluate<DOMRect>(place)
+  await clickAt(user.page, x + width / 2, y + height / 2)
+  await user.sees('Wind it up on Sundays')
   await user.quit()
 })
 

@@ -5,11 +5,16 @@ import { readMember } from './untested-values.ts'
 /** To the frame: its files are others now. */
 export const SITE_CHANGED = 'site-changed'
 
-/** From the frame: a document begins there, or was kept from loading something of this host. */
-export type SiteNotice = 'site-begins' | { notLoaded: string }
+/**
+ * From the frame: a document begins there, was kept from loading something of this host, or has a link to a file that is
+ * no page, which was followed. The path begins at the site's folder.
+ */
+export type SiteNotice = 'site-begins' | { notLoaded: string } | { linkedFile: string }
 
 export function readSiteNotice(data: unknown): SiteNotice | null {
   if (data === 'site-begins') return data
+  const path = readMember(data, 'linkedFile')
+  if (typeof path === 'string') return { linkedFile: path }
   const host = readMember(data, 'notLoaded')
   // The user reads it, so it may be nothing but a host.
   return typeof host === 'string' && /^[\w.[\]:-]{1,260}$/.test(host) ? { notLoaded: host } : null

@@ -72,6 +72,11 @@ export function siteContentType(name: string, guessed: string): string {
   return /^text\/|\/javascript$|[/+](json|xml)$/.test(type) ? `${type}; charset=utf-8` : type
 }
 
+/** Whether a frame has no way to show what a page links to, or none that people want to read. */
+export function isLinkedFile(pathname: string): boolean {
+  return /\.(pdf|md|txt|csv|docx?|xlsx?|pptx?|od[pst]|rtf|zip|ics)$/i.test(pathname)
+}
+
 /** What is meant by the path of an address. Pages write "100% grün.png", too, whose first sign stands for itself. */
 export function decodeSitePath(pathname: string): string {
   return pathname.replaceAll(/(?:%[\da-f]{2})+/gi, (written) => {

@@ -1,4 +1,5 @@
 import { SITE_CHANGED, type SiteNotice } from '@quillstead/types/site-messages'
+import { decodeSitePath, isLinkedFile, isSiteAddress } from '@quillstead/types/site-rules'
 
 /** Tells the page that shows this site how it fares, and has the site follow its files. */
 export function followSite(page: Window): void {
@@ -14,5 +15,28 @@ export function followSite(page: Window): void {
     const { host = '' } = URL.parse(blockedURI) ?? {}
     if (isTrusted && host) tell({ notLoaded: host })
   })
+  // Files of a shared project have no other place to open.
+  if (isSiteAddress(location.href)) watchLinkedFiles((path) => tell({ linkedFile: path }))
   tell('site-begins')
+}
+
+function watchLinkedFiles(follow: (path: string) => void): void {
+  const pathOf = (address: string) => {
+    const { origin, pathname } = new URL(address)
+    return origin === location.origin && isLinkedFile(pathname) ? decodeSitePath(pathname).slice(1) : null
+  }
+  navigation.addEventListener('navigate', (event) => {
+    const path = event.cancelable && !event.defaultPrevented ? pathOf(event.destination.url) : null
+    if (path === null) return
+    event.preventDefault()
+    follow(path)
+  })
+  // The engine saves nothing for a site, and says so to nobody.
+  window.addEventListener('click', (event) => {
+    const link = event.composedPath().find((target) => target instanceof HTMLAnchorElement)
+    const path = link?.hasAttribute('download') && !event.defaultPrevented ? pathOf(link.href) : null
+    if (path === null) return
+    event.preventDefault()
+    follow(path)
+  })
 }

@@ -1,5 +1,5 @@
 import type { WorkspaceFileChange } from '@quillstead/types/workspace-files'
-import { watch } from 'vue'
+import { shallowRef, watch } from 'vue'
 import { watchWorkspaceDirectoryChanges } from '../../../workspace-files/workspace-directory-watch.ts'
 
 export interface SitePlace {
@@ -8,21 +8,32 @@ export interface SitePlace {
   workspacePath: string
 }
 
-/** Tells when files have changed that the site may be made of, once for all that change together. */
+/**
+ * Tells when files have changed that the site may be made of, once for all that change together. A page that is shown
+ * before `isWatched` may miss a change.
+ */
 export function useSiteChanges(place: SitePlace, changed: () => void) {
+  const isWatched = shallowRef(false)
+
   watch(
     () => [place.folder, place.workspacePath] as const,
     ([folder, workspacePath], _, onCleanup) => {
+      isWatched.value = folder === null
       if (folder === null) return
+      let isOver = false
       let gathering: ReturnType<typeof setTimeout> | undefined
       const watching = watchWorkspaceDirectoryChanges(workspacePath, (change) => {
         if (!concerns(folder, change)) return
         clearTimeout(gathering)
         gathering = setTimeout(changed, GATHERING_MS)
       })
+      const settled = () => {
+        if (!isOver) isWatched.value = true
+      }
       // Without a watch the site stays as it was opened.
-      watching.catch(() => {})
+      watching.then(settled, settled)
       onCleanup(() => {
+        isOver = true
         clearTimeout(gathering)
         void watching.then(
           ({ stop }) => stop(),
@@ -32,6 +43,8 @@ export function useSiteChanges(place: SitePlace, changed: () => void) {
     },
     { immediate: true },
   )
+
+  return { isWatched }
 }
 
 const GATHERING_MS = 150

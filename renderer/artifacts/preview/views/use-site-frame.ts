@@ -5,21 +5,38 @@ import { onBeforeUnmount, onMounted, shallowRef, type ShallowRef } from 'vue'
  * Keeps a site alive in its frame. One whose script never ends doesn't hear that it has changed, and a new frame would
  * hang with it: the engine ends it once nobody shows it any more. So the frame is taken away for a while (`isAway`).
  */
-export function useSiteFrame(frame: Readonly<ShallowRef<HTMLIFrameElement | null>>, mayHang: () => boolean) {
+export function useSiteFrame(
+  frame: Readonly<ShallowRef<HTMLIFrameElement | null>>,
+  mayHang: () => boolean,
+  openFile: (path: string) => void,
+) {
   const isAway = shallowRef(false)
   /** The hosts from which the page was kept from loading anything. */
   const notLoaded = shallowRef<readonly string[]>([])
   let refused = new Set<string>()
   let sign: ReturnType<typeof setTimeout> | undefined
   let pause: ReturnType<typeof setTimeout> | undefined
+  /** Before that a document doesn't hear of changes, though it may have read files already. */
+  let hasBegun = false
+  let isOutdated = false
 
   function expectSign() {
     clearTimeout(sign)
     if (mayHang()) sign = setTimeout(restart, LONGEST_SILENCE_MS)
   }
 
+  function reload() {
+    if (isAway.value) return
+    isOutdated = !hasBegun
+    hasBegun = false
+    frame.value?.contentWindow?.postMessage(SITE_CHANGED, '*')
+    expectSign()
+  }
+
   function restart() {
     isAway.value = true
+    hasBegun = false
+    isOutdated = false
     pause = setTimeout(() => (isAway.value = false), PAUSE_MS)
   }
 
@@ -29,6 +46,11 @@ export function useSiteFrame(frame: Readonly<ShallowRef<HTMLIFrameElement | null
     if (notice === 'site-begins') {
       clearTimeout(sign)
       refused = new Set()
+      hasBegun = true
+      if (isOutdated) reload()
+    } else if (notice && 'linkedFile' in notice) {
+      // Scripts could say it at any time. What the user does in a frame counts here, too.
+      if (navigator.userActivation.isActive) openFile(notice.linkedFile)
     } else if (notice) {
       refused.add(notice.notLoaded)
       // What the last document was refused stays in view until this one has loaded.
@@ -50,11 +72,7 @@ export function useSiteFrame(frame: Readonly<ShallowRef<HTMLIFrameElement | null
     isAway,
     notLoaded,
     loaded: () => void (notLoaded.value = [...refused]),
-    reload() {
-      if (isAway.value) return
-      frame.value?.contentWindow?.postMessage(SITE_CHANGED, '*')
-      expectSign()
-    },
+    reload,
   }
 }
 
