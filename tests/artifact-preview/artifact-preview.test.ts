@@ -37,7 +37,7 @@ test('what is written is saved a moment later, in the form that the file had', a
   await open('notes.txt')
   await write('Send it.')
   await expect.poll(() => onDisk('notes.txt')).toBe('Call Nordlund about the slate.\r\nAsk for the colour.\r\nSend it.')
-  await expect.poll(() => page.getByRole('status').last().textContent()).toMatch(/Saved \d\d:\d\d/)
+  await expect.poll(() => page.getByRole('status').last().textContent()).toMatch(/Saved \d{1,2}:\d\d/)
 })
 
 test('the last words reach their file when another one is opened, and looking changes nothing', async () => {

@@ -93,7 +93,7 @@ function customer(shop: string) {
 test('a shop that signs in by another window and is paid in a frame serves the agent, and the user', async () => {
   const shop = await startShop()
   const folder = await temporaryFolder()
-  const display = await openVirtualDisplay(onTestFinished)
+  const display = await openVirtualDisplay(onTestFinished, '1440x960')
   vi.stubEnv('DISPLAY', display ?? '')
   vi.stubEnv('XDG_DOWNLOAD_DIR', path.join(folder, 'downloads'))
   onTestFinished(() => void vi.unstubAllEnvs())

@@ -74,7 +74,7 @@ it('is as the user has set it up, in every window and after a restart, until the
   await user.press('Open on startup')
   await user.press('Recent session')
   await user.press('Interface language')
-  await user.press('简体中文 / Chinese (Simplified)')
+  await user.press('简体中文 / Chinese (Simplified)\nWhole interface')
   const chosen = ['zh-CN', 'night', 'rail']
   for (const page of [user.page, other]) await vi.waitFor(async () => expect(await looksOf(page)).toEqual(chosen))
   await user.quit()

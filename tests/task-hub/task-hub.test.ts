@@ -30,7 +30,10 @@ it('finds the tasks of the service, and keeps and reports them', async () => {
     user.page.evaluate<string[]>(`[...document.querySelectorAll('.task-hub-card h2')].map((each) => each.textContent)`)
   const shows = (...expected: string[]) => vi.waitFor(async () => expect(await titles()).toEqual(expected))
 
-  await follow('Task Hub')
+  // Without a source there is no way there, but for whoever knows the address.
+  await user.sees('Skill Market')
+  expect(await user.page.evaluate(`document.querySelector('nav').innerText`)).not.toContain('Task Hub')
+  await user.page.evaluate(`location.assign('/tasks')`)
   await user.sees('This computer has no source of tasks.')
 
   for (let number = 0; number < 60; number++)
