@@ -22,7 +22,7 @@ afterEach(() => void vi.useRealTimers())
 function playDevice() {
   const streams: { tell(state: object): void; signal: AbortSignal }[] = []
   const execute = vi.fn(async (..._call: unknown[]): Promise<object> => reply({}))
-  const receive = vi.fn(async (): Promise<object> => ({ record: Uint8Array.of(1, 2) }))
+  const receive = vi.fn(async (): Promise<object> => ({ record: Uint8Array.of(1, 2), moreRecords: [Uint8Array.of(3)] }))
   const reveal = vi.fn(async () => {})
   const owner = new HostedProjectClientOwner({
     runtimeClient: () => ({ hostedProjectExecute: execute, hostedProjectReceive: receive }) as never,
@@ -135,14 +135,14 @@ test.each([
 test('an answer that comes late is wiped, and leaves the client alone that the page has opened since', async () => {
   const { owner, receive, open } = playDevice()
   const handle = await open(1)
-  expect(await owner.receive(1, handle, id(4))).toEqual({ record: Uint8Array.of(1, 2) })
+  expect(await owner.receive(1, handle, id(4))).toEqual({ records: [Uint8Array.of(1, 2), Uint8Array.of(3)] })
   const late = Promise.withResolvers<object>()
   receive.mockReturnValueOnce(late.promise)
   const receiving = expect(owner.receive(1, handle, id(4))).rejects.toMatchObject(unavailable)
   await owner.close(1)
   const next = await open(1)
   const record = Uint8Array.of(7)
-  late.resolve({ record })
+  late.resolve({ record, moreRecords: [] })
   await receiving
   expect(record).toEqual(Uint8Array.of(0))
   expect(await owner.status(1, next)).toBeTruthy()

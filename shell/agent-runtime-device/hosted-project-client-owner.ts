@@ -103,18 +103,21 @@ export class HostedProjectClientOwner {
     this.#ensureLive(client)
   }
 
-  /** The next record of a lane, empty when none has come for a while. */
-  async receive(pageId: unknown, connectionHandle: unknown, laneHandle: unknown): Promise<{ record: Uint8Array }> {
+  /** The next records of a lane, none when none has come for a while. */
+  async receive(pageId: unknown, connectionHandle: unknown, laneHandle: unknown): Promise<{ records: Uint8Array[] }> {
     const client = this.#requireClient(pageId, connectionHandle)
     const request = { clientHandle: client.state.clientHandle, laneHandle: laneHandle as string }
-    const received = await client.runtime.hostedProjectReceive(request, { deadlineMs: RECEIVE_DEADLINE_MS })
+    const { record, moreRecords } = await client.runtime.hostedProjectReceive(request, {
+      deadlineMs: RECEIVE_DEADLINE_MS,
+    })
+    const records = record.length > 0 ? [record, ...moreRecords] : []
     try {
       this.#ensureLive(client)
     } catch (error) {
-      received.record.fill(0)
+      for (const each of records) each.fill(0)
       throw error
     }
-    return received
+    return { records }
   }
 
   /** Without a handle, whatever the page has. */

@@ -115,7 +115,7 @@ function bridgeTo(owner: HostedProjectClientOwner): LocalHostedBridge {
         HostedProjectExecuteResponseSchema,
         await copied(owner.execute(PAGE, client, structuredClone({ action }))),
       ),
-    receive: async (client, lane) => (await copied(owner.receive(PAGE, client, lane))).record,
+    receive: async (client, lane) => (await copied(owner.receive(PAGE, client, lane))).records,
     revealWorkspaceEdit: (...edit) => owner.revealWorkspaceEdit(PAGE, ...edit),
     close: (client) => owner.close(PAGE, client),
   }

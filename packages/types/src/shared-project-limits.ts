@@ -5,6 +5,8 @@ const MIB = 1024 * KIB
 
 /** One record on a lane. */
 export const MAX_LANE_RECORD_BYTES = 64 * KIB
+/** Between a page and its device so many travel together: each journey takes longer than what it carries. */
+export const MAX_RECORDS_AT_ONCE = 16
 /** A request or reply, before the record of its lane is put around it. */
 export const MAX_REQUEST_BYTES = 48 * KIB
 

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { setTimeout as pause } from 'node:timers/promises'
+import { setImmediate, setTimeout as pause } from 'node:timers/promises'
 import type { ProjectWorkspaceScope } from '@quillstead/agent-protocol/common'
 import {
   type HostedClientStateSchema,
@@ -7,6 +7,7 @@ import {
   type HostedProjectExecuteResponseSchema,
   LocalHostedLanePurpose as Purpose,
 } from '@quillstead/agent-protocol/local_hosted_client'
+import { MAX_RECORDS_AT_ONCE } from '@quillstead/types/shared-project-limits'
 import { capabilityUnavailable, DeviceFailure } from '../failure.ts'
 import type { DeviceHandlers } from '../handlers.ts'
 import type { Lane } from './contract.ts'
@@ -215,9 +216,11 @@ export function createHostedClients(dependencies: HostedClientDependencies): Hos
       case 'openLane':
         return { handle: await openLaneFor(client, value.projectHandle, value.purpose) }
       case 'sendRecord':
-        await sendRecord(laneOf(client, value.laneHandle).lane, value.record, AbortSignal.timeout(SEND_MS)).catch(() =>
-          loseLane(client, value.laneHandle),
-        )
+        for (const record of [value.record, ...value.moreRecords]) {
+          await sendRecord(laneOf(client, value.laneHandle).lane, record, AbortSignal.timeout(SEND_MS)).catch(() =>
+            loseLane(client, value.laneHandle),
+          )
+        }
         return {}
       case 'closeLane':
         closeLane(client, value)
@@ -275,8 +278,9 @@ export function createHostedClients(dependencies: HostedClientDependencies): Hos
         open.next ??= open.lane.receive()
         try {
           const record = await within(RECEIVE_MS, open.next)
-          if (record) open.next = undefined
-          return { record }
+          if (!record) return {}
+          open.next = undefined
+          return { record, moreRecords: await takeWaiting(open) }
         } catch {
           return loseLane(client, laneHandle)
         }
@@ -296,6 +300,19 @@ export function createHostedClients(dependencies: HostedClientDependencies): Hos
 
 type Action = Exclude<HostedProjectExecuteRequest['action'], { case: undefined }>
 type ExecuteResult = Omit<Fields<typeof HostedProjectExecuteResponseSchema>, 'state'>
+
+/** What has come already. A lane that is lost says so the next time. */
+async function takeWaiting(open: OpenLane): Promise<Uint8Array[]> {
+  const waiting: Uint8Array[] = []
+  while (waiting.length < MAX_RECORDS_AT_ONCE - 1) {
+    open.next ??= open.lane.receive()
+    const record = await Promise.race([open.next, setImmediate(undefined)]).catch(() => undefined)
+    if (!record) break
+    open.next = undefined
+    waiting.push(record)
+  }
+  return waiting
+}
 
 /** Nothing when it takes longer. */
 async function within<Value>(ms: number, promise: Promise<Value>): Promise<Value | undefined> {

@@ -18,8 +18,8 @@ export interface LocalHostedBridge {
   open(signal: AbortSignal): Promise<unknown>
   status(connectionHandle: string): Promise<unknown>
   execute(connectionHandle: string, action: HostedAction): Promise<HostedProjectExecuteResponse>
-  /** Empty when nothing has come for a while. */
-  receive(connectionHandle: string, laneHandle: string): Promise<Uint8Array>
+  /** None when nothing has come for a while. */
+  receive(connectionHandle: string, laneHandle: string): Promise<Uint8Array[]>
   revealWorkspaceEdit(connectionHandle: string, projectHandle: string, consentId: string, editId: string): Promise<void>
   close(connectionHandle: string): Promise<void>
 }
@@ -41,11 +41,12 @@ export const localHostedBridge: LocalHostedBridge = {
 
   async receive(connectionHandle, laneHandle) {
     const request = { connectionHandle, laneHandle }
-    const answer = await invokeDesktopCommand<{ record?: unknown } | null>(
+    const answer = await invokeDesktopCommand<{ records?: unknown } | null>(
       'agent_runtime_hosted_client_receive',
       request,
     )
-    if (answer?.record instanceof Uint8Array) return answer.record
+    const records = answer?.records
+    if (Array.isArray(records) && records.every((record) => record instanceof Uint8Array)) return records
     throw connectionError('recordInvalid')
   },
 

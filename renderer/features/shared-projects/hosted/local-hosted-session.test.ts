@@ -43,7 +43,7 @@ function playShell() {
     open: vi.fn<LocalHostedBridge['open']>(async () => view()),
     status: vi.fn<LocalHostedBridge['status']>(async () => view()),
     execute,
-    receive: vi.fn<LocalHostedBridge['receive']>(async () => Uint8Array.of(7)),
+    receive: vi.fn<LocalHostedBridge['receive']>(async () => [Uint8Array.of(7), Uint8Array.of(8)]),
     revealWorkspaceEdit: vi.fn<LocalHostedBridge['revealWorkspaceEdit']>(async () => {}),
     close: vi.fn<LocalHostedBridge['close']>(async () => {}),
   } satisfies LocalHostedBridge
@@ -94,10 +94,11 @@ test('records go to the home and back, whole and one after the other', async () 
     value: { projectHandle: id(80).value, purpose: 2 },
   })
 
-  bridge.receive.mockResolvedValueOnce(new Uint8Array())
+  bridge.receive.mockResolvedValueOnce([])
   const reading = lane.receiveRecord()
   await expect(lane.receiveRecord()).rejects.toThrow('项目通道已有读取者')
-  expect(await reading).toEqual(Uint8Array.of(7))
+  expect([await reading, await lane.receiveRecord()]).toEqual([Uint8Array.of(7), Uint8Array.of(8)])
+  expect(bridge.receive).toHaveBeenCalledTimes(2)
 
   const blocked = Promise.withResolvers<never>()
   bridge.execute.mockReturnValueOnce(blocked.promise)
@@ -117,7 +118,7 @@ test('a record that is too large closes its lane, and is wiped', async () => {
   const { session, bridge } = createSession()
   const lane = await (await session.acquire(reference())).port.port.openRelayLane('content')
   const record = new Uint8Array(65_537).fill(1)
-  bridge.receive.mockResolvedValueOnce(record)
+  bridge.receive.mockResolvedValueOnce([record])
   await expect(lane.receiveRecord()).rejects.toThrow('项目数据帧大小无效')
   expect(record.some(Boolean)).toBe(false)
   await expect(lane.receiveRecord()).rejects.toThrow('项目通道已关闭')
@@ -128,11 +129,11 @@ test('nothing of one login reaches the next', async () => {
   const { port: connection } = await session.acquire(reference())
   const lane = await connection.port.openRelayLane('control')
   const record = Uint8Array.of(7)
-  const arriving = Promise.withResolvers<Uint8Array>()
+  const arriving = Promise.withResolvers<Uint8Array[]>()
   bridge.receive.mockReturnValueOnce(arriving.promise)
   const reading = expect(lane.receiveRecord()).rejects.toThrow('登录状态已改变')
   login.current = 'login-2'
-  arriving.resolve(record)
+  arriving.resolve([record])
   await reading
   expect(record).toEqual(Uint8Array.of(0))
   await expect(session.acquire(reference())).rejects.toThrow('登录状态已改变')

@@ -119,13 +119,13 @@ export class LocalHostedSession<Connection extends HomeConnection> implements Pr
     return result
   }
 
-  async receive(laneHandle: string): Promise<Uint8Array> {
-    const record = await this.#options.bridge.receive(this.#requireHandle(), laneHandle)
+  async receive(laneHandle: string): Promise<Uint8Array[]> {
+    const records = await this.#options.bridge.receive(this.#requireHandle(), laneHandle)
     try {
       this.#requireLogin()
-      return record
+      return records
     } catch (error) {
-      record.fill(0)
+      for (const record of records) record.fill(0)
       throw error
     }
   }

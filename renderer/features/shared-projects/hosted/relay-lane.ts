@@ -1,4 +1,4 @@
-import { MAX_LANE_RECORD_BYTES } from '@quillstead/types/shared-project-limits'
+import { MAX_LANE_RECORD_BYTES, MAX_RECORDS_AT_ONCE } from '@quillstead/types/shared-project-limits'
 import { connectionError } from './connection-error.ts'
 import type { ExecuteHostedAction } from './local-hosted-bridge.ts'
 import type { RecordPipe } from './ports.ts'
@@ -6,8 +6,8 @@ import type { RecordPipe } from './ports.ts'
 /** What lanes need of the page's client. */
 export interface LaneClient {
   execute: ExecuteHostedAction
-  /** Empty when nothing has come for a while. */
-  receive(laneHandle: string): Promise<Uint8Array>
+  /** None when nothing has come for a while. */
+  receive(laneHandle: string): Promise<Uint8Array[]>
   /** Throws unless the device lets this login into the project at the moment. */
   requireProject(projectHandle: string): void
 }
@@ -20,6 +20,7 @@ export class RelayLane implements RecordPipe {
   readonly #projectHandle: string
   readonly #laneHandle: string
   readonly #queue: Uint8Array[] = []
+  readonly #received: Uint8Array[] = []
   #isClosed = false
   #isWriting = false
   #isReading = false
@@ -44,9 +45,8 @@ export class RelayLane implements RecordPipe {
     if (this.#isReading) throw connectionError('laneBusy')
     this.#isReading = true
     try {
-      let record = await this.#receive()
-      while (record.length === 0) record = await this.#receive()
-      return record
+      while (this.#received.length === 0) await this.#receive()
+      return this.#received.shift()!
     } catch (error) {
       this.close()
       throw error
@@ -58,19 +58,19 @@ export class RelayLane implements RecordPipe {
   close(): void {
     if (this.#isClosed) return
     this.#isClosed = true
-    for (const record of this.#queue.splice(0)) record.fill(0)
+    for (const record of [...this.#queue.splice(0), ...this.#received.splice(0)]) record.fill(0)
     // The device closes it anyway once the client is gone.
     this.#client.execute({ case: 'closeLane', value: this.#laneHandle }).catch(() => {})
   }
 
-  async #receive(): Promise<Uint8Array> {
-    const record = await this.#client.receive(this.#laneHandle)
+  async #receive(): Promise<void> {
+    const records = await this.#client.receive(this.#laneHandle)
     try {
       this.#requireOpen()
-      if (record.length > MAX_LANE_RECORD_BYTES) throw connectionError('recordSize')
-      return record
+      if (records.some(({ length }) => length > MAX_LANE_RECORD_BYTES)) throw connectionError('recordSize')
+      this.#received.push(...records)
     } catch (error) {
-      record.fill(0)
+      for (const record of records) record.fill(0)
       throw error
     }
   }
@@ -79,12 +79,14 @@ export class RelayLane implements RecordPipe {
   async #sendQueued(): Promise<void> {
     this.#isWriting = true
     try {
-      for (let record = this.#queue[0]; record; record = this.#queue[0]) {
+      for (;;) {
+        const [record, ...moreRecords] = this.#queue.slice(0, MAX_RECORDS_AT_ONCE)
+        if (!record) return
         this.#requireOpen()
-        await this.#client.execute({ case: 'sendRecord', value: { laneHandle: this.#laneHandle, record } })
+        const value = { laneHandle: this.#laneHandle, record, moreRecords }
+        await this.#client.execute({ case: 'sendRecord', value })
         if (this.#isClosed) return
-        this.#queue.shift()
-        record.fill(0)
+        for (const sent of this.#queue.splice(0, 1 + moreRecords.length)) sent.fill(0)
       }
     } catch {
       this.close()
