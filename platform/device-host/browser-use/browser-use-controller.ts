@@ -100,6 +100,37 @@ export function createBrowserUseController(options: BrowserUseControllerOptions)
     waiting.set(id, setTimeout(tell, TELLING_PAUSE_MS, id).unref())
   }
 
+  let nextLook: NodeJS.Timeout | undefined
+
+  /** Spares what somebody sees, and what was used a moment ago. Looks again when the next one has rested long enough. */
+  async function prune(policy: BrowserPruningPolicy): Promise<void> {
+    await load()
+    const { maxWarmSessions = Infinity, warmTtlMs = Infinity, suspendedTtlMs = Infinity } = policy
+    const unseen = [...sessions.values()]
+      .filter((session) => !panels.of(session.id()).visible)
+      .map((session) => ({ session, restsFor: now() - session.usedAt() }))
+      .sort((one, other) => one.restsFor - other.restsFor)
+    const idle = unseen.filter(({ restsFor }) => restsFor >= MIN_REST_MS)
+    const warm = idle.filter(({ session }) => !session.isSuspended())
+    const surplus = warm.filter(({ restsFor }, index) => index >= maxWarmSessions || restsFor > warmTtlMs)
+    const forgotten = idle.filter(
+      ({ session, restsFor }) =>
+        session.isSuspended() && restsFor > suspendedTtlMs && session.id() !== defaultBrowserSessionId,
+    )
+    await Promise.all([
+      ...surplus.map(({ session }) => session.suspend()),
+      ...forgotten.map(({ session }) => closeSession(session.id())),
+    ])
+
+    clearTimeout(nextLook)
+    const rested = Math.max(...unseen.filter(({ session }) => !session.isSuspended()).map(({ restsFor }) => restsFor))
+    const restsUntil = Math.max(warmTtlMs - rested, 0) + MIN_REST_MS
+    // A site that can't be put to rest is looked at when the next panel closes.
+    if (!isClosing && Number.isFinite(restsUntil)) {
+      nextLook = setTimeout(() => void prune(policy).catch(() => {}), restsUntil).unref()
+    }
+  }
+
   function tell(id: string): void {
     clearTimeout(waiting.get(id))
     waiting.delete(id)
@@ -216,26 +247,7 @@ export function createBrowserUseController(options: BrowserUseControllerOptions)
       return session.record()
     },
 
-    /** Spares what somebody sees, and what was used a moment ago. */
-    async prune(policy: BrowserPruningPolicy): Promise<void> {
-      await load()
-      const { maxWarmSessions = Infinity, warmTtlMs = Infinity, suspendedTtlMs = Infinity } = policy
-      const idle = [...sessions.values()]
-        .filter((session) => !panels.of(session.id()).visible)
-        .map((session) => ({ session, restsFor: now() - session.usedAt() }))
-        .filter(({ restsFor }) => restsFor >= MIN_REST_MS)
-        .sort((one, other) => one.restsFor - other.restsFor)
-      const warm = idle.filter(({ session }) => !session.isSuspended())
-      const surplus = warm.filter(({ restsFor }, index) => index >= maxWarmSessions || restsFor > warmTtlMs)
-      const forgotten = idle.filter(
-        ({ session, restsFor }) =>
-          session.isSuspended() && restsFor > suspendedTtlMs && session.id() !== defaultBrowserSessionId,
-      )
-      await Promise.all([
-        ...surplus.map(({ session }) => session.suspend()),
-        ...forgotten.map(({ session }) => closeSession(session.id())),
-      ])
-    },
+    prune,
 
     async attachPanel(request: PanelRequest & { ownerRunId?: string }): Promise<BrowserUseSession> {
       const session = await find(request.browserSessionId)
@@ -313,6 +325,7 @@ export function createBrowserUseController(options: BrowserUseControllerOptions)
     /** Answers how many sessions were open. What is kept of them is written first, or deleted. */
     async closeAllBrowserUseSessions({ preserveCheckpoints = false } = {}): Promise<{ closed: number }> {
       isClosing = true
+      clearTimeout(nextLook)
       const open = [...sessions.values()].filter((session) => !session.isSuspended())
       for (const id of waiting.keys()) tell(id)
       if (preserveCheckpoints) await Promise.all(open.map((session) => session.suspend()))

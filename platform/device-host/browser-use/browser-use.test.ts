@@ -1,6 +1,6 @@
 import type { BrowserUseSession } from '@quillstead/types/device-surfaces'
 import { createMemoryHost, type MemoryHost } from '@quillstead/memory-host/memory-host'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { HostPage } from '../../../shell/host/desktop-host.ts'
 import { BROWSER_USE_COMMANDS } from '../command-names.ts'
 import type { StoredBrowserSession } from './browser-session-store.ts'
@@ -223,6 +223,18 @@ test('pruning spares what is seen or was just used', async () => {
   time += 1_000_000
   await call('browser_use_prune_sessions', { policy: { warmTtlMs: 900_000, suspendedTtlMs: 900_000 } })
   expect(await states()).toEqual({ seen: 'active', warm: 'suspended', new: 'suspended' })
+})
+
+test('a site that nobody sees rests in time, though no other panel closes', async () => {
+  await create('a')
+  await navigate('a', 'https://one.example/')
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  await call('browser_use_prune_sessions', { policy: { warmTtlMs: 900_000 } })
+  expect(host.views.all()).toHaveLength(1)
+  time += 1_000_000
+  await vi.advanceTimersByTimeAsync(1_000_000)
+  await vi.waitFor(() => expect(host.views.all()).toEqual([]))
 })
 
 test('clearing takes the panel, the tabs and what was stored of them', async () => {
