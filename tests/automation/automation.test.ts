@@ -4,7 +4,7 @@ import { call } from '@quillstead/test-model-provider/turns'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { beforeAll, expect, it, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
-import { click, hears, openChat, say, unreadTitles } from '../conversation/chat-window.ts'
+import { beginTask, click, hears, openChat, say, unreadTitles } from '../conversation/chat-window.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
 
 beforeAll(prepareBuild)
@@ -20,7 +20,7 @@ it('people make tasks by saying so or by a form, and they run by themselves in t
   await hears(user, 'You will hear of it.')
 
   await click(user, 'Automation')
-  await user.sees('Cron · 0 8 * * *')
+  await user.sees('Daily, 8:00')
   await user.press('Create')
   await user.fill('Automation title', 'Morning news')
   await user.fill('Add a prompt, for example: check project status every day and summarize risks', 'Write the news')
@@ -33,7 +33,7 @@ it('people make tasks by saying so or by a form, and they run by themselves in t
   await vi.waitFor(async () => expect(await readFile(path.join(folder, 'news.md'), 'utf8')).toBe('All is well.'))
   await vi.waitFor(async () => expect(await unreadTitles(user)).toEqual(['Morning news']))
 
-  await click(user, 'New task')
+  await beginTask(user)
   await click(user, 'Automation')
   await user.sees('2 tasks')
   await user.sees('Healthy')

@@ -4,7 +4,7 @@ import type { ModelProviderRow } from '@quillstead/types/model-connections'
 import { beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { temporaryFolder } from '../shell/running-application.ts'
-import { click, hears, openChat, pressIn, rowsOf, say, type Window, written } from './chat-window.ts'
+import { beginTask, click, hears, openChat, pressIn, rowsOf, say, written, type Window } from './chat-window.ts'
 
 beforeAll(prepareBuild)
 
@@ -43,7 +43,7 @@ it('a bad day loses no word, and says what would help', async () => {
   await user.press('Send failed · Retry')
   await hears(user, 'In red.')
 
-  await click(user, 'New task')
+  await beginTask(user)
   await vi.waitFor(async () => expect(await rowsOf(user)).toEqual([]))
   await click(user, 'What for the roof?')
   await hears(user, 'In red.')

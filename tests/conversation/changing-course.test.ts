@@ -1,7 +1,7 @@
 import { beforeAll, expect, it, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { temporaryFolder } from '../shell/running-application.ts'
-import { click, hears, openChat, pressIn, reload, rowsOf, say, written } from './chat-window.ts'
+import { beginTask, click, hears, openChat, pressIn, reload, rowsOf, say, written } from './chat-window.ts'
 
 beforeAll(prepareBuild)
 
@@ -27,7 +27,7 @@ it('what was said can be taken back, or gone on from, and nothing written is los
   await user.sees('And the floor?')
 
   // A visit elsewhere changes nothing of all that.
-  await click(user, 'New task')
+  await beginTask(user)
   await shows()
   await click(user, 'What for the roof?')
   await shows('What for the roof?', 'Slate.', 'And the walls?', 'Larch.')

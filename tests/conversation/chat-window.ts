@@ -94,6 +94,12 @@ export function click({ page }: Window, text: string): Promise<void> {
   })
 }
 
+/** Ends where a new conversation begins: what is written before would stay in the old one. */
+export async function beginTask(user: Window): Promise<void> {
+  await click(user, 'New task')
+  await vi.waitFor(async () => expect(await user.page.evaluate('location.pathname')).toBe('/workbench/new'))
+}
+
 /** Presses a button of the row that says that. */
 export function pressIn({ page }: Window, row: string, name: string): Promise<void> {
   return vi.waitFor(async () => {

@@ -2,7 +2,7 @@ import { call, think, type Turn } from '@quillstead/test-model-provider/turns'
 import { beforeAll, expect, it } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { temporaryFolder } from '../shell/running-application.ts'
-import { click, hears, openChat, rowsOf, say } from './chat-window.ts'
+import { beginTask, hears, openChat, rowsOf, say } from './chat-window.ts'
 
 beforeAll(prepareBuild)
 
@@ -11,7 +11,7 @@ it('a model that writes its thoughts and calls into the text looks like any othe
   const args = { path: 'party.md', content: '# Summer party\n' }
 
   async function work(message: string, ...turns: Turn[]): Promise<string[]> {
-    await click(user, 'New task')
+    await beginTask(user)
     model.play(...turns)
     await say(user, message)
     await hears(user, 'It’s written.')

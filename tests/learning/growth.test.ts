@@ -19,6 +19,7 @@ import {
   loadGrowthView,
   loadMoreDreamHistory,
 } from '../../renderer/features/learning/growth-view.ts'
+import { lookUpConversations } from '../../renderer/features/learning/experience-sources.ts'
 import { DEVICE } from '../../shell/agent-runtime-device/product-port/port.fixture.ts'
 
 /** What the shell makes of the page's commands. */
@@ -101,8 +102,10 @@ test('pages see and decide what the device has learned, and both count the same'
   const { pendingExperiences: waiting, metrics } = await loadGrowthView(port)
   expect(metrics.pending).toBe(3)
   const title = 'Export the quarterly report for finance'
-  const source = { conversationId: agent.chat.id, sourceState: 'active', title, outcome: 'success' }
+  const source = { conversationId: agent.chat.id, outcome: 'success' }
   expect(waiting.at(-1)).toMatchObject({ title: FOUND.claim, canAdopt: true, sourceCount: 1, sources: [source] })
+  const conversations = await lookUpConversations(port, waiting.at(-1)!.sources)
+  expect(conversations.get(agent.chat.id)).toMatchObject({ sourceState: 'active', title })
   const [instinct, other, memory] = waiting.map(({ proposal }) => proposal!)
   expect(await port.approveEvolutionProposal(memory!, { idempotencyKey: 'a' })).toMatchObject({
     disposition: 'committed',

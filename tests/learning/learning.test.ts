@@ -1,7 +1,7 @@
 import { call } from '@quillstead/test-model-provider/turns'
 import { beforeAll, expect, it, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
-import { click, hears, openChat, say } from '../conversation/chat-window.ts'
+import { beginTask, click, hears, openChat, say } from '../conversation/chat-window.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
 
 beforeAll(prepareBuild)
@@ -26,14 +26,14 @@ it('the agent dreams when it is asked to, and uses what the user lets it keep', 
   await user.press('Review now')
   // The page looks once a minute while a dream hasn't begun, and at once when the user comes back.
   await vi.waitFor(() => expect(JSON.stringify(model.requests.at(-1)?.body)).toContain('learning_verify'))
-  await click(user, 'New task')
+  await beginTask(user)
   await click(user, 'Growth')
-  await user.sees('Found 1 experiences worth confirming')
+  await user.sees('Found 1 experience worth confirming')
   await user.press('View findings')
   await user.press('Use this experience')
   await user.sees('This experience is adopted.')
 
-  await click(user, 'New task')
+  await beginTask(user)
   model.play(['It is on its way.'])
   await say(user, 'Send the quarterly reports to finance')
   await hears(user, 'It is on its way.')

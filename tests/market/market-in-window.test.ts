@@ -5,7 +5,7 @@ import { call, type ReceivedRequest, type Turn } from '@quillstead/test-model-pr
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { everythingWritten } from '../agent-device/everything-written.ts'
-import { click, hears, openChat, say, type Window } from '../conversation/chat-window.ts'
+import { beginTask, click, hears, openChat, say, type Window } from '../conversation/chat-window.ts'
 import { chooseFileIn } from '../page/file-chooser.ts'
 import { keyboardOf } from '../page/keyboard.ts'
 import { signInByCode, signOut } from '../page/open-window.ts'
@@ -59,7 +59,7 @@ test('the agent is given tools and skills by one user, and the next one sees not
   await user.press('Add to current teammate')
   await user.sees('Added')
 
-  await click(user, 'New task')
+  await beginTask(user)
   await click(user, 'Permission')
   await click(user, 'Request approval')
   for (const server of ['By-program', 'By-address']) {
@@ -72,7 +72,7 @@ test('the agent is given tools and skills by one user, and the next one sees not
   const isDrawn = `document.querySelector('.timeline-entry__artifact-images img')?.naturalWidth > 0`
   await vi.waitFor(async () => expect(await user.page.evaluate(isDrawn)).toBe(true))
 
-  await click(user, 'New task')
+  await beginTask(user)
   await user.fill('Task request', '@tid')
   await user.sees('Knows all about tides')
   await press('Enter')

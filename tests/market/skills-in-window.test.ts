@@ -1,7 +1,7 @@
 import { call } from '@quillstead/test-model-provider/turns'
 import { beforeAll, expect, it } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
-import { click, hears, openChat, rowsOf, say } from '../conversation/chat-window.ts'
+import { beginTask, click, hears, openChat, rowsOf, say } from '../conversation/chat-window.ts'
 import { keyboardOf } from '../page/keyboard.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
 import { skillText } from './device-skills.ts'
@@ -32,7 +32,7 @@ it('the agent writes a skill, the user installs it beside the conversation, and 
   await user.press('Install')
   await user.sees('Installed')
 
-  await click(user, 'New task')
+  await beginTask(user)
   const { press } = keyboardOf(user.page)
   await user.fill('Task request', '@quo')
   await user.sees('Knows all about quotes')

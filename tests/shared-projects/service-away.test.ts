@@ -4,7 +4,7 @@ import { createTestModelProvider, type TestModelProvider } from '@quillstead/tes
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { beforeAll, onTestFinished, test } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
-import { click, hears, openChat, reload, say, type Window } from '../conversation/chat-window.ts'
+import { beginTask, click, hears, openChat, reload, say, type Window } from '../conversation/chat-window.ts'
 import { copyAnnsData } from '../page/anns-data.ts'
 import { openWindow, signInByCode, startCloud } from '../page/open-window.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
@@ -57,7 +57,7 @@ test('while the service is away people work on, also after a new start, and owne
   await answers(before, model, 'And now?')
   await reload(before)
   await hears(before, 'And now?')
-  await click(before, 'New task')
+  await beginTask(before)
   await answers(before, model, 'Something else')
   await before.quit()
 

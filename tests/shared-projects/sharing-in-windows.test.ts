@@ -3,7 +3,7 @@ import path from 'node:path'
 import { call } from '@quillstead/test-model-provider/turns'
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
-import { click, hears, say, type Window } from '../conversation/chat-window.ts'
+import { beginTask, click, hears, say, type Window } from '../conversation/chat-window.ts'
 import { answerPathDialogs } from '../page/path-dialog.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
 import { openVirtualDisplay } from '../window-host/virtual-display.ts'
@@ -71,7 +71,7 @@ test('what is lent, copied and shared can be taken back, and the owner’s folde
   await ann.sees('This workspace is shared.')
   await ann.press('Close')
   // Whoever wants to begin something there is led to the project.
-  await click(ann, 'New task')
+  await beginTask(ann)
   await ann.press('Open project')
   await ann.sees('Connected')
   await bea.quit()

@@ -4,7 +4,7 @@ import { createTestModelProvider } from '@quillstead/test-model-provider/server'
 import { call } from '@quillstead/test-model-provider/turns'
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
-import { click, hears, openChat, say, type Window } from '../conversation/chat-window.ts'
+import { beginTask, click, hears, openChat, say, type Window } from '../conversation/chat-window.ts'
 import { ACCOUNT, connectModel, signInByCode, signOut } from '../page/open-window.ts'
 import { answerPathDialogs } from '../page/path-dialog.ts'
 import { check } from '../shared-projects/shared-windows.ts'
@@ -30,7 +30,7 @@ test('what is made in a week stays within reach, whatever happens to its folder,
   const house = path.join(disk, 'House')
   await mkdir(house)
   await choose(house)
-  await click(user, 'New task')
+  await beginTask(user)
   await addFolder(user)
   await beginsIn(user, 'House')
   const report = '# Report\n\nThe numbers are in [the comparison](data/comparison.csv).'
@@ -117,7 +117,7 @@ test('what is made in a week stays within reach, whatever happens to its folder,
   await user.sees('Villa')
   await click(user, 'Compare the offers')
   await readReport(user)
-  await click(user, 'New task')
+  await beginTask(user)
   await beginsIn(user, 'Villa')
   attic.play([call('read_file', { path: 'report.md' })], ['It is all there.'])
   await say(user, 'Is the report still there?')
