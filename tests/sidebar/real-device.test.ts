@@ -45,6 +45,8 @@ it('the list follows the agent’s device, also after its death, and is another 
   await user.fill('Session name', 'Long letter')
   await user.press('Save')
   await shows('House', 'Roof', 'Default workspace', 'Later', 'Long letter')
+  // On its way out the dialog still gives the focus back, which closes a menu.
+  await vi.waitFor(async () => expect(await user.page.evaluate(`document.querySelector('[role=dialog]')`)).toBeNull())
   await user.press('Session actions')
   await user.press('Archive')
   await user.press('Archive session')
