@@ -33,20 +33,31 @@ export async function writeTarArchive(
   { signal, progress }: TarWriteOptions = {},
 ): Promise<void> {
   let position = 0n
+  // Every write may be a message to another process, and most files are smaller than one.
+  const gathered = new Uint8Array(TAR_IO_CHUNK_BYTES)
+  let length = 0
 
   async function write(bytes: Uint8Array): Promise<void> {
-    for (let start = 0; start < bytes.length; start += TAR_IO_CHUNK_BYTES) {
-      signal?.throwIfAborted()
-      const chunk = bytes.subarray(start, start + TAR_IO_CHUNK_BYTES)
-      await sink.write(position, chunk)
-      position += BigInt(chunk.length)
+    for (let start = 0; start < bytes.length;) {
+      const part = bytes.subarray(start, start + gathered.length - length)
+      gathered.set(part, length)
+      length += part.length
+      start += part.length
+      if (length === gathered.length) await flush()
     }
+  }
+
+  async function flush(): Promise<void> {
+    signal?.throwIfAborted()
+    if (length === 0) return
+    await sink.write(position, gathered.slice(0, length))
+    position += BigInt(length)
+    length = 0
   }
 
   async function writeEntry(entry: WorkspaceTreeEntry, index: number): Promise<void> {
     const { records, type, mode, size } = describeEntry(entry)
     const pax = buildPaxRecords(records)
-    // Together, since every write may be a message to another process.
     await write(
       join([
         buildTarHeader(`PaxHeaders/${index}`, 'x', pax.length, 0o644),
@@ -69,7 +80,7 @@ export async function writeTarArchive(
       progress?.(index + 1, copies.length)
     }
     await write(new Uint8Array(2 * TAR_BLOCK_BYTES))
-    signal?.throwIfAborted()
+    await flush()
     await sink.commit()
   } catch (error) {
     await sink.abort().catch((abortError: unknown) => {

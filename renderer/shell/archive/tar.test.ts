@@ -89,7 +89,9 @@ test('a file of eight gibibytes has its size in the pax record only', async () =
   const sink = createSink()
   const size = 8n * 1024n ** 3n
   const entry = { relativePath: 'a', node: { case: 'file', value: { byteLength: size } } } as const
-  await expect(writeTarArchive([entry], async () => {}, sink)).rejects.toThrow('a file was not finished')
+  // Small pieces leave together.
+  const begin: TarFileWriter = (_, target) => target.write(0n, new Uint8Array(TAR_IO_CHUNK_BYTES))
+  await expect(writeTarArchive([entry], begin, sink)).rejects.toThrow('a file was not finished')
   const written = new TextDecoder().decode(sink.chunks[0])
   expect(written).toContain(`size=${size}\n`)
   expect(written.slice(1024 + 124, 1024 + 136)).toBe('00000000000\0')
