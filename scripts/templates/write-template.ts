@@ -2,6 +2,7 @@ import { pack } from '@quillstead/office-package/pack'
 import { escapeXml, tag } from '@quillstead/office-package/write-xml'
 import { strToU8 } from 'fflate'
 import { openEditableDeck } from '../../platform/office-engine/writing/editable-deck.ts'
+import { COLOUR_MAP } from '../../platform/office-engine/writing/notes.ts'
 import { type Design, designsOf, type Mark, PAGE_NUMBER, type Place, points, TITLE } from './layouts.ts'
 import type { Look } from './looks.ts'
 import { fill, frame, levels } from './markup.ts'
@@ -148,16 +149,6 @@ function theme({ name, colours, headings }: Look): string {
       ),
     ),
   )
-}
-
-const COLOUR_MAP = {
-  bg1: 'lt1',
-  tx1: 'dk1',
-  bg2: 'lt2',
-  tx2: 'dk2',
-  hlink: 'hlink',
-  folHlink: 'folHlink',
-  ...Object.fromEntries([1, 2, 3, 4, 5, 6].map((number) => [`accent${number}`, `accent${number}`])),
 }
 
 function master(numbers: readonly number[]): string {

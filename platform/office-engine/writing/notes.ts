@@ -66,21 +66,24 @@ function addNotes(parts: EditableParts, slide: string): string {
   return path
 }
 
+/** Which colours of the theme are text and ground: the usual ones. */
+export const COLOUR_MAP = {
+  bg1: 'lt1',
+  tx1: 'dk1',
+  bg2: 'lt2',
+  tx2: 'dk2',
+  hlink: 'hlink',
+  folHlink: 'folHlink',
+  ...Object.fromEntries([1, 2, 3, 4, 5, 6].map((number) => [`accent${number}`, `accent${number}`])),
+}
+
 /** Each presentation with notes needs one, with a theme of its own. */
 function notesMasterOf(parts: EditableParts): string {
   const main = targetOf(parts, '', 'officeDocument')!
   const known = targetOf(parts, main, 'notesMaster')
   if (known !== undefined) return known
   const path = parts.freePath('ppt/notesMasters/notesMaster#.xml')
-  const colours = tag('p:clrMap', {
-    bg1: 'lt1',
-    tx1: 'dk1',
-    bg2: 'lt2',
-    tx2: 'dk2',
-    hlink: 'hlink',
-    folHlink: 'folHlink',
-    ...Object.fromEntries([1, 2, 3, 4, 5, 6].map((number) => [`accent${number}`, `accent${number}`])),
-  })
+  const colours = tag('p:clrMap', COLOUR_MAP)
   parts.write(path, parseXml(tag('p:notesMaster', NAMESPACES, content(true), colours)), `${FORMAT}.notesMaster+xml`)
   const theme = targetOf(parts, targetOf(parts, main, 'slideMaster') ?? main, 'theme')
   if (theme !== undefined) {
