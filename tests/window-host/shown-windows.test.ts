@@ -46,6 +46,6 @@ test('a window opens within the screen, whatever place and size are wished for',
   await vi.waitFor(() => expect(window.bounds()).toEqual({ x: 680, y: 30, width: 600, height: 500 }))
 
   const large = await open('quillstead://app/', { width: 1440, height: 960, minWidth: 1300, minHeight: 900 })
-  const { width, height } = await vi.waitUntil(() => large.bounds().width <= 1280 && large.bounds())
-  expect({ width, height }).toEqual({ width: 1280, height: 860 })
+  // A title bar of the system would stand above it.
+  await vi.waitFor(() => expect(large.bounds()).toEqual({ x: 0, y: 40, width: 1280, height: 860 }))
 })

@@ -219,7 +219,8 @@ function fitInto(screen: Rect, options: WindowOptions): WindowOptions {
   return {
     ...options,
     x: x === undefined && isSmaller ? screen.x : x && Math.min(x, screen.x + screen.width - width),
-    y: y === undefined && isSmaller ? screen.y : y && Math.min(y, screen.y + screen.height - height),
+    // Below the title bar, which would be out of reach otherwise.
+    y: y === undefined && isSmaller ? screen.y + TITLE_BAR : y && Math.min(y, screen.y + screen.height - height),
     width,
     height,
     minWidth: Math.min(minWidth, most.width),
