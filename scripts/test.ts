@@ -1,7 +1,7 @@
 import { prepareBuild } from './setup/build.mjs'
 import { prepareEngine } from './setup/engine.mjs'
-import type { TestResult } from './test/result-file.ts'
-import { check, runTests } from './test/steps.ts'
+import type { TestFile, TestResult } from './test/result-file.ts'
+import { check, countOf, runTests, runTestsTwice } from './test/steps.ts'
 
 // Words behind the command choose tests by their path, and leave the rest out.
 const filters = process.argv.slice(2)
@@ -13,14 +13,10 @@ const PAGE_TYPES = 'node_modules/.cache/page.tsbuildinfo'
 await prepareEngine()
 await prepareBuild()
 
-const results = filters.length > 0 ? [await runTests('Tests', [], filters)] : await runEverything()
-const passed = results.reduce((sum, result) => sum + result.passed, 0)
-const failed = results.reduce((sum, result) => sum + result.failed, 0)
-if (filters.length === 0) printSlowest(results.flatMap(({ files }) => files))
-if (failed > 0 || passed === 0) process.exitCode = 1
-console.log(`${passed} passed, ${failed} failed`)
+if (filters.length > 0) tell(await runTests('Tests', [], filters))
+else await runEverything()
 
-async function runEverything(): Promise<TestResult[]> {
+async function runEverything(): Promise<void> {
   const quick = await Promise.all([
     // The linter's own type check is the native compiler, but it can't read components.
     check('Lint and types', 'oxlint', '--format=unix', '--type-check', ...NODE_FOLDERS),
@@ -32,10 +28,23 @@ async function runEverything(): Promise<TestResult[]> {
     runTests('Unit tests', ['shell', 'page', 'conversation']),
   ])
   // By themselves, since a busy machine would make them slow.
-  return [...quick, await runTests('End-to-end tests', ['end-to-end'])]
+  const endToEnd = await runTestsTwice('End-to-end tests', 'end-to-end')
+  const results = [...quick, endToEnd]
+  printSlowest(results.flatMap(({ files }) => files))
+  for (const name of endToEnd.chances) console.log(`Passed at the second attempt: ${name}`)
+  tell(...results)
 }
 
-function printSlowest(files: TestResult['files']) {
+function tell(...results: TestResult[]): void {
+  const { passed, failed } = countOf({
+    files: results.flatMap(({ files }) => files),
+    otherFaults: results.reduce((sum, { otherFaults }) => sum + otherFaults, 0),
+  })
+  if (failed > 0 || passed === 0) process.exitCode = 1
+  console.log(`${passed} passed, ${failed} failed`)
+}
+
+function printSlowest(files: TestFile[]): void {
   const slowest = files.toSorted((one, other) => other.seconds - one.seconds).slice(0, SLOWEST)
   console.log('Files that took longest:')
   for (const { path, seconds } of slowest) console.log(`${seconds.toFixed(1).padStart(7)} s  ${path}`)

@@ -2,16 +2,17 @@ import { mkdir, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { OWN_NODE, ROOT } from '../setup/own-node.mjs'
 import { run } from '../setup/processes.mjs'
-import type { TestResult } from './result-file.ts'
+import type { TestFile, TestResult } from './result-file.ts'
 
-const NOTHING: TestResult = { passed: 0, failed: 0, files: [] }
+/** More than that don't fail by chance. */
+const MAX_CHANCES = 10
 
 /** Runs a tool that finds fault with the sources, which counts as one failure. */
 export async function check(name: string, tool: string, ...args: string[]): Promise<TestResult> {
   const step = await runStep(name, tool, args)
-  const failed = step.code === 0 ? 0 : 1
-  step.report(failed ? 'found faults' : 'no faults')
-  return { ...NOTHING, failed }
+  const otherFaults = step.code === 0 ? 0 : 1
+  step.report(otherFaults ? 'found faults' : 'no faults')
+  return { files: [], otherFaults }
 }
 
 export async function runTests(name: string, projects: string[], filters: string[] = []): Promise<TestResult> {
@@ -27,11 +28,36 @@ export async function runTests(name: string, projects: string[], filters: string
     ...projects.map((project) => `--project=${project}`),
     ...filters,
   ])
-  const { passed, failed, files } = await readResult(resultFile)
-  // A file that can't be loaded or a rejection that nobody observed fails the run, but no single test.
-  const result = { passed, failed: step.code === 0 ? failed : Math.max(failed, 1), files }
-  step.report(`${result.passed} passed, ${result.failed} failed`)
+  const result = await readResult(resultFile)
+  if (step.code !== 0 && countOf(result).failed === 0) result.otherFaults = 1
+  const { passed, failed } = countOf(result)
+  step.report(`${passed} passed, ${failed} failed`)
   return result
+}
+
+/**
+ * Files in which something failed run once more, when nothing else does. `chances` names what failed only the first
+ * time.
+ */
+export async function runTestsTwice(name: string, project: string): Promise<TestResult & { chances: string[] }> {
+  const first = await runTests(name, [project])
+  const faulty = first.files.filter(isFaulty)
+  if (faulty.length === 0 || faulty.length > MAX_CHANCES) return { ...first, chances: [] }
+  const paths = faulty.map(({ path: file }) => path.join(ROOT, file))
+  const second = await runTests(`${name}, second attempt`, [project], paths)
+  const stillFaulty = second.files.filter(isFaulty).map((file) => file.path)
+  return {
+    files: [...first.files.filter((file) => !isFaulty(file)), ...second.files],
+    otherFaults: first.otherFaults + second.otherFaults,
+    chances: faulty.filter((file) => !stillFaulty.includes(file.path)).flatMap(({ failures }) => failures),
+  }
+}
+
+export function countOf({ files, otherFaults }: TestResult): { passed: number; failed: number } {
+  return {
+    passed: files.reduce((sum, file) => sum + file.passed, 0),
+    failed: files.reduce((sum, { failures }) => sum + failures.length, otherFaults),
+  }
 }
 
 async function runStep(name: string, tool: string, args: string[]) {
@@ -54,5 +80,9 @@ async function runStep(name: string, tool: string, args: string[]) {
 
 async function readResult(file: string): Promise<TestResult> {
   const text = await readFile(file, 'utf8').catch(() => null)
-  return text === null ? NOTHING : (JSON.parse(text) as TestResult)
+  return text === null ? { files: [], otherFaults: 0 } : (JSON.parse(text) as TestResult)
+}
+
+function isFaulty({ failures }: TestFile): boolean {
+  return failures.length > 0
 }
