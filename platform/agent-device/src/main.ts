@@ -20,6 +20,11 @@ const COMMANDS: Record<string, (...args: string[]) => Promise<void>> = {
     await readAttachment(process.stdin, process.stdout)
   },
 
+  async 'write-document'() {
+    const { writeDocument } = await import('./documents/write-document.ts')
+    writeDocument()
+  },
+
   async 'draw-deck'() {
     const { answerDrawnDeck } = await import('./presentations/draw-deck-command.ts')
     await answerDrawnDeck(import.meta.filename, process.stdin, process.stdout)

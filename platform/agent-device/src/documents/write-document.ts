@@ -1,0 +1,81 @@
+import { PackageError } from '@quillstead/office-package/package-error'
+import { watchOverProcess } from '../process-watch.ts'
+import { ToolFailure } from '../tools/tool-failure.ts'
+import type {
+  NamedFile,
+  Passage,
+  ReadNamed,
+  WritableKind,
+  WritingMessage,
+  WritingRequest,
+  Written,
+} from './document-writer.ts'
+
+const LIMITS = { ms: 30_000, bytes: 1024 * 1024 * 1024 }
+
+/** Writes one document for the process that has started this one. */
+export function writeDocument(): void {
+  watchOverProcess(LIMITS)
+  const { read, take } = createRequests((name) => tell({ reads: name }))
+  process.on('message', (message: WritingRequest | NamedFile) => {
+    if ('name' in message) take(message)
+    else void carryOut(message, read).then(tell)
+  })
+}
+
+interface Writers {
+  write(text: string, read: ReadNamed): Promise<Written>
+  edit(file: Uint8Array, passage: Passage): Promise<Written>
+}
+
+/** Each loads libraries that only it needs. */
+const WRITERS: Record<WritableKind, () => Promise<Writers>> = {
+  async word() {
+    const [{ writeWord }, { editWord }] = await Promise.all([import('./word-file.ts'), import('./word-edit.ts')])
+    return { write: writeWord, edit: editWord }
+  },
+  async sheet() {
+    throw new ToolFailure('Workbooks can’t be written yet')
+  },
+}
+
+async function carryOut(request: WritingRequest, read: ReadNamed): Promise<WritingMessage> {
+  try {
+    const writers = await WRITERS[request.kind]()
+    const written = 'text' in request ? writers.write(request.text, read) : writers.edit(request.file, request.passage)
+    return { written: await written }
+  } catch (error) {
+    return { refused: reasonOf(error as Error) }
+  }
+}
+
+/** In a sentence for the user and the model. */
+function reasonOf(error: Error): string {
+  if (error instanceof ToolFailure) return error.message
+  if (error instanceof PackageError) return 'The document is damaged or locked'
+  return `The document can’t be written (${error.message})`
+}
+
+/** Each file is asked for once, however often it is named. */
+function createRequests(ask: (name: string) => void): { read: ReadNamed; take(file: NamedFile): void } {
+  const asked = new Map<string, PromiseWithResolvers<Uint8Array>>()
+  return {
+    read(name) {
+      const known = asked.get(name)
+      if (known) return known.promise
+      const request = Promise.withResolvers<Uint8Array>()
+      asked.set(name, request)
+      ask(name)
+      return request.promise
+    },
+    take(file) {
+      const request = asked.get(file.name)
+      if ('bytes' in file) request?.resolve(file.bytes)
+      else request?.reject(new ToolFailure(file.refused))
+    },
+  }
+}
+
+function tell(message: WritingMessage): void {
+  process.send!(message)
+}
