@@ -1,3 +1,4 @@
+import { columnLetters } from '@quillstead/office-package/cell-places'
 import { parseXml, type XmlElement } from '@quillstead/office-package/xml'
 import { escapeXml, tag } from '@quillstead/office-package/write-xml'
 import type { Chart } from './page.ts'
@@ -77,7 +78,7 @@ function plotOf(chart: Chart): string {
 function seriesOf(chart: Chart, index: number): string {
   const { type, categories, series } = chart
   const { name, values } = series[index]!
-  const column = columnName(index + 1)
+  const column = columnLetters(index + 1)
   const isRound = isRoundChart(chart)
   const colour = themeFill(accentOf(index))
   const slices = categories.map((_, idx) =>
@@ -198,12 +199,6 @@ function cached(kind: 'str' | 'num', range: string, values: readonly (string | n
     tag('c:f', {}, `Sheet1!${range}`),
     tag(`c:${kind}Cache`, {}, format, tag('c:ptCount', { val: values.length }), ...points),
   )
-}
-
-/** Of a workbook: A, B, … Z, AA. */
-export function columnName(index: number): string {
-  const letter = String.fromCharCode(65 + (index % 26))
-  return index < 26 ? letter : columnName(Math.floor(index / 26) - 1) + letter
 }
 
 /** The sixth accent is for lines. */

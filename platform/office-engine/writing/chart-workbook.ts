@@ -1,6 +1,6 @@
+import { cellName } from '@quillstead/office-package/cell-places'
 import { pack } from '@quillstead/office-package/pack'
 import { escapeXml, tag } from '@quillstead/office-package/write-xml'
-import { columnName } from './chart-part.ts'
 import type { Chart } from './page.ts'
 
 const RELATIONS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
@@ -15,7 +15,7 @@ export function writeWorkbook({ categories, series }: Chart): Uint8Array {
     ...categories.map((category, index) => [category, ...series.map(({ values }) => values[index] ?? null)]),
   ]
   const cell = (value: string | number | null, column: number, row: number): string => {
-    const r = `${columnName(column)}${row + 1}`
+    const r = cellName({ row, column })
     if (value === null) return ''
     if (typeof value === 'number') return tag('c', { r }, tag('v', {}, String(value)))
     return tag('c', { r, t: 'inlineStr' }, tag('is', {}, tag('t', {}, escapeXml(value))))

@@ -1,3 +1,4 @@
+import { columnLetters } from '@quillstead/office-package/cell-places'
 import { openOfficeParts } from '@quillstead/office-package/office-parts'
 import { parseXml } from '@quillstead/office-package/xml'
 import { strToU8, zipSync } from 'fflate'
@@ -6,7 +7,7 @@ import { base64Of } from '../reading/base64.ts'
 import { parsePptxPreview } from './slides.ts'
 import { listWorkbookSheets, parseDimensionRef, parseWorksheet, parseXlsxPreview, readCellText } from './spreadsheet.ts'
 import { parseTablePreview } from './table-preview.ts'
-import { buildTableSheetView, columnLetters } from './table-sheet-view.ts'
+import { buildTableSheetView } from './table-sheet-view.ts'
 import { parseDocxPreview } from './word-document.ts'
 
 type Files = Record<string, string>
@@ -69,6 +70,21 @@ test('a reference to a shared text that doesn’t exist names its cell', () => {
   expect(() => parseXlsxPreview(base64(files))).toThrow(
     expect.objectContaining({ reason: 'invalidSharedStringReference', params: { cell: 'B3', index: '1' } }),
   )
+})
+
+test('dates are shown as dates, and times as times', () => {
+  const formats = ['General', 'yyyy-mm-dd', '[$-409]h:mm\\ AM/PM', '[h]:mm', '0&quot; days&quot;_d']
+  const cells = [46053, 46053.5, 0.75, 1.5, 3].map((value, style) => `<c s="${style}"><v>${value}</v></c>`)
+  const [shown] = parseXlsxPreview(
+    base64({
+      'xl/workbook.xml': '<workbook><sheet name="A"/></workbook>',
+      'xl/styles.xml':
+        `<styleSheet><numFmts>${formats.map((code, id) => `<numFmt numFmtId="${200 + id}" formatCode="${code}"/>`).join('')}</numFmts>` +
+        `<cellXfs>${formats.map((_, id) => `<xf numFmtId="${200 + id}"/>`).join('')}<xf numFmtId="14"/></cellXfs></styleSheet>`,
+      'xl/worksheets/sheet1.xml': `<worksheet><row>${cells.join('')}<c s="5"><v>46053</v></c></row></worksheet>`,
+    }),
+  )
+  expect(shown?.rows).toEqual([['46053', '2026-01-31 12:00', '18:00', '36:00', '3', '2026-01-31']])
 })
 
 test('rows and columns stand where their references say, and the rest is counted', () => {

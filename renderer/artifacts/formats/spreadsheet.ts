@@ -1,11 +1,20 @@
+import { type ReadDate, dateReader } from '@quillstead/office-package/cell-dates'
+import { cellName, placeOf } from '@quillstead/office-package/cell-places'
 import type { OfficeParts } from '@quillstead/office-package/office-parts'
-import { childOf, descendants, eachElement, elementsOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
+import {
+  childOf,
+  descendants,
+  eachElement,
+  elementsOf,
+  parseXml,
+  textOf,
+  type XmlElement,
+} from '@quillstead/office-package/xml'
 import { FormatFailure } from './format-failure.ts'
 import { bytesOfBase64 } from '../reading/base64.ts'
 import { numberedParts, openOfficeFile, parsePart, readPart, referenceOf } from './office-file.ts'
 import {
   buildTableSheetView,
-  columnLetters,
   dropEmptyRows,
   MAX_SHEET_COLUMNS,
   MAX_SHEET_ROWS,
@@ -16,14 +25,17 @@ const WORKBOOK = 'xl/workbook.xml'
 /** Cells share their texts, so a small file may say more than there is room for. */
 const MAX_SHOWN_CHARACTERS = 64 * 1024 * 1024
 
-/** The sheets of a workbook, with their values as they are stored. */
+/** The sheets of a workbook, with their values as they are stored, but dates as dates. */
 export function parseXlsxPreview(base64: string): TableSheetView[] {
   const parts = openOfficeFile(bytesOfBase64(base64))
   const listed = listWorkbookSheets(parts)
   if (listed.length === 0) throw new FormatFailure('noVisibleSheets')
+  const readDate = readPart('XLSX styles', () => dateReader(parseXml(parts.get(WORKBOOK)!), parts.get('xl/styles.xml')))
   const sheets = listed.flatMap(({ sheetName, sheetPath }, position) => {
     const part = parts.get(sheetPath)
-    return part?.length ? [{ sheetName, sheetKey: `xlsx:${position}:${sheetPath}`, ...parseWorksheet(part) }] : []
+    return part?.length
+      ? [{ sheetName, sheetKey: `xlsx:${position}:${sheetPath}`, ...parseWorksheet(part, readDate) }]
+      : []
   })
   if (sheets.length === 0) throw new FormatFailure('emptySheet')
   const texts = readSharedStrings(parts.get('xl/sharedStrings.xml'), sheets)
@@ -61,7 +73,7 @@ export interface Worksheet {
 }
 
 /** Reads what is shown, and of the rest how much it is. */
-export function parseWorksheet(xml: string | Uint8Array): Worksheet {
+export function parseWorksheet(xml: string | Uint8Array, readDate?: ReadDate): Worksheet {
   const rows: WorksheetCell[][] = []
   let dimension: { rows: number; cols: number } | undefined
   let nextRow = 0
@@ -80,7 +92,7 @@ export function parseWorksheet(xml: string | Uint8Array): Worksheet {
       if (column >= MAX_SHEET_COLUMNS) continue
       const cells = (rows[index] ??= [])
       while (cells.length < column) cells.push('')
-      cells[column] = readCell(cell)
+      cells[column] = readCell(cell, readDate)
     }
   }
 
@@ -112,7 +124,7 @@ export function readCellText(cell: XmlElement, sharedStrings: readonly string[])
   return sharedStrings[read] ?? refuseReference(cell.attributes['r'] ?? '?', String(read))
 }
 
-function readCell(cell: XmlElement): WorksheetCell {
+function readCell(cell: XmlElement, readDate?: ReadDate): WorksheetCell {
   const type = cell.attributes['t']
   const value = childOf(cell, 'v')
   const stored = value ? textOf(value) : ''
@@ -124,7 +136,7 @@ function readCell(cell: XmlElement): WorksheetCell {
   if (type === 'inlineStr') return sharedText(childOf(cell, 'is'))
   if (type === 'b' && (trimmed === '1' || trimmed === '0')) return trimmed === '1' ? 'TRUE' : 'FALSE'
   if (type === 'str' && value) return stored
-  if (trimmed) return trimmed
+  if (trimmed) return readDate?.(cell, trimmed) ?? trimmed
   const formula = childOf(cell, 'f')
   const written = formula ? textOf(formula).trim() : ''
   return written && `=${written}`
@@ -159,7 +171,7 @@ function fillSharedStrings(rows: readonly WorksheetCell[][], texts: ReadonlyMap<
     rows.map((row, rowIndex) =>
       row.map((cell, column) => {
         if (typeof cell === 'string') return cell
-        return texts.get(cell) ?? refuseReference(`${columnLetters(column)}${rowIndex + 1}`, String(cell))
+        return texts.get(cell) ?? refuseReference(cellName({ row: rowIndex, column }), String(cell))
       }),
     ),
   )
@@ -173,12 +185,4 @@ function countCharacters(sheets: readonly TableSheetView[]): number {
 
 function refuseReference(cell: string, index: string): never {
   throw new FormatFailure('invalidSharedStringReference', { cell, index })
-}
-
-/** Of a cell such as "B3", counted from 0. */
-function placeOf(reference: string): { row: number; column: number } | undefined {
-  const [, letters, digits] = /^\$?([A-Z]{1,3})\$?(\d+)$/i.exec(reference.trim()) ?? []
-  if (!letters || !digits) return undefined
-  const column = Array.from(letters.toUpperCase()).reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0) - 1
-  return { row: Number(digits) - 1, column }
 }

@@ -1,3 +1,5 @@
+import { columnLetters } from '@quillstead/office-package/cell-places'
+
 export type TableSource = 'csv' | 'tsv' | 'xlsx'
 
 /** One sheet, as far as it is shown. */
@@ -52,10 +54,4 @@ export function buildTableSheetView(
 
 export function dropEmptyRows(rows: string[][]): string[][] {
   return rows.slice(0, rows.findLastIndex((row) => row.some(Boolean)) + 1)
-}
-
-/** "A" for the first column, "AA" for the 27th. */
-export function columnLetters(column: number): string {
-  const last = String.fromCharCode(65 + (column % 26))
-  return column < 26 ? last : columnLetters(Math.floor(column / 26) - 1) + last
 }

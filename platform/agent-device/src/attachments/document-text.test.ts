@@ -26,6 +26,20 @@ test('a sheet gives its rows with their numbers, and dates as dates', async () =
   expect(extent).toBe('1 sheet')
 })
 
+test('a sheet shows its formulas with their values, also those that cells share', async () => {
+  const cells = [
+    '<row r="1"><c r="A1"><v>0.30000000000000004</v></c><c r="B1" t="inlineStr"><is><t>Main Street&#10;Rome</t></is></c></row>',
+    '<row r="2"><c r="A2"><f t="shared" si="0" ref="A2:B2">A1*2</f><v>0.6</v></c><c r="B2"><f t="shared" si="0"/></c></row>',
+    '<row r="3"><c r="A3" t="str"><f>_xlfn.CONCAT(A1,"&gt;")</f><v>0.3&gt;</v></c></row>',
+  ]
+  const { text } = await documentText(workbook('Sums', cells.join('')), 'sheet')
+  expect(text.split('\n').slice(1, 4)).toEqual([
+    '1\t0.3\tMain Street<br>Rome',
+    '2\t=A1*2 → 0.6\t=B1*2',
+    '3\t=CONCAT(A1,">") → 0.3>',
+  ])
+})
+
 test('slides come in the order in which they are shown', async () => {
   const { text } = await documentText(presentation('Welcome', 'Smile', 'Thanks'), 'slides')
   expect(text).toBe('--- Slide 1 ---\nWelcome\n[Notes]\nSmile\n\n--- Slide 2 ---\nThanks\n')

@@ -1,3 +1,7 @@
+import { dateReader, type ReadDate } from '@quillstead/office-package/cell-dates'
+import { type CellPlace, placeOf } from '@quillstead/office-package/cell-places'
+import { moveFormula, typedFormula } from '@quillstead/office-package/formulas'
+import { type OfficeParts, openOfficeParts } from '@quillstead/office-package/office-parts'
 import {
   childOf,
   descendants,
@@ -8,76 +12,120 @@ import {
   type XmlElement,
 } from '@quillstead/office-package/xml'
 import type { DocumentText } from './document.ts'
-import { openOfficeParts } from '@quillstead/office-package/office-parts'
-
-const WORKBOOK = 'xl/workbook.xml'
 
 /** A row is a line that begins with its number. Tabs part the cells, so a number of tabs tells the column. */
 export function sheetText(bytes: Uint8Array): DocumentText {
-  const parts = openOfficeParts(bytes)
+  const texts = readSheets(openOfficeParts(bytes)).map(({ name, rows }) =>
+    [sheetLine(name), ...rows.map(rowLine), ''].join('\n'),
+  )
+  return { text: texts.join('\n'), extent: `${texts.length} ${texts.length === 1 ? 'sheet' : 'sheets'}` }
+}
+
+export interface SheetRows {
+  name: string
+  /** Undefined for sheets without cells of their own, such as charts. */
+  path: string | undefined
+  /** Those that hold something. */
+  rows: SheetRow[]
+}
+
+export interface SheetRow {
+  /** As people count them. */
+  number: number
+  /** As they are shown, by their places, up to the last one that holds something. */
+  cells: string[]
+}
+
+export function sheetLine(name: string): string {
+  return `--- Sheet “${name}” ---`
+}
+
+export function rowLine({ number, cells }: SheetRow): string {
+  return [number, ...cells].join('\t')
+}
+
+export function readSheets(parts: Pick<OfficeParts, 'get' | 'targets'>): SheetRows[] {
   const part = parts.get(WORKBOOK)
   if (!part) throw new Error('The document has no sheets')
   const workbook = parseXml(part)
   const targets = parts.targets(WORKBOOK)
   const texts = sharedTexts(parts.get('xl/sharedStrings.xml'))
-  const { date1904 = '' } = childOf(workbook, 'workbookPr')?.attributes ?? {}
-  const dates = { styles: dateStyles(parts.get('xl/styles.xml')), firstDay: /^(1|true)$/.test(date1904) ? DAY_1904 : 0 }
-
-  const sheets = [...descendants(workbook, 'sheet')].map(({ attributes }) => {
-    const lines = [`--- Sheet “${attributes['name'] ?? ''}” ---`]
-    const sheet = parts.get(targets.get(attributes['r:id'] ?? '')?.path ?? '')
-    if (sheet) {
-      eachElement(sheet, ['row'], (row) => {
-        const cells = cellsOf(row, (cell) => cellText(cell, texts, dates))
-        if (cells.length > 0) lines.push([row.attributes['r'] ?? '', ...cells].join('\t'))
-      })
-    }
-    return [...lines, ''].join('\n')
+  const readDate = dateReader(workbook, parts.get('xl/styles.xml'))
+  return [...descendants(workbook, 'sheet')].map(({ attributes }) => {
+    const path = targets.get(attributes['r:id'] ?? '')?.path
+    const sheet = path === undefined ? undefined : parts.get(path)
+    return { name: attributes['name'] ?? '', path, rows: sheet ? rowsOf(sheet, texts, readDate) : [] }
   })
-  return { text: sheets.join('\n'), extent: `${sheets.length} ${sheets.length === 1 ? 'sheet' : 'sheets'}` }
 }
 
-/** By their places, up to the last one that holds something. */
-function cellsOf(row: XmlElement, read: (cell: XmlElement) => string): string[] {
-  const cells: string[] = []
-  for (const cell of elementsOf(row)) {
-    if (cell.name !== 'c') continue
-    const text = read(cell)
-    const column = columnOf(cell.attributes['r'] ?? '') ?? cells.length
-    if (text === '' || column >= MAX_COLUMNS) continue
-    while (cells.length < column) cells.push('')
-    cells[column] = text.replace(/\s*[\r\n]+\s*/g, ' ')
-  }
-  return cells
+const WORKBOOK = 'xl/workbook.xml'
+
+function rowsOf(sheet: Uint8Array, texts: readonly string[], readDate: ReadDate): SheetRow[] {
+  const rows: SheetRow[] = []
+  const formulas = formulaReader()
+  let number = 0
+  eachElement(sheet, ['row'], (row) => {
+    number = Number(row.attributes['r'] ?? number + 1)
+    const cells: string[] = []
+    let column = -1
+    for (const cell of elementsOf(row)) {
+      if (cell.name !== 'c') continue
+      column = placeOf(cell.attributes['r'] ?? '')?.column ?? column + 1
+      if (column >= MAX_COLUMNS) continue
+      const formula = formulas(cell, { row: number - 1, column })
+      const value = oneLine(valueOf(cell, texts, readDate), '<br>')
+      const text = formula === undefined ? value : [`=${oneLine(formula, ' ')}`, value].filter(Boolean).join(VALUE_MARK)
+      if (text === '') continue
+      while (cells.length < column) cells.push('')
+      cells[column] = text
+    }
+    if (cells.length > 0) rows.push({ number, cells })
+  })
+  return rows
 }
 
+/** Between a formula and its value. */
+export const VALUE_MARK = ' → '
 /** As the format has them. */
 const MAX_COLUMNS = 16_384
 
-/** Columns are called A to Z, then AA, AB and so on. */
-function columnOf(reference: string): number | undefined {
-  const [letters] = /^[A-Z]{1,3}/.exec(reference) ?? []
-  if (letters === undefined) return undefined
-  return letters.split('').reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0) - 1
+/** The formula of a cell as people type it. Formulas that cells share stand in the first of them only. */
+export function formulaReader(): (cell: XmlElement, place: CellPlace) => string | undefined {
+  const shared = new Map<string, { formula: string; place: CellPlace }>()
+  return (cell, place) => {
+    const element = childOf(cell, 'f')
+    if (!element) return undefined
+    const { t: type, si: id = '' } = element.attributes
+    const formula = typedFormula(textOf(element).trim())
+    if (type !== 'shared') return formula || undefined
+    if (formula) shared.set(id, { formula, place })
+    const first = shared.get(id)
+    return first && moveFormula(first.formula, place.row - first.place.row, place.column - first.place.column)
+  }
 }
 
-interface Dates {
-  /** Of the cells that hold a date. */
-  styles: ReadonlySet<string>
-  /** Days are counted from here. */
-  firstDay: number
-}
-
-function cellText(cell: XmlElement, texts: readonly string[], dates: Dates): string {
-  const { t: type, s: style = '0' } = cell.attributes
+function valueOf(cell: XmlElement, texts: readonly string[], readDate: ReadDate): string {
+  const type = cell.attributes['t']
   const value = childOf(cell, 'v')
   if (type === 'inlineStr') return plainText(cell)
   if (!value) return ''
   const text = textOf(value)
   if (type === 's') return texts[Number(text)] ?? ''
   if (type === 'b') return text === '1' ? 'TRUE' : 'FALSE'
-  const isNumber = type === undefined || type === 'n'
-  return isNumber && dates.styles.has(style) ? dateText(Number(text) + dates.firstDay) : text
+  return readDate(cell, text) ?? (type === undefined || type === 'n' ? shortNumber(text) : text)
+}
+
+/** Programs store more digits than they calculate with, such as 0.30000000000000004. */
+function shortNumber(stored: string): string {
+  const number = Number(stored)
+  return stored.length > 15 && Number.isFinite(number) ? String(Number(number.toPrecision(15))) : stored
+}
+
+function oneLine(text: string, lineEnd: string): string {
+  return text
+    .trim()
+    .replace(/[^\S\t]*[\r\n]+\s*/g, lineEnd)
+    .replace(/\t/g, ' ')
 }
 
 function sharedTexts(part: Uint8Array | undefined): string[] {
@@ -91,41 +139,4 @@ function plainText(element: XmlElement): string {
   if (element.name === 't') return textOf(element)
   if (element.name === 'rPh') return ''
   return elementsOf(element).map(plainText).join('')
-}
-
-/** Dates are numbers that only look like dates. */
-function dateStyles(part: Uint8Array | undefined): ReadonlySet<string> {
-  const styles = new Set<string>()
-  if (!part) return styles
-  const root = parseXml(part)
-  const ownFormats = new Map(
-    [...descendants(root, 'numFmt')].map(({ attributes }) => [attributes['numFmtId'], attributes['formatCode'] ?? '']),
-  )
-  const formats = childOf(root, 'cellXfs')
-  elementsOf(formats ?? root).forEach(({ attributes: { numFmtId = '' } }, index) => {
-    const own = ownFormats.get(numFmtId)
-    if (own === undefined ? BUILT_IN_DATES.test(numFmtId) : showsDate(own)) styles.add(String(index))
-  })
-  return styles
-}
-
-const BUILT_IN_DATES = /^(1[4-9]|2[0-2]|2[7-9]|3[0-6]|4[5-7]|5\d)$/
-
-/** Texts in quotes, and colours in brackets, have letters too. */
-function showsDate(format: string): boolean {
-  return /[ymdhs]/i.test(format.replace(/"[^"]*"|\\.|\[[^\]]*\]/g, ''))
-}
-
-const DAY_MS = 24 * 60 * 60 * 1000
-const DAY_1904 = 1462
-/** Day 0 of the format, which believes in a 29th of February 1900. */
-const EPOCH = Date.UTC(1899, 11, 30)
-
-function dateText(days: number): string {
-  const date = new Date(Math.round(EPOCH + days * DAY_MS))
-  if (Number.isNaN(date.getTime())) return String(days)
-  const [day, time] = date.toISOString().split('T') as [string, string]
-  const minutes = time.slice(0, 5)
-  if (days < 1) return minutes
-  return minutes === '00:00' ? day : `${day} ${minutes}`
 }
