@@ -4,6 +4,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import { createDeckDrawer } from '@quillstead/office-engine/deck/deck-drawer'
 import { createApplication } from './application/application.ts'
 import { createKeptTexts } from './attachments/kept-texts.ts'
+import { createDocumentWriter } from './documents/document-writer.ts'
 import { automationHandlers } from './automations/automation-handlers.ts'
 import { createChannels } from './channels/channels.ts'
 import { openConversations } from './conversations.ts'
@@ -92,6 +93,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
   const workplaces = createWorkplaces(ownFolder)
   const terminals = createTerminalSessions()
   const texts = createKeptTexts(contents, journal, program)
+  const writer = createDocumentWriter(program, texts)
   const decks = createDeckDrawer(program, path.join(ownFolder, 'drawn-decks'))
   const templates = createTemplates({ program, ownFolder, store, principal: () => user, decks, log })
   const windows = createModelWindows(store)
@@ -118,11 +120,11 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
     journal,
     credentials,
     toolSources: [
-      createToolbox(texts),
+      createToolbox({ texts, writer }),
       createPlanTools(journal),
       createTerminalTools(terminals, journal),
       createAttachmentTools(journal, texts),
-      createArtifactTools({ ...conversations, decks: publisher }),
+      createArtifactTools({ ...conversations, texts, writer, decks: publisher }),
       createPresentationTools({
         ...conversations,
         drafts: createDrafts(conversations.ledger, ownFolder),

@@ -1,14 +1,23 @@
 import { fork } from 'node:child_process'
+import { createTurns } from '@quillstead/desktop-host-storage/turns'
 import type { DocumentKind } from '../attachments/document.ts'
+import type { DocumentSource, DocumentSources } from '../attachments/kept-texts.ts'
+import { isText } from '../tools/files/text-file.ts'
 import { ToolFailure } from '../tools/tool-failure.ts'
+import { isAddress } from './named-file.ts'
+import { type Passage, replacePassage } from './passage.ts'
 
 /** Makes documents of the text that models write, and changes passages in them. */
 export interface DocumentWriter {
   /** Null for plain text. Fails for what no text can become. */
   kindOf(name: string): WritableKind | null
-  /** `read` gets the pictures and tables that the text names. */
-  write(kind: WritableKind, text: string, read: ReadNamed, signal: AbortSignal): Promise<Written>
-  edit(kind: WritableKind, file: Uint8Array, passage: Passage, signal: AbortSignal): Promise<Written>
+  /**
+   * `read` gets the pictures and tables that the text names. What `former` was made of stays at hand, but a document
+   * that somebody else has saved isn't replaced.
+   */
+  write(kind: WritableKind, text: string, read: ReadNamed, signal: AbortSignal, former?: Uint8Array): Promise<Written>
+  /** Writes the agent's own documents anew. In those of others all but the passage stays as it is. */
+  edit(kind: WritableKind, file: Uint8Array, passage: Passage, read: ReadNamed, signal: AbortSignal): Promise<Written>
 }
 
 export type WritableKind = Extract<DocumentKind, 'word' | 'sheet'>
@@ -16,12 +25,7 @@ export type WritableKind = Extract<DocumentKind, 'word' | 'sheet'>
 /** Fails with a `ToolFailure` when there is no such file, or it may not be read. */
 export type ReadNamed = (name: string) => Promise<Uint8Array>
 
-export interface Passage {
-  old: string
-  new: string
-  /** Else it must be there only once. */
-  all: boolean
-}
+export type { Passage } from './passage.ts'
 
 export interface Written {
   bytes: Uint8Array
@@ -43,30 +47,78 @@ export type WritingMessage = { reads: string } | { written: Written } | { refuse
 export type NamedFile = { name: string } & ({ bytes: Uint8Array } | { refused: string })
 
 /** The program is the device's own. */
-export function createDocumentWriter(program: string): DocumentWriter {
+export function createDocumentWriter(program: string, sources: DocumentSources): DocumentWriter {
+  /** One process at a time: each may take much memory. */
+  const takeTurn = createTurns()
+  const work = (request: WritingRequest, read: ReadNamed, signal: AbortSignal): Promise<Written> =>
+    takeTurn(() => workInProcess(program, request, read, signal))
+
+  async function write(
+    kind: WritableKind,
+    text: string,
+    read: ReadNamed,
+    signal: AbortSignal,
+    former: DocumentSource | null,
+  ): Promise<Written> {
+    const named = new Map<string, Uint8Array>()
+    const readAndKeep: ReadNamed = async (name) => {
+      if (isAddress(name)) throw new ToolFailure(`${name} is no file. Download it, then name the file.`)
+      const bytes = await read(name).catch((error: Error) => {
+        const known = former?.named.get(name)
+        if (known) return known
+        throw error
+      })
+      named.set(name, bytes)
+      return bytes
+    }
+    const written = await work({ kind, text }, readAndKeep, signal)
+    await sources.enterSource(written.bytes, { text: written.text ?? text, named })
+    return written
+  }
+
   return {
-    kindOf(name) {
-      const extension = /\.(\w+)$/.exec(name)?.[1]?.toLowerCase() ?? ''
-      const kind = KINDS.get(extension)
-      if (kind) return kind
-      if (!NO_TEXTS.has(extension)) return null
-      throw new ToolFailure(`No text can become a .${extension} file`)
+    kindOf,
+
+    async write(kind, text, read, signal, former) {
+      const source = former ? await sources.sourceOf(former) : null
+      // A text under such a name is no document, and opens nowhere.
+      if (former && !source && !isText(former)) throw new ToolFailure(SAVED_BY_OTHERS)
+      return write(kind, text, read, signal, source)
     },
-    write: (kind, text, read, signal) => workInProcess(program, { kind, text }, read, signal),
-    edit: (kind, file, passage, signal) => workInProcess(program, { kind, file, passage }, readsNothing, signal),
+
+    async edit(kind, file, passage, read, signal) {
+      const source = await sources.sourceOf(file)
+      if (source) return write(kind, replacePassage(source.text, passage), read, signal, source)
+      return work({ kind, file, passage }, readsNothing, signal)
+    },
   }
 }
 
-const KINDS: ReadonlyMap<string, WritableKind> = new Map([
-  ['docx', 'word'],
-  ['docm', 'word'],
-  ['xlsx', 'sheet'],
-  ['xlsm', 'sheet'],
-])
+const SAVED_BY_OTHERS =
+  'Somebody else has saved this document, so it is not written anew. ' +
+  'Change passages of it with edit_file, or write another file.'
 
-const NO_TEXTS: ReadonlySet<string> = new Set(['pdf', 'doc', 'xls', 'ppt', 'pptx', 'zip', 'png', 'jpg', 'jpeg', 'gif'])
+const readsNothing: ReadNamed = (name) => Promise.reject(new ToolFailure(`${name} can't be put in there`))
 
-const readsNothing: ReadNamed = (name) => Promise.reject(new ToolFailure(`${name} isn't needed`))
+function kindOf(name: string): WritableKind | null {
+  const extension = /\.(\w+)$/.exec(name)?.[1]?.toLowerCase() ?? ''
+  if (extension === 'docx') return 'word'
+  if (extension === 'xlsx') return 'sheet'
+  const instead = INSTEAD.find(({ of }) => of.includes(extension))
+  if (!instead) return null
+  throw new ToolFailure(`No text can become a .${extension} file. ${instead.say}`)
+}
+
+const INSTEAD = [
+  { of: ['pdf', 'doc', 'docm', 'dotx', 'odt', 'pages'], say: 'Write a Word document: its name ends in .docx.' },
+  { of: ['xls', 'xlsm', 'xlsb', 'xltx', 'ods', 'numbers'], say: 'Write a workbook: its name ends in .xlsx.' },
+  { of: ['ppt', 'pptx', 'pptm', 'potx', 'odp'], say: 'Presentations are made with presentation_author.' },
+  {
+    of: ['png', 'jpg', 'jpeg', 'gif', 'webp', 'bmp', 'tif', 'tiff', 'heic', 'avif', 'ico'],
+    say: 'Pictures that are drawn as text are .svg files.',
+  },
+  { of: ['zip', 'gz', 'tgz', 'tar', 'bz2', 'xz', '7z', 'rar'], say: 'Write the files that belong in there.' },
+]
 
 const HEAP_MB = 512
 const GIVEN_UP = 'Writing this document takes too long, or too much memory'

@@ -15,6 +15,7 @@ import type { RuntimeFailureInfo } from '@quillstead/types/run-records'
 import { type Mock, vi } from 'vitest'
 import { type Application, createApplication } from '../application/application.ts'
 import { createKeptTexts } from '../attachments/kept-texts.ts'
+import { createDocumentWriter } from '../documents/document-writer.ts'
 import {
   openTestDevice,
   projectionOf,
@@ -116,6 +117,7 @@ export async function openTestAgent(
   const { journal, contents, store } = device
   const program = path.join(import.meta.dirname, '../main.ts')
   const texts = createKeptTexts(contents, journal, program)
+  const writer = createDocumentWriter(program, texts)
   const decks = createDeckDrawer(program, path.join(ownFolder, 'drawn-decks'))
   const publisher = createDeckPublisher(contents, decks)
   const workOnDeck = createDeckWork(program)
@@ -136,11 +138,11 @@ export async function openTestAgent(
       journal,
       credentials,
       toolSources: toolSources ?? [
-        createToolbox(texts),
+        createToolbox({ texts, writer }),
         createPlanTools(journal),
         createTerminalTools(terminals, journal),
         createAttachmentTools(journal, texts),
-        createArtifactTools({ ...device, decks: publisher }),
+        createArtifactTools({ ...device, texts, writer, decks: publisher }),
         createPresentationTools({
           ...device,
           drafts: createDrafts(device.ledger, ownFolder),

@@ -13,7 +13,7 @@ import type { ToolServers } from '../mcp/tool-servers.ts'
 import { createBrowserTools } from '../tools/browser/browser-tools.ts'
 import type { ToolSource } from '../tools/tool.ts'
 import { createToolbox } from '../tools/toolbox.ts'
-import { TEST_TEXTS } from '../tools/tools.fixture.ts'
+import { TEST_DOCUMENTS, TEST_TEXTS } from '../tools/tools.fixture.ts'
 import { createWebFetchTool } from '../tools/web/web-fetch-tool.ts'
 import { openTestAgent, type TestAgent } from './agent-loop.fixture.ts'
 
@@ -112,7 +112,7 @@ async function open(mode: string): Promise<void> {
     createServerTools({ ...device, ...createMailServer(), texts: TEST_TEXTS }),
     {
       tools: (round) =>
-        createToolbox(TEST_TEXTS)
+        createToolbox(TEST_DOCUMENTS)
           .tools(round)
           .filter(({ name }) => name !== 'web_fetch'),
     },

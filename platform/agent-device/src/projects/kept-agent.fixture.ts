@@ -4,6 +4,7 @@ import { DeviceDirectModelRouteSchema } from '@quillstead/agent-protocol/runtime
 import { createDeckDrawer } from '@quillstead/office-engine/deck/deck-drawer'
 import { TEST_MODEL } from '@quillstead/test-model-provider/server'
 import { createKeptTexts } from '../attachments/kept-texts.ts'
+import { createDocumentWriter } from '../documents/document-writer.ts'
 import type { Conversations } from '../conversations.ts'
 import { type AgentLoop, createAgentLoop } from '../loop/agent-loop.ts'
 import { createModelWindows } from '../loop/context/model-windows.ts'
@@ -28,6 +29,7 @@ export function startKeptAgent(
   const { journal, contents, store } = device
   const program = path.join(import.meta.dirname, '../main.ts')
   const texts = createKeptTexts(contents, journal, program)
+  const writer = createDocumentWriter(program, texts)
   const decks = createDeckPublisher(contents, createDeckDrawer(program, ''))
   const log: DeviceLog = { info() {}, warn: (event, fields) => console.warn(event, fields) }
   device.routes.remember(
@@ -49,10 +51,10 @@ export function startKeptAgent(
       reportResult: async () => {},
     },
     toolSources: [
-      createToolbox(texts),
+      createToolbox({ texts, writer }),
       createPlanTools(journal),
       createTerminalTools(createTerminalSessions(), journal),
-      createArtifactTools({ ...device, decks }),
+      createArtifactTools({ ...device, texts, writer, decks }),
       createScheduleTools(device.automations, device.occurrences),
       createMemoryTools(device.learning, device.experiences),
     ],

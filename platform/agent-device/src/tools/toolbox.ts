@@ -1,32 +1,30 @@
-import type { KeptTexts } from '../attachments/kept-texts.ts'
 import { currentTimeTool } from './current-time.ts'
-import { applyPatchTool } from './files/apply-patch.ts'
+import { APPLY_PATCH, createApplyPatchTool } from './files/apply-patch.ts'
 import { diffFilesTool } from './files/diff-files.ts'
-import { editFileTool } from './files/edit-file.ts'
+import { createEditFileTool, EDIT_FILE } from './files/edit-file.ts'
 import { findFilesTool } from './files/find-files.ts'
 import { listDirectoryTool } from './files/list-directory.ts'
 import { createReadFileTool } from './files/read-file.ts'
 import { searchFilesTool } from './files/search-files.ts'
-import { writeFileTool } from './files/write-file.ts'
+import { createWriteFileTool, WRITE_FILE } from './files/write-file.ts'
+import type { DocumentTools } from './files/written-document.ts'
 import { terminalTool } from './terminal/terminal-tool.ts'
 import type { ToolSource } from './tool.ts'
 import { createWebFetchTool } from './web/web-fetch-tool.ts'
 
 /** By their keys: of the tools for members of shared projects, no other one leaves anything in the folder. */
-export const CHANGES_FILES: ReadonlySet<string> = new Set(
-  [writeFileTool, editFileTool, applyPatchTool].map(({ key }) => key),
-)
+export const CHANGES_FILES: ReadonlySet<string> = new Set([WRITE_FILE, EDIT_FILE, APPLY_PATCH])
 
 /** What the agent can do by itself on this machine. */
-export function createToolbox(texts: KeptTexts): ToolSource {
+export function createToolbox(documents: DocumentTools): ToolSource {
   const tools = [
-    createReadFileTool(texts),
+    createReadFileTool(documents.texts),
     listDirectoryTool,
     findFilesTool,
     searchFilesTool,
-    writeFileTool,
-    editFileTool,
-    applyPatchTool,
+    createWriteFileTool(documents),
+    createEditFileTool(documents),
+    createApplyPatchTool(documents.writer),
     diffFilesTool,
     // Commands are kept in hand by means that Windows doesn't have.
     ...(process.platform === 'win32' ? [] : [terminalTool]),

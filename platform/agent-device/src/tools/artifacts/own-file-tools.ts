@@ -2,15 +2,18 @@ import { randomUUID } from 'node:crypto'
 import { Type } from '@sinclair/typebox'
 import type { ArtifactStore } from '../../artifacts/artifact-store.ts'
 import type { ContentStore } from '../../content/content-store.ts'
+import type { ReadNamed } from '../../documents/document-writer.ts'
 import { mediaTypeOf } from '../../files/file-contents.ts'
 import type { OwnFile, OwnFiles } from '../../files/own-files.ts'
 import type { RunJournal } from '../../ledger/run-journal.ts'
+import { readText } from '../files/readable-text.ts'
 import { partOf, tellPart } from '../files/text-file.ts'
+import { type DocumentTools, HOW_TO_WRITE_DOCUMENTS } from '../files/written-document.ts'
 import { ToolFailure } from '../tool-failure.ts'
 import { defineTool, type Tool } from '../tool.ts'
 import { titleOf } from './titles.ts'
 
-export interface OwnFileToolDependencies {
+export interface OwnFileToolDependencies extends DocumentTools {
   journal: RunJournal
   contents: ContentStore
   artifacts: ArtifactStore
@@ -19,7 +22,7 @@ export interface OwnFileToolDependencies {
 
 /** For conversations without a folder. The user can change these files, so the agent must know what is in them. */
 export function createOwnFileTools(dependencies: OwnFileToolDependencies): { create: Tool; read: Tool } {
-  const { journal, contents, artifacts, ownFiles } = dependencies
+  const { journal, contents, artifacts, ownFiles, texts, writer } = dependencies
   const name = Type.String({ minLength: 1, description: 'Such as letter.md' })
 
   function fileNamed(conversationId: string, wanted: string): OwnFile | undefined {
@@ -33,24 +36,39 @@ export function createOwnFileTools(dependencies: OwnFileToolDependencies): { cre
     throw new ToolFailure(`The user has changed ${known} since. Read it with resource_file_read, then write it anew.`)
   }
 
+  const load = ({ artifact }: OwnFile): Uint8Array => contents.load(contents.byId(artifact.current.content))
+
+  function loadNamed(conversationId: string, wanted: string): Uint8Array {
+    const file = fileNamed(conversationId, wanted.replace(/^\.\//, ''))
+    if (file) return load(file)
+    throw new ToolFailure(`There is no file named ${wanted} in this conversation`)
+  }
+
   const create = defineTool({
     key: 'resource.file.create@2',
     name: 'resource_file_create',
-    description: 'Writes a text file that stays in this conversation, or a whole new version of it.',
+    description: `Writes a file that stays in this conversation, or a whole new version of it. ${HOW_TO_WRITE_DOCUMENTS}`,
     parameters: Type.Object({ name, content: Type.String() }),
-    run({ name: wanted, content }, _, { conversationId, invocationId }) {
+    async run({ name: wanted, content }, _, { conversationId, invocationId, signal }) {
       const fileName = titleOf(wanted)
       if (/[\\/]/.test(fileName)) throw new ToolFailure('There are no folders here. Give the file a plain name.')
       const known = fileNamed(conversationId, fileName)
       if (known) requireKnown(known)
+      const kind = writer.kindOf(fileName)
+      const read: ReadNamed = async (name) => loadNamed(conversationId, name)
+      const { bytes, remarks } = kind
+        ? await writer.write(kind, content, read, signal, known && load(known))
+        : { bytes: Buffer.from(content), remarks: [] }
+      const stored = await contents.receive(bytes, mediaTypeOf(fileName, kind === null))
       return {
         file_id: known?.artifact.id ?? invocationId,
         file_node_id: known?.id ?? randomUUID(),
         name: fileName,
-        content_id: contents.store(content, mediaTypeOf(fileName, true)).contentId!.value,
+        content_id: stored.contentId!.value,
+        ...(remarks.length > 0 && { remarks }),
       }
     },
-    tell: ({ name: written }) => `${written} is written.`,
+    tell: ({ name: written, remarks = [] }) => [`${written} is written.`, ...remarks].join('\n'),
     commit({ file_id, file_node_id: id, name: written, content_id }, call) {
       const content = contents.byId(content_id)
       const known = ownFiles.find(id)
@@ -73,11 +91,11 @@ export function createOwnFileTools(dependencies: OwnFileToolDependencies): { cre
       line_start: Type.Optional(Type.Integer({ minimum: 1 })),
       line_end: Type.Optional(Type.Integer({ minimum: 1 })),
     }),
-    run({ name: wanted, line_start, line_end }, _, { conversationId }) {
+    async run({ name: wanted, line_start, line_end }, _, { conversationId, signal }) {
       const file = fileNamed(conversationId, wanted)
       if (!file) throw new ToolFailure(`There is no file named ${wanted} in this conversation`)
       const { id, artifact } = file
-      const text = Buffer.from(contents.load(contents.byId(artifact.current.content))).toString()
+      const text = await readText(Buffer.from(load(file)), wanted, texts, signal)
       journal.keep(conversationId, `read:${id}`, artifact.current.id)
       return { file_id: artifact.id, file_node_id: id, name: wanted, ...partOf(wanted, text, line_start, line_end) }
     },

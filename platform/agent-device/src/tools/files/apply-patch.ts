@@ -1,41 +1,47 @@
 import { lstat } from 'node:fs/promises'
 import { Type } from '@sinclair/typebox'
 import { applyPatch, parsePatch, type StructuredPatch } from 'diff'
-import { defineTool } from '../tool.ts'
+import type { DocumentWriter } from '../../documents/document-writer.ts'
+import { defineTool, type Tool } from '../tool.ts'
 import { ToolFailure } from '../tool-failure.ts'
 import { leaveToWrite, locate, type Place, placeToWrite, type Workplace } from '../workplace.ts'
 import { removeFile, replaceFile } from './replace-file.ts'
 import { readTextFile, type TextFile } from './text-file.ts'
 
-export const applyPatchTool = defineTool({
-  key: 'device.workspace.file.patch@2',
-  name: 'apply_file_patch',
-  description:
-    'Changes several text files at once, by a patch as "git diff" writes it. All of it must fit, or nothing changes.',
-  parameters: Type.Object({ patch: Type.String({ minLength: 1 }) }),
+export const APPLY_PATCH = 'device.workspace.file.patch@2'
 
-  async leave({ patch }, workplace) {
-    const names = changesOf(patch).flatMap(({ from, to }) => [from, to].filter((name) => name !== null))
-    return leaveToWrite(...(await Promise.all(names.map((name) => locate(name, workplace)))))
-  },
+export function createApplyPatchTool(writer: Pick<DocumentWriter, 'kindOf'>): Tool {
+  return defineTool({
+    key: APPLY_PATCH,
+    name: 'apply_file_patch',
+    description:
+      'Changes several text files at once, by a patch as "git diff" writes it. All of it must fit, or nothing changes.',
+    parameters: Type.Object({ patch: Type.String({ minLength: 1 }) }),
 
-  async run({ patch }, workplace, { isAllowed }) {
-    const enter = (name: string | null) => (name === null ? null : placeToWrite(name, workplace, isAllowed))
-    const changes: PreparedChange[] = []
-    for (const { from, to, hunks } of changesOf(patch)) {
-      changes.push(await prepare(await enter(from), await enter(to), hunks))
-    }
-    await carryOutAll(changes, workplace)
-    const files = changes.map(({ from, to }) => ({
-      operation: !from ? 'create' : !to ? 'delete' : from.real === to.real ? 'update' : 'rename',
-      path: (from ?? to)!.shown,
-      ...(from && to && from.real !== to.real && { to_path: to.shown }),
-    }))
-    return { files, diff: patch }
-  },
+    async leave({ patch }, workplace) {
+      const names = changesOf(patch).flatMap(({ from, to }) => [from, to].filter((name) => name !== null))
+      return leaveToWrite(...(await Promise.all(names.map((name) => locate(name, workplace)))))
+    },
 
-  tell: ({ files }) => JSON.stringify(files),
-})
+    async run({ patch }, workplace, { isAllowed }) {
+      const enter = (name: string | null) => (name === null ? null : placeToWrite(name, workplace, isAllowed))
+      const changes: PreparedChange[] = []
+      for (const { from, to, hunks } of changesOf(patch)) {
+        if (to !== null && writer.kindOf(to)) throw new ToolFailure(`${to} is a document. Use write_file or edit_file.`)
+        changes.push(await prepare(await enter(from), await enter(to), hunks))
+      }
+      await carryOutAll(changes, workplace)
+      const files = changes.map(({ from, to }) => ({
+        operation: !from ? 'create' : !to ? 'delete' : from.real === to.real ? 'update' : 'rename',
+        path: (from ?? to)!.shown,
+        ...(from && to && from.real !== to.real && { to_path: to.shown }),
+      }))
+      return { files, diff: patch }
+    },
+
+    tell: ({ files }) => JSON.stringify(files),
+  })
+}
 
 interface Change {
   /** Nothing for a new file. */

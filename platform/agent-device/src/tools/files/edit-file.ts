@@ -1,43 +1,60 @@
 import { Type } from '@sinclair/typebox'
-import { defineTool } from '../tool.ts'
-import { ToolFailure } from '../tool-failure.ts'
-import { leaveToWrite, locate, placeToWrite } from '../workplace.ts'
+import { documentKindOf } from '../../attachments/document.ts'
+import type { WritableKind } from '../../documents/document-writer.ts'
+import { type Passage, replacePassage } from '../../documents/passage.ts'
+import { defineTool, type Tool } from '../tool.ts'
+import { leaveToWrite, locate, type Place, placeToWrite } from '../workplace.ts'
 import { differenceOf } from './difference.ts'
+import { leaveForDocument, readerFor } from './named-files.ts'
 import { replaceFile } from './replace-file.ts'
-import { readTextFile } from './text-file.ts'
+import { readTextFile, readWholeFile } from './text-file.ts'
+import { type DocumentTools, putDocument } from './written-document.ts'
 
-export const editFileTool = defineTool({
-  key: 'device.workspace.file.edit@3',
-  name: 'edit_file',
-  description:
-    'Replaces a passage of a text file. It must stand there exactly as given, and only once: ' +
-    'add lines around it until it does, or replace all.',
-  parameters: Type.Object({
-    path: Type.String({ minLength: 1, description: 'From the workspace folder, or absolute.' }),
-    old_text: Type.String({ minLength: 1 }),
-    new_text: Type.String(),
-    replace_all: Type.Optional(Type.Boolean()),
-  }),
+export const EDIT_FILE = 'device.workspace.file.edit@3'
 
-  leave: async ({ path }, workplace) => leaveToWrite(await locate(path, workplace)),
+export function createEditFileTool({ texts, writer }: DocumentTools): Tool {
+  return defineTool({
+    key: EDIT_FILE,
+    name: 'edit_file',
+    description:
+      'Replaces a passage of a text file, Word document or workbook. It must stand there exactly as read_file shows it, ' +
+      'and only once: add lines around it until it does, or replace all.',
+    parameters: Type.Object({
+      path: Type.String({ minLength: 1, description: 'From the workspace folder, or absolute.' }),
+      old_text: Type.String({ minLength: 1 }),
+      new_text: Type.String(),
+      replace_all: Type.Optional(Type.Boolean()),
+    }),
 
-  async run({ path, old_text, new_text, replace_all = false }, workplace, { isAllowed }) {
-    const place = await placeToWrite(path, workplace, isAllowed)
-    const { text, status } = await readTextFile(place)
-    const edited = replacePassage(text, old_text, new_text, replace_all)
-    const written = await replaceFile(place, edited, workplace, status)
-    const name = place.shown
-    return { ...written, ...differenceOf({ name, text }, { name, text: edited }) }
-  },
+    async leave({ path, new_text }, workplace) {
+      const place = await locate(path, workplace)
+      return editableKindOf(place) ? leaveForDocument(place, new_text, workplace) : leaveToWrite(place)
+    },
 
-  tell: ({ diff: _, long_diff: __, ...written }) => JSON.stringify(written),
-})
+    async run({ path, old_text, new_text, replace_all = false }, workplace, call) {
+      const { isAllowed, signal } = call
+      const place = await placeToWrite(path, workplace, isAllowed)
+      const passage: Passage = { old: old_text, new: new_text, all: replace_all }
+      const kind = editableKindOf(place)
+      if (kind) {
+        const before = await readWholeFile(place)
+        const read = readerFor(place, new_text, workplace, call)
+        const written = await writer.edit(kind, before.bytes, passage, read, signal)
+        return putDocument(written, { kind, place, before }, { texts, workplace, signal })
+      }
+      const { text, status } = await readTextFile(place)
+      const edited = replacePassage(text, passage)
+      const written = await replaceFile(place, edited, workplace, status)
+      const name = place.shown
+      return { ...written, ...differenceOf({ name, text }, { name, text: edited }) }
+    },
 
-function replacePassage(text: string, old: string, replacement: string, all: boolean): string {
-  // The model never sees how lines end.
-  const inEnds = (passage: string): string => (text.includes('\r\n') ? passage.replace(/\r?\n/g, '\r\n') : passage)
-  const parts = text.split(inEnds(old))
-  if (parts.length === 1) throw new ToolFailure('This passage is not in the file. Read it again.')
-  if (parts.length > 2 && !all) throw new ToolFailure(`This passage is in the file ${parts.length - 1} times`)
-  return parts.join(inEnds(replacement))
+    tell: ({ diff: _, long_diff: __, ...written }) => JSON.stringify(written),
+  })
+}
+
+/** Also of documents that nobody could write anew, since they hold programs. */
+function editableKindOf({ real }: Place): WritableKind | null {
+  const kind = documentKindOf(real)
+  return kind === 'word' || kind === 'sheet' ? kind : null
 }

@@ -31,6 +31,13 @@ export async function readWholeFile({ real, shown }: Pick<Place, 'real' | 'shown
   return { bytes: await file.readFile(), status }
 }
 
+export async function readFileIfThere(place: Place): Promise<WholeFile | null> {
+  return readWholeFile(place).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ENOENT') return null
+    throw error
+  })
+}
+
 export function textIn(bytes: Buffer, { shown }: Pick<Place, 'shown'>): string {
   if (isText(bytes)) return bytes.toString()
   throw new ToolFailure(`${shown} is no UTF-8 text`)

@@ -1,28 +1,48 @@
 import { Type } from '@sinclair/typebox'
-import { defineTool } from '../tool.ts'
+import { defineTool, type Tool } from '../tool.ts'
 import { leaveToWrite, locate, placeToWrite } from '../workplace.ts'
 import { differenceOf } from './difference.ts'
+import { leaveForDocument, readerFor } from './named-files.ts'
 import { replaceFile } from './replace-file.ts'
-import { readTextFile } from './text-file.ts'
+import { readFileIfThere, readTextFile } from './text-file.ts'
+import { type DocumentTools, HOW_TO_WRITE_DOCUMENTS, putDocument } from './written-document.ts'
 
-export const writeFileTool = defineTool({
-  key: 'device.workspace.file.write@2',
-  name: 'write_file',
-  description: 'Writes a whole text file, with the folders that it needs. To change a part of one, use edit_file.',
-  parameters: Type.Object({
-    path: Type.String({ minLength: 1, description: 'From the workspace folder, or absolute.' }),
-    content: Type.String(),
-  }),
-  leave: async ({ path }, workplace) => leaveToWrite(await locate(path, workplace)),
+export const WRITE_FILE = 'device.workspace.file.write@2'
 
-  async run({ path, content }, workplace, { isAllowed }) {
-    const place = await placeToWrite(path, workplace, isAllowed)
-    // A new file has none, and of others than texts there is nothing to show.
-    const before = await readTextFile(place).catch(() => null)
-    const written = await replaceFile(place, content, workplace)
-    const name = place.shown
-    return { ...written, ...(before && differenceOf({ name, text: before.text }, { name, text: content })) }
-  },
+export function createWriteFileTool({ texts, writer }: DocumentTools): Tool {
+  return defineTool({
+    key: WRITE_FILE,
+    name: 'write_file',
+    description:
+      'Writes a whole file, with the folders that it needs. To change a part of one, use edit_file. ' +
+      HOW_TO_WRITE_DOCUMENTS,
+    parameters: Type.Object({
+      path: Type.String({ minLength: 1, description: 'From the workspace folder, or absolute.' }),
+      content: Type.String(),
+    }),
 
-  tell: ({ diff: _, long_diff: __, ...written }) => JSON.stringify(written),
-})
+    async leave({ path, content }, workplace) {
+      const place = await locate(path, workplace)
+      return writer.kindOf(place.real) ? leaveForDocument(place, content, workplace) : leaveToWrite(place)
+    },
+
+    async run({ path, content }, workplace, call) {
+      const { isAllowed, signal } = call
+      const place = await placeToWrite(path, workplace, isAllowed)
+      const kind = writer.kindOf(place.real)
+      if (kind) {
+        const before = await readFileIfThere(place)
+        const read = readerFor(place, content, workplace, call)
+        const written = await writer.write(kind, content, read, signal, before?.bytes)
+        return putDocument(written, { kind, place, before }, { texts, workplace, signal })
+      }
+      // A new file has none, and of others than texts there is nothing to show.
+      const before = await readTextFile(place).catch(() => null)
+      const written = await replaceFile(place, content, workplace)
+      const name = place.shown
+      return { ...written, ...(before && differenceOf({ name, text: before.text }, { name, text: content })) }
+    },
+
+    tell: ({ diff: _, long_diff: __, ...written }) => JSON.stringify(written),
+  })
+}

@@ -1,0 +1,22 @@
+import { ToolFailure } from '../tools/tool-failure.ts'
+
+export interface Passage {
+  old: string
+  new: string
+  /** Else it must be there only once. */
+  all: boolean
+}
+
+export function replacePassage(text: string, { old, new: replacement, all }: Passage): string {
+  // The model never sees how lines end.
+  const inEnds = (passage: string): string => (text.includes('\r\n') ? passage.replace(/\r?\n/g, '\r\n') : passage)
+  const parts = text.split(inEnds(old))
+  requireOnce(parts.length - 1, all)
+  return parts.join(inEnds(replacement))
+}
+
+/** Whether a passage that was found so many times can be replaced. */
+export function requireOnce(count: number, all: boolean): void {
+  if (count === 0) throw new ToolFailure('This passage is not in the file. Read it again.')
+  if (count > 1 && !all) throw new ToolFailure(`This passage is in the file ${count} times`)
+}

@@ -1,0 +1,40 @@
+import type { KeptTexts } from '../../attachments/kept-texts.ts'
+import type { DocumentWriter, WritableKind, Written } from '../../documents/document-writer.ts'
+import type { Place, Workplace } from '../workplace.ts'
+import { type Difference, differenceOf } from './difference.ts'
+import { replaceFile, type WrittenFile } from './replace-file.ts'
+import { isText, type WholeFile } from './text-file.ts'
+
+export interface DocumentTools {
+  texts: KeptTexts
+  writer: DocumentWriter
+}
+
+export interface WrittenDocument extends WrittenFile, Difference {
+  /** For the model. */
+  remarks?: readonly string[]
+}
+
+/** Told to models with each tool that writes. */
+export const HOW_TO_WRITE_DOCUMENTS =
+  'For .docx write Markdown; for .xlsx Markdown tables below headings, with numbers as 1200.50, and formulas. ' +
+  '![](plan.png) shows a picture there, and in .xlsx ![](sales.csv) stands for the rows of that file.'
+
+/** Puts a document into its file, and tells what has changed in its text. */
+export async function putDocument(
+  { bytes, remarks }: Written,
+  { kind, place, before }: { kind: WritableKind; place: Place; before: WholeFile | null },
+  { texts, workplace, signal }: { texts: KeptTexts; workplace: Workplace; signal: AbortSignal },
+): Promise<WrittenDocument> {
+  const textOf = async (file: Uint8Array): Promise<string> => {
+    const document = await texts.document(file, kind, signal)
+    return 'text' in document ? document.text : ''
+  }
+  const name = place.shown
+  const difference =
+    before && !isText(before.bytes)
+      ? differenceOf({ name, text: await textOf(before.bytes) }, { name, text: await textOf(bytes) })
+      : {}
+  const written = await replaceFile(place, bytes, workplace, before?.status)
+  return { ...written, ...(remarks.length > 0 && { remarks }), ...difference }
+}
