@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { json } from 'node:stream/consumers'
 import { setTimeout as delay } from 'node:timers/promises'
 import { type ApiFormat, FORMATS } from './formats.ts'
+import { TEST_PICTURE } from './picture.ts'
 import { objectionTo } from './strictness.ts'
 import type { ReceivedRequest, RequestBody, Turn } from './turns.ts'
 import { countTokens, seenThrough, type TestWindow, windowRefusal } from './window.ts'
@@ -20,6 +21,8 @@ export interface TestModelProviderOptions {
    * one.
    */
   wantsKey?: boolean | string
+  /** With it there is `TEST_PICTURE_MODEL`, too. It answers a small picture or where that lies, or refuses in such words. */
+  pictures?: 'whole' | 'by address' | { refusal: string }
 }
 
 /** A provider of models that plays a script. */
@@ -28,6 +31,8 @@ export interface TestModelProvider {
   baseUrl: string
   /** For the answers that models were asked for, oldest first. */
   requests: readonly ReceivedRequest[]
+  /** What pictures were asked for, oldest first. */
+  prompts: readonly string[]
   /** What comes next, after all that is still to come. */
   play(...turns: Turn[]): void
   /** Lets all answers go on that are held. */
@@ -36,24 +41,42 @@ export interface TestModelProvider {
 }
 
 export const TEST_MODEL = 'test-model'
+export const TEST_PICTURE_MODEL = 'flux-test'
 
 export async function createTestModelProvider({
   format,
   turns = [],
   window,
   wantsKey = true,
+  pictures,
 }: TestModelProviderOptions): Promise<TestModelProvider> {
   const requests: ReceivedRequest[] = []
+  const prompts: string[] = []
   const script = typeof turns === 'function' ? [] : [...turns]
   let held = Promise.withResolvers<void>()
 
   async function answer(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
     const { url: path = '', headers } = incoming
+    if (path === PICTURE_PATH) return void response.end(TEST_PICTURE)
     const key = headers['x-api-key'] ?? headers.authorization?.replace(/^Bearer /, '')
     if (typeof wantsKey === 'string' ? key !== wantsKey : Boolean(key) !== wantsKey) {
       return reply(response, 401, { error: { message: wantsKey ? 'The right key is needed' : 'No key is wanted' } })
     }
-    if (path.endsWith('/models')) return reply(response, 200, { data: [{ id: TEST_MODEL }] })
+    if (path.endsWith('/models')) {
+      const models = [TEST_MODEL, ...(pictures ? [TEST_PICTURE_MODEL] : [])]
+      return reply(response, 200, { data: models.map((id) => ({ id })) })
+    }
+    if (pictures && path === '/images/generations') {
+      const { model, prompt } = (await json(incoming)) as { model: string; prompt: string }
+      prompts.push(prompt)
+      const refusal = typeof pictures === 'object' ? pictures.refusal : model !== TEST_PICTURE_MODEL && `No ${model}`
+      if (refusal) return reply(response, 400, { error: { message: refusal } })
+      const picture =
+        pictures === 'whole'
+          ? { b64_json: TEST_PICTURE.toString('base64') }
+          : { url: `http://${headers.host}${PICTURE_PATH}` }
+      return reply(response, 200, { data: [picture] })
+    }
     const writer = FORMATS[format]()
     if (path !== writer.path) return reply(response, 404, { error: { message: `There is no ${path}` } })
 
@@ -128,6 +151,7 @@ export async function createTestModelProvider({
   return {
     baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     requests,
+    prompts,
     play: (...more) => void script.push(...more),
     release() {
       held.resolve()
@@ -142,6 +166,8 @@ export async function createTestModelProvider({
     },
   }
 }
+
+const PICTURE_PATH = '/made.png'
 
 function reply(response: ServerResponse, status: number, body: object, headers: Record<string, string> = {}): void {
   response.writeHead(status, { 'content-type': 'application/json', ...headers }).end(JSON.stringify(body))

@@ -70,6 +70,9 @@ test('the device always knows what is connected, and the model of new conversati
   await call('default_set', { ...one, model_id: 'eyes' })
   expect(told()).toMatchObject({ defaultRoute: { model_id: 'eyes', vision: true, context_window: 9 } })
 
+  await call('manual_model_upsert', { ...one, model: { id: 'flux-two' } })
+  expect(told()).toMatchObject({ defaultRoute: { model_id: 'eyes', picture_maker: { model_id: 'flux-two' } } })
+
   const other = draftFor(room.provider.baseUrl, { connection_id: 'custom:two' })
   const { connection } = await call<{ connection: ModelConnectionRecord }>('connection_upsert', { connection: other })
   await call('connection_delete', one)

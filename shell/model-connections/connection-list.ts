@@ -16,6 +16,11 @@ export interface ConnectionListSources {
 /** The chosen model counts as long as it can be used. Then it is the first that can, as in a page. */
 export function connectionListOf({ records, rows, defaultModel, visionAux }: ConnectionListSources): ConnectionList {
   const usable = rows.filter(isUsableProvider)
+  const pictureMakers = usable
+    .filter(({ api_mode }) => api_mode === 'openai')
+    .flatMap(({ connection_id, model_descriptors }) =>
+      model_descriptors.filter(({ id }) => makesOnlyPictures(id)).map(({ id }) => ({ connection_id, model_id: id })),
+    )
 
   function addressOf({ connection_id, model_id }: ConnectedModel): DeviceModelAddress | null {
     const row = usable.find((each) => each.connection_id === connection_id)
@@ -32,12 +37,15 @@ export function connectionListOf({ records, rows, defaultModel, visionAux }: Con
     const { vision_enabled: vision = false, context_window } =
       model_descriptors.find(({ id }) => id === model.model_id) ?? {}
     const vision_aux = vision || !visionAux ? null : addressOf(visionAux)
+    const maker = pictureMakers.find(({ connection_id }) => connection_id === model.connection_id) ?? pictureMakers[0]
+    const picture_maker = maker && addressOf(maker)
     return {
       route_kind: 'device_direct',
       ...address,
       vision,
       ...(vision_aux && { vision_aux }),
       ...(context_window && { context_window }),
+      ...(picture_maker && { picture_maker }),
     }
   }
 

@@ -44,6 +44,8 @@ export interface ApprovalDescriptorDocument {
   lasting?: LastingLeaveDocument
   /** The address that the agent wants to open, all of which its site gets to read. */
   address?: string
+  /** The model that would cost the user money, and who gets it. */
+  paid_to?: string
 }
 
 /** What the agent may want leave for. */
@@ -66,6 +68,7 @@ export const LEAVE_QUESTIONS = [
   'resumeTask',
   'runTask',
   'deleteTask',
+  'makePicture',
 ] as const
 
 export type LeaveQuestion = (typeof LEAVE_QUESTIONS)[number]
@@ -78,7 +81,8 @@ export interface LastingLeaveDocument {
 
 /**
  * "commands" are all that begin alike, "command" is the very one. "files" lie beside each other, "folder" is all in it,
- * both but for what is hidden; "file" is the very one. "reading" are the tools that a server calls read-only.
+ * both but for what is hidden; "file" is the very one. "reading" are the tools that a server calls read-only. "pictures" are all that a model
+ * makes, and cost money.
  */
 export const LASTING_LEAVE_SUBJECTS = [
   'command',
@@ -92,6 +96,7 @@ export const LASTING_LEAVE_SUBJECTS = [
   'reading',
   'browser',
   'computer',
+  'pictures',
 ] as const
 
 export type LastingLeaveSubject = (typeof LASTING_LEAVE_SUBJECTS)[number]

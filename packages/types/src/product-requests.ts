@@ -68,6 +68,8 @@ export interface DeviceModelRoute extends DeviceModelAddress {
   vision: boolean
   /** Describes images for a model that can't see. */
   vision_aux?: DeviceModelAddress
+  /** Makes pictures when the agent wants some. */
+  picture_maker?: DeviceModelAddress
 }
 
 export interface DeviceModelAddress {

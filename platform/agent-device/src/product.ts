@@ -18,6 +18,7 @@ import { learningHandlers } from './learning/learning-handlers.ts'
 import { createAgentLoop } from './loop/agent-loop.ts'
 import { createModelWindows } from './loop/context/model-windows.ts'
 import { createModelCalls } from './loop/model-calls.ts'
+import { createPictureCalls } from './loop/picture-calls.ts'
 import { createWorkplaces } from './loop/workplaces.ts'
 import { mcpHandlers } from './mcp/mcp-handlers.ts'
 import { createServerStore } from './mcp/server-store.ts'
@@ -42,6 +43,7 @@ import { createAttachmentTools } from './tools/attachments/attachment-tools.ts'
 import { createBrowserTools } from './tools/browser/browser-tools.ts'
 import { createComputerTools } from './tools/computer/computer-tools.ts'
 import { createMemoryTools } from './tools/memory/memory-tools.ts'
+import { createPictureTools } from './tools/pictures/picture-tool.ts'
 import { createPlanTools } from './tools/plan/plan-tools.ts'
 import { presentationSkill } from './tools/presentations/presentation-guide.ts'
 import { createPresentationTools } from './tools/presentations/presentation-tools.ts'
@@ -125,6 +127,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
       createTerminalTools(terminals, journal),
       createAttachmentTools(journal, texts),
       createArtifactTools({ ...conversations, texts, writer, decks: publisher }),
+      createPictureTools({ ...conversations, texts, pictures: createPictureCalls(credentials, log) }),
       createPresentationTools({
         ...conversations,
         drafts: createDrafts(conversations.ledger, ownFolder),

@@ -111,14 +111,18 @@ const MAX_UINT32 = 2 ** 32 - 1
 export function modelRoute(value: unknown) {
   if (value === undefined) return undefined
   const route: Untested<DeviceModelRoute> = fieldsOf(value)
-  const aux = route.vision_aux === undefined ? undefined : fieldsOf(route.vision_aux)
   const window = Number(fieldsOf(value).context_window)
   return {
     ...modelAddress(route),
     vision: route.vision === true,
-    visionAux: aux && modelAddress(aux),
+    visionAux: helperAddress(route.vision_aux),
     contextWindow: window > 0 && window <= MAX_UINT32 ? Math.floor(window) : undefined,
+    pictureMaker: helperAddress(route.picture_maker),
   }
+}
+
+function helperAddress(value: unknown) {
+  return value === undefined ? undefined : modelAddress(fieldsOf(value))
 }
 
 function modelAddress({ connection_id, model_id, provider, credential_ref }: Untested<DeviceModelAddress>) {

@@ -242,13 +242,17 @@ test.each(WRITES)('%s is the command that was asked for, and the device takes it
 
 test('a key only goes where the user has it stored for', async () => {
   const elsewhere = { ...route, provider: { base_url: 'https://models.test.evil/v1' } }
-  const aux = { ...route, vision_aux: { ...route, credential_ref: 'other' } }
+  const stranger = { ...route, credential_ref: 'other' }
+  const helpers = [
+    { ...route, vision_aux: stranger },
+    { ...route, picture_maker: stranger },
+  ]
   const open = {
     ...route,
     connection_id: 'open',
     provider: { base_url: 'http://localhost:1234', api_format: 'openai' },
   }
-  for (const model_selection of [elsewhere, aux, open, { ...route, connection_id: 'unknown' }]) {
+  for (const model_selection of [elsewhere, ...helpers, open, { ...route, connection_id: 'unknown' }]) {
     await expect(prepare('submitMessage', {}, { ...message, model_selection })).rejects.toMatchObject({
       code: 'MODEL_SELECTION_ROUTE_INVALID',
     })

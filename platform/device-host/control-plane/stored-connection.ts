@@ -19,7 +19,10 @@ export async function requireStoredRoute(
   storedConnection?: (connectionId: string) => Promise<StoredConnection | null>,
 ): Promise<RequestWithModel> {
   if (!storedConnection || !request.model_selection) return request
-  const { vision_aux, ...route } = request.model_selection as ModelRoute & { vision_aux?: ModelRoute }
+  const { vision_aux, picture_maker, ...route } = request.model_selection as ModelRoute & {
+    vision_aux?: ModelRoute
+    picture_maker?: ModelRoute
+  }
 
   async function requireStored({
     connection_id,
@@ -37,7 +40,7 @@ export async function requireStoredRoute(
   }
 
   const { contextWindows } = await requireStored(route)
-  if (vision_aux) await requireStored(vision_aux)
+  for (const helper of [vision_aux, picture_maker]) if (helper) await requireStored(helper)
   const context_window = ownMember(contextWindows, String(route.model_id))
   return { ...request, model_selection: { ...request.model_selection, context_window } }
 }

@@ -1,4 +1,5 @@
 import type { ModelConnectionRecord } from '@quillstead/types/model-connections'
+import { makesOnlyPictures } from '@quillstead/types/picture-models'
 import type { DeviceModelAddress, DeviceModelRoute } from '@quillstead/types/product-requests'
 import { modelCatalog } from '../../model-connections/app-model-catalog.ts'
 import type { ModelCatalog } from '../../model-connections/model-catalog.ts'
@@ -45,8 +46,17 @@ export async function resolveDeviceDirectModelRoute(
       each.modelId === modelId,
   )
   const vision = seesImages(model, connection, modelId)
-  const vision_aux = vision ? undefined : await resolveVisionAuxRoute(snapshot, connections)
-  return { route_kind: DEVICE_DIRECT, ...address, vision, ...(vision_aux && { vision_aux }) }
+  const [vision_aux, picture_maker] = await Promise.all([
+    vision ? undefined : resolveVisionAuxRoute(snapshot, connections),
+    resolvePictureMaker(snapshot, connections, connectionId),
+  ])
+  return {
+    route_kind: DEVICE_DIRECT,
+    ...address,
+    vision,
+    ...(vision_aux && { vision_aux }),
+    ...(picture_maker && { picture_maker }),
+  }
 }
 
 /** How the device reaches the model that describes images for others. Nothing if there is none that works. */
@@ -63,6 +73,31 @@ export async function resolveVisionAuxRoute(
   } catch {
     return undefined
   }
+}
+
+/** The first model that makes pictures and can be reached: of the message's own connection, else of another. */
+async function resolvePictureMaker(
+  { models, providers }: ModelCatalogSnapshot,
+  connections: ModelRouteSources['connections'],
+  ownConnectionId: string,
+): Promise<DeviceModelAddress | undefined> {
+  const makers = models
+    .filter(({ selectable, catalogSource }) => selectable && catalogSource === DEVICE_DIRECT)
+    .map(({ selection }) => selection)
+    .filter(({ modelId }) => makesOnlyPictures(modelId))
+  const { own = [], others = [] } = Object.groupBy(makers, ({ connectionId }) => {
+    return connectionId === ownConnectionId ? 'own' : 'others'
+  })
+  for (const { connectionId, modelId } of [...own, ...others]) {
+    const provider = providers.find((each) => each.connectionId === connectionId)
+    try {
+      const connection = resolveDeviceDirectConnection(await connections.connection(connectionId), provider)
+      if (connection.apiFormat === 'openai') return addressOf(connectionId, modelId, connection)
+    } catch {
+      // It can't be used, and another may.
+    }
+  }
+  return undefined
 }
 
 export interface DeviceDirectConnection {

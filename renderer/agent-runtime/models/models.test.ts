@@ -43,10 +43,19 @@ function stored(row: ModelProviderRow, changes: Partial<ModelConnectionRecord> =
   return { ...ids, name, enabled, discover_models, revision, created_at: '', updated_at: '', ...changes }
 }
 
-async function routeTo(row: ModelProviderRow, connection: ModelConnectionRecord | null, modelId = 'pen', aux?: string) {
-  const connections = new Map([[row.connection_id, connection]])
+async function routeTo(
+  row: ModelProviderRow,
+  connection: ModelConnectionRecord | null,
+  modelId = 'pen',
+  aux?: string,
+  others: readonly [ModelProviderRow, ModelConnectionRecord][] = [],
+) {
+  const connections = new Map([
+    [row.connection_id, connection],
+    ...others.map(([{ connection_id }, record]) => [connection_id, record] as const),
+  ])
   return resolveDeviceDirectModelRoute(ownModel(row, modelId), {
-    catalog: scriptedCatalog({ cloud: [], rows: [row] }),
+    catalog: scriptedCatalog({ cloud: [], rows: [row, ...others.map(([other]) => other)] }),
     connections: {
       connection: async (id) => connections.get(id) ?? null,
       visionAuxModel: async () => (aux ? { connection_id: aux, model_id: 'eye' } : null),
@@ -71,6 +80,34 @@ test('the device learns where a model is and which key to take, and who sees for
   })
   const manual_models = { new: { id: 'new', vision_enabled: true } }
   expect(await routeTo(acme, { ...connection, manual_models }, 'new')).toMatchObject({ vision: true })
+})
+
+test('pictures are made by a model of the same connection, else of another that can be reached', async () => {
+  const other = (id: string, changes: Partial<ModelProviderRow> = {}): [ModelProviderRow, ModelConnectionRecord] => {
+    const row = providerRow(id, [{ id: 'pen' }, { id: `maker/flux-${id}` }], changes)
+    return [row, stored(row, { credential_ref: KEY })]
+  }
+  const makerFor = async (row: ModelProviderRow, ...others: ReturnType<typeof other>[]) =>
+    (await routeTo(row, stored(row, { credential_ref: KEY }), 'pen', undefined, others)).picture_maker
+  const [own] = other('own')
+  expect(await makerFor(acme)).toBeUndefined()
+  expect(await makerFor(own, other('first'))).toMatchObject({
+    connection_id: 'builtin:own',
+    model_id: 'maker/flux-own',
+  })
+  expect(
+    await makerFor(
+      acme,
+      other('off', { availability: 'disabled' }),
+      other('odd', { api_mode: 'anthropic' }),
+      other('on'),
+    ),
+  ).toEqual({
+    connection_id: 'builtin:on',
+    model_id: 'maker/flux-on',
+    provider: { base_url: 'https://on.test/v1', api_format: 'openai' },
+    credential_ref: KEY,
+  })
 })
 
 test.each<[string, ModelProviderRow, Partial<ModelConnectionRecord> | null, string | null]>([

@@ -166,6 +166,8 @@ export interface AskedLeave {
   readonly question?: LeaveQuestion
   /** All of it reaches the site that it leads to. */
   readonly address?: string
+  /** The model that would cost the user money, and who gets it. */
+  readonly paidTo?: string
   /** What a "yes" for the whole conversation counts for. */
   readonly lasting?: LastingLeaveDocument
 }

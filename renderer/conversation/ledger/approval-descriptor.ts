@@ -67,9 +67,15 @@ function ordinaryApproval(descriptor: Untested<ApprovalDescriptorDocument>): App
 function leaveAskedBy(descriptor: Untested<ApprovalDescriptorDocument>): AskedLeave | null {
   const question = LEAVE_QUESTIONS.find((each) => each === descriptor.question)
   const address = textOrEmpty(descriptor.address)
+  const paidTo = textOrEmpty(descriptor.paid_to)
   const lasting = lastingOf(descriptor.lasting)
   if (!question && !address && !lasting) return null
-  return { ...(question && { question }), ...(address && { address }), ...(lasting && { lasting }) }
+  return {
+    ...(question && { question }),
+    ...(address && { address }),
+    ...(paidTo && { paidTo }),
+    ...(lasting && { lasting }),
+  }
 }
 
 /** Whoever can't tell what a "yes" counts for offers it in general words. */

@@ -93,6 +93,19 @@ export function sampleQuestions(isChinese: boolean, names: string): Conversation
       },
       approvalLeave: { question: 'useTool', lasting: { for: 'reading', names: ['list', 'read', 'search'] } },
     }),
+    picture: approval('picture', {
+      text: say(
+        'The old house on the harbour in watercolours, with its new roof of slate, seen from the water',
+        '水彩画：港口边的老房子，铺着新的石板屋顶，从水面望去',
+      ),
+      approvalChoices: ['once', 'session', 'deny'],
+      approvalOperation: { tool: 'image_generation_tool', detail: '{}', detailMode: 'code' },
+      approvalLeave: {
+        question: 'makePicture',
+        paidTo: 'brush-2 (api.painters.example)',
+        lasting: { for: 'pictures', names: ['brush-2 (api.painters.example)'] },
+      },
+    }),
     secret: approval('secret', {
       approvalKind: 'secret',
       approvalResponseMode: 'secret',

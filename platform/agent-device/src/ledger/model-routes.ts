@@ -27,7 +27,7 @@ export interface ModelRoutes {
 /** Whether the user still has the connection. Runs may name others. */
 export function isConnected(
   { connections }: Pick<ModelCredentials, 'connections'>,
-  { connectionId }: DeviceDirectModelRoute,
+  { connectionId }: Pick<DeviceDirectModelRoute, 'connectionId'>,
 ): boolean {
   return connections()?.connectionIds.includes(connectionId) ?? true
 }

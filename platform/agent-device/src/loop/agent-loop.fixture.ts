@@ -38,6 +38,7 @@ import { createAttachmentTools } from '../tools/attachments/attachment-tools.ts'
 import { createBrowserTools } from '../tools/browser/browser-tools.ts'
 import { createComputerTools } from '../tools/computer/computer-tools.ts'
 import { createMemoryTools } from '../tools/memory/memory-tools.ts'
+import { createPictureTools } from '../tools/pictures/picture-tool.ts'
 import { createPlanTools } from '../tools/plan/plan-tools.ts'
 import type { AuthorDependencies } from '../tools/presentations/author-scene.ts'
 import { createPresentationTools } from '../tools/presentations/presentation-tools.ts'
@@ -47,6 +48,7 @@ import { createTerminalTools } from '../tools/terminal/session-tools.ts'
 import { createToolbox } from '../tools/toolbox.ts'
 import { type AgentLoop, createAgentLoop } from './agent-loop.ts'
 import { createModelWindows } from './context/model-windows.ts'
+import { createPictureCalls, type PictureCalls } from './picture-calls.ts'
 import { createWorkplaces } from './workplaces.ts'
 
 /** Nothing that is ever written down may hold it. */
@@ -92,18 +94,20 @@ export async function openTestAgent(
     application?: Application
     /** What works on presentations in place of processes. */
     presentations?: Partial<AuthorDependencies>
+    /** What makes pictures in place of models. */
+    pictureCalls?: PictureCalls
     mode?: string
     key?: string
     reserve?: DiskReserve
   } = {},
 ): Promise<TestAgent> {
   const { format = 'openai', turns, window, wantsKey, toolSources, mode = 'trusted', key = MARKED_KEY } = options
-  const { application = createApplication(), presentations, reserve } = options
+  const { application = createApplication(), presentations, pictures, pictureCalls, reserve } = options
   const folder = await realpath(await mkdtemp(path.join(tmpdir(), 'agent-')))
   const workspace = path.join(folder, 'workspace')
   const ownFolder = path.join(folder, 'state')
   await Promise.all([workspace, ownFolder].map((each) => mkdir(each)))
-  const provider = await createTestModelProvider({ format, turns, window, wantsKey })
+  const provider = await createTestModelProvider({ format, turns, window, wantsKey, pictures })
   const credentials = {
     resolve: vi.fn<ModelCredentials['resolve']>(async () => ({ value: key, leaseId: 'lease' })),
     hasKey: vi.fn<ModelCredentials['hasKey']>(() => true),
@@ -143,6 +147,7 @@ export async function openTestAgent(
         createTerminalTools(terminals, journal),
         createAttachmentTools(journal, texts),
         createArtifactTools({ ...device, texts, writer, decks: publisher }),
+        createPictureTools({ ...device, texts, pictures: pictureCalls ?? createPictureCalls(credentials, log) }),
         createPresentationTools({
           ...device,
           drafts: createDrafts(device.ledger, ownFolder),

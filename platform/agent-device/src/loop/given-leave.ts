@@ -35,12 +35,12 @@ export function createGivenLeave(journal: RunJournal): GivenLeave {
     return leave.lasting!.needs.every((names) => names.some((name) => given.has(ALLOWED + name)))
   }
 
-  /** Links may have come to lead elsewhere since the question, and servers to have other tools. */
+  /** Links may have come to lead elsewhere since the question, servers to have other tools, and others to be paid. */
   function isAnswered(sheet: RunSheet, call: ToolCallSheet, leave: Leave): boolean {
     const { runId, conversationId } = sheet
     if (call.answer === undefined) return false
     const asked = journal.kept(runId).get(askedAbout(call))
-    if (leave.reach === 'outside' && asked !== subjectOf(leave)) return false
+    if (COUNTS_EXACTLY.has(leave.reach) && asked !== subjectOf(leave)) return false
     if (call.answer === ApprovalDecision.APPROVE_SESSION && mayLast(sheet, leave) && asked === subjectOf(leave)) {
       for (const name of leave.lasting!.gives) journal.keep(conversationId, ALLOWED + name, '')
     }
@@ -70,6 +70,9 @@ export function createGivenLeave(journal: RunJournal): GivenLeave {
 }
 
 const ALLOWED = 'allowed:'
+
+/** A "yes" to these is one to all that the question said. */
+const COUNTS_EXACTLY: ReadonlySet<Leave['reach']> = new Set(['outside', 'paid'])
 
 function subjectOf({ description, lasting }: Leave): string {
   return createHash('sha256')

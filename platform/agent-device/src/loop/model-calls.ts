@@ -1,8 +1,8 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { DeviceDirectModelRoute } from '@quillstead/agent-protocol/runtime'
 import { DeviceFailure } from '../failure.ts'
-import { isConnected } from '../ledger/model-routes.ts'
 import type { CredentialOutcome, DeviceLog, ModelCredentials } from '../surroundings.ts'
+import { createAccess, outcomeOf, unusableConnection } from './providers/access.ts'
 import { anthropicFormat } from './providers/anthropic.ts'
 import { createConnection } from './providers/connection.ts'
 import {
@@ -14,7 +14,7 @@ import {
   type ReplyPart,
 } from './providers/model-format.ts'
 import { openAiFormat } from './providers/openai.ts'
-import { failureIn, REFUSED_KEY, refusalOf } from './providers/refusals.ts'
+import { failureIn, refusalOf } from './providers/refusals.ts'
 import { takingTurns } from './providers/taking-turns.ts'
 import { createThoughtReader } from './providers/thoughts-in-text.ts'
 import { withoutTools } from './providers/without-tools.ts'
@@ -41,42 +41,15 @@ const FORMATS: ReadonlyMap<string, ModelFormat> = new Map([
   ['anthropic', anthropicFormat],
 ])
 
-interface UsedKey {
-  /** Null for a provider that wants none. */
-  value: string | null
-  /** Says what the provider did with it. */
-  report(outcome: CredentialOutcome): void
-}
-
-const NO_KEY: UsedKey = { value: null, report() {} }
-
-/** Takes the key out of the vault for each call. Nothing but the call's headers ever holds it. */
 export function createModelCalls(credentials: ModelCredentials, log: DeviceLog): ModelCalls {
+  const openAccess = createAccess(credentials, log)
   /** Of models whose providers have refused what others of their format know. */
   const plainness = new Map<string, Plainness>()
 
-  async function resolveKey({ credentialRef, connectionId }: DeviceDirectModelRoute): Promise<UsedKey> {
-    if (credentialRef === '') return NO_KEY
-    const { value, leaseId } = await credentials.resolve(credentialRef, connectionId).catch((error: unknown) => {
-      const { code, status } = error as { code?: unknown; status?: unknown }
-      log.warn('model_key_unavailable', { code, status })
-      throw new DeviceFailure('UNAUTHENTICATED', status === 'invalid' ? REFUSED_KEY : MISSING_KEY)
-    })
-    // Only what the settings show of the connection depends on it.
-    const report = (outcome: CredentialOutcome): void => {
-      credentials.reportResult(leaseId, outcome).catch(() => log.warn('model_key_report_failed'))
-    }
-    // A key that was copied with its dots, or with words around it, fits into no request.
-    if (/^[\x20-\x7e]+$/.test(value)) return { value, report }
-    report('auth_rejected')
-    throw new DeviceFailure('UNAUTHENTICATED', 'The key of this model connection can’t be right. Enter it again.')
-  }
-
   return {
     async ask({ route, request: { exchanges, ...rest }, usedCallIds, signal, onPart }) {
-      if (!isConnected(credentials, route)) throw new DeviceFailure('MODEL_ROUTE_UNAVAILABLE', ENDED_CONNECTION)
-      const { baseUrl, format, isLocal } = usable(route)
-      const { value: key, report } = await resolveKey(route)
+      const format = formatOf(route)
+      const { baseUrl, isLocal, key, report } = await openAccess(route)
       const connection = createConnection(signal, isLocal)
       const request: ModelRequest = { ...rest, exchanges: takingTurns(exchanges) }
       let outcome: CredentialOutcome = 'resolution_failed'
@@ -88,14 +61,8 @@ export function createModelCalls(credentials: ModelCredentials, log: DeviceLog):
       }
 
       async function attempt(body: object): Promise<ModelReply> {
-        const post = () => connection.post(format.url(baseUrl), format.headers(key), body)
-        let response = await post()
-        if (response.status === 401) {
-          // Some servers forget good keys for a moment.
-          await response.body?.cancel()
-          response = await post()
-        }
-        outcome = OUTCOMES[response.status] ?? 'accepted'
+        const response = await connection.post(format.url(baseUrl), format.headers(key), body)
+        outcome = outcomeOf(response)
         const refusal = await refusalOf(response, key)
         if (refusal) throw refusal
 
@@ -149,21 +116,10 @@ export function createModelCalls(credentials: ModelCredentials, log: DeviceLog):
 
 const PLAINNESS = [0, 1, 2] as const satisfies readonly Plainness[]
 
-/** Whoever forbids something has known the key. */
-const OUTCOMES: Readonly<Record<number, CredentialOutcome>> = { 401: 'auth_rejected', 429: 'rate_limited' }
-
-const ENDED_CONNECTION = 'This model connection has ended. Choose another model and send the message again.'
-const MISSING_KEY = 'The key of this model connection is missing. Enter it again.'
-
-/** The application has tested the address, but keys shall not depend on that. */
-function usable({ provider }: DeviceDirectModelRoute): { baseUrl: string; format: ModelFormat; isLocal: boolean } {
+function formatOf({ provider }: DeviceDirectModelRoute): ModelFormat {
   const format = FORMATS.get(provider?.apiFormat ?? '')
-  const url = URL.parse(provider?.baseUrl ?? '')
-  const isLocal = url !== null && /^(localhost|127\.0\.0\.1|\[::1\])$/.test(url.hostname)
-  if (format && (url?.protocol === 'https:' || (url?.protocol === 'http:' && isLocal))) {
-    return { baseUrl: provider!.baseUrl.trim().replace(/\/+$/, ''), format, isLocal }
-  }
-  throw new DeviceFailure('MODEL_ROUTE_UNAVAILABLE', 'This model connection can’t be used. Connect the model again.')
+  if (!format) throw unusableConnection()
+  return format
 }
 
 /** Missing when the provider refuses something else. */

@@ -77,6 +77,7 @@ function roundOf(sheet: RunSheet, { folder }: Workplace): ToolRound {
     runId,
     folder,
     canSee: route?.vision ?? false,
+    pictureMaker: route?.pictureMaker,
     isSubAgent: kind === 'delegation',
     isUnattended,
     isForMessenger: chat !== undefined,

@@ -28,6 +28,7 @@ const everywhere = (verdict: Verdict): Record<Reach, Verdict> => ({
   server: verdict,
   browser: verdict,
   computer: verdict,
+  paid: verdict,
 })
 
 const FOR_MEMBERS: Record<Reach, Verdict> = { ...everywhere('refuse'), known: 'run' }

@@ -81,14 +81,14 @@ export function createToolWork({ journal, tools, places }: ToolWorkDependencies)
   }
 
   function askForLeave(sheet: RunSheet, call: ToolCallSheet, leave: Leave, prompt: AskedCall): false {
-    const { title, question: kind, description, effect, opens: address, lasting } = leave
+    const { title, question: kind, description, effect, opens: address, paidTo, lasting } = leave
     return journal.together(() => {
       givenLeave.noteQuestion(sheet, call, leave)
       const reuse = givenLeave.mayLast(sheet, leave)
         ? { session_reusable: true, lasting: lasting!.told }
         : { session_reusable: false }
       const asked = { title, ...(kind && { question: kind }), description, ...prompt, effect }
-      const question = { ...asked, ...(address && { address }), ...reuse }
+      const question = { ...asked, ...(address && { address }), ...(paidTo && { paid_to: paidTo }), ...reuse }
       return ask(sheet, call, InteractionKind.APPROVAL, { ...question, ...leave.document?.(call.request) })
     })
   }

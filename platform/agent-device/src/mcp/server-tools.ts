@@ -8,7 +8,8 @@ import type { ContentStore } from '../content/content-store.ts'
 import type { RunJournal } from '../ledger/run-journal.ts'
 import type { LastingLeave } from '../tools/leave.ts'
 import { ToolFailure } from '../tools/tool-failure.ts'
-import { defineTool, type Tool, type ToolPicture, type ToolSource } from '../tools/tool.ts'
+import { defineTool, type Tool, type ToolSource } from '../tools/tool.ts'
+import { readKeptPicture } from '../tools/pictures/kept-picture.ts'
 import { usualArguments } from '../tools/usual-arguments.ts'
 import { ServerFailure } from './server-failure.ts'
 import type { ServerStore, ServerTool, ToolServer } from './server-store.ts'
@@ -35,14 +36,6 @@ const MAX_FOUND = 20
 export function createServerTools(dependencies: ServerToolsDependencies): ToolSource {
   const { store, servers, contents, artifacts, journal, texts } = dependencies
   const known = new WeakMap<ToolServer, Offer>()
-
-  /** Nothing when models can't take it. */
-  async function pictureOf(contentId: string): Promise<ToolPicture[]> {
-    const original = await contents.read(contents.byId(contentId))
-    const picture = await texts.picture(original)
-    if ('error' in picture) return []
-    return [{ mediaType: picture.mediaType, bytes: (await picture.smaller?.read()) ?? original }]
-  }
 
   function toolOf(server: ToolServer, { name, description, parameters }: ServerTool): Tool {
     const key = `mcp__${server.name}__${name}`
@@ -71,7 +64,7 @@ export function createServerTools(dependencies: ServerToolsDependencies): ToolSo
       },
       tell: (result) => (result as ToolAnswer).text,
       pictures: async (result) => {
-        const found = ((result as ToolAnswer).pictures ?? []).map((id) => pictureOf(id))
+        const found = ((result as ToolAnswer).pictures ?? []).map((id) => readKeptPicture(contents, texts, id))
         return (await Promise.all(found)).flat()
       },
       /** People see them, too. */

@@ -3,8 +3,11 @@ import type { LastingLeaveDocument, LeaveQuestion } from '@quillstead/types/inte
 
 /** What a tool may only do with somebody's leave, and how the user is asked for it. */
 export interface Leave {
-  /** "web": something that the agent has written itself goes to a site. "browser": all else that is done on a page. */
-  reach: 'outside' | 'terminal' | 'web' | 'server' | 'browser' | 'computer'
+  /**
+   * "web": something that the agent has written itself goes to a site. "browser": all else that is done on a page. "paid":
+   * it costs the user money.
+   */
+  reach: 'outside' | 'terminal' | 'web' | 'server' | 'browser' | 'computer' | 'paid'
   title: string
   /** The same for pages, which ask in the user's language. */
   question?: LeaveQuestion
@@ -12,6 +15,8 @@ export interface Leave {
   effect: string
   /** The address that would be opened. One that the user or an allowed page has named needs no question. */
   opens?: string
+  /** The model that costs money, and who gets it. */
+  paidTo?: string
   /** Missing: every call is asked about. */
   lasting?: LastingLeave
   /** The arguments as the question shows them, if not as they are. */

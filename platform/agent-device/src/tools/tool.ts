@@ -1,3 +1,4 @@
+import type { ModelAddress } from '@quillstead/agent-protocol/runtime'
 import type { Static, TObject } from '@sinclair/typebox'
 import { Value } from '@sinclair/typebox/value'
 import { ToolFailure } from './tool-failure.ts'
@@ -25,6 +26,8 @@ export interface ToolRound {
   folder: string | null
   /** Whether the model gets to see pictures. */
   canSee: boolean
+  /** Missing where no model makes pictures. */
+  pictureMaker?: ModelAddress | undefined
   isSubAgent: boolean
   /** Whether an automation has begun the run. */
   isUnattended: boolean

@@ -16,9 +16,10 @@ export function questionTitle({ approvalLeave, approvalOperation }: Conversation
 
 /** What comes of a "yes", where the arguments of the call don't say it. */
 export function whatHappens({ approvalLeave, text }: ConversationEntry, t: typeof translate): string {
-  const { question, lasting } = approvalLeave ?? {}
+  const { question, lasting, paidTo = '' } = approvalLeave ?? {}
   if (question === 'openPage' || question === 'readBrowser') return t(`desktop.chat.approval.happens.${question}`)
   if (question === 'changeOutside') return t('desktop.chat.approval.happens.changeOutside', { places: text })
+  if (question === 'makePicture') return t('desktop.chat.approval.happens.makePicture', { maker: paidTo })
   if (question !== 'writeToPage' || lasting?.for !== 'site') return ''
   return t('desktop.chat.approval.happens.writeToPage', { site: namesOf(lasting) })
 }
@@ -40,6 +41,7 @@ const DESCRIBED: ReadonlySet<LeaveQuestion> = new Set([
   'resumeTask',
   'runTask',
   'deleteTask',
+  'makePicture',
 ])
 
 /** What a "yes" for the whole conversation counts for. Empty when the device hasn't told. */
@@ -56,6 +58,7 @@ export function lastingNote({ approvalLeave }: ConversationEntry, t: typeof tran
     case 'folder':
     case 'site':
     case 'reading':
+    case 'pictures':
       return t(`desktop.chat.approval.lastingNotes.${lasting.for}`, { names: namesOf(lasting) })
     default:
       return ''

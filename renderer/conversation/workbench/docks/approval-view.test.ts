@@ -55,6 +55,25 @@ test.each<[string, Partial<ConversationEntry>, object]>([
     { title: 'openPage', detail: 'https://xn--bcher-kva.test/a%20b', detailMode: 'address' },
   ],
   [
+    'a picture that costs money names who gets it, and for what',
+    {
+      text: 'A hill',
+      approvalChoices: ['once', 'session', 'deny'],
+      approvalOperation: { tool: 'image_generation_tool', detail: '{}', detailMode: 'code' },
+      approvalLeave: {
+        question: 'makePicture',
+        paidTo: 'flux (pictures.test)',
+        lasting: { for: 'pictures', names: ['flux (pictures.test)'] },
+      },
+    },
+    {
+      title: 'makePicture',
+      description: 'makePicture flux (pictures.test)',
+      detail: 'A hill',
+      lastingLabel: 'pictures flux (pictures.test)',
+    },
+  ],
+  [
     'a tool goes by its own name, and nothing turns it around',
     {
       approvalTitle: 'Use read of mail?',

@@ -35,9 +35,14 @@ export function createConnection(signal: AbortSignal, isLocal: boolean): Connect
   return {
     async post(url, headers, body) {
       const json = { 'content-type': 'application/json', accept: 'text/event-stream' }
-      const request = { method: 'POST', headers: { ...headers, ...json }, signal: either }
+      const request = { method: 'POST', headers: { ...json, ...headers }, signal: either }
+      const text = wellFormed(body)
       try {
-        return await send(url, request, wellFormed(body))
+        const response = await send(url, request, text)
+        if (response.status !== 401) return response
+        // Some servers forget good keys for a moment.
+        await response.body?.cancel()
+        return await send(url, request, text)
       } catch {
         throw failure(new DeviceFailure('DEPENDENCY_UNAVAILABLE', UNREACHABLE, { retryable: true }))
       }

@@ -14,11 +14,17 @@ export interface FoundPicture {
   file: string
 }
 
-/** Nothing for any other file. The name doesn't count: providers refuse a picture that isn't what it is said to be. */
+/** Nothing for any other file. */
 export function findPicture(bytes: Buffer, { real, shown }: Place): FoundPicture | null {
+  const mediaType = pictureTypeOf(bytes)
+  if (mediaType === null) return null
+  return { path: shown, media_type: mediaType, byte_length: bytes.length, sha256: digest(bytes), file: real }
+}
+
+/** The name doesn't count: providers refuse a picture that isn't what it is said to be. */
+export function pictureTypeOf(bytes: Buffer): string | null {
   const signature = SIGNATURES.find(({ at, says }) => bytes.toString('latin1', at, at + says.length) === says)
-  if (!signature || isText(bytes)) return null
-  return { path: shown, media_type: signature.type, byte_length: bytes.length, sha256: digest(bytes), file: real }
+  return signature && !isText(bytes) ? signature.type : null
 }
 
 /** Only the very picture that was found: another file may have taken its place since. */
