@@ -30,6 +30,13 @@ export async function modelPicture(bytes: Uint8Array): Promise<Picture> {
   return drawSmaller(bytes, { mediaType, width, height, turned })
 }
 
+/** As documents take it: upright, in a format that office programs know, and no larger than anybody prints it. */
+export async function printablePicture(bytes: Uint8Array): Promise<Uint8Array> {
+  const shape = shapeOf(bytes)
+  const isPrintable = shape.turned === 1 && shape.mediaType !== 'image/webp' && bytes.length <= MAX_BYTES
+  return isPrintable ? bytes : (await drawSmaller(bytes, shape)).bytes!
+}
+
 interface Shape {
   mediaType: string
   /** As people see it. */

@@ -1,14 +1,51 @@
-import { Document, Packer } from 'docx'
+import { Document, Footer, PageNumber, Packer, Paragraph, TextRun } from 'docx'
 import { htmlToContent } from 'docx/html'
 import { micromark } from 'micromark'
 import { gfm, gfmHtml } from 'micromark-extension-gfm'
 import type { ReadNamed, Written } from './document-writer.ts'
+import { paperOfRegion, systemRegion } from './paper.ts'
+import { withDirections } from './text-directions.ts'
+import { PARAGRAPH_STYLES, STYLE_MAP, STYLES, STYLESHEET } from './word-looks.ts'
+import { readPictures } from './word-pictures.ts'
 
 /** Makes a Word document of Markdown. */
-export async function writeWord(text: string, _read: ReadNamed): Promise<Written> {
-  const html = micromark(text, { extensions: [gfm()], htmlExtensions: [gfmHtml()], allowDangerousHtml: true })
+export async function writeWord(text: string, read: ReadNamed): Promise<Written> {
+  const html = withDirections(htmlOf(text))
+  const pictures = await readPictures(html, read)
   const remarks: string[] = []
-  const children = htmlToContent(html, { onWarning: ({ message }) => void remarks.push(message) })
-  const bytes = await Packer.toBuffer(new Document({ sections: [{ children }] }))
-  return { bytes, remarks, text }
+  const children = htmlToContent(html, {
+    stylesheet: STYLESHEET,
+    styleMap: STYLE_MAP,
+    images: (address) => pictures.get(address),
+    onWarning: ({ message }) => void remarks.push(message),
+  })
+  const document = new Document({
+    creator: '',
+    styles: { default: STYLES, paragraphStyles: PARAGRAPH_STYLES },
+    sections: [
+      {
+        // A letter of one page has no number.
+        properties: { titlePage: true, page: { size: paperOfRegion(systemRegion()) } },
+        footers: { default: new Footer({ children: [PAGE_NUMBER()] }) },
+        children,
+      },
+    ],
+  })
+  return { bytes: await Packer.toBuffer(document), remarks, text }
 }
+
+/** Models write tags where Markdown has nothing, such as `<br>` in the cells of tables. */
+function htmlOf(markdown: string): string {
+  const html = micromark(markdown, {
+    extensions: [gfm()],
+    htmlExtensions: [gfmHtml()],
+    allowDangerousHtml: true,
+    // What could do harm in a document is left out of it later.
+    allowDangerousProtocol: true,
+  })
+  // Without a paragraph of its own an empty cell is higher than the others.
+  return html.replace(/(<t[dh]\b[^>]*>)(?=<\/t[dh]>)/g, '$1<p></p>')
+}
+
+const PAGE_NUMBER = (): Paragraph =>
+  new Paragraph({ alignment: 'center', children: [new TextRun({ children: [PageNumber.CURRENT] })] })

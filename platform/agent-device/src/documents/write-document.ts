@@ -15,11 +15,16 @@ const LIMITS = { ms: 30_000, bytes: 1024 * 1024 * 1024 }
 
 /** Writes one document for the process that has started this one. */
 export function writeDocument(): void {
-  watchOverProcess(LIMITS)
+  const watch = watchOverProcess(LIMITS)
   const { read, take } = createRequests((name) => tell({ reads: name }))
   process.on('message', (message: WritingRequest | NamedFile) => {
-    if ('name' in message) take(message)
-    else void carryOut(message, read).then(tell)
+    if ('name' in message) {
+      // A report may show many photos, each of which is work.
+      watch.allow(LIMITS.ms)
+      take(message)
+    } else {
+      void carryOut(message, read).then(tell)
+    }
   })
 }
 
