@@ -134,9 +134,16 @@ it('a built site shows as on a server, and a script without end stops nothing bu
   // What is no page opens as files do.
   await writeFile(path.join(workspace, 'clock/notes.md'), 'Wind it up on Sundays')
   const place = `document.querySelector('iframe.html-view').getBoundingClientRect().toJSON()`
-  const { x, y, width, height } = await user.page.evaluate<DOMRect>(place)
-  await clickAt(user.page, x + width / 2, y + height / 2)
-  await user.sees('Wind it up on Sundays')
+  // A click reaches a new frame only once the engine has drawn it, of which nobody hears.
+  await vi.waitFor(
+    async () => {
+      if ((await user.page.evaluate<string>('document.body.innerText')).includes('Wind it up on Sundays')) return
+      const { x, y, width, height } = await user.page.evaluate<DOMRect>(place)
+      await clickAt(user.page, x + width / 2, y + height / 2)
+      throw new Error('The file is not open yet')
+    },
+    { interval: 1000 },
+  )
   await user.quit()
 })
 
