@@ -11,18 +11,32 @@ export interface XmlElement {
   children: (XmlElement | string)[]
 }
 
+/** Where an element stands in its document, which must have been read from a string. */
+export interface XmlPlace {
+  /** From its "<" to behind its last ">". */
+  start: number
+  end: number
+  /** What is between its tags. Both are the end of an element that has only one. */
+  contentStart: number
+  contentEnd: number
+}
+
+/** Filled while a document is read, for whoever changes a part of it and copies the rest. */
+export type XmlPlaces = Map<XmlElement, XmlPlace>
+
 /** Decoded at a time. */
 const PORTION = 64 * 1024
 /** Documents that people write never get so deep. */
 const MAX_DEPTH = 200
 
 /** The root, with everything in it. */
-export function parseXml(xml: string | Uint8Array): XmlElement {
+export function parseXml(xml: string | Uint8Array, places?: XmlPlaces): XmlElement {
   let root: XmlElement | undefined
   read(
     xml,
     (_, depth) => depth === 0,
     (element) => void (root = element),
+    places,
   )
   if (root) return root
   throw new PackageError('unreadable', 'The document is empty')
@@ -33,8 +47,9 @@ export function eachElement(
   xml: string | Uint8Array,
   names: readonly string[],
   visit: (element: XmlElement) => void,
+  places?: XmlPlaces,
 ): void {
-  read(xml, (element) => names.includes(element.name), visit)
+  read(xml, (element) => names.includes(element.name), visit, places)
 }
 
 /** Calls `visit` with each element that is chosen and within no other such element. */
@@ -42,6 +57,7 @@ function read(
   xml: string | Uint8Array,
   isChosen: (element: XmlElement, depth: number) => boolean,
   visit: (element: XmlElement) => void,
+  places: XmlPlaces | undefined,
 ): void {
   const parser = new SAXParser(true)
   /** From the chosen element to the one that is being read. */
@@ -55,12 +71,26 @@ function read(
     if (open.length > 0 || isChosen(element, depth)) {
       open.at(-1)?.children.push(element)
       open.push(element)
+      if (places) {
+        const { position } = parser
+        places.set(element, {
+          start: parser.startTagPosition - 1,
+          end: position,
+          contentStart: position,
+          contentEnd: position,
+        })
+      }
     }
     depth += 1
   }
   parser.onclosetag = () => {
     depth -= 1
     const element = open.pop()
+    const place = element && places?.get(element)
+    if (place && parser.position > place.end) {
+      place.contentEnd = parser.startTagPosition - 1
+      place.end = parser.position
+    }
     if (element && open.length === 0) visit(element)
   }
   parser.ontext = parser.oncdata = (text) => void open.at(-1)?.children.push(text)
