@@ -28,6 +28,12 @@ export function useTextField(emit: (event: 'update:modelValue', value: string) =
   }
 }
 
+/** Whoever is writing keeps the caret, whatever appears meanwhile. */
+export function isWriting(): boolean {
+  const { activeElement } = document
+  return activeElement instanceof HTMLElement && activeElement.matches('input, textarea, [contenteditable]')
+}
+
 function textControlOf({ target }: Event): TextControl {
   if (target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement) return target
   throw new TypeError('Quillstead text field input event requires an input or textarea target')

@@ -1,5 +1,6 @@
 import { computed, nextTick, onScopeDispose, reactive, readonly, ref, shallowRef, watch } from 'vue'
 import { codeOf, messageOf } from '../../shell/diagnostics/thrown-values.ts'
+import { isWriting } from '../../shell/kit/text-field.ts'
 import { useAuthStore } from '../../shell/session/auth-store.ts'
 import { openExternalUrl } from '../../shell/support/external-link.ts'
 import { translate } from '../../shell/text/translate.ts'
@@ -337,12 +338,6 @@ export function useTerminals(
     select,
     close,
   }
-}
-
-/** Whoever is writing keeps the caret. */
-function isWriting(): boolean {
-  const { activeElement } = document
-  return activeElement instanceof HTMLElement && activeElement.matches('input, textarea, [contenteditable]')
 }
 
 function isLive(session: TerminalSession | undefined): boolean {

@@ -93,6 +93,20 @@ test('the site follows its place, gives way to what covers it, and comes back', 
   expect(askedSince()).toEqual(['detach', 'prune'])
 })
 
+test('the caret stands in the address of an empty browser, unless somebody is writing elsewhere', async () => {
+  const { input } = open(playBrowsers())
+  await vi.waitFor(() => expect(document.activeElement).toBe(input()))
+
+  const message = document.createElement('textarea')
+  document.body.append(message)
+  ends.push(() => message.remove())
+  message.focus()
+  const browsers = playBrowsers()
+  open(browsers)
+  await rest(browsers)
+  expect(document.activeElement).toBe(message)
+})
+
 test('places asked for during a call become one more call', async () => {
   const browsers = playBrowsers()
   open(browsers)
