@@ -18,13 +18,14 @@ export function textParameter(parameters: Fields, name: string): string {
 }
 
 /** The same fields, each name of several words in both forms. */
-export function inBothForms(fields: Fields): Fields {
-  return Object.fromEntries(
+export function inBothForms<Given extends object>(fields: Given): Given & Fields {
+  const both = Object.fromEntries(
     Object.entries(fields).flatMap(([name, value]) => [
       [name, value],
       [toSnakeCase(name), value],
     ]),
   )
+  return both as Given & Fields
 }
 
 export function fieldsOf(value: unknown): Fields {

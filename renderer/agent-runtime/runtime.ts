@@ -13,10 +13,10 @@ import { createDesktopSessionRuntime } from './readiness/session-runtime.ts'
 /** What the page has of its agent, each once. It is loaded when somebody first needs the agent. */
 
 /** All commands to the agent go this way: they are the first to notice that it has died, or that the sign-in is over. */
-export const invokeAgentCommand: InvokeCommand = async (command, payload) => {
+export const invokeAgentCommand: InvokeCommand = async <Answer>(command: string, payload?: unknown) => {
   const asked = publishedState.readiness.value
   try {
-    return await invokeDesktopCommand(command, payload)
+    return await invokeDesktopCommand<Answer>(command as `agent_runtime_${string}`, payload)
   } catch (error) {
     const code = failureCodeOf(error)
     if (NO_RUNTIME.has(code)) desktopSessionRuntime.markRuntimeLost()

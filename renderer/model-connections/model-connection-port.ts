@@ -5,6 +5,11 @@ import type {
   ValidationOutcome,
   VisionAuxModel,
 } from '@quillstead/types/model-connections'
+import type {
+  ChosenModel,
+  ModelConnectionUpsert,
+  ModelOAuthOperation,
+} from '@quillstead/types/desktop-commands/model-connections'
 import { askDesktop } from '../shell/bridge/desktop-bridge.ts'
 import { desktopClientPorts } from '../shell/bridge/desktop-client-ports.ts'
 
@@ -23,7 +28,7 @@ export interface ModelConnectionPort {
   get(connectionId: string): Promise<ModelConnectionRecord | null>
   upsert(request: ModelConnectionUpsert): Promise<ModelConnectionRecord>
   remove(connectionId: string, expectedRevision: number): Promise<void>
-  validate(connectionId: string, options?: ValidationOptions): Promise<ValidationOutcome>
+  validate(connectionId: string, options?: { timeoutSeconds?: number }): Promise<ValidationOutcome>
   manualModelUpsert(connectionId: string, expectedRevision: number, model: ManualModel): Promise<ModelConnectionRecord>
   manualModelDelete(connectionId: string, expectedRevision: number, modelId: string): Promise<ModelConnectionRecord>
   setPickerVisibility(
@@ -33,9 +38,9 @@ export interface ModelConnectionPort {
     visible: boolean,
   ): Promise<ModelConnectionRecord>
   visionAuxGet(): Promise<VisionAuxModel | null>
-  visionAuxSet(value: { connectionId: string; modelId: string } | { clear: true }): Promise<VisionAuxModel | null>
+  visionAuxSet(value: ChosenModel): Promise<VisionAuxModel | null>
   /** The user's choice for new conversations, for work that begins without a page. */
-  defaultModelSet(value: { connectionId: string; modelId: string } | { clear: true }): Promise<void>
+  defaultModelSet(value: ChosenModel): Promise<void>
   oauthStart(request: Omit<ModelConnectionUpsert, 'secret'> & { providerId: string }): Promise<ModelOAuthOperation>
   oauthSubmit(request: { providerId: string; sessionId: string; code: string }): Promise<unknown>
   oauthPoll(request: { providerId: string; sessionId: string; operationId: string }): Promise<ModelOAuthOperation>
@@ -43,68 +48,30 @@ export interface ModelConnectionPort {
   oauthCancel(request: { providerId: string; sessionId?: string; operationId: string }): Promise<void>
 }
 
-/** What a page may say about a connection. The rest is the shell's. */
-export type ModelConnectionDraft = Omit<
-  ModelConnectionRecord,
-  'validation' | 'discovered_models' | 'revision' | 'created_at' | 'updated_at' | 'deleted_at'
->
-
-export interface ModelConnectionUpsert {
-  connection: ModelConnectionDraft
-  expectedRevision: number
-  /** A new key. Without it the connection keeps the one it has. */
-  secret?: string
-  /** Names the deed, so that a repetition does it once. */
-  operationId: string
-}
-
-export interface ValidationOptions {
-  timeoutSeconds?: number
-}
-
-/** A sign-in at a provider, from its start until it has led to a connection. */
-export interface ModelOAuthOperation {
-  operationId: string
-  oauth: {
-    session_id?: string
-    /** "approved", "error", "denied", "expired" and "cancelled" end it. */
-    status: string
-    flow?: string
-    auth_url?: string
-    verification_url?: string
-    /** The user enters it there. */
-    user_code?: string
-  }
-  connection?: ModelConnectionRecord
-}
-
 /** Before each command it waits for `ready`: until then the shell would answer for whoever was signed in last. */
 export function createModelConnectionPort({ ready }: { ready(): Promise<unknown> }): ModelConnectionPort {
-  async function run<Answer>(command: string, payload: object = {}): Promise<Answer> {
+  const run: typeof askDesktop = async (command, ...payload) => {
     await ready()
-    return askDesktop<Answer>(command, payload)
+    return askDesktop(command, ...payload)
   }
-
-  async function runOnConnection(command: string, payload: object) {
-    return (await run<{ connection: ModelConnectionRecord }>(command, payload)).connection
-  }
+  const connectionIn = async <Connection>(answer: Promise<{ connection: Connection }>) => (await answer).connection
 
   return {
-    list: async () => (await run<{ providers: ModelProviderRow[] }>('model_connection_list')).providers,
-    get: (connectionId) => runOnConnection('model_connection_get', { connectionId }),
-    upsert: (request) => runOnConnection('model_connection_upsert', request),
+    list: async () => (await run('model_connection_list')).providers,
+    get: (connectionId) => connectionIn(run('model_connection_get', { connectionId })),
+    upsert: (request) => connectionIn(run('model_connection_upsert', request)),
     remove: (connectionId, expectedRevision) => run('model_connection_delete', { connectionId, expectedRevision }),
     validate: (connectionId, options) => run('model_connection_validate', { ...options, connectionId }),
 
     manualModelUpsert: (connectionId, expectedRevision, model) =>
-      runOnConnection('model_manual_model_upsert', { connectionId, expectedRevision, model }),
+      connectionIn(run('model_manual_model_upsert', { connectionId, expectedRevision, model })),
     manualModelDelete: (connectionId, expectedRevision, modelId) =>
-      runOnConnection('model_manual_model_delete', { connectionId, expectedRevision, modelId }),
+      connectionIn(run('model_manual_model_delete', { connectionId, expectedRevision, modelId })),
     setPickerVisibility: (connectionId, expectedRevision, modelId, visible) =>
-      runOnConnection('model_picker_visibility_set', { connectionId, expectedRevision, modelId, visible }),
+      connectionIn(run('model_picker_visibility_set', { connectionId, expectedRevision, modelId, visible })),
 
-    visionAuxGet: async () => (await run<VisionAuxAnswer>('model_vision_aux_get')).vision_aux,
-    visionAuxSet: async (value) => (await run<VisionAuxAnswer>('model_vision_aux_set', value)).vision_aux,
+    visionAuxGet: async () => (await run('model_vision_aux_get')).vision_aux,
+    visionAuxSet: async (value) => (await run('model_vision_aux_set', value)).vision_aux,
 
     defaultModelSet: (value) => run('model_default_set', value),
 
@@ -121,8 +88,4 @@ export function requireModelConnectionPort(port = desktopClientPorts.connections
   if (port) return port
   const code = 'DIRECT_MODEL_CONNECTION_OWNER_NOT_RELEASED'
   throw Object.assign(new Error('Direct model connection owner is not released'), { code })
-}
-
-interface VisionAuxAnswer {
-  vision_aux: VisionAuxModel | null
 }

@@ -1,3 +1,4 @@
+import type { ModelConnectionDraft, ModelOAuthOperation } from '@quillstead/types/desktop-commands/model-connections'
 import type {
   ManualModel,
   ModelApiMode,
@@ -7,13 +8,7 @@ import type {
 } from '@quillstead/types/model-connections'
 import { getLogger } from '../shell/diagnostics/logger.ts'
 import { refreshModelCatalog } from './app-model-catalog.ts'
-import {
-  requireModelConnectionPort,
-  type ModelConnectionDraft,
-  type ModelConnectionPort,
-  type ModelOAuthOperation,
-  type ValidationOptions,
-} from './model-connection-port.ts'
+import { requireModelConnectionPort, type ModelConnectionPort } from './model-connection-port.ts'
 import type { ModelProviderDescriptor } from './model-records.ts'
 
 /** What is absent or blank stays as it is stored, else as the provider has it. */
@@ -68,7 +63,7 @@ export class ModelConnectionService {
   }
 
   /** Asks the provider for its models. The catalog isn't read again. */
-  async validate(provider: ModelProviderDescriptor, options?: ValidationOptions): Promise<ValidationOutcome> {
+  async validate(provider: ModelProviderDescriptor, options?: { timeoutSeconds?: number }): Promise<ValidationOutcome> {
     if (needsNoKey(provider)) await this.#readOrCreate(provider)
     return this.#port().validate(provider.connectionId, options)
   }

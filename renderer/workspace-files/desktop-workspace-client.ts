@@ -57,8 +57,5 @@ export function subscribeWorkspaceCatalog(onChange: (change: WorkspaceCatalogCha
 
 /** Tells about one file or folder. One that doesn't exist is marked as missing. */
 export async function getWorkspaceFileNode(place: { workspacePath: string; path: string }): Promise<WorkspaceFileNode> {
-  const { workspacePath, path } = place
-  const scope = { workspace_path: workspacePath, workspacePath }
-  const { node } = await askDesktop<{ node: WorkspaceFileNode }>('workspace_get_file_node', { ...scope, path })
-  return node
+  return (await askDesktop('workspace_get_file_node', place)).node
 }

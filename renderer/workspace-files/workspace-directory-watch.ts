@@ -1,10 +1,9 @@
-import type { CommandErrorResult } from '@quillstead/types/desktop-bridge'
 import type { WorkspaceFileChange } from '@quillstead/types/workspace-files'
 import {
+  askDesktop,
   invokeDesktopCommand,
   isDesktopClient,
   listenDesktopEvent,
-  requireCommandResult,
 } from '../shell/bridge/desktop-bridge.ts'
 
 export interface WorkspaceDirectoryWatch {
@@ -30,9 +29,7 @@ export async function watchWorkspaceDirectoryChanges(
   })
   let watcherId: string
   try {
-    const scope = { workspace_path: path, workspacePath: path }
-    const answer = await invokeDesktopCommand<string | CommandErrorResult>('watch_workspace_directory', scope)
-    watcherId = requireCommandResult(answer)
+    watcherId = await askDesktop('watch_workspace_directory', { workspacePath: path })
   } catch (error) {
     stopListening()
     throw error
@@ -46,7 +43,7 @@ export async function watchWorkspaceDirectoryChanges(
   return {
     watcherId,
     stop: () =>
-      (stopped ??= invokeDesktopCommand('stop_watching', { watcher_id: watcherId, watcherId })
+      (stopped ??= invokeDesktopCommand('stop_watching', { watcherId })
         .catch(() => {})
         .then(stopListening)),
   }

@@ -47,10 +47,10 @@ test('panels on one folder share a watch, and a change reaches the lists of all 
   emit('workspace-file-change', change('w1'))
   await vi.runAllTimersAsync()
   expect(invalidated).toHaveLength(1)
-  const scope = { workspace_path: WORKSPACE.path, workspacePath: WORKSPACE.path }
+  const scope = { workspacePath: WORKSPACE.path }
   expect(calls).toEqual([
     { command: 'watch_workspace_directory', payload: scope },
-    { command: 'stop_watching', payload: { watcher_id: 'w1', watcherId: 'w1' } },
+    { command: 'stop_watching', payload: { watcherId: 'w1' } },
   ])
 })
 

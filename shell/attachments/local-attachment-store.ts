@@ -6,9 +6,9 @@ import { lstatSync, readFileSync } from 'node:fs'
 import { lstat, mkdir, readdir, rename, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import type {
+  ClearedAttachments,
   LocalAttachment,
   LocalAttachmentListing,
-  LocalAttachmentSummary,
   LocalAttachmentType,
 } from '@quillstead/types/workspace-files'
 import {
@@ -96,13 +96,6 @@ export async function clearLocalAttachments(
     category,
     remainingSummary: (await listLocalAttachments(userDataDir)).summary,
   }
-}
-
-export interface ClearedAttachments {
-  deletedCount: number
-  deletedBytes: number
-  category: string
-  remainingSummary: LocalAttachmentSummary
 }
 
 const CATEGORIES: ReadonlyMap<string, readonly LocalAttachmentType[]> = new Map([

@@ -1,7 +1,7 @@
 import type { DesktopBridge } from '@quillstead/types/desktop-bridge'
 import { createMemoryHost } from '../../platform/memory-host/memory-host.ts'
 import type { HostWindow, WindowOptions } from '../host/desktop-host.ts'
-import { createCommandRegistry } from '../registry/command-registry.ts'
+import { createAnyCommandRegistry } from '../registry/any-commands.fixture.ts'
 import type { HandledEnvelope } from '../registry/command-results.ts'
 import { createQuillsteadIpcCommandDiagnostics } from './command-diagnostics.ts'
 import { createCommandDispatcher } from './dispatcher.ts'
@@ -14,7 +14,7 @@ export const TRACE_ID = '6f1c1d3e-8a55-4b0e-9c1f-0a2b3c4d5e6f'
 /** The whole road from a page to the registry, wired as at start-up, over a host in memory. */
 export function createBridgeRoom({ isStarted = true } = {}) {
   const host = createMemoryHost({ platform: 'linux', env: { QUILLSTEAD_STARTUP_TRACE_ID: TRACE_ID } })
-  const registry = createCommandRegistry()
+  const registry = createAnyCommandRegistry()
   const applicationWindows = new Set<HostWindow>()
   const seen = { released: [] as number[], givenBack: [] as [command: string, payload: object][], interactive: 0 }
   const room = {

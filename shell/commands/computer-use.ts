@@ -1,11 +1,15 @@
 import { parameter, parametersOf, textParameter, type Fields } from '@quillstead/computer-use-helper/two-forms'
-import type { ComputerUsePermission, ComputerUsePermissionsStatus } from '@quillstead/types/computer-use'
+import type {
+  ComputerUseFrame,
+  ComputerUsePermission,
+  ComputerUsePermissionsStatus,
+} from '@quillstead/types/computer-use'
 import { appsOfWindows, captureTargets, windowsOfSources } from '../computer-use/capture-targets.ts'
 import type { ComputerUseController } from '../computer-use/computer-use-controller.ts'
 import { performMarkedAction } from '../computer-use/marked-action.ts'
 import { computerUsePermissionSettingsUrl, permissionsStatus, requestPermissions } from '../computer-use/permissions.ts'
 import type { HostScreen, HostSystem } from '../host/desktop-host.ts'
-import type { CommandHandler, CommandRegistration } from '../registry/command-registry.ts'
+import type { CommandRegistration } from '../registry/command-registry.ts'
 
 export interface ComputerUseCommandDependencies {
   computerUse: ComputerUseController
@@ -71,63 +75,68 @@ export function registerComputerUseCommands(
     })
   }
 
-  const handlers: Record<string, CommandHandler> = {
-    list_displays: (payload) => runHelper('list_displays', payload, hostDisplays),
-    list_windows: (payload) =>
-      runHelper('list_windows', payload, async () => windowsOfSources(await computerUse.listCaptureSources())),
-    list_apps: async () => appsOfWindows(await listWindows()),
-    async list_targets() {
-      const generatedAt = now()
-      return captureTargets(await hostDisplays(), await listWindows(), generatedAt)
-    },
-    get_app_icon: (payload) => runHelper('app_icon', payload, () => computerUse.emptyComputerUseAppIconResult(payload)),
-    get_permissions_status: async () =>
-      permissionsStatus(await deps.deviceToolProviderRuntime.computerPermissions(), platform),
-    request_permissions: (payload) =>
-      requestPermissions(payload, {
-        platform,
-        prompt,
-        readStatus: async () =>
-          (await invokeCommand('computer_use_get_permissions_status')) as ComputerUsePermissionsStatus,
-        openSettings,
-      }),
-    open_permission_settings: ({ target }) => openSettings(target),
-    async capture_frame(payload) {
-      await computerUseOverlay.hide()
-      const frame = await runHelper('capture_frame', payload, () =>
-        computerUse.captureComputerUseFrame(parametersOf(payload)),
-      )
-      // Pages that follow the screen would else fill the disk.
-      return parameter(parametersOf(payload), 'preview') === true ? frame : computerUse.persistComputerUseFrame(frame)
-    },
-    capture_ax_snapshot: (payload) => runHelper('ax_snapshot', payload, () => NO_CONTROLS),
-    async capture_ocr_snapshot(payload) {
-      return runHelper('ocr_snapshot', await computerUse.withComputerUseOcrFramePayload(payload), () => NO_TEXT)
-    },
-    perform_action(payload) {
-      // The user may stop it while it is being marked.
-      const signal = computerUse.actionSignal()
-      return performMarkedAction(payload, {
-        perform: (request) =>
-          runHelper(
-            'perform_action',
-            payload,
-            (error) => {
-              // The other means are those of macOS.
-              if (platform !== 'darwin') throw error
-              return computerUse.performComputerUseAction(request)
-            },
-            signal,
-          ),
-        show: showAction,
-        hide: computerUseOverlay.hide,
-      })
-    },
-    overlay_show(payload) {
-      const request = parametersOf(payload)
-      return textParameter(request, 'action') ? showAction(request, {}) : computerUseOverlay.show(request)
-    },
-    overlay_hide: () => computerUseOverlay.hide(),
-  }
-  for (const [name, handler] of Object.entries(handlers)) registry.register(`computer_use_${name}`, handler)
+  registry.register('computer_use_list_displays', (payload) => runHelper('list_displays', payload, hostDisplays))
+  registry.register('computer_use_list_windows', (payload) =>
+    runHelper('list_windows', payload, async () => windowsOfSources(await computerUse.listCaptureSources())),
+  )
+  registry.register('computer_use_list_apps', async () => appsOfWindows(await listWindows()))
+  registry.register('computer_use_list_targets', async () => {
+    const generatedAt = now()
+    return captureTargets(await hostDisplays(), await listWindows(), generatedAt)
+  })
+  registry.register('computer_use_get_app_icon', (payload) =>
+    runHelper('app_icon', payload, () => computerUse.emptyComputerUseAppIconResult(payload)),
+  )
+  registry.register('computer_use_get_permissions_status', async () =>
+    permissionsStatus(await deps.deviceToolProviderRuntime.computerPermissions(), platform),
+  )
+  registry.register('computer_use_request_permissions', (payload) =>
+    requestPermissions(payload, {
+      platform,
+      prompt,
+      readStatus: async () =>
+        (await invokeCommand('computer_use_get_permissions_status')) as ComputerUsePermissionsStatus,
+      openSettings,
+    }),
+  )
+  registry.register('computer_use_open_permission_settings', ({ target }) => openSettings(target))
+  registry.register('computer_use_capture_frame', async (payload) => {
+    await computerUseOverlay.hide()
+    const frame = await runHelper('capture_frame', payload, () =>
+      computerUse.captureComputerUseFrame(parametersOf(payload)),
+    )
+    // Pages that follow the screen would else fill the disk.
+    const isPreview = parameter(parametersOf(payload), 'preview') === true
+    return (isPreview ? frame : await computerUse.persistComputerUseFrame(frame)) as ComputerUseFrame
+  })
+  registry.register('computer_use_capture_ax_snapshot', (payload) =>
+    runHelper('ax_snapshot', payload, () => NO_CONTROLS),
+  )
+  registry.register('computer_use_capture_ocr_snapshot', async (payload) =>
+    runHelper('ocr_snapshot', await computerUse.withComputerUseOcrFramePayload(payload), () => NO_TEXT),
+  )
+  registry.register('computer_use_perform_action', (payload) => {
+    // The user may stop it while it is being marked.
+    const signal = computerUse.actionSignal()
+    return performMarkedAction(payload, {
+      perform: (request) =>
+        runHelper(
+          'perform_action',
+          payload,
+          (error) => {
+            // The other means are those of macOS.
+            if (platform !== 'darwin') throw error
+            return computerUse.performComputerUseAction(request)
+          },
+          signal,
+        ),
+      show: showAction,
+      hide: computerUseOverlay.hide,
+    })
+  })
+  registry.register('computer_use_overlay_show', (payload) => {
+    const request = parametersOf(payload)
+    return textParameter(request, 'action') ? showAction(request, {}) : computerUseOverlay.show(request)
+  })
+  registry.register('computer_use_overlay_hide', () => computerUseOverlay.hide())
 }

@@ -19,10 +19,10 @@ function createDesktop(changes: Partial<DesktopCommandDependencies> = {}) {
     openNewWindow: () => null,
     ambientCueClaims: createQuillsteadEventClaimRegistry(),
     keepAwake: null,
-    desktopHttpTransport: { fetch: () => null },
+    desktopHttpTransport: { fetch: async () => null as never },
     figmaCanvasWriter: null,
     figmaCanvasWriterCompanionInstaller: null,
-    quillsteadPluginSkillArchiveManager: { prepareArchives: () => null },
+    quillsteadPluginSkillArchiveManager: { prepareArchives: async () => null as never },
     ...changes,
   })
   return { host, call: registry.dispatch }
@@ -85,7 +85,7 @@ describe('diagnostic reports', () => {
     const registry = createCommandRegistry()
     registerDiagnosticsCommands(registry, {
       diagnosticService: {
-        call: async (request) => ({ answered: request }),
+        call: async (request) => ({ answered: request }) as never,
         close: () => new Promise((resolve) => setImmediate(resolve)).then(() => void steps.push('closed')),
       },
       controlPlane: {

@@ -1,7 +1,13 @@
-import type { DesktopSystemAnswer } from '@quillstead/types/system-information'
+import type { AnswerOf } from '@quillstead/types/desktop-commands'
+import type {
+  CanvasWriterInstallation,
+  CanvasWriterStatus,
+  PluginSkillArchives,
+} from '@quillstead/types/desktop-commands/application'
 import type { ChildProcesses, HostScreen, HostSystem, HostWindow } from '../host/desktop-host.ts'
+import type { DesktopHttpTransport } from '../owners/desktop-http-transport.ts'
 import { readDesktopSystemInformation } from '../owners/system-information.ts'
-import type { CommandPayload, CommandRegistration } from '../registry/command-registry.ts'
+import type { CommandRegistration } from '../registry/command-registry.ts'
 
 export interface DesktopCommandDependencies {
   app: { version: string }
@@ -15,10 +21,12 @@ export interface DesktopCommandDependencies {
   openNewWindow(): unknown
   ambientCueClaims: { claim(key: string): boolean }
   keepAwake: KeepAwake | null
-  desktopHttpTransport: { fetch(request: CommandPayload): unknown }
-  figmaCanvasWriter: { status(): unknown } | null
+  desktopHttpTransport: Pick<DesktopHttpTransport, 'fetch'>
+  figmaCanvasWriter: { status(): CanvasWriterStatus } | null
   figmaCanvasWriterCompanionInstaller: FigmaCompanionInstaller | null
-  quillsteadPluginSkillArchiveManager: { prepareArchives(request: { pluginId: string; version: string }): unknown }
+  quillsteadPluginSkillArchiveManager: {
+    prepareArchives(request: { pluginId: string; version: string }): Promise<PluginSkillArchives>
+  }
 }
 
 interface KeepAwake {
@@ -35,7 +43,7 @@ export function registerDesktopCommands(registry: CommandRegistration, deps: Des
   registry.register('desktop_claim_ambient_cue', ({ key }) => ({ claimed: deps.ambientCueClaims.claim(String(key)) }))
   registry.register('desktop_get_cursor_point', () => cursorPoint(deps))
   registry.register('desktop_get_figma_canvas_writer_status', () => deps.figmaCanvasWriter?.status() ?? NO_FIGMA_WRITER)
-  registry.register('desktop_get_system_information', async (): Promise<DesktopSystemAnswer> => {
+  registry.register('desktop_get_system_information', async () => {
     const information = await readDesktopSystemInformation({
       applicationVersion: deps.app.version,
       run: deps.execFileAsync,
@@ -55,7 +63,7 @@ export function registerDesktopCommands(registry: CommandRegistration, deps: Des
   )
 }
 
-const NO_FIGMA_WRITER = Object.freeze({
+const NO_FIGMA_WRITER: CanvasWriterStatus = Object.freeze({
   running: false,
   endpoint: '',
   companionConnected: false,
@@ -66,7 +74,7 @@ const NO_FIGMA_WRITER = Object.freeze({
 })
 
 /** Where the cursor is, relative to the content of the window in front. */
-function cursorPoint({ screen, getMainWindow }: DesktopCommandDependencies): object {
+function cursorPoint({ screen, getMainWindow }: DesktopCommandDependencies): AnswerOf<'desktop_get_cursor_point'> {
   const { x: screenX, y: screenY } = screen.cursor()
   const window = getMainWindow()
   const origin = window && !window.isDestroyed() ? window.contentBounds() : { x: 0, y: 0 }
@@ -77,7 +85,7 @@ function cursorPoint({ screen, getMainWindow }: DesktopCommandDependencies): obj
  * Figma takes a plug-in by its manifest, which the user has to pick there. So its path is made easy to reach in every
  * way that works; the page shows the manual way as well.
  */
-async function installFigmaCompanion(deps: DesktopCommandDependencies): Promise<object> {
+async function installFigmaCompanion(deps: DesktopCommandDependencies): Promise<CanvasWriterInstallation> {
   const installer = deps.figmaCanvasWriterCompanionInstaller
   if (!installer) throw new Error('Quillstead Canvas Writer Companion installer is unavailable')
   const { changed, manifestPath, version } = await installer.install()

@@ -1,8 +1,5 @@
 import type { DeviceProductControlPlane } from '@quillstead/native-device-host/control-plane/product-control-plane'
-import type {
-  DiagnosticReportRequest,
-  DiagnosticService,
-} from '@quillstead/native-device-host/diagnostics/report-service'
+import type { DiagnosticService } from '@quillstead/native-device-host/diagnostics/report-service'
 import type { DesktopAgentRuntimeSession } from '@quillstead/types/agent-runtime-device'
 import type { CommandRegistration } from '../registry/command-registry.ts'
 
@@ -41,7 +38,7 @@ export function registerDiagnosticsCommands(
   registry.register('desktop_diagnostic_report', (payload) =>
     payload.op === 'bind'
       ? bind(payload.session as Partial<DesktopAgentRuntimeSession> | null | undefined)
-      : diagnosticService.call(payload as DiagnosticReportRequest),
+      : diagnosticService.call(payload),
   )
 }
 

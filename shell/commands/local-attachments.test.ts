@@ -49,7 +49,7 @@ function createCommands(platform: NodeJS.Platform = 'linux') {
     guessMime,
     runtimeEnv: { userDataRoot: folder },
     shell: host.system,
-    skillArchiveDownloader: { downloadSkillArchiveToTemp: async (payload) => payload },
+    skillArchiveDownloader: { downloadSkillArchiveToTemp: async (payload) => payload as never },
   })
   const call = async (command: string, payload?: object) => (await registry.dispatch(command, payload)) as Answer
   return { host, call, pick: (...paths: string[]) => (host.answers.open = () => paths) }

@@ -1,7 +1,8 @@
 import { mkdir } from 'node:fs/promises'
+import type { ReceivedPayload } from '@quillstead/types/desktop-commands'
 import { createAttachmentSelections } from '../attachments/attachment-selections.ts'
 import { text } from '../environment/shared-helpers.ts'
-import type { CommandPayload, CommandRegistration } from '../registry/command-registry.ts'
+import type { CommandRegistration } from '../registry/command-registry.ts'
 import type { MainCommandDependencies } from './main-command-dependencies.ts'
 
 export { registerLocalAttachmentCommands as register }
@@ -63,6 +64,6 @@ export function registerLocalAttachmentCommands(
   })
 }
 
-function selectionId(payload: CommandPayload): string {
+function selectionId(payload: ReceivedPayload<'local_attachment_store_selection'>): string {
   return text(payload.selectionId) || text(payload.selection_id)
 }

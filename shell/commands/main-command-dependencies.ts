@@ -1,11 +1,12 @@
 import type { BrowserUseCommandDependencies } from '@quillstead/native-device-host/browser-use/browser-use-commands'
 import type { DeviceToolProviderRuntime } from '@quillstead/native-device-host/device-tools/provider-runtime'
+import type { ClearedAttachments, LocalAttachment, LocalAttachmentListing } from '@quillstead/types/workspace-files'
 import type { QuillsteadRuntimeEnvironment } from '../environment/runtime-environment.ts'
 import type { ChildProcesses, HostDialogs, HostScreen, HostSystem, HostWindow } from '../host/desktop-host.ts'
 import type { AppUpdater } from '../owners/app-updater.ts'
 import type { TaskHubExternalLinkDependencies } from '../owners/task-hub-external-links.ts'
 import type { SiteAddresses } from '../protocols/site-addresses.ts'
-import type { CommandPayload } from '../registry/command-registry.ts'
+import type { SkillArchiveDownloader } from '../skills/skill-archive-downloader.ts'
 import type { PresentationWorkspaceService } from '../workspace-files/quillstead-presentation-workspace-service.ts'
 import type { WorkspaceFileCommandHelpers } from '../workspace-files/quillstead-workspace-file-commands.ts'
 import type { QuillsteadWorkspaceDomain } from '../workspaces/quillstead-workspace-domain.ts'
@@ -63,24 +64,24 @@ interface ShellOwners {
   readonly componentHostClient: object | null
   quillsteadPresentationWorkspaceService: PresentationWorkspaceService
   quillsteadWorkspaceDomain: QuillsteadWorkspaceDomain
-  skillArchiveDownloader: { downloadSkillArchiveToTemp(payload: CommandPayload): Promise<object> }
+  skillArchiveDownloader: SkillArchiveDownloader
   defaultBrowserSessionId: string
   resolveDeviceBinaryForStartup(): Promise<string>
 }
 
 export interface LocalAttachmentFunctions {
-  clearLocalAttachments(userDataRoot: string, options: { category?: string }): Promise<object>
+  clearLocalAttachments(userDataRoot: string, options: { category?: string }): Promise<ClearedAttachments>
   getLocalAttachmentRoot(userDataRoot: string): string
-  listLocalAttachments(userDataRoot: string): Promise<object>
+  listLocalAttachments(userDataRoot: string): Promise<LocalAttachmentListing>
   storeLocalAttachment(
     userDataRoot: string,
     request: { bytes: unknown; fileName?: string; mimeType?: string },
-  ): Promise<object>
+  ): Promise<LocalAttachment>
   storeLocalAttachmentFromPath(
     userDataRoot: string,
     filePath: string,
     request: { fileName?: string; mimeType?: string },
-  ): Promise<object>
+  ): Promise<LocalAttachment>
   pickLocalAttachmentFiles(): Promise<{ canceled: boolean; filePaths: string[] }>
   pickLocalSkillArchiveFile(): Promise<{ canceled: boolean; filePath: string }>
 }

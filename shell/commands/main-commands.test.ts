@@ -3,6 +3,7 @@ import { expect, it, vi } from 'vitest'
 import { createBridgeRoom } from '../bridge/bridge.fixture.ts'
 import { isQuillsteadIpcFailure } from '../bridge/ipc-failure.ts'
 import { createDesktopHttpTransport } from '../owners/desktop-http-transport.ts'
+import type { AnyCommandRegistry } from '../registry/any-commands.fixture.ts'
 import { QUILLSTEAD_KNOWN_COMMANDS, QUILLSTEAD_MAIN_EXACT_COMMAND_GROUPS } from '../registry/command-families.ts'
 import { QUILLSTEAD_COMMAND_SCHEMAS } from '../registry/payload-schemas.ts'
 import { registerDesktopHttpCommands } from './desktop-http.ts'
@@ -57,7 +58,7 @@ function createCommandRoom() {
   const { host, registry } = room
   const desktopHttpTransport = createDesktopHttpTransport({ net: host.net, diagnostic: () => undefined })
   registerDiagnosticsCommands(registry, {
-    diagnosticService: { call: async (request) => request, close: async () => undefined },
+    diagnosticService: { call: async (request) => request as never, close: async () => undefined },
     controlPlane: {
       configureSession: () => undefined,
       clearSession: () => undefined,
@@ -91,7 +92,8 @@ function createCommandRoom() {
 
   const neighbour = (label: string): MainCommandRegistrar => {
     const group = QUILLSTEAD_MAIN_EXACT_COMMAND_GROUPS.find((group) => group.label === label)
-    return (registry) => group?.commands.forEach((name) => registry.register(name, (payload) => payload))
+    return (registry) =>
+      group?.commands.forEach((name) => (registry as AnyCommandRegistry).register(name, (payload) => payload))
   }
   const neighbours: NeighbourRegistrars = {
     domainFallbacks: (registry) =>

@@ -1,4 +1,6 @@
 import { invokeNativeWorkspaceFileRemoval } from '@quillstead/native-device-client/workspace-file-removal'
+import type { AnswerOf, CommandHandler, Given } from '@quillstead/types/desktop-commands'
+import type { WorkspaceCommands } from '@quillstead/types/desktop-commands/workspaces'
 import type { HostDialogs, HostSystem, HostWindow } from '../host/desktop-host.ts'
 import { finishBeforeQuit } from '../quit/finish-before-quit.ts'
 import type { SiteAddresses } from '../protocols/site-addresses.ts'
@@ -57,6 +59,8 @@ type UsedHelpers =
   | 'watchWorkspaceDirectory'
   | 'whenWatching'
 
+type InWorkspace<Name extends keyof WorkspaceCommands> = (payload: AuthorizedPayload) => Given<AnswerOf<Name>>
+
 /** Commands on the files of a registered workspace. All but a few name it, and get nowhere else. */
 export function registerWorkspaceFileCommands(
   registry: CommandRegistration,
@@ -75,12 +79,14 @@ export function registerWorkspaceFileCommands(
   })
   const chooseFolder = async () => (await deps.dialog.open(deps.getMainWindow(), { folders: true }))[0] ?? null
 
-  const inWorkspace = (command: string, handle: (payload: AuthorizedPayload) => unknown) =>
-    registry.register(command, (payload) => withAuthorizedWorkspacePayload(command, payload, handle))
+  const inWorkspace = <Name extends keyof WorkspaceCommands>(command: Name, handle: InWorkspace<Name>) =>
+    registry.register(command, ((payload) =>
+      withAuthorizedWorkspacePayload(command, payload, handle)) as CommandHandler<Name>)
   // An editor may save in the very moment in which its window closes, and the application with it.
   const finish = finishBeforeQuit('workspace-file-changes')
-  const changeInWorkspace = (command: string, handle: (payload: AuthorizedPayload) => unknown) =>
-    registry.register(command, (payload) => finish(withAuthorizedWorkspacePayload(command, payload, handle)))
+  const changeInWorkspace = <Name extends keyof WorkspaceCommands>(command: Name, handle: InWorkspace<Name>) =>
+    registry.register(command, ((payload) =>
+      finish(withAuthorizedWorkspacePayload(command, payload, handle))) as CommandHandler<Name>)
 
   registry.register('workspace_open_external_url', ({ url }) => openWebLink(String(url), deps.shell))
   inWorkspace('workspace_open_local_path', deps.openWorkspaceTarget)

@@ -1,4 +1,9 @@
 import { inBothForms, type Fields } from '@quillstead/computer-use-helper/two-forms'
+import type {
+  ComputerUseDisplayTarget,
+  ComputerUseTargets,
+  ComputerUseWindowTarget,
+} from '@quillstead/types/computer-use'
 import type { CaptureSource } from '../host/desktop-host.ts'
 import type { ComputerUseDisplayInfo } from './display-information.ts'
 
@@ -44,7 +49,7 @@ export function captureTargets(
   displays: readonly ComputerUseDisplayInfo[],
   windows: readonly Fields[],
   generatedAt: string,
-): Fields {
+): ComputerUseTargets {
   return inBothForms({
     generatedAt,
     desktopTargetId: 'desktop',
@@ -55,20 +60,29 @@ export function captureTargets(
   })
 }
 
-function displayTarget(display: ComputerUseDisplayInfo): Fields {
+function displayTarget(display: ComputerUseDisplayInfo): ComputerUseDisplayTarget {
   const { id, name, x, y, width, height, isPrimary, isBuiltin, scaleFactor } = display
   const scale = scaleFactor > 0 ? scaleFactor : 1
   const rect = { x, y, width: width / scale, height: height / scale }
-  const target = { targetId: `display:${id}`, kind: 'display', displayId: id, name, isPrimary, isBuiltin, scaleFactor }
+  const target = {
+    targetId: `display:${id}`,
+    kind: 'display' as const,
+    displayId: id,
+    name,
+    isPrimary,
+    isBuiltin,
+    scaleFactor,
+  }
   return { ...display, ...inBothForms({ ...target, rect }) }
 }
 
-function windowTarget(window: Fields): Fields {
-  const { id, appName, bundleId, processId, title, monitorId, x, y, width, height } = window
+function windowTarget(window: Fields): ComputerUseWindowTarget {
+  const { id, appName, title } = window as { id: string; appName: string; title: string }
+  const { bundleId, processId, monitorId, x, y, width, height } = window
   const { isFocused, isMinimized, isMaximized } = window
   return inBothForms({
-    targetId: `window:${String(id)}`,
-    kind: 'window',
+    targetId: `window:${id}`,
+    kind: 'window' as const,
     windowId: id,
     appName,
     bundleId,

@@ -1,6 +1,7 @@
 import type { DiagnosticEvent } from '@quillstead/native-device-host/diagnostics/diagnostic-event'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { createQuillsteadAppUpdater, type AppUpdateEvent, type AppUpdaterOptions } from './app-updater.ts'
+import type { AppUpdateEvent } from '@quillstead/types/app-update'
+import { createQuillsteadAppUpdater, type AppUpdaterOptions } from './app-updater.ts'
 
 const check = vi.fn<() => Promise<unknown>>()
 const download = vi.fn<() => Promise<string[]>>()

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { diagnosticError } from '@quillstead/native-device-host/diagnostics/diagnostic-error'
 import type { RecordDiagnostic } from '@quillstead/native-device-host/diagnostics/diagnostic-event'
-import type { AppUpdateError, AppUpdateState } from '@quillstead/types/app-update'
+import type { AppUpdateError, AppUpdateEvent, AppUpdateEventName, AppUpdateState } from '@quillstead/types/app-update'
 import { trimmedText } from '@quillstead/types/untested-values'
 import type { UpdateClient } from '../host/desktop-host.ts'
 import { resolveUpdateFeedUrl } from './update-feed.ts'
@@ -29,31 +29,7 @@ export interface AppUpdater {
   quitAndInstall(): void
 }
 
-export interface AppUpdateEvent extends AppUpdateDetails {
-  event: AppUpdateEventName
-  state: AppUpdateState
-}
-
-interface AppUpdateDetails {
-  info?: unknown
-  progress?: unknown
-  error?: AppUpdateError | null
-  files?: string[]
-  reason?: string
-}
-
-type AppUpdateEventName =
-  | 'checking'
-  | 'available'
-  | 'not_available'
-  | 'checked'
-  | 'download_started'
-  | 'download_progress'
-  | 'downloaded'
-  | 'download_completed'
-  | 'install_started'
-  | 'failed'
-  | 'disabled'
+type AppUpdateDetails = Omit<AppUpdateEvent, 'event' | 'state'>
 
 const INSTALLATION_ID_KEY = 'app-update.installation-id'
 const ENDED: readonly AppUpdateEventName[] = ['downloaded', 'checked', 'not_available', 'download_completed']

@@ -1,5 +1,10 @@
 import { diagnosticError } from '@quillstead/native-device-host/diagnostics/diagnostic-error'
 import type { RecordDiagnostic } from '@quillstead/native-device-host/diagnostics/diagnostic-event'
+import type {
+  DesktopHttpCancelResult,
+  DesktopHttpFailure,
+  DesktopHttpResponse,
+} from '@quillstead/types/desktop-commands/application'
 import { parseDesktopHttpRequest, type DesktopHttpRequest } from './desktop-http-request.ts'
 import { fetchFromLoopback } from './loopback-fetch.ts'
 
@@ -14,25 +19,6 @@ export interface DesktopHttpTransport {
   fetch(payload: unknown): Promise<DesktopHttpResponse | DesktopHttpFailure>
   cancel(payload: unknown): DesktopHttpCancelResult
 }
-
-export interface DesktopHttpResponse {
-  status: number
-  statusText: string
-  headers: [name: string, value: string][]
-  /** Absent for the statuses that have no body. */
-  bodyBase64?: string
-  /** After redirects. */
-  url: string
-}
-
-export interface DesktopHttpFailure {
-  error: { code: string; message: string; data: Record<string, unknown> }
-}
-
-export type DesktopHttpCancelResult =
-  | { requestId: string; cancelled: true }
-  | { requestId: string; cancelled: false; code: 'DESKTOP_HTTP_REQUEST_NOT_FOUND' }
-  | { cancelled: false; code: 'DESKTOP_HTTP_CANCEL_MISSING_REQUEST_ID' }
 
 export class DesktopHttpTransportError extends Error {
   override readonly name = 'DesktopHttpTransportError'

@@ -1,5 +1,6 @@
 import { lookup } from 'node:dns/promises'
 import { BlockList, isIP } from 'node:net'
+import type { ExternalDecisionReceipt } from '@quillstead/types/desktop-commands/application'
 import { isJsonObject } from '@quillstead/types/json-object'
 import { parseJson, textOrEmpty } from '@quillstead/types/untested-values'
 import { readBuildSettings } from '../environment/build-settings.ts'
@@ -13,13 +14,6 @@ export interface TaskHubExternalLinkDependencies {
   /** Answers all addresses of a host. */
   dnsLookup?: (host: string) => Promise<string[]>
   logger?: Pick<Console, 'warn'>
-}
-
-export interface TaskHubExternalLinkReceipt {
-  action_id: string
-  status: 'open_dispatched'
-  /** Whether the service knows of the opening. */
-  acknowledged: boolean
 }
 
 export class TaskHubExternalLinkSecurityError extends Error {
@@ -45,7 +39,7 @@ export async function dispatchTaskHubExternalLink(
     dnsLookup = defaultTaskHubDnsLookup,
     logger = console,
   }: TaskHubExternalLinkDependencies,
-): Promise<TaskHubExternalLinkReceipt> {
+): Promise<ExternalDecisionReceipt> {
   const { decisionToken, accessToken, apiOrigin, browserSessionId } = readPayload(payload)
   const origin = resolveTrustedTaskHubApiOrigin(apiOrigin)
   if (typeof fetchImpl !== 'function') throw new TaskHubExternalLinkSecurityError('TASK_HUB_FETCH_UNAVAILABLE')

@@ -1,10 +1,10 @@
 import { describe, expect, it } from 'vitest'
-import { createCommandRegistry } from './command-registry.ts'
+import { createAnyCommandRegistry } from './any-commands.fixture.ts'
 import { isInvalidCommandPayloadResult, isUnhandledCommandResult } from './command-results.ts'
 
 describe('registration', () => {
   it('takes each name and prefix once, whatever blanks surround it', () => {
-    const registry = createCommandRegistry()
+    const registry = createAnyCommandRegistry()
     registry.register(' desktop_http_fetch ', () => null)
     registry.registerFallback('quillstead_', () => null)
     expect(() => registry.register('desktop_http_fetch', () => null)).toThrow(
@@ -17,7 +17,7 @@ describe('registration', () => {
   })
 
   it('keeps nothing of a group that fails half-way, and takes the group when it is tried again', () => {
-    const registry = createCommandRegistry()
+    const registry = createAnyCommandRegistry()
     registry.register('desktop_diagnostic_report', () => 'report')
     const before = registry.listCommands()
     const fill = (last: string) => () => {
@@ -32,7 +32,7 @@ describe('registration', () => {
   })
 
   it('lists commands and families', () => {
-    const registry = createCommandRegistry()
+    const registry = createAnyCommandRegistry()
     registry.register('b', () => null)
     registry.register('a', () => null)
     registry.registerFallback('z_', () => null, { commandNames: ['z_2', 'z_1', 'z_2', 'a'] })
@@ -48,7 +48,7 @@ describe('registration', () => {
 
 describe('dispatch', () => {
   it('asks the families in their order until one takes the command', async () => {
-    const registry = createCommandRegistry()
+    const registry = createAnyCommandRegistry()
     const asked: string[] = []
     const family = (prefix: string, answer: unknown) =>
       registry.registerFallback(prefix, (command) => {
@@ -64,14 +64,14 @@ describe('dispatch', () => {
   })
 
   it('ends with nothing when a family answers nothing', async () => {
-    const registry = createCommandRegistry()
+    const registry = createAnyCommandRegistry()
     registry.registerFallback('quillstead_', () => undefined)
     registry.registerFallback('quillstead_workspace_', () => ({ handled: true, value: 7 }))
     await expect(registry.dispatch('quillstead_workspace_list')).resolves.toBeUndefined()
   })
 
   it('answers for commands that nobody takes, schema or not', async () => {
-    const registry = createCommandRegistry()
+    const registry = createAnyCommandRegistry()
     registry.registerFallback('quillstead_', () => ({ handled: false }))
     for (const command of ['desktop_get_cursor_point', 'quillstead_workspace_list', '']) {
       const answer = await registry.dispatch(command)
@@ -80,7 +80,7 @@ describe('dispatch', () => {
   })
 
   it('passes a failure of the handler on', async () => {
-    const registry = createCommandRegistry()
+    const registry = createAnyCommandRegistry()
     const failure = new Error('disk is gone')
     registry.register('desktop_get_cursor_point', () => {
       throw failure
@@ -110,7 +110,7 @@ describe('dispatch', () => {
     ['constructor', {}, 'payload schema is required'],
     ['not_in_the_table', {}, 'payload schema is required'],
   ])('refuses a payload of %s that misses its schema', async (command, payload, defects) => {
-    const registry = createCommandRegistry()
+    const registry = createAnyCommandRegistry()
     registry.register(command, () => 'reached')
     const answer = await registry.dispatch(command, payload)
     expect(answer).toEqual({
@@ -125,8 +125,8 @@ describe('dispatch', () => {
     ['local_attachment_store_file', { bytes: new Uint8Array(2) }],
     ['desktop_get_cursor_point', undefined],
   ])('lets a payload of %s through unchanged', async (command, payload) => {
-    const registry = createCommandRegistry()
-    registry.register(command, (received, name) => [received, name])
-    await expect(registry.dispatch(command, payload)).resolves.toEqual([payload ?? {}, command])
+    const registry = createAnyCommandRegistry()
+    registry.register(command, (received) => [received])
+    await expect(registry.dispatch(command, payload)).resolves.toEqual([payload ?? {}])
   })
 })

@@ -1,13 +1,12 @@
+import type { CommandRegistrar } from '@quillstead/types/desktop-commands'
 import { createUnhandledCommandResult, isHandledEnvelope } from './command-results.ts'
 import { validateQuillsteadCommandPayload } from './payload-validation.ts'
 
 export type CommandPayload = Record<string, unknown>
-export type CommandHandler = (payload: CommandPayload, command: string) => unknown
 /** Answers a `HandledEnvelope`, by which it may pass the command on; any other answer is the command's result. */
 export type CommandFamilyHandler = (command: string, payload: CommandPayload) => unknown
 
-export interface CommandRegistry {
-  register(name: string, handler: CommandHandler): void
+export interface CommandRegistry extends CommandRegistrar {
   /** Serves every command whose name begins with the prefix and has no handler of its own. */
   registerFallback(prefix: string, handler: CommandFamilyHandler, options?: CommandFamilyNames): void
   /** Runs `fill`; when it fails, none of its registrations stay. */
@@ -35,7 +34,7 @@ export interface CommandInventory {
 }
 
 export function createCommandRegistry(): CommandRegistry {
-  let exact = new Map<string, CommandHandler>()
+  let exact = new Map<string, (payload: CommandPayload) => unknown>()
   let families = new Map<string, { handler: CommandFamilyHandler; commandNames: string[] }>()
 
   return {
@@ -71,7 +70,7 @@ export function createCommandRegistry(): CommandRegistry {
 
       const defect = validateQuillsteadCommandPayload(command, payload)
       if (defect) return defect
-      if (handler) return handler(payload as CommandPayload, command)
+      if (handler) return handler(payload as CommandPayload)
       for (const [, family] of takers) {
         const answer = await family.handler(command, payload as CommandPayload)
         if (!isHandledEnvelope(answer)) return answer

@@ -1,3 +1,4 @@
+import type { FieldOf, RegistryCommands } from '@quillstead/types/desktop-commands'
 import { QUILLSTEAD_KNOWN_COMMANDS } from './command-families.ts'
 
 export type PayloadFieldType = 'string' | 'number' | 'boolean' | 'object' | 'array'
@@ -17,27 +18,27 @@ export interface CommandSchema {
   requiredAny: readonly (readonly string[])[]
 }
 
-type Fields = Record<string, PayloadFieldRule>
+type Fields<Name extends string = string> = Readonly<Record<Name, PayloadFieldRule>>
 
-const pathAliases = ['path', 'filePath', 'file_path', 'localPath', 'local_path']
-const filePathAliases = ['file_path', 'filePath', 'path']
-const workspaceIdentityAliases = ['workspaceId', 'workspace_id', 'workspacePath', 'workspace_path']
-const workspaceScopeAliases = ['workspace_root', 'workspaceRoot', ...workspaceIdentityAliases]
-const directoryPathAliases = ['directoryPath', 'directory_path', 'relativePath', 'relative_path']
-const entryPathAliases = ['path', 'filePath', 'file_path', ...directoryPathAliases]
+const pathAliases = ['path', 'filePath', 'file_path', 'localPath', 'local_path'] as const
+const filePathAliases = ['file_path', 'filePath', 'path'] as const
+const workspaceIdentityAliases = ['workspaceId', 'workspace_id', 'workspacePath', 'workspace_path'] as const
+const workspaceScopeAliases = ['workspace_root', 'workspaceRoot', ...workspaceIdentityAliases] as const
+const directoryPathAliases = ['directoryPath', 'directory_path', 'relativePath', 'relative_path'] as const
+const entryPathAliases = ['path', 'filePath', 'file_path', ...directoryPathAliases] as const
 
-const connection = ['connectionId', 'connection_id']
-const model = ['modelId', 'model_id']
-const operation = ['operationId', 'operation_id']
-const provider = ['providerId', 'provider_id']
-const session = ['sessionId', 'session_id']
-const credential = ['credentialRef', 'credential_ref']
-const selection = ['selectionId', 'selection_id']
-const watcher = ['watcherId', 'watcher_id']
-const target = ['targetPath', 'target_path']
-const newName = ['new_name', 'newName']
-const expectedIdentity = ['expected_file_identity', 'expectedFileIdentity']
-const expectedContent = ['expected_content_sha256', 'expectedContentSha256']
+const connection = ['connectionId', 'connection_id'] as const
+const model = ['modelId', 'model_id'] as const
+const operation = ['operationId', 'operation_id'] as const
+const provider = ['providerId', 'provider_id'] as const
+const session = ['sessionId', 'session_id'] as const
+const credential = ['credentialRef', 'credential_ref'] as const
+const selection = ['selectionId', 'selection_id'] as const
+const watcher = ['watcherId', 'watcher_id'] as const
+const target = ['targetPath', 'target_path'] as const
+const newName = ['new_name', 'newName'] as const
+const expectedIdentity = ['expected_file_identity', 'expectedFileIdentity'] as const
+const expectedContent = ['expected_content_sha256', 'expectedContentSha256'] as const
 
 const revision = numbers('expectedRevision', 'expected_revision')
 const hidden = flags('include_hidden', 'includeHidden')
@@ -46,7 +47,7 @@ const workspaceScope = texts(...workspaceScopeAliases)
 const targetInWorkspace = { ...texts(...pathAliases), ...workspaceScope }
 const fileInWorkspace = { ...texts(...filePathAliases), ...workspaceScope }
 
-const EXPLICIT_SCHEMAS: Readonly<Record<string, CommandSchema>> = {
+const EXPLICIT_SCHEMAS = {
   hosted_device_resource_pick: schema(required(numbers('kind'))),
   device_tool_provider_auth_logout: schema(required(texts('tool'))),
   device_tool_provider_configuration: schema(required(texts('tool'))),
@@ -94,9 +95,6 @@ const EXPLICIT_SCHEMAS: Readonly<Record<string, CommandSchema>> = {
   model_oauth_poll: schema(texts(...provider, ...session, ...operation), provider, session, operation),
   model_oauth_cancel: schema(texts(...provider, ...session, ...operation), operation),
   model_oauth_import_external: schema(texts(...provider, ...operation), provider, operation),
-
-  component_host_receipt: schema(required(texts('componentId'))),
-  component_host_request_reconcile: schema(required(texts('componentId', 'requestId'))),
 
   desktop_claim_ambient_cue: schema(required(texts('key'))),
   desktop_keep_awake_set: schema(required(flags('enabled'))),
@@ -222,6 +220,12 @@ const EXPLICIT_SCHEMAS: Readonly<Record<string, CommandSchema>> = {
   ),
   quillstead_workspace_relocate: schema(required(texts('workspaceId', 'path'))),
   quillstead_workspace_resolve: schema(texts(...workspaceIdentityAliases, 'path')),
+} satisfies { [Name in keyof RegistryCommands]?: CommandSchema & { fields: Fields<FieldOf<Name>> } }
+
+/** Nobody serves these yet. */
+const OTHER_SCHEMAS = {
+  component_host_receipt: schema(required(texts('componentId'))),
+  component_host_request_reconcile: schema(required(texts('componentId', 'requestId'))),
 }
 
 /** Served commands that take any object. */
@@ -233,37 +237,38 @@ export const PAYLOAD_OBJECT_ONLY_COMMANDS: readonly string[] = Object.freeze(
 export const QUILLSTEAD_COMMAND_SCHEMAS: Readonly<Record<string, CommandSchema>> = Object.freeze({
   ...Object.fromEntries(PAYLOAD_OBJECT_ONLY_COMMANDS.map((command) => [command, schema({})])),
   ...EXPLICIT_SCHEMAS,
+  ...OTHER_SCHEMAS,
 })
 
 export const QUILLSTEAD_FIRST_LAYER_SCHEMA_COMMANDS: readonly string[] = Object.freeze(
   Object.keys(QUILLSTEAD_COMMAND_SCHEMAS).sort(),
 )
 
-function schema(fields: Fields, ...requiredAny: string[][]): CommandSchema {
+function schema<Named extends Fields>(fields: Named, ...requiredAny: (readonly string[])[]) {
   for (const part of [...Object.values(fields), ...requiredAny]) Object.freeze(part)
   return Object.freeze({ fields: Object.freeze(fields), requiredAny: Object.freeze(requiredAny) })
 }
 
-function texts(...names: string[]): Fields {
+function texts<const Name extends string>(...names: Name[]): Fields<Name> {
   return fieldsOf('string', names)
 }
 
-function numbers(...names: string[]): Fields {
+function numbers<const Name extends string>(...names: Name[]): Fields<Name> {
   return fieldsOf('number', names)
 }
 
-function flags(...names: string[]): Fields {
+function flags<const Name extends string>(...names: Name[]): Fields<Name> {
   return fieldsOf('boolean', names)
 }
 
-function objects(...names: string[]): Fields {
+function objects<const Name extends string>(...names: Name[]): Fields<Name> {
   return fieldsOf('object', names)
 }
 
-function fieldsOf(type: PayloadFieldType, names: string[]): Fields {
-  return Object.fromEntries(names.map((name) => [name, { type }]))
+function fieldsOf<Name extends string>(type: PayloadFieldType, names: Name[]): Fields<Name> {
+  return Object.fromEntries(names.map((name) => [name, { type }])) as Fields<Name>
 }
 
-function required(fields: Fields): Fields {
-  return Object.fromEntries(Object.entries(fields).map(([name, rule]) => [name, { ...rule, required: true }]))
+function required<Named extends Fields>(fields: Named): Named {
+  return Object.fromEntries(Object.entries(fields).map(([name, rule]) => [name, { ...rule, required: true }])) as Named
 }

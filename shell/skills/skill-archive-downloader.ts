@@ -1,20 +1,13 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
+import type { DownloadedSkillArchive } from '@quillstead/types/desktop-commands/application'
 import { text } from '../environment/shared-helpers.ts'
 
 /** Fetches skills that are published, since the agent takes them from files of this computer only. */
 export interface SkillArchiveDownloader {
   /** Writes nothing unless the whole archive is as it has to be. */
   downloadSkillArchiveToTemp(payload: Readonly<Record<string, unknown>>): Promise<DownloadedSkillArchive>
-}
-
-export interface DownloadedSkillArchive {
-  filePath: string
-  fileName: string
-  size: number
-  /** In lower-case hexadecimal digits. */
-  sha256: string
 }
 
 export interface SkillArchiveDownloaderOptions {

@@ -1,7 +1,9 @@
 import { registerBrowserUseCommands } from '@quillstead/native-device-host/browser-use/browser-use-commands'
-import { registerHostedDeviceResourceCommands } from '@quillstead/native-device-host/device-tools/provider-management'
+import {
+  registerDeviceToolProviderCommands,
+  registerHostedDeviceResourceCommands,
+} from '@quillstead/native-device-host/device-tools/provider-management'
 import { registerDesktopHttpCommands } from '../commands/desktop-http.ts'
-import { registerDeviceToolProviderCommands } from '../commands/device-tool-providers.ts'
 import { registerDomainFallbackCommands } from '../commands/domain-fallbacks.ts'
 import { registerLocalAttachmentCommands } from '../commands/local-attachments.ts'
 import type { MainCommandDependencies } from '../commands/main-command-dependencies.ts'

@@ -21,3 +21,28 @@ export interface AppUpdateError {
   name: string
   stack: string | undefined
 }
+
+/** Payload of the event "app-update". */
+export interface AppUpdateEvent {
+  event: AppUpdateEventName
+  state: AppUpdateState
+  info?: unknown
+  /** With `percent`. */
+  progress?: unknown
+  error?: AppUpdateError | null
+  files?: string[]
+  reason?: string
+}
+
+export type AppUpdateEventName =
+  | 'checking'
+  | 'available'
+  | 'not_available'
+  | 'checked'
+  | 'download_started'
+  | 'download_progress'
+  | 'downloaded'
+  | 'download_completed'
+  | 'install_started'
+  | 'failed'
+  | 'disabled'

@@ -253,6 +253,14 @@ export interface LocalAttachmentListing {
   rootPath: string
 }
 
+/** What was cleared, and what is left. */
+export interface ClearedAttachments {
+  deletedCount: number
+  deletedBytes: number
+  category: string
+  remainingSummary: LocalAttachmentSummary
+}
+
 /** A file that was picked but not stored yet. */
 export interface LocalAttachmentSelection {
   selectionId: string

@@ -5,10 +5,13 @@ import type {
   BrowserObserveRequest,
   BrowserSessionRequest,
 } from '@quillstead/types/device-surfaces'
+import type { Untested } from '@quillstead/types/json-object'
 import { DeviceHostError } from '../errors.ts'
 import type { PanelRequest } from './browser-use-controller.ts'
 
 export type Fields = Record<string, unknown>
+/** `hostWebContentsId` is set by the bridge. */
+export type ShownPanel = PanelRequest & { ownerRunId?: string }
 
 const MAX_ID = 512
 const MAX_URL = 64 * 1024
@@ -24,7 +27,7 @@ const ACTIONS: readonly BrowserAction[] = [
   'scroll',
 ]
 
-export function readSessionRequest(request: Fields): BrowserSessionRequest {
+export function readSessionRequest(request: Untested<BrowserSessionRequest>): BrowserSessionRequest {
   return {
     browserSessionId: idOf(request, 'browserSessionId'),
     ownerSessionKey: optionalText(request, 'ownerSessionKey') ?? '',
@@ -36,7 +39,7 @@ export function readSessionRequest(request: Fields): BrowserSessionRequest {
   }
 }
 
-export function readPanelRequest(request: Fields): PanelRequest & { ownerRunId?: string } {
+export function readPanelRequest(request: Untested<ShownPanel>): ShownPanel {
   return {
     browserSessionId: idOf(request, 'browserSessionId'),
     ownerRunId: optionalText(request, 'ownerRunId'),
@@ -46,13 +49,13 @@ export function readPanelRequest(request: Fields): PanelRequest & { ownerRunId?:
   }
 }
 
-export function readNavigationRequest(request: Fields): BrowserNavigationRequest {
+export function readNavigationRequest(request: Untested<BrowserNavigationRequest>): BrowserNavigationRequest {
   const url = optionalText(request, 'url') ?? ''
   if (url.length > MAX_URL) throw invalid('url')
   return { browserSessionId: idOf(request, 'browserSessionId'), tabId: optionalText(request, 'tabId'), url }
 }
 
-export function readObserveRequest(request: Fields): BrowserObserveRequest {
+export function readObserveRequest(request: Untested<BrowserObserveRequest>): BrowserObserveRequest {
   return {
     browserSessionId: idOf(request, 'browserSessionId'),
     runId: optionalText(request, 'runId'),
@@ -61,7 +64,7 @@ export function readObserveRequest(request: Fields): BrowserObserveRequest {
   }
 }
 
-export function readActionRequest(request: Fields): BrowserActionRequest {
+export function readActionRequest(request: Untested<BrowserActionRequest>): BrowserActionRequest {
   const action = ACTIONS.find((known) => known === request.action)
   if (!action) throw invalid('action')
   const { x, y } = recordOf(request.point)
@@ -86,18 +89,24 @@ export function recordOf(value: unknown): Fields {
   return typeof value === 'object' && value !== null ? { ...value } : {}
 }
 
-export function idOf(source: Fields, key: string): string {
+export function idOf<Key extends string>(source: { readonly [Name in Key]?: unknown }, key: Key): string {
   const id = optionalText(source, key)
   if (!id || id.length > MAX_ID) throw invalid(key)
   return id
 }
 
-export function optionalText(source: Fields, key: string): string | undefined {
+export function optionalText<Key extends string>(
+  source: { readonly [Name in Key]?: unknown },
+  key: Key,
+): string | undefined {
   const value = source[key]
   return (typeof value === 'string' && value.trim()) || undefined
 }
 
-function optionalNumber(source: Fields, key: string): number | undefined {
+function optionalNumber<Key extends string>(
+  source: { readonly [Name in Key]?: unknown },
+  key: Key,
+): number | undefined {
   const value = source[key]
   return typeof value === 'number' && Number.isFinite(value) ? value : undefined
 }

@@ -1,6 +1,7 @@
+import type { AnswerOf, CommandHandler, CommandRegistrar, Given, PayloadOf } from '@quillstead/types/desktop-commands'
 import type { BrowserPruningPolicy } from '@quillstead/types/device-surfaces'
-import type { BROWSER_USE_COMMANDS } from '../command-names.ts'
-import type { CommandRegistrar } from '../command-registrar.ts'
+import type { Untested } from '@quillstead/types/json-object'
+import { BROWSER_USE_COMMANDS } from '../command-names.ts'
 import {
   idOf,
   optionalText,
@@ -22,9 +23,9 @@ type BrowserUseCommand = (typeof BROWSER_USE_COMMANDS)[number]
 
 export function registerBrowserUseCommands(registry: CommandRegistrar, deps: BrowserUseCommandDependencies): void {
   const { browserUse } = deps
-  const session = (request: Fields) => idOf(request, 'browserSessionId')
+  const session = (request: { readonly browserSessionId?: unknown }) => idOf(request, 'browserSessionId')
 
-  const answers: Record<BrowserUseCommand, (request: Fields, payload: Fields) => unknown> = {
+  const answers: { [Name in BrowserUseCommand]: Answer<Name> } = {
     browser_use_get_status: () => browserUse.status(),
     browser_use_list_sessions: async () => ({ sessions: (await browserUse.status()).sessions }),
     browser_use_create_session: (request) => browserUse.createSession(readSessionRequest(request)),
@@ -55,13 +56,22 @@ export function registerBrowserUseCommands(registry: CommandRegistrar, deps: Bro
     browser_use_observe_embedded: (request) => browserUse.observe(readObserveRequest(request)),
     browser_use_action_embedded: (request) => browserUse.act(readActionRequest(request)),
   }
-  for (const [name, answer] of Object.entries(answers)) {
-    registry.register(name, async (payload) => {
+  function register<Name extends BrowserUseCommand>(name: Name, answer: Answer<Name>): void {
+    const handler = async (payload: object) => {
       const fields = recordOf(payload)
       return answer(recordOf(fields.request), fields)
-    })
+    }
+    registry.register(name, handler as CommandHandler<Name>)
   }
+  for (const name of BROWSER_USE_COMMANDS) register(name, answers[name])
 }
+
+type Answer<Name extends BrowserUseCommand> = (
+  request: Untested<RequestIn<PayloadOf<Name>[0]>>,
+  payload: Untested<PayloadOf<Name>[0]>,
+) => Given<AnswerOf<Name>>
+
+type RequestIn<Payload> = Payload extends { request: infer Request } ? Request : Fields
 
 function pageIdOf({ hostWebContentsId }: Fields): number | undefined {
   return typeof hostWebContentsId === 'number' ? hostWebContentsId : undefined

@@ -41,7 +41,7 @@ function start(): void {
     now: () => new Date(time).toISOString(),
   })
   registerBrowserUseCommands(
-    { register: (name, handler) => void commands.set(name, handler) },
+    { register: (name, handler) => void commands.set(name, handler as (payload: unknown) => unknown) },
     { browserUse: controller },
   )
   expect([...commands.keys()].toSorted()).toEqual([...BROWSER_USE_COMMANDS].toSorted())

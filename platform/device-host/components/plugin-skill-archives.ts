@@ -3,25 +3,13 @@ import { mkdir, readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { replaceFile } from '@quillstead/desktop-host-storage/durable-files'
 import { hasCode } from '@quillstead/desktop-host-storage/has-code'
+import type { PluginSkillArchive, PluginSkillArchives } from '@quillstead/types/desktop-commands/application'
 import { DeviceHostError } from '../errors.ts'
 
 export interface PluginSkillArchiveManagerOptions {
   /** Ships with the application: a folder for each plug-in, in it one for each skill. */
   packagedSkillsRoot: string
   archiveRoot: string
-}
-
-export interface PluginSkillArchives {
-  pluginId: string
-  version: string
-  /** One for each skill of this plug-in version; `sha256` in lower-case hexadecimal digits. */
-  archives: readonly PluginSkillArchive[]
-}
-
-export interface PluginSkillArchive {
-  name: string
-  archivePath: string
-  sha256: string
 }
 
 export interface PluginSkillArchiveManager {

@@ -1,8 +1,17 @@
+import type { CommandRegistrar } from '@quillstead/types/desktop-commands'
 import { expect, test, vi } from 'vitest'
-import { createDeviceProviderManagement, registerHostedDeviceResourceCommands } from './provider-management.ts'
+import { registerDeviceToolProviderCommands, registerHostedDeviceResourceCommands } from './provider-management.ts'
 import { createDeviceToolProviderRuntime, type DeviceToolProviderRuntimeOptions } from './provider-runtime.ts'
 
 const EVERYTHING = { canBrowse: true, canReachScreens: true, helper: process.execPath }
+
+function recordCommands(): CommandRegistrar & { call(name: string, payload: object): Promise<unknown> } {
+  const handlers = new Map<string, (payload: object) => unknown>()
+  return {
+    register: (name, handler) => void handlers.set(name, handler as (payload: object) => unknown),
+    call: async (name, payload) => handlers.get(name)!(payload),
+  }
+}
 
 function start(kept: Map<string, unknown>, has: Partial<typeof EVERYTHING> = {}) {
   const { canBrowse, canReachScreens, helper } = { ...EVERYTHING, ...has }
@@ -17,7 +26,9 @@ function start(kept: Map<string, unknown>, has: Partial<typeof EVERYTHING> = {})
     writeAppLocalKv: async (key: string, value: unknown) => void kept.set(key, value),
   } as Partial<DeviceToolProviderRuntimeOptions> as DeviceToolProviderRuntimeOptions
   const runtime = createDeviceToolProviderRuntime(options)
-  const { invoke } = createDeviceProviderManagement({ deviceToolProviderRuntime: runtime })
+  const commands = recordCommands()
+  registerDeviceToolProviderCommands(commands, { deviceToolProviderRuntime: runtime })
+  const invoke = (name: string, payload: object) => commands.call(name, payload)
   const change = (operation: string, expectedRevision: string) =>
     invoke('device_tool_provider_set_state', { tool: 'browser_use', operation, expectedRevision })
   const told = async () => (await runtime.bootstrapDescriptors()).map(({ id }) => id)
@@ -54,12 +65,9 @@ test('what this device cannot do says why, and other tools are unknown', async (
 test('the user chooses what a project may read, or nothing', async () => {
   const chosen: string[] = ['/home/ada/photos']
   const open = vi.fn(async () => chosen.splice(0))
-  const commands = new Map<string, (payload: unknown) => unknown>()
-  const registry = {
-    register: (name: string, handler: (payload: unknown) => unknown) => void commands.set(name, handler),
-  }
-  registerHostedDeviceResourceCommands(registry, { dialog: { open }, getMainWindow: () => 'window' })
-  const pick = commands.get('hosted_device_resource_pick')!
+  const commands = recordCommands()
+  registerHostedDeviceResourceCommands(commands, { dialog: { open }, getMainWindow: () => 'window' })
+  const pick = (payload: object) => commands.call('hosted_device_resource_pick', payload)
   expect(await pick({ kind: 2 })).toEqual({ path: '/home/ada/photos' })
   expect(open).toHaveBeenCalledWith('window', { folders: true })
   expect(await pick({ kind: 1 })).toEqual({ path: null })

@@ -3,7 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { strFromU8, unzipSync } from 'fflate'
 import { expect, onTestFinished, test } from 'vitest'
-import { createDiagnosticService, type DiagnosticReport, type DiagnosticServiceOptions } from './report-service.ts'
+import type { DiagnosticReport } from '@quillstead/types/diagnostic-reports'
+import { createDiagnosticService, type DiagnosticServiceOptions } from './report-service.ts'
 
 const NOW = Date.UTC(2030, 0, 10, 12)
 const minutesAgo = (minutes: number) => new Date(NOW - minutes * 60_000).toISOString()

@@ -1,6 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import os from 'node:os'
 import { replaceFile } from '@quillstead/desktop-host-storage/durable-files'
+import type { AnswerOf, Given } from '@quillstead/types/desktop-commands'
+import type { DiagnosticOperations, DiagnosticReport, DiagnosticRequest } from '@quillstead/types/diagnostic-reports'
+import { ownMember } from '@quillstead/types/json-object'
 import { DeviceHostError } from '../errors.ts'
 import type { DeviceRuntimeStatus } from '../runtime/device-status.ts'
 import type { RecorderHealth } from './recorder.ts'
@@ -31,25 +34,20 @@ export interface DiagnosticSource {
 }
 
 export interface DiagnosticService {
-  call(payload: DiagnosticReportRequest): Promise<unknown>
+  call(request: Received): Promise<AnswerOf<'desktop_diagnostic_report'>>
   /** Ends what runs and drops a collected report, also when the user signs out; the next call begins afresh. */
   close(): Promise<void>
 }
 
-export interface DiagnosticReportRequest {
-  op: string
-  [field: string]: unknown
-}
+/** The page's, of which any field may be missing or hold anything. */
+type Received = { readonly [Field in KeyOfAny<DiagnosticRequest>]?: unknown }
+type KeyOfAny<Union> = Union extends unknown ? keyof Union : never
 
-/** A collected report, as pages and the service that takes reports see it. */
-export interface DiagnosticReport {
-  id: string
-  size_bytes: number
-  product: string
-  version: string
-  build: string
-  eventCount: number
-  omissions: string[]
+/** The shell itself answers "bind". */
+type Operations = {
+  readonly [Op in Exclude<keyof DiagnosticOperations, 'bind'>]: (
+    request: Received,
+  ) => Given<ReturnType<DiagnosticOperations[Op]>>
 }
 
 const HOUR = 60 * 60 * 1000
@@ -86,7 +84,7 @@ export function createDiagnosticService(options: DiagnosticServiceOptions): Diag
     return held!
   }
 
-  async function collect(payload: DiagnosticReportRequest, signal: AbortSignal): Promise<{ report: DiagnosticReport }> {
+  async function collect(payload: Received, signal: AbortSignal): Promise<{ report: DiagnosticReport }> {
     const span = spanOf(payload, options.startedAt, now())
     await options.flush()
     const { product, version, build } = options
@@ -109,39 +107,35 @@ export function createDiagnosticService(options: DiagnosticServiceOptions): Diag
     return { saved: true }
   }
 
-  async function send({ kind, id, body, accountId }: DiagnosticReportRequest, signal: AbortSignal) {
+  async function send({ kind, id, body, accountId }: Received, signal: AbortSignal) {
     if (accountId !== options.account()) throw refusal('DIAGNOSTIC_ACCOUNT_CHANGED', 'Another account is signed in')
     return options.request({ kind, id, body }, signal)
   }
 
-  function read({ id, offset }: DiagnosticReportRequest): { data: string; bytes: number } {
+  function read({ id, offset }: Received): { data: string; bytes: number } {
     const start = Number(offset)
     const piece = heldReport(id).archive.subarray(start, start + MAX_READ_BYTES)
     return { data: Buffer.from(piece).toString('base64'), bytes: piece.length }
   }
 
+  const operations: Operations = {
+    status: () => ({ report: held?.report ?? null }),
+    collect: (request) => alone((signal) => collect(request, signal)),
+    export: ({ id }) => alone((signal) => save(id, signal)),
+    request: (request) => alone((signal) => send(request, signal)),
+    read,
+    discard: () => (held = null),
+    cancel() {
+      stop()
+      return null
+    },
+  }
+
   return {
-    async call(payload) {
-      switch (payload.op) {
-        case 'status':
-          return { report: held?.report ?? null }
-        case 'collect':
-          return alone((signal) => collect(payload, signal))
-        case 'export':
-          return alone((signal) => save(payload.id, signal))
-        case 'request':
-          return alone((signal) => send(payload, signal))
-        case 'read':
-          return read(payload)
-        case 'discard':
-          held = null
-          return null
-        case 'cancel':
-          stop()
-          return null
-        default:
-          throw refusal('DIAGNOSTIC_OPERATION_UNKNOWN', 'There is no such diagnostic operation')
-      }
+    async call(request) {
+      const operation = ownMember<Operations[keyof Operations]>(operations, String(request.op))
+      if (!operation) throw refusal('DIAGNOSTIC_OPERATION_UNKNOWN', 'There is no such diagnostic operation')
+      return operation(request)
     },
     async close() {
       stop()
@@ -150,7 +144,7 @@ export function createDiagnosticService(options: DiagnosticServiceOptions): Diag
 }
 
 /** This start, or the last day; with a time given, the hour or the day around it. */
-function spanOf({ windowHours, occurredAt }: DiagnosticReportRequest, startedAt: number, now: number): ReportSpan {
+function spanOf({ windowHours, occurredAt }: Received, startedAt: number, now: number): ReportSpan {
   const width = windowHours === 24 ? DAY : HOUR
   if (occurredAt === undefined) return { from: width === DAY ? now - DAY : startedAt, to: now }
   const time = Date.parse(String(occurredAt))

@@ -29,7 +29,7 @@ export interface PendingComposerAttachment {
 
 /** Has the user choose files. */
 export async function pickAttachments(): Promise<PendingComposerAttachment[]> {
-  const { items } = await askDesktop<{ items: LocalAttachmentSelection[] }>('local_attachment_select_files')
+  const { items } = await askDesktop('local_attachment_select_files')
   return items.map(pendingAttachment)
 }
 
@@ -48,7 +48,7 @@ function pendingAttachment({ selectionId, fileName, mimeType, size }: LocalAttac
   return {
     attachment: { id: selectionId, name: fileName, mediaType: mimeType, size, status: 'uploading' },
     async prepare() {
-      storing ??= askDesktop<LocalAttachment>('local_attachment_store_selection', { selectionId })
+      storing ??= askDesktop('local_attachment_store_selection', { selectionId })
       try {
         return readyAttachment(await storing)
       } catch (error) {

@@ -12,17 +12,17 @@ import {
 } from './browser-use-client.ts'
 
 test('requests are wrapped, but for those that the shell reads otherwise', async () => {
-  const invoke = vi.fn(async () => 'reply')
-  const client = createBrowserUseClient({ invoke, listen: async () => () => {} })
+  const ask = vi.fn(async () => 'reply' as never)
+  const client = createBrowserUseClient({ ask, listen: async () => () => {} })
   expect(await client.detachBrowserUsePanel()).toBe('reply')
   await client.closeBrowserUseSession('a')
   await client.pruneBrowserUseSessions({ warmTtlMs: 1 })
   await client.clearBrowserUseData()
-  expect(invoke.mock.calls).toEqual([
+  expect(ask.mock.calls).toEqual([
     ['browser_use_detach_panel', { request: {} }],
     ['browser_use_close_session', { browserSessionId: 'a' }],
     ['browser_use_prune_sessions', { policy: { warmTtlMs: 1 } }],
-    ['browser_use_clear_data', undefined],
+    ['browser_use_clear_data'],
   ])
 })
 

@@ -3,10 +3,7 @@ export {
   getDeviceToolProviderStatus,
   setDeviceToolProviderState,
   updateDeviceToolProvider,
-  type DeviceTool,
-  type DeviceToolProviderStatus,
   type DeviceToolUpdateProgress,
-  type NativeMaterial,
 } from './device-tool-providers.ts'
 export { builtinBrandIconUrl } from './icons/brand-icons.ts'
 export { capabilityToolEntries } from './labels/capability-tools.ts'

@@ -1,13 +1,12 @@
-import { invokeDesktopCommand, isDesktopClient, requireCommandResult } from '../../shell/bridge/desktop-bridge.ts'
+import type { CanvasWriterInstallation, CanvasWriterStatus } from '@quillstead/types/desktop-commands/application'
+import { askDesktop, isDesktopClient } from '../../shell/bridge/desktop-bridge.ts'
 import { codeOf } from '../../shell/diagnostics/thrown-values.ts'
 import { translate } from '../../shell/text/translate.ts'
-import type { CanvasWriterInstallation, CanvasWriterStatus } from './records.ts'
 
 /** Null in a plain browser, where there is no such service. */
 export async function getCanvasWriterStatus(): Promise<CanvasWriterStatus | null> {
   if (!isDesktopClient()) return null
-  const status = await invokeDesktopCommand<CanvasWriterStatus>('desktop_get_figma_canvas_writer_status')
-  return requireCommandResult(status)
+  return askDesktop('desktop_get_figma_canvas_writer_status')
 }
 
 /** Puts the plug-in for Figma where the user can pick it there. */
@@ -17,10 +16,7 @@ export async function installCanvasWriterCompanion(): Promise<CanvasWriterInstal
     throw new Error(translate('desktop.skillMarket.plugin.canvasWriter.desktopOnly', {}, fallback))
   }
   try {
-    const installation = await invokeDesktopCommand<CanvasWriterInstallation>(
-      'desktop_install_figma_canvas_writer_companion',
-    )
-    return requireCommandResult(installation)
+    return await askDesktop('desktop_install_figma_canvas_writer_companion')
   } catch (error) {
     throw codeOf(error) === 'CAPABILITY_UNAVAILABLE' ? canvasWriterMissing(error) : error
   }

@@ -1,7 +1,9 @@
+import type { CanvasWriterStatus } from '@quillstead/types/desktop-commands/application'
+import type { DeviceToolProviderStatus } from '@quillstead/types/device-tools'
 import { translate } from '../../shell/text/translate.ts'
-import type { DeviceToolProviderStatus, PluginConnection } from '../device-tools/index.ts'
+import type { PluginConnection } from '../device-tools/index.ts'
 import type { McpServerRecord } from './mcp/mcp-records.ts'
-import type { CanvasWriterStatus, PluginConnectionMode, PluginRuntimeStatus } from './records.ts'
+import type { PluginConnectionMode, PluginRuntimeStatus } from './records.ts'
 
 type ConnectionOf<Kind extends PluginConnection['kind']> = Extract<PluginConnection, { kind: Kind }>
 /** What each kind of connection knows better than the others. */

@@ -1,7 +1,8 @@
-import type { DeviceToolProviderStatus, PluginConnection } from '../device-tools/index.ts'
+import type { CanvasWriterStatus } from '@quillstead/types/desktop-commands/application'
+import type { DeviceToolProviderStatus } from '@quillstead/types/device-tools'
+import type { PluginConnection } from '../device-tools/index.ts'
 import { componentOf, isFullDuplex } from './connection-mode.ts'
 import type { ConnectionTestResult } from './mcp/mcp-records.ts'
-import type { CanvasWriterStatus } from './records.ts'
 
 /** What trying a component of this computer has shown. */
 export function testedProvider(

@@ -1,5 +1,5 @@
+import type { DeviceToolProviderStatus } from '@quillstead/types/device-tools'
 import { expect, test, vi } from 'vitest'
-import type { DeviceToolProviderStatus } from '../device-tools/index.ts'
 import { createDeviceCapabilities } from './device-capabilities.ts'
 
 test('the browser and the computer can be used once their components say so', async () => {

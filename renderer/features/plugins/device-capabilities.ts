@@ -1,12 +1,8 @@
+import type { DeviceTool, DeviceToolProviderStatus } from '@quillstead/types/device-tools'
 import { computed, shallowRef } from 'vue'
 import { getLogger } from '../../shell/diagnostics/logger.ts'
 import { messageOf } from '../../shell/diagnostics/thrown-values.ts'
-import {
-  builtinPluginDefinitions,
-  getDeviceToolProviderStatus,
-  type DeviceTool,
-  type DeviceToolProviderStatus,
-} from '../device-tools/index.ts'
+import { builtinPluginDefinitions, getDeviceToolProviderStatus } from '../device-tools/index.ts'
 
 /** What a plug-in lets a conversation use of this computer, and whether it can at the moment. */
 export interface DeviceCapabilityContribution {

@@ -21,8 +21,6 @@ export type { PluginManager } from './plugin-manager.ts'
 export { applyPluginIntegrationStatus, derivePluginState } from './plugin-state.ts'
 export { localizePluginCatalogEntry } from './plugin-texts.ts'
 export type {
-  CanvasWriterInstallation,
-  CanvasWriterStatus,
   CapabilityOperation,
   PluginConnectionMode,
   PluginIntegrationSnapshot,

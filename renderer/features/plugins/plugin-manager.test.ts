@@ -1,10 +1,10 @@
+import type { CanvasWriterStatus } from '@quillstead/types/desktop-commands/application'
+import type { DeviceToolProviderStatus } from '@quillstead/types/device-tools'
 import { expect, test, vi } from 'vitest'
-import type { DeviceToolProviderStatus } from '../device-tools/index.ts'
 import type { McpClient } from './mcp/mcp-client.ts'
 import type { McpServerRecord } from './mcp/mcp-records.ts'
 import { pluginServer } from './plugin-manager.fixture.ts'
 import { createPluginManager, type PluginManagerDependencies } from './plugin-manager.ts'
-import type { CanvasWriterStatus } from './records.ts'
 
 const READER = 'quillstead-figma-desktop'
 const WRITER = 'quillstead-figma-canvas-writer'

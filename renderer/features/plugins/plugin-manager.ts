@@ -1,8 +1,9 @@
+import type { CanvasWriterStatus } from '@quillstead/types/desktop-commands/application'
+import type { DeviceToolProviderStatus } from '@quillstead/types/device-tools'
 import { getLogger } from '../../shell/diagnostics/logger.ts'
 import { messageOf } from '../../shell/diagnostics/thrown-values.ts'
 import {
   builtinPluginDefinitions,
-  type DeviceToolProviderStatus,
   type DeviceToolUpdateProgress,
   type getDeviceToolProviderStatus,
   type PluginConnection,
@@ -20,7 +21,7 @@ import { type AssertOwner, silentOnceLeft, whileOwned } from './owned-calls.ts'
 import { findConnection, managedElsewhere, switchPlugin } from './plugin-activation.ts'
 import type { SyncPluginSkills } from './plugin-skills.ts'
 import { derivePluginState } from './plugin-state.ts'
-import type { CanvasWriterStatus, CapabilityOperation, PluginState } from './records.ts'
+import type { CapabilityOperation, PluginState } from './records.ts'
 
 export interface PluginManagerDependencies {
   mcp: McpClient

@@ -1,5 +1,6 @@
+import type { PluginSkillArchives } from '@quillstead/types/desktop-commands/application'
 import { expect, test, vi } from 'vitest'
-import { createPluginSkillSync, type PluginSkillArchives } from './plugin-skills.ts'
+import { createPluginSkillSync } from './plugin-skills.ts'
 import { toRuntimeLibrarySkill } from './skills/runtime-library-skill.ts'
 import { skillItem } from './skills/skill-items.fixture.ts'
 

@@ -1,3 +1,4 @@
+import type { PluginSkillArchives } from '@quillstead/types/desktop-commands/application'
 import { PluginSkillRollbackError } from './rollback-errors.ts'
 import type { RuntimeLibrarySkill } from './skills/runtime-library-skill.ts'
 import type { RuntimeSkillCatalog } from './skills/runtime-skill-catalog.ts'
@@ -18,13 +19,6 @@ export interface PluginSkillSyncResult {
   /** Some skill is now installed or enabled that wasn't, or the other way round. */
   readonly changed: boolean
   readonly skills: readonly string[]
-}
-
-/** The skills that come with one version of a plug-in, as files of this computer. */
-export interface PluginSkillArchives {
-  readonly pluginId: string
-  readonly version: string
-  readonly archives: ReadonlyArray<{ readonly name: string; readonly archivePath: string; readonly sha256: string }>
 }
 
 export interface PluginSkillDependencies {

@@ -1,12 +1,9 @@
+import type { CanvasWriterStatus } from '@quillstead/types/desktop-commands/application'
+import type { DeviceToolProviderStatus } from '@quillstead/types/device-tools'
 import { expect, test } from 'vitest'
-import {
-  builtinPluginDefinitions,
-  type DeviceToolProviderStatus,
-  type PluginDefinition,
-} from '../device-tools/index.ts'
+import { builtinPluginDefinitions, type PluginDefinition } from '../device-tools/index.ts'
 import { pluginServer } from './plugin-manager.fixture.ts'
 import { applyPluginIntegrationStatus, derivePluginState } from './plugin-state.ts'
-import type { CanvasWriterStatus } from './records.ts'
 
 const pluginOf = (id: string) => builtinPluginDefinitions.find((plugin) => plugin.id === id)!
 const READY = { installed: true, provisioned: true, enabled: true }

@@ -1,7 +1,9 @@
-import type { DeviceToolProviderStatus, PluginDefinition } from '../device-tools/index.ts'
+import type { CanvasWriterStatus } from '@quillstead/types/desktop-commands/application'
+import type { DeviceToolProviderStatus } from '@quillstead/types/device-tools'
+import type { PluginDefinition } from '../device-tools/index.ts'
 import { derivePluginConnectionMode } from './connection-mode.ts'
 import type { McpServerRecord } from './mcp/mcp-records.ts'
-import type { CanvasWriterStatus, PluginConnectionMode, PluginIntegrationSnapshot, PluginState } from './records.ts'
+import type { PluginConnectionMode, PluginIntegrationSnapshot, PluginState } from './records.ts'
 
 /** What a built-in plug-in is on this device, from its definition and everything it works by. */
 export function derivePluginState(

@@ -1,9 +1,5 @@
-import type {
-  DeviceToolProviderStatus,
-  NativeMaterial,
-  PluginConnection,
-  PluginDefinition,
-} from '../device-tools/index.ts'
+import type { DeviceToolProviderStatus, NativeMaterial } from '@quillstead/types/device-tools'
+import type { PluginConnection, PluginDefinition } from '../device-tools/index.ts'
 import type { McpServerRecord } from './mcp/mcp-records.ts'
 
 /** What the market shows of plug-ins and skills, and what tells how a long operation is doing. */
@@ -135,28 +131,6 @@ export type PluginIntegrationStatus =
   | 'cancelled'
   | 'disabled'
   | 'unavailable'
-
-/** The service of this computer by which the agent draws in Figma, and the plug-in there that it needs. */
-export interface CanvasWriterStatus {
-  readonly running: boolean
-  readonly endpoint: string
-  readonly companionConnected: boolean
-  /** The plug-in reads and draws. An older one does only one of them, and has to be started anew. */
-  readonly fullDuplexReady: boolean
-  readonly companions: readonly unknown[]
-  readonly queuedJobs: number
-  readonly activeJobs: number
-}
-
-/** Where the plug-in for Figma lies now, and what has been done for the user already. */
-export interface CanvasWriterInstallation {
-  readonly changed: boolean
-  readonly manifestPath: string
-  readonly pathCopied: boolean
-  readonly revealed: boolean
-  readonly figmaOpened: boolean
-  readonly version: string
-}
 
 /** How far something is that takes its time. It is over once it is `terminal`. */
 export interface CapabilityOperation {

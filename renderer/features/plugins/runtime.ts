@@ -10,7 +10,7 @@ import { refreshDeviceCapabilityContributions } from './device-capabilities.ts'
 import { createMcpClient } from './mcp/mcp-client.ts'
 import type { AssertOwner } from './owned-calls.ts'
 import { createPluginManager, type PluginManager } from './plugin-manager.ts'
-import { createPluginSkillSync, type PluginSkillArchives } from './plugin-skills.ts'
+import { createPluginSkillSync } from './plugin-skills.ts'
 import { createRuntimeSkillCatalog } from './skills/runtime-skill-catalog.ts'
 import { createRuntimeSkillLibrary } from './skills/runtime-skill-library.ts'
 import { createSkillChanges } from './skills/skill-changes.ts'
@@ -35,8 +35,7 @@ export const skillPreviewClient = createSkillPreviewClient(skillAccess)
 
 const syncPluginSkills = createPluginSkillSync({
   catalog: runtimeSkillCatalog,
-  prepareArchives: (plugin) =>
-    askDesktop<PluginSkillArchives>('desktop_prepare_quillstead_plugin_skill_archives', plugin),
+  prepareArchives: (plugin) => askDesktop('desktop_prepare_quillstead_plugin_skill_archives', plugin),
 })
 
 /** Refuses everything as soon as `assertOwner` fails. */

@@ -3,5 +3,5 @@ import { askDesktop } from '../../shell/bridge/desktop-bridge.ts'
 
 /** What the shell knows of this machine and of where the application keeps its data. */
 export async function readSystemInformation(): Promise<DesktopSystemAnswer> {
-  return askDesktop<DesktopSystemAnswer>('desktop_get_system_information')
+  return askDesktop('desktop_get_system_information')
 }

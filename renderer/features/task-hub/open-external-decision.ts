@@ -1,14 +1,8 @@
+import type { ExternalDecisionReceipt } from '@quillstead/types/desktop-commands/application'
 import { askDesktop, isDesktopClient } from '../../shell/bridge/desktop-bridge.ts'
 import { requireApiOrigin } from '../../shell/http/api-origin.ts'
 import { getAccessToken } from '../../shell/http/auth-config.ts'
 import { taskHubApi } from './task-hub-api.ts'
-
-export interface ExternalDecisionReceipt {
-  readonly action_id: string
-  readonly status: 'open_dispatched'
-  /** Whether the service knows that the page was opened. */
-  readonly acknowledged: boolean
-}
 
 /** Of decisions that the service hasn't confirmed: asked for again, they must not count twice. */
 const idempotencyKeys = new Map<string, string>()
@@ -31,7 +25,7 @@ export async function openTaskHubExternalDecision(
   if (!isDesktopClient()) throw new Error('task_hub_system_browser_unavailable')
   const access_token = getAccessToken()
   if (!access_token) throw new Error('task_hub_auth_required')
-  return askDesktop<ExternalDecisionReceipt>('task_hub_open_external_decision', {
+  return askDesktop('task_hub_open_external_decision', {
     decision_token,
     access_token,
     api_origin: requireApiOrigin('open Task Hub source safely'),

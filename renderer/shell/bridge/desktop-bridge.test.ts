@@ -19,7 +19,7 @@ test('reactive state goes to the shell as plain data', async () => {
   const bytes = new Uint8Array([1, 2])
   const gaps = [shared, , shared] // eslint-disable-line no-sparse-arrays
   const state = reactive({ gaps, moment, bytes, big: 2n, seen: new Set([shared]), byName: new Map([['a', shared]]) })
-  await invokeDesktopCommand('store', state)
+  await invokeDesktopCommand('computer_use_overlay_show', state)
 
   const sent = calls[0]?.payload as typeof state
   expect(structuredClone(sent)).toEqual(sent)
@@ -53,7 +53,7 @@ test('a failed command rejects with what the shell tells about it', async () => 
     details: { free: 0 },
   })
   installDesktopBridge(() => answer)
-  await expect(invokeDesktopCommand('save')).rejects.toMatchObject({
+  await expect(invokeDesktopCommand('app_update_check')).rejects.toMatchObject({
     name: 'DesktopIpcCommandError',
     message: 'disk full',
     code: 'DESKTOP_COMMAND_FAILED',
@@ -64,7 +64,7 @@ test('a failed command rejects with what the shell tells about it', async () => 
     details: { free: 0 },
   })
   answer = failure({ code: 'BUSY', retryable: 'yes', retryAfterMs: '500' })
-  await expect(invokeDesktopCommand('save')).rejects.toMatchObject({
+  await expect(invokeDesktopCommand('app_update_check')).rejects.toMatchObject({
     message: 'Desktop command failed',
     code: 'BUSY',
     retryable: false,
@@ -75,7 +75,7 @@ test('a failed command rejects with what the shell tells about it', async () => 
 test('an expected defect is an answer, unless the caller wants a failure', async () => {
   const defect = { error: { code: 'INVALID_COMMAND_PAYLOAD', message: 'path is required' } }
   installDesktopBridge(() => defect)
-  const answer = await invokeDesktopCommand('open')
+  const answer = await invokeDesktopCommand('app_update_check')
   expect(answer).toEqual(defect)
   expect(() => requireCommandResult(answer)).toThrow('path is required')
   expect(requireCommandResult({ error: null })).toEqual({ error: null })
@@ -93,7 +93,7 @@ test('events arrive until the listener leaves', async () => {
 
 test('without a shell, and in a shell whose bridge is missing, every command says what is wrong', async () => {
   expect(isDesktopClient()).toBe(false)
-  await expect(invokeDesktopCommand('open')).rejects.toThrow('当前环境不支持桌面端能力')
+  await expect(invokeDesktopCommand('app_update_check')).rejects.toThrow('当前环境不支持桌面端能力')
   await expect(listenDesktopEvent('progress', () => {})).rejects.toThrow('当前环境不支持桌面端能力')
 
   vi.stubGlobal('navigator', { userAgent: 'Mozilla/5.0 (X11; Linux x86_64) Chrome/156.0 Electron/1.2' })

@@ -5,6 +5,7 @@ import {
   type DesktopIpcFailure,
   isDesktopIpcFailure,
 } from '@quillstead/types/desktop-bridge'
+import type { AnswerOf, DesktopCommand, PayloadOf, ReplyTo } from '@quillstead/types/desktop-commands'
 import { isCount } from '@quillstead/types/untested-values'
 import { WINDOW_HOST_NAME } from '@quillstead/types/window-host'
 
@@ -32,13 +33,21 @@ export function requireDesktopBridge(): DesktopBridge {
  * Answers what the shell declares for the command. An expected defect is such an answer too, a `CommandErrorResult`;
  * any other failure rejects with a `DesktopIpcCommandError`.
  */
-export async function invokeDesktopCommand<Answer = unknown>(command: string, args?: unknown): Promise<Answer> {
+export function invokeDesktopCommand<Name extends DesktopCommand>(
+  command: Name,
+  ...payload: PayloadOf<Name>
+): Promise<ReplyTo<Name>>
+export function invokeDesktopCommand<Answer = unknown>(
+  command: `agent_runtime_${string}`,
+  payload?: unknown,
+): Promise<Answer>
+export async function invokeDesktopCommand(command: string, payload?: unknown): Promise<unknown> {
   const bridge = requireDesktopBridge()
   // Of a rejection only the message would arrive.
   const invoke = bridge.invokeResult ?? bridge.invoke
-  const answer = await invoke(command, cloneBridgeArgument(args))
+  const answer = await invoke(command, cloneBridgeArgument(payload))
   if (isDesktopIpcFailure(answer)) throw new DesktopIpcCommandError(answer.error)
-  return answer as Answer
+  return answer
 }
 
 /** Answers how to stop listening. */
@@ -80,8 +89,11 @@ export function isCommandErrorResult(answer: unknown): answer is CommandErrorRes
 }
 
 /** For callers to whom an expected defect is a failure like any other. */
-export async function askDesktop<Answer>(command: string, args?: unknown): Promise<Answer> {
-  return requireCommandResult(await invokeDesktopCommand<Answer | CommandErrorResult>(command, args))
+export async function askDesktop<Name extends DesktopCommand>(
+  command: Name,
+  ...payload: PayloadOf<Name>
+): Promise<AnswerOf<Name>> {
+  return requireCommandResult(await invokeDesktopCommand(command, ...payload)) as AnswerOf<Name>
 }
 
 export function requireCommandResult<Answer>(answer: Answer | CommandErrorResult): Answer {

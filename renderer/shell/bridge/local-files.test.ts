@@ -19,23 +19,15 @@ test('the shell gets what it needs to find the file and to guard it', async () =
   await deleteLocalFile('/w/a', 'ab')
   await openLocalFile('/w/a', { mode: ' Browser ' })
   await openLocalFile('/w/a')
-  const a = { file_path: '/w/a', filePath: '/w/a' }
-  const chunk = { max_bytes: 10, maxBytes: 10 }
+  const a = { filePath: '/w/a' }
   expect(calls.map(({ payload }) => payload)).toEqual([
-    { file_path: '/w/a.txt', filePath: '/w/a.txt', max_bytes: 8388608, maxBytes: 8388608 },
-    { ...a, ...chunk, offset: 12, workspace_root: '/w', workspaceRoot: '/w' },
-    { ...a, ...chunk, offset: 0 },
-    {
-      ...a,
-      text: 'new',
-      expected_file_identity: '1:2',
-      expectedFileIdentity: '1:2',
-      expected_content_sha256: 'ab',
-      expectedContentSha256: 'ab',
-    },
+    { filePath: '/w/a.txt', maxBytes: 8388608 },
+    { ...a, maxBytes: 10, offset: 12, workspaceRoot: '/w' },
+    { ...a, maxBytes: 10, offset: 0 },
+    { ...a, text: 'new', expectedFileIdentity: '1:2', expectedContentSha256: 'ab' },
     { ...a, expected_revision: 'ab' },
-    { ...a, open_mode: 'browser', openMode: 'browser', preferred_app: '', preferredApp: '' },
-    { ...a, open_mode: 'default', openMode: 'default', preferred_app: '', preferredApp: '' },
+    { ...a, openMode: 'browser', preferredApp: '' },
+    { ...a, openMode: 'default', preferredApp: '' },
   ])
 })
 
@@ -50,7 +42,7 @@ test('a refused path is an answer where something is read, and a failure where s
 test('nothing is sent without a shell or a path', async () => {
   await expect(readLocalFile(' ')).rejects.toThrow('当前环境不支持本地文件读取，请在桌面端使用')
   await expect(openLocalFile('/a')).rejects.toThrow('当前环境不支持打开本地文件编辑，请在桌面端使用')
-  const { calls } = installDesktopBridge(() => ({ preview_url: ' quillstead-preview://local/t/a ' }))
+  const { calls } = installDesktopBridge(() => ({ previewUrl: 'quillstead-preview://local/t/a' }))
   await expect(readLocalFile(' ')).rejects.toThrow('文件路径为空')
   expect(calls).toEqual([])
   expect(await createLocalPreviewUrl('/a')).toBe('quillstead-preview://local/t/a')

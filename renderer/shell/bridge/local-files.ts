@@ -1,6 +1,6 @@
 import type { CommandErrorResult } from '@quillstead/types/desktop-bridge'
+import type { PayloadOf } from '@quillstead/types/desktop-commands'
 import type {
-  DocumentImageStored,
   LocalOpenMethod,
   WorkspaceFileChunk,
   WorkspaceFileContent,
@@ -9,7 +9,7 @@ import type {
   WorkspacePresentationBundle,
   WorkspaceTextSaved,
 } from '@quillstead/types/workspace-files'
-import { invokeDesktopCommand, isCommandErrorResult, isDesktopClient, requireCommandResult } from './desktop-bridge.ts'
+import { askDesktop, invokeDesktopCommand, isCommandErrorResult, isDesktopClient } from './desktop-bridge.ts'
 
 const MIB = 1024 * 1024
 
@@ -24,23 +24,24 @@ export interface LocalFileOptions {
  */
 export type LocalFileAnswer<Answer> = Promise<Answer | CommandErrorResult>
 
-export function readLocalFile(
+export async function readLocalFile(
   path: string,
   maxBytes = 8 * MIB,
   options?: LocalFileOptions,
 ): LocalFileAnswer<WorkspaceFileContent> {
-  return run('本地文件读取', 'workspace_read_local_file', path, options, bothForms({ maxBytes }))
+  return invokeDesktopCommand('workspace_read_local_file', { ...fileAt('本地文件读取', path, options), maxBytes })
 }
 
-export function readLocalFileChunk(
+export async function readLocalFileChunk(
   path: string,
   offset: number,
   maxBytes = 5 * MIB,
   options?: LocalFileOptions,
 ): LocalFileAnswer<WorkspaceFileChunk> {
-  return run('本地文件分片读取', 'workspace_read_local_file_chunk', path, options, {
+  return invokeDesktopCommand('workspace_read_local_file_chunk', {
+    ...fileAt('本地文件分片读取', path, options),
     offset: Math.max(0, Math.trunc(offset)),
-    ...bothForms({ maxBytes }),
+    maxBytes,
   })
 }
 
@@ -50,75 +51,75 @@ export interface WriteTextOptions extends LocalFileOptions {
 }
 
 /** Saves only over the version that `baseline` names. The answer is the next baseline. */
-export function writeLocalTextFile(
+export async function writeLocalTextFile(
   path: string,
   text: string,
   baseline: Pick<WorkspaceTextSaved, 'fileIdentity' | 'contentSha256'>,
   options?: WriteTextOptions,
 ): LocalFileAnswer<WorkspaceTextSaved> {
-  return run('本地文件编辑', 'workspace_write_local_text_file', path, options, {
+  return invokeDesktopCommand('workspace_write_local_text_file', {
+    ...fileAt('本地文件编辑', path, options),
     text,
     ...(options?.autosave && { autosave: true }),
-    ...bothForms({ expectedFileIdentity: baseline.fileIdentity, expectedContentSha256: baseline.contentSha256 }),
+    expectedFileIdentity: baseline.fileIdentity,
+    expectedContentSha256: baseline.contentSha256,
   })
 }
 
 /** Keeps an image beside the document at the path, which can then name it by the source that is answered. */
 export async function storeDocumentImage(path: string, image: File, options?: LocalFileOptions): Promise<string> {
-  const answer = await run<DocumentImageStored>('本地文件编辑', 'workspace_store_document_image', path, options, {
+  const { source } = await askDesktop('workspace_store_document_image', {
+    ...fileAt('本地文件编辑', path, options),
     bytes: new Uint8Array(await image.arrayBuffer()),
     fileName: image.name,
     mimeType: image.type,
   })
-  return requireCommandResult(answer).source
+  return source
 }
 
 /** Moves the file to where it can be recovered, provided that it still is the version of that digest. */
-export function deleteLocalFile(
+export async function deleteLocalFile(
   path: string,
   expectedRevision: string,
   options?: LocalFileOptions,
 ): LocalFileAnswer<WorkspaceFileRemoved> {
-  return run('本地文件删除', 'workspace_delete_local_file', path, options, { expected_revision: expectedRevision })
+  const file = fileAt('本地文件删除', path, options)
+  return invokeDesktopCommand('workspace_delete_local_file', { ...file, expected_revision: expectedRevision })
 }
 
-export function inspectLocalFile(path: string, options?: LocalFileOptions): LocalFileAnswer<WorkspaceFileStatus> {
-  return run('本地文件读取', 'workspace_stat_local_file', path, options)
+export async function inspectLocalFile(path: string, options?: LocalFileOptions): LocalFileAnswer<WorkspaceFileStatus> {
+  return invokeDesktopCommand('workspace_stat_local_file', fileAt('本地文件读取', path, options))
 }
 
 /** The ways to open a file that `openLocalFile` knows. */
-export function listLocalFileOpenMethods(path: string, options?: LocalFileOptions): LocalFileAnswer<LocalOpenMethod[]> {
-  return run('打开本地文件', 'workspace_list_local_open_apps', path, options)
+export async function listLocalFileOpenMethods(
+  path: string,
+  options?: LocalFileOptions,
+): LocalFileAnswer<LocalOpenMethod[]> {
+  return invokeDesktopCommand('workspace_list_local_open_apps', fileAt('打开本地文件', path, options))
 }
 
 /** The slides of a local ".pptx" file as pictures. */
-export function readLocalPresentation(
+export async function readLocalPresentation(
   path: string,
   options?: LocalFileOptions,
 ): LocalFileAnswer<WorkspacePresentationBundle> {
-  return run('本地文件预览', 'workspace_read_presentation', path, options)
+  return invokeDesktopCommand('workspace_read_presentation', fileAt('本地文件预览', path, options))
 }
 
 /** A URL under which the shell serves the file for a while; empty when it refuses. */
-export function createLocalPreviewUrl(path: string, options?: LocalFileOptions): Promise<string> {
-  return createUrl(path, options)
+export async function createLocalPreviewUrl(path: string, options?: LocalFileOptions): Promise<string> {
+  return createUrl(fileAt('本地文件预览', path, options))
 }
 
 /** The same for a web page with everything that lies beside it, on an origin of its own. */
-export function createLocalSiteUrl(path: string, options?: LocalFileOptions): Promise<string> {
-  return createUrl(path, options, { asSite: true })
+export async function createLocalSiteUrl(path: string, options?: LocalFileOptions): Promise<string> {
+  return createUrl({ ...fileAt('本地文件预览', path, options), asSite: true })
 }
 
-async function createUrl(path: string, options?: LocalFileOptions, members?: Record<string, unknown>): Promise<string> {
-  const command = 'workspace_create_local_preview_url'
-  const answer = await run<{ previewUrl?: string; preview_url?: string }>(
-    '本地文件预览',
-    command,
-    path,
-    options,
-    members,
-  )
-  return isCommandErrorResult(answer) ? '' : (answer.previewUrl ?? answer.preview_url ?? '').trim()
+async function createUrl(page: PayloadOf<'workspace_create_local_preview_url'>[0]): Promise<string> {
+  const answer = await invokeDesktopCommand('workspace_create_local_preview_url', page)
+  return isCommandErrorResult(answer) ? '' : answer.previewUrl
 }
 
 export interface OpenLocalFileOptions extends LocalFileOptions, Partial<Pick<LocalOpenMethod, 'preferredApp'>> {
@@ -126,40 +127,30 @@ export interface OpenLocalFileOptions extends LocalFileOptions, Partial<Pick<Loc
 }
 
 export async function openLocalFile(path: string, options: OpenLocalFileOptions = {}): Promise<void> {
-  const openMode = options.mode?.trim().toLowerCase() || 'default'
-  const preferredApp = options.preferredApp?.trim() ?? ''
-  const members = bothForms({ openMode, preferredApp })
-  requireCommandResult(await run('打开本地文件编辑', 'workspace_open_local_file', path, options, members))
+  await askDesktop('workspace_open_local_file', {
+    ...fileAt('打开本地文件编辑', path, options),
+    openMode: options.mode?.trim().toLowerCase() || 'default',
+    preferredApp: options.preferredApp?.trim() ?? '',
+  })
 }
 
 /** Opens a file or folder as the system does by itself. */
 export async function openLocalPathInSystem(path: string, options?: LocalFileOptions): Promise<void> {
-  requireCommandResult(await run('打开本地文件', 'workspace_open_local_path', path, options))
+  await askDesktop('workspace_open_local_path', fileAt('打开本地文件', path, options))
 }
 
 export async function revealLocalFileInManager(path: string, options?: LocalFileOptions): Promise<void> {
-  requireCommandResult(await run('打开本地文件', 'workspace_reveal_local_file', path, options))
+  await askDesktop('workspace_reveal_local_file', fileAt('打开本地文件', path, options))
 }
 
-async function run<Answer>(
+/** Fails where there is no shell or no path. */
+function fileAt(
   ability: string,
-  command: string,
   path: string,
   { workspaceRoot }: LocalFileOptions = {},
-  members: Record<string, unknown> = {},
-): LocalFileAnswer<Answer> {
+): { filePath: string; workspaceRoot?: string } {
   if (!isDesktopClient()) throw new Error(`当前环境不支持${ability}，请在桌面端使用`)
   const filePath = path.trim()
   if (!filePath) throw new Error('文件路径为空')
-  const location = workspaceRoot ? { filePath, workspaceRoot } : { filePath }
-  return invokeDesktopCommand(command, { ...bothForms(location), ...members })
-}
-
-/** The shell's commands know their members under both spellings. */
-function bothForms(members: Record<string, unknown>): Record<string, unknown> {
-  const pairs = Object.entries(members).flatMap(([name, value]) => [
-    [name, value],
-    [name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`), value],
-  ])
-  return Object.fromEntries(pairs) as Record<string, unknown>
+  return workspaceRoot ? { filePath, workspaceRoot } : { filePath }
 }

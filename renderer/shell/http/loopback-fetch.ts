@@ -1,3 +1,4 @@
+import type { DesktopHttpRequest } from '@quillstead/types/desktop-commands/application'
 import { invokeDesktopCommand } from '../bridge/desktop-bridge.ts'
 import { getLogger } from '../diagnostics/logger.ts'
 import { messageOf } from '../diagnostics/thrown-values.ts'
@@ -7,24 +8,12 @@ const MAX_BODY_BYTES = 32 * 1024 * 1024
 const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '::1', '[::1]']
 const NULL_BODY_STATUSES = [204, 205, 304]
 
-/** What the shell answers, whatever the status. */
-interface DesktopHttpResponse {
-  status: number
-  statusText?: string
-  headers?: [name: string, value: string][]
-  bodyBase64?: string
-}
-
-interface DesktopHttpFailure {
-  error: { code?: string; message?: string; data?: unknown }
-}
-
 export class DesktopHttpError extends Error {
   override readonly name = 'DesktopHttpError'
   readonly code: string | undefined
   readonly data: unknown
 
-  constructor({ code, message, data }: DesktopHttpFailure['error']) {
+  constructor({ code, message, data }: { code: string; message: string; data?: unknown }) {
     super(message || code || 'desktop_http_fetch failed')
     this.code = code
     this.data = data
@@ -57,14 +46,14 @@ export async function desktopIpcFetch(input: RequestInfo | URL, init: AppRequest
 
 let requests = 0
 
-async function send(request: object): Promise<Response> {
-  const answer = await invokeDesktopCommand<DesktopHttpResponse | DesktopHttpFailure>('desktop_http_fetch', request)
+async function send(request: DesktopHttpRequest): Promise<Response> {
+  const answer = await invokeDesktopCommand('desktop_http_fetch', request)
   if ('error' in answer) {
     const { code, message } = answer.error
     if (code === 'DESKTOP_HTTP_CANCELLED') throw abortError(message || 'desktop_http_fetch was cancelled')
     throw new DesktopHttpError(answer.error)
   }
-  const { status, statusText = '', headers = [], bodyBase64 = '' } = answer
+  const { status, statusText, headers, bodyBase64 = '' } = answer
   // These may not even have an empty body.
   const body = NULL_BODY_STATUSES.includes(status) ? null : decodeBase64(bodyBase64)
   return new Response(body, { status, statusText, headers })

@@ -40,11 +40,11 @@ const desktopSettings = {
 
   isDesktopEnvironment: isDesktopClient,
   async getBrowserStatus(): Promise<{ available?: boolean }> {
-    return askDesktop<{ available?: boolean }>('browser_use_get_status')
+    return askDesktop('browser_use_get_status')
   },
   async clearBrowserData(): Promise<{ removedProfileBytes: number }> {
     try {
-      return await askDesktop<{ removedProfileBytes: number }>('browser_use_clear_data')
+      return await askDesktop('browser_use_clear_data')
     } catch (error) {
       // A version without a browser has nothing to clear.
       if (codeOf(error) === 'CAPABILITY_UNAVAILABLE') return { removedProfileBytes: 0 }
@@ -53,7 +53,7 @@ const desktopSettings = {
   },
   /** Answers the folder that the user chose, if any. */
   async pickDirectory(): Promise<string | null> {
-    return askDesktop<string | null>('workspace_dir_pick_directory')
+    return askDesktop('workspace_dir_pick_directory')
   },
   /** Removes what earlier releases left behind, so that it can't come back. */
   clearLegacySettings(): void {

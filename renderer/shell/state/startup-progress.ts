@@ -1,6 +1,6 @@
 import { defineStore } from 'pinia'
 import { computed, ref } from 'vue'
-import { invokeDesktopCommand, isDesktopClient, listenDesktopEvent } from '../bridge/desktop-bridge.ts'
+import { askDesktop, isDesktopClient, listenDesktopEvent } from '../bridge/desktop-bridge.ts'
 import { getLogger } from '../diagnostics/logger.ts'
 
 /** What the shell tells about its start. */
@@ -90,10 +90,7 @@ export async function listenStartupProgress(store: ReturnType<typeof useStartupP
   }
   try {
     await listenDesktopEvent('startup-progress', ({ payload }) => apply(payload as StartupProgress))
-    const { ready, message = 'Desktop runtime ready' } = await invokeDesktopCommand<{
-      ready?: boolean
-      message?: string
-    }>('node_sandbox_get_init_state')
+    const { ready, message } = await askDesktop('node_sandbox_get_init_state')
     if (ready) apply({ stage: 'sandbox_init', message, progress: 35, ok: true })
   } catch (error) {
     store.markCompletedForCurrentInstall()

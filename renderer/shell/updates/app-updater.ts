@@ -1,8 +1,8 @@
-import type { AppUpdateState } from '@quillstead/types/app-update'
+import type { AppUpdateEvent } from '@quillstead/types/app-update'
 import { readonly, type Component, type DeepReadonly } from 'vue'
 import { askDesktop, isDesktopClient, listenDesktopEvent } from '../bridge/desktop-bridge.ts'
 import { getLogger } from '../diagnostics/logger.ts'
-import { handleAppUpdateEvent, type AppUpdateEvent } from './update-events.ts'
+import { handleAppUpdateEvent } from './update-events.ts'
 import { pageUpdateState, type PageUpdateState } from './update-state.ts'
 
 const CHECK_EVERY_MS = 6 * 60 * 60 * 1000
@@ -14,9 +14,9 @@ const CHECK_EVERY_MS = 6 * 60 * 60 * 1000
 export async function initializeAppUpdater(): Promise<void> {
   if (!isDesktopClient()) return
   await listenDesktopEvent('app-update', ({ payload }) => void handleAppUpdateEvent(payload as AppUpdateEvent))
-  const { installationId } = await askDesktop<{ installationId: string }>('app_update_get_installation_id')
+  const { installationId } = await askDesktop('app_update_get_installation_id')
   pageUpdateState.installationId = installationId
-  Object.assign(pageUpdateState, await askDesktop<AppUpdateState>('app_update_get_state'))
+  Object.assign(pageUpdateState, await askDesktop('app_update_get_state'))
   if (!pageUpdateState.enabled || pageUpdateState.source === 'none') return
   checkQuietly()
   setInterval(checkQuietly, CHECK_EVERY_MS)

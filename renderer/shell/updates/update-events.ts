@@ -1,18 +1,8 @@
-import type { AppUpdateState } from '@quillstead/types/app-update'
+import type { AppUpdateEvent } from '@quillstead/types/app-update'
 import { memberOf } from '../diagnostics/thrown-values.ts'
 import { getApiRoot } from '../http/api-origin.ts'
 import { trackClientEvent, type TelemetryEventName } from '../telemetry/telemetry.ts'
 import { pageUpdateState, versionOf } from './update-state.ts'
-
-/** Payload of the shell's event "app-update". */
-export interface AppUpdateEvent {
-  event: string
-  state: AppUpdateState
-  info?: unknown
-  /** With `percent`. */
-  progress?: unknown
-  error?: { name?: string; message?: string } | null
-}
 
 /** Brings the page up to date and tells what happened. Resolves when the product's cloud knows it, or won't. */
 export async function handleAppUpdateEvent(update: AppUpdateEvent): Promise<void> {
@@ -60,7 +50,7 @@ function trackAppUpdateEvent(update: AppUpdateEvent): void {
     error_name: error?.name,
   }
   trackClientEvent(appUpdateTelemetryName(event), properties, {
-    ...((event === 'error' || event === 'failed') && { success: false }),
+    ...(event === 'failed' && { success: false }),
     ...(error?.name && { errorCode: `desktop_update_${error.name}`, errorClass: error.name }),
     // The report carries every step.
     sampleRate: event === 'download_progress' ? 0.1 : 1,

@@ -1,3 +1,4 @@
+import type { AppUpdateEvent } from '@quillstead/types/app-update'
 import type { AppUpdateState } from '@quillstead/types/app-update'
 import { mount } from '@vue/test-utils'
 import { beforeEach, expect, test, vi } from 'vitest'
@@ -9,7 +10,7 @@ import { setInterfaceLocale } from '../text/i18n.ts'
 import { initializeAppUpdater, useAppUpdater } from './app-updater.ts'
 import DesktopUpdatePrompt from './DesktopUpdatePrompt.vue'
 import { clearDismissedUpdateVersion } from './dismissed-version.ts'
-import { handleAppUpdateEvent, type AppUpdateEvent } from './update-events.ts'
+import { handleAppUpdateEvent } from './update-events.ts'
 
 const idle: AppUpdateState = {
   available: true,
@@ -24,7 +25,7 @@ const idle: AppUpdateState = {
   downloadedInfo: null,
   lastError: null,
 }
-const happen = (event: string, details: Partial<AppUpdateEvent> = {}) =>
+const happen = (event: AppUpdateEvent['event'], details: Partial<AppUpdateEvent> = {}) =>
   handleAppUpdateEvent({ event, state: idle, ...details })
 
 beforeEach(async () => {
@@ -42,7 +43,7 @@ test('the progress follows the events, whatever they say', async () => {
   installApi(() => reply({}))
   const updater = useAppUpdater()
   const seen: number[] = []
-  const follow = async (event: string, progress?: object) => {
+  const follow = async (event: AppUpdateEvent['event'], progress?: object) => {
     await happen(event, { progress })
     seen.push(updater.progressPercent)
   }
@@ -61,7 +62,7 @@ test('every event is reported, but a service in trouble is left alone for ten mi
   const seen = installApi(() => reply({}, status))
   await happen('download_progress', { progress: { percent: 5 } })
   status = 503
-  await happen('failed', { error: { name: 'FeedError' } })
+  await happen('failed', { error: { name: 'FeedError', message: '', stack: undefined } })
   await happen('checking')
   await vi.advanceTimersByTimeAsync(600_000)
   await happen('checking')

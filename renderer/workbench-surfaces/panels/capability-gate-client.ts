@@ -1,8 +1,8 @@
+import type { DeviceToolProviderStatus } from '@quillstead/types/device-tools'
 import {
   getDeviceToolProviderStatus,
   setDeviceToolProviderState,
   updateDeviceToolProvider,
-  type DeviceToolProviderStatus,
 } from '../../features/device-tools/index.ts'
 import { createSystemCapabilityRequests } from '../../shell/account/system-capability-requests.ts'
 import { memberOf } from '../../shell/diagnostics/thrown-values.ts'

@@ -103,8 +103,8 @@ export function createSampleDisk(files: readonly SampleFile[]) {
   /** What the shell says about addresses of local files. */
   const bridge: Partial<DesktopBridge> = {
     async invokeResult(command, payload) {
-      const { file_path = '' } = payload as { file_path?: string }
-      const file = disk.get(file_path.replace('/house/', ''))
+      const { filePath = '' } = payload as { filePath?: string }
+      const file = disk.get(filePath.replace('/house/', ''))
       if (command !== 'workspace_create_local_preview_url' || !file)
         return { error: { code: 'NOT_FOUND', message: '' } }
       return { previewUrl: URL.createObjectURL(new Blob([file.content], { type: file.mimeType })) }

@@ -1,11 +1,9 @@
+import type { CanvasWriterStatus } from '@quillstead/types/desktop-commands/application'
+import type { DeviceToolProviderStatus } from '@quillstead/types/device-tools'
 import { toolServer } from '../../../renderer/features/market/mcp/tool-servers.fixture.ts'
 import type { MarketClient, SkillMarketRuntime } from '../../../renderer/features/market/owner/market-runtime.ts'
+import { builtinPluginDefinitions } from '../../../renderer/features/device-tools/index.ts'
 import {
-  builtinPluginDefinitions,
-  type DeviceToolProviderStatus,
-} from '../../../renderer/features/device-tools/index.ts'
-import {
-  type CanvasWriterStatus,
   derivePluginState,
   type McpServerRecord,
   type PluginIntegrationSnapshot,

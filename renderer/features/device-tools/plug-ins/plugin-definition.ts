@@ -1,4 +1,4 @@
-import type { DeviceTool } from '../device-tool-providers.ts'
+import type { DeviceTool } from '@quillstead/types/device-tools'
 
 /** A plug-in that comes with the application. Its texts are those shown where the catalogs have none. */
 export interface PluginDefinition {

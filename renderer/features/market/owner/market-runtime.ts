@@ -1,10 +1,10 @@
+import type { CanvasWriterInstallation, CanvasWriterStatus } from '@quillstead/types/desktop-commands/application'
+import type { DeviceToolProviderStatus } from '@quillstead/types/device-tools'
 import { inject, type InjectionKey, provide } from 'vue'
 import type { ModelCatalog } from '../../../model-connections/model-catalog.ts'
 import type { TelemetryEventName, TelemetryProperties } from '../../../shell/telemetry/telemetry.ts'
-import type { DeviceToolProviderStatus, DeviceToolUpdateProgress } from '../../device-tools/index.ts'
+import type { DeviceToolUpdateProgress } from '../../device-tools/index.ts'
 import type {
-  CanvasWriterInstallation,
-  CanvasWriterStatus,
   CapabilityOperation,
   ConnectionTestResult,
   ImportedSkill,

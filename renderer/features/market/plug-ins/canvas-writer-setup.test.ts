@@ -1,7 +1,7 @@
+import type { CanvasWriterInstallation, CanvasWriterStatus } from '@quillstead/types/desktop-commands/application'
 import { flushPromises } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
 import { effectScope, ref } from 'vue'
-import type { CanvasWriterInstallation, CanvasWriterStatus } from '../../plugins/index.ts'
 import { useCanvasWriterSetup } from './canvas-writer-setup.ts'
 
 function open() {

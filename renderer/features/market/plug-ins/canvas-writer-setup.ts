@@ -1,6 +1,6 @@
+import type { CanvasWriterInstallation } from '@quillstead/types/desktop-commands/application'
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { messageOf } from '../../../shell/diagnostics/thrown-values.ts'
-import type { CanvasWriterInstallation } from '../../plugins/index.ts'
 import { type MarketScheduler, marketScheduler } from '../base/market-scheduler.ts'
 import type { MarketClient } from '../owner/market-runtime.ts'
 

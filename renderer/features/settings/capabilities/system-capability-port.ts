@@ -1,4 +1,5 @@
 import type { ComputerUsePermission } from '@quillstead/types/computer-use'
+import type { DeviceTool, DeviceToolProviderStatus } from '@quillstead/types/device-tools'
 import { createSystemCapabilityRequests } from '../../../shell/account/system-capability-requests.ts'
 import { codeOf } from '../../../shell/diagnostics/thrown-values.ts'
 import {
@@ -6,12 +7,7 @@ import {
   openComputerUsePermissionSettings,
   requestComputerUsePermissions,
 } from '../../computer-use/index.ts'
-import {
-  getDeviceToolProviderStatus,
-  setDeviceToolProviderState,
-  type DeviceTool,
-  type DeviceToolProviderStatus,
-} from '../../device-tools/index.ts'
+import { getDeviceToolProviderStatus, setDeviceToolProviderState } from '../../device-tools/index.ts'
 import { refreshDeviceCapabilityContributions } from '../../plugins/index.ts'
 import { createSystemCapabilityClient, type SystemCapabilityClient } from './system-capability-client.ts'
 import { buildSystemCapabilityCall } from './system-capability-records.ts'

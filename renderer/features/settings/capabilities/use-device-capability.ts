@@ -1,5 +1,5 @@
+import type { DeviceToolProviderStatus } from '@quillstead/types/device-tools'
 import { onScopeDispose, ref, shallowRef, watch } from 'vue'
-import type { DeviceToolProviderStatus } from '../../device-tools/index.ts'
 import type {
   DeviceCapabilityId,
   DeviceCapabilityPort,

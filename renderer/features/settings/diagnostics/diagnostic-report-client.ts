@@ -1,25 +1,25 @@
 import type { DesktopAgentRuntimeSession } from '@quillstead/types/agent-runtime-device'
+import type {
+  DiagnosticOperations,
+  DiagnosticReport,
+  DiagnosticRequest,
+  DiagnosticServiceRequest,
+} from '@quillstead/types/diagnostic-reports'
 import { askDesktop } from '../../../shell/bridge/desktop-bridge.ts'
 import { getApiOrigin } from '../../../shell/http/api-origin.ts'
 import type { MessageKey } from '../../../shell/text/translate.ts'
 
 /** Asks the shell's diagnostic service. */
-export type CallDiagnosticService = <Answer>(op: string, payload?: object) => Promise<Answer>
+export type CallDiagnosticService = <Op extends keyof DiagnosticOperations>(
+  op: Op,
+  ...payload: Parameters<DiagnosticOperations[Op]>
+) => Promise<ReturnType<DiagnosticOperations[Op]>>
 
 export interface ReportAuth {
   readonly token: string
   readonly refreshToken: string
   readonly isAuthenticated: boolean
   readonly hasStoredSession: boolean
-}
-
-export interface CollectedReport {
-  id: string
-  /** Of the archive. */
-  size_bytes: number
-  eventCount: number
-  omissions: readonly string[]
-  [field: string]: unknown
 }
 
 /** As the service that takes reports knows it. */
@@ -73,30 +73,28 @@ export function bindDiagnosticService(auth: ReportAuth): CallDiagnosticService {
     requireToken(auth, token)
   }
 
-  return async (op, payload) => {
+  return async (op, ...payload) => {
     if (op !== 'cancel' && op !== 'discard') await prepare()
-    return invoke(op, payload)
+    return invoke(op, ...payload)
   }
 }
-
-export type ReportRequestKind = 'get' | 'create' | 'upload' | 'withdraw'
 
 /** Asks the service that takes reports. Nothing: it has no such report. */
 export async function requestReport(
   call: CallDiagnosticService,
-  kind: ReportRequestKind,
-  request: { id?: string; body?: object; accountId: string },
+  kind: DiagnosticServiceRequest['kind'],
+  request: Omit<DiagnosticServiceRequest, 'kind'>,
 ): Promise<ServerReport | undefined> {
-  const { status, data } = await call<{ status: number; data?: ServerReport | null }>('request', { kind, ...request })
+  const { status, data } = await call('request', { kind, ...request })
   if (status === 404 && (kind === 'get' || kind === 'withdraw')) return undefined
-  if (status >= 200 && status < 300 && data) return data
+  if (status >= 200 && status < 300 && data) return data as ServerReport
   throw new DiagnosticReportError(REFUSALS[status] ?? 'uploadUnconfirmed')
 }
 
 /** Reads the archive piece by piece. `check` throws when nobody wants it any more. */
 export async function readReportArchive(
   call: CallDiagnosticService,
-  { id, size_bytes: size }: CollectedReport,
+  { id, size_bytes: size }: DiagnosticReport,
   check: () => void,
 ): Promise<Uint8Array> {
   if (!Number.isInteger(size) || size < 1 || size > MAX_ARCHIVE_BYTES) throw new DiagnosticReportError('invalidArchive')
@@ -104,7 +102,7 @@ export async function readReportArchive(
   let offset = 0
   while (offset < size) {
     check()
-    const { data, bytes } = await call<{ data: string; bytes: number }>('read', { id, offset })
+    const { data, bytes } = await call('read', { id, offset })
     check()
     const piece = Uint8Array.fromBase64(data)
     const isWhole = piece.length === bytes && bytes > 0 && bytes <= MAX_PIECE_BYTES && offset + bytes <= size
@@ -126,8 +124,9 @@ const REFUSALS: Partial<Record<number, ReportText>> = {
   503: 'serviceUnavailable',
 }
 
-async function invoke<Answer>(op: string, payload: object = {}): Promise<Answer> {
-  return askDesktop<Answer>('desktop_diagnostic_report', { ...payload, op })
+const invoke: CallDiagnosticService = async (op, ...[payload]) => {
+  const request = { ...payload, op } as DiagnosticRequest
+  return (await askDesktop('desktop_diagnostic_report', request)) as ReturnType<DiagnosticOperations[typeof op]>
 }
 
 function tokenOf({ isAuthenticated, token }: ReportAuth): string | null {

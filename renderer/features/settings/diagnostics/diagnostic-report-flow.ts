@@ -1,3 +1,4 @@
+import type { DiagnosticReport } from '@quillstead/types/diagnostic-reports'
 import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
 import { codeOf } from '../../../shell/diagnostics/thrown-values.ts'
 import { copyTextToClipboard } from '../../../shell/support/clipboard.ts'
@@ -6,7 +7,6 @@ import {
   readReportArchive,
   requestReport,
   type CallDiagnosticService,
-  type CollectedReport,
   type ReportText,
   type ServerReport,
 } from './diagnostic-report-client.ts'
@@ -36,7 +36,7 @@ interface Action {
 /** Makes a diagnostic report, sends it or saves it. Everything that fails ends as a message. */
 export function useDiagnosticReport(call: CallDiagnosticService, accountId: () => string | undefined) {
   const state = ref<ReportState>('idle')
-  const report = shallowRef<CollectedReport>()
+  const report = shallowRef<DiagnosticReport>()
   const message = ref<ReportText>()
   const isCopied = ref(false)
   const form = reactive({ description: '', occurredAt: '', windowHours: 1 as 1 | 24, consent: false })
@@ -64,15 +64,14 @@ export function useDiagnosticReport(call: CallDiagnosticService, accountId: () =
     message.value = messageFor(error) ?? otherwise
   }
 
-  async function collectOrReuse({ check }: Action): Promise<CollectedReport> {
+  async function collectOrReuse({ check }: Action): Promise<DiagnosticReport> {
     if (report.value && state.value !== 'complete') return report.value
     state.value = 'collecting'
     const { windowHours } = form
     const occurredAt = occurredAtOf(form)
     const payload = { windowHours, ...(occurredAt && { occurredAt }) }
-    const answer = await call<{ report?: CollectedReport | null }>('collect', payload)
+    const answer = await call('collect', payload)
     check()
-    if (!answer.report) throw new DiagnosticReportError('collectFailed')
     return (report.value = answer.report)
   }
 
@@ -91,7 +90,7 @@ export function useDiagnosticReport(call: CallDiagnosticService, accountId: () =
     }
   }
 
-  async function send(collected: CollectedReport, { check }: Action, account: string) {
+  async function send(collected: DiagnosticReport, { check }: Action, account: string) {
     const { id } = collected
     const get = () => requestReport(call, 'get', { id, accountId: account })
     let known = await get()
@@ -140,7 +139,7 @@ export function useDiagnosticReport(call: CallDiagnosticService, accountId: () =
     try {
       const { id } = await collectOrReuse(action)
       state.value = 'exporting'
-      const { saved } = await call<{ saved: boolean }>('export', { id })
+      const { saved } = await call('export', { id })
       action.check()
       state.value = 'ready'
       message.value = saved ? 'saved' : 'saveCancelled'
@@ -195,7 +194,7 @@ export function useDiagnosticReport(call: CallDiagnosticService, accountId: () =
   /** One that was collected before this was shown. */
   async function findHeldReport() {
     const { isNewest } = begin()
-    const answer = await call<{ report?: CollectedReport | null }>('status').catch(() => undefined)
+    const answer = await call('status').catch(() => undefined)
     if (!answer?.report || !isNewest()) return
     report.value = answer.report
     state.value = 'ready'

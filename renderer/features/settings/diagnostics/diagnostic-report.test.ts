@@ -1,13 +1,9 @@
+import type { DiagnosticReport } from '@quillstead/types/diagnostic-reports'
 import { flushPromises } from '@vue/test-utils'
 import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { effectScope, ref } from 'vue'
 import { installDesktopBridge } from '../../../shell/bridge/desktop-bridge.fixture.ts'
-import {
-  bindDiagnosticService,
-  readReportArchive,
-  type CallDiagnosticService,
-  type CollectedReport,
-} from './diagnostic-report-client.ts'
+import { bindDiagnosticService, readReportArchive, type CallDiagnosticService } from './diagnostic-report-client.ts'
 import { useDiagnosticReport } from './diagnostic-report-flow.ts'
 import { buildDiagnosticsSummary } from './diagnostics-summary.ts'
 
@@ -17,10 +13,12 @@ beforeAll(() => {
 })
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout'] }))
 
-const collected: CollectedReport = {
+const collected: DiagnosticReport = {
   id: 'r1',
   size_bytes: 4,
+  product: 'desktop',
   version: '1',
+  build: 'b',
   eventCount: 7,
   omissions: ['desktop: 1 lines'],
 }
@@ -38,9 +36,9 @@ test('a sign-in that is still being verified is never taken away', async () => {
   await call('status')
   expect(sent()).toEqual([{ op: 'status' }])
   auth.isAuthenticated = true
-  await Promise.all([call('collect'), call('status')])
+  await Promise.all([call('collect', { windowHours: 1 }), call('status')])
   const session = expect.objectContaining({ accessToken: 'a', refreshToken: 'r' }) as object
-  expect(sent()).toEqual([{ op: 'bind', session }, { op: 'collect' }, { op: 'status' }])
+  expect(sent()).toEqual([{ op: 'bind', session }, { op: 'collect', windowHours: 1 }, { op: 'status' }])
 
   Object.assign(auth, { token: '', isAuthenticated: false, hasStoredSession: false })
   await call('cancel')
@@ -50,7 +48,7 @@ test('a sign-in that is still being verified is never taken away', async () => {
 
 test('nothing is done for one account in the name of another', async () => {
   const { auth, call, sent } = bound({ token: 'a', isAuthenticated: true, hasStoredSession: true })
-  const answer = call('collect')
+  const answer = call('collect', { windowHours: 1 })
   auth.token = 'b'
   await expect(answer).rejects.toMatchObject({ code: 'DIAGNOSTIC_ACCOUNT_CHANGED' })
   expect(sent().map(({ op }) => op)).toEqual(['bind'])

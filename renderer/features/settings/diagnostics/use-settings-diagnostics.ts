@@ -106,7 +106,7 @@ function useRuntimeServices() {
   const running = computed(() => services.value.filter((service) => service.running).length)
   const healthy = computed(() => services.value.filter((service) => service.healthy).length)
 
-  async function follow(command: string) {
+  async function follow(command: `agent_runtime_${string}`) {
     isLoading.value = true
     try {
       status.value = await invokeDesktopCommand<RuntimeStatus>(command)

@@ -1,6 +1,6 @@
+import type { ModelOAuthOperation } from '@quillstead/types/desktop-commands/model-connections'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { effectScope } from 'vue'
-import type { ModelOAuthOperation } from '../../../model-connections/model-connection-port.ts'
 import { modelConnectionService as service } from '../../../model-connections/model-connection-service.ts'
 import { providerRow, scriptedCatalog } from '../../../model-connections/scripted-models.fixture.ts'
 import { clientFeedback } from '../../../shell/feedback/client-feedback.ts'

@@ -1,5 +1,5 @@
+import type { ModelOAuthOperation } from '@quillstead/types/desktop-commands/model-connections'
 import { onScopeDispose, shallowRef } from 'vue'
-import type { ModelOAuthOperation } from '../../../model-connections/model-connection-port.ts'
 import { modelConnectionService as service } from '../../../model-connections/model-connection-service.ts'
 import type { ModelProviderDescriptor } from '../../../model-connections/model-records.ts'
 import { openExternalLink } from '../../../shell/support/external-link.ts'

@@ -1,4 +1,0 @@
-/** What registering commands takes of the shell's command registry. */
-export interface CommandRegistrar {
-  register(name: string, handler: (payload: unknown) => unknown): void
-}
