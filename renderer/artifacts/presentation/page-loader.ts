@@ -1,14 +1,15 @@
 import { ArtifactFailure } from '../model/artifact-failure.ts'
 import type { PresentationPageSource } from '../model/presentation-record.ts'
+import { drawSlideThumbnail } from './slide-thumbnail.ts'
 
 /** Reads pictures of slides as they are wanted, and forgets them when nobody does any more. */
 export interface PresentationPageLoader {
-  acquire(index: number, priority?: PagePriority): PageLease
+  acquire(index: number, use?: PageUse): PageLease
   dispose(): void
 }
 
-/** What shows large comes first. */
-export type PagePriority = 'thumbnail' | 'stage'
+/** What shows large comes first. A thumbnail is small itself. */
+export type PageUse = 'thumbnail' | 'stage'
 
 export interface PageLease {
   /** The address of the picture, valid until the lease is released. */
@@ -19,13 +20,19 @@ export interface PageLease {
 export interface AddressMaker {
   create(content: Blob): string
   revoke(url: string): void
+  /** Of the same picture in small, valid for good. */
+  createSmall(content: Blob): Promise<string>
 }
 
 const MAX_READS = 3
 
 export function createPresentationPageLoader(
   source: Pick<PresentationPageSource, 'lifetime' | 'readPage'>,
-  addresses: AddressMaker = { create: (blob) => URL.createObjectURL(blob), revoke: (url) => URL.revokeObjectURL(url) },
+  addresses: AddressMaker = {
+    create: (blob) => URL.createObjectURL(blob),
+    revoke: (url) => URL.revokeObjectURL(url),
+    createSmall: drawSlideThumbnail,
+  },
 ): PresentationPageLoader {
   /** In the order in which they were wanted. */
   const entries = new Map<number, PageEntry>()
@@ -35,7 +42,7 @@ export function createPresentationPageLoader(
   function pump(): void {
     while (!isClosed && running < MAX_READS) {
       const waiting = [...entries.values()].filter(({ isStarted }) => !isStarted)
-      const next = waiting.find(({ priority }) => priority === 'stage') ?? waiting[0]
+      const next = waiting.find(({ isForStage }) => isForStage) ?? waiting[0]
       if (!next) return
       void read(next)
     }
@@ -48,8 +55,9 @@ export function createPresentationPageLoader(
     try {
       const picture = await source.readPage(index, controller.signal)
       if (controller.signal.aborted) return
-      entry.url = addresses.create(new Blob([picture], { type: 'image/png' }))
-      entry.resolve(entry.url)
+      const content = new Blob([picture], { type: 'image/png' })
+      entry.url = addresses.create(content)
+      entry.resolve({ url: entry.url, content })
     } catch (error) {
       // The next one who wants it has it read again.
       if (entries.get(index) === entry) entries.delete(index)
@@ -79,17 +87,22 @@ export function createPresentationPageLoader(
   if (source.lifetime?.aborted) dispose()
 
   return {
-    acquire(index, priority = 'thumbnail') {
+    acquire(index, use = 'thumbnail') {
       if (isClosed) throw new Error('PPT preview is closed')
       if (!Number.isInteger(index) || index < 0) throw new ArtifactFailure('pageIndex')
-      const entry = entries.get(index) ?? createEntry(index, priority)
+      const entry = entries.get(index) ?? createEntry(index)
       entries.set(index, entry)
-      if (priority === 'stage') entry.priority = 'stage'
+      if (use === 'stage') entry.isForStage = true
       entry.owners += 1
       pump()
+      const url = entry.promise.then((page) =>
+        use === 'stage' ? page.url : (entry.smallUrl ??= addresses.createSmall(page.content)),
+      )
+      // Nobody may be waiting any more.
+      url.catch(() => {})
       let isReleased = false
       return {
-        url: entry.promise,
+        url,
         release() {
           if (isReleased) return
           isReleased = true
@@ -104,19 +117,25 @@ export function createPresentationPageLoader(
   }
 }
 
-interface PageEntry extends PromiseWithResolvers<string> {
+interface PageEntry extends PromiseWithResolvers<{ url: string; content: Blob }> {
   index: number
-  priority: PagePriority
+  isForStage: boolean
   owners: number
   isStarted: boolean
   controller: AbortController
   url: string | undefined
+  smallUrl: Promise<string> | undefined
 }
 
-function createEntry(index: number, priority: PagePriority): PageEntry {
-  const answer = Promise.withResolvers<string>()
-  // Nobody may be waiting any more.
-  answer.promise.catch(() => {})
-  const controller = new AbortController()
-  return { ...answer, index, priority, owners: 0, isStarted: false, controller, url: undefined }
+function createEntry(index: number): PageEntry {
+  return {
+    ...Promise.withResolvers(),
+    index,
+    isForStage: false,
+    owners: 0,
+    isStarted: false,
+    controller: new AbortController(),
+    url: undefined,
+    smallUrl: undefined,
+  }
 }

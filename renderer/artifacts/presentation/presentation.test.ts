@@ -7,6 +7,9 @@ import { presentationPreviewFromRecord } from './preview-from-record.ts'
 import QuillsteadPptPreview from './QuillsteadPptPreview.vue'
 import { usePresentationPages } from './use-presentation-pages.ts'
 
+// No picture is drawn without an engine.
+vi.mock(import('./slide-thumbnail.ts'), () => ({ drawSlideThumbnail: async () => 'data:small' }))
+
 /** Pages that are read when the test says so. */
 function openSource(lifetime?: AbortSignal) {
   const reads = new Map<number, PromiseWithResolvers<Uint8Array<ArrayBuffer>> & { signal?: AbortSignal }>()
@@ -40,6 +43,7 @@ function openLoader(lifetime?: AbortSignal) {
       return url
     },
     revoke: (url: string) => void valid.delete(url),
+    createSmall: async () => 'small',
   }
   return { ...pages, valid, loader: createPresentationPageLoader(pages.source, addresses) }
 }
@@ -57,7 +61,7 @@ test('a page stays until nobody wants it any more', async () => {
   const { loader, valid, finish, reads } = openLoader()
   const [small, large, other] = [loader.acquire(0), loader.acquire(0, 'stage'), loader.acquire(1)]
   await finish(0)
-  expect(await large.url).toBe(await small.url)
+  expect([await small.url, await large.url]).toEqual(['small', 'blob:1'])
   small.release()
   small.release()
   expect(valid.size).toBe(1)
