@@ -61,7 +61,7 @@ const EPOCH = Date.UTC(1899, 11, 30)
 /** The year 10000. */
 const END = 2_958_466
 
-function dateText(days: number): string {
+export function dateText(days: number): string {
   const [day, time] = new Date(EPOCH + toSeconds(days) * 1000).toISOString().split('T') as [string, string]
   const clock = time.slice(0, time.startsWith(':00', 5) ? 5 : 8)
   if (days < 1) return clock

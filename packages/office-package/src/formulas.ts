@@ -1,4 +1,4 @@
-import { columnLetters, columnNumber, placeOf } from './cell-places.ts'
+import { type CellPlace, columnLetters, columnNumber, placeOf } from './cell-places.ts'
 
 // Workbooks store formulas without "=", with English names and commas, whatever the language of the program.
 
@@ -41,6 +41,31 @@ export function moveFormula(formula: string, rows: number, columns: number): str
     return isReference && !/^\s*[(!]/.test(after) ? word.split(':').map(move).join(':') : word
   })
 }
+
+/** Cells that a formula reads, in the order in which it names them. */
+export interface ReadArea {
+  /** Undefined for the sheet of the formula. */
+  sheet: string | undefined
+  first: CellPlace
+  last: CellPlace
+}
+
+export function areasOf(formula: string): ReadArea[] {
+  return Array.from(formula.matchAll(AREAS)).flatMap(([, sheet, from, to = from, columns, rows]) => {
+    const [first, last] = columns
+      ? columns.split(':').map((letters, end) => placeOf(`${letters}${end === 0 ? 1 : MAX_ROWS}`))
+      : rows
+        ? rows.split(':').map((digits, end) => placeOf(`${end === 0 ? 'A' : LAST_COLUMN}${digits}`))
+        : [placeOf(from ?? ''), placeOf(to ?? '')]
+    if (!first || !last) return []
+    return [{ sheet: sheet?.replace(/^'(.*)'$/, '$1').replaceAll("''", "'"), first, last }]
+  })
+}
+
+const MAX_ROWS = 1_048_576
+const LAST_COLUMN = 'XFD'
+const AREAS =
+  /"(?:[^"]|"")*"|\[(?:[^[\]]|\[[^\]]*\])*\](?!\w*!)|(?:((?:'(?:[^']|'')*'|[\p{L}\p{N}_.[\]]+))!)?(?<![$\p{L}\p{N}_.])(?:(\$?[A-Z]{1,3}\$?\d{1,7})(?::(\$?[A-Z]{1,3}\$?\d{1,7}))?|(\$?[A-Z]{1,3}:\$?[A-Z]{1,3})|(\$?\d+:\$?\d+))(?![\p{L}\p{N}_.(!])/giu
 
 const REFERENCE = /^(?:(\$?)([A-Z]+))?(?:(\$?)(\d+))?$/i
 const COLUMNS_OR_ROWS = /^(\$?[A-Z]{1,3}:\$?[A-Z]{1,3}|\$?\d+:\$?\d+)$/i

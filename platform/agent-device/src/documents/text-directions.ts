@@ -19,4 +19,4 @@ export function withDirections(html: string): string {
 
 const BLOCK = /^<(?:p|div|h[1-6]|ul|ol|li|table|blockquote)\b(?!.*\sdir=)/is
 const END_OF_BLOCK = /^<\/(?:p|div|h[1-6]|ul|ol|li|table|blockquote)\b/i
-const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/
+export const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/

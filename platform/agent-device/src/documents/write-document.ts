@@ -40,7 +40,11 @@ const WRITERS: Record<WritableKind, () => Promise<Writers>> = {
     return { write: writeWord, edit: editWord }
   },
   async sheet() {
-    throw new ToolFailure('Workbooks can’t be written yet')
+    const [{ writeWorkbook }, { editWorkbook }] = await Promise.all([
+      import('./workbook-file.ts'),
+      import('./workbook-edit.ts'),
+    ])
+    return { write: writeWorkbook, edit: editWorkbook }
   },
 }
 

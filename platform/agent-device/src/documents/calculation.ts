@@ -1,0 +1,93 @@
+import { readFile } from 'node:fs/promises'
+import { fileURLToPath } from 'node:url'
+import { type CellPlace } from '@quillstead/office-package/cell-places'
+import { initSync, Model } from '@ironcalc/wasm'
+import type { TypedValue } from './typed-value.ts'
+
+/** Calculates the formulas of a workbook. */
+export interface Calculation extends Disposable {
+  /** A sheet is named by its place among the others. Formulas are as people type them. */
+  set(sheet: number, place: CellPlace, value: TypedValue | undefined): void
+  /** A name for an area or a value. Formulas with names that the engine can't make out fail. */
+  name(name: string, formula: string): void
+  calculate(): void
+  resultOf(sheet: number, place: CellPlace): Result
+  /** How many rows and columns a formula fills that gives more than one value. */
+  spreadOf(sheet: number, place: CellPlace): { rows: number; columns: number } | undefined
+}
+
+export type Result = { value: string | number | boolean } | { error: string }
+
+export async function openCalculation(sheets: readonly string[]): Promise<Calculation> {
+  initSync({ module: await readFile(fileURLToPath(import.meta.resolve('@ironcalc/wasm/wasm_bg.wasm'))) })
+  const model = new Model('workbook', 'en', 'UTC', 'en')
+  sheets.forEach((name, index) => {
+    if (index > 0) model.newSheet()
+    model.renameSheet(index, name)
+  })
+  model.pauseEvaluation()
+
+  return {
+    set(sheet, { row, column }, value) {
+      model.setUserInput(sheet, row + 1, column + 1, value ? inputOf(value) : '')
+      if (value?.kind !== 'formula') return
+      const cell = { sheet, row: row + 1, column: column + 1, width: 1, height: 1 }
+      model.updateRangeStyle(cell, 'num_fmt', ALL_DIGITS)
+    },
+
+    name(name, formula) {
+      try {
+        model.newDefinedName(name, null, formula)
+      } catch {
+        // Formulas that use it fail, which is told of them.
+      }
+    },
+
+    calculate() {
+      model.resumeEvaluation()
+      model.evaluate()
+      model.pauseEvaluation()
+    },
+
+    resultOf(sheet, { row, column }) {
+      const shown = model.getFormattedCellValue(sheet, row + 1, column + 1)
+      switch (model.getCellType(sheet, row + 1, column + 1)) {
+        case TYPES.number:
+          return Number.isFinite(Number(shown)) ? { value: Number(shown) } : { error: '#NUM!' }
+        case TYPES.flag:
+          return { value: shown === 'TRUE' }
+        case TYPES.error:
+          return { error: shown }
+        default:
+          return { value: shown }
+      }
+    },
+
+    spreadOf(sheet, { row, column }) {
+      const structure = model.getCellArrayStructure(sheet, row + 1, column + 1)
+      if (typeof structure === 'string' || !('DynamicAnchor' in structure)) return undefined
+      const [columns, rows] = structure.DynamicAnchor
+      return { rows, columns }
+    },
+
+    [Symbol.dispose]: () => model.free(),
+  }
+}
+
+/** The engine rounds what it shows. These are as many digits as workbooks calculate with. */
+const ALL_DIGITS = '0.00000000000000E+00'
+const TYPES = { number: 1, flag: 4, error: 16 }
+
+/** What somebody would type who means this value and nothing else. */
+function inputOf(value: TypedValue): string {
+  switch (value.kind) {
+    case 'formula':
+      return `=${value.formula}`
+    case 'number':
+      return String(value.number)
+    case 'flag':
+      return value.flag ? 'TRUE' : 'FALSE'
+    case 'text':
+      return `'${value.text}`
+  }
+}

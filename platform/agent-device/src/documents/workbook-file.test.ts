@@ -1,0 +1,90 @@
+import { unzipSync, strFromU8 } from 'fflate'
+import { expect, test } from 'vitest'
+import { documentText } from '../attachments/document-text.ts'
+import { writeWorkbook } from './workbook-file.ts'
+
+const noFiles = (): Promise<Uint8Array> => Promise.reject(new Error('No file is needed'))
+const rowsOf = async (bytes: Uint8Array): Promise<string[]> => (await documentText(bytes, 'sheet')).text.split('\n')
+
+const COSTS = `# Costs 2026
+
+| Month | Rent | Power | Sum | Due | Postcode |
+|---|--:|---|---|---|---|
+| January | $900.00 | $80.50 | =B2+C2 | 2026-01-31 | 01067 |
+| February | $900.00 | $75 | =B3+C3 | =EDATE(E2, 1) | 80331 |
+| **Total** | **=SUM(B2:B3)** | | =SUM(D2:D3) |
+
+# Overview
+
+| What | Value |
+|---|---|
+| Power | ='Costs 2026'!D4-'Costs 2026'!B4 |
+| Product | =B2*B2*2 |
+| High \\| low | =IF(B2>100,"high","low") |
+`
+
+test('tables become sheets that calculate with each other, and hold their values', async () => {
+  const { bytes, remarks, text } = await writeWorkbook(COSTS, noFiles)
+  expect(await rowsOf(bytes)).toEqual([
+    '--- Sheet “Costs 2026” ---',
+    '1\tMonth\tRent\tPower\tSum\tDue\tPostcode',
+    '2\tJanuary\t900\t80.5\t=B2+C2 → 980.5\t2026-01-31\t01067',
+    '3\tFebruary\t900\t75\t=B3+C3 → 975\t=EDATE(E2, 1) → 2026-02-28\t80331',
+    '4\tTotal\t=SUM(B2:B3) → 1800\t\t=SUM(D2:D3) → 1955.5',
+    '',
+    '--- Sheet “Overview” ---',
+    '1\tWhat\tValue',
+    "2\tPower\t='Costs 2026'!D4-'Costs 2026'!B4 → 155.5",
+    '3\tProduct\t=B2*B2*2 → 48360.5',
+    '4\tHigh | low\t=IF(B2>100,"high","low") → high',
+    '',
+  ])
+  expect(remarks.join('\n')).toContain('Costs 2026!D4 =SUM(D2:D3) → 1955.5')
+  // Results look like what they are calculated from.
+  const styles = strFromU8(unzipSync(bytes)['xl/styles.xml']!)
+  expect(styles).toContain('yyyy-mm-dd')
+
+  expect(text).toContain('| **Total** | **=SUM(B2:B3) → 1800** |  | =SUM(D2:D3) → 1955.5 |')
+  const again = await writeWorkbook(text!, noFiles)
+  expect(again.text).toBe(text)
+  expect(await rowsOf(again.bytes)).toEqual(await rowsOf(bytes))
+})
+
+test('the model hears of what it may not have meant', async () => {
+  const text = `Some words
+# Q1/Q2
+| a | b |
+|---|---|
+| 1.200,50 | =SUMME(A1:A2) |
+| x<br>y \\* **z** | ='Q1/Q2'!A1 |`
+  const { bytes, remarks } = await writeWorkbook(text, noFiles)
+  expect(remarks.slice(0, 4)).toEqual([
+    'The sheet “Q1/Q2” is called “Q1-Q2”',
+    'Only tables become cells. Left out: “Some words”',
+    'Sums pass over these, which stayed text (write 1200.50 and 2026-01-31): Q1-Q2!A2 “1.200,50”',
+    'These formulas failed: Q1-Q2!B2: #NAME?',
+  ])
+  expect((await rowsOf(bytes)).slice(2, 4)).toEqual(['2\t1.200,50\t=SUMME(A1:A2)', "3\tx<br>y * z\t='Q1-Q2'!A1 → a"])
+
+  await expect(writeWorkbook('Hello', noFiles)).rejects.toThrow('no table')
+  const two = '# A\n| a |\n|---|\n| 1 |\n\n| b |\n|---|\n| 2 |'
+  await expect(writeWorkbook(two, noFiles)).rejects.toThrow('Below “A” stand two tables')
+})
+
+test('the rows of a file need not pass through the model, and none of them calculates', async () => {
+  const file = '\ufeffName;Betrag;Tag\n"Müller; Co";1.200,50;31.01.2026\n=HYPERLINK("x");7,25;1.2.2026'
+  const markdown = '# Sales\n![](my%20sales.csv)\n| Total | =SUM(B2:B3) |'
+  const { bytes, text } = await writeWorkbook(markdown, async (name) => {
+    expect(name).toBe('my sales.csv')
+    return new TextEncoder().encode(file)
+  })
+  const rows = [
+    '2\tMüller; Co\t1200.5\t2026-01-31',
+    '3\t=HYPERLINK("x")\t7.25\t2026-02-01',
+    '4\tTotal\t=SUM(B2:B3) → 1207.75',
+  ]
+  expect((await rowsOf(bytes)).slice(2, 5)).toEqual(rows)
+  expect(strFromU8(unzipSync(bytes)['xl/worksheets/sheet1.xml']!).match(/<f>.*?<\/f>/g)).toEqual(['<f>SUM(B2:B3)</f>'])
+  // It is read again without the file.
+  expect((await rowsOf((await writeWorkbook(text!, noFiles)).bytes)).slice(2, 5)).toEqual(rows)
+})
