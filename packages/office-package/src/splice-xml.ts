@@ -9,7 +9,7 @@ export interface XmlSplice {
 export function spliceXml(document: string, splices: readonly XmlSplice[]): string {
   const pieces: string[] = []
   let at = 0
-  for (const { start, end, xml } of splices.toSorted((one, other) => one.start - other.start)) {
+  for (const { start, end, xml } of splices.toSorted((one, other) => one.start - other.start || one.end - other.end)) {
     if (start < at) throw new RangeError('Two changes meet at the same place')
     pieces.push(document.slice(at, start), xml)
     at = end

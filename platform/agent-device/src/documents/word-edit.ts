@@ -1,7 +1,76 @@
+import { type EditableParts, openEditableParts } from '@quillstead/office-package/editable-parts'
+import type { XmlPlaces } from '@quillstead/office-package/xml'
+import { eachWordBlock, type WordBlock } from '../attachments/word-lines.ts'
 import { ToolFailure } from '../tools/tool-failure.ts'
+import { changedLines } from './changed-lines.ts'
 import type { Passage, Written } from './document-writer.ts'
+import { replacePassage } from './passage.ts'
+import { createWordSplices, type NewLine } from './word-splices.ts'
 
-/** Changes a passage of a Word document that somebody else has saved, and nothing besides. */
-export async function editWord(_file: Uint8Array, _passage: Passage): Promise<Written> {
-  throw new ToolFailure('Word documents that somebody else has saved can’t be changed yet')
+/**
+ * Changes a passage of a Word document that somebody else has saved, as models read it. Only the words that differ are
+ * touched, each in the look that it has, and every other part and sign of the document stays.
+ */
+export async function editWord(file: Uint8Array, passage: Passage): Promise<Written> {
+  const parts = openEditableParts(file)
+  const sources = new Map<string, string>()
+  const places: XmlPlaces = new Map()
+  const blocks = readBlocks(parts, sources, places)
+  const text = textOf(blocks)
+  const seen = text.includes(passage.old) ? (words: string) => words : withPlainBlanks
+  const wanted = linesIn(replacePassage(seen(text), { ...passage, old: seen(passage.old) }))
+
+  const splices = createWordSplices(blocks, sources, places, seen)
+  const before = splices.lines.map((line) => seen(line.text))
+  for (const change of changedLines(
+    before,
+    wanted.map((line) => line.text),
+  )) {
+    if (change.is === 'gone') splices.remove(change.at)
+    else if (change.is === 'new') splices.add(change.at, wanted[change.to]!)
+    else splices.change(change.at, wanted[change.to]!.text)
+  }
+  for (const [path, xml] of splices.apply()) parts.write(path, Buffer.from(xml))
+  if (!saysTheSame(linesIn(textOf(readBlocks(parts))), wanted)) throw new ToolFailure(TOO_MUCH)
+  return { bytes: parts.save(), remarks: [] }
+}
+
+const TOO_MUCH = 'This can’t be changed all at once. Change the words of one paragraph after the other.'
+
+function readBlocks(parts: EditableParts, sources = new Map<string, string>(), places?: XmlPlaces): WordBlock[] {
+  const blocks: WordBlock[] = []
+  const read = (path: string): string | undefined => {
+    const bytes = parts.parts.get(path)
+    if (bytes && !sources.has(path)) sources.set(path, DECODER.decode(bytes))
+    return sources.get(path)
+  }
+  const take = (block: WordBlock): void => void blocks.push(block)
+  eachWordBlock({ paths: [...parts.parts.keys()], targets: parts.targets }, read, take, places)
+  return blocks
+}
+
+/** The first sign of a file may only tell how the others are written. It stays. */
+const DECODER = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })
+
+function textOf(blocks: readonly WordBlock[]): string {
+  const shown = blocks.filter(({ isRepeated }) => !isRepeated)
+  return shown.map(({ text }) => text).join('\n\n')
+}
+
+/** Models write these for blanks that keep words together. */
+function withPlainBlanks(text: string): string {
+  return text.replace(/[\u00a0\u202f]/g, ' ')
+}
+
+function linesIn(text: string): NewLine[] {
+  const lines = text.split(/\r?\n/)
+  const isBlank = (index: number): boolean => (lines[index] ?? '').trim() === ''
+  return lines.flatMap((line, index) =>
+    isBlank(index) ? [] : [{ text: line, beginsBlock: isBlank(index - 1), endsBlock: isBlank(index + 1) }],
+  )
+}
+
+function saysTheSame(found: readonly NewLine[], wanted: readonly NewLine[]): boolean {
+  const wordsOf = ({ text }: NewLine): string => withPlainBlanks(text).replace(/\s+/g, ' ').trim()
+  return found.length === wanted.length && found.every((line, index) => wordsOf(line) === wordsOf(wanted[index]!))
 }
