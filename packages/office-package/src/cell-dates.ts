@@ -9,15 +9,22 @@ export type ReadDate = (cell: XmlElement, stored: string) => string | undefined
 /** For the cells of a workbook, given its main part and the one with its styles. */
 export function dateReader(workbook: XmlElement, styles: Uint8Array | undefined): ReadDate {
   const formats = styles ? dateStyles(parseXml(styles)) : new Map<string, DateFormat>()
-  const countsFrom1904 = /^(1|true)$/.test(childOf(workbook, 'workbookPr')?.attributes['date1904'] ?? '')
+  const firstDay = countsFrom1904(workbook) ? DAY_1904 : 0
   return ({ attributes: { t: type = 'n', s: style = '0' } }, stored) => {
     const format = type === 'n' ? formats.get(style) : undefined
     const days = Number(stored)
     if (!format || stored === '' || !(days >= 0 && days < END)) return undefined
     if (format === 'duration') return durationText(days)
-    return dateText(countsFrom1904 && days >= 1 ? days + DAY_1904 : days)
+    return dateText(days >= 1 ? days + firstDay : days)
   }
 }
+
+/** Workbooks from old Apple computers count their days from another one. */
+export function countsFrom1904(workbook: XmlElement): boolean {
+  return /^(1|true)$/.test(childOf(workbook, 'workbookPr')?.attributes['date1904'] ?? '')
+}
+
+export const DAY_1904 = 1462
 
 /** The number of a day that a workbook stores. */
 export function dayNumber(date: Date): number {
@@ -55,7 +62,6 @@ const BUILT_IN_DATES = /^(1[4-9]|2[0-2]|2[7-9]|3[0-6]|4[57]|5\d)$/
 const BUILT_IN_DURATION = '46'
 
 const DAY_MS = 24 * 60 * 60 * 1000
-const DAY_1904 = 1462
 /** Day 0 of the format, which believes in a 29th of February 1900. */
 const EPOCH = Date.UTC(1899, 11, 30)
 /** The year 10000. */

@@ -28,6 +28,18 @@ export function storedFormula(typed: string, namesOfWorkbook: readonly string[] 
   })
 }
 
+/** Whether a formula also reads cells that it doesn't name: by names, in tables, or by a function that looks for them. */
+export function readsUnnamed(formula: string): boolean {
+  let reads = /[\p{L}\d_]\[|\b(INDIRECT|OFFSET)\s*\(/iu.test(formula)
+  changeWords(formula, ({ word, after }) => {
+    const isName =
+      /^[\p{L}_\\]/u.test(word) && !placeOf(word) && !COLUMNS_OR_ROWS.test(word) && !/^(TRUE|FALSE)$/i.test(word)
+    if (isName && !/^\s*[(!]/.test(after)) reads = true
+    return word
+  })
+  return reads
+}
+
 /** The same formula, for a cell that lies so many rows and columns further. */
 export function moveFormula(formula: string, rows: number, columns: number): string {
   const move = (reference: string): string => {

@@ -1,5 +1,5 @@
 import { dateReader, type ReadDate } from '@quillstead/office-package/cell-dates'
-import { type CellPlace, placeOf } from '@quillstead/office-package/cell-places'
+import type { CellPlace } from '@quillstead/office-package/cell-places'
 import { moveFormula, typedFormula } from '@quillstead/office-package/formulas'
 import { type OfficeParts, openOfficeParts } from '@quillstead/office-package/office-parts'
 import {
@@ -12,6 +12,7 @@ import {
   type XmlElement,
 } from '@quillstead/office-package/xml'
 import type { DocumentText } from './document.ts'
+import { eachRow } from './sheet-cells.ts'
 
 /** A row is a line that begins with its number. Tabs part the cells, so a number of tabs tells the column. */
 export function sheetText(bytes: Uint8Array): DocumentText {
@@ -19,6 +20,11 @@ export function sheetText(bytes: Uint8Array): DocumentText {
     [sheetLine(name), ...rows.map(rowLine), ''].join('\n'),
   )
   return { text: texts.join('\n'), extent: `${texts.length} ${texts.length === 1 ? 'sheet' : 'sheets'}` }
+}
+
+/** `OfficeParts`, or those that are about to change. */
+export interface ReadableParts extends Pick<OfficeParts, 'targets'> {
+  get(path: string): Uint8Array | undefined
 }
 
 export interface SheetRows {
@@ -44,13 +50,13 @@ export function rowLine({ number, cells }: SheetRow): string {
   return [number, ...cells].join('\t')
 }
 
-export function readSheets(parts: Pick<OfficeParts, 'get' | 'targets'>): SheetRows[] {
+export function readSheets(parts: ReadableParts): SheetRows[] {
   const part = parts.get(WORKBOOK)
   if (!part) throw new Error('The document has no sheets')
   const workbook = parseXml(part)
   const targets = parts.targets(WORKBOOK)
-  const texts = sharedTexts(parts.get('xl/sharedStrings.xml'))
-  const readDate = dateReader(workbook, parts.get('xl/styles.xml'))
+  const texts = sharedTexts(parts.get(SHARED_TEXTS))
+  const readDate = dateReader(workbook, parts.get(STYLES))
   return [...descendants(workbook, 'sheet')].map(({ attributes }) => {
     const path = targets.get(attributes['r:id'] ?? '')?.path
     const sheet = path === undefined ? undefined : parts.get(path)
@@ -58,22 +64,18 @@ export function readSheets(parts: Pick<OfficeParts, 'get' | 'targets'>): SheetRo
   })
 }
 
-const WORKBOOK = 'xl/workbook.xml'
+export const WORKBOOK = 'xl/workbook.xml'
+export const SHARED_TEXTS = 'xl/sharedStrings.xml'
+export const STYLES = 'xl/styles.xml'
 
 function rowsOf(sheet: Uint8Array, texts: readonly string[], readDate: ReadDate): SheetRow[] {
   const rows: SheetRow[] = []
-  const formulas = formulaReader()
-  let number = 0
-  eachElement(sheet, ['row'], (row) => {
-    number = Number(row.attributes['r'] ?? number + 1)
+  const formulaOf = formulaReader()
+  eachRow(sheet, ({ number, cells: elements }) => {
     const cells: string[] = []
-    let column = -1
-    for (const cell of elementsOf(row)) {
-      if (cell.name !== 'c') continue
-      column = placeOf(cell.attributes['r'] ?? '')?.column ?? column + 1
-      if (column >= MAX_COLUMNS) continue
-      const formula = formulas(cell, { row: number - 1, column })
-      const value = oneLine(valueOf(cell, texts, readDate), '<br>')
+    for (const { column, element } of elements) {
+      const formula = formulaOf(element, { row: number - 1, column })
+      const value = oneLine(valueOf(element, texts, readDate), '<br>')
       const text = formula === undefined ? value : [`=${oneLine(formula, ' ')}`, value].filter(Boolean).join(VALUE_MARK)
       if (text === '') continue
       while (cells.length < column) cells.push('')
@@ -86,8 +88,13 @@ function rowsOf(sheet: Uint8Array, texts: readonly string[], readDate: ReadDate)
 
 /** Between a formula and its value. */
 export const VALUE_MARK = ' → '
-/** As the format has them. */
-const MAX_COLUMNS = 16_384
+
+/** A formula as it is shown, up to its value. */
+export function withoutValue(formula: string): string {
+  return FORMULA.exec(formula)![0]
+}
+
+const FORMULA = new RegExp(`^(?:"[^"]*"|[^"])*?(?=${VALUE_MARK}|$)`, 's')
 
 /** The formula of a cell as people type it. Formulas that cells share stand in the first of them only. */
 export function formulaReader(): (cell: XmlElement, place: CellPlace) => string | undefined {
@@ -128,14 +135,14 @@ function oneLine(text: string, lineEnd: string): string {
     .replace(/\t/g, ' ')
 }
 
-function sharedTexts(part: Uint8Array | undefined): string[] {
+export function sharedTexts(part: Uint8Array | undefined): string[] {
   const texts: string[] = []
   if (part) eachElement(part, ['si'], (item) => void texts.push(plainText(item)))
   return texts
 }
 
 /** Without the hints how to pronounce it. */
-function plainText(element: XmlElement): string {
+export function plainText(element: XmlElement): string {
   if (element.name === 't') return textOf(element)
   if (element.name === 'rPh') return ''
   return elementsOf(element).map(plainText).join('')

@@ -88,6 +88,6 @@ function inputOf(value: TypedValue): string {
     case 'flag':
       return value.flag ? 'TRUE' : 'FALSE'
     case 'text':
-      return `'${value.text}`
+      return value.text && `'${value.text}`
   }
 }

@@ -1,5 +1,5 @@
 import { decodeString } from 'micromark-util-decode-string'
-import { VALUE_MARK } from '../attachments/sheet-text.ts'
+import { withoutValue } from '../attachments/sheet-text.ts'
 import { ToolFailure } from '../tools/tool-failure.ts'
 import { typedValue, type TypedValue } from './typed-value.ts'
 
@@ -92,12 +92,9 @@ function cellOfSource(source: string): TableCell {
   const inner = isWhole ? marked : source
   const isBold = isWhole && /^(\*\*|__)/.test(mark)
   if (!inner.startsWith('=')) return { source, value: typedValue(plainText(inner)), isBold }
-  const formula = inner.slice(0, FORMULA.exec(inner)![0].length)
+  const formula = withoutValue(inner)
   return { source: source.replace(inner, () => formula), value: typedValue(decodeString(formula)), isBold }
 }
-
-/** Up to the value, which stands behind it in what was read. */
-const FORMULA = new RegExp(`^(?:"[^"]*"|[^"])*?(?=${VALUE_MARK}|$)`, 's')
 
 /** What begins with "=" in a file from anywhere is no formula. */
 function cellOfText(text: string): TableCell {

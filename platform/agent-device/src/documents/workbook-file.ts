@@ -1,4 +1,3 @@
-import { dateText } from '@quillstead/office-package/cell-dates'
 import { cellName, type CellPlace, columnLetters } from '@quillstead/office-package/cell-places'
 import { writeXlsx } from 'hucre/xlsx'
 import { VALUE_MARK } from '../attachments/sheet-text.ts'
@@ -6,7 +5,8 @@ import { ToolFailure } from '../tools/tool-failure.ts'
 import { type Calculation, openCalculation, type Result } from './calculation.ts'
 import type { ReadNamed, Written } from './document-writer.ts'
 import { readRows } from './named-rows.ts'
-import { createResultLooks, isDateLook } from './result-looks.ts'
+import { listOf, resultText } from './remarks.ts'
+import { createResultLooks } from './result-looks.ts'
 import { nameSheets } from './sheet-names.ts'
 import { escapeCell, readTables, type TableCell, tableLine } from './sheet-tables.ts'
 import { isCode, looksLikeNumber } from './typed-value.ts'
@@ -40,8 +40,6 @@ export interface FilledSheet {
   name: string
   rows: FilledCell[][]
 }
-
-const MAX_TOLD = 20
 
 /** Where one number of a column is a code, all are: half of the postcodes as numbers would be sorted apart. */
 function keepCodes({ name, rows }: { name: string; rows: TableCell[][] }): string[] {
@@ -167,15 +165,7 @@ function formulaOf({ value }: FilledCell): string {
 }
 
 function shownResult({ result, look }: FilledCell): string {
-  if (!result) return ''
-  if ('error' in result) return result.error
-  if (typeof result.value === 'boolean') return result.value ? 'TRUE' : 'FALSE'
-  return typeof result.value === 'number' && isDateLook(look) ? dateText(result.value) : String(result.value)
+  return result ? resultText(result, look) : ''
 }
 
 const quoted = (text: string): string => `“${text}”`
-
-function listOf(items: readonly string[], separator = ', '): string {
-  const more = items.length - MAX_TOLD
-  return [...items.slice(0, MAX_TOLD), ...(more > 0 ? [`and ${more} more`] : [])].join(separator)
-}

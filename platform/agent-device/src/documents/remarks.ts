@@ -1,0 +1,17 @@
+import { dateText } from '@quillstead/office-package/cell-dates'
+import type { Result } from './calculation.ts'
+import { isDateLook } from './result-looks.ts'
+
+const MAX_TOLD = 20
+
+/** The first of them, and how many there are more. */
+export function listOf(items: readonly string[], separator = ', '): string {
+  const more = items.length - MAX_TOLD
+  return [...items.slice(0, MAX_TOLD), ...(more > 0 ? [`and ${more} more`] : [])].join(separator)
+}
+
+export function resultText(result: Result, look = ''): string {
+  if ('error' in result) return result.error
+  if (typeof result.value === 'boolean') return result.value ? 'TRUE' : 'FALSE'
+  return typeof result.value === 'number' && isDateLook(look) ? dateText(result.value) : String(result.value)
+}

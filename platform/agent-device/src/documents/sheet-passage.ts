@@ -1,0 +1,117 @@
+import type { CellPlace } from '@quillstead/office-package/cell-places'
+import { rowLine, sheetLine, type SheetRow, type SheetRows, withoutValue } from '../attachments/sheet-text.ts'
+import { ToolFailure } from '../tools/tool-failure.ts'
+import { type Passage, replacePassage, requireOnce } from './passage.ts'
+
+/** Another text in a cell, as somebody would type it. An empty one empties it. */
+export interface CellChange {
+  /** By its place among the others. */
+  sheet: number
+  place: CellPlace
+  text: string
+}
+
+/**
+ * What a changed passage means for the cells, when the text is that of `sheetText`. Rows stay where they are, since charts
+ * and formulas point to them: a line changes its row, and one with a new number fills that row.
+ */
+export function cellChanges(sheets: readonly SheetRows[], passage: Passage): CellChange[] {
+  const lines = sheets.flatMap(({ name, rows }, sheet): ShownLine[] => [
+    { sheet, text: sheetLine(name) },
+    ...rows.map((row) => ({ sheet, row, text: rowLine(row) })),
+    { sheet, text: '' },
+  ])
+  const old = passage.old.replaceAll('\r\n', '\n')
+  const ranges = linesWith(lines, old)
+  requireOnce(
+    ranges.reduce((sum, { times }) => sum + times, 0),
+    passage.all,
+  )
+  return ranges.flatMap(({ first, last }) => {
+    const before = lines.slice(first, last + 1)
+    const text = before.map((line) => line.text).join('\n')
+    const after = replacePassage(text, { old, new: passage.new.replaceAll('\r\n', '\n'), all: true }).split('\n')
+    return changesBetween(before, after, sheets)
+  })
+}
+
+interface ShownLine {
+  sheet: number
+  row?: SheetRow
+  text: string
+}
+
+/** Lines in which the passage stands. Where it stands several times in one, they are one range. */
+function linesWith(lines: readonly ShownLine[], passage: string): { first: number; last: number; times: number }[] {
+  const text = lines.map((line) => line.text).join('\n')
+  const ranges: { first: number; last: number; times: number }[] = []
+  let line = 0
+  let lineEnd = lines[0]?.text.length ?? 0
+  const lineAt = (place: number): number => {
+    while (place > lineEnd) lineEnd += lines[(line += 1)]!.text.length + 1
+    return line
+  }
+  if (passage === '') return []
+  for (let at = text.indexOf(passage); at !== -1; at = text.indexOf(passage, at + passage.length)) {
+    const first = lineAt(at)
+    const last = lineAt(at + passage.length)
+    const before = ranges.at(-1)
+    if (before && first <= before.last) {
+      before.last = last
+      before.times += 1
+    } else ranges.push({ first, last, times: 1 })
+  }
+  return ranges
+}
+
+function changesBetween(
+  before: readonly ShownLine[],
+  after: readonly string[],
+  sheets: readonly SheetRows[],
+): CellChange[] {
+  const headings = before.filter(({ row, text }) => !row && text !== '')
+  const missing = new Set(before.flatMap(({ row }) => row ?? []))
+  const filled = new Set<string>()
+  const changes: CellChange[] = []
+  let { sheet } = before[0]!
+  for (const line of after) {
+    if (line.trim() === '') continue
+    if (line === headings[0]?.text) {
+      sheet = headings.shift()!.sheet
+      continue
+    }
+    const [, digits = '', rest] = /^([1-9]\d{0,6})(?:\t(.*))?$/.exec(line) ?? []
+    if (!digits) throw new ToolFailure(`“${line}” is no row: rows begin with their numbers, and tabs part their cells`)
+    const number = Number(digits)
+    const cells = rest?.split('\t') ?? []
+    const row = sheets[sheet]!.rows.find((one) => one.number === number)
+    if (row ? !missing.delete(row) : filled.has(`${sheet}:${number}`)) {
+      throw new ToolFailure(`Row ${number} is there already. Rows can’t move, since charts and formulas point to them.`)
+    }
+    filled.add(`${sheet}:${number}`)
+    // Models like to write blanks where tabs belong.
+    if (row && cells.length < row.cells.length) {
+      throw new ToolFailure(
+        `Row ${number} has ${row.cells.length} cells, and this line ${cells.length}. Tabs part them, and empty ones keep theirs.`,
+      )
+    }
+    cells.forEach((text, column) => {
+      const typed = typedText(text)
+      if (typed !== typedText(row?.cells[column] ?? ''))
+        changes.push({ sheet, place: { row: number - 1, column }, text: typed })
+    })
+  }
+  const [gone] = missing
+  if (gone) {
+    throw new ToolFailure(
+      `Row ${gone.number} can’t go, since charts and formulas point to those below. To empty it, leave its number and its tabs.`,
+    )
+  }
+  if (headings.length > 0) throw new ToolFailure('Sheets keep their names and places')
+  return changes
+}
+
+/** What somebody would type to see a cell like this. */
+function typedText(shown: string): string {
+  return (shown.startsWith('=') ? withoutValue(shown) : shown.replaceAll('<br>', '\n')).trim()
+}

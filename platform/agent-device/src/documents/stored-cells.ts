@@ -1,0 +1,68 @@
+import { placeOf } from '@quillstead/office-package/cell-places'
+import type { ReadArea } from '@quillstead/office-package/formulas'
+import { childOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
+import { eachRow } from '../attachments/sheet-cells.ts'
+import { formulaReader, plainText } from '../attachments/sheet-text.ts'
+import type { Result } from './calculation.ts'
+import type { StoredCell } from './recalculation.ts'
+import type { TypedValue } from './typed-value.ts'
+
+/** Cells that hold the values of one formula. */
+export type SpreadArea = Pick<ReadArea, 'first' | 'last'>
+
+export interface SheetCells {
+  cells: StoredCell[]
+  spreads: SpreadArea[]
+}
+
+/** All cells of a sheet that hold something. */
+export function storedCells(part: Uint8Array | undefined, sheet: number, texts: readonly string[]): SheetCells {
+  const cells: StoredCell[] = []
+  const spreads: (SpreadArea & { typed: TypedValue })[] = []
+  const formulaOf = formulaReader()
+  if (!part) return { cells, spreads }
+  eachRow(part, ({ number, cells: elements }) => {
+    for (const { column, element } of elements) {
+      const place = { row: number - 1, column }
+      const stored = storedValue(element, texts)
+      const formula = formulaOf(element, place)
+      const spread = spreads.find(({ first, last }) => contains({ first, last }, place))
+      if (formula !== undefined) {
+        const typed: TypedValue = { kind: 'formula', formula }
+        const area = spreadOf(childOf(element, 'f')!)
+        if (area) spreads.push({ ...area, typed })
+        cells.push({ sheet, place, typed, stored })
+      } else if (spread) cells.push({ sheet, place, typed: spread.typed, stored, isSpread: true })
+      else if (stored) cells.push({ sheet, place, typed: typedOf(stored) })
+    }
+  })
+  return { cells, spreads }
+}
+
+export function contains({ first, last }: SpreadArea, { row, column }: { row: number; column: number }): boolean {
+  return row >= first.row && row <= last.row && column >= first.column && column <= last.column
+}
+
+function spreadOf({ attributes: { t: type, ref = '' } }: XmlElement): SpreadArea | undefined {
+  const [first, last] = ref.split(':').map(placeOf)
+  return type === 'array' && first && last ? { first, last } : undefined
+}
+
+function storedValue(cell: XmlElement, texts: readonly string[]): Result | undefined {
+  const type = cell.attributes['t'] ?? 'n'
+  if (type === 'inlineStr') return { value: plainText(cell) }
+  const element = childOf(cell, 'v')
+  if (!element) return undefined
+  const text = textOf(element)
+  if (type === 's') return { value: texts[Number(text)] ?? '' }
+  if (type === 'b') return { value: text === '1' }
+  if (type === 'e') return { error: text }
+  const isNumber = type === 'n' && text.trim() !== '' && Number.isFinite(Number(text))
+  return { value: isNumber ? Number(text) : text }
+}
+
+function typedOf(stored: Result): TypedValue {
+  if ('error' in stored) return { kind: 'text', text: stored.error }
+  if (typeof stored.value === 'number') return { kind: 'number', number: stored.value, look: undefined }
+  return typeof stored.value === 'string' ? { kind: 'text', text: stored.value } : { kind: 'flag', flag: stored.value }
+}

@@ -1,0 +1,120 @@
+import { strFromU8, unzipSync } from 'fflate'
+import { addChart, type WriteSheet } from 'hucre'
+import { writeXlsx } from 'hucre/xlsx'
+import { expect, test } from 'vitest'
+import { documentText } from '../attachments/document-text.ts'
+import { workbook } from '../attachments/documents.fixture.ts'
+import { editWorkbook } from './workbook-edit.ts'
+
+const textOf = async (file: Uint8Array): Promise<string> => (await documentText(file, 'sheet')).text
+const once = { all: false }
+
+/** As people have them: with a chart, colours by rules, notes, and a second sheet that reads the first. */
+function salesWorkbook(): Promise<Uint8Array> {
+  const sales: WriteSheet = {
+    name: 'Sales',
+    rows: [
+      ['Quarter', 'Amount'],
+      ['Q1', 12_000],
+      ['Q2', 15_500],
+    ],
+    cells: new Map([['1,0', { value: 'Q1', type: 'string', comment: { text: 'A note', author: 'A' } }]]),
+    conditionalRules: [{ type: 'cellIs', operator: 'greaterThan', priority: 1, range: 'B2:B3', formula: '13000' }],
+  }
+  addChart(sales, { type: 'column', series: [{ values: 'B2:B3' }], anchor: { from: { row: 6, col: 0 } } })
+  const sum = { value: 27_500, type: 'formula', formula: 'SUM(Sales!B2:B3)', formulaResult: 27_500 } as const
+  return writeXlsx({
+    sheets: [sales, { name: 'Total', cells: new Map([['0,0', sum]]) }, { name: 'Other', rows: [[1]] }],
+  })
+}
+
+test('a changed number and a new row leave every other part as it was, and no old sum', async () => {
+  const before = await salesWorkbook()
+  const { bytes, remarks } = await editWorkbook(before, {
+    old: '2\tQ1\t12000\n3\tQ2\t15500',
+    new: '2\tQ1\t13000\n3\tQ2\t15500\n4\tQ3 & more\t900',
+    ...once,
+  })
+  expect(await textOf(bytes)).toContain(
+    '2\tQ1\t13000\n3\tQ2\t15500\n4\tQ3 & more\t900\n\n--- Sheet “Total” ---\n1\t=SUM(Sales!B2:B3) → 28500\n',
+  )
+  expect(remarks).toEqual([
+    'Calculated anew:\nTotal!A1 =SUM(Sales!B2:B3) → 28500',
+    'These end above the new row, and don’t read it: Total!A1 =SUM(Sales!B2:B3), a chart',
+  ])
+  const [old, now] = [unzipSync(before), unzipSync(bytes)]
+  const changed = Object.keys({ ...old, ...now }).filter(
+    (path) => !old[path] || !now[path] || strFromU8(old[path]) !== strFromU8(now[path]),
+  )
+  expect(changed).toEqual(['xl/worksheets/sheet1.xml', 'xl/worksheets/sheet2.xml'])
+})
+
+test('a formula keeps its value, gets the new one or none, but never a wrong one', async () => {
+  const rows = [
+    '<row r="1"><c r="A1"><v>2</v></c><c r="B1"><v>5</v></c></row>',
+    // Nobody but the program that knows it can calculate this.
+    '<row r="2"><c r="A2"><f>SECRET(A1)</f><v>99</v></c><c r="B2"><f>A2+1</f><v>100</v></c><c r="C2"><f>SECRET(B1)</f><v>7</v></c></row>',
+    '<row r="3"><c r="A3"><f>[1]Prices!A1</f><v>3</v></c><c r="B3" t="str"><f>IF(A1&gt;1,"many","one")</f><v>many</v></c></row>',
+  ]
+  const { bytes, remarks } = await editWorkbook(workbook('A', rows.join('')), {
+    old: '1\t2\t5',
+    new: '1\t1\t5',
+    ...once,
+  })
+  expect((await textOf(bytes)).split('\n').slice(1, 4)).toEqual([
+    '1\t1\t5',
+    '2\t=SECRET(A1)\t=A2+1\t=SECRET(B1) → 7',
+    '3\t=[1]Prices!A1 → 3\t=IF(A1>1,"many","one") → one',
+  ])
+  expect(remarks.at(-1)).toContain('A!A2 =SECRET(A1), A!B2 =A2+1')
+  expect(strFromU8(unzipSync(bytes)['xl/workbook.xml']!)).toContain('<calcPr fullCalcOnLoad="1"/>')
+})
+
+test('cells that share a formula keep it when its first cell changes', async () => {
+  const rows = [
+    '<row r="1"><c r="A1"><v>1</v></c><c r="B1"><f t="shared" ref="B1:B3" si="0">A1*2</f><v>2</v></c></row>',
+    '<row r="2"><c r="A2"><v>2</v></c><c r="B2"><f t="shared" si="0"/><v>4</v></c></row>',
+    '<row r="3"><c r="A3"><v>3</v></c><c r="B3"><f t="shared" si="0"/><v>6</v></c></row>',
+  ]
+  const { bytes } = await editWorkbook(workbook('A', rows.join('')), {
+    old: '=A1*2 → 2\n2\t2\t',
+    new: '=XLOOKUP(2,A1:A3,A1:A3) → 2\n2\t5\t',
+    ...once,
+  })
+  expect((await textOf(bytes)).split('\n').slice(1, 4)).toEqual([
+    '1\t1\t=XLOOKUP(2,A1:A3,A1:A3) → #N/A',
+    '2\t5\t=A2*2 → 10',
+    '3\t3\t=A3*2 → 6',
+  ])
+  expect(strFromU8(unzipSync(bytes)['xl/worksheets/sheet1.xml']!)).toContain('<f>_xlfn.XLOOKUP(')
+})
+
+const ROWS =
+  '<row r="1"><c r="A1" t="s"><v>0</v></c><c r="B1"><v>1</v></c></row><row r="2"><c r="A2" s="1"><v>46053</v></c><c r="B2" t="s"><v>1</v></c></row>'
+
+test('dates, codes and emptied cells stay what they are', async () => {
+  const file = workbook('A', ROWS, ['Name', '01067'])
+  const { bytes } = await editWorkbook(file, {
+    old: '2\t2026-01-31\t01067',
+    new: '2\t2026-02-28\t80331\n3\t2026-03-31\t',
+    ...once,
+  })
+  const { bytes: emptied } = await editWorkbook(bytes, { old: 'Name', new: '', ...once })
+  expect((await textOf(emptied)).split('\n').slice(1, 4)).toEqual(['1\t\t1', '2\t2026-02-28\t80331', '3\t2026-03-31'])
+  expect(strFromU8(unzipSync(bytes)['xl/worksheets/sheet1.xml']!)).toMatch(
+    /<c r="B2" t="inlineStr">.*<row r="3"><c r="A3" s="1">/,
+  )
+})
+
+test.each([
+  ['Nobody', 'x', 'not in the file'],
+  ['1', '2', '5 times'],
+  ['1\tName\t1', '1\tName  1', 'Row 1 has 2 cells, and this line 1'],
+  ['1\tName\t1\n', '', 'Row 1 can’t go'],
+  ['1\tName\t1\n', '1\tName\t1\n2\tNew\t3\n', 'Row 2 is there already'],
+  ['1\tName\t1', '1\tName\t1\nmore', '“more” is no row'],
+  ['“A”', '“B”', 'is no row'],
+])('%j can’t become %j', async (old, replacement, reason) => {
+  const file = workbook('A', ROWS, ['Name', '01067'])
+  await expect(editWorkbook(file, { old, new: replacement, ...once })).rejects.toThrow(reason)
+})
