@@ -40,6 +40,13 @@ export function createEmptyGrowthHomeSummary(): GrowthHomeSummary {
   }
 }
 
+/** Before the first task there is nothing to tell. */
+export function hasGrown(summary: GrowthHomeSummary): boolean {
+  const { learnedThisWeek, pending, helpedTasks, helpedPrevious7Days, recentDreamAt, recentLearning } = summary
+  const count = learnedThisWeek + pending + helpedTasks + helpedPrevious7Days
+  return count > 0 || recentDreamAt !== null || recentLearning !== ''
+}
+
 export async function loadGrowthHomeSummary(
   port: Pick<GrowthPort, 'inspectAgentEvolution'>,
 ): Promise<GrowthHomeSummary> {

@@ -42,9 +42,22 @@ test('each part of the card leads to where it is told in full', async () => {
   }
 })
 
-test('an agent that hasn’t learned anything yet has true zeros, and nothing waits', () => {
+test('an agent that hasn’t learned anything yet says so in one sentence', () => {
   const helpedTrend = grown.helpedTrend.map((day) => ({ ...day, successfulUses: 0 }))
-  const text = show({ summary: { ...createEmptyGrowthHomeSummary(), helpedTrend, helpedTrendAvailable: true } }).text()
+  const section = show({ summary: { ...createEmptyGrowthHomeSummary(), helpedTrend, helpedTrendAvailable: true } })
+  expect(section.text()).toContain('desktop.vnext.conversation.landing.noRecentLearning')
+  expect(section.find('.growth-pulse').exists()).toBe(false)
+})
+
+test('a quiet week has true zeros, and nothing waits', () => {
+  const helpedTrend = grown.helpedTrend.map((day) => ({ ...day, successfulUses: 0 }))
+  const quiet = {
+    ...createEmptyGrowthHomeSummary(),
+    recentLearning: 'Invoices',
+    helpedTrend,
+    helpedTrendAvailable: true,
+  }
+  const text = show({ summary: quiet }).text()
   for (const part of ['0 ', `${PULSE}.comparison.steady`, `${PULSE}.noDream`, '✓', `${PULSE}.allCaughtUp`]) {
     expect(text).toContain(part)
   }
@@ -52,7 +65,7 @@ test('an agent that hasn’t learned anything yet has true zeros, and nothing wa
 })
 
 test('without activity the card has seven empty days', () => {
-  const section = show({ summary: createEmptyGrowthHomeSummary() })
+  const section = show({ summary: { ...createEmptyGrowthHomeSummary(), recentLearning: 'Invoices' } })
   expect(section.findAll('.growth-pulse__chart-empty .growth-pulse__day')).toHaveLength(7)
   expect(section.text()).toContain(`${PULSE}.currentDataAvailable`)
 })
