@@ -50,31 +50,58 @@ export function rowLine({ number, cells }: SheetRow): string {
   return [number, ...cells].join('\t')
 }
 
-export function readSheets(parts: ReadableParts): SheetRows[] {
+/** Called with each cell, in their order. */
+export type VisitCell = (cell: {
+  /** By its place among the others. */
+  sheet: number
+  place: CellPlace
+  element: XmlElement
+  /** As people type it, but without "=". */
+  formula: string | undefined
+  /** Those that cells of the workbook share. */
+  texts: readonly string[]
+}) => void
+
+export function readSheets(parts: ReadableParts, visit?: VisitCell): SheetRows[] {
   const part = parts.get(WORKBOOK)
   if (!part) throw new Error('The document has no sheets')
   const workbook = parseXml(part)
   const targets = parts.targets(WORKBOOK)
   const texts = sharedTexts(parts.get(SHARED_TEXTS))
   const readDate = dateReader(workbook, parts.get(STYLES))
-  return [...descendants(workbook, 'sheet')].map(({ attributes }) => {
+  return [...descendants(workbook, 'sheet')].map(({ attributes }, index) => {
     const path = targets.get(attributes['r:id'] ?? '')?.path
-    const sheet = path === undefined ? undefined : parts.get(path)
-    return { name: attributes['name'] ?? '', path, rows: sheet ? rowsOf(sheet, texts, readDate) : [] }
+    const cells = path === undefined ? undefined : parts.get(path)
+    return {
+      name: attributes['name'] ?? '',
+      path,
+      rows: cells
+        ? rowsOf(cells, texts, readDate, (place, element, formula) =>
+            visit?.({ sheet: index, place, element, formula, texts }),
+          )
+        : [],
+    }
   })
 }
 
 export const WORKBOOK = 'xl/workbook.xml'
-export const SHARED_TEXTS = 'xl/sharedStrings.xml'
+const SHARED_TEXTS = 'xl/sharedStrings.xml'
 export const STYLES = 'xl/styles.xml'
 
-function rowsOf(sheet: Uint8Array, texts: readonly string[], readDate: ReadDate): SheetRow[] {
+function rowsOf(
+  sheet: Uint8Array,
+  texts: readonly string[],
+  readDate: ReadDate,
+  visit: (place: CellPlace, element: XmlElement, formula: string | undefined) => void,
+): SheetRow[] {
   const rows: SheetRow[] = []
   const formulaOf = formulaReader()
   eachRow(sheet, ({ number, cells: elements }) => {
     const cells: string[] = []
     for (const { column, element } of elements) {
-      const formula = formulaOf(element, { row: number - 1, column })
+      const place = { row: number - 1, column }
+      const formula = formulaOf(element, place)
+      visit(place, element, formula)
       const value = oneLine(valueOf(element, texts, readDate), '<br>')
       const text = formula === undefined ? value : [`=${oneLine(formula, ' ')}`, value].filter(Boolean).join(VALUE_MARK)
       if (text === '') continue
@@ -97,7 +124,7 @@ export function withoutValue(formula: string): string {
 const FORMULA = new RegExp(`^(?:"[^"]*"|[^"])*?(?=${VALUE_MARK}|$)`, 's')
 
 /** The formula of a cell as people type it. Formulas that cells share stand in the first of them only. */
-export function formulaReader(): (cell: XmlElement, place: CellPlace) => string | undefined {
+function formulaReader(): (cell: XmlElement, place: CellPlace) => string | undefined {
   const shared = new Map<string, { formula: string; place: CellPlace }>()
   return (cell, place) => {
     const element = childOf(cell, 'f')
@@ -135,7 +162,7 @@ function oneLine(text: string, lineEnd: string): string {
     .replace(/\t/g, ' ')
 }
 
-export function sharedTexts(part: Uint8Array | undefined): string[] {
+function sharedTexts(part: Uint8Array | undefined): string[] {
   const texts: string[] = []
   if (part) eachElement(part, ['si'], (item) => void texts.push(plainText(item)))
   return texts

@@ -1,14 +1,8 @@
-import type { CellPlace } from '@quillstead/office-package/cell-places'
-import { areasOf, type ReadArea, readsUnnamed } from '@quillstead/office-package/formulas'
 import { openCalculation, type Result } from './calculation.ts'
-import type { TypedValue } from './typed-value.ts'
+import { createFormulaReads, type FormulaReads, type TypedCell } from './formula-reads.ts'
 
 /** A cell as a workbook has stored it. */
-export interface StoredCell {
-  sheet: number
-  place: CellPlace
-  /** What somebody would have typed. */
-  typed: TypedValue
+export interface StoredCell extends TypedCell {
   /** Of a formula: what it was last calculated to be. */
   stored?: Result | undefined
   /** It holds one of the values of a formula that stands in another cell. */
@@ -33,27 +27,34 @@ export async function recalculate(
   changes: readonly StoredCell[],
 ): Promise<Recalculated[]> {
   const changed = new Set(changes.map(keyOf))
-  const formulas = cells.filter((cell) => cell.typed.kind === 'formula' && !changed.has(keyOf(cell)))
-  const written = changes.filter(({ typed }) => typed.kind === 'formula')
+  const formulas = cells.filter((cell) => isFormula(cell) && !changed.has(keyOf(cell)))
+  const written = changes.filter(isFormula)
   if (formulas.length + written.length === 0) return []
 
+  const reads = createFormulaReads(sheets)
+  // For the engine one cell more is work.
+  const constants = reads.among(
+    cells.filter((cell) => !isFormula(cell)),
+    [...formulas, ...written],
+  )
   using calculation = await openCalculation(sheets)
   const resultOf = ({ sheet, place }: StoredCell): Result => calculation.resultOf(sheet, place)
   for (const [name, formula] of names) calculation.name(name, formula)
-  for (const { sheet, place, typed, isSpread } of cells) if (!isSpread) calculation.set(sheet, place, typed)
+  for (const { sheet, place, typed, isSpread } of [...constants, ...cells.filter(isFormula)]) {
+    if (!isSpread) calculation.set(sheet, place, typed)
+  }
   calculation.calculate()
   const known = new Set(formulas.filter((cell) => cell.stored && isSame(resultOf(cell), cell.stored)))
   for (const { sheet, place, typed } of changes) calculation.set(sheet, place, typed)
   calculation.calculate()
 
-  const readers = createReaders(sheets)
   const moved = formulas.filter((cell) => known.has(cell) && !isSame(resultOf(cell), cell.stored!))
-  const unsure = findUnsure(formulas, known, [...changes, ...moved], readers)
+  const unsure = findUnsure(formulas, known, [...changes, ...moved], reads)
   const foreign = formulas.filter((cell) => !known.has(cell))
   return [
     ...moved.filter((cell) => !unsure.has(cell)).map((cell) => ({ cell, result: storable(resultOf(cell)) })),
-    ...Array.from(unsure, (cell) => ({ cell, result: undefined })),
-    ...written.map((cell) => ({ cell, result: readers(cell, foreign) ? undefined : storable(resultOf(cell)) })),
+    ...[...unsure].filter(({ stored }) => stored).map((cell) => ({ cell, result: undefined })),
+    ...written.map((cell) => ({ cell, result: reads.readsAny(cell, foreign) ? undefined : storable(resultOf(cell)) })),
   ]
 }
 
@@ -62,15 +63,17 @@ function findUnsure(
   formulas: readonly StoredCell[],
   known: ReadonlySet<StoredCell>,
   changed: readonly StoredCell[],
-  reads: ReadsCells,
+  { readsAny }: FormulaReads,
 ): Set<StoredCell> {
   const unsure = new Set<StoredCell>()
   let latest = changed
-  while (latest.length > 0) {
+  for (let round = 0; latest.length > 0; round += 1) {
+    // Such a chain is too long to follow, and no value is better than an old one.
+    if (round > MAX_ROUNDS) return new Set(formulas)
     const latestUnsure = latest.filter((cell) => unsure.has(cell))
     const found = formulas.filter((cell) => {
       // What the engine knows is wrong only if it follows from something else that is.
-      return !unsure.has(cell) && reads(cell, known.has(cell) ? latestUnsure : latest)
+      return !unsure.has(cell) && readsAny(cell, known.has(cell) ? latestUnsure : latest)
     })
     for (const cell of found) unsure.add(cell)
     latest = found
@@ -78,30 +81,10 @@ function findUnsure(
   return unsure
 }
 
-type ReadsCells = (formula: StoredCell, cells: readonly StoredCell[]) => boolean
+const MAX_ROUNDS = 200
 
-function createReaders(sheets: readonly string[]): ReadsCells {
-  const names = sheets.map((name) => name.toLowerCase())
-  const known = new Map<StoredCell, (ReadArea & { index: number })[] | 'anything'>()
-  function areasIn(cell: StoredCell): (ReadArea & { index: number })[] | 'anything' {
-    if (cell.typed.kind !== 'formula') return []
-    if (readsUnnamed(cell.typed.formula)) return 'anything'
-    return areasOf(cell.typed.formula).map((area) => {
-      return { ...area, index: area.sheet === undefined ? cell.sheet : names.indexOf(area.sheet.toLowerCase()) }
-    })
-  }
-  return (formula, cells) => {
-    if (cells.length === 0) return false
-    const areas = known.get(formula) ?? areasIn(formula)
-    known.set(formula, areas)
-    if (areas === 'anything') return true
-    return areas.some(({ index, first, last }) =>
-      cells.some(
-        ({ sheet, place: { row, column } }) =>
-          sheet === index && row >= first.row && row <= last.row && column >= first.column && column <= last.column,
-      ),
-    )
-  }
+function isFormula({ typed }: TypedCell): boolean {
+  return typed.kind === 'formula'
 }
 
 function keyOf({ sheet, place: { row, column } }: StoredCell): string {

@@ -1,8 +1,7 @@
 import { placeOf } from '@quillstead/office-package/cell-places'
 import type { ReadArea } from '@quillstead/office-package/formulas'
 import { childOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
-import { eachRow } from '../attachments/sheet-cells.ts'
-import { formulaReader, plainText } from '../attachments/sheet-text.ts'
+import { plainText, type VisitCell } from '../attachments/sheet-text.ts'
 import type { Result } from './calculation.ts'
 import type { StoredCell } from './recalculation.ts'
 import type { TypedValue } from './typed-value.ts'
@@ -15,18 +14,20 @@ export interface SheetCells {
   spreads: SpreadArea[]
 }
 
-/** All cells of a sheet that hold something. */
-export function storedCells(part: Uint8Array | undefined, sheet: number, texts: readonly string[]): SheetCells {
-  const cells: StoredCell[] = []
-  const spreads: (SpreadArea & { typed: TypedValue })[] = []
-  const formulaOf = formulaReader()
-  if (!part) return { cells, spreads }
-  eachRow(part, ({ number, cells: elements }) => {
-    for (const { column, element } of elements) {
-      const place = { row: number - 1, column }
+/** Gathers all cells that hold something, while the sheets are read. */
+export function createCellCollector(): { visit: VisitCell; of(sheet: number): SheetCells } {
+  const sheets = new Map<number, { cells: StoredCell[]; spreads: (SpreadArea & { typed: TypedValue })[] }>()
+  const of = (sheet: number) => {
+    const found = sheets.get(sheet) ?? { cells: [], spreads: [] }
+    sheets.set(sheet, found)
+    return found
+  }
+  return {
+    of,
+    visit({ sheet, place, element, formula, texts }) {
+      const { cells, spreads } = of(sheet)
       const stored = storedValue(element, texts)
-      const formula = formulaOf(element, place)
-      const spread = spreads.find(({ first, last }) => contains({ first, last }, place))
+      const spread = spreads.find((area) => contains(area, place))
       if (formula !== undefined) {
         const typed: TypedValue = { kind: 'formula', formula }
         const area = spreadOf(childOf(element, 'f')!)
@@ -34,9 +35,8 @@ export function storedCells(part: Uint8Array | undefined, sheet: number, texts: 
         cells.push({ sheet, place, typed, stored })
       } else if (spread) cells.push({ sheet, place, typed: spread.typed, stored, isSpread: true })
       else if (stored) cells.push({ sheet, place, typed: typedOf(stored) })
-    }
-  })
-  return { cells, spreads }
+    },
+  }
 }
 
 export function contains({ first, last }: SpreadArea, { row, column }: { row: number; column: number }): boolean {

@@ -4,7 +4,7 @@ import { type EditableParts, openEditableParts } from '@quillstead/office-packag
 import { areasOf } from '@quillstead/office-package/formulas'
 import { spliceXml } from '@quillstead/office-package/splice-xml'
 import { childOf, descendants, parseXml, textOf, type XmlElement, type XmlPlaces } from '@quillstead/office-package/xml'
-import { readSheets, SHARED_TEXTS, sharedTexts, STYLES, VALUE_MARK, WORKBOOK } from '../attachments/sheet-text.ts'
+import { readSheets, STYLES, VALUE_MARK, WORKBOOK } from '../attachments/sheet-text.ts'
 import { ToolFailure } from '../tools/tool-failure.ts'
 import { openCellStyles } from './cell-styles.ts'
 import type { Written } from './document-writer.ts'
@@ -14,24 +14,23 @@ import { listOf, resultText } from './remarks.ts'
 import { isDateLook } from './result-looks.ts'
 import { writeCells } from './sheet-part.ts'
 import { type CellChange, cellChanges } from './sheet-passage.ts'
-import { contains, type SheetCells, storedCells } from './stored-cells.ts'
+import { contains, createCellCollector, type SheetCells } from './stored-cells.ts'
 import { type TypedValue, typedValue } from './typed-value.ts'
 
 /** Changes cells of a workbook that somebody else has saved, and the values that follow from them. */
 export async function editWorkbook(file: Uint8Array, passage: Passage): Promise<Written> {
   const document = openEditableParts(file)
-  const sheets = readSheets({ get: (path) => document.parts.get(path), targets: document.targets })
+  const collector = createCellCollector()
+  const sheets = readSheets({ get: (path) => document.parts.get(path), targets: document.targets }, collector.visit)
   const names = sheets.map(({ name }) => name)
   const changes = cellChanges(sheets, passage)
   if (changes.length === 0) throw new ToolFailure('No cell changes by this')
 
   const workbook = parseXml(document.parts.get(WORKBOOK)!)
-  const texts = sharedTexts(document.parts.get(SHARED_TEXTS))
-  const stored = sheets.map(({ path = '' }, sheet) => storedCells(document.parts.get(path), sheet, texts))
   const written = changes.map((change) => {
-    return writtenCell(change, stored[change.sheet]!, countsFrom1904(workbook) ? DAY_1904 : 0)
+    return writtenCell(change, collector.of(change.sheet), countsFrom1904(workbook) ? DAY_1904 : 0)
   })
-  const cells = stored.flatMap((sheet) => sheet.cells)
+  const cells = sheets.flatMap((_, sheet) => collector.of(sheet).cells)
   const recalculated = await recalculate(names, namedFormulas(workbook), cells, written)
 
   const styles = openCellStyles(textIn(document, STYLES))
