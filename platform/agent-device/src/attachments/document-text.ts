@@ -1,8 +1,8 @@
-import { PackageError } from '@quillstead/office-package/package-error'
 import { type DocumentKind, type DocumentText, NoText } from './document.ts'
 import { pdfText } from './pdf-text.ts'
 import { sheetText } from './sheet-text.ts'
 import { slideText } from './slide-text.ts'
+import { whyUnreadable } from './unreadable.ts'
 import { wordText } from './word-text.ts'
 
 const READERS: Record<DocumentKind, (bytes: Uint8Array) => Promise<DocumentText> | DocumentText> = {
@@ -15,12 +15,6 @@ const READERS: Record<DocumentKind, (bytes: Uint8Array) => Promise<DocumentText>
 /** More than people write in a lifetime. */
 const MAX_TEXT = 16 * 1024 * 1024
 
-const REASONS: Partial<Record<PackageError['code'], string>> = {
-  too_large: 'The document is too large.',
-  protected: 'The document is protected by a password.',
-  older_format: 'The document has the format of an older office program, which can’t be read.',
-}
-
 /** Fails with a sentence that the user and the model may read. */
 export async function documentText(bytes: Uint8Array, kind: DocumentKind): Promise<DocumentText> {
   try {
@@ -28,7 +22,6 @@ export async function documentText(bytes: Uint8Array, kind: DocumentKind): Promi
     return { text: text.length > MAX_TEXT ? `${text.slice(0, MAX_TEXT)}\n[The rest is left out]` : text, extent }
   } catch (error) {
     if (error instanceof NoText) throw error
-    const reason = error instanceof PackageError ? REASONS[error.code] : undefined
-    throw new Error(reason ?? 'The document is damaged or locked.', { cause: error })
+    throw new Error(whyUnreadable(error), { cause: error })
   }
 }

@@ -1,4 +1,5 @@
 import { PackageError } from '@quillstead/office-package/package-error'
+import { whyUnreadable } from '../attachments/unreadable.ts'
 import { watchOverProcess } from '../process-watch.ts'
 import { ToolFailure } from '../tools/tool-failure.ts'
 import type {
@@ -61,7 +62,7 @@ async function carryOut(request: WritingRequest, read: ReadNamed): Promise<Writi
 /** In a sentence for the user and the model. */
 function reasonOf(error: Error): string {
   if (error instanceof ToolFailure) return error.message
-  if (error instanceof PackageError) return 'The document is damaged or locked'
+  if (error instanceof PackageError) return whyUnreadable(error)
   return `The document can’t be written (${error.message})`
 }
 

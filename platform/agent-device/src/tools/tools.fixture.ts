@@ -6,8 +6,9 @@ import { documentText } from '../attachments/document-text.ts'
 import type { DocumentSource, DocumentSources, KeptTexts } from '../attachments/kept-texts.ts'
 import { modelPicture } from '../attachments/pictures.ts'
 import { createDocumentWriter } from '../documents/document-writer.ts'
+import type { Leave } from './leave.ts'
 import type { DocumentTools } from './files/written-document.ts'
-import type { ToolCall } from './tool.ts'
+import type { Tool, ToolCall } from './tool.ts'
 import { createToolbox } from './toolbox.ts'
 import type { Workplace } from './workplace.ts'
 
@@ -16,6 +17,8 @@ export interface TestWorkplace extends Workplace {
   folder: string
   /** Uses a tool as the model does, without asking anybody. */
   use(name: string, args: object, signal?: AbortSignal): Promise<unknown>
+  /** What the user would be asked before. */
+  leave(name: string, args: object): Promise<Leave | null>
   remove(): void
 }
 
@@ -66,11 +69,12 @@ export function createWorkplace(): TestWorkplace {
     isForMessenger: false,
     isShared: false,
   })
+  const toolNamed = (name: string): Tool => tools.find((one) => one.name === name)!
   return {
     ...workplace,
-    async use(name, args, signal = TEST_CALL.signal) {
-      return tools.find((one) => one.name === name)!.run(args, workplace, { ...TEST_CALL, signal })
-    },
+    use: async (name, args, signal = TEST_CALL.signal) =>
+      toolNamed(name).run(args, workplace, { ...TEST_CALL, signal }),
+    leave: (name, args) => toolNamed(name).leave(args, workplace),
     remove: () => rmSync(around, { recursive: true }),
   }
 }

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { call, type Turn } from '@quillstead/test-model-provider/turns'
+import { unzipSync } from 'fflate'
 import { afterEach, expect, test } from 'vitest'
 import { startConversation } from '../../conversations.fixture.ts'
 import { editFile } from '../../files/file-edits.fixture.ts'
@@ -97,4 +98,22 @@ test('without a folder, tools for files tell of those that stay in the conversat
   const run = await chat.say('Write', randomUUID(), { model_selection: routeTo(provider, 'openai') })
   await agent.reaches(run, 'completed')
   expect(lastResult(agent)).toContain('resource_file_create')
+})
+
+test('a letter that stays in its conversation shows pictures from there, and is read as it was written', async () => {
+  const write = (name: string, content: string) => call('resource_file_create', { name, content })
+  const drawing = '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="20"/>'
+  const read = call('resource_file_read', { name: 'letter.docx' })
+  const turns = [[write('plan.svg', drawing)], [write('letter.docx', '# Dear Ada\n\n![Plan](plan.svg)')], [read]]
+  agent = await openTestAgent({ turns })
+  const { device, provider } = agent
+  const chat = await startConversation(device.port)
+  const run = await chat.say('Write', randomUUID(), { model_selection: routeTo(provider, 'openai') })
+  await agent.reaches(run, 'completed')
+  expect(lastResult(agent)).toContain('3\t![Plan](plan.svg)')
+  const { artifacts } = await device.port.listArtifacts(chat.id)
+  const { content_ref } = artifacts.find(({ title }) => title === 'letter.docx')!.current_version_view
+  expect(content_ref.media_type).toContain('wordprocessingml')
+  const parts = unzipSync(await device.port.readContent(content_ref))
+  expect(Object.keys(parts).filter((name) => name.endsWith('.svg'))).toHaveLength(1)
 })
