@@ -92,6 +92,41 @@ test('folders close and open, and tell what goes on in them', async () => {
   await folder('Studio').waitFor({ state: 'detached' })
 })
 
+test('after a year each folder shows its latest conversations, and the latest run of each automation', async () => {
+  await openSidebar('?list=year')
+  await link('Final meter readings').waitFor()
+  const studio = folder('Studio')
+  // The first page of this folder holds runs alone but for one conversation.
+  await link('Portfolio captions').waitFor()
+  expect(await studio.locator('.conversation-row__title').allTextContents()).toEqual([
+    'Invoice reminders for March',
+    'Morning news digest',
+    'Morning news digest',
+    'Sort the scans by client',
+    'Portfolio captions in English',
+  ])
+  expect(await studio.getByRole('img', { name: 'Awaiting approval' }).count()).toBe(1)
+  for (const name of ['Studio 7', 'Backups 1', 'Receipts 20+', 'Old flat 3']) {
+    await page.getByRole('button', { name, exact: true }).waitFor()
+  }
+  expect(await faults()).toEqual([])
+
+  await page.getByRole('button', { name: 'Earlier runs of “Back up the photos”' }).press('Enter')
+  expect(await folder('Backups').getByRole('link').count()).toBe(6)
+  await folder('Backups').getByRole('button', { name: '6 more' }).click()
+  expect(await folder('Backups').getByRole('link').count()).toBe(12)
+  expect(await faults()).toEqual([])
+
+  const receipts = folder('Receipts')
+  await receipts.getByRole('button', { name: 'More' }).click()
+  expect(await receipts.getByRole('link').count()).toBe(20)
+  await receipts.getByRole('button', { name: 'More' }).click()
+  await link('Receipts of week 1, ').waitFor()
+  await page.getByRole('button', { name: 'Receipts 25', exact: true }).waitFor()
+  await receipts.getByRole('button', { name: 'Collapse' }).click()
+  expect(await receipts.getByRole('link').count()).toBe(5)
+})
+
 test('a folder that was moved is marked, and the user says where it is now', async () => {
   await openSidebar('?list=moved')
   const house = folder('Old house')

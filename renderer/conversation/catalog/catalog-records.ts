@@ -8,6 +8,7 @@ import type {
 import type { ConversationLifecycle } from '@quillstead/types/conversations'
 import type { CatalogListOptions, ReadReceiptRequest } from '@quillstead/types/product-requests'
 import type { NormalizedUiError } from '../../shell/diagnostics/ui-error.ts'
+import type { CatalogListing } from './catalog-listing.ts'
 
 export type ConversationCatalogRow = ProductConversationCatalogSummaryV2
 export type ConversationCatalogChange = ProductConversationCatalogChangeV2
@@ -30,6 +31,8 @@ export interface ConversationCatalogSnapshot {
   readonly nextCursor?: ConversationCatalogCursor
   readonly loading: boolean
   readonly loadingMore: boolean
+  /** How far the conversations of workspaces were read that were asked for by themselves. */
+  readonly workspaces: ReadonlyMap<string, CatalogListing['state']>
   readonly connection: CatalogConnection
   readonly error?: NormalizedUiError
 }

@@ -16,8 +16,10 @@ export class CatalogRows {
   readonly #rows = new Map<string, ConversationCatalogRow>()
   /** The rows in order, until one changes. */
   #ordered: readonly ConversationCatalogRow[] | undefined = []
-  /** The change or page that has decided each row since the first page. */
+  /** The change or page that has decided each row since the list began anew. */
   readonly #decidedAt = new Map<string, ConversationCatalogPosition>()
+  /** Where that was. */
+  #beginning: ConversationCatalogPosition | undefined
   /** The latest changes, oldest first: pages that were on their way meanwhile lack them. */
   #changes: CatalogRowChange[] = []
   #firstPagePosition: ConversationCatalogPosition | undefined
@@ -36,6 +38,7 @@ export class CatalogRows {
     return this.#position
   }
 
+  /** That of the latest first page. */
   get firstPagePosition(): ConversationCatalogPosition | undefined {
     return this.#firstPagePosition
   }
@@ -54,18 +57,28 @@ export class CatalogRows {
     this.#decidedAt.clear()
     this.#ordered = undefined
     for (const row of conversations) if (this.#isListed(row)) this.#rows.set(row.conversation_id, row)
-    this.#firstPagePosition = position
+    this.#beginning = position
     this.#position = position
-    this.#changes = this.#changes.filter((change) => isAfter(change.latest_position, position))
+    this.#beginPagesAt(position)
     this.#applyAgain(position)
+  }
+
+  /** Takes a new first page. Whatever lies behind it stays, and is true if no change was missed. */
+  renew(page: ConversationCatalogPage): void {
+    const { snapshot_position: position, conversations, next_cursor: hasMore } = page
+    const listed = new Set(conversations.map((row) => row.conversation_id))
+    const last = hasMore && conversations.at(-1)
+    for (const row of this.#rows.values()) {
+      const isCovered = !last || catalogRowOrder(row, last) < 0
+      if (isCovered && !listed.has(row.conversation_id)) this.#decideUnlessNewer(row.conversation_id, position)
+    }
+    this.add(page)
+    this.#beginPagesAt(position)
   }
 
   /** A later page may be older than changes that have arrived since. */
   add({ snapshot_position: position, conversations }: ConversationCatalogPage): void {
-    for (const row of conversations) {
-      const decidedAt = this.#decidedAt.get(row.conversation_id)
-      if (decidedAt === undefined || !isAfter(decidedAt, position)) this.#decide(row.conversation_id, position, row)
-    }
+    for (const row of conversations) this.#decideUnlessNewer(row.conversation_id, position, row)
     this.#advance(position)
     this.#applyAgain(position)
   }
@@ -94,8 +107,15 @@ export class CatalogRows {
     this.#decidedAt.clear()
     this.#ordered = []
     this.#changes = []
+    this.#beginning = undefined
     this.#firstPagePosition = undefined
     this.#position = undefined
+  }
+
+  /** No page that is older will come. */
+  #beginPagesAt(position: ConversationCatalogPosition): void {
+    this.#firstPagePosition = position
+    this.#changes = this.#changes.filter((change) => isAfter(change.latest_position, position))
   }
 
   #applyAgain(position: ConversationCatalogPosition): void {
@@ -106,9 +126,19 @@ export class CatalogRows {
     const { latest_position: position } = change
     const row = change.kind === 'upsert' ? change.conversation : undefined
     const conversationId = change.kind === 'upsert' ? change.conversation.conversation_id : change.conversation_id
-    const decidedAt = this.#decidedAt.get(conversationId) ?? this.#firstPagePosition
+    const decidedAt = this.#decidedAt.get(conversationId) ?? this.#beginning
     if (decidedAt === undefined || isAfter(position, decidedAt)) this.#decide(conversationId, position, row)
     this.#advance(position)
+  }
+
+  /** What a page says, or that it lacks the row. */
+  #decideUnlessNewer(
+    conversationId: string,
+    position: ConversationCatalogPosition,
+    row?: ConversationCatalogRow,
+  ): void {
+    const decidedAt = this.#decidedAt.get(conversationId)
+    if (decidedAt === undefined || !isAfter(decidedAt, position)) this.#decide(conversationId, position, row)
   }
 
   #decide(conversationId: string, position: ConversationCatalogPosition, row?: ConversationCatalogRow): void {

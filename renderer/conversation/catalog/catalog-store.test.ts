@@ -201,6 +201,36 @@ test('older pages extend the list, and a refresh keeps what was shown', async ()
   expect(store.getSnapshot()).toMatchObject({ nextCursor: { after_conversation_id: idOf(2) }, loading: false })
 })
 
+test('what a workspace has added stays through a refresh, and is listed anew once changes were missed', async () => {
+  const store = createStore({ pageSize: 2 })
+  store.subscribe(() => {})
+  const numbers = () => store.getSnapshot().rows.map((row) => Number(row.conversation_id.slice(-3)))
+  const inside = { workspace_id: idOf(7) }
+  await port.tell(gap(100))
+  await port.answer(catalogPage(100, [catalogRow(9), catalogRow(8)], true))
+  const more = store.loadMore(idOf(7))
+  await port.answer(catalogPage(101, [catalogRow(3, inside), catalogRow(2, inside)], true))
+  expect(await more).toBe(true)
+  expect(port.asked.at(-1)).toEqual({ lifecycle: 'active', page_size: 2, workspace_id: idOf(7) })
+  expect(store.getSnapshot().workspaces).toEqual(new Map([[idOf(7), 'partly']]))
+
+  // A change that the new page lacks since it lies further back, and that comes after it.
+  const refresh = store.refresh()
+  await port.answer(catalogPage(110, [catalogRow(10), catalogRow(9)], true))
+  await refresh
+  await port.tell(upsert(105, catalogRow(2, { ...inside, title: 'New' })), removal(111, 3))
+  expect(numbers()).toEqual([10, 9, 8, 2])
+  expect(store.getSnapshot().rows.at(-1)?.title).toBe('New')
+
+  await port.tell(gap(120))
+  await port.answer(catalogPage(120, [catalogRow(10), catalogRow(9)], true))
+  expect(numbers()).toEqual([10, 9, 8, 2])
+  await port.answer(catalogPage(120, [catalogRow(1, inside)]))
+  expect(numbers()).toEqual([10, 9, 1])
+  expect(store.getSnapshot().workspaces).toEqual(new Map([[idOf(7), 'whole']]))
+  expect(await store.loadMore(idOf(7))).toBe(false)
+})
+
 test('a later page that a refresh has overtaken is dropped', async () => {
   const { store, numbers } = await openStore([catalogRow(5)])
   void store.refresh()

@@ -1,10 +1,10 @@
 import type { ProductConversationReadReceiptAck } from '@quillstead/types/conversation-catalog'
 import type { ConversationLifecycle } from '@quillstead/types/conversations'
 import { normalizeUiError, type NormalizedUiError } from '../../shell/diagnostics/ui-error.ts'
+import { CatalogListing } from './catalog-listing.ts'
 import type {
   CatalogConnection,
   ConversationCatalogChange,
-  ConversationCatalogCursor,
   ConversationCatalogPage,
   ConversationCatalogPort,
   ConversationCatalogPosition,
@@ -38,8 +38,9 @@ const MAX_RETRY_MS = 10_000
 const RETRY_JITTER = 0.2
 
 /**
- * The user's conversations of one lifecycle. As long as somebody listens it follows what the device says of them, and
- * lists them anew whenever that has a gap.
+ * The user's conversations of one lifecycle. Those of a workspace can be read on by themselves, since among all others
+ * they may lie far back. As long as somebody listens it follows what the device says of them, and lists them anew
+ * whenever that has a gap.
  */
 export class ConversationCatalogStore {
   readonly #port: ConversationCatalogPort
@@ -51,25 +52,27 @@ export class ConversationCatalogStore {
 
   readonly #listeners = new Set<CatalogListener>()
   readonly #rows: CatalogRows
-  /** How many pages the rows fill. */
-  #pages = 0
-  #nextCursor: ConversationCatalogCursor | undefined
+  #all: CatalogListing
+  /** By workspace, for those that were asked for by themselves. */
+  readonly #ofWorkspaces = new Map<string, CatalogListing>()
   /** Set while there is a gap: only a first page from there on closes it. */
   #requiredPosition: ConversationCatalogPosition | undefined
+  /** No change was missed since the rows were listed. */
+  #isFollowed = false
   #connection: CatalogConnection = 'stale'
   #error: NormalizedUiError | undefined
   #isAvailable = true
 
   #observation: AbortController | undefined
   #refreshing: Promise<void> | undefined
-  #loadingMore: Promise<void> | undefined
-  #isAskingForMore = false
+  readonly #loadingMore = new Map<CatalogListing, Promise<boolean | undefined>>()
   /** Receipts on their way, by what they say. */
   #receipts = new Map<string, Promise<ProductConversationReadReceiptAck | undefined>>()
 
   /** Each `reset` begins another one. What was asked before it doesn't count any more. */
   #identity = 0
-  #refreshes = 0
+  /** How often everything was listed anew. */
+  #replacements = 0
   #gaps = 0
 
   constructor(options: ConversationCatalogStoreOptions) {
@@ -91,6 +94,7 @@ export class ConversationCatalogStore {
     this.#scope = structuredClone(scope)
     this.#random = random
     this.#rows = new CatalogRows((row) => row.lifecycle === lifecycle && isInScope(row, this.#scope))
+    this.#all = this.#createListing()
   }
 
   getSnapshot(): ConversationCatalogSnapshot {
@@ -98,9 +102,10 @@ export class ConversationCatalogStore {
       lifecycle: this.#lifecycle,
       rows: this.#rows.inOrder(),
       snapshotPosition: this.#rows.position,
-      nextCursor: this.#nextCursor,
+      nextCursor: this.#all.nextCursor,
       loading: this.#refreshing !== undefined,
-      loadingMore: this.#isAskingForMore,
+      loadingMore: this.#all.isLoading,
+      workspaces: new Map(Array.from(this.#ofWorkspaces, ([id, { state }]) => [id, state])),
       connection: this.#connection,
       error: this.#error,
     }
@@ -116,11 +121,10 @@ export class ConversationCatalogStore {
     }
   }
 
-  /** Lists as many pages anew as there are. All who ask meanwhile share one load. */
+  /** Lists the latest ones anew, and all others too if changes were missed. All who ask meanwhile share one load. */
   refresh(): Promise<void> {
     if (!this.#isAvailable) return Promise.resolve()
     if (this.#refreshing) return this.#refreshing
-    this.#refreshes++
     const refreshing = this.#finish(this.#listAnew(), () => (this.#refreshing = undefined))
     this.#refreshing = refreshing
     this.#error = undefined
@@ -128,13 +132,17 @@ export class ConversationCatalogStore {
     return refreshing
   }
 
-  /** Adds the next page, if there is one. All who ask meanwhile share one load. */
-  loadMore(): Promise<void> {
-    if (!this.#isAvailable) return Promise.resolve()
-    return (this.#loadingMore ??= this.#finish(this.#listMore(), () => {
-      this.#loadingMore = undefined
-      this.#isAskingForMore = false
-    }))
+  /**
+   * Adds the next page, of all conversations or of those in a workspace. Answers whether there was one. All who ask
+   * meanwhile share one load.
+   */
+  async loadMore(workspaceId?: string): Promise<boolean> {
+    if (!this.#isAvailable) return false
+    const listing = workspaceId === undefined ? this.#all : this.#listingOf(workspaceId)
+    const settle = () => void this.#loadingMore.delete(listing)
+    const loading = this.#loadingMore.get(listing) ?? this.#finish(this.#listMore(listing), settle)
+    this.#loadingMore.set(listing, loading)
+    return (await loading) ?? false
   }
 
   /** Marks an unread conversation as seen. Answers nothing when there was nothing to mark. */
@@ -159,15 +167,13 @@ export class ConversationCatalogStore {
     this.#stop()
     this.#isAvailable = isAvailable
     this.#identity++
-    this.#refreshes++
     this.#gaps++
     this.#refreshing = undefined
-    this.#loadingMore = undefined
-    this.#isAskingForMore = false
+    this.#loadingMore.clear()
     this.#receipts = new Map()
     this.#rows.clear()
-    this.#pages = 0
-    this.#nextCursor = undefined
+    this.#all = this.#createListing()
+    this.#ofWorkspaces.clear()
     this.#requiredPosition = undefined
     this.#error = undefined
     this.#connection = isAvailable ? 'stale' : 'offline'
@@ -191,16 +197,17 @@ export class ConversationCatalogStore {
   #stop(): void {
     this.#observation?.abort()
     this.#observation = undefined
+    this.#isFollowed = false
     if (this.#rows.size > 0) this.#connection = 'stale'
   }
 
   /** Lets the snapshot tell how a load went. One that a `reset` has overtaken has nothing to say. */
-  async #finish(load: Promise<void>, settle: () => void): Promise<void> {
+  async #finish<Answer>(load: Promise<Answer>, settle: () => void): Promise<Answer | undefined> {
     const identity = this.#identity
     try {
-      await load
+      return await load
     } catch (error) {
-      if (identity !== this.#identity) return
+      if (identity !== this.#identity) return undefined
       this.#fail(error)
       throw error
     } finally {
@@ -215,8 +222,8 @@ export class ConversationCatalogStore {
     const identity = this.#identity
     for (;;) {
       const gaps = this.#gaps
-      const [first, ...others] = await this.#listShownPages()
-      if (identity !== this.#identity || !first) return
+      const { first, show } = await (this.#isFollowed ? this.#listLatest() : this.#listEverything())
+      if (identity !== this.#identity) return
       const { snapshot_position: position } = first
       if (this.#requiredPosition && isAfter(this.#requiredPosition, position)) {
         if (gaps !== this.#gaps) continue
@@ -225,59 +232,91 @@ export class ConversationCatalogStore {
       if (this.#rows.firstPagePosition && isAfter(this.#rows.firstPagePosition, position)) {
         throw new Error('Conversation Catalog snapshot watermark moved backwards')
       }
-      this.#rows.replace(first)
-      for (const page of others) this.#rows.add(page)
-      this.#pages = 1 + others.length
-      this.#nextCursor = (others.at(-1) ?? first).next_cursor
+      if (!show()) continue
       this.#requiredPosition = undefined
       this.#connection = 'fresh'
       return
     }
   }
 
-  /** Fewer when there aren't as many any more: no row that is listed may vanish because of a refresh. */
-  async #listShownPages(): Promise<ConversationCatalogPage[]> {
-    const identity = this.#identity
-    let page = await this.#list()
-    const pages = [page]
-    while (page.next_cursor && pages.length < this.#pages && identity === this.#identity) {
-      const after = page.next_cursor
-      page = await this.#list(after)
-      requireContinuation(page, after)
-      pages.push(page)
+  async #listLatest(): Promise<NewList> {
+    const first = await this.#createListing().next()
+    return {
+      first,
+      show: () => {
+        // What lies behind the page may no longer be true.
+        if (!this.#isFollowed) return false
+        this.#rows.renew(first)
+        if (!first.next_cursor) this.#all.replace([first])
+        return true
+      },
     }
-    return pages
   }
 
-  async #listMore(): Promise<void> {
+  /** As many pages as there were: no row that is listed may vanish because of a refresh. */
+  async #listEverything(): Promise<NewList> {
+    const identity = this.#identity
+    const isStillWanted = () => identity === this.#identity
+    this.#replacements++
+    const all = await this.#all.again(isStillWanted)
+    const ofWorkspaces = await Promise.all(
+      Array.from(
+        this.#ofWorkspaces.values(),
+        async (listing) => [listing, await listing.again(isStillWanted)] as const,
+      ),
+    )
+    return {
+      first: all[0]!,
+      show: () => {
+        this.#rows.replace(all[0]!)
+        for (const page of [...all.slice(1), ...ofWorkspaces.flatMap(([, pages]) => pages)]) this.#rows.add(page)
+        this.#all.replace(all)
+        for (const [listing, pages] of ofWorkspaces) listing.replace(pages)
+        return true
+      },
+    }
+  }
+
+  async #listMore(listing: CatalogListing): Promise<boolean> {
     const identity = this.#identity
     await this.#refreshing
-    const after = this.#nextCursor
-    if (identity !== this.#identity || !after) return
-    const refreshes = this.#refreshes
-    this.#isAskingForMore = true
+    const hasMore =
+      listing === this.#all ? listing.nextCursor : listing.state !== 'whole' && this.#all.state !== 'whole'
+    if (identity !== this.#identity || !hasMore) return false
+    const replacements = this.#replacements
     this.#error = undefined
+    const next = listing.next()
     this.#publish()
-    const page = await this.#list(after)
-    if (identity !== this.#identity) return
+    const page = await next
+    if (identity !== this.#identity) return false
     // The page continues a list that has been replaced meanwhile.
-    if (refreshes !== this.#refreshes) return this.#refreshing
-    requireContinuation(page, after)
+    if (replacements !== this.#replacements) {
+      await this.#refreshing
+      return false
+    }
     this.#rows.add(page)
-    this.#pages++
-    this.#nextCursor = page.next_cursor
+    listing.extend(page)
     this.#connection = 'fresh'
+    return true
   }
 
-  #list(after?: ConversationCatalogCursor): Promise<ConversationCatalogPage> {
-    const { conversationId, workspaceId } = this.#scope
-    return this.#port.listConversationCatalogV2({
-      lifecycle: this.#lifecycle,
-      page_size: this.#pageSize,
-      ...(after && { after }),
-      ...(conversationId && { conversation_id: conversationId }),
-      ...(workspaceId && { workspace_id: workspaceId }),
-    })
+  #listingOf(workspaceId: string): CatalogListing {
+    const listing = this.#ofWorkspaces.get(workspaceId) ?? this.#createListing(workspaceId)
+    this.#ofWorkspaces.set(workspaceId, listing)
+    return listing
+  }
+
+  #createListing(workspaceId = this.#scope.workspaceId): CatalogListing {
+    const { conversationId } = this.#scope
+    return new CatalogListing((after) =>
+      this.#port.listConversationCatalogV2({
+        lifecycle: this.#lifecycle,
+        page_size: this.#pageSize,
+        ...(after && { after }),
+        ...(conversationId && { conversation_id: conversationId }),
+        ...(workspaceId && { workspace_id: workspaceId }),
+      }),
+    )
   }
 
   async #observe(signal: AbortSignal): Promise<void> {
@@ -290,6 +329,8 @@ export class ConversationCatalogStore {
           this.#error = undefined
           this.#take(change)
           while (this.#requiredPosition && !signal.aborted) await this.refresh()
+          // What was listed since the device began to tell of changes can't lack any.
+          if (change.kind === 'resync_required' && !signal.aborted) this.#isFollowed = true
           retryMs = FIRST_RETRY_MS
         }
         if (signal.aborted) return
@@ -298,6 +339,7 @@ export class ConversationCatalogStore {
         if (signal.aborted) return
         this.#fail(error)
       }
+      this.#isFollowed = false
       this.#publish()
       await this.#scheduler.delay(retryMs * (1 + RETRY_JITTER * (2 * this.#random() - 1)), signal)
       retryMs = Math.min(2 * retryMs, MAX_RETRY_MS)
@@ -305,6 +347,7 @@ export class ConversationCatalogStore {
   }
 
   #take(change: ConversationCatalogChange): void {
+    if (change.kind === 'resync_required') this.#isFollowed = false
     const missed = change.kind === 'resync_required' ? change.latest_position : this.#rows.take(change)
     if (missed) {
       this.#gaps++
@@ -342,10 +385,10 @@ export class ConversationCatalogStore {
   }
 }
 
-function requireContinuation(page: ConversationCatalogPage, after: ConversationCatalogCursor): void {
-  if (isAfter(after.snapshot_position, page.snapshot_position)) {
-    throw new Error('Conversation Catalog page watermark moved backwards')
-  }
+interface NewList {
+  first: ConversationCatalogPage
+  /** Answers whether it could. */
+  show(): boolean
 }
 
 /** The device narrows by conversation and workspace too, but not what it tells of changes. */

@@ -13,7 +13,7 @@ export interface HiddenActivity extends Pick<WorkspaceActivityBinding, 'connecti
   activityOf(group: WorkspaceGroup): WorkspaceActivity | undefined
 }
 
-/** What goes on in folders whose rows don't show it. */
+/** What goes on in folders whose lines don't show it. The latest run of an automation speaks for the earlier ones. */
 export function useHiddenActivity(
   rows: Readonly<Ref<readonly ConversationCatalogRow[]>>,
   workspaces: Readonly<Ref<readonly WorkspaceRecord[]>>,
@@ -37,10 +37,10 @@ export function useHiddenActivity(
   return {
     connection: activity.connection,
     activityOf(group) {
-      const drawn = visibleConversations(group)
-      const undrawn = group.conversations.slice(drawn.length)
-      const all = undrawn.some(hasMark) && activity.rows.value.get(scopeIds.value.get(group.id) ?? '')
-      return all ? withoutDrawn(all, drawn) : undefined
+      const drawn = new Set(visibleConversations(group).flatMap(({ row, earlierRuns }) => [row, ...earlierRuns]))
+      const hides = group.conversations.some((row) => !drawn.has(row) && hasMark(row))
+      const all = hides && activity.rows.value.get(scopeIds.value.get(group.id) ?? '')
+      return all ? withoutDrawn(all, [...drawn]) : undefined
     },
   }
 }

@@ -1,6 +1,7 @@
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { computed, reactive, toValue, watch, type ComputedRef, type MaybeRefOrGetter } from 'vue'
 import { normalizeWorkspacePath } from '../../workspace-files/hidden-workspace-paths.ts'
+import { foldRuns, type CatalogLine } from './automation-runs.ts'
 import type { ConversationCatalogRow } from './catalog-records.ts'
 
 /** The conversations of one workspace. */
@@ -13,8 +14,12 @@ export interface WorkspaceGroup {
   kind: WorkspaceRecord['kind']
   /** The folder is no longer at its path. */
   isMissing: boolean
+  /** Under these ids the agent knows it. */
+  scopeIds: string[]
   /** In the order of the catalog. */
   conversations: ConversationCatalogRow[]
+  /** What stands for them in the list. */
+  lines: CatalogLine[]
 }
 
 export interface WorkspaceGroupsOptions {
@@ -33,13 +38,13 @@ export interface WorkspaceGroups {
   workspaceGroups: ComputedRef<WorkspaceGroup[]>
   allWorkspacesExpanded: ComputedRef<boolean>
   allWorkspacesToggleLabel: ComputedRef<string>
-  /** Groups that show all of their rows. */
+  /** Groups that show all of their lines. */
   expandedWorkspaceIds: ReadonlySet<string>
-  visibleConversations(group: WorkspaceGroup): ConversationCatalogRow[]
+  visibleConversations(group: WorkspaceGroup): CatalogLine[]
   workspaceCollapsed(id: string): boolean
   /** A workspace behind a shared project is closed until the user has opened it. */
   workspaceObserved(id: string): boolean
-  /** Between the first rows and all of them. */
+  /** Between the first lines and all of them. */
   toggleWorkspace(id: string): void
   toggleWorkspaceCollapsed(id: string): void
   toggleAllWorkspaces(): void
@@ -98,9 +103,9 @@ export function useWorkspaceGroups(options: WorkspaceGroupsOptions): WorkspaceGr
       allWorkspacesExpanded.value ? options.collapseAllLabel() : options.expandAllLabel(),
     ),
     expandedWorkspaceIds,
-    visibleConversations({ id, conversations }) {
+    visibleConversations({ id, lines }) {
       if (workspaceCollapsed(id)) return []
-      return expandedWorkspaceIds.has(id) ? conversations : conversations.slice(0, MAX_FIRST_CONVERSATIONS)
+      return expandedWorkspaceIds.has(id) ? lines : lines.slice(0, MAX_FIRST_CONVERSATIONS)
     },
     workspaceCollapsed,
     workspaceObserved,
@@ -132,6 +137,10 @@ export function buildWorkspaceGroups(
   const known = new Map(
     workspaces.flatMap((each) => [each.id, each.runtimeScopeId].map((id) => [id, folders.get(placeOf(each)) ?? each])),
   )
+  const scopesOf = (folder: WorkspaceRecord) =>
+    workspaces.flatMap((each) =>
+      placeOf(each) === placeOf(folder) && each.runtimeScopeId ? [each.runtimeScopeId] : [],
+    )
   const inOrder = [...folders.values()].toSorted(
     (one, other) => Number(one.kind === 'default') - Number(other.kind === 'default'),
   )
@@ -162,7 +171,9 @@ export function buildWorkspaceGroups(
       path,
       kind,
       isMissing: workspace?.isMissing === true,
+      scopeIds: workspace ? scopesOf(workspace) : id.startsWith(UNKNOWN) ? [id.slice(UNKNOWN.length)] : [],
       conversations: rowsOfGroup,
+      lines: foldRuns(rowsOfGroup),
     }
   })
   return groups.filter(({ kind, conversations: { length } }) => kind !== 'default' || length > 0)

@@ -6,6 +6,8 @@ import { catalogRow, type RowFields, workspaceRecord } from '../../../renderer/c
 export interface SampleList {
   workspaces: WorkspaceRecord[]
   rows: ConversationCatalogRow[]
+  /** The agent gives no more at once. */
+  maxPage?: number
   /** The list never comes, or can't be read, or nobody tells of its changes any more. */
   trouble?: 'slow' | 'failed' | 'lost'
 }
@@ -70,6 +72,7 @@ export function sampleLists(isChinese: boolean): Partial<Record<string, SampleLi
         [say('Birthday list', '生日清单'), '02-27'],
       ],
     ]),
+    year: yearOfUse(say),
     marks,
     lost: { ...marks, trouble: 'lost' },
     loading: { workspaces: [], rows: [], trouble: 'slow' },
@@ -98,6 +101,44 @@ function sampleList(folders: [name: string, ...Sample[]][]): SampleList {
     }),
   )
   return { workspaces, rows }
+}
+
+/** The latest page holds hardly more than runs of automations, while some folders were last used months ago. */
+function yearOfUse(say: (english: string, chinese: string) => string): SampleList {
+  const runs = (title: string, count: number, latest: RowFields = {}) =>
+    Array.from({ length: count }, (_, index): Sample => {
+      const day = new Date(Date.UTC(2026, 2, 9 - index)).toISOString().slice(5, 10)
+      return [title, day, { kind: 'automation', ...(index === 0 && latest) }]
+    })
+  const digest = say('Morning news digest', '早间新闻摘要')
+  const list = sampleList([
+    [
+      say('Studio', '工作室'),
+      [say('Invoice reminders for March', '三月催款提醒'), '03-10'],
+      ...runs(digest, 30, { unread: news('succeeded') }),
+      [digest, '03-02', { kind: 'automation', actions: ['approval'] }],
+      [say('Sort the scans by client', '按客户整理扫描件'), '01-20'],
+      [say('Portfolio captions in English', '作品集英文说明'), '01-18'],
+      [say('Letterhead', '信头'), '01-15'],
+      [say('Price list', '价目表'), '01-14'],
+    ],
+    [say('Backups', '备份'), ...runs(say('Back up the photos', '备份照片'), 12)],
+    [
+      say('Receipts', '收据'),
+      ...Array.from({ length: 25 }, (_, index): Sample => {
+        const week = 25 - index
+        const day = new Date(Date.UTC(2026, 0, week)).toISOString().slice(5, 10)
+        return [say(`Receipts of week ${week}`, `第 ${week} 周的收据`), day]
+      }),
+    ],
+    [
+      say('Old flat', '旧公寓'),
+      [say('Final meter readings', '最终抄表'), '01-09'],
+      [say('Handover protocol', '交接记录'), '01-07'],
+      [say('Find a moving company', '寻找搬家公司'), '01-04'],
+    ],
+  ])
+  return { ...list, maxPage: 20 }
 }
 
 function news(kind: 'succeeded' | 'failed' | 'interrupted'): RowFields['unread'] {

@@ -1,8 +1,10 @@
 import { encodeAgentLedgerCursor } from '@quillstead/agent-runtime-product-client/ledger-cursor'
 import type { DesktopBridge } from '@quillstead/types/desktop-bridge'
+import type { CatalogListOptions } from '@quillstead/types/product-requests'
 import type { WorkspaceActivity } from '@quillstead/types/workspace-activity'
 import { DESKTOP_STREAMS } from '../../../renderer/agent-runtime/port/desktop-streams.ts'
 import { catalogPage, idOf } from '../../../renderer/conversation/catalog/catalog.fixture.ts'
+import { catalogRowOrder } from '../../../renderer/conversation/catalog/catalog-order.ts'
 import type { ConversationCatalogRow } from '../../../renderer/conversation/catalog/catalog-records.ts'
 import type { SampleList } from './samples.ts'
 
@@ -16,7 +18,7 @@ const READY = {
 const NEVER = new Promise<never>(() => {})
 
 /** Gives the page a shell whose agent has these conversations. */
-export function playShell({ workspaces, rows, trouble }: SampleList) {
+export function playShell({ workspaces, rows, maxPage = 100, trouble }: SampleList) {
   let position = 1
   const listeners = new Set<Parameters<DesktopBridge['on']>[1]>()
   const { event, schemaVersion } = DESKTOP_STREAMS.catalogV2
@@ -41,6 +43,13 @@ export function playShell({ workspaces, rows, trouble }: SampleList) {
     }
   }
 
+  function listPage({ workspace_id: workspace, after, page_size: size }: CatalogListOptions) {
+    const wanted = rows.filter((row) => !workspace || row.workspace_id === workspace).toSorted(catalogRowOrder)
+    const start = after ? wanted.findIndex((row) => row.conversation_id === after.after_conversation_id) + 1 : 0
+    const end = start + Math.min(size ?? maxPage, maxPage)
+    return catalogPage(position, wanted.slice(start, end), end < wanted.length)
+  }
+
   const answers: Partial<Record<string, (payload: Record<string, unknown>) => unknown>> = {
     quillstead_workspace_list: () => workspaces,
     workspace_dir_pick_directory: () => '/home/mara/moved',
@@ -52,10 +61,10 @@ export function playShell({ workspaces, rows, trouble }: SampleList) {
     agent_runtime_device_start: () => READY,
     agent_runtime_device_status: () => READY,
     agent_runtime_product_readiness: () => ({ ready: true, identity: null }),
-    agent_runtime_product_list_conversation_catalog_v2() {
+    agent_runtime_product_list_conversation_catalog_v2({ options }) {
       if (trouble === 'slow') return NEVER
       if (trouble === 'failed') throw new Error('The list is damaged')
-      return catalogPage(position, rows)
+      return listPage(options as CatalogListOptions)
     },
     agent_runtime_product_subscribe_conversation_catalog_v2() {
       if (trouble) throw new Error('Nobody is there')
