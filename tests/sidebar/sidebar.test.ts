@@ -75,6 +75,15 @@ test('nothing moves when the pointer comes, and the open conversation makes room
   await page.waitForURL(/#\/workbench\/new$/)
 })
 
+test('whoever tidies up by keyboard goes on with the next conversation', async () => {
+  await openSidebar()
+  await link('Paint colours').focus()
+  for (const key of ['Tab', 'Enter', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
+  await page.getByRole('button', { name: 'Archive session' }).press('Enter')
+  await link('Paint colours').waitFor({ state: 'detached' })
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toContain('Insurance')
+})
+
 test('folders close and open, and tell what goes on in them', async () => {
   await openSidebar()
   const house = folder('Harbour Street')

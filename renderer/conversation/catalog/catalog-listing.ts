@@ -1,4 +1,4 @@
-import type { ConversationCatalogCursor, ConversationCatalogPage } from './catalog-records.ts'
+import type { CatalogReadState, ConversationCatalogCursor, ConversationCatalogPage } from './catalog-records.ts'
 import { isAfter } from './catalog-rows.ts'
 
 /** How far a list has been read that the device gives page by page. */
@@ -17,8 +17,7 @@ export class CatalogListing {
     return this.#nextCursor
   }
 
-  /** Whether it has been read to its end, or at all. */
-  get state(): 'unread' | 'partly' | 'whole' {
+  get state(): CatalogReadState {
     if (this.#pages === 0) return 'unread'
     return this.#nextCursor ? 'partly' : 'whole'
   }

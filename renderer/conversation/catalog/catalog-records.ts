@@ -8,7 +8,6 @@ import type {
 import type { ConversationLifecycle } from '@quillstead/types/conversations'
 import type { CatalogListOptions, ReadReceiptRequest } from '@quillstead/types/product-requests'
 import type { NormalizedUiError } from '../../shell/diagnostics/ui-error.ts'
-import type { CatalogListing } from './catalog-listing.ts'
 
 export type ConversationCatalogRow = ProductConversationCatalogSummaryV2
 export type ConversationCatalogChange = ProductConversationCatalogChangeV2
@@ -32,10 +31,13 @@ export interface ConversationCatalogSnapshot {
   readonly loading: boolean
   readonly loadingMore: boolean
   /** How far the conversations of workspaces were read that were asked for by themselves. */
-  readonly workspaces: ReadonlyMap<string, CatalogListing['state']>
+  readonly workspaces: ReadonlyMap<string, CatalogReadState>
   readonly connection: CatalogConnection
   readonly error?: NormalizedUiError
 }
+
+/** How far a list was read that comes page by page. */
+export type CatalogReadState = 'unread' | 'partly' | 'whole'
 
 /** Narrows the list. */
 export interface ConversationCatalogScope {

@@ -6,6 +6,7 @@ import { getLogger } from '../../shell/diagnostics/logger.ts'
 import { describeError } from '../../shell/diagnostics/ui-error.ts'
 import { clientFeedback } from '../../shell/feedback/client-feedback.ts'
 import type { IconName } from '../../shell/kit/icons.ts'
+import { focusBelowLayers } from '../../shell/kit/overlay-layer.ts'
 import { translate } from '../../shell/text/translate.ts'
 import { addWorkspace } from '../../workspace-files/adding-workspace.ts'
 import {
@@ -33,8 +34,8 @@ export interface NavigationActions {
   /** The folder that the user is about to share, or no longer to share. */
   sharedWorkspace: Ref<WorkspaceRecord | undefined>
   renameConversation(conversationId: string, title: string): Promise<void>
-  /** Asks first. */
-  archiveConversation(row: ConversationCatalogRow): void
+  /** Asks first. Afterwards the focus goes to `next`, since its own row is gone. */
+  archiveConversation(row: ConversationCatalogRow, next?: HTMLElement): void
   addWorkspace(): Promise<void>
   /** Has the user say where a missing folder is now. */
   findWorkspace(workspaceId: string): Promise<void>
@@ -103,7 +104,7 @@ export function useNavigationActions(options: NavigationActionsOptions): Navigat
       }
     },
 
-    archiveConversation({ conversation_id: conversationId, title }) {
+    archiveConversation({ conversation_id: conversationId, title }, next) {
       clientFeedback.confirm({
         variant: 'danger',
         title: translate('desktop.vnext.conversation.history.deleteSession'),
@@ -118,6 +119,7 @@ export function useNavigationActions(options: NavigationActionsOptions): Navigat
           } catch (error) {
             throw new Error(wordArchiveFailure(error), { cause: error })
           }
+          if (next) focusBelowLayers(next)
           if (options.selectedConversationId() === conversationId) await router.replace(NEW_CONVERSATION)
         },
       })
