@@ -15,7 +15,7 @@ export type Window = Awaited<ReturnType<typeof openWindow>>
 /** A window in which Ann has connected a model that plays a script. */
 export async function openChat(
   folder: string,
-  script: Pick<TestModelProviderOptions, 'turns'> = {},
+  script: Pick<TestModelProviderOptions, 'turns' | 'pictures'> = {},
   options?: Parameters<typeof openWindow>[2],
 ): Promise<{ user: Window; model: TestModelProvider }> {
   const model = await createTestModelProvider({ format: 'openai', wantsKey: false, ...script })
