@@ -5,7 +5,8 @@ import { ToolFailure } from '../tools/tool-failure.ts'
 import { changedLines } from './changed-lines.ts'
 import type { Passage, Written } from './document-writer.ts'
 import { replacePassage } from './passage.ts'
-import { createWordSplices, type NewLine } from './word-splices.ts'
+import { createPartSplices } from './part-splices.ts'
+import { createWordChanges, type NewLine } from './word-changes.ts'
 
 /**
  * Changes a passage of a Word document that somebody else has saved, as models read it. Only the words that differ are
@@ -18,22 +19,27 @@ export async function editWord(file: Uint8Array, passage: Passage): Promise<Writ
   const blocks = readBlocks(parts, sources, places)
   const text = textOf(blocks)
   const seen = text.includes(passage.old) ? (words: string) => words : withPlainBlanks
-  const wanted = linesIn(replacePassage(seen(text), { ...passage, old: seen(passage.old) }))
+  const words = passage.old.includes('**') ? passage.new : passage.new.replace(BOLD, '$1')
+  const wanted = linesIn(replacePassage(seen(text), { ...passage, old: seen(passage.old), new: words }))
 
-  const splices = createWordSplices(blocks, sources, places, seen)
-  const before = splices.lines.map((line) => seen(line.text))
-  for (const change of changedLines(
-    before,
-    wanted.map((line) => line.text),
-  )) {
-    if (change.is === 'gone') splices.remove(change.at)
-    else if (change.is === 'new') splices.add(change.at, wanted[change.to]!)
-    else splices.change(change.at, wanted[change.to]!.text)
+  const splices = createPartSplices(sources, places)
+  const changes = createWordChanges(blocks, splices, seen)
+  const before = changes.lines.map((line) => seen(line.text))
+  const after = wanted.map((line) => line.text)
+  for (const change of changedLines(before, after)) {
+    if (change.is === 'gone') changes.remove(change.at)
+    else if (change.is === 'new') changes.add(change.at, wanted[change.to]!)
+    else changes.change(change.at, after[change.to]!)
   }
+  changes.settle()
   for (const [path, xml] of splices.apply()) parts.write(path, Buffer.from(xml))
   if (!saysTheSame(linesIn(textOf(readBlocks(parts))), wanted)) throw new ToolFailure(TOO_MUCH)
-  return { bytes: parts.save(), remarks: [] }
+  return { bytes: parts.save(), remarks: words === passage.new ? [] : [NO_MARKS] }
 }
+
+/** As Markdown marks it. */
+const BOLD = /\*\*(?=\S)(.+?)(?<=\S)\*\*/g
+const NO_MARKS = 'New words look like those around them, so the marks for bold text were left out'
 
 const TOO_MUCH = 'This can’t be changed all at once. Change the words of one paragraph after the other.'
 
