@@ -74,7 +74,7 @@ export function dateText(days: number): string {
   return clock === '00:00' ? day : `${day} ${clock}`
 }
 
-function durationText(days: number): string {
+export function durationText(days: number): string {
   const seconds = toSeconds(days)
   const parts = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60]
   return parts

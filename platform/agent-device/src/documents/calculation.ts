@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { fileURLToPath } from 'node:url'
-import { type CellPlace } from '@quillstead/office-package/cell-places'
+import type { CellPlace } from '@quillstead/office-package/cell-places'
+import { areasOf, type ReadArea } from '@quillstead/office-package/formulas'
 import { initSync, Model } from '@ironcalc/wasm'
 import type { TypedValue } from './typed-value.ts'
 
@@ -18,19 +19,35 @@ export interface Calculation extends Disposable {
 
 export type Result = { value: string | number | boolean } | { error: string }
 
+/** The error of what can't even be read as a formula. Office programs take a workbook with such a formula for damaged. */
+export const NO_FORMULA = '#ERROR!'
+
 export async function openCalculation(sheets: readonly string[]): Promise<Calculation> {
   initSync({ module: await readFile(fileURLToPath(import.meta.resolve('@ironcalc/wasm/wasm_bg.wasm'))) })
-  const model = new Model('workbook', 'en', 'UTC', 'en')
+  const model = new Model('workbook', 'en', new Intl.DateTimeFormat().resolvedOptions().timeZone, 'en')
   sheets.forEach((name, index) => {
     if (index > 0) model.newSheet()
     model.renameSheet(index, name)
   })
   model.pauseEvaluation()
+  const names = new Set(sheets.map((name) => name.toLowerCase()))
+  /** Cells whose formulas are none. */
+  const broken = new Set<string>()
 
   return {
     set(sheet, { row, column }, value) {
+      const key = `${sheet}:${row}:${column}`
+      broken.delete(key)
       model.setUserInput(sheet, row + 1, column + 1, value ? inputOf(value) : '')
       if (value?.kind !== 'formula') return
+      const isMissing = ({ sheet: name }: ReadArea): boolean =>
+        name !== undefined && !name.startsWith('[') && !names.has(name.toLowerCase())
+      const understood = model.getCellContent(sheet, row + 1, column + 1)
+      if (isCut(understood, value.formula) || areasOf(value.formula).some(isMissing)) {
+        broken.add(key)
+        model.setUserInput(sheet, row + 1, column + 1, '')
+        return
+      }
       const cell = { sheet, row: row + 1, column: column + 1, width: 1, height: 1 }
       model.updateRangeStyle(cell, 'num_fmt', ALL_DIGITS)
     },
@@ -50,6 +67,7 @@ export async function openCalculation(sheets: readonly string[]): Promise<Calcul
     },
 
     resultOf(sheet, { row, column }) {
+      if (broken.has(`${sheet}:${row}:${column}`)) return { error: NO_FORMULA }
       const shown = model.getFormattedCellValue(sheet, row + 1, column + 1)
       switch (model.getCellType(sheet, row + 1, column + 1)) {
         case TYPES.number:
@@ -77,6 +95,18 @@ export async function openCalculation(sheets: readonly string[]): Promise<Calcul
 /** The engine rounds what it shows. These are as many digits as workbooks calculate with. */
 const ALL_DIGITS = '0.00000000000000E+00'
 const TYPES = { number: 1, flag: 4, error: 16 }
+
+/** The engine reads "1,5*2" as 1 and forgets the rest. */
+function isCut(understood: string, formula: string): boolean {
+  // It writes numbers and names of sheets in its own way.
+  const [short = '', long = ''] = [understood, formula].map((text) =>
+    text
+      .replace(/[^\p{L}\p{N}]/gu, '')
+      .replace(/0+$/, '')
+      .toLowerCase(),
+  )
+  return short !== long && long.startsWith(short)
+}
 
 /** What somebody would type who means this value and nothing else. */
 function inputOf(value: TypedValue): string {

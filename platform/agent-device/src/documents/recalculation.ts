@@ -1,4 +1,6 @@
-import { openCalculation, type Result } from './calculation.ts'
+import { HOW_TO_SPELL_FORMULAS } from './remarks.ts'
+import { ToolFailure } from '../tools/tool-failure.ts'
+import { NO_FORMULA, openCalculation, type Result } from './calculation.ts'
 import { createFormulaReads, type FormulaReads, type TypedCell } from './formula-reads.ts'
 
 /** A cell as a workbook has stored it. */
@@ -48,6 +50,7 @@ export async function recalculate(
   for (const { sheet, place, typed } of changes) calculation.set(sheet, place, typed)
   calculation.calculate()
 
+  for (const cell of written) requireFormula(cell, resultOf(cell))
   const moved = formulas.filter((cell) => known.has(cell) && !isSame(resultOf(cell), cell.stored!))
   const unsure = findUnsure(formulas, known, [...changes, ...moved], reads)
   const foreign = formulas.filter((cell) => !known.has(cell))
@@ -79,6 +82,13 @@ function findUnsure(
     latest = found
   }
   return unsure
+}
+
+function requireFormula({ typed }: TypedCell, result: Result): void {
+  const formula = typed.kind === 'formula' ? typed.formula : ''
+  // Only the workbook's own program reads names of tables.
+  if ('value' in result || result.error !== NO_FORMULA || formula.includes('[')) return
+  throw new ToolFailure(`“=${formula}” is no formula. ${HOW_TO_SPELL_FORMULAS}`)
 }
 
 const MAX_ROUNDS = 200

@@ -1,6 +1,8 @@
-import { dateText } from '@quillstead/office-package/cell-dates'
+import { dateText, durationText } from '@quillstead/office-package/cell-dates'
 import type { Result } from './calculation.ts'
 import { isDateLook } from './result-looks.ts'
+
+export const HOW_TO_SPELL_FORMULAS = 'They have English names, commas, and numbers as 1.5.'
 
 const MAX_TOLD = 20
 
@@ -13,5 +15,7 @@ export function listOf(items: readonly string[], separator = ', '): string {
 export function resultText(result: Result, look = ''): string {
   if ('error' in result) return result.error
   if (typeof result.value === 'boolean') return result.value ? 'TRUE' : 'FALSE'
-  return typeof result.value === 'number' && isDateLook(look) ? dateText(result.value) : String(result.value)
+  return typeof result.value === 'number' && isDateLook(look)
+    ? (look.startsWith('[') ? durationText : dateText)(result.value)
+    : String(result.value)
 }

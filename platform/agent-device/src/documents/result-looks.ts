@@ -39,7 +39,11 @@ export function createResultLooks(
     const amounts = looks.filter((look) => look.includes('"'))
     // One amount by another is no amount.
     if (amounts.length > 0) return amounts.length > 1 && formula.includes('/') ? '' : amounts[0]!
-    if (isDateLook(first)) return looks.filter(isDateLook).length > 1 ? '' : first
+    if (isDateLook(first)) {
+      // Hours as a number are calculated from a time, and days from two dates.
+      if (!first.includes('y')) return /\*\s*24\b/.test(formula) ? '' : DURATION
+      return looks.filter(isDateLook).length > 1 ? '' : first
+    }
     if (looks.every(isShare)) return first
     return looks.find((look) => look && !isDateLook(look) && !isShare(look)) ?? ''
   }
@@ -49,6 +53,7 @@ export function createResultLooks(
 
 const MAX_ROWS = 100
 const DATE = 'yyyy-mm-dd'
+const DURATION = '[h]:mm'
 const GIVES_DATE = /^(DATE|TODAY|EDATE|EOMONTH|WORKDAY(\.INTL)?)\(/i
 const GIVES_NUMBER =
   /^(COUNT\w*|ROWS?|COLUMNS?|X?MATCH|LEN|YEAR|MONTH|DAYS?|HOUR|MINUTE|WEEK\w+|ISOWEEKNUM|DATEDIF|NETWORKDAYS[.\w]*|YEARFRAC|RANK[.\w]*|[VHX]?LOOKUP)\(/i

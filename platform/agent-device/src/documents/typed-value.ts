@@ -13,7 +13,7 @@ export type TypedValue =
  * that isn't surely a number is text: nobody wants a telephone number to change.
  */
 export function typedValue(text: string): TypedValue {
-  if (text.startsWith('=') && text.length > 1) return { kind: 'formula', formula: text.slice(1).trim() }
+  if (text.startsWith('=') && text.length > 1) return { kind: 'formula', formula: closed(text.slice(1).trim()) }
   if (/^(true|false)$/i.test(text)) return { kind: 'flag', flag: /^t/i.test(text) }
   const number = numberIn(text) ?? timeIn(text)
   if (number) return { kind: 'number', ...number }
@@ -32,6 +32,13 @@ export function looksLikeNumber(text: string): boolean {
 /** Numbers of which every digit counts, such as 01067 or those of bank accounts. */
 export function isCode(text: string): boolean {
   return /^(0\d+|\d{16,})$/.test(text)
+}
+
+/** Programs add the last parentheses when people forget them. */
+function closed(formula: string): string {
+  const signs = formula.replace(/"[^"]*"|'[^']*'/g, '')
+  const missing = signs.split('(').length - signs.split(')').length
+  return formula + ')'.repeat(Math.max(0, missing))
 }
 
 interface ShownNumber {

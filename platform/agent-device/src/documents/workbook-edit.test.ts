@@ -89,6 +89,23 @@ test('cells that share a formula keep it when its first cell changes', async () 
   expect(strFromU8(unzipSync(bytes)['xl/worksheets/sheet1.xml']!)).toContain('<f>_xlfn.XLOOKUP(')
 })
 
+test('a row right below a table belongs to it', async () => {
+  const table = { name: 'Sales', columns: [{ name: 'Quarter' }, { name: 'Amount' }], range: 'A1:B2' }
+  const sum = { value: 5, type: 'formula', formula: 'SUM(Sales[Amount])', formulaResult: 5 } as const
+  const rows = [
+    ['Quarter', 'Amount'],
+    ['Q1', 5],
+  ]
+  const file = await writeXlsx({ sheets: [{ name: 'A', rows, cells: new Map([['0,3', sum]]), tables: [table] }] })
+  const { bytes } = await editWorkbook(file, { old: '2\tQ1\t5', new: '2\tQ1\t5\n3\tQ2\t6', ...once })
+  expect(strFromU8(unzipSync(bytes)['xl/tables/table1.xml']!).match(/ref="[^"]*"/g)).toEqual([
+    'ref="A1:B3"',
+    'ref="A1:B3"',
+  ])
+  // The engine doesn't know tables.
+  expect(await textOf(bytes)).toContain('1\tQuarter\tAmount\t\t=SUM(Sales[Amount])\n')
+})
+
 const ROWS =
   '<row r="1"><c r="A1" t="s"><v>0</v></c><c r="B1"><v>1</v></c></row><row r="2"><c r="A2" s="1"><v>46053</v></c><c r="B2" t="s"><v>1</v></c></row>'
 
@@ -114,6 +131,7 @@ test.each([
   ['1\tName\t1\n', '1\tName\t1\n2\tNew\t3\n', 'Row 2 is there already'],
   ['1\tName\t1', '1\tName\t1\nmore', '“more” is no row'],
   ['“A”', '“B”', 'is no row'],
+  ['Name', '=SUM(B1;B2)', 'is no formula'],
 ])('%j can’t become %j', async (old, replacement, reason) => {
   const file = workbook('A', ROWS, ['Name', '01067'])
   await expect(editWorkbook(file, { old, new: replacement, ...once })).rejects.toThrow(reason)

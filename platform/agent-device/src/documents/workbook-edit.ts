@@ -10,6 +10,7 @@ import { openCellStyles } from './cell-styles.ts'
 import type { Written } from './document-writer.ts'
 import type { Passage } from './passage.ts'
 import { recalculate, type Recalculated, type StoredCell } from './recalculation.ts'
+import { growTables } from './grown-tables.ts'
 import { listOf, resultText } from './remarks.ts'
 import { isDateLook } from './result-looks.ts'
 import { writeCells } from './sheet-part.ts'
@@ -45,7 +46,13 @@ export async function editWorkbook(file: Uint8Array, passage: Passage): Promise<
         .filter(({ cell }) => isOwn(cell) && !isWritten.has(cell))
         .map(({ cell, result }) => ({ place: cell.place, typed: undefined, result })),
     ]
-    if (contents.length > 0) document.write(path, Buffer.from(writeCells(textIn(document, path), contents, rules)))
+    if (contents.length === 0) return
+    document.write(path, Buffer.from(writeCells(textIn(document, path), contents, rules)))
+    growTables(
+      document,
+      path,
+      written.filter((cell) => isOwn(cell) && !cell.old),
+    )
   })
   const newStyles = styles.changed()
   if (newStyles !== undefined) document.write(STYLES, Buffer.from(newStyles))

@@ -56,15 +56,26 @@ test('the model hears of what it may not have meant', async () => {
 | a | b |
 |---|---|
 | 1.200,50 | =SUMME(A1:A2) |
-| x<br>y \\* **z** | ='Q1/Q2'!A1 |`
+| x<br>y \\* **z** | ='Q1/Q2'!A1 |
+| =1,5*2 | =SUM(A1;A2) |
+| =Gone!A1 | =SUM(A1:A2 |`
   const { bytes, remarks } = await writeWorkbook(text, noFiles)
   expect(remarks.slice(0, 4)).toEqual([
     'The sheet “Q1/Q2” is called “Q1-Q2”',
     'Only tables become cells. Left out: “Some words”',
     'Sums pass over these, which stayed text (write 1200.50 and 2026-01-31): Q1-Q2!A2 “1.200,50”',
-    'These formulas failed: Q1-Q2!B2: #NAME?',
+    'These formulas failed: ' +
+      'Q1-Q2!B2: #NAME?, Q1-Q2!A4: #ERROR!, Q1-Q2!B4: #ERROR!, Q1-Q2!A5: #ERROR!. They have English names, commas, and numbers as 1.5.',
   ])
-  expect((await rowsOf(bytes)).slice(2, 4)).toEqual(['2\t1.200,50\t=SUMME(A1:A2)', "3\tx<br>y * z\t='Q1-Q2'!A1 → a"])
+  expect((await rowsOf(bytes)).slice(2, 6)).toEqual([
+    '2\t1.200,50\t=SUMME(A1:A2)',
+    "3\tx<br>y * z\t='Q1-Q2'!A1 → a",
+    '4\t=1,5*2\t=SUM(A1;A2)',
+    '5\t=Gone!A1\t=SUM(A1:A2) → 0',
+  ])
+  // Office programs would take the workbook for damaged.
+  const formulas = strFromU8(unzipSync(bytes)['xl/worksheets/sheet1.xml']!).match(/<f>.*?<\/f>/g)
+  expect(formulas).toEqual(['<f>SUMME(A1:A2)</f>', "<f>'Q1-Q2'!A1</f>", '<f>SUM(A1:A2)</f>'])
 
   await expect(writeWorkbook('Hello', noFiles)).rejects.toThrow('no table')
   const two = '# A\n| a |\n|---|\n| 1 |\n\n| b |\n|---|\n| 2 |'

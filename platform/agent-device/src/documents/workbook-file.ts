@@ -5,7 +5,7 @@ import { ToolFailure } from '../tools/tool-failure.ts'
 import { type Calculation, openCalculation, type Result } from './calculation.ts'
 import type { ReadNamed, Written } from './document-writer.ts'
 import { readRows } from './named-rows.ts'
-import { listOf, resultText } from './remarks.ts'
+import { HOW_TO_SPELL_FORMULAS, listOf, resultText } from './remarks.ts'
 import { createResultLooks } from './result-looks.ts'
 import { nameSheets } from './sheet-names.ts'
 import { escapeCell, readTables, type TableCell, tableLine } from './sheet-tables.ts'
@@ -29,7 +29,8 @@ export async function writeWorkbook(text: string, read: ReadNamed): Promise<Writ
   const failed = findCells(filled, ({ result }) => result !== undefined && 'error' in result)
   if (failed.length > 0) {
     const errors = failed.map(({ place, cell }) => `${place}: ${shownResult(cell)}`)
-    remarks.push(`These formulas failed: ${listOf(errors)}`)
+    const isMisspelt = errors.some((error) => /#(ERROR!|NAME\?)$/.test(error))
+    remarks.push(`These formulas failed: ${listOf(errors)}${isMisspelt ? `. ${HOW_TO_SPELL_FORMULAS}` : ''}`)
   }
   for (const sheet of filled) remarks.push(...tellFormulas(sheet))
   const bytes = await writeXlsx({ sheets: filled.map(layOutSheet), namedRanges: filled.map(repeatFirstRow) })

@@ -8,7 +8,7 @@ import {
   type WriteOptions,
   type WriteSheet,
 } from 'hucre/xlsx'
-import type { Result } from './calculation.ts'
+import { NO_FORMULA, type Result } from './calculation.ts'
 import { paperOfRegion, systemRegion } from './paper.ts'
 import { isDateLook } from './result-looks.ts'
 import type { TableCell } from './sheet-tables.ts'
@@ -29,7 +29,9 @@ export function layOutSheet({ name, rows }: { name: string; rows: FilledCell[][]
     isNumeric: rows.slice(1).some((row) => isNumber(row[column])),
   }))
   const isLong = (cell: FilledCell): boolean => widthOf(cell) > MAX_WIDTH || /<br/.test(cell.source)
-  const styleOf = createStyles(rows.slice(1).some((row) => row.some(isLong)))
+  const [firstLetter = ''] = /\p{L}/u.exec(rows[0]?.map(({ source }) => source).join('') ?? '') ?? []
+  const isFromRight = RIGHT_TO_LEFT.test(firstLetter)
+  const styleOf = createStyles({ isFromRight, hasLongTexts: rows.slice(1).some((row) => row.some(isLong)) })
   const cells = new Map<string, Cell>()
   const rowDefs = new Map<number, { height: number }>()
   rows.forEach((row, rowIndex) => {
@@ -45,14 +47,13 @@ export function layOutSheet({ name, rows }: { name: string; rows: FilledCell[][]
     })
   })
   const width = columns.reduce((sum, column) => sum + column.width, 0)
-  const [firstLetter = ''] = /\p{L}/u.exec(rows[0]?.map(({ source }) => source).join('') ?? '') ?? []
   return {
     name,
     cells,
     rowDefs,
     columns: columns.map((column) => ({ width: column.width })),
     freezePane: { rows: 1 },
-    view: { rightToLeft: RIGHT_TO_LEFT.test(firstLetter) },
+    view: { rightToLeft: isFromRight },
     pageSetup: {
       paperSize: paperOfRegion(systemRegion()).width > A4_WIDTH ? 'letter' : 'a4',
       orientation: width > MAX_PORTRAIT ? 'landscape' : 'portrait',
@@ -92,6 +93,7 @@ function isNumber(cell: FilledCell | undefined): boolean {
 function valueOf({ value, result }: FilledCell): string | number | boolean | null {
   switch (value.kind) {
     case 'formula':
+      if (isNoFormula(result)) return `=${value.formula}`
       // Without a value, programs calculate it when they open the workbook. Some know more functions.
       return result && 'value' in result ? result.value : null
     case 'number':
@@ -101,6 +103,10 @@ function valueOf({ value, result }: FilledCell): string | number | boolean | nul
     case 'text':
       return value.text || null
   }
+}
+
+function isNoFormula(result: Result | undefined): boolean {
+  return result !== undefined && 'error' in result && result.error === NO_FORMULA
 }
 
 function lookOf({ value, look }: FilledCell): string | undefined {
@@ -122,13 +128,13 @@ function heightOf(row: readonly FilledCell[], columnWidths: number[]): number {
 }
 
 /** One object for each look: there may be many cells. */
-function createStyles(
-  hasLongTexts: boolean,
-): (cell: FilledCell | undefined, head?: { isNumeric: boolean }) => CellStyle {
+function createStyles({ isFromRight, hasLongTexts }: { isFromRight: boolean; hasLongTexts: boolean }) {
   const known = new Map<string, CellStyle>()
-  return (cell, head) => {
+  return (cell: FilledCell | undefined, head?: { isNumeric: boolean }): CellStyle => {
     const numFmt = cell && lookOf(cell)
-    const key = `${numFmt}|${cell?.isBold}|${head?.isNumeric}`
+    // Else a text sticks to the number before it.
+    const isIndented = !isFromRight && !head?.isNumeric && cell !== undefined && typeof valueOf(cell) === 'string'
+    const key = `${numFmt}|${cell?.isBold}|${head?.isNumeric}|${isIndented}`
     const style = known.get(key) ?? {
       ...(numFmt && { numFmt }),
       font: { ...FONT, bold: Boolean(cell?.isBold || head) },
@@ -138,6 +144,7 @@ function createStyles(
         // Rows look calm only if all of their cells begin at the top.
         vertical: head ? 'center' : hasLongTexts ? 'top' : 'bottom',
         wrapText: head !== undefined || (hasLongTexts && !numFmt),
+        ...(isIndented && { horizontal: 'left', indent: 1 }),
         ...(head?.isNumeric && { horizontal: 'right' }),
       },
     }
@@ -148,7 +155,7 @@ function createStyles(
 
 function cellOf(cell: FilledCell | undefined, { row, column }: CellPlace, style: CellStyle): Cell {
   const value = cell ? valueOf(cell) : null
-  if (cell?.value.kind !== 'formula') return { value, type: 'string', style }
+  if (cell?.value.kind !== 'formula' || isNoFormula(cell.result)) return { value, type: 'string', style }
   const { rows, columns } = cell.spread ?? { rows: 1, columns: 1 }
   const last = cellName({ row: row + rows - 1, column: column + columns - 1 })
   return {
