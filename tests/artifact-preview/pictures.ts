@@ -11,7 +11,7 @@ try {
       await page.waitForLoadState('networkidle')
       await page.waitForFunction(() => !document.querySelector('.client-state-view, [aria-busy]'))
       await page.screenshot({ path: path.join(folder, `${file}-${theme}.png`) })
-      await page.context().close()
+      await page.close()
     }
   }
 } finally {

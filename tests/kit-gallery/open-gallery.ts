@@ -1,17 +1,18 @@
 import path from 'node:path'
-import { chromium, type Browser, type BrowserContext, type BrowserContextOptions, type Page } from 'playwright-core'
+import { chromium, type Browser, type Page } from 'playwright-core'
 import { preview, type PreviewServer } from 'vite'
 import { UNWANTED_FEATURES } from '../../platform/window-host/devtools/engine-process.ts'
 import { findEngine } from '../../platform/window-host/engine-location.mjs'
 import { ROOT } from '../../scripts/setup/own-node.mjs'
 import { buildSamplePages } from './sample-pages.ts'
+import { type PageOptions, shareTabs } from './tabs.ts'
 
 export interface Gallery {
   /**
    * A fresh page that shares its context with no other. `query` chooses theme and language, see page/gallery.ts. Close the
-   * page alone: the next one opens sooner in a context that knows its scripts.
+   * page alone: the next one opens sooner in its tab.
    */
-  open(query?: string, options?: BrowserContextOptions): Promise<Page>
+  open(query?: string, options?: PageOptions): Promise<Page>
   close(): Promise<void>
 }
 
@@ -26,30 +27,10 @@ export async function startGallery(folder = path.join(import.meta.dirname, 'page
     await server.close()
     throw error
   })
-  /** By their options. */
-  const idleContexts = new Map<string, Set<BrowserContext>>()
-
-  async function openEmpty(options: BrowserContextOptions): Promise<Page> {
-    const key = JSON.stringify(options)
-    const idle = idleContexts.get(key) ?? new Set()
-    idleContexts.set(key, idle)
-    const [known] = idle
-    if (known) idle.delete(known)
-    const context = known ?? (await browser.newContext({ viewport: { width: 1440, height: 960 }, ...options }))
-    context.setDefaultTimeout(120_000)
-    await Promise.all(context.pages().map((left) => left.close()))
-    const page = await context.newPage()
-    const session = await context.newCDPSession(page)
-    await session.send('Storage.clearDataForOrigin', { origin: new URL(address).origin, storageTypes: 'all' })
-    await session.detach()
-    page.once('close', () => idle.add(context))
-    context.once('close', () => idle.delete(context))
-    return page
-  }
-
+  const takePage = shareTabs(browser, `${address}favicon.ico`)
   return {
     async open(query = '', options = {}) {
-      const page = await openEmpty(options)
+      const page = await takePage(options)
       await page.goto(address + query)
       await page.locator('#app > *').first().waitFor({ state: 'attached' })
       await page.evaluate(() => document.fonts.ready.then(() => undefined))

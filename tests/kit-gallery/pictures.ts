@@ -113,7 +113,7 @@ async function draw(name: string, pageFolder: string, lastElement: string, query
         const file = path.join(folder, `${name}-${theme.name}-${language}.png`)
         await page.screenshot({ path: file })
         console.log(file)
-        await page.context().close()
+        await page.close()
       }
     }
   } finally {

@@ -1,0 +1,57 @@
+import type { Browser, BrowserContextOptions, Page } from 'playwright-core'
+
+export type PageOptions = Pick<BrowserContextOptions, 'viewport' | 'reducedMotion'>
+
+/**
+ * Answers how to get an empty page that shares its context with no other. When it is closed, the next one gets its tab,
+ * which has compiled the scripts: that is two thirds of the work of opening a page. `restingPlace` is an address of their
+ * origin where nothing happens.
+ */
+export function shareTabs(browser: Browser, restingPlace: string): (options: PageOptions) => Promise<Page> {
+  const idle = new Set<Page>()
+
+  async function openTab(): Promise<Page> {
+    const context = await browser.newContext({ viewport: VIEWPORT })
+    context.setDefaultTimeout(120_000)
+    const page = await context.newPage()
+    page.close = async () => {
+      const isClean = await clean(page, restingPlace).then(
+        () => true,
+        () => false,
+      )
+      if (isClean) idle.add(page)
+      else await context.close()
+    }
+    return page
+  }
+
+  return async ({ viewport, reducedMotion = null }) => {
+    const [known] = idle
+    if (known) idle.delete(known)
+    const page = known ?? (await openTab())
+    await page.setViewportSize(viewport ?? VIEWPORT)
+    await page.emulateMedia({ reducedMotion })
+    return page
+  }
+}
+
+const VIEWPORT = { width: 1440, height: 960 }
+
+/** The next test finds nothing of this one. What it has exposed to the page or added to each document, it takes back. */
+async function clean(page: Page, restingPlace: string): Promise<void> {
+  const context = page.context()
+  // One that refuses to let the document go, for instance.
+  page.removeAllListeners('dialog')
+  await Promise.all([page.unrouteAll({ behavior: 'ignoreErrors' }), context.unrouteAll({ behavior: 'ignoreErrors' })])
+  const others = context.pages().filter((other) => other !== page)
+  await Promise.all(others.map((other) => other.close()))
+  for (const key of ['Shift', 'Control', 'Alt', 'Meta']) await page.keyboard.up(key)
+  await page.mouse.up()
+  await page.mouse.move(-1, -1)
+  await page.goto(restingPlace, { timeout: 20_000 })
+  await page.evaluate(() => sessionStorage.clear())
+  const session = await context.newCDPSession(page)
+  await session.send('Storage.clearDataForOrigin', { origin: new URL(restingPlace).origin, storageTypes: 'all' })
+  await session.send('Page.resetNavigationHistory')
+  await session.detach()
+}
