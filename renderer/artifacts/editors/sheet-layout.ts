@@ -14,6 +14,7 @@ const MAX_WIDTH = 320
 const PADDING = 24
 /** On average, in the type of the interface. */
 const LETTER_WIDTH = 6.9
+const DIGIT_WIDTH = 8.2
 const WIDE_LETTER_WIDTH = 13
 const FIGURE = /^[-+−(]?[€$£¥]?\s?\d[\d\s.,'’]*%?\)?$/
 
@@ -39,5 +40,6 @@ function widestOf(cells: readonly string[]): number {
 function widthOf(cell: string): number {
   const line = cell.slice(0, MAX_WIDTH / LETTER_WIDTH)
   const wide = line.match(/[\u1100-\uffdc]/g)?.length ?? 0
-  return wide * WIDE_LETTER_WIDTH + (line.length - wide) * LETTER_WIDTH
+  const digits = line.match(/\d/g)?.length ?? 0
+  return wide * WIDE_LETTER_WIDTH + digits * DIGIT_WIDTH + (line.length - wide - digits) * LETTER_WIDTH
 }
