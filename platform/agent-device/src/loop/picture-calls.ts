@@ -2,6 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { ModelAddress } from '@quillstead/agent-protocol/runtime'
 import { listOrEmpty, parseJson, readMember, textOrEmpty } from '@quillstead/types/untested-values'
 import { DeviceFailure } from '../failure.ts'
+import { isConnected } from '../ledger/model-routes.ts'
 import type { CredentialOutcome, DeviceLog, ModelCredentials } from '../surroundings.ts'
 import { ToolFailure } from '../tools/tool-failure.ts'
 import { download, isPublicAddress } from '../tools/web/download.ts'
@@ -12,6 +13,8 @@ import { failureIn, refusalOf } from './providers/refusals.ts'
 
 /** Models that make pictures. Each picture may cost money, so nothing is asked for twice. */
 export interface PictureCalls {
+  /** The wanted model, or else that of new conversations: connections may end, and begin, after a message was sent. */
+  choose(wanted: ModelAddress | undefined): ModelAddress | undefined
   /** Fails with a sentence for the user and the model, or with the reason of the signal. */
   make(maker: ModelAddress, prompt: string, signal: AbortSignal): Promise<Uint8Array>
 }
@@ -49,7 +52,14 @@ export function createPictureCalls(credentials: ModelCredentials, log: DeviceLog
     }
   }
 
+  const isReady = (maker: ModelAddress | undefined): boolean =>
+    maker !== undefined &&
+    isConnected(credentials, maker) &&
+    (maker.credentialRef === '' || credentials.hasKey(maker.credentialRef))
+
   return {
+    choose: (wanted) => [wanted, credentials.connections()?.defaultRoute?.pictureMaker].find(isReady),
+
     async make(maker, prompt, signal) {
       const picture = await ask(maker, prompt, signal)
       const address = textOrEmpty(readMember(picture, 'url'))

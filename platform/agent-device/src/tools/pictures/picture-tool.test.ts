@@ -5,6 +5,7 @@ import { TEST_PICTURE } from '@quillstead/test-model-provider/picture'
 import { TEST_PICTURE_MODEL, type TestModelProviderOptions } from '@quillstead/test-model-provider/server'
 import { call, type Turn } from '@quillstead/test-model-provider/turns'
 import { afterEach, expect, test, vi } from 'vitest'
+import { automationsOf } from '../../automations/automations.fixture.ts'
 import { startConversation } from '../../conversations.fixture.ts'
 import { openTestAgent, routeTo, type TestAgent } from '../../loop/agent-loop.fixture.ts'
 import type { PictureCalls } from '../../loop/picture-calls.ts'
@@ -17,9 +18,9 @@ afterEach(() => agent.close())
 
 const make = (name = 'plan.png', prompt = 'A hill') => [call('image_generation_tool', { prompt, name })]
 
-/** To a model that sees, beside one that makes pictures, there or elsewhere. */
-function withPictures({ provider }: TestAgent, maker: object = {}, base_url = provider.baseUrl) {
-  const route = routeTo(provider, 'openai', { vision: true })
+/** To a model beside which there is one that makes pictures, perhaps elsewhere. */
+function withPictures({ provider }: TestAgent, maker: object = {}, base_url = provider.baseUrl, vision = false) {
+  const route = routeTo(provider, 'openai', { vision })
   const { connection_id, credential_ref, provider: address } = route
   const picture_maker = {
     connection_id,
@@ -37,7 +38,7 @@ test.each<TestModelProviderOptions['pictures']>(['whole', 'by address'])(
     agent = await openTestAgent({ turns: [make()], pictures })
     const { workspace, device, chat, provider } = agent
     await writeFile(path.join(workspace, 'plan.png'), 'Mine')
-    const run = await agent.ask('Draw a plan', withPictures(agent))
+    const run = await agent.ask('Draw a plan', withPictures(agent, {}, provider.baseUrl, true))
     expect(await agent.outcome(run)).toMatchObject({
       status: 'completed',
       calls: [{ result: { title: 'plan 2.png', path: 'plan 2.png', status: 'ready' } }],
@@ -76,10 +77,21 @@ test.each<[string, Turn, string]>([
   expect(await readdir(agent.workspace)).toEqual([])
 })
 
-test('nobody is offered what no model does', async () => {
-  agent = await openTestAgent({ turns: [make()] })
-  expect(await agent.outcome(await agent.ask('Draw'))).toMatchObject({ calls: [{ status: 'failed' }] })
-  expect(JSON.stringify(agent.provider.requests[0]!.body.tools)).not.toContain('image_generation_tool')
+test('the tool comes and goes with the connection of a model that makes pictures', async () => {
+  agent = await openTestAgent()
+  const { credentials, provider } = agent
+  const isOffered = async (connectionIds: string[], message: object, pictureMaker?: object) => {
+    credentials.connections.mockReturnValue({ connectionIds, defaultRoute: { pictureMaker } as never })
+    await agent.ask('Draw', message)
+    return JSON.stringify(provider.requests.at(-1)!.body.tools).includes('image_generation_tool')
+  }
+  const elsewhere = withPictures(agent, { connection_id: 'painters' })
+  expect(await isOffered(['test', 'painters'], elsewhere)).toBe(true)
+  expect(await isOffered(['test'], elsewhere)).toBe(false)
+  const { provider: address } = routeTo(provider, 'openai')
+  const maker = { connectionId: 'new', credentialRef: '', modelId: 'flux', provider: { baseUrl: address.base_url } }
+  expect(await isOffered(['test', 'new'], {}, maker)).toBe(true)
+  expect(await isOffered(['test'], {})).toBe(false)
 })
 
 /** Makes what costs money elsewhere. */
@@ -87,6 +99,7 @@ function paidCalls(): PictureCalls & { paid: string[] } {
   const paid: string[] = []
   return {
     paid,
+    choose: (wanted) => wanted,
     async make({ modelId }, prompt) {
       paid.push(`${modelId}: ${prompt}`)
       return TEST_PICTURE
@@ -97,13 +110,18 @@ function paidCalls(): PictureCalls & { paid: string[] } {
 const ELSEWHERE = 'https://pictures.test/v1'
 
 test.each([
-  ['trusted', 'waiting', 0],
-  ['deny', 'completed', 0],
-  ['full_access', 'completed', 1],
-])('in the mode "%s" the run is %s', async (mode, status, count) => {
+  ['trusted', 'the user', 'waiting', 0],
+  ['trusted', 'an automation', 'completed', 1],
+  ['deny', 'an automation', 'completed', 0],
+  ['full_access', 'the user', 'completed', 1],
+])('in the mode "%s" a run of %s is %s, with so many pictures paid for: %i', async (mode, who, status, count) => {
   const pictureCalls = paidCalls()
   agent = await openTestAgent({ turns: [make()], pictureCalls, mode })
-  const run = await agent.ask('Draw', withPictures(agent, {}, ELSEWHERE))
+  const automations = automationsOf(agent.device)
+  const due = async () =>
+    (await automations.client.automationEnqueueNow({ goalId: await automations.add() })).occurrence!
+  const message = who === 'the user' ? {} : { message_id: (await due()).occurrenceId }
+  const run = await agent.ask('Draw', { ...withPictures(agent, {}, ELSEWHERE), ...message })
   expect((await agent.outcome(run)).status).toBe(status)
   expect(pictureCalls.paid).toHaveLength(count)
 })
@@ -134,7 +152,8 @@ test('killed while a picture is being made, the device pays for no other before 
   const waitsForever = vi.fn<PictureCalls['make']>((_maker, _prompt, signal) => {
     return new Promise((_resolve, reject) => signal.addEventListener('abort', () => reject(signal.reason as Error)))
   })
-  agent = await openTestAgent({ turns: [make()], pictureCalls: { make: waitsForever }, mode: 'full_access' })
+  const pictureCalls: PictureCalls = { choose: (wanted) => wanted, make: waitsForever }
+  agent = await openTestAgent({ turns: [make()], pictureCalls, mode: 'full_access' })
   const run = await agent.say('Draw', withPictures(agent, {}, ELSEWHERE))
   await vi.waitFor(() => expect(waitsForever).toHaveBeenCalledOnce())
   const later = agent.device.afterKill()
@@ -144,8 +163,7 @@ test('killed while a picture is being made, the device pays for no other before 
 
   const { pictureMaker } = route!
   const round = { conversationId: agent.chat.id, folder: agent.workspace, pictureMaker } as ToolRound
-  const pictures = { make: waitsForever }
-  const [tool] = createPictureTools({ ...later, texts: TEST_TEXTS, pictures }).tools(round)
+  const [tool] = createPictureTools({ ...later, texts: TEST_TEXTS, pictures: pictureCalls }).tools(round)
   const ask = () => tool!.leave({ prompt: 'A hill', name: 'plan' }, { folder: agent.workspace } as never)
   await expect(ask()).rejects.toThrow('may have cost money')
   expect(await ask()).toMatchObject({ reach: 'paid' })

@@ -100,7 +100,8 @@ export function createPictureTools(dependencies: PictureToolDependencies): ToolS
     tools({ conversationId, folder, pictureMaker }) {
       // The folder of a conversation may be gone for now only.
       const hasPlace = folder !== null || ledger.conversation(conversationId)!.workspace === null
-      return pictureMaker && hasPlace ? [toolFor(pictureMaker, conversationId)] : []
+      const maker = hasPlace && pictures.choose(pictureMaker)
+      return maker ? [toolFor(maker, conversationId)] : []
     },
   }
 }
