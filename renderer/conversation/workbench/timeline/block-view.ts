@@ -29,15 +29,16 @@ export const timelineBlockView = oncePer((entry: ConversationEntry): TimelineBlo
   const toolItem = timelineToolCallView(entry)
   const diffSource = toolItem ? changeIn(toolItem, entry.text) : ''
   const standsAlone = toolItem !== undefined && orvandelResultKind(toolItem) !== undefined
+  const body = toolItem ? bodyOf(entry, toolItem, diffSource) : 'result'
   return {
     entry,
     ...(toolItem && { toolItem }),
-    body: toolItem ? bodyOf(entry, toolItem, diffSource) : 'result',
+    body,
     skillPackageTool: toolItem !== undefined && parseSkillPackagePreview(toolItem) !== undefined,
     standsAlone,
     startsExpanded: standsAlone || (toolItem?.name.startsWith('task_hub_') ?? false),
     diffSource,
-    changes: toolItem ? countChanges(toolItem, diffSource) : { additions: 0, deletions: 0 },
+    changes: toolItem && body !== 'result' ? countChanges(toolItem, diffSource) : { additions: 0, deletions: 0 },
   }
 })
 
@@ -92,7 +93,8 @@ function bodyOf(entry: ConversationEntry, call: ToolCallView, diffSource: string
   if (isTaskHubResultTool(call)) return 'tasks'
   if (diffSource) return 'diff'
   if (call.longDiff) return 'long-diff'
-  return writtenFileOf(call) ? 'written-file' : 'result'
+  // What was refused says why.
+  return entry.status !== 'failed' && writtenFileOf(call) ? 'written-file' : 'result'
 }
 
 function changeIn({ inlineDiff = '' }: ToolCallView, text: string): string {

@@ -40,6 +40,12 @@ test.each<[string, NonNullable<ConversationEntry['tool']>, string, number[]]>([
   expect([view.body, view.changes.additions, view.changes.deletions]).toEqual([body, ...changes])
 })
 
+test('a file that was refused counts no lines, and says why', () => {
+  const write = { name: 'write_file', arguments: { path: 'a', content: 'a\nb' } }
+  const { body, changes } = timelineBlockView({ ...step('a', write), status: 'failed' })
+  expect([body, changes.additions]).toEqual(['result', 0])
+})
+
 test('work that was handed to several names them all, and has ended with the last of them', () => {
   const view = (...ends: Array<'running' | 'completed'>) => {
     const tasks = ends.map((status, index) => ({ name: ['Iris', 'Tom'][index], status }))
