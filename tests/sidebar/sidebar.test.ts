@@ -105,12 +105,12 @@ test('after a year each folder shows its latest conversations, and the latest ru
   await openSidebar('?list=year')
   await link('Final meter readings').waitFor()
   const studio = folder('Studio')
-  // The first page of this folder holds runs alone but for one conversation.
+  // The first pages of this folder hold runs alone but for one conversation.
   await link('Portfolio captions').waitFor()
   expect(await studio.locator('.conversation-row__title').allTextContents()).toEqual([
     'Invoice reminders for March',
-    'Morning news digest',
-    'Morning news digest',
+    'Watch the mailbox',
+    'Watch the mailbox',
     'Sort the scans by client',
     'Portfolio captions in English',
   ])

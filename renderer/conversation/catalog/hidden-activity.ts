@@ -3,6 +3,7 @@ import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { computed, watch, type Ref } from 'vue'
 import { desktopAgentRuntimeClient, desktopSessionRuntime } from '../../agent-runtime/runtime.ts'
 import { useAuthStore } from '../../shell/session/auth-store.ts'
+import type { CatalogLine } from './automation-runs.ts'
 import type { ConversationCatalogRow } from './catalog-records.ts'
 import { hasMark } from './row-presentation.ts'
 import { useWorkspaceActivity, type WorkspaceActivityBinding } from './use-workspace-activity.ts'
@@ -13,7 +14,7 @@ export interface HiddenActivity extends Pick<WorkspaceActivityBinding, 'connecti
   activityOf(group: WorkspaceGroup): WorkspaceActivity | undefined
 }
 
-/** What goes on in folders whose lines don't show it. The latest run of an automation speaks for the earlier ones. */
+/** What goes on in folders whose lines don't show it. */
 export function useHiddenActivity(
   rows: Readonly<Ref<readonly ConversationCatalogRow[]>>,
   workspaces: Readonly<Ref<readonly WorkspaceRecord[]>>,
@@ -37,24 +38,30 @@ export function useHiddenActivity(
   return {
     connection: activity.connection,
     activityOf(group) {
-      const drawn = new Set(visibleConversations(group).flatMap(({ row, earlierRuns }) => [row, ...earlierRuns]))
-      const hides = group.conversations.some((row) => !drawn.has(row) && hasMark(row))
-      const all = hides && activity.rows.value.get(scopeIds.value.get(group.id) ?? '')
-      return all ? withoutDrawn(all, [...drawn]) : undefined
+      const drawn = new Set(visibleConversations(group))
+      const hidden = group.lines.filter((line) => !drawn.has(line))
+      const all = hidden.some(({ row }) => hasMark(row)) && activity.rows.value.get(scopeIds.value.get(group.id) ?? '')
+      return all ? withoutDrawn(all, drawn, hidden) : undefined
     },
   }
 }
 
-/** What a row tells by itself needn't be counted beside the name of its folder. */
-function withoutDrawn(all: WorkspaceActivity, drawn: readonly ConversationCatalogRow[]): WorkspaceActivity {
+/** What a line tells by itself needn't be counted beside the name of its folder. */
+function withoutDrawn(
+  all: WorkspaceActivity,
+  drawn: Iterable<CatalogLine>,
+  hidden: readonly CatalogLine[],
+): WorkspaceActivity {
+  const rows = [...drawn].flatMap(({ row, earlierRuns }) => [row, ...earlierRuns])
   const rest = (total: string, ofRow: (row: ConversationCatalogRow) => number) =>
     String(
       Math.max(
         0,
-        drawn.reduce((left, row) => left - ofRow(row), Number(total)),
+        rows.reduce((left, row) => left - ofRow(row), Number(total)),
       ),
     )
-  const unread = rest(all.unread, (row) => row.unread.count)
+  // Nobody reads all runs of an automation: the latest one speaks for those before it.
+  const unread = String(hidden.reduce((sum, { row }) => sum + row.unread.count, 0))
   return {
     ...all,
     unread,

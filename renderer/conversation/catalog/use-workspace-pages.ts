@@ -6,8 +6,10 @@ import type { ConversationCatalogSnapshot } from './catalog-records.ts'
 import { MAX_FIRST_CONVERSATIONS, type WorkspaceGroup, type WorkspaceGroups } from './workspace-groups.ts'
 
 export interface WorkspacePages {
-  /** Marks the element of the group with that id. */
-  vGroup: Directive<HTMLElement, string>
+  /** Marks the element of the group with that id, or the end of the list. */
+  vSight: Directive<HTMLElement, string>
+  /** Whoever comes to the end of the list doesn't have to ask for what is left. */
+  readsToEnd: Readonly<Ref<boolean>>
   /** More of its own conversations can be read. */
   hasMore(group: WorkspaceGroup): boolean
   /** How many lines the group has. Ends in "+" as long as there may be others. */
@@ -28,14 +30,18 @@ export function useWorkspacePages(
   const stateOf = (scopeId: string) => (isAllKnown() ? 'whole' : (catalog.value.workspaces.get(scopeId) ?? 'unread'))
   const scopesToRead = ({ scopeIds }: WorkspaceGroup) => scopeIds.filter((id) => stateOf(id) !== 'whole')
 
+  const readsToEnd = computed(() => catalog.value.connection === 'fresh' && catalog.value.rows.length < MAX_SHORT_LIST)
+
   /** Each is asked for once, and further as long as its first lines aren't there. */
   const wanted = computed(() => {
     if (catalog.value.connection !== 'fresh') return []
-    return workspaceGroups.value.flatMap((group) => {
+    const isEndWanted = seen.has(END_OF_LIST) && readsToEnd.value && !isAllKnown()
+    const scopeIds = workspaceGroups.value.flatMap((group) => {
       if (!seen.has(group.id)) return []
       const isShort = !workspaceCollapsed(group.id) && group.lines.length < MAX_FIRST_CONVERSATIONS
       return scopesToRead(group).filter((id) => isShort || stateOf(id) === 'unread')
     })
+    return isEndWanted ? [...scopeIds, undefined] : scopeIds
   })
   // A page that arrives changes the catalog, which leads to the next one.
   watch(wanted, (scopeIds) => {
@@ -43,7 +49,8 @@ export function useWorkspacePages(
   })
 
   return {
-    vGroup: useSight((id) => seen.add(id)),
+    vSight: useSight((id) => seen.add(id)),
+    readsToEnd,
     hasMore: (group) => scopesToRead(group).length > 0,
 
     countOf(group) {
@@ -73,6 +80,11 @@ export function useWorkspacePages(
     },
   }
 }
+
+export const END_OF_LIST = ''
+
+/** So many conversations cost hardly anything. */
+const MAX_SHORT_LIST = 500
 
 /** They are there before the user is. */
 const AHEAD = '300px'

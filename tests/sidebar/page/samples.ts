@@ -90,8 +90,8 @@ function sampleList(folders: [name: string, ...Sample[]][]): SampleList {
   )
   const rows = folders.flatMap(([, ...samples], folder) =>
     samples.map(([title, day, fields], index) => {
-      const time = day ? new Date(`${now.getFullYear()}-${day}T12:00`) : now
-      time.setMilliseconds(-index)
+      const time = day ? new Date(`${now.getFullYear()}-${day.includes('T') ? day : `${day}T12:00`}`) : now
+      time.setMilliseconds(999 - index)
       return catalogRow(++number, {
         title,
         workspace_id: workspaces[folder]!.runtimeScopeId,
@@ -105,24 +105,24 @@ function sampleList(folders: [name: string, ...Sample[]][]): SampleList {
 
 /** The latest page holds hardly more than runs of automations, while some folders were last used months ago. */
 function yearOfUse(say: (english: string, chinese: string) => string): SampleList {
-  const runs = (title: string, count: number, latest: RowFields = {}) =>
+  const runs = (title: string, count: number, everyHours: number, latest: RowFields = {}) =>
     Array.from({ length: count }, (_, index): Sample => {
-      const day = new Date(Date.UTC(2026, 2, 9 - index)).toISOString().slice(5, 10)
-      return [title, day, { kind: 'automation', ...(index === 0 && latest) }]
+      const time = new Date(Date.UTC(2026, 2, 9, 18 - index * everyHours)).toISOString().slice(5, 16)
+      return [title, time, { kind: 'automation', ...(index === 0 && latest) }]
     })
-  const digest = say('Morning news digest', '早间新闻摘要')
+  const mailbox = say('Watch the mailbox', '查看邮箱')
   const list = sampleList([
     [
       say('Studio', '工作室'),
       [say('Invoice reminders for March', '三月催款提醒'), '03-10'],
-      ...runs(digest, 30, { unread: news('succeeded') }),
-      [digest, '03-02', { kind: 'automation', actions: ['approval'] }],
+      ...runs(mailbox, 600, 1, { unread: news('succeeded') }),
+      [mailbox, '03-02', { kind: 'automation', actions: ['approval'] }],
       [say('Sort the scans by client', '按客户整理扫描件'), '01-20'],
       [say('Portfolio captions in English', '作品集英文说明'), '01-18'],
       [say('Letterhead', '信头'), '01-15'],
       [say('Price list', '价目表'), '01-14'],
     ],
-    [say('Backups', '备份'), ...runs(say('Back up the photos', '备份照片'), 12)],
+    [say('Backups', '备份'), ...runs(say('Back up the photos', '备份照片'), 12, 24)],
     [
       say('Receipts', '收据'),
       ...Array.from({ length: 25 }, (_, index): Sample => {
