@@ -1,3 +1,5 @@
+import type { AnswerOf, PayloadOf } from '@quillstead/types/desktop-commands'
+import type { AgentCommands } from '@quillstead/types/desktop-commands/agent'
 import { invokeDesktopCommand, isDesktopClient, listenDesktopEvent } from '../shell/bridge/desktop-bridge.ts'
 import { getLocalServiceApiOrigin } from '../shell/http/api-origin.ts'
 import { handleAuthExpiry } from '../shell/session/auth-expiry.ts'
@@ -13,10 +15,13 @@ import { createDesktopSessionRuntime } from './readiness/session-runtime.ts'
 /** What the page has of its agent, each once. It is loaded when somebody first needs the agent. */
 
 /** All commands to the agent go this way: they are the first to notice that it has died, or that the sign-in is over. */
-export const invokeAgentCommand: InvokeCommand = async <Answer>(command: string, payload?: unknown) => {
+export const invokeAgentCommand: InvokeCommand = async <Name extends keyof AgentCommands>(
+  command: Name,
+  ...payload: PayloadOf<Name>
+) => {
   const asked = publishedState.readiness.value
   try {
-    return await invokeDesktopCommand<Answer>(command as `agent_runtime_${string}`, payload)
+    return (await invokeDesktopCommand(command, ...payload)) as AnswerOf<Name>
   } catch (error) {
     const code = failureCodeOf(error)
     if (NO_RUNTIME.has(code)) desktopSessionRuntime.markRuntimeLost()

@@ -9,7 +9,10 @@ import type { StoredConnection } from '../../platform/device-host/control-plane/
 import { BackgroundDeviceRuntime } from '../../platform/device-host/runtime/background-device-runtime.ts'
 import type { ProcessBootstrapBindings } from '../../platform/device-host/runtime/process-bootstrap.ts'
 import type { DeviceWorkspaceRoot } from '../../platform/device-host/runtime/workspace-roots.ts'
-import { RuntimeProductPort } from '../../shell/agent-runtime-device/product-port/runtime-product-port.ts'
+import {
+  createRuntimeProductPort,
+  type RuntimeProductPort,
+} from '../../shell/agent-runtime-device/product-port/runtime-product-port.ts'
 import { ROOT } from '../setup/own-node.mjs'
 import { signIn } from './sign-in.ts'
 
@@ -104,7 +107,7 @@ export async function startAssistant(folder: string): Promise<Assistant> {
     workspaceRoots,
     channelConnectors,
     port: () =>
-      new RuntimeProductPort({
+      createRuntimeProductPort({
         runtimeClient: runtime.runtimeServiceClient(),
         productContext: runtime.productContext(),
         controlPlane,

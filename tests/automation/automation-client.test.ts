@@ -24,7 +24,7 @@ beforeEach(() => {
   const service = inMemoryClient(device.handlers)
   listGoals = async () => (await service.automationList({})).goals
   client = createAutomationClient({
-    async invoke(command, payload) {
+    async invoke(command, ...[payload]) {
       const operation = command.replace('agent_runtime_automation_', '') as keyof typeof METHODS
       const { request = {} } = (payload ?? {}) as { request?: object }
       return (await service[METHODS[operation]](request)) as never

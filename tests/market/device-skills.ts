@@ -7,6 +7,7 @@ import { openTestAgent } from '../../platform/agent-device/src/loop/agent-loop.f
 import type { InvokeCommand } from '../../renderer/agent-runtime/port/device-commands.ts'
 import type { SkillCommandDependencies } from '../../renderer/features/plugins/skills/runtime-skill-catalog.ts'
 import { createSkillChanges } from '../../renderer/features/plugins/skills/skill-changes.ts'
+import { routeOf } from '../../shell/commands/agent-runtime/handler-state.ts'
 import { runtimeServiceRoutes } from '../../shell/commands/agent-runtime/routes/runtime-service.ts'
 
 type Reply = Record<string, unknown>
@@ -16,18 +17,16 @@ export async function openAgentWithSkills() {
   const agent = await openTestAgent()
   onTestFinished(() => agent.close())
   const client = inMemoryClient(agent.skills.handlers)
-  const routes = new Map(
-    runtimeServiceRoutes({
-      runtime: { runtimeServiceClient: () => client, productContext: () => ({}) as never },
-      controlPlane: { configureHostedResident: () => Promise.reject(new Error('Nobody asks for it')) },
-      wakeAutomations() {},
-    }),
-  )
+  const routes = runtimeServiceRoutes({
+    runtime: { runtimeServiceClient: () => client, productContext: () => ({}) as never },
+    controlPlane: { configureHostedResident: () => Promise.reject(new Error('Nobody asks for it')) },
+    wakeAutomations() {},
+  })
   const commands: string[] = []
   const changes = new Map<string, (reply: Reply) => Reply>()
   const invoke = async (command: string, payload?: object) => {
     commands.push(command)
-    const reply = (await routes.get(command)!({ ...payload })) as Reply
+    const reply = (await routeOf(routes, command)!({ ...payload })) as Reply
     return changes.get(command)?.({ ...reply }) ?? reply
   }
   const access: SkillCommandDependencies = {

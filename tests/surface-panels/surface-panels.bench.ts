@@ -9,6 +9,7 @@ import { createTerminalSessions } from '../../platform/agent-device/src/terminal
 import { WORKSPACE } from '../../renderer/workspace-files/file-port.fixture.ts'
 import type { Measure } from '../../scripts/bench/harness.ts'
 import { ROOT } from '../../scripts/setup/own-node.mjs'
+import { routeOf } from '../../shell/commands/agent-runtime/handler-state.ts'
 import { terminalRoutes } from '../../shell/commands/agent-runtime/terminal-sessions.ts'
 
 const FRAME_MS = 1000 / 60
@@ -118,13 +119,11 @@ function openTerminals() {
   const { runtimeScopeId } = WORKSPACE
   workplaces.update({ workspaceRoots: [{ runtimeScopeId, path: folder }], commandPath: '/usr/bin:/bin' })
   const sessions = createTerminalSessions()
-  const routes = new Map(
-    terminalRoutes({
-      runtime: { runtimeServiceClient: () => inMemoryClient(terminalHandlers(sessions, workplaces)) as never },
-      terminalDiagnostics: { enabled: false, record() {} },
-    }),
-  )
-  const ask = (command: string, payload: unknown) => routes.get(command)!(payload as never)
+  const routes = terminalRoutes({
+    runtime: { runtimeServiceClient: () => inMemoryClient(terminalHandlers(sessions, workplaces)) as never },
+    terminalDiagnostics: { enabled: false, record() {} },
+  })
+  const ask = (command: string, payload: unknown) => routeOf(routes, command)!(payload as never)
   return {
     ask,
     async begin(program: string): Promise<void> {

@@ -11,6 +11,7 @@ import {
   concatTerminalChunks,
   TerminalOutputStore,
 } from '../../renderer/workbench-surfaces/terminal/terminal-output-store.ts'
+import { routeOf } from '../../shell/commands/agent-runtime/handler-state.ts'
 import { terminalRoutes } from '../../shell/commands/agent-runtime/terminal-sessions.ts'
 
 test('what a page types runs on the device, and its output comes back whole', async () => {
@@ -26,14 +27,12 @@ test('what a page types runs on the device, and its output comes back whole', as
   })
 
   const device = inMemoryClient(terminalHandlers(sessions, workplaces))
-  const routes = new Map(
-    terminalRoutes({
-      runtime: { runtimeServiceClient: () => device as never },
-      terminalDiagnostics: { enabled: false, record() {} },
-    }),
-  )
+  const routes = terminalRoutes({
+    runtime: { runtimeServiceClient: () => device as never },
+    terminalDiagnostics: { enabled: false, record() {} },
+  })
   const client = createTerminalClient({
-    invoke: async (command, payload) => (await routes.get(command)!(payload as never)) as never,
+    invoke: async (command, ...[payload]) => (await routeOf(routes, command)!(payload as never)) as never,
     runtime: { getSnapshot: () => ({ state: 'ready' }) as never, ensureControlPlaneReadyForRead: vi.fn() },
   })
   const target = { conversationId: 'c', runtimeWorkspaceId: 'w', workspacePath: folder }

@@ -2,6 +2,7 @@
  * What pages can ask of the shell, and what it answers. Types only: the shell parses what arrives, and takes a field in
  * all its spellings. Here stands the one that pages write.
  */
+import type { AgentCommands } from './desktop-commands/agent.ts'
 import type { ApplicationCommands } from './desktop-commands/application.ts'
 import type { ComputerCommands } from './desktop-commands/computer.ts'
 import type { ModelConnectionCommands } from './desktop-commands/model-connections.ts'
@@ -12,7 +13,7 @@ import type { CommandErrorResult } from './desktop-bridge.ts'
 export interface RegistryCommands
   extends ApplicationCommands, ComputerCommands, ModelConnectionCommands, WorkspaceCommands {}
 
-export interface DesktopCommands extends RegistryCommands {}
+export interface DesktopCommands extends RegistryCommands, AgentCommands {}
 
 export type DesktopCommand = keyof DesktopCommands
 

@@ -1,5 +1,6 @@
 import type { DescMessage, MessageInitShape, MessageShape } from '@bufbuild/protobuf'
 import type { MethodName, MethodOf } from '@quillstead/agent-device/wire/methods'
+import type { PlainMessage } from '@quillstead/types/plain-message'
 
 /** The RPC client of one device process generation: every method of the protocol's services, by its name. */
 export type RuntimeServiceClient = { readonly [Name in MethodName]: ClientCall<MethodOf<Name>> }
@@ -64,15 +65,6 @@ export function receivedBytes(reply: object): Uint8Array | undefined {
 export function rememberBytes(reply: object, bytes: Uint8Array): void {
   encodedReplies.set(reply, bytes)
 }
-
-/** A message without the marks of its schema, as pages get it. */
-export type PlainMessage<Value> = Value extends Uint8Array
-  ? Uint8Array
-  : Value extends (infer Item)[]
-    ? PlainMessage<Item>[]
-    : Value extends object
-      ? { [Field in keyof Value as Field extends '$typeName' | '$unknown' ? never : Field]: PlainMessage<Value[Field]> }
-      : Value
 
 type ClientCall<Method> = Method extends {
   methodKind: infer Kind

@@ -1,11 +1,11 @@
 import { withoutAbsent } from '@quillstead/agent-runtime-product-client/product-record'
+import type { StandingGoalPort } from '@quillstead/types/product-port'
 import type {
   ProductStandingGoal,
   ProductStandingGoalDefinition,
   ProductStandingGoalPursuit,
 } from '@quillstead/types/standing-goals'
 import { PRODUCT_AGENT_SCHEMA_VERSION } from '../port/product-constants.ts'
-import type { StandingGoalPort } from '../port/product-port.ts'
 import type { StandingGoalEdit, StandingGoalOperations } from './standing-goal-client.ts'
 import type { StandingGoal, StandingGoalEvaluation, StandingGoalPursuit } from './standing-goal.ts'
 

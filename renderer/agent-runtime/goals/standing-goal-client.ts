@@ -75,21 +75,18 @@ export function createStandingGoalOperations({ invoke, runtime }: StandingGoalDe
     await runtime.ensureControlPlaneReadyForRead(`standing_goal_product:${operation}`)
   }
 
-  async function send(operation: string, request: object): Promise<StandingGoal> {
-    const answer = await invoke<{ goal?: unknown }>(`agent_runtime_standing_goal_${operation}`, { request })
-    return decodeStandingGoal(answer.goal)
-  }
+  const goalIn = async (answer: Promise<{ goal?: unknown }>) => decodeStandingGoal((await answer).goal)
 
   async function list(conversationId: string): Promise<StandingGoal[]> {
     await ensureReady('list')
     const request = { conversationId: requiredText(conversationId, 'conversationId') }
-    const { goals = [] } = await invoke<{ goals?: unknown[] }>('agent_runtime_standing_goal_list', { request })
+    const { goals } = await invoke('agent_runtime_standing_goal_list', { request })
     return goals.map(decodeStandingGoal)
   }
 
   async function get(goalId: string): Promise<StandingGoal> {
     await ensureReady('get')
-    return send('get', { goalId: requiredText(goalId, 'goalId') })
+    return goalIn(invoke('agent_runtime_standing_goal_get', { request: { goalId: requiredText(goalId, 'goalId') } }))
   }
 
   async function changeStatus(
@@ -98,13 +95,14 @@ export function createStandingGoalOperations({ invoke, runtime }: StandingGoalDe
     pursuit?: NewPursuit,
   ): Promise<StandingGoal> {
     await ensureReady('change_status')
-    return send('change_status', {
+    const request = {
       goalId: goal.id,
       expectedGoalRevision: BigInt(goal.revision),
       ...(goal.pursuit && { expectedPursuitRevision: BigInt(goal.pursuit.revision) }),
       ...(pursuit && idsOf(pursuit)),
       status: STATUS_CODES[status],
-    })
+    }
+    return goalIn(invoke('agent_runtime_standing_goal_change_status', { request }))
   }
 
   /** The goal that stands in the way of a new one, if it isn't the very same. */
@@ -135,9 +133,9 @@ export function createStandingGoalOperations({ invoke, runtime }: StandingGoalDe
       const { goalId, conversationId, targetAgentId, successCriteria } = draft
       const edit = { ...draft, successCriteria: successCriteria?.length ? successCriteria : undefined }
       const definition = defineGoal(edit, { ...newGoal(), conversationId, targetAgentId })
-      const request = { goalId: requiredText(goalId, 'goalId'), origin: 1, definition, activate: false }
+      const request = { goalId: requiredText(goalId, 'goalId'), origin: 1 as const, definition, activate: false }
       try {
-        return await send('create', request)
+        return await goalIn(invoke('agent_runtime_standing_goal_create', { request }))
       } catch (error) {
         if (!CONFLICT.has(failureCodeOf(error))) throw error
         const winner = await findAfterConflict(draft)
@@ -159,18 +157,20 @@ export function createStandingGoalOperations({ invoke, runtime }: StandingGoalDe
         throw new Error(`Goal ${id} is not awaiting high-risk completion confirmation`)
       }
       await ensureReady('confirm_completion')
-      return send('confirm_completion', {
+      const request = {
         goalId: id,
         pursuitId: pursuit.id,
         expectedGoalRevision: BigInt(revision),
         expectedPursuitRevision: BigInt(pursuit.revision),
-      })
+      }
+      return goalIn(invoke('agent_runtime_standing_goal_confirm_completion', { request }))
     },
 
     async standingGoalReplace(goal, edit) {
       await ensureReady('replace')
       const { id: goalId, revision } = goal
-      return send('replace', { goalId, expectedRevision: BigInt(revision), definition: defineGoal(edit, goal) })
+      const request = { goalId, expectedRevision: BigInt(revision), definition: defineGoal(edit, goal) }
+      return goalIn(invoke('agent_runtime_standing_goal_replace', { request }))
     },
 
     async standingGoalDelete({ id: goalId, revision }) {
@@ -181,7 +181,7 @@ export function createStandingGoalOperations({ invoke, runtime }: StandingGoalDe
   }
 }
 
-const STATUS_CODES = { active: 2, paused: 3, cancelled: 6 }
+const STATUS_CODES = { active: 2, paused: 3, cancelled: 6 } as const
 const CONFLICT: ReadonlySet<string> = new Set(['RUNTIME_CONFLICT', 'CONFLICT'])
 const NOT_FOUND: ReadonlySet<string> = new Set(['RUNTIME_NOT_FOUND', 'NOT_FOUND'])
 const MAX_TITLE_CHARACTERS = 120
@@ -213,7 +213,7 @@ const newGoal = (): Omit<Definition, 'conversationId' | 'targetAgentId'> => ({
 const DEFAULT_CRITERION = '目标所述结果已经完成，并可由产物、运行记录或外部状态验证。'
 
 /** Makes the device's form of a goal, with everything that the edit leaves as it is. */
-function defineGoal({ objective, title, ...edit }: StandingGoalEdit, current: Definition): object {
+function defineGoal({ objective, title, ...edit }: StandingGoalEdit, current: Definition) {
   const { riskClass, ...completion } = { ...current.completion, ...withoutAbsent(edit) }
   const budget = { ...current.budget, ...(edit.budget && withoutAbsent(edit.budget)) }
   const words = requiredText(objective, 'objective')
@@ -222,12 +222,12 @@ function defineGoal({ objective, title, ...edit }: StandingGoalEdit, current: De
     conversationId: requiredText(current.conversationId, 'conversationId'),
     title: titleOf(title, words),
     objective: new TextEncoder().encode(words),
-    constraints: edit.constraints ?? current.constraints,
+    constraints: [...(edit.constraints ?? current.constraints)],
     completion: {
       riskClass: riskClass === 'high_risk' ? 2 : 1,
-      successCriteria: completion.successCriteria,
-      evidenceRequirements: completion.evidenceRequirements,
-      failureConditions: completion.failureConditions,
+      successCriteria: [...completion.successCriteria],
+      evidenceRequirements: [...completion.evidenceRequirements],
+      failureConditions: [...completion.failureConditions],
       minimumEvidenceItems: completion.minimumEvidenceItems,
     },
     budget: {

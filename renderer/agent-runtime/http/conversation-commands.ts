@@ -1,12 +1,6 @@
 import type { ProductConversationCatalogPageV2 } from '@quillstead/types/conversation-catalog'
 import type { ConversationLifecycle, ProductConversationPage } from '@quillstead/types/conversations'
 import type { JsonObject } from '@quillstead/types/json-object'
-import type { CatalogListOptions } from '@quillstead/types/product-requests'
-import { AgentRuntimeDataAuthorityError, AgentRuntimeProductOperationUnavailableError } from '../port/errors.ts'
-import {
-  LEGACY_PRODUCT_SKILL_CATALOG_SCHEMA_VERSION,
-  PRODUCT_SKILL_CATALOG_SCHEMA_VERSION,
-} from '../port/product-constants.ts'
 import type {
   ArtifactPort,
   ConversationPort,
@@ -14,7 +8,13 @@ import type {
   ResourcePort,
   RunPort,
   StandingGoalPort,
-} from '../port/product-port.ts'
+} from '@quillstead/types/product-port'
+import type { CatalogListOptions } from '@quillstead/types/product-requests'
+import { AgentRuntimeDataAuthorityError, AgentRuntimeProductOperationUnavailableError } from '../port/errors.ts'
+import {
+  LEGACY_PRODUCT_SKILL_CATALOG_SCHEMA_VERSION,
+  PRODUCT_SKILL_CATALOG_SCHEMA_VERSION,
+} from '../port/product-constants.ts'
 import { AGENT_RUNTIME_CHAT_BASE_PATH, type ProductCommands } from './command-transport.ts'
 import { addressOf, queryOf } from './service-paths.ts'
 import { normalizeResourcePage, withKey } from './workspace-files.ts'

@@ -2,9 +2,9 @@ import { decodeRecord } from '@quillstead/agent-runtime-product-client/page'
 import type { ProductConversationCatalogChangeV2 } from '@quillstead/types/conversation-catalog'
 import type { ConversationLifecycle } from '@quillstead/types/conversations'
 import type { ProductLedgerRecord } from '@quillstead/types/ledger-records'
+import type { CatalogPort, RecordPort } from '@quillstead/types/product-port'
 import { throwIfReadAborted } from '../../shell/support/abortable-read.ts'
 import { AgentRuntimeStreamError, type ProductStreamErrorDetails } from '../port/errors.ts'
-import type { CatalogPort, RecordPort } from '../port/product-port.ts'
 import { assertAuthority, assertRecordAuthority } from './authority-checks.ts'
 import {
   type ConversationCatalogChange,

@@ -5,15 +5,15 @@ import {
   decodeRecordPage,
   validateWorkspaceActivity,
 } from '@quillstead/agent-runtime-product-client/page'
-import type { ContentRef, ProductRecord } from '@quillstead/types/product-record'
-import type { WorkspaceActivityPage } from '@quillstead/types/workspace-activity'
 import type {
   AgentRuntimeProductPort,
   ContentPort,
   ConversationPort,
   ReadOptions,
   RecordPort,
-} from '../port/product-port.ts'
+} from '@quillstead/types/product-port'
+import type { ContentRef, ProductRecord } from '@quillstead/types/product-record'
+import type { WorkspaceActivityPage } from '@quillstead/types/workspace-activity'
 import {
   assertAuthority,
   assertBootstrapAuthority,

@@ -1,5 +1,6 @@
 import { AgentRuntimeProductProtocolError } from '@quillstead/agent-runtime-product-client/page-scalars'
 import { isJsonObject } from '@quillstead/types/json-object'
+import type { ResourceRequest } from '@quillstead/types/product-port'
 import type { ContentRef } from '@quillstead/types/product-record'
 import type {
   ProductEditCheckpointReceipt,
@@ -9,7 +10,6 @@ import type {
 } from '@quillstead/types/resources'
 import { throwIfReadAborted } from '../../shell/support/abortable-read.ts'
 import { PRODUCT_AGENT_SCHEMA_VERSION } from '../port/product-constants.ts'
-import type { ResourceRequest } from '../port/product-port.ts'
 import type { ProductCommands } from './command-transport.ts'
 import type { ServiceFetch } from './product-file-port.ts'
 

@@ -1,7 +1,7 @@
 import { AgentRuntimeProductProtocolError } from '@quillstead/agent-runtime-product-client/page-scalars'
 import type { ProductArtifactDetail } from '@quillstead/types/artifacts'
+import type { ResourceRequest } from '@quillstead/types/product-port'
 import type { ProductResourceMutationReceipt, ProductResourcePage } from '@quillstead/types/resources'
-import type { ResourceRequest } from '../port/product-port.ts'
 import type { ProductCommands } from './command-transport.ts'
 import { queryOf } from './service-paths.ts'
 import { normalizeResourcePage, withKey, workspaceResourcesPath } from './workspace-files.ts'

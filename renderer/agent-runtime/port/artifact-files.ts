@@ -37,27 +37,26 @@ export interface ArtifactFileCommands {
 }
 
 export function createArtifactFileCommands(invoke: InvokeCommand): ArtifactFileCommands {
-  const file = <Answer>(action: string, payload: object) =>
-    inWordsOfThePage(invoke<Answer>(`agent_runtime_product_${action}`, payload))
+  const file: InvokeCommand = (command, ...payload) => inWordsOfThePage(invoke(command, ...payload))
 
   return {
-    materializeArtifact: (conversationId, artifactId) => file('materialize_artifact', { conversationId, artifactId }),
+    materializeArtifact: (conversationId, artifactId) =>
+      file('agent_runtime_product_materialize_artifact', { conversationId, artifactId }),
     listArtifactOpenMethods: (conversationId, artifactId) =>
-      file('list_artifact_open_methods', { conversationId, artifactId }),
-    openArtifact: (conversationId, artifactId, method) => file('open_artifact', { conversationId, artifactId, method }),
-    revealArtifact: (conversationId, artifactId) => file('reveal_artifact', { conversationId, artifactId }),
+      file('agent_runtime_product_list_artifact_open_methods', { conversationId, artifactId }),
+    openArtifact: (conversationId, artifactId, method) =>
+      file('agent_runtime_product_open_artifact', { conversationId, artifactId, method }),
+    revealArtifact: (conversationId, artifactId) =>
+      file('agent_runtime_product_reveal_artifact', { conversationId, artifactId }),
     exportArtifact: (conversationId, artifactId, destinationDir) =>
-      file('export_artifact', { conversationId, artifactId, destinationDir }),
+      file('agent_runtime_product_export_artifact', { conversationId, artifactId, destinationDir }),
 
     getArtifactPublicationSource: (conversationId, artifactId) =>
       invoke('agent_runtime_product_get_artifact_publication_source', { conversationId, artifactId }),
     prepareArtifactPublication: (conversationId, artifactId, expectedVersionId) =>
       invoke('agent_runtime_product_prepare_artifact_publication', { conversationId, artifactId, expectedVersionId }),
     async readArtifactPublicationPart(handle, offset, length) {
-      const part = await invoke<{ bytes: unknown; sha256: string }>(
-        'agent_runtime_product_read_artifact_publication_part',
-        { handle, offset, length },
-      )
+      const part = await invoke('agent_runtime_product_read_artifact_publication_part', { handle, offset, length })
       return { bytes: requireBytes(part.bytes), sha256: part.sha256 }
     },
     async releaseArtifactPublication(handle) {

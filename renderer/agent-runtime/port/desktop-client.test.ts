@@ -1,11 +1,11 @@
 import { encodeAgentLedgerCursor } from '@quillstead/agent-runtime-product-client/page'
+import type { StandingGoalPort } from '@quillstead/types/product-port'
 import type { ContentRef } from '@quillstead/types/product-record'
 import { expect, test, vi } from 'vitest'
 import { DesktopIpcCommandError } from '../../shell/bridge/desktop-bridge.ts'
 import { installTranslator } from '../../shell/text/translate.ts'
 import { createDesktopAgentRuntimeClient } from './desktop-client.ts'
 import type { InvokeCommand } from './device-commands.ts'
-import type { StandingGoalPort } from './product-port.ts'
 
 /** A shell that answers each command with what stands here, and one who speaks for it. */
 function aClient(answers: Record<string, unknown> = {}) {

@@ -3,10 +3,15 @@ import type {
   DesktopAgentRuntimeSession,
   ProductReadiness,
 } from '@quillstead/types/agent-runtime-device'
+import type { AnswerOf, PayloadOf } from '@quillstead/types/desktop-commands'
+import type { AgentCommands } from '@quillstead/types/desktop-commands/agent'
 import { AgentRuntimeProductVerticalUnavailableError } from './errors.ts'
 
 /** Sends a command to the shell. A failure rejects, and carries the shell's code. */
-export type InvokeCommand = <Answer = unknown>(command: string, payload?: unknown) => Promise<Answer>
+export type InvokeCommand = <Name extends keyof AgentCommands>(
+  command: Name,
+  ...payload: PayloadOf<Name>
+) => Promise<AnswerOf<Name>>
 
 /** Starts and ends the agent's device, and asks how it is doing. */
 export interface DeviceCommands {
@@ -26,7 +31,7 @@ export interface DeviceCommands {
 }
 
 export function createDeviceCommands(invoke: InvokeCommand): DeviceCommands {
-  const productReadiness = () => invoke<ProductReadiness>('agent_runtime_product_readiness')
+  const productReadiness = () => invoke('agent_runtime_product_readiness')
   return {
     start: (session) => invoke('agent_runtime_device_start', session),
     async authorizeVaultAccess(session) {

@@ -6,10 +6,10 @@ const PAUSE_MS = 250
 
 /** For a moment the shell begins no run, since the agent is getting other tools. What the user says waits for that. */
 export function patientInvoke(invoke: InvokeCommand): InvokeCommand {
-  return async <Answer>(command: string, payload?: unknown) => {
+  return async (command, ...payload) => {
     for (let tries = 1; ; tries++) {
       try {
-        return await invoke<Answer>(command, payload)
+        return await invoke(command, ...payload)
       } catch (error) {
         const isSwitching =
           error instanceof DesktopIpcCommandError && error.code === 'DEVICE_PROVIDER_GENERATION_SWITCHING'

@@ -1,3 +1,4 @@
+import type { PayloadOf } from '@quillstead/types/desktop-commands'
 import { isJsonObject } from '@quillstead/types/json-object'
 import type { listenDesktopEvent } from '../../shell/bridge/desktop-bridge.ts'
 import { getLogger } from '../../shell/diagnostics/logger.ts'
@@ -20,9 +21,11 @@ export interface StreamKind {
   schemaVersion: string
   /** The kind of a delivery that brings an item, and the member that holds it. */
   item: 'record' | 'change'
-  subscribe: string
-  activate: string
-  unsubscribe: string
+  subscribe:
+    | 'agent_runtime_product_subscribe_records'
+    | `agent_runtime_product_subscribe_conversation_catalog${'' | '_v2'}`
+  activate: `agent_runtime_product_activate_${'records' | 'conversation_catalog'}_subscription`
+  unsubscribe: `agent_runtime_product_unsubscribe_${'records' | 'conversation_catalog'}`
 }
 
 export interface Subscription {
@@ -59,7 +62,7 @@ export async function* subscriptionStream<Item>(
 
   try {
     stopListening = await listen(kind.event, ({ payload: delivery }) => take(delivery))
-    const answer = await invoke<{ subscriptionId: string }>(kind.subscribe, payload)
+    const answer = await invoke(kind.subscribe, ...([payload] as PayloadOf<typeof kind.subscribe>))
     subscriptionId = answer.subscriptionId
     if (!(await isKnownToShell(invoke(kind.activate, { subscriptionId })))) return
     for (let next = await queue.next(); !next.done; next = await queue.next()) yield next.value

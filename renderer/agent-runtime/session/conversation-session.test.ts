@@ -1,3 +1,4 @@
+import type { AgentRuntimeProductPort } from '@quillstead/types/product-port'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ConversationDomainEvent } from '../../conversation/domain/events.ts'
 import { ConversationId } from '../../conversation/domain/identifiers.ts'
@@ -5,7 +6,6 @@ import { CONVERSATION_ID } from '../../conversation/ledger/records.fixture.ts'
 import { ScriptedConversation } from '../../conversation/ledger/scripted-conversation.fixture.ts'
 import { CancellationToken, NEVER_CANCELLED } from '../../shell/support/cancellation-token.ts'
 import type { ConversationEventObserver, ConversationLoadQuery } from '../commands/conversation-command.ts'
-import type { AgentRuntimeProductPort } from '../port/product-port.ts'
 import { RuntimeConversationSession } from './conversation-session.ts'
 
 const QUERY = { conversationId: ConversationId(CONVERSATION_ID), afterCursor: 0, timeoutMs: 1, limit: 40 }

@@ -1,4 +1,5 @@
 import { decodeAgentLedgerCursor } from '@quillstead/agent-runtime-product-client/ledger-cursor'
+import type { AgentRuntimeProductPort } from '@quillstead/types/product-port'
 import type { AttachmentRef } from '@quillstead/types/projection'
 import { ConversationApplicationError } from '../../conversation/domain/errors.ts'
 import type { ConversationId } from '../../conversation/domain/identifiers.ts'
@@ -26,7 +27,6 @@ import type {
   ConversationSubscribeQuery,
   ConversationSubscription,
 } from '../commands/conversation-command.ts'
-import type { AgentRuntimeProductPort } from '../port/product-port.ts'
 import { RuntimeProductProjector } from './product-projector.ts'
 import { executeSessionCommand } from './session-commands.ts'
 import type { RuntimeConversationSessionOptions, SessionContext } from './session-context.ts'

@@ -1,3 +1,4 @@
+import type { AgentRuntimeProductPort } from '@quillstead/types/product-port'
 import type { LedgerPosition } from '@quillstead/types/product-record'
 import type { DeviceModelRoute } from '@quillstead/types/product-requests'
 import type { AttachmentRef, ProductReadBootstrap } from '@quillstead/types/projection'
@@ -10,7 +11,6 @@ import type { Cancellation } from '../../shell/support/cancellation-token.ts'
 import type { AttachmentImporter } from '../commands/conversation-command.ts'
 import type { StandingGoalDraft } from '../goals/standing-goal-client.ts'
 import type { StandingGoal } from '../goals/standing-goal.ts'
-import type { AgentRuntimeProductPort } from '../port/product-port.ts'
 
 /** What the commands of a conversation work with: the session that keeps it open. */
 export interface SessionContext {

@@ -1,10 +1,10 @@
+import type { ContentPort } from '@quillstead/types/product-port'
 import type { ContentRef } from '@quillstead/types/product-record'
 import type { LocalAttachment } from '@quillstead/types/workspace-files'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ArtifactId } from '../../conversation/domain/identifiers.ts'
 import { CancellationToken, NEVER_CANCELLED } from '../../shell/support/cancellation-token.ts'
 import type { TurnAttachment } from '../commands/conversation-command.ts'
-import type { ContentPort } from '../port/product-port.ts'
 import { type CloudFilePort, localAttachmentImporter, readLocalAttachmentBlob } from './attachment-import.ts'
 
 const contents = new Map<string, string>()

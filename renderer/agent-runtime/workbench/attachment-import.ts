@@ -1,10 +1,10 @@
+import type { ContentPort } from '@quillstead/types/product-port'
 import type { ContentRef } from '@quillstead/types/product-record'
 import type { AttachmentRef } from '@quillstead/types/projection'
 import type { LocalAttachment } from '@quillstead/types/workspace-files'
 import type { Cancellation } from '../../shell/support/cancellation-token.ts'
 import type { AttachmentImporter, TurnAttachment } from '../commands/conversation-command.ts'
 import { PRODUCT_AGENT_SCHEMA_VERSION } from '../port/product-constants.ts'
-import type { ContentPort } from '../port/product-port.ts'
 
 /** The agent runtime takes no larger content at once. */
 const MAX_CONTENT_BYTES = 16 * 1024 * 1024

@@ -1,4 +1,5 @@
 import type { ProductReadiness } from '@quillstead/types/agent-runtime-device'
+import type { AgentRuntimeProductPort } from '@quillstead/types/product-port'
 import type { CreateConversationRequest, DeviceModelRoute } from '@quillstead/types/product-requests'
 import { isCanonicalUuid } from '@quillstead/types/uuid'
 import { normalizeAgentPermissionMode } from '../../conversation/workbench/definitions/permission-modes.ts'
@@ -11,7 +12,6 @@ import type { resolveDeviceDirectModelRoute } from '../models/device-direct-rout
 import type { ModelConfiguration } from '../models/model-configuration.ts'
 import { AgentRuntimeDataAuthorityError } from '../port/errors.ts'
 import { PRODUCT_AGENT_SCHEMA_VERSION } from '../port/product-constants.ts'
-import type { AgentRuntimeProductPort } from '../port/product-port.ts'
 import { codedError } from './coded-error.ts'
 import { checkConversationRecord, type ConversationBinding } from './controller-binding.ts'
 import type { ConversationController } from './conversation-controller.ts'

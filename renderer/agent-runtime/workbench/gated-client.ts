@@ -1,4 +1,4 @@
-import type { AgentRuntimeProductPort } from '../port/product-port.ts'
+import type { AgentRuntimeProductPort } from '@quillstead/types/product-port'
 import type { DesktopSessionRuntime } from '../readiness/session-runtime.ts'
 
 /** What an open conversation asks of the agent again and again, while that may go and come back. */

@@ -1,7 +1,7 @@
 import { encodeAgentLedgerCursor } from '@quillstead/agent-runtime-product-client/ledger-cursor'
 import type { ProductConversation } from '@quillstead/types/conversations'
+import type { ConversationPort } from '@quillstead/types/product-port'
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { ConversationPort } from '../../agent-runtime/port/product-port.ts'
 import { ConversationCatalogActions } from './catalog-actions.ts'
 import { idOf } from './catalog.fixture.ts'
 import { createGatedCatalogPort } from './gated-port.ts'

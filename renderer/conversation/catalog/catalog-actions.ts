@@ -1,7 +1,7 @@
 import { decodeAgentLedgerCursor } from '@quillstead/agent-runtime-product-client/ledger-cursor'
+import type { ConversationPort } from '@quillstead/types/product-port'
 import { utf8Length } from '@quillstead/types/utf8'
 import { PRODUCT_AGENT_SCHEMA_VERSION } from '../../agent-runtime/port/product-constants.ts'
-import type { ConversationPort } from '../../agent-runtime/port/product-port.ts'
 import type { ConversationCatalogStore } from './catalog-store.ts'
 
 /** In UTF-8, without the blanks around it. */

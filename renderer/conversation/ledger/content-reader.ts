@@ -1,7 +1,7 @@
 import { sha256Hex } from '@quillstead/types/digests'
+import type { AgentRuntimeProductPort } from '@quillstead/types/product-port'
 import type { ContentRef } from '@quillstead/types/product-record'
 import type { ContentAuthority } from '@quillstead/types/product-requests'
-import type { AgentRuntimeProductPort } from '../../agent-runtime/port/product-port.ts'
 import { abortableRead } from '../../shell/support/abortable-read.ts'
 
 export interface ContentReaderOptions {

@@ -1,6 +1,6 @@
 import type { ProductLedgerRecord } from '@quillstead/types/ledger-records'
+import type { AgentRuntimeProductPort } from '@quillstead/types/product-port'
 import { AgentRuntimeStreamError } from '../../agent-runtime/port/errors.ts'
-import type { AgentRuntimeProductPort } from '../../agent-runtime/port/product-port.ts'
 import { WorkPauses } from '../../shell/support/work-pauses.ts'
 import { applyRecordTo, type ColdRead, type RereadOptions } from './cold-read.ts'
 import type { DurableState } from './durable-state.ts'

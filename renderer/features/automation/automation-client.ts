@@ -27,28 +27,32 @@ export interface AutomationClientDependencies {
 }
 
 export function createAutomationClient({ invoke, runtime }: AutomationClientDependencies): AutomationClient {
-  async function send<Answer>(operation: string, request?: object): Promise<Answer> {
+  const send: InvokeCommand = async (command, ...payload) => {
     const { state, status } = runtime.getSnapshot()
     if (state !== 'ready' || status?.ready === false) {
-      await runtime.ensureControlPlaneReadyForRead(`automation_product:${operation}`)
+      await runtime.ensureControlPlaneReadyForRead(
+        `automation_product:${command.replace('agent_runtime_automation_', '')}`,
+      )
     }
-    return invoke<Answer>(`agent_runtime_automation_${operation}`, request && { request })
+    return invoke(command, ...payload)
   }
 
-  async function sendForJob(operation: string, request: object, id?: string): Promise<AutomationJob> {
-    const { goal } = await send<{ goal?: unknown }>(operation, request)
+  async function jobIn(answer: Promise<{ goal?: unknown }>, id?: string): Promise<AutomationJob> {
+    const { goal } = await answer
     return jobFromGoal(decodeAutomationGoal(goal, new AutomationTextBudget(), id))
   }
 
   const client: AutomationClient = {
     async listAutomationJobs() {
-      const { goals } = await send<{ goals?: unknown }>('list')
+      const { goals } = await send('agent_runtime_automation_list')
       if (!Array.isArray(goals)) throw new AutomationProtocolError('list')
       return goals.map((goal) => jobFromGoal(decodeAutomationGoal(goal, new AutomationTextBudget())))
     },
 
-    createAutomationJob: async (input) =>
-      sendForJob('create', { definition: definitionFromJob(input), status: statusOf(input.enabled) }),
+    async createAutomationJob(input) {
+      const request = { definition: definitionFromJob(input), status: statusOf(input.enabled) }
+      return jobIn(send('agent_runtime_automation_create', { request }))
+    },
 
     async replaceAutomationJob(job, input) {
       const merged = merge(job, input)
@@ -57,21 +61,23 @@ export function createAutomationClient({ invoke, runtime }: AutomationClientDepe
         expectedRevision: BigInt(job.revision),
         definition: definitionFromJob(merged, job.definition),
       }
-      const replaced = await sendForJob('replace', request, job.id)
+      const replaced = await jobIn(send('agent_runtime_automation_replace', { request }), job.id)
       const isWanted = merged.enabled !== false
       return replaced.enabled === isWanted ? replaced : client.changeAutomationJobStatus(replaced, isWanted)
     },
 
-    changeAutomationJobStatus: ({ id, revision }, enabled) =>
-      sendForJob('change_status', { goalId: id, expectedRevision: BigInt(revision), status: statusOf(enabled) }, id),
+    async changeAutomationJobStatus({ id, revision }, enabled) {
+      const request = { goalId: id, expectedRevision: BigInt(revision), status: statusOf(enabled) }
+      return jobIn(send('agent_runtime_automation_change_status', { request }), id)
+    },
 
     async enqueueAutomationJobNow({ id }) {
-      const { occurrence } = await send<{ occurrence?: unknown }>('enqueue_now', { goalId: id })
+      const { occurrence } = await send('agent_runtime_automation_enqueue_now', { request: { goalId: id } })
       return decodeAutomationOccurrence(occurrence, id, new AutomationTextBudget())
     },
 
     async deleteAutomationJob({ id }) {
-      await send('delete', { goalId: id })
+      await send('agent_runtime_automation_delete', { request: { goalId: id } })
     },
   }
   return client

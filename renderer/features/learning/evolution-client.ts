@@ -72,7 +72,7 @@ export function createEvolutionClient(dependencies: EvolutionClientDependencies)
           },
         }),
       }
-      const reply = recordOf(await send('inspect_agent', request), 'inspection response')
+      const reply = recordOf(await send('agent_runtime_evolution_inspect_agent', request), 'inspection response')
       const inspection = decodeInspection(reply.inspection)
       return inspection.agentId === agentId ? inspection : refuse('Learning inspection crossed its Agent boundary')
     },
@@ -83,7 +83,10 @@ export function createEvolutionClient(dependencies: EvolutionClientDependencies)
       const { agentId = DEFAULT_AGENT_ID, includeDisabled = true } = options
       const limit = limitOf(options.limit ?? 100, 'limit')
       const request = { agentId: { value: requireIdentifier(agentId, 'agentId') }, includeDisabled, limit }
-      const reply = recordOf(await send('list_agent_instincts', request), 'Instinct list response')
+      const reply = recordOf(
+        await send('agent_runtime_evolution_list_agent_instincts', request),
+        'Instinct list response',
+      )
       const instincts = listOf(reply.instincts, 'Instinct list response', decodeInstinct)
       const isWithin =
         instincts.length <= limit &&
@@ -99,7 +102,7 @@ export function createEvolutionClient(dependencies: EvolutionClientDependencies)
     ) {
       if (!WORDS.lifecycle.includes(lifecycle)) refuse('Instinct lifecycle is invalid')
       const { idempotencyKey } = decision('learning-instinct-lifecycle', options)
-      const reply = await send('set_agent_instinct_lifecycle', {
+      const reply = await send('agent_runtime_evolution_set_agent_instinct_lifecycle', {
         agentId: { value: requireIdentifier(targetAgentId, 'targetAgentId') },
         instinctId: { value: requireIdentifier(instinctId, 'instinctId') },
         expectedRevision: revision,
@@ -115,7 +118,7 @@ export function createEvolutionClient(dependencies: EvolutionClientDependencies)
       options: DecisionOptions = {},
     ) {
       const expected = { ...decision('learning-approve', options), proposalId }
-      return decodeApproval(await send('approve_proposal', decisionRequest(expected)), expected)
+      return decodeApproval(await send('agent_runtime_evolution_approve_proposal', decisionRequest(expected)), expected)
     },
 
     async rejectEvolutionProposal(
@@ -123,7 +126,7 @@ export function createEvolutionClient(dependencies: EvolutionClientDependencies)
       options: DecisionOptions = {},
     ) {
       const expected = { ...decision('learning-reject', options), proposalId }
-      return decodeRejection(await send('reject_proposal', decisionRequest(expected)), expected)
+      return decodeRejection(await send('agent_runtime_evolution_reject_proposal', decisionRequest(expected)), expected)
     },
 
     async revokeAgentMemory(
@@ -131,7 +134,7 @@ export function createEvolutionClient(dependencies: EvolutionClientDependencies)
       options: DecisionOptions = {},
     ) {
       const { agentId, idempotencyKey } = decision('learning-revoke', options)
-      const reply = await send('revoke_agent_memory', {
+      const reply = await send('agent_runtime_evolution_revoke_agent_memory', {
         agentId: { value: agentId },
         memoryId: { value: requireIdentifier(memoryId, 'memoryId') },
         expectedMemoryVersionId: { value: requireIdentifier(memoryVersionId, 'memoryVersionId') },
@@ -148,7 +151,11 @@ function limitOf(value: number, label: string): number {
   return countIn(value, label, MAX_LIMIT, 1)
 }
 
-function decisionRequest({ agentId, proposalId, idempotencyKey }: Record<string, string>): object {
+function decisionRequest({
+  agentId,
+  proposalId,
+  idempotencyKey,
+}: Record<'agentId' | 'proposalId' | 'idempotencyKey', string>) {
   return {
     agentId: { value: agentId },
     proposalId: { value: requireIdentifier(proposalId, 'proposalId') },

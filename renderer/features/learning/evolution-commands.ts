@@ -1,3 +1,5 @@
+import type { AnswerOf, PayloadOf } from '@quillstead/types/desktop-commands'
+import type { EvolutionCommands } from '@quillstead/types/desktop-commands/device-services'
 import type { InvokeCommand } from '../../agent-runtime/port/device-commands.ts'
 import type { DesktopSessionRuntime } from '../../agent-runtime/readiness/session-runtime.ts'
 
@@ -7,14 +9,19 @@ export interface EvolutionClientDependencies {
 }
 
 /** Asks the device something about the agent's learning, once it is there. */
-export type SendToEvolution = (operation: string, request: object) => Promise<unknown>
+export type SendToEvolution = <Name extends keyof EvolutionCommands>(
+  command: Name,
+  request: PayloadOf<Name>[0]['request'],
+) => Promise<AnswerOf<Name>>
 
 export function createEvolutionCommands({ invoke, runtime }: EvolutionClientDependencies): SendToEvolution {
-  return async (operation, request) => {
+  return async <Name extends keyof EvolutionCommands>(command: Name, request: PayloadOf<Name>[0]['request']) => {
     const { state, status } = runtime.getSnapshot()
     if (state !== 'ready' || status?.ready === false) {
-      await runtime.ensureControlPlaneReadyForRead(`evolution_product:${operation}`)
+      await runtime.ensureControlPlaneReadyForRead(
+        `evolution_product:${command.replace('agent_runtime_evolution_', '')}`,
+      )
     }
-    return invoke(`agent_runtime_evolution_${operation}`, { request })
+    return invoke(command, ...([{ request }] as PayloadOf<Name>))
   }
 }

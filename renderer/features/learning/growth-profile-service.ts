@@ -10,6 +10,7 @@ import {
   type ManualDreamRequest,
 } from '@quillstead/growth/growth-profile'
 import type { ProductReadiness } from '@quillstead/types/agent-runtime-device'
+import type { EvolutionCommands } from '@quillstead/types/desktop-commands/device-services'
 import { createEvolutionCommands, type EvolutionClientDependencies } from './evolution-commands.ts'
 import { DEFAULT_AGENT_ID } from './evolution-records.ts'
 import { listOf, recordOf, textIn } from './evolution-scalars.ts'
@@ -34,9 +35,9 @@ export interface GrowthProfileDependencies extends EvolutionClientDependencies {
 export function createGrowthProfileService(dependencies: GrowthProfileDependencies): GrowthProfileService {
   const sendToEvolution = createEvolutionCommands(dependencies)
 
-  async function send(operation: string, agentId: string, document: object): Promise<unknown> {
+  async function send(command: GrowthCommand, agentId: string, document: object): Promise<unknown> {
     const request = { agentId: { value: agentId }, document: JSON.stringify(document) }
-    const reply = await sendToEvolution(operation, request)
+    const reply = await sendToEvolution(command, request)
     return JSON.parse(textIn(recordOf(reply, 'growth response').document, 'growth document'))
   }
 
@@ -47,15 +48,19 @@ export function createGrowthProfileService(dependencies: GrowthProfileDependenci
   }
 
   return {
-    loadGrowthProfile: async (agentId) => decodeGrowthProfile(await send('get_growth_profile', agentId, {}), agentId),
+    loadGrowthProfile: async (agentId) =>
+      decodeGrowthProfile(await send('agent_runtime_evolution_get_growth_profile', agentId, {}), agentId),
 
     async saveGrowthProfile(agentId, expected_revision, settings) {
       const document = { expected_revision, settings: decodeGrowthSettings(settings, 'update') }
-      return decodeGrowthProfile(await send('save_growth_profile', agentId, document), agentId)
+      return decodeGrowthProfile(await send('agent_runtime_evolution_save_growth_profile', agentId, document), agentId)
     },
 
     async requestDreamNow(agentId, expected_revision) {
-      const reply = recordOf(await send('request_dream', agentId, { expected_revision }), 'dream request')
+      const reply = recordOf(
+        await send('agent_runtime_evolution_request_dream', agentId, { expected_revision }),
+        'dream request',
+      )
       return {
         profile: decodeGrowthProfile(reply.profile, agentId),
         request: decodeManualDreamRequest(reply.request, await executionHome()),
@@ -63,12 +68,22 @@ export function createGrowthProfileService(dependencies: GrowthProfileDependenci
     },
 
     async listManualDreamRequests(agentId, limit) {
-      const reply = await send('list_dream_requests', agentId, { limit })
+      const reply = await send('agent_runtime_evolution_list_dream_requests', agentId, { limit })
       const home = await executionHome()
       return listOf(reply, 'dream requests', (request) => decodeManualDreamRequest(request, home))
     },
 
     loadGrowthModels: async () =>
-      listOf(await send('list_dream_models', DEFAULT_AGENT_ID, {}), 'dream models', decodeGrowthModelEntry),
+      listOf(
+        await send('agent_runtime_evolution_list_dream_models', DEFAULT_AGENT_ID, {}),
+        'dream models',
+        decodeGrowthModelEntry,
+      ),
   }
 }
+
+/** Their requests and answers are documents. */
+type GrowthCommand = Extract<
+  keyof EvolutionCommands,
+  `${string}_${'growth_profile' | 'dream' | 'dream_requests' | 'dream_models'}`
+>

@@ -33,21 +33,16 @@ export function requireDesktopBridge(): DesktopBridge {
  * Answers what the shell declares for the command. An expected defect is such an answer too, a `CommandErrorResult`;
  * any other failure rejects with a `DesktopIpcCommandError`.
  */
-export function invokeDesktopCommand<Name extends DesktopCommand>(
+export async function invokeDesktopCommand<Name extends DesktopCommand>(
   command: Name,
-  ...payload: PayloadOf<Name>
-): Promise<ReplyTo<Name>>
-export function invokeDesktopCommand<Answer = unknown>(
-  command: `agent_runtime_${string}`,
-  payload?: unknown,
-): Promise<Answer>
-export async function invokeDesktopCommand(command: string, payload?: unknown): Promise<unknown> {
+  ...[payload]: PayloadOf<Name>
+): Promise<ReplyTo<Name>> {
   const bridge = requireDesktopBridge()
   // Of a rejection only the message would arrive.
   const invoke = bridge.invokeResult ?? bridge.invoke
   const answer = await invoke(command, cloneBridgeArgument(payload))
   if (isDesktopIpcFailure(answer)) throw new DesktopIpcCommandError(answer.error)
-  return answer
+  return answer as ReplyTo<Name>
 }
 
 /** Answers how to stop listening. */

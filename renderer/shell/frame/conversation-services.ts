@@ -31,8 +31,8 @@ declare module '../state/conversation-ui-context.ts' {
 export function installConversationUiServices(): void {
   measureFirstTexts()
   provideConversationUiContext({
-    attachmentPreviews: createAttachmentPreviews((reference, conversationId) =>
-      invokeDesktopCommand('agent_runtime_product_read_content', { reference, conversationId }),
+    attachmentPreviews: createAttachmentPreviews(async (reference, conversationId) =>
+      Uint8Array.from(await invokeDesktopCommand('agent_runtime_product_read_content', { reference, conversationId })),
     ),
     clipboard: { writeText },
     reasoningDisplay: createReasoningDisplayPreference(localStorage),

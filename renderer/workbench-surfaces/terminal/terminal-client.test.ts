@@ -19,7 +19,7 @@ function clientOver(answers: Record<string, unknown>, state = 'ready') {
   const sent: unknown[] = []
   const ensureControlPlaneReadyForRead = vi.fn(async () => ({}) as never)
   const client = createTerminalClient({
-    async invoke(command, payload) {
+    async invoke(command, ...[payload]) {
       const operation = command.replace('agent_runtime_terminal_session_', '')
       sent.push([operation, payload])
       return answers[operation] as never
@@ -40,7 +40,10 @@ test('a terminal opens in the folder, once the agent is there', async () => {
     processId: 7,
     selected: 1,
   }
-  const { client, sent, ensureControlPlaneReadyForRead } = clientOver({ open: { session }, list: {} }, 'starting')
+  const { client, sent, ensureControlPlaneReadyForRead } = clientOver(
+    { open: { session }, list: { sessions: [] } },
+    'starting',
+  )
   expect(await client.openTerminalSession(target, { rows: 2.5 })).toEqual({
     sessionId: 's',
     workspaceId: '',

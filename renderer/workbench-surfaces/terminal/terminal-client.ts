@@ -72,32 +72,24 @@ const MIN_READ_BYTES = 16 * 1024
 const MAX_READ_BYTES = 8 * 1024 * 1024
 
 export function createTerminalClient({ invoke, runtime }: TerminalClientDependencies): TerminalClient {
-  async function ask(operation: string, request: object, diagnostic?: TerminalReadDiagnostic): Promise<unknown> {
+  const ask: InvokeCommand = async (command, ...payload) => {
     const { state, status } = runtime.getSnapshot()
     if (state !== 'ready' || status?.ready === false) {
-      await runtime.ensureControlPlaneReadyForRead(`terminal_surface:${operation}`)
+      await runtime.ensureControlPlaneReadyForRead(
+        `terminal_surface:${command.replace('agent_runtime_terminal_session_', '')}`,
+      )
     }
-    return invoke(`agent_runtime_terminal_session_${operation}`, { request, ...(diagnostic && { diagnostic }) })
-  }
-
-  async function command(
-    operation: 'select' | 'write' | 'resize' | 'close',
-    target: TerminalSessionTarget,
-    sessionId: string,
-    more?: object,
-    diagnostic?: TerminalReadDiagnostic,
-  ): Promise<TerminalCommandResult> {
-    return decodeTerminalCommandResult(await ask(operation, { ...sessionOf(target, sessionId), ...more }, diagnostic))
+    return invoke(command, ...payload)
   }
 
   return {
     async listTerminalSessions(target) {
-      const { sessions = [] } = (await ask('list', conversationOf(target))) as { sessions?: readonly unknown[] }
+      const { sessions } = await ask('agent_runtime_terminal_session_list', { request: conversationOf(target) })
       return sessions.map(decodeTerminalSession)
     },
 
     async openTerminalSession(target, options = {}) {
-      const answer = await ask('open', {
+      const request = {
         ...conversationOf(target),
         workspaceId: requireTerminalText(target.runtimeWorkspaceId, 'runtimeWorkspaceId'),
         cwd: options.cwd || target.workspacePath || '.',
@@ -105,25 +97,38 @@ export function createTerminalClient({ invoke, runtime }: TerminalClientDependen
         arguments: [...(options.arguments ?? [])],
         environment: { ...options.environment },
         ...terminalSize(options),
-      })
-      return decodeTerminalSession((answer as { session?: unknown }).session)
+      }
+      return decodeTerminalSession((await ask('agent_runtime_terminal_session_open', { request })).session)
     },
 
     async readTerminalOutput(target, sessionId, afterCursor, maxBytes = DEFAULT_READ_BYTES, diagnostic) {
       const bytes = Math.min(MAX_READ_BYTES, Math.max(MIN_READ_BYTES, Math.round(maxBytes)))
       const request = { ...sessionOf(target, sessionId), afterCursor, maxBytes: BigInt(bytes) }
-      return decodeTerminalReadResult(await ask('read', request, diagnostic))
+      return decodeTerminalReadResult(
+        await ask('agent_runtime_terminal_session_read', { request, ...(diagnostic && { diagnostic }) }),
+      )
     },
 
-    selectTerminalSession: (target, sessionId) => command('select', target, sessionId),
-
-    writeTerminalInput(target, sessionId, input, diagnostic) {
-      const data = typeof input === 'string' ? new TextEncoder().encode(input) : input
-      return command('write', target, sessionId, { data }, diagnostic)
+    async selectTerminalSession(target, sessionId) {
+      const request = sessionOf(target, sessionId)
+      return decodeTerminalCommandResult(await ask('agent_runtime_terminal_session_select', { request }))
     },
 
-    resizeTerminalSession: (target, sessionId, size) => command('resize', target, sessionId, terminalSize(size)),
-    closeTerminalSession: (target, sessionId) => command('close', target, sessionId),
+    async writeTerminalInput(target, sessionId, input, diagnostic) {
+      const data = typeof input === 'string' ? new TextEncoder().encode(input) : Uint8Array.from(input)
+      const payload = { request: { ...sessionOf(target, sessionId), data }, ...(diagnostic && { diagnostic }) }
+      return decodeTerminalCommandResult(await ask('agent_runtime_terminal_session_write', payload))
+    },
+
+    async resizeTerminalSession(target, sessionId, size) {
+      const request = { ...sessionOf(target, sessionId), ...terminalSize(size) }
+      return decodeTerminalCommandResult(await ask('agent_runtime_terminal_session_resize', { request }))
+    },
+
+    async closeTerminalSession(target, sessionId) {
+      const request = sessionOf(target, sessionId)
+      return decodeTerminalCommandResult(await ask('agent_runtime_terminal_session_close', { request }))
+    },
   }
 }
 

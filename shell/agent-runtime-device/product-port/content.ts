@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto'
 import type { ContentChunk } from '@quillstead/agent-protocol/runtime'
 import { PRODUCT_SCHEMA } from '@quillstead/agent-runtime-product-client/scalars'
-import type { PlainMessage } from '@quillstead/native-device-host/runtime/runtime-service-client'
 import type { ContentRef, ProductRecord } from '@quillstead/types/product-record'
+import type { PlainMessage } from '@quillstead/types/plain-message'
 import type { WireActor } from './contract/authority.ts'
 import {
   assertWireContentRef,

@@ -2,10 +2,11 @@ import type { Message } from '@bufbuild/protobuf'
 import { privateConversationCommand, privateConversationKey } from '@quillstead/agent-protocol/private-conversation'
 import { type CommandAck, CommandAckSchema, CreateConversationCommandSchema } from '@quillstead/agent-protocol/runtime'
 import { PRODUCT_SCHEMA } from '@quillstead/agent-runtime-product-client/scalars'
-import type { PlainMessage, RuntimeServiceClient } from '@quillstead/native-device-host/runtime/runtime-service-client'
+import type { RuntimeServiceClient } from '@quillstead/native-device-host/runtime/runtime-service-client'
 import type { ProductCommandAck } from '@quillstead/types/conversations'
 import type { CreateConversationRequest } from '@quillstead/types/product-requests'
 import { parseProjectTaskTarget } from '@quillstead/types/project-task-target'
+import type { PlainMessage } from '@quillstead/types/plain-message'
 import {
   assertPreparedCreateIdentity,
   assertPreparedMetadata,

@@ -1,10 +1,7 @@
 import { create, type DescMessage, type MessageInitShape, type MessageShape, toBinary } from '@bufbuild/protobuf'
 import type { DeviceProductControlPlane } from '@quillstead/native-device-host/control-plane/product-control-plane'
-import {
-  type PlainMessage,
-  receivedBytes,
-  type RuntimeServiceClient,
-} from '@quillstead/native-device-host/runtime/runtime-service-client'
+import { receivedBytes, type RuntimeServiceClient } from '@quillstead/native-device-host/runtime/runtime-service-client'
+import type { PlainMessage } from '@quillstead/types/plain-message'
 import type { WireActor } from './contract/authority.ts'
 import type { ProductMapping } from './contract/readiness.ts'
 

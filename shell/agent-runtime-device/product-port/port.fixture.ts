@@ -10,7 +10,11 @@ import { prepareCommand } from '@quillstead/native-device-host/control-plane/pre
 import { PREPARED_WRITES } from './contract/prepared-commands.ts'
 import { PREPARED_RESOURCE_WRITES } from './contract/prepared-resource-commands.ts'
 import type { CommandControlPlane } from './port-parts.ts'
-import { RuntimeProductPort, type RuntimeProductPortOptions } from './runtime-product-port.ts'
+import {
+  createRuntimeProductPort,
+  type RuntimeProductPort,
+  type RuntimeProductPortOptions,
+} from './runtime-product-port.ts'
 
 /** Who asks, from where, and about what. */
 export const TENANT = uuid(1)
@@ -89,7 +93,7 @@ export function createTestPort(
   handlers: DeviceHandlers,
   { alter, ...options }: Partial<RuntimeProductPortOptions> & { alter?: AlterCommand } = {},
 ): RuntimeProductPort {
-  return new RuntimeProductPort({
+  return createRuntimeProductPort({
     runtimeClient: inMemoryClient({ getConversation: () => conversationReply(), ...handlers }),
     productContext: PRODUCT_CONTEXT,
     controlPlane: testControlPlane(alter),

@@ -12,11 +12,11 @@ import {
   PRINCIPAL,
   testControlPlane,
 } from './port.fixture.ts'
-import { RuntimeProductPort } from './runtime-product-port.ts'
+import { createRuntimeProductPort } from './runtime-product-port.ts'
 
 test('a port is made only when nothing is missing', () => {
   const refused = (code: string) => expect.objectContaining({ code })
-  expect(() => new RuntimeProductPort({})).toThrow(refused('RUNTIME_SERVICE_CLIENT_UNAVAILABLE'))
+  expect(() => createRuntimeProductPort({})).toThrow(refused('RUNTIME_SERVICE_CLIENT_UNAVAILABLE'))
   expect(() => createTestPort({}, { controlPlane: null })).toThrow(
     refused('BACKEND_DEVICE_COMMAND_CONTROL_PLANE_UNAVAILABLE'),
   )

@@ -1,5 +1,6 @@
 import type { PrincipalKind } from '@quillstead/agent-protocol/common'
 import type { RuntimeServiceClient, StreamOptions } from '@quillstead/native-device-host/runtime/runtime-service-client'
+import type { ProductCommandAck } from '@quillstead/types/conversations'
 import type {
   FileIdentity,
   FileListQuery,
@@ -7,11 +8,12 @@ import type {
   FileReadQuery,
   FileReference,
 } from '@quillstead/types/file-reference'
+import { PRODUCT_CALLS } from '@quillstead/types/product-calls'
 import { wireActor } from './contract/authority.ts'
 import { decodeCursor } from './contract/cursors.ts'
 import { canonicalUuid, wireId } from './contract/primitives.ts'
 import { inspectRuntimeProductReadiness, type ProductMapping, validateProductProtocol } from './contract/readiness.ts'
-import type { ConversationWriteMethod, WriteIds } from './conversation-writes.ts'
+import type { ConversationWriteMethod } from './conversation-writes.ts'
 import { RuntimeProductPortError } from './port-error.ts'
 import type { CommandControlPlane, PortParts, ReadOptions } from './port-parts.ts'
 
@@ -45,246 +47,229 @@ interface ProductContext {
  *
  * A port is cheap and made anew for each command. The protocol's code is large, so it's loaded by the first operation.
  */
-export class RuntimeProductPort {
-  readonly #parts: PortParts
+export type RuntimeProductPort = ReturnType<typeof createRuntimeProductPort>
 
-  constructor(options: RuntimeProductPortOptions) {
-    const { runtimeClient, productContext, controlPlane, productProtocol } = options
-    const { ready, blockers } = inspectRuntimeProductReadiness(options)
-    if (!ready || !runtimeClient || !productContext || !controlPlane) {
-      throw new RuntimeProductPortError(blockers[0] ?? 'PRODUCT_AUTHORITY_INCOMPLETE')
-    }
-    this.#parts = Object.freeze({
-      runtime: runtimeClient,
-      committed: options.onPrivateConversationCommitted ?? (() => {}),
-      actor: wireActor(productContext.actor ?? options.actor),
-      deviceId: canonicalUuid(productContext.deviceId, 'INVALID_DEVICE_ID'),
-      controlPlane,
-      mapping: lazyMapping(productProtocol && validateProductProtocol(productProtocol)),
-    })
+export function createRuntimeProductPort(options: RuntimeProductPortOptions) {
+  const { runtimeClient, productContext, controlPlane, productProtocol } = options
+  const { ready, blockers } = inspectRuntimeProductReadiness(options)
+  if (!ready || !runtimeClient || !productContext || !controlPlane) {
+    throw new RuntimeProductPortError(blockers[0] ?? 'PRODUCT_AUTHORITY_INCOMPLETE')
   }
+  const parts: PortParts = Object.freeze({
+    runtime: runtimeClient,
+    committed: options.onPrivateConversationCommitted ?? (() => {}),
+    actor: wireActor(productContext.actor ?? options.actor),
+    deviceId: canonicalUuid(productContext.deviceId, 'INVALID_DEVICE_ID'),
+    controlPlane,
+    mapping: lazyMapping(productProtocol && validateProductProtocol(productProtocol)),
+  })
 
-  async createConversation(request: unknown, idempotencyKey: unknown) {
-    return (await conversationWrites()).createConversation(this.#parts, request, idempotencyKey)
-  }
+  return {
+    ...conversationWritesWith(parts),
 
-  async reconcileDesktopConversationProvisioning(conversationId: unknown) {
-    return (await conversationWrites()).reconcileDesktopConversationProvisioning(this.#parts, conversationId)
-  }
+    async createConversation(request: unknown, idempotencyKey: unknown) {
+      return (await conversationWrites()).createConversation(parts, request, idempotencyKey)
+    },
 
-  async getConversation(conversationId: unknown, options?: ReadOptions) {
-    return (await reads()).getConversation(this.#parts, conversationId, options)
-  }
+    async reconcileDesktopConversationProvisioning(conversationId: unknown) {
+      return (await conversationWrites()).reconcileDesktopConversationProvisioning(parts, conversationId)
+    },
 
-  async listConversations(options: unknown) {
-    return (await catalogReads()).listConversations(this.#parts, options)
-  }
+    async getConversation(conversationId: unknown, options?: ReadOptions) {
+      return (await reads()).getConversation(parts, conversationId, options)
+    },
 
-  async workspaceActivity(workspaceIds: unknown) {
-    return (await catalogReads()).workspaceActivity(this.#parts, workspaceIds)
-  }
+    async listConversations(options: unknown) {
+      return (await catalogReads()).listConversations(parts, options)
+    },
 
-  async listConversationCatalogV2(options: unknown) {
-    return (await catalogReads()).listConversationCatalogV2(this.#parts, options)
-  }
+    async workspaceActivity(workspaceIds: unknown) {
+      return (await catalogReads()).workspaceActivity(parts, workspaceIds)
+    },
 
-  async acknowledgeConversationSeenThrough(conversationId: unknown, request: unknown) {
-    return (await catalogReads()).acknowledgeConversationSeenThrough(this.#parts, conversationId, request)
-  }
+    async listConversationCatalogV2(options: unknown) {
+      return (await catalogReads()).listConversationCatalogV2(parts, options)
+    },
 
-  async listProjectTasks(projectId: unknown, conversationId: unknown, options: unknown) {
-    return (await catalogReads()).listProjectTasks(this.#parts, projectId, conversationId, options)
-  }
+    async acknowledgeConversationSeenThrough(conversationId: unknown, request: unknown) {
+      return (await catalogReads()).acknowledgeConversationSeenThrough(parts, conversationId, request)
+    },
 
-  async listCoordinationProjects(options: unknown) {
-    return (await catalogReads()).listCoordinationProjects(this.#parts, options)
-  }
+    async listProjectTasks(projectId: unknown, conversationId: unknown, options: unknown) {
+      return (await catalogReads()).listProjectTasks(parts, projectId, conversationId, options)
+    },
 
-  submitMessage(conversationId: unknown, request: unknown, idempotencyKey: unknown) {
-    return this.#write('submitMessage', { conversationId }, request, idempotencyKey)
-  }
+    async listCoordinationProjects(options: unknown) {
+      return (await catalogReads()).listCoordinationProjects(parts, options)
+    },
 
-  editAndResubmitMessage(conversationId: unknown, targetMessageId: unknown, request: unknown, idempotencyKey: unknown) {
-    return this.#write('editAndResubmitMessage', { conversationId, targetMessageId }, request, idempotencyKey)
-  }
+    async getInteraction(interactionId: unknown) {
+      return (await reads()).getInteraction(parts, interactionId)
+    },
 
-  retryRun(conversationId: unknown, sourceRunId: unknown, request: unknown, idempotencyKey: unknown) {
-    return this.#write('retryRun', { conversationId, sourceRunId }, request, idempotencyKey)
-  }
+    async getArtifact(artifactId: unknown) {
+      return (await reads()).getArtifact(parts, artifactId)
+    },
 
-  forkConversationContext(conversationId: unknown, request: unknown, idempotencyKey: unknown) {
-    return this.#write('forkConversationContext', { conversationId }, request, idempotencyKey)
-  }
+    async listFiles(target: FileQueryTarget, query: FileListQuery, options?: ReadOptions) {
+      return (await fileReads()).listFiles(parts, target, query, options)
+    },
 
-  activateContextBranch(conversationId: unknown, branchId: unknown, request: unknown, idempotencyKey: unknown) {
-    return this.#write('activateContextBranch', { conversationId, branchId }, request, idempotencyKey)
-  }
+    async inspectFile(
+      target: FileQueryTarget,
+      file: FileReference | FileIdentity,
+      options?: ReadOptions & { refreshReference?: boolean },
+    ) {
+      return (await fileReads()).inspectFile(parts, target, file, options)
+    },
 
-  retractMessage(conversationId: unknown, messageId: unknown, request: unknown, idempotencyKey: unknown) {
-    return this.#write('retractMessage', { conversationId, messageId }, request, idempotencyKey)
-  }
+    async readFile(target: FileQueryTarget, query: FileReadQuery, options?: ReadOptions) {
+      return (await fileReads()).readFile(parts, target, query, options)
+    },
 
-  respondInteraction(interactionId: unknown, request: unknown, idempotencyKey: unknown) {
-    return this.#write('respondInteraction', { interactionId }, request, idempotencyKey)
-  }
+    async openFile(target: FileQueryTarget, file: FileReference, options?: ReadOptions & { includePreview?: boolean }) {
+      return (await fileReads()).openFile(parts, target, file, options)
+    },
 
-  cancelInteraction(interactionId: unknown, request: unknown, idempotencyKey: unknown) {
-    return this.#write('cancelInteraction', { interactionId }, request, idempotencyKey)
-  }
+    async readFileContent(target: FileQueryTarget, file: FileReference, reference: unknown, options?: ReadOptions) {
+      return (await fileReads()).readFileContent(parts, target, file, reference, options)
+    },
 
-  async getInteraction(interactionId: unknown) {
-    return (await reads()).getInteraction(this.#parts, interactionId)
-  }
+    async listArtifacts(conversationId: unknown, options?: { limit?: unknown; beforeArtifactId?: unknown }) {
+      return (await reads()).listArtifacts(parts, conversationId, options)
+    },
 
-  async getArtifact(artifactId: unknown) {
-    return (await reads()).getArtifact(this.#parts, artifactId)
-  }
+    async listResourceChildren(
+      conversationId: unknown,
+      options?: { parentNodeId?: unknown; includeTrashed?: unknown; offset?: unknown; limit?: unknown },
+    ) {
+      return (await resources()).listResourceChildren(parts, conversationId, options)
+    },
 
-  async listFiles(target: FileQueryTarget, query: FileListQuery, options?: ReadOptions) {
-    return (await fileReads()).listFiles(this.#parts, target, query, options)
-  }
+    async mutateResourceNode(conversationId: unknown, request: unknown, idempotencyKey: unknown) {
+      return (await resources()).mutateResourceNode(parts, conversationId, request, idempotencyKey)
+    },
 
-  async inspectFile(
-    target: FileQueryTarget,
-    file: FileReference | FileIdentity,
-    options?: ReadOptions & { refreshReference?: boolean },
-  ) {
-    return (await fileReads()).inspectFile(this.#parts, target, file, options)
-  }
+    async createResourceFile(conversationId: unknown, request: unknown, idempotencyKey: unknown) {
+      return (await resources()).createResourceFile(parts, conversationId, request, idempotencyKey)
+    },
 
-  async readFile(target: FileQueryTarget, query: FileReadQuery, options?: ReadOptions) {
-    return (await fileReads()).readFile(this.#parts, target, query, options)
-  }
+    async commitResourceChangeSet(conversationId: unknown, request: unknown, idempotencyKey: unknown) {
+      return (await resources()).commitResourceChangeSet(parts, conversationId, request, idempotencyKey)
+    },
 
-  async openFile(target: FileQueryTarget, file: FileReference, options?: ReadOptions & { includePreview?: boolean }) {
-    return (await fileReads()).openFile(this.#parts, target, file, options)
-  }
+    async beginFileEdit(conversationId: unknown, request: unknown, idempotencyKey: unknown) {
+      return (await resources()).beginFileEdit(parts, conversationId, request, idempotencyKey)
+    },
 
-  async readFileContent(target: FileQueryTarget, file: FileReference, reference: unknown, options?: ReadOptions) {
-    return (await fileReads()).readFileContent(this.#parts, target, file, reference, options)
-  }
+    async resumeFileEdit(conversationId: unknown, sessionId: unknown) {
+      return (await resources()).resumeFileEdit(parts, conversationId, sessionId)
+    },
 
-  async listArtifacts(conversationId: unknown, options?: { limit?: unknown; beforeArtifactId?: unknown }) {
-    return (await reads()).listArtifacts(this.#parts, conversationId, options)
-  }
+    async applyFileEdits(conversationId: unknown, sessionId: unknown, request: unknown, idempotencyKey: unknown) {
+      return (await resources()).applyFileEdits(parts, conversationId, sessionId, request, idempotencyKey)
+    },
 
-  async listResourceChildren(
-    conversationId: unknown,
-    options?: { parentNodeId?: unknown; includeTrashed?: unknown; offset?: unknown; limit?: unknown },
-  ) {
-    return (await resources()).listResourceChildren(this.#parts, conversationId, options)
-  }
+    async finalizeFileEdit(conversationId: unknown, sessionId: unknown, request: unknown, idempotencyKey: unknown) {
+      return (await resources()).finalizeFileEdit(parts, conversationId, sessionId, request, idempotencyKey)
+    },
 
-  async mutateResourceNode(conversationId: unknown, request: unknown, idempotencyKey: unknown) {
-    return (await resources()).mutateResourceNode(this.#parts, conversationId, request, idempotencyKey)
-  }
+    async abortFileEdit(conversationId: unknown, sessionId: unknown, request: unknown, idempotencyKey: unknown) {
+      return (await resources()).abortFileEdit(parts, conversationId, sessionId, request, idempotencyKey)
+    },
 
-  async createResourceFile(conversationId: unknown, request: unknown, idempotencyKey: unknown) {
-    return (await resources()).createResourceFile(this.#parts, conversationId, request, idempotencyKey)
-  }
+    async getConversationProjection(conversationId: unknown, preferredSnapshotId?: unknown, options?: ReadOptions) {
+      return (await reads()).getConversationProjection(parts, conversationId, preferredSnapshotId, options)
+    },
 
-  async commitResourceChangeSet(conversationId: unknown, request: unknown, idempotencyKey: unknown) {
-    return (await resources()).commitResourceChangeSet(this.#parts, conversationId, request, idempotencyKey)
-  }
+    async getConversationProjectionWindow(
+      conversationId: unknown,
+      options?: ReadOptions & { limit?: unknown; before?: unknown },
+    ) {
+      return (await reads()).getConversationProjectionWindow(parts, conversationId, options)
+    },
 
-  async beginFileEdit(conversationId: unknown, request: unknown, idempotencyKey: unknown) {
-    return (await resources()).beginFileEdit(this.#parts, conversationId, request, idempotencyKey)
-  }
+    async getConversationReadBootstrap(
+      conversationId: unknown,
+      options?: ReadOptions & { limit?: unknown; preferredSnapshotId?: unknown },
+    ) {
+      return (await reads()).getConversationReadBootstrap(parts, conversationId, options)
+    },
 
-  async resumeFileEdit(conversationId: unknown, sessionId: unknown) {
-    return (await resources()).resumeFileEdit(this.#parts, conversationId, sessionId)
-  }
+    async listRecords(conversationId: unknown, cursor: unknown, limit?: unknown, options?: ReadOptions) {
+      return (await reads()).listRecords(parts, conversationId, cursor, limit, options)
+    },
 
-  async applyFileEdits(conversationId: unknown, sessionId: unknown, request: unknown, idempotencyKey: unknown) {
-    return (await resources()).applyFileEdits(this.#parts, conversationId, sessionId, request, idempotencyKey)
-  }
+    /** Throws at once for a bad cursor. */
+    subscribeRecords(
+      conversationId: unknown,
+      cursor: unknown,
+      signal?: AbortSignal,
+      { onConnected }: Pick<StreamOptions, 'onConnected'> = {},
+    ) {
+      const id = wireId(conversationId, 'conversation id')
+      const request = { actor: parts.actor, conversationId: id, cursor: decodeCursor(cursor, id.value) }
+      return laterStream(async () => (await streams()).subscribeRecords(parts, request, { signal, onConnected }))
+    },
 
-  async finalizeFileEdit(conversationId: unknown, sessionId: unknown, request: unknown, idempotencyKey: unknown) {
-    return (await resources()).finalizeFileEdit(this.#parts, conversationId, sessionId, request, idempotencyKey)
-  }
+    subscribeConversationCatalog(signal?: AbortSignal) {
+      return laterStream(async () => (await streams()).subscribeConversationCatalog(parts, signal))
+    },
 
-  async abortFileEdit(conversationId: unknown, sessionId: unknown, request: unknown, idempotencyKey: unknown) {
-    return (await resources()).abortFileEdit(this.#parts, conversationId, sessionId, request, idempotencyKey)
-  }
+    subscribeConversationCatalogV2(lifecycle: unknown, signal?: AbortSignal) {
+      return laterStream(async () => (await streams()).subscribeConversationCatalogV2(parts, lifecycle, signal))
+    },
 
-  enqueueRunControl(runId: unknown, request: unknown, idempotencyKey: unknown) {
-    return this.#write('enqueueRunControl', { runId }, request, idempotencyKey)
-  }
+    async readContent(reference: unknown, signal?: AbortSignal, conversationId?: unknown) {
+      return (await content()).readContent(parts, reference, signal, conversationId)
+    },
 
-  resumeRun(runId: unknown, request: unknown, idempotencyKey: unknown) {
-    return this.#write('resumeRun', { runId }, request, idempotencyKey)
+    async putContent(request: unknown, idempotencyKey: unknown) {
+      return (await content()).putContent(parts, request, idempotencyKey)
+    },
   }
+}
 
-  cancelRun(runId: unknown, request: unknown, idempotencyKey: unknown) {
-    return this.#write('cancelRun', { runId }, request, idempotencyKey)
-  }
+/** What is done to a conversation takes the ids that the shared table names, then the request and its key. */
+type ConversationWrites = {
+  [Operation in ConversationWriteMethod]: (...values: unknown[]) => Promise<ProductCommandAck>
+}
 
-  archiveConversation(conversationId: unknown, request: unknown, idempotencyKey: unknown) {
-    return this.#write('archiveConversation', { conversationId }, request, idempotencyKey)
-  }
+function conversationWritesWith(parts: PortParts): ConversationWrites {
+  const writes = CONVERSATION_WRITES.map((command) => {
+    const [operation, ...names] = PRODUCT_CALLS[command]
+    return [
+      operation,
+      async (...values: unknown[]) => {
+        const { request, idempotencyKey, ...ids } = Object.fromEntries(
+          names.map((name, index) => [name, values[index]]),
+        )
+        return (await conversationWrites()).writeConversation(parts, operation, ids, request, idempotencyKey)
+      },
+    ]
+  })
+  return Object.fromEntries(writes) as ConversationWrites
+}
 
-  setConversationTitle(conversationId: unknown, request: unknown, idempotencyKey: unknown) {
-    return this.#write('setConversationTitle', { conversationId }, request, idempotencyKey)
-  }
+const CONVERSATION_WRITES = [
+  'agent_runtime_product_submit_message',
+  'agent_runtime_product_edit_and_resubmit_message',
+  'agent_runtime_product_retry_run',
+  'agent_runtime_product_fork_conversation_context',
+  'agent_runtime_product_activate_context_branch',
+  'agent_runtime_product_retract_message',
+  'agent_runtime_product_respond_interaction',
+  'agent_runtime_product_cancel_interaction',
+  'agent_runtime_product_enqueue_run_control',
+  'agent_runtime_product_resume_run',
+  'agent_runtime_product_cancel_run',
+  'agent_runtime_product_archive_conversation',
+  'agent_runtime_product_set_conversation_title',
+] as const satisfies (keyof typeof PRODUCT_CALLS)[]
 
-  async getConversationProjection(conversationId: unknown, preferredSnapshotId?: unknown, options?: ReadOptions) {
-    return (await reads()).getConversationProjection(this.#parts, conversationId, preferredSnapshotId, options)
-  }
-
-  async getConversationProjectionWindow(
-    conversationId: unknown,
-    options?: ReadOptions & { limit?: unknown; before?: unknown },
-  ) {
-    return (await reads()).getConversationProjectionWindow(this.#parts, conversationId, options)
-  }
-
-  async getConversationReadBootstrap(
-    conversationId: unknown,
-    options?: ReadOptions & { limit?: unknown; preferredSnapshotId?: unknown },
-  ) {
-    return (await reads()).getConversationReadBootstrap(this.#parts, conversationId, options)
-  }
-
-  async listRecords(conversationId: unknown, cursor: unknown, limit?: unknown, options?: ReadOptions) {
-    return (await reads()).listRecords(this.#parts, conversationId, cursor, limit, options)
-  }
-
-  /** Throws at once for a bad cursor. */
-  subscribeRecords(
-    conversationId: unknown,
-    cursor: unknown,
-    signal?: AbortSignal,
-    { onConnected }: Pick<StreamOptions, 'onConnected'> = {},
-  ) {
-    const id = wireId(conversationId, 'conversation id')
-    const request = { actor: this.#parts.actor, conversationId: id, cursor: decodeCursor(cursor, id.value) }
-    return this.#stream(async () => (await streams()).subscribeRecords(this.#parts, request, { signal, onConnected }))
-  }
-
-  subscribeConversationCatalog(signal?: AbortSignal) {
-    return this.#stream(async () => (await streams()).subscribeConversationCatalog(this.#parts, signal))
-  }
-
-  subscribeConversationCatalogV2(lifecycle: unknown, signal?: AbortSignal) {
-    return this.#stream(async () => (await streams()).subscribeConversationCatalogV2(this.#parts, lifecycle, signal))
-  }
-
-  async readContent(reference: unknown, signal?: AbortSignal, conversationId?: unknown) {
-    return (await content()).readContent(this.#parts, reference, signal, conversationId)
-  }
-
-  async putContent(request: unknown, idempotencyKey: unknown) {
-    return (await content()).putContent(this.#parts, request, idempotencyKey)
-  }
-
-  async #write(method: ConversationWriteMethod, ids: WriteIds, request: unknown, idempotencyKey: unknown) {
-    return (await conversationWrites()).writeConversation(this.#parts, method, ids, request, idempotencyKey)
-  }
-
-  /** Nothing is opened before the first item is asked for. */
-  async *#stream<Item>(open: () => Promise<AsyncIterable<Item>>): AsyncGenerator<Item> {
-    yield* await open()
-  }
+/** Nothing is opened before the first item is asked for. */
+async function* laterStream<Item>(open: () => Promise<AsyncIterable<Item>>): AsyncGenerator<Item> {
+  yield* await open()
 }
 
 const conversationWrites = () => import('./conversation-writes.ts')

@@ -7,11 +7,12 @@ import {
   ListConversationsResponseSchema,
 } from '@quillstead/agent-protocol/runtime'
 import { PRODUCT_SCHEMA } from '@quillstead/agent-runtime-product-client/scalars'
-import type { PlainMessage, StreamOptions } from '@quillstead/native-device-host/runtime/runtime-service-client'
+import type { StreamOptions } from '@quillstead/native-device-host/runtime/runtime-service-client'
 import type { ProductConversationCatalogChangeV2 } from '@quillstead/types/conversation-catalog'
 import type { ProductConversationSummary } from '@quillstead/types/conversations'
 import type { ProductLedgerRecord } from '@quillstead/types/ledger-records'
 import type { ProductRecord } from '@quillstead/types/product-record'
+import type { PlainMessage } from '@quillstead/types/plain-message'
 import { wireLifecycle } from './catalog-reads.ts'
 import type { WireActor } from './contract/authority.ts'
 import type { WireLedgerCursor } from './contract/cursors.ts'

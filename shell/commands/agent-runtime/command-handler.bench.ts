@@ -101,16 +101,18 @@ async function terminalOutput(measure: Measure): Promise<void> {
   const client = { terminalRead: async () => ({ chunks }) } as unknown as RuntimeServiceClient
   const peer = { name: 'its base64 alone', run: () => void chunks.map((chunk) => chunk.data.toString('base64')) }
   for (const enabled of [false, true]) {
-    const routes = new Map(
-      terminalRoutes({
-        runtime: { runtimeServiceClient: () => client },
-        terminalDiagnostics: { enabled, record() {} },
-      }),
+    const routes = new Map<string, (payload: object) => unknown>(
+      Object.entries(
+        terminalRoutes({
+          runtime: { runtimeServiceClient: () => client },
+          terminalDiagnostics: { enabled, record() {} },
+        }),
+      ),
     )
     const read = routes.get('agent_runtime_terminal_session_read')!
     await measure({
       name: `50 MB of terminal output${enabled ? ', recorded' : ''}`,
-      run: async () => void (await read({ request: {} })),
+      run: async () => void (await read!({ request: {} })),
       peer,
       // Only developers have a record made, and it looks at every byte.
       limit: enabled ? { added: 150 } : { ratio: 3 },

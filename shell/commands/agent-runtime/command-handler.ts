@@ -15,7 +15,7 @@ import { createDeviceChanges } from './device-changes.ts'
 import { deviceLifecycleRoutes } from './device-lifecycle.ts'
 import { createGenerationSwitch, type GenerationSwitch } from './generation-switch.ts'
 import { type AgentRuntimeDeviceCommandHandlerOptions, handlerDependencies } from './handler-dependencies.ts'
-import type { Payload, Routes, SendToRenderer } from './handler-state.ts'
+import { type Payload, routeOf, type Routes, type SendToRenderer } from './handler-state.ts'
 import { createMcpManagementCommands } from './mcp-management.ts'
 import { createPageHoldings } from './page-holdings.ts'
 import { ProductReadRequests } from './product-reads.ts'
@@ -128,7 +128,7 @@ export function createAgentRuntimeDeviceCommandHandler(
   const changes = createDeviceChanges()
   const { admit, ...switches } = createGenerationSwitch({ ...dependencies, port, owners, changes, releaseAll })
 
-  const routes: ReadonlyMap<string, Routes[number][1]> = new Map([
+  const routes: Routes = {
     ...deviceLifecycleRoutes({ runtime, controlPlane, owners, changes, releaseAll }),
     ...vault.routes,
     ...streams.routes,
@@ -138,14 +138,14 @@ export function createAgentRuntimeDeviceCommandHandler(
     ...hostedProjectRoutes({ clients, exports, runtime }),
     ...runtimeServiceRoutes({ runtime, controlPlane, wakeAutomations: owners.wake }),
     ...terminalRoutes(dependencies),
-  ])
+  }
 
   async function answer(command: string, payload: Payload): Promise<HandledEnvelope> {
     for (const family of [reads, mcp]) {
       const answered = await family.handle(command, payload, port)
       if (answered.handled) return answered
     }
-    const route = routes.get(command)
+    const route = routeOf(routes, command)
     return route ? { handled: true, value: await route(payload) } : { handled: false }
   }
 

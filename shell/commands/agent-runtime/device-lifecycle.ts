@@ -1,10 +1,9 @@
 import { deviceUnavailable } from '@quillstead/native-device-host/errors'
 import type { DeviceRuntimeStatus } from '@quillstead/native-device-host/runtime/background-device-runtime'
-import type { DesktopAgentRuntimeSession } from '@quillstead/types/agent-runtime-device'
+import type { DesktopAgentRuntimeSession, ProductReadiness } from '@quillstead/types/agent-runtime-device'
 import { inspectRuntimeProductReadiness } from '../../agent-runtime-device/product-port/runtime-product-port.ts'
 import type { BackgroundOwners } from './background-owners.ts'
 import { safeErrorCode } from './command-error.ts'
-import { COMMANDS } from './command-names.ts'
 import type { DeviceChanges } from './device-changes.ts'
 import { assertEmptyPayload } from './empty-payload.ts'
 import type { ControlPlane, DeviceRuntime, Payload, Routes } from './handler-state.ts'
@@ -77,7 +76,7 @@ export function deviceLifecycleRoutes(dependencies: DeviceLifecycleDependencies)
     })
   }
 
-  function productReadiness(): object {
+  function productReadiness(): ProductReadiness {
     const found: { runtimeClient?: object; productContext?: object } = {}
     try {
       found.runtimeClient = runtime.runtimeServiceClient()
@@ -88,20 +87,22 @@ export function deviceLifecycleRoutes(dependencies: DeviceLifecycleDependencies)
     return inspectRuntimeProductReadiness({ ...found, controlPlane })
   }
 
-  const withoutPayload = (answer: () => unknown) => (payload: Payload) => {
-    assertEmptyPayload(payload)
-    return answer()
-  }
+  const withoutPayload =
+    <Answer>(answer: () => Answer) =>
+    (payload: Payload) => {
+      assertEmptyPayload(payload)
+      return answer()
+    }
 
-  return [
-    [COMMANDS.DEVICE_START, start],
-    [COMMANDS.DEVICE_STOP, end(() => runtime.stop())],
-    [COMMANDS.DEVICE_RETIRE, end(() => runtime.retire())],
-    [COMMANDS.DEVICE_DETACH, end(() => runtime.detach())],
-    [COMMANDS.DEVICE_STATUS, withoutPayload(() => runtime.status())],
-    [COMMANDS.DEVICE_DIAGNOSTICS, withoutPayload(() => runtime.diagnosticsBundle())],
-    [COMMANDS.PRODUCT_READINESS, withoutPayload(productReadiness)],
-  ]
+  return {
+    agent_runtime_device_start: start,
+    agent_runtime_device_stop: end(() => runtime.stop()),
+    agent_runtime_device_retire: end(() => runtime.retire()),
+    agent_runtime_device_detach: end(() => runtime.detach()),
+    agent_runtime_device_status: withoutPayload(() => runtime.status()),
+    agent_runtime_device_diagnostics: withoutPayload(() => runtime.diagnosticsBundle()),
+    agent_runtime_product_readiness: withoutPayload(productReadiness),
+  }
 }
 
 const NOT_READY: ReadonlySet<string> = new Set(['RUNTIME_NOT_READY', 'PRODUCT_AUTHORITY_NOT_READY'])

@@ -2,7 +2,6 @@ import type { DeviceToolDescriptor } from '@quillstead/native-device-host/device
 import type { BackgroundOwners } from './background-owners.ts'
 import { AgentRuntimeDeviceCommandError } from './command-error.ts'
 import {
-  COMMANDS,
   PROCESS_GENERATION_SWITCH_ALLOWED_COMMANDS,
   PROVIDER_GENERATION_SWITCH_BLOCKED_COMMANDS,
 } from './command-names.ts'
@@ -204,7 +203,7 @@ const TOLD_TO_RUNNING_PROCESS: ReadonlySet<string> = new Set(['workspace_catalog
 
 const RUN_STARTING_COMMANDS: ReadonlySet<string> = new Set([
   ...PROVIDER_GENERATION_SWITCH_BLOCKED_COMMANDS,
-  COMMANDS.PRODUCT_RESUME_RUN,
+  'agent_runtime_product_resume_run',
 ])
 
 function switching(what: 'PROCESS' | 'PROVIDER', message: string): AgentRuntimeDeviceCommandError {

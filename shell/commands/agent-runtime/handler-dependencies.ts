@@ -7,7 +7,8 @@ import type { ArtifactMaterializer } from '../../agent-runtime-device/artifact-m
 import { AutomationSupervisor } from '../../agent-runtime-device/automation-supervisor.ts'
 import { DeviceConversationProvisioningReconciler } from '../../agent-runtime-device/conversation-provisioning-reconciler.ts'
 import {
-  RuntimeProductPort,
+  createRuntimeProductPort,
+  type RuntimeProductPort,
   type RuntimeProductPortOptions,
 } from '../../agent-runtime-device/product-port/runtime-product-port.ts'
 import type { LastingMemory } from '../../agent-runtime-device/seen-conversations.ts'
@@ -58,7 +59,7 @@ export function handlerDependencies(options: AgentRuntimeDeviceCommandHandlerOpt
     resolveSurfaceRenderer: () => null,
     terminalDiagnostics: { enabled: false, record() {} },
     createSubscriptionId: randomUUID,
-    productPortFactory: (portOptions) => new RuntimeProductPort(portOptions),
+    productPortFactory: (portOptions) => createRuntimeProductPort(portOptions),
     conversationProvisioningReconcilerFactory: (ownerOptions) =>
       new DeviceConversationProvisioningReconciler(ownerOptions),
     artifactMaterializer: UNAVAILABLE_ARTIFACT_MATERIALIZER,

@@ -1,6 +1,9 @@
 import type { DeviceProductControlPlane } from '@quillstead/native-device-host/control-plane/product-control-plane'
 import type { BackgroundDeviceRuntime } from '@quillstead/native-device-host/runtime/background-device-runtime'
+import type { AnswerOf, Given, ReceivedPayload } from '@quillstead/types/desktop-commands'
+import type { AgentCommands } from '@quillstead/types/desktop-commands/agent'
 import type { ArtifactMaterialization } from '@quillstead/types/artifacts'
+import { ownMember } from '@quillstead/types/json-object'
 import type { RuntimeProductPort } from '../../agent-runtime-device/product-port/runtime-product-port.ts'
 import type { HandledEnvelope } from '../../registry/command-results.ts'
 
@@ -11,8 +14,22 @@ export type ControlPlane = Pick<DeviceProductControlPlane, keyof DeviceProductCo
 /** Foreign: any member may be missing or of any type. `senderWebContentsId` alone is set by the bridge. */
 export type Payload = Readonly<Record<string, unknown>>
 
-/** By command name. The value that a command answers is its own. */
-export type Routes = readonly (readonly [command: string, answer: (payload: Payload) => unknown])[]
+/** The same of one command. */
+export type PayloadFor<Name extends keyof AgentCommands> = ReceivedPayload<Name> & {
+  readonly senderWebContentsId?: unknown
+}
+
+export type Answers<Names extends keyof AgentCommands> = {
+  readonly [Name in Names]: (payload: PayloadFor<Name>) => Given<AnswerOf<Name>>
+}
+
+/** What answers some of the commands. */
+export type Routes = Partial<Answers<keyof AgentCommands>>
+
+/** For commands that come by name. */
+export function routeOf(routes: Routes, command: string): ((payload: Payload) => unknown) | undefined {
+  return ownMember<(payload: Payload) => unknown>(routes as Record<string, never>, command)
+}
 
 /** A new one at each use, bound to the device process that runs now. Throws while there is none. */
 export type GetProductPort = () => RuntimeProductPort
@@ -28,9 +45,9 @@ export interface PageCommands {
 }
 
 export interface SharedFileExports {
-  open(pageId: unknown, name: unknown, contentByteLength: unknown): Promise<object | null>
-  write(pageId: unknown, exportHandle: unknown, offset: unknown, bytes: unknown): Promise<object>
-  commit(pageId: unknown, exportHandle: unknown): Promise<object>
+  open(pageId: unknown, name: unknown, contentByteLength: unknown): Promise<{ exportHandle: string } | null>
+  write(pageId: unknown, exportHandle: unknown, offset: unknown, bytes: unknown): Promise<{ written: string }>
+  commit(pageId: unknown, exportHandle: unknown): Promise<{ committed: true }>
   abort(pageId: unknown, exportHandle: unknown): Promise<void>
   releaseSender(pageId: number): Promise<void>
   releaseAll(): Promise<void>
@@ -48,7 +65,7 @@ export interface SharedProjectClients {
     consentId: unknown,
     editId: unknown,
   ): Promise<void>
-  receive(pageId: unknown, connectionHandle: unknown, laneHandle: unknown): Promise<object>
+  receive(pageId: unknown, connectionHandle: unknown, laneHandle: unknown): Promise<{ records: Uint8Array[] }>
   close(pageId: unknown, connectionHandle?: unknown): Promise<void>
   closeAll(): Promise<void>
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { RuntimeServiceClient } from '@quillstead/native-device-host/runtime/runtime-service-client'
+import { ownMember } from '@quillstead/types/json-object'
 import { AgentRuntimeDeviceCommandError } from './command-error.ts'
-import { COMMANDS, type MCP_COMMANDS } from './command-names.ts'
 import type { PageCommands, Payload, SendToRenderer } from './handler-state.ts'
 import { isPageId } from './sender-id.ts'
 
@@ -74,21 +74,21 @@ export function createMcpManagementCommands({ runtime, sendToRenderer }: McpMana
     found.released.abort()
   }
 
-  const subscriptionCommands: ReadonlyMap<string, (pageId: number, payload: Payload) => string> = new Map([
-    [COMMANDS.MCP_WATCH, watch],
-    [COMMANDS.MCP_ACTIVATE_WATCH, activate],
-    [COMMANDS.MCP_UNWATCH, unwatch],
-  ])
+  const subscriptionCommands: Record<string, (pageId: number, payload: Payload) => string> = {
+    agent_runtime_mcp_watch: watch,
+    agent_runtime_mcp_activate_watch: activate,
+    agent_runtime_mcp_unwatch: unwatch,
+  }
 
   return {
     async handle(command, payload) {
-      const call = CALLS.get(command)
+      const call = ownMember(CALLS, command)
       if (call) {
         const { method, deadlineMs } = call
         const client = runtime.runtimeServiceClient()
         return { handled: true, value: await client[method]((payload.request ?? {}) as object, { deadlineMs }) }
       }
-      const answer = subscriptionCommands.get(command)
+      const answer = ownMember(subscriptionCommands, command)
       if (!answer) return { handled: false }
       const { senderWebContentsId } = payload
       if (!isPageId(senderWebContentsId)) return refuse('INVALID_MCP_SUBSCRIPTION_SENDER')
@@ -126,22 +126,19 @@ const QUICK_MS = 5000
 const LONG_MS = 35_000
 
 /** Those that may have to start the server take their time. */
-const CALLS: ReadonlyMap<string, { method: McpMethod; deadlineMs: number }> = new Map<
-  (typeof MCP_COMMANDS)[number],
-  { method: McpMethod; deadlineMs: number }
->([
-  [COMMANDS.MCP_LIST, { method: 'mcpList', deadlineMs: QUICK_MS }],
-  [COMMANDS.MCP_READ_COMPONENT, { method: 'mcpReadComponent', deadlineMs: QUICK_MS }],
-  [COMMANDS.MCP_MATERIALIZE_COMPONENT, { method: 'mcpMaterializeComponent', deadlineMs: LONG_MS }],
-  [COMMANDS.MCP_CREATE, { method: 'mcpCreate', deadlineMs: LONG_MS }],
-  [COMMANDS.MCP_SET_ENABLED, { method: 'mcpSetEnabled', deadlineMs: LONG_MS }],
-  [COMMANDS.MCP_SET_TOOLS, { method: 'mcpSetTools', deadlineMs: QUICK_MS }],
-  [COMMANDS.MCP_SET_CREDENTIALS, { method: 'mcpSetCredentials', deadlineMs: LONG_MS }],
-  [COMMANDS.MCP_REMOVE, { method: 'mcpRemove', deadlineMs: QUICK_MS }],
-  [COMMANDS.MCP_PROBE, { method: 'mcpProbe', deadlineMs: LONG_MS }],
-  [COMMANDS.MCP_INSPECT, { method: 'mcpInspect', deadlineMs: QUICK_MS }],
-  [COMMANDS.MCP_UPDATE_TOOL_ACCESS, { method: 'mcpUpdateToolAccess', deadlineMs: QUICK_MS }],
-])
+const CALLS: Record<string, { method: McpMethod; deadlineMs: number }> = {
+  agent_runtime_mcp_list: { method: 'mcpList', deadlineMs: QUICK_MS },
+  agent_runtime_mcp_read_component: { method: 'mcpReadComponent', deadlineMs: QUICK_MS },
+  agent_runtime_mcp_materialize_component: { method: 'mcpMaterializeComponent', deadlineMs: LONG_MS },
+  agent_runtime_mcp_create: { method: 'mcpCreate', deadlineMs: LONG_MS },
+  agent_runtime_mcp_set_enabled: { method: 'mcpSetEnabled', deadlineMs: LONG_MS },
+  agent_runtime_mcp_set_tools: { method: 'mcpSetTools', deadlineMs: QUICK_MS },
+  agent_runtime_mcp_set_credentials: { method: 'mcpSetCredentials', deadlineMs: LONG_MS },
+  agent_runtime_mcp_remove: { method: 'mcpRemove', deadlineMs: QUICK_MS },
+  agent_runtime_mcp_probe: { method: 'mcpProbe', deadlineMs: LONG_MS },
+  agent_runtime_mcp_inspect: { method: 'mcpInspect', deadlineMs: QUICK_MS },
+  agent_runtime_mcp_update_tool_access: { method: 'mcpUpdateToolAccess', deadlineMs: QUICK_MS },
+}
 
 function refuse(code: string): never {
   throw new AgentRuntimeDeviceCommandError(code)

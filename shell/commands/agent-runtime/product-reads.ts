@@ -1,7 +1,10 @@
+import type { AnswerOf } from '@quillstead/types/desktop-commands'
+import type { ProductReadCommands } from '@quillstead/types/desktop-commands/agent'
+import { ownMember } from '@quillstead/types/json-object'
 import type { RuntimeProductPort } from '../../agent-runtime-device/product-port/runtime-product-port.ts'
 import type { HandledEnvelope } from '../../registry/command-results.ts'
-import { CANCEL_PRODUCT_READ, COMMANDS, type PRODUCT_READ_COMMANDS } from './command-names.ts'
-import type { GetProductPort, PageCommands, Payload } from './handler-state.ts'
+import { CANCEL_PRODUCT_READ } from './command-names.ts'
+import type { GetProductPort, PageCommands, Payload, PayloadFor } from './handler-state.ts'
 import { isPageId } from './sender-id.ts'
 
 /** Reads on the device, each with a deadline. A page may end its reads, and does so by going away. */
@@ -14,7 +17,7 @@ export class ProductReadRequests implements PageCommands {
       this.#pending.get(readKey(payload))?.abort()
       return { handled: true }
     }
-    const read = READS.get(command)
+    const read = ownMember<ProductRead>(READS, command)
     return read ? { handled: true, value: await this.#run(read, payload, port) } : { handled: false }
   }
 
@@ -54,62 +57,45 @@ interface Limits {
 
 type ProductRead = (port: RuntimeProductPort, payload: Payload, limits: Limits) => Promise<unknown>
 
+type Reads = {
+  readonly [Name in Exclude<keyof ProductReadCommands, typeof CANCEL_PRODUCT_READ>]: (
+    port: RuntimeProductPort,
+    payload: PayloadFor<Name>,
+    limits: Limits,
+  ) => Promise<AnswerOf<Name>>
+}
+
 /** Files are described as pages got them from the device. The port tests what is inside. */
 type FileTarget = Parameters<RuntimeProductPort['listFiles']>[0]
 type FileQuery = Parameters<RuntimeProductPort['listFiles']>[1] & Parameters<RuntimeProductPort['readFile']>[1]
 type File = Parameters<RuntimeProductPort['openFile']>[1]
 
-const openFile: ProductRead = (port, { target, file, includePreview }, limits) =>
+const openFile: Reads['agent_runtime_product_open_file'] = (port, { target, file, includePreview }, limits) =>
   port.openFile(target as FileTarget, file as File, { ...limits, includePreview: includePreview === true })
 
-const READS: ReadonlyMap<string, ProductRead> = new Map<(typeof PRODUCT_READ_COMMANDS)[number], ProductRead>([
-  [
-    COMMANDS.PRODUCT_READ_CONTENT,
-    (port, { reference, conversationId }, { signal }) => port.readContent(reference, signal, conversationId),
-  ],
-  [
-    COMMANDS.PRODUCT_GET_CONVERSATION,
-    (port, { conversationId }, limits) => port.getConversation(conversationId, limits),
-  ],
-  [
-    COMMANDS.PRODUCT_GET_PROJECTION,
-    (port, { conversationId, preferredSnapshotId }, limits) =>
-      port.getConversationProjection(conversationId, preferredSnapshotId, limits),
-  ],
-  [
-    COMMANDS.PRODUCT_GET_PROJECTION_WINDOW,
-    (port, { conversationId, options }, limits) =>
-      port.getConversationProjectionWindow(conversationId, { ...(options as object | undefined), ...limits }),
-  ],
-  [
-    COMMANDS.PRODUCT_GET_READ_BOOTSTRAP,
-    (port, { conversationId, options }, limits) =>
-      port.getConversationReadBootstrap(conversationId, { ...(options as object | undefined), ...limits }),
-  ],
-  [
-    COMMANDS.PRODUCT_LIST_FILES,
-    (port, { target, query }, limits) => port.listFiles(target as FileTarget, query as FileQuery, limits),
-  ],
-  [
-    COMMANDS.PRODUCT_INSPECT_FILE,
-    (port, { target, file, refreshReference }, limits) =>
-      port.inspectFile(target as FileTarget, file as File, { ...limits, refreshReference: refreshReference === true }),
-  ],
-  [
-    COMMANDS.PRODUCT_READ_FILE,
-    (port, { target, query }, limits) => port.readFile(target as FileTarget, query as FileQuery, limits),
-  ],
-  [COMMANDS.PRODUCT_OPEN_FILE, openFile],
-  [
-    COMMANDS.PRODUCT_READ_FILE_CONTENT,
-    (port, { target, file, reference }, limits) =>
-      port.readFileContent(target as FileTarget, file as File, reference, limits),
-  ],
-  [
-    COMMANDS.PRODUCT_LIST_RECORDS,
-    (port, { conversationId, cursor, limit }, limits) => port.listRecords(conversationId, cursor, limit, limits),
-  ],
-])
+const READS: Reads = {
+  agent_runtime_product_read_content: (port, { reference, conversationId }, { signal }) =>
+    port.readContent(reference, signal, conversationId),
+  agent_runtime_product_get_conversation: (port, { conversationId }, limits) =>
+    port.getConversation(conversationId, limits),
+  agent_runtime_product_get_projection: (port, { conversationId, preferredSnapshotId }, limits) =>
+    port.getConversationProjection(conversationId, preferredSnapshotId, limits),
+  agent_runtime_product_get_projection_window: (port, { conversationId, options }, limits) =>
+    port.getConversationProjectionWindow(conversationId, { ...(options as object | undefined), ...limits }),
+  agent_runtime_product_get_read_bootstrap: (port, { conversationId, options }, limits) =>
+    port.getConversationReadBootstrap(conversationId, { ...(options as object | undefined), ...limits }),
+  agent_runtime_product_list_files: (port, { target, query }, limits) =>
+    port.listFiles(target as FileTarget, query as FileQuery, limits),
+  agent_runtime_product_inspect_file: (port, { target, file, refreshReference }, limits) =>
+    port.inspectFile(target as FileTarget, file as File, { ...limits, refreshReference: refreshReference === true }),
+  agent_runtime_product_read_file: (port, { target, query }, limits) =>
+    port.readFile(target as FileTarget, query as FileQuery, limits),
+  agent_runtime_product_open_file: openFile,
+  agent_runtime_product_read_file_content: (port, { target, file, reference }, limits) =>
+    port.readFileContent(target as FileTarget, file as File, reference, limits),
+  agent_runtime_product_list_records: (port, { conversationId, cursor, limit }, limits) =>
+    port.listRecords(conversationId, cursor, limit, limits),
+}
 
 function readKey({ senderWebContentsId, readRequestId }: Payload): string {
   const isValid =

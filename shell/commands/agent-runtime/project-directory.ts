@@ -1,18 +1,7 @@
 import type { ProductContext } from '@quillstead/native-device-host/runtime/background-device-runtime'
+import type { LocalProject, LocalProjectDirectoryPage } from '@quillstead/types/desktop-commands/agent'
 import { isRuntimeIdentifier } from '@quillstead/types/uuid'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
-
-export interface LocalProjectDirectoryPage {
-  items: readonly LocalProject[]
-  /** Where the next page begins, if there is one. */
-  nextAfter: string | null
-}
-
-export interface LocalProject {
-  ref: { kind: 'local'; tenantId: string; workspaceId: string; deviceId: string }
-  name: string
-  selectionId: string
-}
 
 const PAGE_SIZE = 50
 

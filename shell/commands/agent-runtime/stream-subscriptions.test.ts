@@ -56,7 +56,7 @@ function createStreams(options: Partial<StreamSubscriptionDependencies> = {}) {
     maxSubscriptionTombstones: 4096,
     ...options,
   })
-  const routes = new Map(streams.routes)
+  const routes = new Map<string, (payload: object) => unknown>(Object.entries(streams.routes))
   const call = (command: string, payload: object = {}, senderWebContentsId: unknown = 1) =>
     routes.get(`agent_runtime_product_${command}`)!({ senderWebContentsId, ...payload }) as { subscriptionId: string }
 

@@ -1,6 +1,5 @@
 import { isCanonicalUuid } from '@quillstead/types/uuid'
 import { AgentRuntimeDeviceCommandError, safeErrorCode, trustedAgentRuntimeError } from './command-error.ts'
-import { COMMANDS } from './command-names.ts'
 import type { GetProductPort, Payload, Routes, SendToRenderer } from './handler-state.ts'
 import { isPageId, normalizedSenderId } from './sender-id.ts'
 
@@ -145,24 +144,19 @@ export function createStreamSubscriptions(dependencies: StreamSubscriptionDepend
   }
 
   return {
-    routes: [
-      [COMMANDS.PRODUCT_SUBSCRIBE_RECORDS, subscribeRecords],
-      [COMMANDS.PRODUCT_ACTIVATE_RECORDS_SUBSCRIPTION, (payload) => activate(RECORDS, payload)],
-      [COMMANDS.PRODUCT_UNSUBSCRIBE_RECORDS, unsubscribe],
-      [
-        COMMANDS.PRODUCT_SUBSCRIBE_CONVERSATION_CATALOG,
-        (payload) => subscribe(CATALOG, payload, (signal) => ({ stream: port().subscribeConversationCatalog(signal) })),
-      ],
-      [
-        COMMANDS.PRODUCT_SUBSCRIBE_CONVERSATION_CATALOG_V2,
-        (payload) =>
-          subscribe(CATALOG, payload, (signal) => ({
-            stream: port().subscribeConversationCatalogV2(payload.lifecycle, signal),
-          })),
-      ],
-      [COMMANDS.PRODUCT_ACTIVATE_CONVERSATION_CATALOG_SUBSCRIPTION, (payload) => activate(CATALOG, payload)],
-      [COMMANDS.PRODUCT_UNSUBSCRIBE_CONVERSATION_CATALOG, unsubscribe],
-    ],
+    routes: {
+      agent_runtime_product_subscribe_records: subscribeRecords,
+      agent_runtime_product_activate_records_subscription: (payload) => activate(RECORDS, payload),
+      agent_runtime_product_unsubscribe_records: unsubscribe,
+      agent_runtime_product_subscribe_conversation_catalog: (payload) =>
+        subscribe(CATALOG, payload, (signal) => ({ stream: port().subscribeConversationCatalog(signal) })),
+      agent_runtime_product_subscribe_conversation_catalog_v2: (payload) =>
+        subscribe(CATALOG, payload, (signal) => ({
+          stream: port().subscribeConversationCatalogV2(payload.lifecycle, signal),
+        })),
+      agent_runtime_product_activate_conversation_catalog_subscription: (payload) => activate(CATALOG, payload),
+      agent_runtime_product_unsubscribe_conversation_catalog: unsubscribe,
+    },
 
     releaseSender(pageId) {
       for (const [id, subscription] of subscriptions) {

@@ -13,8 +13,10 @@ async function createTerminals(answers: Partial<Record<string, () => unknown>>, 
   const client = Object.fromEntries(
     Object.entries(answers).map(([method, answer]) => [method, async () => answer?.()]),
   ) as unknown as RuntimeServiceClient
-  const routes = new Map(
-    terminalRoutes({ runtime: { runtimeServiceClient: () => client }, terminalDiagnostics: diagnostics }),
+  const routes = new Map<string, (payload: object) => unknown>(
+    Object.entries(
+      terminalRoutes({ runtime: { runtimeServiceClient: () => client }, terminalDiagnostics: diagnostics }),
+    ),
   )
   return {
     diagnostics,

@@ -1,6 +1,5 @@
 import type { RuntimeServiceClient } from '@quillstead/native-device-host/runtime/runtime-service-client'
 import { safeIdentifier } from './command-error.ts'
-import { COMMANDS } from './command-names.ts'
 import type { Payload, Routes } from './handler-state.ts'
 
 export interface TerminalDependencies {
@@ -33,7 +32,17 @@ export function terminalRoutes({ runtime, terminalDiagnostics }: TerminalDepende
     }
   }
 
-  return OPERATIONS.map(([command, operation]) => [command, (payload) => invokeTerminal(operation, payload)])
+  const answer = (operation: TerminalOperation) => (payload: Payload) =>
+    invokeTerminal(operation, payload) as Promise<never>
+  return {
+    agent_runtime_terminal_session_open: answer('open'),
+    agent_runtime_terminal_session_list: answer('list'),
+    agent_runtime_terminal_session_select: answer('select'),
+    agent_runtime_terminal_session_read: answer('read'),
+    agent_runtime_terminal_session_write: answer('write'),
+    agent_runtime_terminal_session_resize: answer('resize'),
+    agent_runtime_terminal_session_close: answer('close'),
+  }
 }
 
 const METHODS = {
@@ -47,16 +56,6 @@ const METHODS = {
 } as const
 
 type TerminalOperation = keyof typeof METHODS
-
-const OPERATIONS: readonly (readonly [command: string, TerminalOperation])[] = [
-  [COMMANDS.TERMINAL_SESSION_OPEN, 'open'],
-  [COMMANDS.TERMINAL_SESSION_LIST, 'list'],
-  [COMMANDS.TERMINAL_SESSION_SELECT, 'select'],
-  [COMMANDS.TERMINAL_SESSION_READ, 'read'],
-  [COMMANDS.TERMINAL_SESSION_WRITE, 'write'],
-  [COMMANDS.TERMINAL_SESSION_RESIZE, 'resize'],
-  [COMMANDS.TERMINAL_SESSION_CLOSE, 'close'],
-]
 
 /** Their steps are recorded always. The others come many times a second, or change nothing. */
 const RECORDED_WHOLE: ReadonlySet<TerminalOperation> = new Set(['open', 'write', 'close'])

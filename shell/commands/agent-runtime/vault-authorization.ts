@@ -2,7 +2,6 @@ import type { DeviceProductControlPlane } from '@quillstead/native-device-host/c
 import type { BackgroundDeviceRuntime } from '@quillstead/native-device-host/runtime/background-device-runtime'
 import type { DesktopAgentRuntimeSession } from '@quillstead/types/agent-runtime-device'
 import { AgentRuntimeDeviceCommandError } from './command-error.ts'
-import { COMMANDS } from './command-names.ts'
 import type { Payload, Routes } from './handler-state.ts'
 import { normalizedSenderId } from './sender-id.ts'
 
@@ -51,18 +50,15 @@ export function createVaultAuthorization({
   }
 
   return {
-    routes: [
-      [COMMANDS.DEVICE_AUTHORIZE_VAULT, authorize],
-      [
-        COMMANDS.DEVICE_CANCEL_VAULT_AUTHORIZATION,
-        async (payload) => {
-          const pageId = normalizedSenderId(payload.senderWebContentsId)
-          if (!pending) return undefined
-          if (pending.pageId !== pageId) throw new AgentRuntimeDeviceCommandError('VAULT_AUTHORIZATION_NOT_OWNED')
-          return withdraw(pending)
-        },
-      ],
-    ],
+    routes: {
+      agent_runtime_device_authorize_vault: authorize,
+      agent_runtime_device_cancel_vault_authorization: async (payload) => {
+        const pageId = normalizedSenderId(payload.senderWebContentsId)
+        if (!pending) return undefined
+        if (pending.pageId !== pageId) throw new AgentRuntimeDeviceCommandError('VAULT_AUTHORIZATION_NOT_OWNED')
+        return withdraw(pending)
+      },
+    },
     releaseSender: async (pageId) => (pending?.pageId === pageId ? withdraw(pending) : undefined),
   }
 }

@@ -1,8 +1,8 @@
 import type { ProductConversation } from '@quillstead/types/conversations'
 import type { ProductLedgerRecord } from '@quillstead/types/ledger-records'
+import type { AgentRuntimeProductPort } from '@quillstead/types/product-port'
 import type { ContentRef } from '@quillstead/types/product-record'
 import type { ProductProjection, ProductReadBootstrap } from '@quillstead/types/projection'
-import type { AgentRuntimeProductPort } from '../../../renderer/agent-runtime/port/product-port.ts'
 import {
   anId,
   Contents,

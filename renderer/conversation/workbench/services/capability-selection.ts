@@ -13,7 +13,7 @@ export interface CapabilitySelectionPort {
 export const desktopCapabilitySelection: CapabilitySelectionPort = {
   async read(conversationId) {
     const command = 'agent_runtime_product_capability_selection_get'
-    const { capabilities } = await invokeDesktopCommand<ProductCapabilitySelection>(command, { conversationId })
+    const { capabilities } = await invokeDesktopCommand(command, { conversationId })
     return capabilities
   },
   async write(conversationId, capabilities) {

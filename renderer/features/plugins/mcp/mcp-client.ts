@@ -1,3 +1,4 @@
+import type { InvokeCommand } from '../../../agent-runtime/port/device-commands.ts'
 import { ensureProductReadable } from '../read-gate.ts'
 import type { CapabilityOperation } from '../records.ts'
 import { createRequestOf, type McpServerConfig, sortedNames } from './mcp-create-request.ts'
@@ -39,40 +40,38 @@ export interface McpClient {
 export function createMcpClient(dependencies: McpWatchDependencies): McpClient {
   const { invoke, runtime } = dependencies
 
-  async function ask(operation: string, command: string, request?: object): Promise<Record<string, unknown>> {
-    await ensureProductReadable(runtime, 'mcp_product', operation)
-    return invoke(`agent_runtime_mcp_${command}`, request && { request })
+  const ask: InvokeCommand = async (command, ...payload) => {
+    await ensureProductReadable(runtime, 'mcp_product', command.replace('agent_runtime_mcp_', ''))
+    return invoke(command, ...payload)
   }
-
-  async function change(operation: string, server: McpServerRecord, request: object): Promise<unknown> {
-    const expectedRevision = revisionOf(server)
-    const answer = await ask(operation, operation, { name: server.name, expectedRevision, ...request })
-    return answer.server
-  }
+  const seen = (server: McpServerRecord) => ({ name: server.name, expectedRevision: revisionOf(server) })
 
   return {
     async listConfiguredMcp() {
-      const { servers } = await ask('list', 'list')
-      return ((servers ?? []) as unknown[]).map(decodeMcpServer)
+      const { servers } = await ask('agent_runtime_mcp_list')
+      return servers.map(decodeMcpServer)
     },
 
     async addMcp(name, config) {
       const request = createRequestOf(name, config)
-      return decodeMcpServer((await ask('create', 'create', request)).server)
+      return decodeMcpServer((await ask('agent_runtime_mcp_create', { request })).server)
     },
 
-    setMcpEnabled: async (server, enabled) => decodeMcpServer(await change('set_enabled', server, { enabled })),
+    async setMcpEnabled(server, enabled) {
+      const request = { ...seen(server), enabled }
+      return decodeMcpServer((await ask('agent_runtime_mcp_set_enabled', { request })).server)
+    },
 
     async setMcpTools(server, toolNames) {
-      const request = { toolFilterConfigured: true, enabledTools: sortedNames(toolNames) }
-      return decodeMcpServer(await change('set_tools', server, request))
+      const request = { ...seen(server), toolFilterConfigured: true, enabledTools: sortedNames(toolNames) }
+      return decodeMcpServer((await ask('agent_runtime_mcp_set_tools', { request })).server)
     },
 
     async removeMcp(server) {
-      await change('remove', server, {})
+      await ask('agent_runtime_mcp_remove', { request: seen(server) })
     },
 
-    testMcp: async ({ name }) => decodeMcpProbe(await ask('probe', 'probe', { name })),
+    testMcp: async ({ name }) => decodeMcpProbe(await ask('agent_runtime_mcp_probe', { request: { name } })),
 
     async authorizeMcp({ name, authType }) {
       if (authType !== 'none') throw new Error('OAuth credential authority for MCP servers is not available yet')
@@ -91,10 +90,12 @@ export function createMcpClient(dependencies: McpWatchDependencies): McpClient {
       }
     },
 
-    inspect: async ({ name }) => decodeMcpSnapshot(await ask('inspect', 'inspect', { name })),
+    inspect: async ({ name }) => decodeMcpSnapshot(await ask('agent_runtime_mcp_inspect', { request: { name } })),
 
     async updateToolAccess({ name }, accessChange) {
-      const answer = await ask('update_access', 'update_tool_access', { name, ...accessChange })
+      const answer = await ask('agent_runtime_mcp_update_tool_access', {
+        request: { name, ...accessChange, changes: [...accessChange.changes] },
+      })
       const { operationId, appliedRevision, snapshot } = answer
       if (operationId !== accessChange.operationId || appliedRevision !== accessChange.expectedRevision + 1n) {
         throw Object.assign(new Error('MCP permission result requires reconciliation'), { code: 'UNAVAILABLE' })

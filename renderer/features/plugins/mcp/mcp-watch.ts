@@ -83,10 +83,10 @@ async function runMcpWatchAttempt(
     }
   })
   try {
-    const answer = await invoke<{ subscriptionId: string }>('agent_runtime_mcp_watch', { name })
+    const answer = await invoke('agent_runtime_mcp_watch', { name })
     subscriptionId = answer.subscriptionId
     if (signal.aborted) return
-    await invoke('agent_runtime_mcp_activate_watch', { subscriptionId })
+    await invoke('agent_runtime_mcp_activate_watch', answer)
     await ended.promise
   } finally {
     stopListening()

@@ -19,7 +19,7 @@ import { mapWithConcurrency } from './map-with-concurrency.ts'
 import { type RuntimeLibrarySkill, toRuntimeLibrarySkill } from './runtime-library-skill.ts'
 import { requireSameResource, requireSameSkill } from './same-records.ts'
 import type { SkillChanges } from './skill-changes.ts'
-import { createSkillPresentations, type SkillPresentationReply } from './skill-presentations.ts'
+import { createSkillPresentations } from './skill-presentations.ts'
 
 /** The skills of the agent on this device. What the device answers is tested before anybody sees it. */
 export interface RuntimeSkillCatalog {
@@ -70,15 +70,14 @@ const BASE_SKILL = 'quillstead-base@1'
 
 export function createRuntimeSkillCatalog({ invoke, runtime, changes }: SkillCommandDependencies): RuntimeSkillCatalog {
   const ready = (operation: string) => ensureProductReadable(runtime, 'skill_product', operation)
-  const send = (operation: string, request: object) =>
-    invoke<SkillReply | null>(`agent_runtime_skill_${operation}`, { request })
-
   const presentationOf = createSkillPresentations((skillId) =>
-    invoke<SkillPresentationReply | null>('agent_runtime_skill_inspect_presentation', { request: { skillId } }),
+    invoke('agent_runtime_skill_inspect_presentation', { request: { skillId } }),
   )
 
   async function readText(skill: RuntimeSkillItem, resource: SkillResourceDescriptor): Promise<string> {
-    const reply = await send('read_resource', { skillId: skill.skillId, path: resource.path })
+    const reply = await invoke('agent_runtime_skill_read_resource', {
+      request: { skillId: skill.skillId, path: resource.path },
+    })
     if (typeof reply !== 'object' || reply === null) return invalid('Skill resource response')
     requireSameSkill(validateRuntimeSkillItem(reply.skill), skill)
     requireSameResource(validateSkillResource(reply.resource), resource)
@@ -100,12 +99,12 @@ export function createRuntimeSkillCatalog({ invoke, runtime, changes }: SkillCom
   return {
     async listRuntimeSkills() {
       await ready('list')
-      return skillsIn(await invoke<SkillReply | null>('agent_runtime_skill_list'))
+      return skillsIn(await invoke('agent_runtime_skill_list'))
     },
 
     async listSelectableRuntimeSkills() {
       await ready('list-selectable')
-      const skills = skillsIn(await send('list', { view: SELECTABLE_VIEW }))
+      const skills = skillsIn(await invoke('agent_runtime_skill_list', { request: { view: SELECTABLE_VIEW } }))
       const offered = skills.filter(
         ({ installed, enabled, raw }) => installed && enabled && raw.skillRef !== BASE_SKILL,
       )
@@ -125,7 +124,10 @@ export function createRuntimeSkillCatalog({ invoke, runtime, changes }: SkillCom
     async inspectRuntimeSkill(skill) {
       const skillId = skillIdOf(skill)
       await ready('inspect')
-      const inspection = validateInspection(await send('inspect', { skillId }), skillId)
+      const inspection = validateInspection(
+        await invoke('agent_runtime_skill_inspect', { request: { skillId } }),
+        skillId,
+      )
       const files = await mapWithConcurrency(inspection.resources, MAX_AT_ONCE, (resource) =>
         fileOf(inspection, resource),
       )
@@ -142,7 +144,7 @@ export function createRuntimeSkillCatalog({ invoke, runtime, changes }: SkillCom
       const suggestedName = wishes.suggestedName?.trim()
       const shownName = wishes.displayName?.trim()
       const sha256 = wishes.expectedArchiveSha256?.trim().toLowerCase()
-      const reply = await send('import_archive', {
+      const request = {
         archivePath: path,
         ...(number > 0 && { source: number }),
         sourceRef,
@@ -150,7 +152,8 @@ export function createRuntimeSkillCatalog({ invoke, runtime, changes }: SkillCom
         ...(suggestedName && { suggestedName }),
         ...(shownName && { displayName: shownName }),
         ...(sha256 && { expectedArchiveSha256: sha256 }),
-      })
+      }
+      const reply = await invoke('agent_runtime_skill_import_archive', { request })
       changes.tell()
       const { name, displayName } = toRuntimeLibrarySkill(skillIn(reply))
       return { imported: true, name, displayName, sourceArchive: archivePath }
@@ -161,7 +164,7 @@ export function createRuntimeSkillCatalog({ invoke, runtime, changes }: SkillCom
       const expectedPointerVersion = BigInt(skillCounter(rawTextOf(skill, 'pointerVersion')))
       await ready('set_availability')
       const request = { skillId, expectedPointerVersion, saved, installed, enabled }
-      const reply = await send('set_availability', request)
+      const reply = await invoke('agent_runtime_skill_set_availability', { request })
       changes.tell()
       return toRuntimeLibrarySkill(skillIn(reply))
     },

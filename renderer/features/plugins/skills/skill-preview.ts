@@ -10,6 +10,7 @@ import {
   validateSkillResource,
   validateSkillResources,
 } from '@quillstead/skill-package/skill-contract'
+import type { InvokeCommand } from '../../../agent-runtime/port/device-commands.ts'
 import { codeOf, memberOf } from '../../../shell/diagnostics/thrown-values.ts'
 import { ensureProductReadable } from '../read-gate.ts'
 import { type RuntimeLibrarySkill, toRuntimeLibrarySkill } from './runtime-library-skill.ts'
@@ -62,32 +63,34 @@ export interface SkillPreviewCommitResult {
 const CHANGED = 'checkout changed'
 
 export function createSkillPreviewClient({ invoke, runtime, changes }: SkillCommandDependencies): SkillPreviewClient {
-  async function ask(operation: string, request: object): Promise<PreviewReply> {
-    await ensureProductReadable(runtime, 'skill_product', `preview_${operation}`)
-    return (await invoke<PreviewReply | null>(`agent_runtime_skill_preview_${operation}`, { request })) ?? {}
+  const ask: InvokeCommand = async (command, ...payload) => {
+    await ensureProductReadable(runtime, 'skill_product', command.replace('agent_runtime_skill_', ''))
+    return invoke(command, ...payload)
   }
 
   async function commit(
-    operation: 'save' | 'install',
+    command: 'agent_runtime_skill_preview_save' | 'agent_runtime_skill_preview_install',
     { previewId: id, expectedRevision, idempotencyKey: key }: SkillPreviewCommit,
   ): Promise<SkillPreviewCommitResult> {
     const previewId = previewIdOf(id)
     const revision = skillCounter(expectedRevision)
     const idempotencyKey = requiredText(key, 'idempotencyKey')
-    const reply = await ask(operation, { previewId, expectedRevision: BigInt(revision), idempotencyKey })
+    const request = { previewId, expectedRevision: BigInt(revision), idempotencyKey }
+    const reply = await ask(command, { request })
     changes.tell()
     const preview = validateSkillPreview(reply.preview, previewId)
     const isExpected = preview.revision === revision && preview.status === 'ready' && preview.validationPassed
     if (!isExpected) refuse('saved checkout')
     const item = validateRuntimeSkillItem(reply.skill)
-    if (!isFrom(preview, item) || (operation === 'install' && !item.enabled)) refuse('saved package')
+    if (!isFrom(preview, item) || (command === 'agent_runtime_skill_preview_install' && !item.enabled))
+      refuse('saved package')
     return { preview, skill: toRuntimeLibrarySkill(reply.skill), createdVersion: flagOf(reply.createdVersion) }
   }
 
   return {
     async inspectSkillPreview(id) {
       const previewId = requiredText(id, 'previewId')
-      const reply = await ask('inspect', { previewId })
+      const reply = await ask('agent_runtime_skill_preview_inspect', { request: { previewId } })
       const preview = validateSkillPreview(reply.preview, previewId)
       const resources = validateSkillResources(reply.resources)
       const instructions = instructionsAmong(resources)
@@ -99,7 +102,7 @@ export function createSkillPreviewClient({ invoke, runtime, changes }: SkillComm
       const { previewId } = inspection.preview
       const known = inspection.resources.find((resource) => resource.path === path)
       if (!known) throw new Error('The skill package had no such file when it was inspected')
-      const reply = await ask('read_resource', { previewId, path })
+      const reply = await ask('agent_runtime_skill_preview_read_resource', { request: { previewId, path } })
       const preview = validateSkillPreview(reply.preview, previewId)
       if (!isSameRecord(preview, inspection.preview)) refuse(CHANGED)
       const resource = validateSkillResource(reply.resource)
@@ -109,24 +112,14 @@ export function createSkillPreviewClient({ invoke, runtime, changes }: SkillComm
       return { preview, resource, content: bytes.slice() }
     },
 
-    saveSkillPreview: (request) => commit('save', request),
-    installSkillPreview: (request) => commit('install', request),
+    saveSkillPreview: (request) => commit('agent_runtime_skill_preview_save', request),
+    installSkillPreview: (request) => commit('agent_runtime_skill_preview_install', request),
   }
 }
 
 /** Whether the agent has changed the draft meanwhile, so that it has to be inspected again. */
 export function isOutdatedPreview(error: unknown): boolean {
   return codeOf(error) === 'RUNTIME_CONFLICT' || memberOf(memberOf(error, 'details'), 'field') === fieldOf(CHANGED)
-}
-
-/** What the device answers, before anybody has tested it. */
-interface PreviewReply {
-  readonly preview?: unknown
-  readonly resources?: unknown
-  readonly resource?: unknown
-  readonly content?: unknown
-  readonly skill?: unknown
-  readonly createdVersion?: unknown
 }
 
 function isFrom({ identityKey, targetSkillId }: SkillPreviewRecord, skill: RuntimeSkillItem): boolean {

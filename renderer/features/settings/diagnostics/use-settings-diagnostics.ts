@@ -106,10 +106,10 @@ function useRuntimeServices() {
   const running = computed(() => services.value.filter((service) => service.running).length)
   const healthy = computed(() => services.value.filter((service) => service.healthy).length)
 
-  async function follow(command: `agent_runtime_${string}`) {
+  async function follow(answer: Promise<RuntimeStatus>) {
     isLoading.value = true
     try {
-      status.value = await invokeDesktopCommand<RuntimeStatus>(command)
+      status.value = await answer
       hasFailed.value = false
     } finally {
       isLoading.value = false
@@ -117,7 +117,7 @@ function useRuntimeServices() {
   }
 
   async function refresh() {
-    await follow('agent_runtime_device_status').catch(() => (hasFailed.value = true))
+    await follow(invokeDesktopCommand('agent_runtime_device_status')).catch(() => (hasFailed.value = true))
   }
   void refresh()
 
@@ -129,7 +129,7 @@ function useRuntimeServices() {
       variant: 'warning',
       async onOk() {
         try {
-          await follow('agent_runtime_device_stop')
+          await follow(invokeDesktopCommand('agent_runtime_device_stop'))
         } catch (error) {
           throw new Error(translate('desktop.settings.diagnostics.runtime.feedback.stopAllFailed'), { cause: error })
         }

@@ -8,20 +8,19 @@ import type { ContentExport } from './project-export-writer.ts'
  */
 export async function openDesktopExportWriter(name: string, content?: ContentExport): Promise<ByteSink | null> {
   const length = content && { contentByteLength: await content.contentByteLength }
-  const opened = await ask<{ exportHandle: string } | null>('open', { name, ...length })
+  const opened = await invokeDesktopCommand('agent_runtime_hosted_export_open', { name, ...length })
   if (!opened) return null
   const { exportHandle } = opened
 
   return {
     async write(offset, bytes) {
-      const { written } = await ask<{ written: string }>('write', { exportHandle, offset: `${offset}`, bytes })
+      const piece = { exportHandle, offset: `${offset}`, bytes }
+      const { written } = await invokeDesktopCommand('agent_runtime_hosted_export_write', piece)
       if (written !== `${offset + BigInt(bytes.length)}`) throw new Error('PROJECT_EXPORT_RANGE_INVALID')
     },
-    commit: () => ask('commit', { exportHandle }),
-    abort: () => ask('abort', { exportHandle }),
+    async commit() {
+      await invokeDesktopCommand('agent_runtime_hosted_export_commit', { exportHandle })
+    },
+    abort: () => invokeDesktopCommand('agent_runtime_hosted_export_abort', { exportHandle }),
   }
-}
-
-function ask<Answer>(step: string, payload: object): Promise<Answer> {
-  return invokeDesktopCommand<Answer>(`agent_runtime_hosted_export_${step}`, payload)
 }

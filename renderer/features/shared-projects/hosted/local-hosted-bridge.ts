@@ -35,17 +35,13 @@ export const localHostedBridge: LocalHostedBridge = {
 
   async execute(connectionHandle, action) {
     const request = { connectionHandle, request: { action } }
-    const answer = await invokeDesktopCommand<object>('agent_runtime_hosted_client_execute', request)
+    const answer = await invokeDesktopCommand('agent_runtime_hosted_client_execute', request)
     return create(HostedProjectExecuteResponseSchema, answer)
   },
 
   async receive(connectionHandle, laneHandle) {
     const request = { connectionHandle, laneHandle }
-    const answer = await invokeDesktopCommand<{ records?: unknown } | null>(
-      'agent_runtime_hosted_client_receive',
-      request,
-    )
-    const records = answer?.records
+    const { records } = await invokeDesktopCommand('agent_runtime_hosted_client_receive', request)
     if (Array.isArray(records) && records.every((record) => record instanceof Uint8Array)) return records
     throw connectionError('recordInvalid')
   },

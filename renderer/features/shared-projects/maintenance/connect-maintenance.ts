@@ -11,7 +11,7 @@ export async function connectMaintenance(signal: AbortSignal): Promise<ReplicaMa
   const codec = await loadHostedProjectCodec()
   signal.throwIfAborted()
   return new ReplicaMaintenanceClient(async (request) => {
-    const answer = await invokeAgentCommand<object>('agent_runtime_local_replica_maintenance', { request })
+    const answer = await invokeAgentCommand('agent_runtime_local_replica_maintenance', { request })
     return create(LocalReplicaMaintenanceResponseSchema, answer)
   }, codec)
 }

@@ -51,11 +51,12 @@ export class SampleSharingDevice implements SharingDevice {
   readonly ready = () => Promise.resolve()
   readonly loadCodec = () => Promise.resolve(hostedProjectCodec)
 
-  readonly invoke = async (command: string) => {
+  readonly invoke = (async (command: string) => {
     this.commands.push(command)
     const isConfigured = command === 'agent_runtime_hosted_configure'
-    return { enabled: isConfigured || this.residentState === 3, state: this.residentState, preferenceRevision: 4n }
-  }
+    const enabled = isConfigured || this.residentState === 3
+    return { enabled, state: this.residentState, preferenceRevision: 4n }
+  }) as unknown as SharingDevice['invoke']
 
   readonly listConversations: SharingDevice['listConversations'] = async ({ lifecycle }) => {
     const titles = lifecycle === 'active' ? this.conversations : []

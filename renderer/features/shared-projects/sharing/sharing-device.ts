@@ -1,5 +1,6 @@
 import { create } from '@bufbuild/protobuf'
 import { LocalHostedSharingReplySchema } from '@quillstead/agent-protocol/local_hosted_sharing'
+import type { InvokeCommand } from '../../../agent-runtime/port/device-commands.ts'
 import { desktopAgentRuntimeClient, desktopSessionRuntime, invokeAgentCommand } from '../../../agent-runtime/runtime.ts'
 import { type HostedProjectCodec, loadHostedProjectCodec } from '../hosted/hosted-codec-loader.ts'
 import type { SharingTransport } from './sharing-requests.ts'
@@ -9,7 +10,7 @@ export interface SharingDevice {
   /** Waits until the device answers. */
   ready(scope: `project_sharing:${string}`): Promise<unknown>
   send: SharingTransport
-  invoke(command: string, payload?: object): Promise<unknown>
+  invoke: InvokeCommand
   loadCodec(): Promise<HostedProjectCodec>
   listConversations: typeof desktopAgentRuntimeClient.listConversationCatalogV2
 }
@@ -17,7 +18,7 @@ export interface SharingDevice {
 export const desktopSharingDevice: SharingDevice = {
   ready: (scope) => desktopSessionRuntime.ensureControlPlaneReadyForRead(scope),
   async send(request) {
-    const reply = await invokeAgentCommand<object>('agent_runtime_hosted_sharing', { request })
+    const reply = await invokeAgentCommand('agent_runtime_hosted_sharing', { request })
     return create(LocalHostedSharingReplySchema, reply)
   },
   invoke: invokeAgentCommand,

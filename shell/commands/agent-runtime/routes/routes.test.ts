@@ -5,7 +5,7 @@ import type { ArtifactPublicationOwner } from '../../../agent-runtime-device/art
 import type { ArtifactMaterializer } from '../../../agent-runtime-device/artifact-materializer.ts'
 import { PRODUCT_CONTEXT } from '../../../agent-runtime-device/product-port/port.fixture.ts'
 import type { RuntimeProductPort } from '../../../agent-runtime-device/product-port/runtime-product-port.ts'
-import type { Routes, SharedFileExports, SharedProjectClients } from '../handler-state.ts'
+import { routeOf, type Routes, type SharedFileExports, type SharedProjectClients } from '../handler-state.ts'
 import { artifactRoutes } from './artifacts.ts'
 import { hostedProjectRoutes } from './hosted-projects.ts'
 import { productRoutes } from './product.ts'
@@ -22,14 +22,14 @@ function echo<Owner extends object>(): Owner {
 }
 
 const answerOf = (routes: Routes, command: string, payload: object) =>
-  new Map(routes).get(`agent_runtime_${command}`)!(payload as Record<string, unknown>)
+  routeOf(routes, `agent_runtime_${command}`)!(payload as Record<string, unknown>)
 
 const runtime = { runtimeServiceClient: () => echo<RuntimeServiceClient>(), productContext: () => PRODUCT_CONTEXT }
 
 test.each<[command: string, payload: object, call: Call]>([
   ['create_conversation', { request: 'r', idempotencyKey: 'k' }, ['createConversation', 'r', 'k']],
   ['list_conversations', {}, ['listConversations', {}]],
-  ['list_conversation_catalog_v2', {}, ['listConversationCatalogV2', undefined]],
+  ['list_conversation_catalog_v2', {}, ['listConversationCatalogV2', {}]],
   ['list_project_tasks', { projectId: 'p', conversationId: 'c' }, ['listProjectTasks', 'p', 'c', {}]],
   ['submit_message', { conversation_id: 'c', request: 'r' }, ['submitMessage', undefined, 'r', undefined]],
   [
@@ -51,15 +51,15 @@ test.each<[command: string, payload: object, call: Call]>([
 const request = { idempotencyKey: 'k' }
 
 test.each<[command: string, payload: object, call: Call, wakes?: boolean]>([
-  ['skill_list', {}, ['skillList', {}, undefined]],
+  ['skill_list', {}, ['skillList', {}]],
   ['skill_inspect', {}, ['skillInspect', undefined, undefined]],
   ['skill_preview_save', { request }, ['skillSavePreview', request, { deadlineMs: 30_000 }]],
   ['evolution_approve_proposal', { request }, ['evolutionApproveEvolutionProposal', request, request]],
   ['evolution_inspect_agent', { request }, ['evolutionInspectAgent', request, undefined]],
-  ['automation_list', {}, ['automationList', {}, undefined]],
+  ['automation_list', {}, ['automationList', {}]],
   ['automation_create', { request }, ['automationCreate', request, undefined], true],
   ['standing_goal_create', { request }, ['standingGoalCreate', request, undefined]],
-  ['hosted_status', { request }, ['hostedStatus', {}, undefined]],
+  ['hosted_status', { request }, ['hostedStatus', {}]],
   ['local_replica_maintenance', { request }, ['replicaMaintenance', request, { deadlineMs: 120_000 }]],
 ])('%s with %j', async (command, payload, call, wakes = false) => {
   const wakeAutomations = vi.fn()

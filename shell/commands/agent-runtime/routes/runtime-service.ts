@@ -1,7 +1,8 @@
 import type { DeviceProductControlPlane } from '@quillstead/native-device-host/control-plane/product-control-plane'
 import type { BackgroundDeviceRuntime } from '@quillstead/native-device-host/runtime/background-device-runtime'
 import type { RuntimeServiceClient } from '@quillstead/native-device-host/runtime/runtime-service-client'
-import { COMMANDS } from '../command-names.ts'
+import type { AnswerOf, PayloadOf } from '@quillstead/types/desktop-commands'
+import type { DeviceServiceCommands } from '@quillstead/types/desktop-commands/device-services'
 import { assertEmptyPayload } from '../empty-payload.ts'
 import type { Payload, Routes } from '../handler-state.ts'
 
@@ -38,85 +39,95 @@ export function runtimeServiceRoutes({
     },
   }
 
-  return [
-    ...CALLS.map(
-      ([command, method, kind = 'plain']) => [command, (payload: Payload) => requestTo[kind](method, payload)] as const,
-    ),
-    [COMMANDS.SKILL_LIST, ({ request }) => call('skillList', request ?? {})],
-    [
-      COMMANDS.AUTOMATION_LIST,
-      (payload) => {
-        assertEmptyPayload(payload)
-        return call('automationList', {})
-      },
-    ],
-    [COMMANDS.HOSTED_STATUS, () => call('hostedStatus', {})],
-    [
-      COMMANDS.HOSTED_CONFIGURE,
-      ({ enabled, expectedPreferenceRevision }) =>
-        controlPlane.configureHostedResident({
-          deviceId: runtime.productContext().deviceId,
-          runtimeClient: runtime.runtimeServiceClient(),
-          enabled: enabled as boolean,
-          expectedPreferenceRevision: expectedPreferenceRevision as string,
-        }),
-    ],
-  ]
+  const calls: [string, readonly [keyof RuntimeServiceClient, CallKind?]][] = Object.entries(CALLS)
+  const routes = calls.map(([command, [method, kind = 'plain']]) => [
+    command,
+    (payload: Payload) => requestTo[kind](method, payload),
+  ])
+  return {
+    ...(Object.fromEntries(routes) as Routes),
+    agent_runtime_skill_list: ({ request }) => runtime.runtimeServiceClient().skillList(request ?? {}),
+    agent_runtime_automation_list(payload) {
+      assertEmptyPayload(payload)
+      return runtime.runtimeServiceClient().automationList({})
+    },
+    agent_runtime_hosted_status: () => runtime.runtimeServiceClient().hostedStatus({}),
+    agent_runtime_hosted_configure: ({ enabled, expectedPreferenceRevision }) =>
+      controlPlane.configureHostedResident({
+        deviceId: runtime.productContext().deviceId,
+        runtimeClient: runtime.runtimeServiceClient(),
+        enabled: enabled as boolean,
+        expectedPreferenceRevision: expectedPreferenceRevision as string,
+      }),
+  }
 }
 
 /** `keyed` requests carry an idempotency key, `scheduling` ones may make an automation due. */
 type CallKind = 'plain' | 'long' | 'hosted' | 'keyed' | 'scheduling'
 
-const CALLS: readonly (readonly [command: string, method: keyof RuntimeServiceClient, kind?: CallKind])[] = [
-  [COMMANDS.SKILL_INSPECT, 'skillInspect'],
-  [COMMANDS.SKILL_INSPECT_PRESENTATION, 'skillInspectPresentation'],
-  [COMMANDS.SKILL_LIST_RESOURCES, 'skillListResources'],
-  [COMMANDS.SKILL_READ_RESOURCE, 'skillReadResource'],
-  [COMMANDS.SKILL_IMPORT_ARCHIVE, 'skillImportArchive', 'long'],
-  [COMMANDS.SKILL_SET_AVAILABILITY, 'skillSetAvailability'],
-  [COMMANDS.SKILL_PREVIEW_CREATE, 'skillCreatePreview', 'long'],
-  [COMMANDS.SKILL_PREVIEW_GET, 'skillGetPreview'],
-  [COMMANDS.SKILL_PREVIEW_LIST, 'skillListPreviews'],
-  [COMMANDS.SKILL_PREVIEW_UPDATE, 'skillUpdatePreview', 'long'],
-  [COMMANDS.SKILL_PREVIEW_INSPECT, 'skillInspectPreview'],
-  [COMMANDS.SKILL_PREVIEW_READ_RESOURCE, 'skillReadPreviewResource'],
-  [COMMANDS.SKILL_PREVIEW_SAVE, 'skillSavePreview', 'long'],
-  [COMMANDS.SKILL_PREVIEW_INSTALL, 'skillInstallPreview', 'long'],
-  [COMMANDS.SKILL_PREVIEW_ARCHIVE, 'skillArchivePreview'],
-  [COMMANDS.EVOLUTION_INSPECT_AGENT, 'evolutionInspectAgent'],
-  [COMMANDS.EVOLUTION_CHECKOUT_AGENT_MEMORY_WORKSPACE, 'evolutionCheckoutAgentMemoryWorkspace'],
-  [COMMANDS.EVOLUTION_SAVE_AGENT_MEMORY_WORKSPACE, 'evolutionSaveAgentMemoryWorkspace', 'keyed'],
-  [COMMANDS.EVOLUTION_CHECKOUT_AGENT_MEMORY, 'evolutionCheckoutAgentMemory'],
-  [COMMANDS.EVOLUTION_SAVE_AGENT_MEMORY_DRAFT, 'evolutionSaveAgentMemoryDraft', 'keyed'],
-  [COMMANDS.EVOLUTION_SUBMIT_AGENT_MEMORY_DRAFT_BATCH, 'evolutionSubmitAgentMemoryDraftBatch', 'keyed'],
-  [COMMANDS.EVOLUTION_LIST_AGENT_MEMORY_DRAFT_BATCHES, 'evolutionListAgentMemoryDraftBatches'],
-  [COMMANDS.EVOLUTION_REVIEW_AGENT_MEMORY_DRAFT_BATCH, 'evolutionReviewAgentMemoryDraftBatch'],
-  [COMMANDS.EVOLUTION_CONFIRM_AGENT_MEMORY_DRAFT_BATCH, 'evolutionConfirmAgentMemoryDraftBatch', 'keyed'],
-  [COMMANDS.EVOLUTION_REVOKE_AGENT_MEMORY, 'evolutionRevokeAgentMemory', 'keyed'],
-  [COMMANDS.EVOLUTION_PERMANENTLY_FORGET_AGENT_MEMORY, 'evolutionPermanentlyForgetAgentMemory', 'keyed'],
-  [COMMANDS.EVOLUTION_GET_AGENT_MEMORY_ERASURE, 'evolutionGetAgentMemoryErasure'],
-  [COMMANDS.EVOLUTION_LIST_AGENT_INSTINCTS, 'evolutionListAgentInstincts'],
-  [COMMANDS.EVOLUTION_SET_AGENT_INSTINCT_LIFECYCLE, 'evolutionSetAgentInstinctLifecycle', 'keyed'],
-  [COMMANDS.EVOLUTION_APPROVE_PROPOSAL, 'evolutionApproveEvolutionProposal', 'keyed'],
-  [COMMANDS.EVOLUTION_REJECT_PROPOSAL, 'evolutionRejectEvolutionProposal', 'keyed'],
-  [COMMANDS.EVOLUTION_GET_GROWTH_PROFILE, 'evolutionGetGrowthProfile'],
-  [COMMANDS.EVOLUTION_SAVE_GROWTH_PROFILE, 'evolutionSaveGrowthProfile'],
-  [COMMANDS.EVOLUTION_REQUEST_DREAM, 'evolutionRequestDream'],
-  [COMMANDS.EVOLUTION_LIST_DREAM_REQUESTS, 'evolutionListDreamRequests'],
-  [COMMANDS.EVOLUTION_LIST_DREAM_MODELS, 'evolutionListDreamModels'],
-  [COMMANDS.AUTOMATION_GET, 'automationGet'],
-  [COMMANDS.AUTOMATION_CREATE, 'automationCreate', 'scheduling'],
-  [COMMANDS.AUTOMATION_REPLACE, 'automationReplace', 'scheduling'],
-  [COMMANDS.AUTOMATION_CHANGE_STATUS, 'automationChangeStatus', 'scheduling'],
-  [COMMANDS.AUTOMATION_DELETE, 'automationDelete', 'scheduling'],
-  [COMMANDS.AUTOMATION_ENQUEUE_NOW, 'automationEnqueueNow', 'scheduling'],
-  [COMMANDS.STANDING_GOAL_LIST, 'standingGoalList'],
-  [COMMANDS.STANDING_GOAL_GET, 'standingGoalGet'],
-  [COMMANDS.STANDING_GOAL_CREATE, 'standingGoalCreate'],
-  [COMMANDS.STANDING_GOAL_REPLACE, 'standingGoalReplace'],
-  [COMMANDS.STANDING_GOAL_CHANGE_STATUS, 'standingGoalChangeStatus'],
-  [COMMANDS.STANDING_GOAL_CONFIRM_COMPLETION, 'standingGoalConfirmCompletion'],
-  [COMMANDS.STANDING_GOAL_DELETE, 'standingGoalDelete'],
-  [COMMANDS.HOSTED_SHARING, 'hostedSharing', 'hosted'],
-  [COMMANDS.LOCAL_REPLICA_MAINTENANCE, 'replicaMaintenance', 'hosted'],
-]
+const CALLS = {
+  agent_runtime_skill_inspect: ['skillInspect'],
+  agent_runtime_skill_inspect_presentation: ['skillInspectPresentation'],
+  agent_runtime_skill_list_resources: ['skillListResources'],
+  agent_runtime_skill_read_resource: ['skillReadResource'],
+  agent_runtime_skill_import_archive: ['skillImportArchive', 'long'],
+  agent_runtime_skill_set_availability: ['skillSetAvailability'],
+  agent_runtime_skill_preview_create: ['skillCreatePreview', 'long'],
+  agent_runtime_skill_preview_get: ['skillGetPreview'],
+  agent_runtime_skill_preview_list: ['skillListPreviews'],
+  agent_runtime_skill_preview_update: ['skillUpdatePreview', 'long'],
+  agent_runtime_skill_preview_inspect: ['skillInspectPreview'],
+  agent_runtime_skill_preview_read_resource: ['skillReadPreviewResource'],
+  agent_runtime_skill_preview_save: ['skillSavePreview', 'long'],
+  agent_runtime_skill_preview_install: ['skillInstallPreview', 'long'],
+  agent_runtime_skill_preview_archive: ['skillArchivePreview'],
+  agent_runtime_evolution_inspect_agent: ['evolutionInspectAgent'],
+  agent_runtime_evolution_checkout_agent_memory_workspace: ['evolutionCheckoutAgentMemoryWorkspace'],
+  agent_runtime_evolution_save_agent_memory_workspace: ['evolutionSaveAgentMemoryWorkspace', 'keyed'],
+  agent_runtime_evolution_checkout_agent_memory: ['evolutionCheckoutAgentMemory'],
+  agent_runtime_evolution_save_agent_memory_draft: ['evolutionSaveAgentMemoryDraft', 'keyed'],
+  agent_runtime_evolution_submit_agent_memory_draft_batch: ['evolutionSubmitAgentMemoryDraftBatch', 'keyed'],
+  agent_runtime_evolution_list_agent_memory_draft_batches: ['evolutionListAgentMemoryDraftBatches'],
+  agent_runtime_evolution_review_agent_memory_draft_batch: ['evolutionReviewAgentMemoryDraftBatch'],
+  agent_runtime_evolution_confirm_agent_memory_draft_batch: ['evolutionConfirmAgentMemoryDraftBatch', 'keyed'],
+  agent_runtime_evolution_revoke_agent_memory: ['evolutionRevokeAgentMemory', 'keyed'],
+  agent_runtime_evolution_permanently_forget_agent_memory: ['evolutionPermanentlyForgetAgentMemory', 'keyed'],
+  agent_runtime_evolution_get_agent_memory_erasure: ['evolutionGetAgentMemoryErasure'],
+  agent_runtime_evolution_list_agent_instincts: ['evolutionListAgentInstincts'],
+  agent_runtime_evolution_set_agent_instinct_lifecycle: ['evolutionSetAgentInstinctLifecycle', 'keyed'],
+  agent_runtime_evolution_approve_proposal: ['evolutionApproveEvolutionProposal', 'keyed'],
+  agent_runtime_evolution_reject_proposal: ['evolutionRejectEvolutionProposal', 'keyed'],
+  agent_runtime_evolution_get_growth_profile: ['evolutionGetGrowthProfile'],
+  agent_runtime_evolution_save_growth_profile: ['evolutionSaveGrowthProfile'],
+  agent_runtime_evolution_request_dream: ['evolutionRequestDream'],
+  agent_runtime_evolution_list_dream_requests: ['evolutionListDreamRequests'],
+  agent_runtime_evolution_list_dream_models: ['evolutionListDreamModels'],
+  agent_runtime_automation_get: ['automationGet'],
+  agent_runtime_automation_create: ['automationCreate', 'scheduling'],
+  agent_runtime_automation_replace: ['automationReplace', 'scheduling'],
+  agent_runtime_automation_change_status: ['automationChangeStatus', 'scheduling'],
+  agent_runtime_automation_delete: ['automationDelete', 'scheduling'],
+  agent_runtime_automation_enqueue_now: ['automationEnqueueNow', 'scheduling'],
+  agent_runtime_standing_goal_list: ['standingGoalList'],
+  agent_runtime_standing_goal_get: ['standingGoalGet'],
+  agent_runtime_standing_goal_create: ['standingGoalCreate'],
+  agent_runtime_standing_goal_replace: ['standingGoalReplace'],
+  agent_runtime_standing_goal_change_status: ['standingGoalChangeStatus'],
+  agent_runtime_standing_goal_confirm_completion: ['standingGoalConfirmCompletion'],
+  agent_runtime_standing_goal_delete: ['standingGoalDelete'],
+  agent_runtime_hosted_sharing: ['hostedSharing', 'hosted'],
+  agent_runtime_local_replica_maintenance: ['replicaMaintenance', 'hosted'],
+} as const satisfies {
+  readonly [Name in keyof DeviceServiceCommands]?: readonly [method: MethodLike<Name>, kind?: CallKind]
+}
+
+/** The methods that take and answer what the command does. */
+type MethodLike<Name extends keyof DeviceServiceCommands> = {
+  [Method in keyof RuntimeServiceClient]: RuntimeServiceClient[Method] extends (
+    request: RequestIn<PayloadOf<Name>[0]>,
+  ) => Promise<AnswerOf<Name>>
+    ? Method
+    : never
+}[keyof RuntimeServiceClient]
+
+type RequestIn<Payload> = Payload extends { request: infer Request } ? Request : never

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import type { ProductCapabilitySelectionRegistry } from '@quillstead/native-device-host/surfaces/capability-selection-registry'
 import type { ProductSurfaceRegistry } from '@quillstead/native-device-host/surfaces/product-surface-registry'
+import type { ProductSurfaceContext } from '@quillstead/types/device-surfaces'
 import { AgentRuntimeDeviceCommandError } from '../command-error.ts'
-import { COMMANDS } from '../command-names.ts'
 import type { Payload, Routes, SendToRenderer } from '../handler-state.ts'
 
 export const AGENT_RUNTIME_PRODUCT_SURFACE_ACTIVATION_EVENT = 'agent-runtime-product-surface-activation'
@@ -21,7 +21,7 @@ export function surfaceRoutes(dependencies: SurfaceRouteDependencies): Routes {
   // The bridge has written it.
   const pageOf = ({ senderWebContentsId }: Payload) => senderWebContentsId as number
 
-  async function ensureBrowser(payload: Payload): Promise<unknown> {
+  async function ensureBrowser(payload: Payload): Promise<ProductSurfaceContext> {
     const shown = surfaces.get(payload)
     if (shown?.kind === 'browser') return shown
     const pageId = surfaceRendererForConversation(payload.conversationId)
@@ -31,12 +31,12 @@ export function surfaceRoutes(dependencies: SurfaceRouteDependencies): Routes {
     )
   }
 
-  return [
-    [COMMANDS.PRODUCT_SURFACE_PUBLISH, (payload) => surfaces.publish(payload, pageOf(payload))],
-    [COMMANDS.PRODUCT_SURFACE_CLEAR, (payload) => surfaces.clear(payload, pageOf(payload))],
-    [COMMANDS.PRODUCT_SURFACE_GET, (payload) => surfaces.get(payload)],
-    [COMMANDS.PRODUCT_SURFACE_ENSURE_BROWSER, ensureBrowser],
-    [COMMANDS.PRODUCT_CAPABILITY_SELECTION_SET, (payload) => selections.set(payload, pageOf(payload))],
-    [COMMANDS.PRODUCT_CAPABILITY_SELECTION_GET, (payload) => selections.get(payload)],
-  ]
+  return {
+    agent_runtime_product_surface_publish: (payload) => surfaces.publish(payload, pageOf(payload)),
+    agent_runtime_product_surface_clear: (payload) => surfaces.clear(payload, pageOf(payload)),
+    agent_runtime_product_surface_get: (payload) => surfaces.get(payload),
+    agent_runtime_product_surface_ensure_browser: ensureBrowser,
+    agent_runtime_product_capability_selection_set: (payload) => selections.set(payload, pageOf(payload)),
+    agent_runtime_product_capability_selection_get: (payload) => selections.get(payload),
+  }
 }

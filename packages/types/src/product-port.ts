@@ -1,21 +1,24 @@
-import type { ProductArtifactDetail, ProductArtifactPage } from '@quillstead/types/artifacts'
+import type { ProductArtifactDetail, ProductArtifactPage } from './artifacts.ts'
 import type {
   ProductConversationCatalogChangeV2,
+  ProductConversationCatalogPageV2,
   ProductConversationReadReceiptAck,
-} from '@quillstead/types/conversation-catalog'
+} from './conversation-catalog.ts'
 import type {
   ConversationLifecycle,
   ProductCommandAck,
   ProductConversation,
+  ProductConversationPage,
   ProductInteraction,
-} from '@quillstead/types/conversations'
-import type { ProjectTaskPage } from '@quillstead/types/coordination-projects'
-import type { ProductLedgerRecord, ProductRecordPage } from '@quillstead/types/ledger-records'
-import type { ProductFilePort } from '@quillstead/types/product-file-port'
-import type { ContentRef, ProductRecord } from '@quillstead/types/product-record'
+} from './conversations.ts'
+import type { ProductCoordinationProjectPage, ProjectTaskPage } from './coordination-projects.ts'
+import type { ProductLedgerRecord, ProductRecordPage } from './ledger-records.ts'
+import type { ProductFilePort } from './product-file-port.ts'
+import type { ContentRef, ProductRecord } from './product-record.ts'
 import type {
   ArchiveConversationRequest,
   CancelRequest,
+  CatalogListOptions,
   ContentAuthority,
   CreateConversationRequest,
   EditAndResubmitMessageRequest,
@@ -30,8 +33,8 @@ import type {
   RetryRunRequest,
   SetConversationTitleRequest,
   SubmitMessageRequest,
-} from '@quillstead/types/product-requests'
-import type { ProductProjection, ProductProjectionWindow, ProductReadBootstrap } from '@quillstead/types/projection'
+} from './product-requests.ts'
+import type { ProductProjection, ProductProjectionWindow, ProductReadBootstrap } from './projection.ts'
 import type {
   ProductEditCheckpointReceipt,
   ProductEditTerminalReceipt,
@@ -39,7 +42,7 @@ import type {
   ProductResourceChangeSetReceipt,
   ProductResourceMutationReceipt,
   ProductResourcePage,
-} from '@quillstead/types/resources'
+} from './resources.ts'
 import type {
   ChangeStandingGoalStatusRequest,
   ConfirmStandingGoalCompletionRequest,
@@ -49,7 +52,8 @@ import type {
   ProductStandingGoalList,
   ReplaceStandingGoalRequest,
   ResumeStandingGoalWaitRequest,
-} from '@quillstead/types/standing-goals'
+} from './standing-goals.ts'
+import type { WorkspaceActivityPage } from './workspace-activity.ts'
 
 /**
  * What the page reads of the agent runtime and asks of it. Aborted reads reject with the signal's reason. Writes carry
@@ -67,6 +71,14 @@ export interface AgentRuntimeProductPort
     CatalogPort,
     StandingGoalPort {
   readonly files: ProductFilePort
+}
+
+/** The lists of which only the device on this computer has all. */
+export interface DesktopCatalogPort {
+  listConversations(options?: object): Promise<ProductConversationPage>
+  workspaceActivity(workspaceIds: readonly string[]): Promise<WorkspaceActivityPage>
+  listConversationCatalogV2(options: CatalogListOptions): Promise<ProductConversationCatalogPageV2>
+  listCoordinationProjects(options?: object): Promise<ProductCoordinationProjectPage>
 }
 
 export interface ReadOptions {
