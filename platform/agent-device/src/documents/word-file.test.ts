@@ -45,6 +45,13 @@ test('a drawing has a picture for programs that know none, and what can’t be s
   expect(remarks).toEqual([expect.stringContaining('a.txt'), expect.stringContaining('video')])
 })
 
+test('a column gets the room that its words need', async () => {
+  const { body } = await write('| What | £ |\n|---|---|\n| Slates, laid with copper nails | 640 |')
+  const [words, sums] = [...body.matchAll(/<w:gridCol w:w="(\d+)"/g)].map(([, width]) => Number(width))
+  expect(words! / sums!).toBeGreaterThan(3)
+  expect(words! + sums!).toBeCloseTo(9015, -2)
+})
+
 test('paper is A4, but where Letter is usual', () => {
   expect([paperOfRegion('DE').height, paperOfRegion(undefined).height, paperOfRegion('US').height]).toEqual([
     16_838, 16_838, 15_840,

@@ -2,6 +2,7 @@ import { Document, Footer, PageNumber, Packer, Paragraph, TextRun } from 'docx'
 import { htmlToContent } from 'docx/html'
 import { micromark } from 'micromark'
 import { gfm, gfmHtml } from 'micromark-extension-gfm'
+import { withColumnWidths } from './column-widths.ts'
 import type { ReadNamed, Written } from './document-writer.ts'
 import { paperOfRegion, systemRegion } from './paper.ts'
 import { withDirections } from './text-directions.ts'
@@ -10,7 +11,7 @@ import { readPictures } from './word-pictures.ts'
 
 /** Makes a Word document of Markdown. */
 export async function writeWord(text: string, read: ReadNamed): Promise<Written> {
-  const html = withDirections(htmlOf(text))
+  const html = withDirections(withColumnWidths(htmlOf(text)))
   const pictures = await readPictures(html, read)
   const remarks: string[] = []
   const children = htmlToContent(html, {

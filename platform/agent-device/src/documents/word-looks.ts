@@ -1,3 +1,4 @@
+import { PAGE_PIXELS } from './column-widths.ts'
 import type { IParagraphStyleOptions, IStylesOptions } from 'docx'
 
 /** How written documents look: quiet, and good for letters. People find the styles under these names in their program. */
@@ -37,11 +38,12 @@ export const STYLE_MAP = { 'td, th, td p, th p': 'Cell', blockquote: 'Quote', pr
 /** What styles can't say. */
 export const STYLESHEET = `
   table { width: 100% }
+  tr { break-inside: avoid }
   td, th { border: 1px solid #${LINE}; padding: 4px 8px }
   th { background: #eef1f5 }
-  th:not([align]) { text-align: start }
+  th:not([align]), table[dir=rtl] [align=left] { text-align: start }
   table + * { margin-top: 14px }
-  blockquote { border-left: 3px solid #${LINE}; padding-left: 10px; margin-left: 0 }
+  blockquote { border-left: 3px solid #${LINE}; padding-left: 10px; margin-left: 0; margin-right: 0 }
   blockquote[dir=rtl] { border-left: none; padding-left: 0; border-right: 3px solid #${LINE}; padding-right: 10px }
   pre, code { font-family: Consolas, monospace }
   pre { background: #f4f6f8 }
@@ -51,5 +53,5 @@ export const STYLESHEET = `
 /** Those in cells have to fit into a row with so many. */
 function picturesAmong(cells: number): string {
   const first = `:first-child:nth-last-child(${cells})`
-  return `td${first} img, td${first} ~ td img { max-width: ${Math.floor(601 / cells) - 20}px }`
+  return `td${first} img, td${first} ~ td img { max-width: ${Math.floor(PAGE_PIXELS / cells) - 20}px }`
 }
