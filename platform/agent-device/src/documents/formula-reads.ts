@@ -8,6 +8,10 @@ export interface SheetPlace {
   place: CellPlace
 }
 
+export function keyOf({ sheet, place: { row, column } }: SheetPlace): string {
+  return `${sheet}:${row}:${column}`
+}
+
 export interface TypedCell extends SheetPlace {
   typed: TypedValue
 }

@@ -1,7 +1,7 @@
 import { HOW_TO_SPELL_FORMULAS } from './remarks.ts'
 import { ToolFailure } from '../tools/tool-failure.ts'
 import { NO_FORMULA, openCalculation, type Result } from './calculation.ts'
-import { createFormulaReads, type FormulaReads, type TypedCell } from './formula-reads.ts'
+import { createFormulaReads, type FormulaReads, keyOf, type TypedCell } from './formula-reads.ts'
 
 /** A cell as a workbook has stored it. */
 export interface StoredCell extends TypedCell {
@@ -95,10 +95,6 @@ const MAX_ROUNDS = 200
 
 function isFormula({ typed }: TypedCell): boolean {
   return typed.kind === 'formula'
-}
-
-function keyOf({ sheet, place: { row, column } }: StoredCell): string {
-  return `${sheet}:${row}:${column}`
 }
 
 /** Programs differ in the last digits. */

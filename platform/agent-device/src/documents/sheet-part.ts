@@ -27,23 +27,21 @@ export interface WritingRules {
 export function writeCells(sheet: string, contents: readonly NewContent[], rules: WritingRules): string {
   const splices: XmlSplice[] = []
   const places: XmlPlaces = new Map()
-  const waiting = Map.groupBy(contents, ({ place }) => place.row + 1)
+  const waiting = [...Map.groupBy(contents, ({ place }) => place.row + 1)].toSorted(([one], [other]) => other - one)
   const sources = createFormulaSources()
   let above: RowOfSheet | undefined
 
+  /** Rows that the sheet doesn't have yet. */
   const addRows = (before: number): string => {
-    const numbers = [...waiting.keys()].filter((number) => number < before).toSorted((one, other) => one - other)
+    let xml = ''
     let next = (above?.number ?? 0) + 1
-    return numbers
-      .map((number) => {
-        const cells = waiting.get(number)!
-        waiting.delete(number)
-        // Below a gap something else begins.
-        const isNext = number === next
-        next = isNext ? number + 1 : Infinity
-        return newRow(number, cells, isNext ? above : undefined, rules)
-      })
-      .join('')
+    while (waiting.length > 0 && waiting.at(-1)![0] < before) {
+      const [number, cells] = waiting.pop()!
+      // Below a gap something else begins.
+      xml += newRow(number, cells, number === next ? above : undefined, rules)
+      next = number === next ? number + 1 : Infinity
+    }
+    return xml
   }
 
   eachRow(
@@ -52,8 +50,8 @@ export function writeCells(sheet: string, contents: readonly NewContent[], rules
       const { start, end, contentStart } = places.get(row.element)!
       const added = addRows(row.number)
       if (added) splices.push({ start, end: start, xml: added })
-      const newCells = new Map(waiting.get(row.number)?.map((content) => [content.place.column, content]))
-      waiting.delete(row.number)
+      const own = waiting.at(-1)?.[0] === row.number ? waiting.pop()![1] : []
+      const newCells = new Map(own.map((content) => [content.place.column, content]))
       const cells = new Map<number, string>()
       let isChanged = newCells.size > 0
       for (const { column, element } of row.cells) {

@@ -27,11 +27,12 @@ export function cellChanges(sheets: readonly SheetRows[], passage: Passage): Cel
     ranges.reduce((sum, { times }) => sum + times, 0),
     passage.all,
   )
+  const rowsByNumber = sheets.map(({ rows }) => new Map(rows.map((row) => [row.number, row])))
   return ranges.flatMap(({ first, last }) => {
     const before = lines.slice(first, last + 1)
     const text = before.map((line) => line.text).join('\n')
     const after = replacePassage(text, { old, new: passage.new.replaceAll('\r\n', '\n'), all: true }).split('\n')
-    return changesBetween(before, after, sheets)
+    return changesBetween(before, after, rowsByNumber)
   })
 }
 
@@ -67,7 +68,7 @@ function linesWith(lines: readonly ShownLine[], passage: string): { first: numbe
 function changesBetween(
   before: readonly ShownLine[],
   after: readonly string[],
-  sheets: readonly SheetRows[],
+  sheets: readonly ReadonlyMap<number, SheetRow>[],
 ): CellChange[] {
   const headings = before.filter(({ row, text }) => !row && text !== '')
   const missing = new Set(before.flatMap(({ row }) => row ?? []))
@@ -84,7 +85,7 @@ function changesBetween(
     if (!digits) throw new ToolFailure(`“${line}” is no row: rows begin with their numbers, and tabs part their cells`)
     const number = Number(digits)
     const cells = rest?.split('\t') ?? []
-    const row = sheets[sheet]!.rows.find((one) => one.number === number)
+    const row = sheets[sheet]!.get(number)
     if (row ? !missing.delete(row) : filled.has(`${sheet}:${number}`)) {
       throw new ToolFailure(`Row ${number} is there already. Rows can’t move, since charts and formulas point to them.`)
     }

@@ -10,6 +10,7 @@ import { openCellStyles } from './cell-styles.ts'
 import type { Written } from './document-writer.ts'
 import type { Passage } from './passage.ts'
 import { recalculate, type Recalculated, type StoredCell } from './recalculation.ts'
+import { keyOf } from './formula-reads.ts'
 import { growTables } from './grown-tables.ts'
 import { listOf, resultText } from './remarks.ts'
 import { isDateLook } from './result-looks.ts'
@@ -28,10 +29,15 @@ export async function editWorkbook(file: Uint8Array, passage: Passage): Promise<
   if (changes.length === 0) throw new ToolFailure('No cell changes by this')
 
   const workbook = parseXml(document.parts.get(WORKBOOK)!)
-  const written = changes.map((change) => {
-    return writtenCell(change, collector.of(change.sheet), countsFrom1904(workbook) ? DAY_1904 : 0)
-  })
   const cells = sheets.flatMap((_, sheet) => collector.of(sheet).cells)
+  const isChanged = new Set(changes.map(keyOf))
+  const former = new Map(cells.filter((cell) => isChanged.has(keyOf(cell))).map((cell) => [keyOf(cell), cell]))
+  const firstDay = countsFrom1904(workbook) ? DAY_1904 : 0
+  const written = changes.map((change): WrittenCell => {
+    requireWhole(change, collector.of(change.sheet))
+    const old = former.get(keyOf(change))
+    return { ...change, old, typed: typedAs(change.text, old?.typed, firstDay) }
+  })
   const recalculated = await recalculate(names, namedFormulas(workbook), cells, written)
 
   const styles = openCellStyles(textIn(document, STYLES))
@@ -66,19 +72,14 @@ interface WrittenCell extends StoredCell {
   old: StoredCell | undefined
 }
 
-function writtenCell(
-  { sheet, place, text }: CellChange,
-  { cells, spreads }: SheetCells,
-  firstDay: number,
-): WrittenCell {
+/** Nobody can change one of several values that a formula gives. */
+function requireWhole({ place }: CellChange, { spreads }: SheetCells): void {
   const spread = spreads.find((area) => contains(area, place))
   if (spread && cellName(spread.first) !== cellName(spread.last)) {
     throw new ToolFailure(
       `${cellName(place)} is one of several cells that the formula in ${cellName(spread.first)} fills`,
     )
   }
-  const old = cells.find((cell) => cellName(cell.place) === cellName(place))
-  return { sheet, place, old, typed: typedAs(text, old?.typed, firstDay) }
 }
 
 function typedAs(text: string, old: TypedValue | undefined, firstDay: number): TypedValue {
