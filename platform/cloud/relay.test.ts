@@ -1,5 +1,5 @@
 import { request } from 'node:http'
-import { bytes, startRelayService } from '@quillstead/agent-device/src/projects/relay.fixture'
+import { bytes, startRelayService } from '@quillstead/agent-device/src/projects/relay/relay.fixture'
 import { frameOf, type ToRelay } from '@quillstead/agent-device/wire/relay-messages'
 import { expect, test, vi } from 'vitest'
 import WebSocket from 'ws'

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { create, toBinary } from '@bufbuild/protobuf'
 import { SharedExecutionEnvelopeSchema } from '@quillstead/agent-protocol/hosted_product_command'
-import type { TestHome } from '../../platform/agent-device/src/projects/home.fixture.ts'
-import type { SharedProjectConnection } from '../../renderer/features/shared-projects/hosted/shared-project-connection.ts'
+import type { TestHome } from '../../platform/agent-device/src/projects/home/home.fixture.ts'
+import type { SharedProjectConnection } from '../../renderer/features/shared-projects/hosted/session/shared-project-connection.ts'
 
 /** How members have the agent work. */
 

@@ -1,4 +1,4 @@
-import { startRelayService } from '@quillstead/agent-device/src/projects/relay.fixture'
+import { startRelayService } from '@quillstead/agent-device/src/projects/relay/relay.fixture'
 import { expect, test } from 'vitest'
 import { readHomeBinding } from '../../renderer/features/shared-projects/hosted/cloud/home-binding.ts'
 import {

@@ -3,7 +3,7 @@ import { WorkspaceSnapshotSchema } from '@quillstead/agent-protocol/hosted_proje
 import { WorkspaceTreeSchema } from '@quillstead/agent-protocol/hosted_workspace'
 import { hostedProjectCodec as codec } from '../../packages/project-codec/src/codec.ts'
 import { digest, SAMPLE_SCOPE, sampleBinding } from '../../packages/project-codec/src/records.fixture.ts'
-import { FileDraft } from '../../renderer/features/shared-projects/hosted/file-draft.ts'
+import { FileDraft } from '../../renderer/features/shared-projects/hosted/drafts/file-draft.ts'
 import type { Measure } from '../../scripts/bench/harness.ts'
 
 const FOLDERS = 1000

@@ -1,7 +1,7 @@
 import type { LocalHostedLanePurpose } from '@quillstead/agent-protocol/local_hosted_client'
 import { SAMPLE_SCOPE } from '@quillstead/project-codec/records.fixture'
 import { expect, test, vi } from 'vitest'
-import { MEMBER, openTestHome } from '../../platform/agent-device/src/projects/home.fixture.ts'
+import { MEMBER, openTestHome } from '../../platform/agent-device/src/projects/home/home.fixture.ts'
 import { openMemberDevice, projectOf } from './member-device.ts'
 
 test('a page reaches the home by its shell and device, and again after its client was lost', async () => {

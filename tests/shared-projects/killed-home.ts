@@ -3,9 +3,9 @@ import path from 'node:path'
 import { openTestDevice, startConversation } from '../../platform/agent-device/src/conversations.fixture.ts'
 import type { LocalHostedLanePurpose } from '@quillstead/agent-protocol/local_hosted_client'
 import type { Lane } from '../../platform/agent-device/src/projects/contract.ts'
-import { startKeptAgent } from '../../platform/agent-device/src/projects/kept-agent.fixture.ts'
-import { openKeptHome } from '../../platform/agent-device/src/projects/kept-home.fixture.ts'
-import { sendRecord } from '../../platform/agent-device/src/projects/lane-questions.ts'
+import { startKeptAgent } from '../../platform/agent-device/src/projects/agent/kept-agent.fixture.ts'
+import { openKeptHome } from '../../platform/agent-device/src/projects/home/kept-home.fixture.ts'
+import { sendRecord } from '../../platform/agent-device/src/projects/relay/lane-questions.ts'
 
 export type ToHome =
   | { open: number; purpose: LocalHostedLanePurpose; principalId: string }

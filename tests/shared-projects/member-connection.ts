@@ -6,12 +6,12 @@ import { LocalHostedLanePurpose } from '@quillstead/agent-protocol/local_hosted_
 import { hostedProjectCodec } from '@quillstead/project-codec/codec'
 import { onTestFinished } from 'vitest'
 import type { Home } from '../../platform/agent-device/src/projects/contract.ts'
-import { connectSharedProject } from '../../renderer/features/shared-projects/hosted/connect-shared-project.ts'
+import { connectSharedProject } from '../../renderer/features/shared-projects/hosted/session/connect-shared-project.ts'
 import type { RecordPipe, RelayLanePurpose } from '../../renderer/features/shared-projects/hosted/ports.ts'
 import type {
   LocalProjectPort,
   SharedProjectConnection,
-} from '../../renderer/features/shared-projects/hosted/shared-project-connection.ts'
+} from '../../renderer/features/shared-projects/hosted/session/shared-project-connection.ts'
 
 /** A member's way to a home, without the shell and the relay between them. */
 export interface MemberRoad {

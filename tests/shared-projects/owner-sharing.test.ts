@@ -8,7 +8,7 @@ import {
 import { hostedProjectCodec as codec } from '@quillstead/project-codec/codec'
 import { expect, test } from 'vitest'
 import { openDevice } from '../../platform/agent-device/src/projects/device.fixture.ts'
-import { startRelayService } from '../../platform/agent-device/src/projects/relay.fixture.ts'
+import { startRelayService } from '../../platform/agent-device/src/projects/relay/relay.fixture.ts'
 import { readTarArchive } from '../../renderer/shell/archive/tar-reader.ts'
 import { ProjectSharingClient } from '../../renderer/features/shared-projects/sharing/project-sharing-client.ts'
 import { RetainedArchiveReader } from '../../renderer/features/shared-projects/sharing/retained-archive.ts'

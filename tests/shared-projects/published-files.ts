@@ -1,6 +1,6 @@
-import type { FileDraft } from '../../renderer/features/shared-projects/hosted/file-draft.ts'
-import type { SharedWorkspaceFiles } from '../../renderer/features/shared-projects/hosted/shared-workspace-files.ts'
-import { sourceOf } from '../../renderer/features/shared-projects/hosted/workspace.fixture.ts'
+import type { FileDraft } from '../../renderer/features/shared-projects/hosted/drafts/file-draft.ts'
+import type { SharedWorkspaceFiles } from '../../renderer/features/shared-projects/hosted/files/shared-workspace-files.ts'
+import { sourceOf } from '../../renderer/features/shared-projects/hosted/files/workspace.fixture.ts'
 
 /** What members do with the files of a project, in short. */
 

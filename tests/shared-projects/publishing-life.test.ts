@@ -3,12 +3,17 @@ import { call, type Turn } from '@quillstead/test-model-provider/turns'
 import * as fc from 'fast-check'
 import { IDBFactory } from 'fake-indexeddb'
 import { expect, test, vi } from 'vitest'
-import { MEMBER, openTestHome, OWNER, type TestHome } from '../../platform/agent-device/src/projects/home.fixture.ts'
-import { addAgent } from '../../platform/agent-device/src/projects/shared-agent.fixture.ts'
+import {
+  MEMBER,
+  openTestHome,
+  OWNER,
+  type TestHome,
+} from '../../platform/agent-device/src/projects/home/home.fixture.ts'
+import { addAgent } from '../../platform/agent-device/src/projects/agent/shared-agent.fixture.ts'
 import { OriginalFilePublisher } from '../../renderer/features/shared-projects/drafts/original-file-publisher.ts'
-import type { FileDraft } from '../../renderer/features/shared-projects/hosted/file-draft.ts'
-import type { ReceiptResult } from '../../renderer/features/shared-projects/hosted/shared-workspace-files.ts'
-import type { SharedProjectConnection } from '../../renderer/features/shared-projects/hosted/shared-project-connection.ts'
+import type { FileDraft } from '../../renderer/features/shared-projects/hosted/drafts/file-draft.ts'
+import type { ReceiptResult } from '../../renderer/features/shared-projects/hosted/files/shared-workspace-files.ts'
+import type { SharedProjectConnection } from '../../renderer/features/shared-projects/hosted/session/shared-project-connection.ts'
 import { say } from './agent-runs.ts'
 import { connectMember, type MemberRoad, roadTo } from './member-connection.ts'
 import { newestDraft, put } from './published-files.ts'

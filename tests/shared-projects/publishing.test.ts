@@ -9,10 +9,10 @@ import {
   OWNER,
   READER,
   type TestHome,
-} from '../../platform/agent-device/src/projects/home.fixture.ts'
+} from '../../platform/agent-device/src/projects/home/home.fixture.ts'
 import { OriginalFilePublisher } from '../../renderer/features/shared-projects/drafts/original-file-publisher.ts'
-import type { FileDraft } from '../../renderer/features/shared-projects/hosted/file-draft.ts'
-import { digestOf, sourceOf } from '../../renderer/features/shared-projects/hosted/workspace.fixture.ts'
+import type { FileDraft } from '../../renderer/features/shared-projects/hosted/drafts/file-draft.ts'
+import { digestOf, sourceOf } from '../../renderer/features/shared-projects/hosted/files/workspace.fixture.ts'
 import { connectMember, roadTo } from './member-connection.ts'
 import { newestDraft, put, textsOf } from './published-files.ts'
 

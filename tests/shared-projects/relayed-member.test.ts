@@ -5,7 +5,7 @@ import { DeviceResourceKind } from '@quillstead/agent-protocol/hosted_device_res
 import { expect, test, vi } from 'vitest'
 import type { SharedProjectRow } from '../../platform/agent-device/src/ledger/tables/shared-projects.ts'
 import { openDevice } from '../../platform/agent-device/src/projects/device.fixture.ts'
-import { startRelayService } from '../../platform/agent-device/src/projects/relay.fixture.ts'
+import { startRelayService } from '../../platform/agent-device/src/projects/relay/relay.fixture.ts'
 import { openShell, projectOf } from './member-device.ts'
 
 const HOUR = 3_600_000

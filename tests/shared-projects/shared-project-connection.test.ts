@@ -16,9 +16,9 @@ import {
 import { hostedProjectCodec as codec } from '@quillstead/project-codec/codec'
 import { sampleBinding } from '@quillstead/project-codec/records.fixture'
 import { expect, test, vi } from 'vitest'
-import { MEMBER, openTestHome, OWNER } from '../../platform/agent-device/src/projects/home.fixture.ts'
-import type { SharedConversationRead } from '../../renderer/features/shared-projects/hosted/shared-project-history.ts'
-import type { SharedProjectConnection } from '../../renderer/features/shared-projects/hosted/shared-project-connection.ts'
+import { MEMBER, openTestHome, OWNER } from '../../platform/agent-device/src/projects/home/home.fixture.ts'
+import type { SharedConversationRead } from '../../renderer/features/shared-projects/hosted/files/shared-project-history.ts'
+import type { SharedProjectConnection } from '../../renderer/features/shared-projects/hosted/session/shared-project-connection.ts'
 import { connectMember, roadTo } from './member-connection.ts'
 
 const id = () => ({ value: randomUUID() })

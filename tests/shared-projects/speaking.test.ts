@@ -1,8 +1,8 @@
 import { type EffectScope, effectScope } from 'vue'
 import { call, hold, refuse, type Turn } from '@quillstead/test-model-provider/turns'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { MEMBER, openTestHome } from '../../platform/agent-device/src/projects/home.fixture.ts'
-import { addAgent } from '../../platform/agent-device/src/projects/shared-agent.fixture.ts'
+import { MEMBER, openTestHome } from '../../platform/agent-device/src/projects/home/home.fixture.ts'
+import { addAgent } from '../../platform/agent-device/src/projects/agent/shared-agent.fixture.ts'
 import type { SharedCommandRecord } from '../../renderer/features/shared-projects/drafts/shared-command-records.ts'
 import {
   answerQuestion,

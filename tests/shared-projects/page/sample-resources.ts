@@ -6,7 +6,7 @@ import {
   HostedDeviceResourceFactsSchema,
 } from '@quillstead/agent-protocol/hosted_device_resource'
 import { LocalDeviceResourceReviewSchema } from '@quillstead/agent-protocol/local_device_resource'
-import type { DeviceResourceGrant } from '../../../renderer/features/shared-projects/hosted/local-device-resources.ts'
+import type { DeviceResourceGrant } from '../../../renderer/features/shared-projects/hosted/lending/local-device-resources.ts'
 
 /** What the members of the drawn project lend to it. */
 

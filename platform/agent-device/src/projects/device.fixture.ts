@@ -15,7 +15,7 @@ import { inMemoryClient } from '../in-memory-client.fixture.ts'
 import { createWorkplaces } from '../loop/workplaces.ts'
 import { createSlidePreviews } from '../presentations/slide-previews.ts'
 import { createProjects } from './projects.ts'
-import type { startRelayService } from './relay.fixture.ts'
+import type { startRelayService } from './relay/relay.fixture.ts'
 
 type Person = Awaited<ReturnType<Awaited<ReturnType<typeof startRelayService>>['person']>>
 type SharingAction = NonNullable<MessageInitShape<typeof LocalHostedSharingRequestSchema>['action']>

@@ -13,7 +13,7 @@ import {
 import { HostedSharingPhase as Phase } from '@quillstead/agent-protocol/local_hosted_sharing'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { openDevice } from './device.fixture.ts'
-import { startRelayService } from './relay.fixture.ts'
+import { startRelayService } from './relay/relay.fixture.ts'
 
 type ClientAction = NonNullable<MessageInitShape<typeof HostedProjectExecuteRequestSchema>['action']>
 type Operation = NonNullable<MessageInitShape<typeof HostedProductRequestSchema>['operation']>

@@ -3,7 +3,7 @@ import type { ProjectDirectoryEntry } from '../hosted/cloud/collaboration-servic
 import { CollaborationServiceError } from '../hosted/cloud/collaboration-service-error.ts'
 import type { HostedProjectReference } from '../hosted/cloud/project-reference.ts'
 import { connectionError } from '../hosted/connection-error.ts'
-import type { ConnectionLease } from '../hosted/project-connection-pool.ts'
+import type { ConnectionLease } from '../hosted/session/project-connection-pool.ts'
 
 export type ConnectionPhase = 'closed' | 'ready' | 'reconnecting' | 'paused'
 

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import type { FileDraft } from '../hosted/file-draft.ts'
+import type { FileDraft } from '../hosted/drafts/file-draft.ts'
 import { SharedProjectViewState } from './shared-project-view-state.ts'
 
 const draftWith = (changes: number) =>

@@ -1,6 +1,6 @@
 import type { PublicationRecord } from '../drafts/shared-command-records.ts'
-import type { FileDraft } from '../hosted/file-draft.ts'
-import type { EditSelection } from '../hosted/local-workspace-edits.ts'
+import type { FileDraft } from '../hosted/drafts/file-draft.ts'
+import type { EditSelection } from '../hosted/copies/local-workspace-edits.ts'
 
 export type WorkspaceTab = 'conversation' | 'files'
 

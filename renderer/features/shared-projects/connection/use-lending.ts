@@ -1,5 +1,5 @@
 import { ref, shallowRef } from 'vue'
-import type { LocalDeviceResources } from '../hosted/local-device-resources.ts'
+import type { LocalDeviceResources } from '../hosted/lending/local-device-resources.ts'
 
 /** What this device lends, which takes a moment to find out. */
 export function useLending(read: () => Promise<LocalDeviceResources>) {

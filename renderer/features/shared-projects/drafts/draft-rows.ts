@@ -1,5 +1,5 @@
 import type { WorkspaceTreeEntry } from '@quillstead/agent-protocol/hosted_workspace'
-import type { FileDraftChange } from '../hosted/draft-tree.ts'
+import type { FileDraftChange } from '../hosted/drafts/draft-tree.ts'
 
 /** A line of the draft's tree. */
 export interface DraftRow {

@@ -1,11 +1,11 @@
 import { readTarArchive, type TarListing } from '../../../shell/archive/tar-reader.ts'
 import { writeTarArchive } from '../../../shell/archive/tar-writer.ts'
-import type { ImportedFile } from '../hosted/draft-import.ts'
-import type { FileDraft } from '../hosted/file-draft.ts'
+import type { ImportedFile } from '../hosted/drafts/draft-import.ts'
+import type { FileDraft } from '../hosted/drafts/file-draft.ts'
 import type { ContentSource } from '../hosted/ports.ts'
-import type { PickExport } from '../hosted/project-export-writer.ts'
-import type { SnapshotRead } from '../hosted/shared-workspace-files.ts'
-import { sourceOfBytes } from '../hosted/workspace-upload.ts'
+import type { PickExport } from '../hosted/files/project-export-writer.ts'
+import type { SnapshotRead } from '../hosted/files/shared-workspace-files.ts'
+import { sourceOfBytes } from '../hosted/files/workspace-upload.ts'
 import type { DraftPort } from './use-draft-sources.ts'
 
 export { readTarArchive, type TarListing }

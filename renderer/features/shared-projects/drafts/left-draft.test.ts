@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { RetainedFiles } from '../connection/shared-project-view-state.ts'
-import { sourceOfBytes } from '../hosted/workspace-upload.ts'
+import { sourceOfBytes } from '../hosted/files/workspace-upload.ts'
 import { leftFilesOf, saveLeftFiles } from './left-draft.ts'
 
 const bytes = (text: string) => new TextEncoder().encode(text)

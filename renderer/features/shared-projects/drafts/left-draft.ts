@@ -3,8 +3,8 @@ import type { WorkspaceTreeEntrySchema } from '@quillstead/agent-protocol/hosted
 import { writeTarArchive } from '../../../shell/archive/tar-writer.ts'
 import type { RetainedFiles } from '../connection/shared-project-view-state.ts'
 import type { ByteSink, ContentSource } from '../hosted/ports.ts'
-import type { PickExport } from '../hosted/project-export-writer.ts'
-import { sourceOfBytes } from '../hosted/workspace-upload.ts'
+import type { PickExport } from '../hosted/files/project-export-writer.ts'
+import { sourceOfBytes } from '../hosted/files/workspace-upload.ts'
 
 /** A file that a member has written, in a project to which there is no way any more. */
 export interface LeftFile {

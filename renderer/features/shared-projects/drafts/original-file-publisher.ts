@@ -6,7 +6,7 @@ import {
 } from '@quillstead/agent-protocol/hosted_workspace_publication'
 import { WORKSPACE_CHUNK_BYTES } from '@quillstead/types/shared-project-limits'
 import { isCanonicalUuid } from '@quillstead/types/uuid'
-import type { FileDraft } from '../hosted/file-draft.ts'
+import type { FileDraft } from '../hosted/drafts/file-draft.ts'
 import { Turns } from '../../../shell/support/turns.ts'
 import type {
   CandidateRead,
@@ -14,8 +14,8 @@ import type {
   ReceiptResult,
   SharedWorkspaceFiles,
   SnapshotRead,
-} from '../hosted/shared-workspace-files.ts'
-import { proposalOf } from '../hosted/workspace-receipts.ts'
+} from '../hosted/files/shared-workspace-files.ts'
+import { proposalOf } from '../hosted/files/workspace-receipts.ts'
 import { SharedCommandJournal } from './shared-command-journal.ts'
 import type { PublicationRecord } from './shared-command-records.ts'
 

@@ -3,7 +3,7 @@ import type { WorkspaceSnapshot } from '@quillstead/agent-protocol/hosted_projec
 import type { LocalWorkspaceEdit } from '@quillstead/agent-protocol/local_hosted_workspace_edit'
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import type { MessageKey } from '../../../shell/text/translate.ts'
-import type { LocalWorkspaceEdits } from '../hosted/local-workspace-edits.ts'
+import type { LocalWorkspaceEdits } from '../hosted/copies/local-workspace-edits.ts'
 import type { LocalReplica } from '../hosted/ports.ts'
 import { useReplicaChoice, useReplicaPolling } from './replica-polling.ts'
 

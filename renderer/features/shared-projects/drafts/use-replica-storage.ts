@@ -1,7 +1,7 @@
 import { LocalReplicaCollectionPhase as Phase } from '@quillstead/agent-protocol/local_hosted_replica_storage'
 import { computed, ref, shallowRef, watch } from 'vue'
 import type { MessageKey } from '../../../shell/text/translate.ts'
-import type { LocalReplicaStorage, StorageRecord } from '../hosted/local-replica-storage.ts'
+import type { LocalReplicaStorage, StorageRecord } from '../hosted/copies/local-replica-storage.ts'
 import type { LocalReplica } from '../hosted/ports.ts'
 import { useReplicaChoice, useReplicaPolling } from './replica-polling.ts'
 

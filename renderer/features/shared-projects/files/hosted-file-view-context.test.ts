@@ -1,7 +1,7 @@
 import type { ProductProjection } from '@quillstead/types/projection'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { scriptFilePort } from '../../../workspace-files/file-port.fixture.ts'
-import type { SharedChangeListener } from '../hosted/shared-project-connection.ts'
+import type { SharedChangeListener } from '../hosted/session/shared-project-connection.ts'
 import { acquireHostedFiles, type HostedFilesPort } from './hosted-file-view-context.ts'
 
 beforeEach(() => {

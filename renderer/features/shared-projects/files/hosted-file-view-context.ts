@@ -1,6 +1,6 @@
 import type { ProductProjection } from '@quillstead/types/projection'
 import { createFileQueryContext, type FileQueryContext } from '../../../workspace-files/file-query-context.ts'
-import type { SharedProjectConnection } from '../hosted/shared-project-connection.ts'
+import type { SharedProjectConnection } from '../hosted/session/shared-project-connection.ts'
 
 export type HostedFilesPort = Pick<
   SharedProjectConnection,

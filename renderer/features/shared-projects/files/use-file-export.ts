@@ -4,7 +4,11 @@ import { type ArtifactFilePreview, openArtifactFilePreview } from '../../../arti
 import { translate } from '../../../shell/text/translate.ts'
 import type { FileQueryContext } from '../../../workspace-files/file-query-context.ts'
 import type { ByteSink } from '../hosted/ports.ts'
-import { type PickExport, pickProjectExportWriter, projectExportFileName } from '../hosted/project-export-writer.ts'
+import {
+  type PickExport,
+  pickProjectExportWriter,
+  projectExportFileName,
+} from '../hosted/files/project-export-writer.ts'
 import { readFileSourceUrl } from './file-source-url.ts'
 
 interface Options {

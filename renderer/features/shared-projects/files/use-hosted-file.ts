@@ -7,7 +7,7 @@ import { translate } from '../../../shell/text/translate.ts'
 import type { FileQueryContext } from '../../../workspace-files/file-query-context.ts'
 import { isFileChanged } from '../../../workspace-files/file-query-failure.ts'
 import { fileReferenceIdentityKey } from '../../../workspace-files/file-reference-keys.ts'
-import type { SharedConversationRead } from '../hosted/shared-project-history.ts'
+import type { SharedConversationRead } from '../hosted/files/shared-project-history.ts'
 import {
   type ApplicationPreview,
   type ApplicationPreviewHost,

@@ -5,7 +5,7 @@ import {
 } from '@quillstead/agent-protocol/local_replica_maintenance'
 import { hostedProjectCodec } from '@quillstead/project-codec/codec'
 import { digest, id, SAMPLE_SCOPE } from '@quillstead/project-codec/records.fixture'
-import { sampleReplicaBinding } from '../hosted/replica.fixture.ts'
+import { sampleReplicaBinding } from '../hosted/copies/replica.fixture.ts'
 import { ReplicaMaintenanceClient } from './replica-maintenance-client.ts'
 
 type Answer = NonNullable<MessageInitShape<typeof LocalReplicaMaintenanceResponseSchema>['result']>

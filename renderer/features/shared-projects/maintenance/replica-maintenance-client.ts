@@ -6,8 +6,8 @@ import {
   type LocalReplicaMaintenanceResponse,
   LocalReplicaMaintenanceResponseSchema,
 } from '@quillstead/agent-protocol/local_replica_maintenance'
-import type { BindingCheck } from '../hosted/local-replica-records.ts'
-import { REPLICA_LIMITS } from '../hosted/local-replica-storage.ts'
+import type { BindingCheck } from '../hosted/copies/local-replica-records.ts'
+import { REPLICA_LIMITS } from '../hosted/copies/local-replica-storage.ts'
 import { requireIdentifier } from '../hosted/require-identifier.ts'
 import {
   type DraftDiskStatus,

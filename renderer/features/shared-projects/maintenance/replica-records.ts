@@ -12,8 +12,8 @@ import {
   type BindingCheck,
   decodeLocalReplicaBinding,
   validateLocalWorkspaceEdit,
-} from '../hosted/local-replica-records.ts'
-import { REPLICA_LIMITS } from '../hosted/local-replica-storage.ts'
+} from '../hosted/copies/local-replica-records.ts'
+import { REPLICA_LIMITS } from '../hosted/copies/local-replica-storage.ts'
 import { requireIdentifier } from '../hosted/require-identifier.ts'
 
 /** What this device tells of its copies of shared projects, for whoever cleans them up. All of it is checked. */

@@ -12,15 +12,15 @@ import {
   type PreviewFile,
   verifyPreviewBundle,
 } from '../../browser-runner/index.ts'
-import type { SharedProjectConnection } from '../hosted/shared-project-connection.ts'
-import type { SharedConversationRead } from '../hosted/shared-project-history.ts'
+import type { SharedProjectConnection } from '../hosted/session/shared-project-connection.ts'
+import type { SharedConversationRead } from '../hosted/files/shared-project-history.ts'
 import {
   parseWebProjectDocument,
   parseWebProjectSiteBundle,
   parseWebProjectSourceTree,
   verifyWebProjectClosure,
   type WebProjectSiteBundle,
-} from '../hosted/web-project-documents.ts'
+} from '../hosted/sites/web-project-documents.ts'
 
 export type { ApplicationPreview, ApplicationPreviewHost }
 

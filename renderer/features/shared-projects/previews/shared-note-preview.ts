@@ -1,7 +1,7 @@
 import { normalizeMediaType } from '@quillstead/artifact-contract/media-types'
 import { type NoteDocument, readChunkedNoteDocument } from '@quillstead/artifact-contract/note-document'
 import type { ProjectedArtifact } from '@quillstead/types/projection'
-import type { SharedConversationRead } from '../hosted/shared-project-history.ts'
+import type { SharedConversationRead } from '../hosted/files/shared-project-history.ts'
 import { type ContentPort, isCurrentArtifact } from './shared-application-preview.ts'
 
 const MAX_BYTES = 1024 * 1024

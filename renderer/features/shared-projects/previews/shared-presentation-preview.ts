@@ -10,7 +10,7 @@ import type { PresentationPreview } from '../../../artifacts/model/presentation-
 import type { PreviewArtifact } from '../../../artifacts/model/preview-artifact.ts'
 import { presentationPreviewFromRecord } from '../../../artifacts/presentation/preview-from-record.ts'
 import { readPresentationRoot } from '../../../artifacts/reading/presentation-reading.ts'
-import type { SharedConversationRead } from '../hosted/shared-project-history.ts'
+import type { SharedConversationRead } from '../hosted/files/shared-project-history.ts'
 import { isCurrentArtifact, type RetainingPort } from './shared-application-preview.ts'
 
 export interface SharedPresentationPreview {

@@ -4,7 +4,7 @@ import type { ProjectedArtifact } from '@quillstead/types/projection'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { effectScope } from 'vue'
 import type { PreviewBundle } from '../../browser-runner/index.ts'
-import type { SharedConversationRead } from '../hosted/shared-project-history.ts'
+import type { SharedConversationRead } from '../hosted/files/shared-project-history.ts'
 import { type SharedContentPort, useSharedContent } from './use-shared-content.ts'
 import { sharedContentPreviewKind } from './shared-content-kind.ts'
 

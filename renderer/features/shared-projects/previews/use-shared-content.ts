@@ -3,9 +3,13 @@ import type { ProjectedArtifact } from '@quillstead/types/projection'
 import { onScopeDispose, ref, shallowRef } from 'vue'
 import type { PresentationPreview } from '../../../artifacts/model/presentation-record.ts'
 import { type MessageKey, translate } from '../../../shell/text/translate.ts'
-import { type PickExport, pickProjectExportWriter, projectExportFileName } from '../hosted/project-export-writer.ts'
-import type { SharedProjectConnection } from '../hosted/shared-project-connection.ts'
-import type { SharedConversationRead } from '../hosted/shared-project-history.ts'
+import {
+  type PickExport,
+  pickProjectExportWriter,
+  projectExportFileName,
+} from '../hosted/files/project-export-writer.ts'
+import type { SharedProjectConnection } from '../hosted/session/shared-project-connection.ts'
+import type { SharedConversationRead } from '../hosted/files/shared-project-history.ts'
 import {
   APPLICATION_NOT_READY,
   type ApplicationPreviewHost,

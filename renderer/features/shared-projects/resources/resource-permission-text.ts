@@ -3,7 +3,7 @@ import {
   DeviceResourceOperation as Operation,
 } from '@quillstead/agent-protocol/hosted_device_resource'
 import { type MessageKey, translate } from '../../../shell/text/translate.ts'
-import type { DeviceResourceReview } from '../hosted/local-device-resources.ts'
+import type { DeviceResourceReview } from '../hosted/lending/local-device-resources.ts'
 
 interface KindWords {
   name: MessageKey

@@ -5,7 +5,7 @@ import type {
 } from '@quillstead/agent-protocol/hosted_device_resource_transfer'
 import { onScopeDispose, ref, shallowRef, watch } from 'vue'
 import type { MessageKey } from '../../../shell/text/translate.ts'
-import type { SharedDeviceResource, SharedDeviceResources } from '../hosted/shared-device-resources.ts'
+import type { SharedDeviceResource, SharedDeviceResources } from '../hosted/lending/shared-device-resources.ts'
 import { DeviceResourceError } from '../hosted/shared-errors.ts'
 
 export interface ResourceBrowserPort {

@@ -1,7 +1,7 @@
 import type { LocalDeviceInteractionStatus } from '@quillstead/agent-protocol/local_device_resource'
 import { onScopeDispose, ref, shallowRef, watch } from 'vue'
 import type { MessageKey } from '../../../shell/text/translate.ts'
-import type { LocalDeviceResources } from '../hosted/local-device-resources.ts'
+import type { LocalDeviceResources } from '../hosted/lending/local-device-resources.ts'
 
 export type ControlSource = Pick<
   LocalDeviceResources,

@@ -5,7 +5,7 @@ import type { WorkspaceTreeEntry } from '@quillstead/agent-protocol/hosted_works
 import { HostedSharingPhase, type LocalHostedSharingReply } from '@quillstead/agent-protocol/local_hosted_sharing'
 import { WORKSPACE_CHUNK_BYTES } from '@quillstead/types/shared-project-limits'
 import { writeTarArchive } from '../../../shell/archive/tar-writer.ts'
-import { FileDraft } from '../hosted/file-draft.ts'
+import { FileDraft } from '../hosted/drafts/file-draft.ts'
 import type { HostedProjectCodec } from '../hosted/hosted-codec-loader.ts'
 import type { ByteSink } from '../hosted/ports.ts'
 import { filesOf, type ReviewedFile } from './project-sharing-client.ts'

@@ -12,7 +12,7 @@ import { abortableRead, throwIfReadAborted } from '../../../shell/support/aborta
 import type { HostedProjectCodec } from '../hosted/hosted-codec-loader.ts'
 import type { ByteSink, ProductOperation, ProductRequests, ProductResult, RequestOptions } from '../hosted/ports.ts'
 import { FAILURE, SharedProjectError } from '../hosted/shared-errors.ts'
-import { type SharedConversationRead, SharedProjectHistory } from '../hosted/shared-project-history.ts'
+import { type SharedConversationRead, SharedProjectHistory } from '../hosted/files/shared-project-history.ts'
 import { sharingRequest, type SharingTransport } from './sharing-requests.ts'
 import { SharingError } from './sharing-error-message.ts'
 

@@ -13,7 +13,7 @@ import { hostedProjectCodec } from '@quillstead/project-codec/codec'
 import { id, SAMPLE_SCOPE, sampleBinding } from '@quillstead/project-codec/records.fixture'
 import type { ProductConversationCatalogSummaryV2 } from '@quillstead/types/conversation-catalog'
 import { WORKSPACE_CHUNK_BYTES } from '@quillstead/types/shared-project-limits'
-import { bytesOf, digestOf, type SampleFiles, sampleVersion } from '../hosted/workspace.fixture.ts'
+import { bytesOf, digestOf, type SampleFiles, sampleVersion } from '../hosted/files/workspace.fixture.ts'
 import type { SharingDevice } from './sharing-device.ts'
 
 type Reply = Exclude<MessageInitShape<typeof LocalHostedSharingReplySchema>, { $typeName: string }>

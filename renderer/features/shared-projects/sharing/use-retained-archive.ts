@@ -1,6 +1,6 @@
 import { onScopeDispose, ref, shallowRef } from 'vue'
 import { translate } from '../../../shell/text/translate.ts'
-import { openDesktopExportWriter } from '../hosted/desktop-export-writer.ts'
+import { openDesktopExportWriter } from '../hosted/files/desktop-export-writer.ts'
 import { useSingleAction } from '../use-single-action.ts'
 import type { ReviewedFile } from './project-sharing-client.ts'
 import { type RetainedArchive, RetainedArchiveReader } from './retained-archive.ts'

@@ -2,7 +2,7 @@ import { defineStore } from 'pinia'
 import { useAuthStore } from '../../../shell/session/auth-store.ts'
 import { throwIfReadAborted } from '../../../shell/support/abortable-read.ts'
 import type { HostedProjectReference } from '../hosted/cloud/project-reference.ts'
-import type { HostedSession } from '../hosted/create-hosted-session.ts'
+import type { HostedSession } from '../hosted/session/create-hosted-session.ts'
 import { keepHostedSession } from './hosted-session-keeper.ts'
 
 /** By this all screens reach shared projects, as whoever is signed in. */
@@ -11,7 +11,7 @@ export const useHostedProjectSessionStore = defineStore('desktop-hosted-project-
   const currentLogin = () => (auth.token && auth.loginSessionId) || undefined
   const identity = () => currentLogin() && JSON.stringify([auth.user?.id, currentLogin()])
   const { generation, get } = keepHostedSession(identity, async () => {
-    const { createHostedSession } = await import('../hosted/create-hosted-session.ts')
+    const { createHostedSession } = await import('../hosted/session/create-hosted-session.ts')
     return createHostedSession(currentLogin)
   })
 

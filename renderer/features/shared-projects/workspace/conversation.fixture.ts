@@ -1,6 +1,6 @@
 import type { ContentRef } from '@quillstead/types/product-record'
 import type { ProductProjection, ProjectedMessage } from '@quillstead/types/projection'
-import type { SharedConversationRead } from '../hosted/shared-project-history.ts'
+import type { SharedConversationRead } from '../hosted/files/shared-project-history.ts'
 
 /** Conversations of a shared project in memory, whose contents are the texts of their messages. */
 export class SampleConversations {

@@ -1,6 +1,6 @@
 import type { ContentRef } from '@quillstead/types/product-record'
 import { translate } from '../../../shell/text/translate.ts'
-import type { SharedConversationRead } from '../hosted/shared-project-history.ts'
+import type { SharedConversationRead } from '../hosted/files/shared-project-history.ts'
 
 /** No more messages are shown, nor read. */
 export const MAX_SHOWN_MESSAGES = 100

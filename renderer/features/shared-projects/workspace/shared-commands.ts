@@ -19,7 +19,7 @@ import {
 import type { InteractionResponse } from '@quillstead/agent-protocol/tool_records'
 import type { ProductProjection, ProjectedInteraction } from '@quillstead/types/projection'
 import type { ConversationCommandRecord } from '../drafts/shared-command-records.ts'
-import type { SharedProjectConnection } from '../hosted/shared-project-connection.ts'
+import type { SharedProjectConnection } from '../hosted/session/shared-project-connection.ts'
 
 /** What a member wants done in a conversation, as the home gets it, any number of times. */
 export interface SharedCommand {

@@ -3,7 +3,7 @@ import { computed, nextTick, onMounted, onScopeDispose, ref, shallowRef } from '
 import { translate } from '../../../shell/text/translate.ts'
 import type { SharedProjectViewState, WorkspaceTab } from '../connection/shared-project-view-state.ts'
 import type { LocalReplica } from '../hosted/ports.ts'
-import type { SharedProjectConnection } from '../hosted/shared-project-connection.ts'
+import type { SharedProjectConnection } from '../hosted/session/shared-project-connection.ts'
 import { loadSharedCatalogPage } from './shared-catalog.ts'
 import { type ConversationPort, useSharedConversation } from './use-shared-conversation.ts'
 

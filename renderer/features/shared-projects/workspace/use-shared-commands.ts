@@ -6,7 +6,7 @@ import { translate } from '../../../shell/text/translate.ts'
 import { SharedCommandJournal } from '../drafts/shared-command-journal.ts'
 import type { ConversationCommandRecord } from '../drafts/shared-command-records.ts'
 import { SharedProjectError } from '../hosted/shared-errors.ts'
-import type { SharedProjectConnection } from '../hosted/shared-project-connection.ts'
+import type { SharedProjectConnection } from '../hosted/session/shared-project-connection.ts'
 import { type CommandConnection, dispatchCommand, messageOf, type SharedCommand } from './shared-commands.ts'
 import type { MessageDrafts } from './use-message-drafts.ts'
 

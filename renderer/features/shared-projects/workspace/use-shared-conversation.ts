@@ -1,6 +1,6 @@
 import { computed, nextTick, ref, shallowRef } from 'vue'
-import type { SharedProjectConnection } from '../hosted/shared-project-connection.ts'
-import type { SharedConversationRead } from '../hosted/shared-project-history.ts'
+import type { SharedProjectConnection } from '../hosted/session/shared-project-connection.ts'
+import type { SharedConversationRead } from '../hosted/files/shared-project-history.ts'
 import { contentKey, MAX_SHOWN_MESSAGES, type MessageTexts, readMessageTexts } from './message-texts.ts'
 
 export type ConversationPort = Pick<

@@ -1,6 +1,6 @@
 import { defineAsyncComponent, defineComponent, h } from 'vue'
 import { SharedProjectViewState } from '../../../../renderer/features/shared-projects/connection/shared-project-view-state.ts'
-import { sourceOf } from '../../../../renderer/features/shared-projects/hosted/workspace.fixture.ts'
+import { sourceOf } from '../../../../renderer/features/shared-projects/hosted/files/workspace.fixture.ts'
 import ProjectActionsMenu from '../../../../renderer/features/shared-projects/ProjectActionsMenu.vue'
 import SharedProjectWorkspace from '../../../../renderer/features/shared-projects/workspace/SharedProjectWorkspace.vue'
 import type { Scene } from '../../../kit-gallery/page/show-scenes.ts'

@@ -1,6 +1,6 @@
 import { defineAsyncComponent, defineComponent, h } from 'vue'
 import LeftDraft from '../../../../renderer/features/shared-projects/drafts/LeftDraft.vue'
-import { sourceOf } from '../../../../renderer/features/shared-projects/hosted/workspace.fixture.ts'
+import { sourceOf } from '../../../../renderer/features/shared-projects/hosted/files/workspace.fixture.ts'
 import type { Scene } from '../../../kit-gallery/page/show-scenes.ts'
 import { STUDIOS } from '../sample-members.ts'
 import { SampleProject } from '../sample-workspace.ts'

@@ -1,5 +1,5 @@
 import { defineComponent, h } from 'vue'
-import type { SampleFiles } from '../../../../renderer/features/shared-projects/hosted/workspace.fixture.ts'
+import type { SampleFiles } from '../../../../renderer/features/shared-projects/hosted/files/workspace.fixture.ts'
 import ProjectSharingDialog from '../../../../renderer/features/shared-projects/sharing/ProjectSharingDialog.vue'
 import {
   SAMPLE_WORKSPACE,

@@ -1,7 +1,7 @@
 import { type DescMessage, type MessageShape, toBinary } from '@bufbuild/protobuf'
 import { decodeStrict } from '@quillstead/agent-protocol/codec'
 import type { CommandAck, CommandMetadata } from '@quillstead/agent-protocol/runtime'
-import { requestResult, type ResultValue } from '../home-requests.ts'
+import { requestResult, type ResultValue } from '../lanes/home-requests.ts'
 import type { ProductOperation, ProductRequests } from '../ports.ts'
 import { FAILURE, SharedProjectError } from '../shared-errors.ts'
 

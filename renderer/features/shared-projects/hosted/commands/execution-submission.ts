@@ -1,8 +1,8 @@
 import type { HostedCommandStatus } from '@quillstead/agent-protocol/hosted_product_command'
-import { requestResult } from '../home-requests.ts'
+import { requestResult } from '../lanes/home-requests.ts'
 import type { ProductOperation, ProductRequests } from '../ports.ts'
 import { FAILURE, SharedProjectError } from '../shared-errors.ts'
-import { sha256Of, uploadPieces } from '../upload-pieces.ts'
+import { sha256Of, uploadPieces } from '../lanes/upload-pieces.ts'
 import { ensureCommand } from './command-receipts.ts'
 import { executionCommandId, MAX_EXECUTION_ENVELOPE_BYTES } from './execution-envelope.ts'
 

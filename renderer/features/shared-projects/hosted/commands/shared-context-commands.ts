@@ -6,7 +6,7 @@ import {
   type RetractMessageCommand,
   RetractMessageCommandSchema,
 } from '@quillstead/agent-protocol/runtime'
-import { requestResult } from '../home-requests.ts'
+import { requestResult } from '../lanes/home-requests.ts'
 import type { ProductRequests } from '../ports.ts'
 import { controlConversation, ensureCommand, ownFields } from './command-receipts.ts'
 

@@ -13,7 +13,7 @@ import {
 } from '@quillstead/agent-protocol/runtime'
 import { digest, id } from '@quillstead/project-codec/records.fixture'
 import { expect, test } from 'vitest'
-import { scriptedHome, type ScriptedAnswer } from '../product-requests.fixture.ts'
+import { scriptedHome, type ScriptedAnswer } from '../lanes/product-requests.fixture.ts'
 import { createSharedProjectCommands, type SharedProjectCommands } from './shared-project-commands.ts'
 
 const [COMMAND, CONVERSATION, RUN, INTERACTION] = [id(1), id(2), id(3), id(4)]

@@ -1,7 +1,7 @@
 import { HostedCommandAdmissionState } from '@quillstead/agent-protocol/hosted_product_command'
 import type { CreateConversationCommand } from '@quillstead/agent-protocol/runtime'
 import { abortableRead } from '../../../../shell/support/abortable-read.ts'
-import { requestResult } from '../home-requests.ts'
+import { requestResult } from '../lanes/home-requests.ts'
 import type { ProductOperation, ProductRequests, RequestOptions } from '../ports.ts'
 import { ensureCommand } from './command-receipts.ts'
 import { submitExecution } from './execution-submission.ts'
