@@ -4,6 +4,7 @@ import path from 'node:path'
 import { call, type Turn } from '@quillstead/test-model-provider/turns'
 import { unzipSync } from 'fflate'
 import { afterEach, expect, test } from 'vitest'
+import { turnedPhoto } from '../../attachments/documents.fixture.ts'
 import { startConversation } from '../../conversations.fixture.ts'
 import { editFile } from '../../files/file-edits.fixture.ts'
 import { openTestAgent, routeTo, type TestAgent } from '../../loop/agent-loop.fixture.ts'
@@ -104,16 +105,26 @@ test('a letter that stays in its conversation shows pictures from there, and is 
   const write = (name: string, content: string) => call('resource_file_create', { name, content })
   const drawing = '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="20"/>'
   const read = call('resource_file_read', { name: 'letter.docx' })
-  const turns = [[write('plan.svg', drawing)], [write('letter.docx', '# Dear Ada\n\n![Plan](plan.svg)')], [read]]
+  const turns = [
+    [write('plan.svg', drawing)],
+    [write('letter.docx', '# Dear Ada\n\n![Plan](plan.svg) ![Hill](hill.jpg)')],
+    [read],
+  ]
   agent = await openTestAgent({ turns })
   const { device, provider } = agent
   const chat = await startConversation(device.port)
-  const run = await chat.say('Write', randomUUID(), { model_selection: routeTo(provider, 'openai') })
+  const base64 = Buffer.from(turnedPhoto(40, 20)).toString('base64')
+  const photo = { schema_version: 'quillstead.product.agent.v1', media_type: 'image/jpeg', base64 }
+  const { content_ref } = await device.port.putContent(photo, randomUUID())
+  const run = await chat.say('Write', randomUUID(), {
+    model_selection: routeTo(provider, 'openai'),
+    attachment_refs: [{ content_ref, display_name: 'hill.jpg' }],
+  })
   await agent.reaches(run, 'completed')
-  expect(lastResult(agent)).toContain('3\t![Plan](plan.svg)')
+  expect(lastResult(agent)).toContain('3\t![Plan](plan.svg) ![Hill](hill.jpg)')
   const { artifacts } = await device.port.listArtifacts(chat.id)
-  const { content_ref } = artifacts.find(({ title }) => title === 'letter.docx')!.current_version_view
-  expect(content_ref.media_type).toContain('wordprocessingml')
-  const parts = unzipSync(await device.port.readContent(content_ref))
-  expect(Object.keys(parts).filter((name) => name.endsWith('.svg'))).toHaveLength(1)
+  const { content_ref: letter } = artifacts.find(({ title }) => title === 'letter.docx')!.current_version_view
+  expect(letter.media_type).toContain('wordprocessingml')
+  const parts = Object.keys(unzipSync(await device.port.readContent(letter)))
+  expect(parts.filter((name) => /\.(svg|jpg)$/.test(name))).toHaveLength(2)
 })

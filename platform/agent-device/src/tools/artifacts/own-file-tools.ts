@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { Type } from '@sinclair/typebox'
-import type { ArtifactStore } from '../../artifacts/artifact-store.ts'
+import type { ArtifactStore, WorkingCall } from '../../artifacts/artifact-store.ts'
 import type { ContentStore } from '../../content/content-store.ts'
 import type { ReadNamed } from '../../documents/document-writer.ts'
 import { mediaTypeOf } from '../../files/file-contents.ts'
@@ -38,9 +38,14 @@ export function createOwnFileTools(dependencies: OwnFileToolDependencies): { cre
 
   const load = ({ artifact }: OwnFile): Uint8Array => contents.load(contents.byId(artifact.current.content))
 
-  function loadNamed(conversationId: string, wanted: string): Uint8Array {
-    const file = fileNamed(conversationId, wanted.replace(/^\.\//, ''))
+  /** What was attached can be shown too. */
+  function loadNamed(wanted: string, { conversationId, runId }: WorkingCall): Uint8Array {
+    const plain = wanted.replace(/^\.\//, '')
+    const file = fileNamed(conversationId, plain)
     if (file) return load(file)
+    const attached = journal.upTo(runId).flatMap(({ message }) => message.attachments)
+    const found = attached.find(({ displayName }) => displayName === plain)
+    if (found) return journal.load(found.contentRef!)
     throw new ToolFailure(`There is no file named ${wanted} in this conversation`)
   }
 
@@ -49,13 +54,14 @@ export function createOwnFileTools(dependencies: OwnFileToolDependencies): { cre
     name: 'resource_file_create',
     description: `Writes a file that stays in this conversation, or a whole new version of it. ${HOW_TO_WRITE_DOCUMENTS}`,
     parameters: Type.Object({ name, content: Type.String() }),
-    async run({ name: wanted, content }, _, { conversationId, invocationId, signal }) {
+    async run({ name: wanted, content }, _, call) {
+      const { conversationId, invocationId, signal } = call
       const fileName = titleOf(wanted)
       if (/[\\/]/.test(fileName)) throw new ToolFailure('There are no folders here. Give the file a plain name.')
       const known = fileNamed(conversationId, fileName)
       if (known) requireKnown(known)
       const kind = writer.kindOf(fileName)
-      const read: ReadNamed = async (name) => loadNamed(conversationId, name)
+      const read: ReadNamed = async (name) => loadNamed(name, call)
       const { bytes, remarks } = kind
         ? await writer.write(kind, content, read, signal, known && load(known))
         : { bytes: Buffer.from(content), remarks: [] }

@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { emptyPicture, turnedPhoto, wordDocument } from '../../attachments/documents.fixture.ts'
+import { emptyPicture, wordDocument } from '../../attachments/documents.fixture.ts'
 import { wordText } from '../../attachments/word-text.ts'
 import { createWorkplace, type TestWorkplace } from '../tools.fixture.ts'
 
@@ -13,10 +13,10 @@ const at = (...names: string[]): string => path.join(work.folder, ...names)
 
 test('a letter is read and changed as the Markdown that it was written in, also when its picture has gone', async () => {
   const letter =
-    '# Your roof\n\nDear **Ada**,\n\n![Plan](../plan%20b.jpg)\n\n| Work | Price |\n|---|--:|\n| Gutter | 640 |\n'
-  writeFileSync(at('plan b.jpg'), turnedPhoto(40, 20))
+    '# Your roof\n\nDear **Ada**,\n\n![Plan](../plan%20b.png)\n\n| Work | Price |\n|---|--:|\n| Gutter | 640 |\n'
+  writeFileSync(at('plan b.png'), emptyPicture(40, 20))
   await work.use('write_file', { path: 'letters/ada.docx', content: letter })
-  rmSync(at('plan b.jpg'))
+  rmSync(at('plan b.png'))
   expect(wordText(readFileSync(at('letters/ada.docx'))).text).toBe(
     '# Your roof\n\nDear Ada,\n\nWork | Price\nGutter | 640',
   )
@@ -43,6 +43,7 @@ test.each<[string, string, object, string]>([
   ['a new document with programs', 'write_file', { path: 'a.docm', content: 'A' }, 'ends in .docx'],
   ['somebody else’s document, anew', 'write_file', { path: 'theirs.docx', content: 'A' }, 'edit_file'],
   ['a locked one', 'edit_file', { path: 'locked.docx', old_text: 'A', new_text: 'B' }, 'by a password'],
+  ['one that is open elsewhere', 'edit_file', { path: 'open.docx', old_text: 'A', new_text: 'B' }, 'another program'],
   ['a passage that isn’t there', 'edit_file', { path: 'theirs.docx', old_text: 'Ben', new_text: 'B' }, 'Read it again'],
   ['a picture that isn’t there', 'write_file', { path: 'a.docx', content: '![](no.png)' }, 'no file named no.png'],
   ['a picture of the web', 'write_file', { path: 'a.docx', content: '![](https://a.example/b.png)' }, 'Download it'],
@@ -50,7 +51,13 @@ test.each<[string, string, object, string]>([
   ['a document by a patch', 'apply_file_patch', { patch }, 'Use write_file'],
 ])('%s is refused, and all files stay', async (_, tool, args, reason) => {
   writeFileSync(at('../secret.png'), emptyPicture(10, 10))
-  const files = { 'theirs.docx': Buffer.from(wordDocument('Dear Ada')), 'locked.docx': lockedDocument() }
+  const theirs = Buffer.from(wordDocument('Dear Ada'))
+  const files = {
+    '.~lock.open.docx#': Buffer.from('Ada'),
+    'locked.docx': lockedDocument(),
+    'open.docx': theirs,
+    'theirs.docx': theirs,
+  }
   for (const [name, bytes] of Object.entries(files)) writeFileSync(at(name), bytes)
   await expect(work.use(tool, args)).rejects.toThrow(reason)
   expect(readdirSync(work.folder).toSorted()).toEqual(Object.keys(files).toSorted())

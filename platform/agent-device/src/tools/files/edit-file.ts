@@ -8,7 +8,7 @@ import { differenceOf } from './difference.ts'
 import { leaveForDocument, readerFor } from './named-files.ts'
 import { replaceFile } from './replace-file.ts'
 import { readTextFile, readWholeFile } from './text-file.ts'
-import { type DocumentTools, putDocument } from './written-document.ts'
+import { type DocumentTools, putDocument, requireClosed } from './written-document.ts'
 
 export const EDIT_FILE = 'device.workspace.file.edit@3'
 
@@ -37,6 +37,7 @@ export function createEditFileTool({ texts, writer }: DocumentTools): Tool {
       const passage: Passage = { old: old_text, new: new_text, all: replace_all }
       const kind = editableKindOf(place)
       if (kind) {
+        await requireClosed(place)
         const before = await readWholeFile(place)
         const read = readerFor(place, new_text, workplace, call)
         const written = await writer.edit(kind, before.bytes, passage, read, signal)

@@ -5,7 +5,7 @@ import { differenceOf } from './difference.ts'
 import { leaveForDocument, readerFor } from './named-files.ts'
 import { replaceFile } from './replace-file.ts'
 import { readFileIfThere, readTextFile } from './text-file.ts'
-import { type DocumentTools, HOW_TO_WRITE_DOCUMENTS, putDocument } from './written-document.ts'
+import { type DocumentTools, HOW_TO_WRITE_DOCUMENTS, putDocument, requireClosed } from './written-document.ts'
 
 export const WRITE_FILE = 'device.workspace.file.write@2'
 
@@ -31,6 +31,7 @@ export function createWriteFileTool({ texts, writer }: DocumentTools): Tool {
       const place = await placeToWrite(path, workplace, isAllowed)
       const kind = writer.kindOf(place.real)
       if (kind) {
+        await requireClosed(place)
         const before = await readFileIfThere(place)
         const read = readerFor(place, content, workplace, call)
         const written = await writer.write(kind, content, read, signal, before?.bytes)

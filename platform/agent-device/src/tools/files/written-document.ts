@@ -1,5 +1,8 @@
+import { access } from 'node:fs/promises'
+import path from 'node:path'
 import type { KeptTexts } from '../../attachments/kept-texts.ts'
 import type { DocumentWriter, WritableKind, Written } from '../../documents/document-writer.ts'
+import { ToolFailure } from '../tool-failure.ts'
 import type { Place, Workplace } from '../workplace.ts'
 import { type Difference, differenceOf } from './difference.ts'
 import { replaceFile, type WrittenFile } from './replace-file.ts'
@@ -19,6 +22,20 @@ export interface WrittenDocument extends WrittenFile, Difference {
 export const HOW_TO_WRITE_DOCUMENTS =
   'For .docx write Markdown; for .xlsx Markdown tables below headings, with numbers as 1200.50, and formulas. ' +
   '![](plan.png) shows a picture there, and in .xlsx ![](sales.csv) stands for the rows of that file.'
+
+/** Of what somebody changes in an office program at the same time, one half would be lost. */
+export async function requireClosed({ real, shown }: Place): Promise<void> {
+  const name = path.basename(real)
+  const marks = [`.~lock.${name}#`, ...[0, 1, 2].map((length) => `~$${name.slice(length)}`)]
+  for (const mark of marks) {
+    const isOpen = await access(path.join(path.dirname(real), mark)).then(
+      () => true,
+      () => false,
+    )
+    if (isOpen)
+      throw new ToolFailure(`${shown} is open in another program. Close it there, or remove ${mark} if it isn't.`)
+  }
+}
 
 /** Puts a document into its file, and tells what has changed in its text. */
 export async function putDocument(
