@@ -51,7 +51,7 @@ it('a picture, a letter that shows it and a workbook that calculates open with o
   await showsHill('.conversation-image-preview-panel img')
   await click(user, 'Letter.docx')
   await user.sees('Dear Mr Nordlund,')
-  await showsHill('.word-view__page img')
+  await showsHill('.word-view__page img[alt="The house"]')
 
   await click(user, 'Costs.xlsx')
   await user.sees('1200.5')

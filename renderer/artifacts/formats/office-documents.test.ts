@@ -132,13 +132,15 @@ test('a written document becomes an article, in which nothing of it is markup', 
     paragraph(run('&lt;b&gt; ') + run('bold', '<w:b/>') + run('plain', '<w:b w:val="0"/>')),
     paragraph(run('one'), item) + paragraph(run('two'), item),
     paragraph(`<w:hyperlink r:id="web">${run('web')}</w:hyperlink><w:hyperlink r:id="bad">${run('bad')}</w:hyperlink>`),
-    paragraph(`<w:del><w:r><w:delText>gone</w:delText></w:r></w:del><w:drawing><a:blip r:embed="pic"/></w:drawing>`),
+    paragraph(
+      `<w:del><w:r><w:delText>gone</w:delText></w:r></w:del><w:drawing><wp:docPr descr="&quot;A&quot;"/><a:blip r:embed="pic"/></w:drawing>`,
+    ),
     `<w:tbl><w:tr><w:tc>${paragraph(run('a'))}</w:tc><w:tc>${paragraph('')}</w:tc></w:tr></w:tbl>`,
     '<w:sectPr/>',
   ]
   const { html, text, pictures } = parseDocxPreview(
     base64({
-      'word/document.xml': `<w:document xmlns:w="w" xmlns:r="r" xmlns:a="a"><w:body>${body.join('')}</w:body></w:document>`,
+      'word/document.xml': `<w:document xmlns:w="w" xmlns:r="r" xmlns:a="a" xmlns:wp="wp"><w:body>${body.join('')}</w:body></w:document>`,
       'word/_rels/document.xml.rels': references(
         { web: 'https://a.example/?a&amp;b', bad: 'javascript:x' },
         ' TargetMode="External"',
@@ -158,7 +160,7 @@ test('a written document becomes an article, in which nothing of it is markup', 
       '<p class="qs-docx-p qs-docx-item" data-level="0" data-marker="I)">one</p>' +
       '<p class="qs-docx-p qs-docx-item" data-level="0" data-marker="II)">two</p>' +
       '<p class="qs-docx-p"><a href="https://a.example/?a&amp;b" rel="noreferrer">web</a>bad</p>' +
-      '<p class="qs-docx-p"><img data-picture="0" alt=""></p>' +
+      '<p class="qs-docx-p"><img data-picture="0" alt="&quot;A&quot;"></p>' +
       '<table class="qs-docx-table"><tbody><tr><td><p class="qs-docx-p">a</p></td><td>&nbsp;</td></tr></tbody></table>' +
       '</article>',
   )

@@ -1,6 +1,6 @@
 import type { OfficeParts, OfficeTarget } from '@quillstead/office-package/office-parts'
 import { isOn, lettersOf, nearest, shownIn, valueOf } from '@quillstead/office-package/word-text'
-import { childOf, type XmlElement } from '@quillstead/office-package/xml'
+import { childOf, descendants, type XmlElement } from '@quillstead/office-package/xml'
 import { escapeHtml } from '../../shell/text/escape-html.ts'
 import { parsePart, pictureTypeOf, referenceOf } from './office-file.ts'
 import type { ListCounter } from './word-lists.ts'
@@ -99,7 +99,11 @@ function paragraphHtml(paragraph: XmlElement, content: string, { styles, lists }
 }
 
 /** What can stand within a line. Boxes can't, and are gathered. */
-type LineContext = WordContext & { boxes: XmlElement[] }
+type LineContext = WordContext & {
+  boxes: XmlElement[]
+  /** Of the picture that is being read, for whoever can't see it. */
+  description?: string
+}
 
 const NOTHING: Block = { html: '', text: '' }
 
@@ -113,6 +117,10 @@ function readLine(element: XmlElement, context: LineContext): Block {
   const mark = context.markOfNote(element)
   if (mark) return { html: `<sup>${escapeHtml(mark)}</sup>`, text: mark }
   switch (name) {
+    case 'drawing': {
+      const [properties] = descendants(element, 'docPr')
+      return readWithin(element, { ...context, description: properties?.attributes['descr'] ?? '' })
+    }
     case 'blip':
       return pictureOf(referenceOf(element, 'embed'), context)
     case 'imagedata':
@@ -174,11 +182,11 @@ function linkHtml(target: OfficeTarget | undefined, content: string): string {
   return isSafe ? `<a href="${escapeHtml(target.path)}" rel="noreferrer">${content}</a>` : content
 }
 
-function pictureOf(reference: string, { targets, placeOfPicture, leaveOut }: LineContext): Block {
+function pictureOf(reference: string, { targets, placeOfPicture, leaveOut, description = '' }: LineContext): Block {
   const target = targets.get(reference)
   const isDrawn = target && !target.isExternal && pictureTypeOf(target.path)
   const place = isDrawn ? placeOfPicture(target.path) : undefined
-  if (place !== undefined) return { html: `<img data-picture="${place}" alt="">`, text: '' }
+  if (place !== undefined) return { html: `<img data-picture="${place}" alt="${escapeHtml(description)}">`, text: '' }
   leaveOut('pictures')
   return NOTHING
 }
