@@ -21,13 +21,16 @@ export async function writeWord(text: string, read: ReadNamed): Promise<Written>
     onWarning: ({ message }) => void remarks.push(message),
   })
   const document = new Document({
+    title: titleOf(text),
+    // Else the file tells that nobody has a name.
     creator: '',
+    lastModifiedBy: '',
     styles: { default: STYLES, paragraphStyles: PARAGRAPH_STYLES },
     sections: [
       {
         // A letter of one page has no number.
         properties: { titlePage: true, page: { size: paperOfRegion(systemRegion()) } },
-        footers: { default: new Footer({ children: [PAGE_NUMBER()] }) },
+        footers: { default: new Footer({ children: [pageNumber()] }) },
         children,
       },
     ],
@@ -48,5 +51,11 @@ function htmlOf(markdown: string): string {
   return html.replace(/(<t[dh]\b[^>]*>)(?=<\/t[dh]>)/g, '$1<p></p>')
 }
 
-const PAGE_NUMBER = (): Paragraph =>
-  new Paragraph({ alignment: 'center', children: [new TextRun({ children: [PageNumber.CURRENT] })] })
+/** The first heading, as programs show it above their windows. */
+function titleOf(markdown: string): string {
+  return /^#{1,3} +(.+)$/m.exec(markdown)?.[1]?.replace(/[*_`]|\s*#+\s*$/g, '') ?? ''
+}
+
+function pageNumber(): Paragraph {
+  return new Paragraph({ alignment: 'center', children: [new TextRun({ children: [PageNumber.CURRENT] })] })
+}
