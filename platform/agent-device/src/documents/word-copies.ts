@@ -18,15 +18,19 @@ export function letterElements(text: string, prefix: string | undefined): XmlEle
   })
 }
 
-/** In the look that most of its letters have. */
 export function likeParagraph(model: XmlElement, text: string): XmlElement {
   const { prefix } = model
   const properties = childOf(model, 'pPr')
-  const look = childOf(mainRun(model), 'rPr') ?? childOf(properties, 'rPr')
-  const run: XmlElement = { name: 'r', prefix, attributes: {}, children: letterElements(text, prefix) }
-  if (look) run.children.unshift(without(look, CHANGES))
-  const children = [...(properties ? [without(properties, ['sectPr', ...CHANGES])] : []), ...(text === '' ? [] : [run])]
-  return { name: 'p', prefix, attributes: {}, children }
+  const look = properties ? [without(properties, ['sectPr', ...CHANGES])] : []
+  return { name: 'p', prefix, attributes: {}, children: text === '' ? look : [...look, runIn(model, text)] }
+}
+
+/** In the look that most letters of the paragraph have. */
+export function runIn(paragraph: XmlElement, text: string): XmlElement {
+  const { prefix } = paragraph
+  const look = childOf(mainRun(paragraph), 'rPr') ?? childOf(childOf(paragraph, 'pPr'), 'rPr')
+  const letters = letterElements(text, prefix)
+  return { name: 'r', prefix, attributes: {}, children: look ? [without(look, CHANGES), ...letters] : letters }
 }
 
 export function likeRow(model: XmlElement, texts: readonly string[]): XmlElement {

@@ -6,13 +6,15 @@ const run = (text: string, look = '') => `<w:r>${look && `<w:rPr>${look}</w:rPr>
 const paragraph = (content: string, look = '') => `<w:p w:rsidR="1">${look && `<w:pPr>${look}</w:pPr>`}${content}</w:p>`
 const row = (...cells: string[]) => `<w:tr>${cells.map((cell) => `<w:tc>${cell}</w:tc>`).join('')}</w:tr>`
 
+const EMPTY_CELL = '<w:p><w:drawing/></w:p>'
+
 /** As office programs write it: a passage lies in many runs, and an address in one paragraph. */
 const BODY = [
   paragraph(`${run('Harbour Ltd.')}<w:r><w:br/><w:t>12 Quay</w:t></w:r>`),
   paragraph(run('Your roof'), '<w:pStyle w:val="berschrift1"/>'),
   paragraph(`${run('The ')}${run('slat', '<w:b/>')}${run('es', '<w:b/>')}${run(' cost&#160;£4,370 &amp; more.')}`),
   paragraph(run('the key'), '<w:numPr/>'),
-  `<w:tbl>${row(paragraph(run('Gutter')), paragraph(run('640')))}${row(paragraph(run('Total', '<w:b/>')), '<w:p/>')}</w:tbl>`,
+  `<w:tbl>${row(paragraph(run('Gutter')), paragraph(run('640')))}${row(paragraph(run('Total', '<w:b/>')), EMPTY_CELL)}</w:tbl>`,
   paragraph(run('Yours, Tom', '<w:i/>')),
   '<w:sectPr><w:pgSz w:w="1"/></w:sectPr>',
 ]
@@ -58,7 +60,7 @@ test.each<[what: string, old: string, replacement: string, before: string, after
     '',
     `<w:p><w:pPr><w:numPr/></w:pPr><w:r>${t('a chair')}</w:r></w:p>`,
   ],
-  ['an empty cell', 'Total | ', 'Total | 640', '<w:p/>', `<w:p><w:r>${t('640')}</w:r></w:p>`],
+  ['an empty cell', 'Total | ', 'Total | 640', EMPTY_CELL, `<w:p><w:drawing/><w:r>${t('640')}</w:r></w:p>`],
   [
     'a new row',
     'Gutter | 640',

@@ -5,7 +5,7 @@ import { diffWordsWithSpace } from 'diff'
 import { type Letters, textOfLetters, type WordCell } from '../attachments/word-lines.ts'
 import { ToolFailure } from '../tools/tool-failure.ts'
 import type { PartSplices } from './part-splices.ts'
-import { letterElements, likeParagraph } from './word-copies.ts'
+import { letterElements, runIn } from './word-copies.ts'
 
 /** Changes the words of a paragraph or a cell, which often lie in several runs with looks of their own. */
 export interface WordLetters {
@@ -60,10 +60,11 @@ export function createWordLetters(splices: PartSplices, seen: (text: string) => 
     change(path, cell, wanted) {
       const current = seen(textOfLetters(cell.letters))
       if (current === '' && wanted !== '') {
-        // An empty cell has nothing but the look of its paragraph.
+        // A cell without words may still hold a picture.
         const [paragraph] = [...nearest(cell.element, ['p'])]
         if (!paragraph) throw new ToolFailure(KEEPS_ITS_FORM)
-        return splices.replace(path, paragraph, likeParagraph(paragraph, wanted))
+        const children = [...paragraph.children, runIn(paragraph, wanted)]
+        return splices.replace(path, paragraph, { ...paragraph, children })
       }
       let at = 0
       let hunk = { start: 0, text: '' }
