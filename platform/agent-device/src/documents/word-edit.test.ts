@@ -64,7 +64,7 @@ test.each<[what: string, old: string, replacement: string, before: string, after
   [
     'a new row',
     'Gutter | 640',
-    'Gutter | 640\nSkip | 90',
+    'Gutter | 640\n| **Skip** | 90 |',
     '',
     `<w:tr><w:tc><w:p><w:r>${t('Skip')}</w:r></w:p></w:tc><w:tc><w:p><w:r>${t('90')}</w:r></w:p></w:tc></w:tr>`,
   ],
@@ -93,6 +93,7 @@ test.each<[string, string, string]>([
   ['o', 'a', 'times'],
   ['# Your roof', '## Your roof', 'stay what they are'],
   ['Gutter | 640', 'Gutter | 18 m | 640', 'has 2 cells'],
+  ['Yours, Tom', 'Yours, ![Tom](tom.png)', 'Only words'],
   ['--- Page headers ---', 'Headers', 'only tells what follows'],
 ])('%j doesn’t become %j', async (old, replacement, reason) => {
   await expect(editWord(LETTER, { old, new: replacement, all: false })).rejects.toThrow(reason)

@@ -6,6 +6,7 @@ import { changedLines } from './changed-lines.ts'
 import type { Passage, Written } from './document-writer.ts'
 import { replacePassage } from './passage.ts'
 import { createPartSplices } from './part-splices.ts'
+import { newWords } from './new-words.ts'
 import { createWordChanges, type NewLine } from './word-changes.ts'
 
 /**
@@ -19,7 +20,7 @@ export async function editWord(file: Uint8Array, passage: Passage): Promise<Writ
   const blocks = readBlocks(parts, sources, places)
   const text = textOf(blocks)
   const seen = text.includes(passage.old) ? (words: string) => words : withPlainBlanks
-  const words = passage.old.includes('**') ? passage.new : passage.new.replace(BOLD, '$1')
+  const words = newWords(passage)
   const wanted = linesIn(replacePassage(seen(text), { ...passage, old: seen(passage.old), new: words }))
 
   const splices = createPartSplices(sources, places)
@@ -37,10 +38,7 @@ export async function editWord(file: Uint8Array, passage: Passage): Promise<Writ
   return { bytes: parts.save(), remarks: words === passage.new ? [] : [NO_MARKS] }
 }
 
-/** As Markdown marks it. */
-const BOLD = /\*\*(?=\S)(.+?)(?<=\S)\*\*/g
-const NO_MARKS = 'New words look like those around them, so the marks for bold text were left out'
-
+const NO_MARKS = 'New words look like those around them, so the marks of Markdown were left out'
 const TOO_MUCH = 'This can’t be changed all at once. Change the words of one paragraph after the other.'
 
 function readBlocks(parts: EditableParts, sources = new Map<string, string>(), places?: XmlPlaces): WordBlock[] {
