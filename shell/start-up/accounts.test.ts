@@ -8,7 +8,7 @@ import { createDeviceSlots } from './device-slots.ts'
 import { createModelConnections } from './model-connections.ts'
 import * as neighbours from './neighbours.ts'
 import { createOwnerSlots } from './owner-slots.ts'
-import type { ShellStart } from './start-shell.ts'
+import type { ShellStart } from './shell-start.ts'
 
 vi.mock('./neighbours.ts', { spy: true })
 

@@ -25,7 +25,7 @@ import {
 import type { DeviceReconcilers, OwnerSlots } from './owner-slots.ts'
 import { createProcessBootstrapProvider } from './process-bootstrap.ts'
 import type { SharedProjectWindows } from './shared-project-windows.ts'
-import type { ShellStart } from './start-shell.ts'
+import type { ShellStart } from './shell-start.ts'
 
 export interface AgentRuntimeDependencies {
   slots: OwnerSlots

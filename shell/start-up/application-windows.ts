@@ -9,7 +9,7 @@ import { createNavigationGuard } from '../windows/navigation-guard.ts'
 import type { QuillsteadWindowManager } from '../windows/window-manager.ts'
 import type { BaselineMode } from './baseline-mode.ts'
 import type { ConversationRendererProbe } from './neighbours.ts'
-import type { ShellStart } from './start-shell.ts'
+import type { ShellStart } from './shell-start.ts'
 
 export interface ApplicationWindowDependencies {
   windowManager: QuillsteadWindowManager

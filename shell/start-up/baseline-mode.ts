@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { HostWindow } from '../host/desktop-host.ts'
 import type { QuillsteadWindowManager } from '../windows/window-manager.ts'
 import { createQuillsteadVNextBaselineProbe, type BaselineProbe } from './neighbours.ts'
-import type { ShellStart } from './start-shell.ts'
+import type { ShellStart } from './shell-start.ts'
 
 export interface BaselineMode {
   probe: BaselineProbe

@@ -14,7 +14,7 @@ import {
 } from './command-registration.ts'
 import type { Diagnostics } from './diagnostic-service.ts'
 import type { OwnerSlots } from './owner-slots.ts'
-import type { ShellStart } from './start-shell.ts'
+import type { ShellStart } from './shell-start.ts'
 
 export interface CommandPipelineDependencies {
   slots: OwnerSlots

@@ -5,7 +5,7 @@ import type { DeviceSlot } from '@quillstead/native-device-host/runtime/backgrou
 import { fileExists } from '../environment/shared-helpers.ts'
 import { createAgentRuntimeDeviceSlots, installDevelopmentExecutor } from './neighbours.ts'
 import type { OwnerSlots } from './owner-slots.ts'
-import type { ShellStart } from './start-shell.ts'
+import type { ShellStart } from './shell-start.ts'
 
 type AccountSlots = ReturnType<typeof createAgentRuntimeDeviceSlots>
 

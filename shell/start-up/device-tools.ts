@@ -21,7 +21,7 @@ import {
 import type { AppUpdater } from '../owners/app-updater.ts'
 import { computerUseHelperPath, type DesktopLocalState } from './neighbours.ts'
 import type { OwnerSlots } from './owner-slots.ts'
-import type { ShellStart } from './start-shell.ts'
+import type { ShellStart } from './shell-start.ts'
 
 export interface DeviceToolDependencies {
   slots: Pick<OwnerSlots, 'componentHostClient'>

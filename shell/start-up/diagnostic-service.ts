@@ -12,7 +12,7 @@ import {
 import type { HostWindow } from '../host/desktop-host.ts'
 import type { OwnerSlots } from './owner-slots.ts'
 import { readPageLanguage } from './page-language.ts'
-import type { ShellStart } from './start-shell.ts'
+import type { ShellStart } from './shell-start.ts'
 
 export interface Diagnostics {
   recorder: DiagnosticRecorder

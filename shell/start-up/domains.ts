@@ -23,7 +23,7 @@ import {
   type QuillsteadWorkspaceDomain,
 } from './neighbours.ts'
 import type { Domains, OwnerSlots } from './owner-slots.ts'
-import type { ShellStart } from './start-shell.ts'
+import type { ShellStart } from './shell-start.ts'
 import { createTemplateHome } from './template-home.ts'
 
 export interface DomainDependencies extends Omit<AgentRuntimeDependencies, BuiltHere> {

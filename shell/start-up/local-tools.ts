@@ -32,7 +32,7 @@ import {
 } from './neighbours.ts'
 import type { OwnerSlots } from './owner-slots.ts'
 import { readPageLocale } from './page-language.ts'
-import type { ShellStart } from './start-shell.ts'
+import type { ShellStart } from './shell-start.ts'
 
 export interface LocalToolDependencies {
   slots: Pick<OwnerSlots, 'domains'>

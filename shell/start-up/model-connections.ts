@@ -14,7 +14,7 @@ import {
   shouldEnableSystemSecureStorage,
 } from './neighbours.ts'
 import { onceSuccessful } from './once-successful.ts'
-import type { ShellStart } from './start-shell.ts'
+import type { ShellStart } from './shell-start.ts'
 
 export interface ModelConnectionDependencies {
   probes: Parameters<typeof shouldEnableSystemSecureStorage>[0]

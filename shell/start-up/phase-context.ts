@@ -14,7 +14,7 @@ import {
 } from './neighbours.ts'
 import type { OwnerSlots } from './owner-slots.ts'
 import type { QuillsteadStartupContext } from './phase-table.ts'
-import type { ShellStart } from './start-shell.ts'
+import type { ShellStart } from './shell-start.ts'
 
 export interface PhaseContextDependencies extends Pick<
   QuillsteadStartupContext,

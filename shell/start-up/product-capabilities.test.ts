@@ -6,7 +6,7 @@ import * as neighbours from './neighbours.ts'
 import { createOwnerSlots, type Domains } from './owner-slots.ts'
 import { createProcessBootstrapProvider } from './process-bootstrap.ts'
 import { createProductCapabilities } from './product-capabilities.ts'
-import type { ShellStart } from './start-shell.ts'
+import type { ShellStart } from './shell-start.ts'
 
 vi.mock('./neighbours.ts', { spy: true })
 

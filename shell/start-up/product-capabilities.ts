@@ -7,7 +7,7 @@ import { compactError } from '../environment/shared-helpers.ts'
 import { type DeviceChannelConnector, resolveDeviceChannelConnectors } from './neighbours.ts'
 import { onceSuccessful } from './once-successful.ts'
 import type { OwnerSlots } from './owner-slots.ts'
-import type { ShellStart } from './start-shell.ts'
+import type { ShellStart } from './shell-start.ts'
 
 export interface ProductCapabilityDependencies {
   slots: OwnerSlots

@@ -47,7 +47,7 @@ import {
 } from './phase-table.ts'
 import { createProductCapabilities } from './product-capabilities.ts'
 import { createSharedProjectWindows } from './shared-project-windows.ts'
-import type { ShellStart } from './start-shell.ts'
+import type { ShellStart } from './shell-start.ts'
 
 /** Builds every long-lived object of the shell and starts the phases. */
 export function startShellOwners(shell: ShellStart): void {

@@ -7,7 +7,8 @@ import { onTestFinished, vi } from 'vitest'
 import { createMemoryHost, type MemoryHostOptions } from '../../platform/memory-host/memory-host.ts'
 import type { MemoryWindow } from '../../platform/memory-host/memory-windows.ts'
 import { QUILLSTEAD_STARTUP_PHASE_DEFINITIONS } from './phase-table.ts'
-import { type ShellProcess, startShell } from './start-shell.ts'
+import type { ShellProcess } from './shell-start.ts'
+import { startShell } from './start-shell.ts'
 
 /** Checks again until it holds. */
 export function eventually<T>(check: () => T): Promise<T> {

@@ -1,39 +1,14 @@
 import path from 'node:path'
-import type { DeviceHomes } from '@quillstead/cloud/service'
 import {
   applyQuillsteadRuntimeEnvironmentToApp,
   createQuillsteadRuntimeEnvironment,
-  type QuillsteadRuntimeEnvironment,
 } from '../environment/runtime-environment.ts'
 import { ensureTemporaryFolder } from '../environment/temporary-folder.ts'
 import type { DesktopHost, HostApp, HostLaunch } from '../host/desktop-host.ts'
 import { windowHostVariable } from '../host/host-name.ts'
 import { QUILLSTEAD_PRIVILEGED_SCHEMES } from '../protocols/privileged-schemes.ts'
-import type { ProcessReference } from '../quit/app-lifecycle.ts'
-import { holdLaunches, type HeldLaunches } from './second-launch.ts'
-import type { StartTrace } from './start-trace.ts'
-
-/** What the shell needs of Node's `process`. */
-export type ShellProcess = ProcessReference & Pick<NodeJS.Process, 'env' | 'platform' | 'arch' | 'execPath' | 'argv'>
-
-/** What is settled before the owners are built, and the same for all of them. */
-export interface ShellStart extends StartTrace {
-  host: DesktopHost
-  process: ShellProcess
-  logger: Pick<Console, 'log' | 'info' | 'warn' | 'error'>
-  isDev: boolean
-  /** Joins segments below the application's resources. */
-  resourcePath(...segments: string[]): string
-  runtimeEnv: QuillsteadRuntimeEnvironment
-  processStartedAtMs: number
-  launches: HeldLaunches
-  /** Tells the cloud service of this computer who answers for the device. */
-  answerFromDevice(homes: DeviceHomes): void
-  /** Where the cloud service of this computer listens, if there is one. */
-  cloudOrigin: string | undefined
-  /** The host's ready signal. */
-  ready: Promise<void>
-}
+import { holdLaunches } from './second-launch.ts'
+import type { ShellStart } from './shell-start.ts'
 
 /** Answers what the page engine has to know of them when it starts. */
 export type StartLocalServices = (userDataRoot: string) => Promise<{
