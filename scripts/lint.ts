@@ -1,9 +1,18 @@
 import { checkFrames } from './lint/frames.ts'
+import { readImportGraph } from './lint/import-graph.ts'
 import { checkImports } from './lint/imports.ts'
 import { checkStyles } from './lint/styles.ts'
 import { checkTexts } from './lint/texts.ts'
+import { checkUncalled } from './lint/uncalled.ts'
 import { ROOT } from './setup/own-node.mjs'
 
-const faults = [...checkImports(ROOT), ...checkTexts(ROOT), ...checkStyles(ROOT), ...checkFrames(ROOT)]
+const graph = readImportGraph(ROOT)
+const faults = [
+  ...checkImports(ROOT, graph),
+  ...checkUncalled(graph),
+  ...checkTexts(ROOT),
+  ...checkStyles(ROOT),
+  ...checkFrames(ROOT),
+]
 for (const fault of faults) console.error(fault)
 if (faults.length > 0) process.exitCode = 1

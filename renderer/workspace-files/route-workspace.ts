@@ -16,7 +16,7 @@ export interface RouteWorkspaceContext {
 export async function resolveRouteWorkspaceContext({
   routeQuery = {},
 }: { routeQuery?: LocationQuery } = {}): Promise<RouteWorkspaceContext> {
-  const read = (...names: string[]) => names.map((name) => textOf(routeQuery[name])).find(Boolean)
+  const read = (...names: string[]) => names.map((name) => firstText(routeQuery[name])).find(Boolean)
   const sessionId = read('session_id', 'sessionId')
   const context = sessionId ? { sessionId } : {}
 
@@ -43,6 +43,6 @@ async function findRememberedWorkspace(): Promise<WorkspaceRecord | undefined> {
 }
 
 /** A key that is repeated counts with its first value. */
-function textOf(value: LocationQuery[string] | undefined): string | undefined {
+function firstText(value: LocationQuery[string] | undefined): string | undefined {
   return [value].flat()[0]?.trim() || undefined
 }

@@ -2,9 +2,11 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { readImportGraph } from './import-graph.ts'
 import { refuseImport } from './import-rules.ts'
 import { checkImports } from './imports.ts'
 import { checkTexts } from './texts.ts'
+import { checkUncalled } from './uncalled.ts'
 
 test('finds imports of every kind, and where they lead', () => {
   const root = tree({
@@ -95,6 +97,24 @@ test('lets imports go down the table and refuses all others', () => {
   ]
   expect(allowed.filter((pair) => refuseImport(...pair) !== null)).toEqual([])
   expect(refused.filter((pair) => refuseImport(...pair) === null)).toEqual([])
+})
+
+test('names code that nothing calls, and knows when something does', () => {
+  const root = tree({
+    'shell/main.ts': "import './a.ts'; const b = () => import('./b.ts')",
+    'shell/a.ts': '',
+    'shell/b.ts': '',
+    'shell/lost.ts': "import './lost-too.ts'",
+    'shell/lost-too.ts': '',
+    'shell/lost.test.ts': "import './lost.ts'",
+    'shell/kept/a.ts': '',
+  })
+  const faults = checkUncalled(readImportGraph(root), ['shell/kept/', 'shell/a.ts'])
+  expect(faults.map((fault) => fault.split(/:| is/, 1)[0])).toEqual([
+    'shell/lost-too.ts',
+    'shell/lost.ts',
+    'shell/a.ts',
+  ])
 })
 
 test("keeps the translation library's own functions in their room", () => {

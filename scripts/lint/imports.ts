@@ -1,11 +1,10 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
-import { findCircles, readImportGraph } from './import-graph.ts'
+import { findCircles, type ImportGraph, readImportGraph } from './import-graph.ts'
 import { refuseImport } from './import-rules.ts'
 
 /** Every import that leads nowhere or that the table refuses, and every circle. */
-export function checkImports(root: string): string[] {
-  const graph = readImportGraph(root)
+export function checkImports(root: string, graph: ImportGraph = readImportGraph(root)): string[] {
   const refused = [...graph].flatMap(([importer, imports]) =>
     imports.flatMap(({ file, line }) => {
       const exists = graph.has(file) || existsSync(path.join(root, file))

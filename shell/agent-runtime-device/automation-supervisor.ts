@@ -150,7 +150,7 @@ export class AutomationSupervisor {
     const occurrence = claim.occurrence ?? refuse('INVALID_OCCURRENCE')
     const goal = claim.goal ?? refuse('INVALID_GOAL')
     const occurrenceId = uuid(occurrence.occurrenceId, 'INVALID_OCCURRENCE_ID')
-    const claimToken = text(occurrence.claimToken, 1024, 'INVALID_CLAIM_TOKEN')
+    const claimToken = requireShortText(occurrence.claimToken, 1024, 'INVALID_CLAIM_TOKEN')
     try {
       if (claim.replaceRunId) await this.#cancelReplacedRun(occurrenceId, claim)
       const cursor = await this.#conversationFor(occurrenceId, goal)
@@ -192,7 +192,7 @@ export class AutomationSupervisor {
           schema_version: PRODUCT_SCHEMA,
           conversation_id,
           kind: 'automation',
-          title: text(name, 500, 'INVALID_GOAL_NAME'),
+          title: requireShortText(name, 500, 'INVALID_GOAL_NAME'),
           ...(execution.workspaceId && { workspace_id: execution.workspaceId }),
         }
         const key = `automation:conversation:${occurrenceId}`
@@ -229,7 +229,7 @@ function submission(occurrenceId: string, { objective, execution }: Goal, expect
     expected_cursor,
     content: { kind: 'text', text: content },
     attachment_refs: [],
-    requested_model_class: text(requestedModelClass, 255, 'INVALID_MODEL_CLASS'),
+    requested_model_class: requireShortText(requestedModelClass, 255, 'INVALID_MODEL_CLASS'),
     reasoning_summary: false,
     permission_mode: PERMISSION_MODES.get(approvalPolicy) ?? refuse('INVALID_APPROVAL_POLICY'),
     execution_scope: workspaceId ? { kind: 'workspace', workspace_id: workspaceId } : { kind: 'tenant' },
@@ -269,7 +269,7 @@ function uuid(value: string | undefined, code: string): string {
   return isCanonicalUuid(id) ? id : refuse(code)
 }
 
-function text(value: string, maxBytes: number, code: string): string {
+function requireShortText(value: string, maxBytes: number, code: string): string {
   const trimmed = value.trim()
   const isUsable = trimmed !== '' && Buffer.byteLength(trimmed) <= maxBytes && !trimmed.includes('\0')
   return isUsable ? trimmed : refuse(code)

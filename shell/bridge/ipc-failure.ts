@@ -20,9 +20,9 @@ export function quillsteadIpcFailure(thrown: unknown): DesktopIpcFailure {
     schemaVersion: DESKTOP_IPC_FAILURE_VERSION,
     ok: false,
     error: Object.freeze({
-      name: text(member('name')) || 'Error',
-      message: text(member('message')) || 'Desktop command failed',
-      code: matching(/^[A-Za-z][A-Za-z0-9_]{1,95}$/, text(member('code'))) ?? 'DESKTOP_COMMAND_FAILED',
+      name: shortText(member('name')) || 'Error',
+      message: shortText(member('message')) || 'Desktop command failed',
+      code: matching(/^[A-Za-z][A-Za-z0-9_]{1,95}$/, shortText(member('code'))) ?? 'DESKTOP_COMMAND_FAILED',
       runtimeCode: upperCaseCode(member('runtimeCode')),
       runtimeCategory: upperCaseCode(member('runtimeCategory')),
       retryable: member('retryable') === true,
@@ -37,10 +37,10 @@ export function quillsteadIpcFailure(thrown: unknown): DesktopIpcFailure {
 
 /** The value as an identifier that may be logged and handed on, or null. */
 export function plainIdentifier(value: unknown): string | null {
-  return matching(/^[A-Za-z0-9:._-]{1,256}$/, text(value))
+  return matching(/^[A-Za-z0-9:._-]{1,256}$/, shortText(value))
 }
 
-function text(value: unknown): string {
+function shortText(value: unknown): string {
   return typeof value === 'string' ? value.trim().slice(0, MAX_TEXT) : ''
 }
 
@@ -49,7 +49,7 @@ function matching(pattern: RegExp, value: string): string | null {
 }
 
 function upperCaseCode(value: unknown): string | null {
-  return matching(/^[A-Z][A-Z0-9_]{1,95}$/, text(value).toUpperCase())
+  return matching(/^[A-Z][A-Z0-9_]{1,95}$/, shortText(value).toUpperCase())
 }
 
 function waitingTime(value: unknown): number | null {
@@ -67,7 +67,7 @@ function createSafeCopier(): (value: unknown) => unknown {
     if (++values > MAX_VALUES) return null
     if (typeof value === 'boolean') return value
     if (typeof value === 'number') return Number.isFinite(value) ? value : null
-    if (typeof value === 'string') return text(value)
+    if (typeof value === 'string') return shortText(value)
     if (typeof value !== 'object' || value === null || depth >= MAX_DEPTH || path.has(value)) return null
     path.add(value)
     try {

@@ -139,7 +139,7 @@ export function decodeGrowthEffectivePolicy(value: unknown, settings: GrowthSett
   return Object.freeze({
     state: 'resolved',
     reason_code: null,
-    policy_ref: textOf(policy_ref),
+    policy_ref: requireText(policy_ref),
     policy_valid_until: orNull(policy_valid_until, validateStrictTimestamp),
     model_resolution: resolution,
     resolved_model: model,
@@ -163,8 +163,8 @@ export function decodeGrowthModelEntry(value: unknown): GrowthModelEntry {
   const given: Untested<GrowthModelEntry> = recordOf(value)
   return Object.freeze({
     id: identifierOf(given.id),
-    display_name: textOf(given.display_name),
-    provider_name: textOf(given.provider_name),
+    display_name: requireText(given.display_name),
+    provider_name: requireText(given.provider_name),
   })
 }
 
@@ -231,7 +231,7 @@ function booleanOf(value: unknown): boolean {
   throw contractError()
 }
 
-function textOf(value: unknown): string {
+function requireText(value: unknown): string {
   if (typeof value === 'string' && value.trim() !== '') return value
   throw contractError()
 }
@@ -257,7 +257,7 @@ function orNull<Value>(value: unknown, decode: (value: unknown) => Value): Value
 }
 
 function timeZoneOf(value: unknown): string {
-  const timeZone = textOf(value)
+  const timeZone = requireText(value)
   if (timeZone.length > MAX_TIME_ZONE) throw contractError()
   try {
     new Intl.DateTimeFormat('en', { timeZone })

@@ -97,7 +97,7 @@ export function skillCounter(value: unknown): string {
 
 export function validateRuntimeSkillItem(value: unknown): RuntimeSkillItem {
   const item = recordOf(value, 'item')
-  const skillId = textOf(item.skillId, 'skillId')
+  const skillId = requireText(item.skillId, 'skillId')
   if (!isCanonicalUuid(skillId)) invalid('Skill skillId')
   const skillRef = versionedKey(item.skillRef)
   const version = skillCounter(item.version)
@@ -122,9 +122,9 @@ export function validateRuntimeSkillItem(value: unknown): RuntimeSkillItem {
   return Object.freeze({
     skillId,
     skillRef,
-    title: textOf(item.title, 'title'),
-    description: textOf(item.description, 'description'),
-    whenToUse: textOf(item.whenToUse, 'whenToUse'),
+    title: requireText(item.title, 'title'),
+    description: requireText(item.description, 'description'),
+    whenToUse: requireText(item.whenToUse, 'whenToUse'),
     origin,
     trust,
     version,
@@ -154,9 +154,9 @@ export function isDisclosed(role: SkillRole, mediaType: string): boolean {
 
 export function validateSkillResource(value: unknown): SkillResourceDescriptor {
   const resource = recordOf(value, 'resource')
-  const path = textOf(resource.path, 'resource.path')
+  const path = requireText(resource.path, 'resource.path')
   if (!isSkillPath(path)) invalid('Skill resource.path')
-  const mediaType = textOf(resource.mediaType, 'resource.mediaType')
+  const mediaType = requireText(resource.mediaType, 'resource.mediaType')
   const role = named(SKILL_ROLES, resource.role, 'resource.role')
   const modelReadable = flag(resource.modelReadable)
   if (modelReadable !== isDisclosed(role, mediaType)) invalid('Skill resource.disclosure')
@@ -217,7 +217,7 @@ function recordOf(value: unknown, field: string): Record<string, unknown> {
   return isRecord ? (value as Record<string, unknown>) : invalid(`Skill ${field}`)
 }
 
-function textOf(value: unknown, field: string): string {
+function requireText(value: unknown, field: string): string {
   return typeof value === 'string' && value.trim() !== '' ? value : invalid(`Skill ${field}`)
 }
 

@@ -8,6 +8,16 @@ export function trimmedText(value: unknown): string {
   return textOrEmpty(value).trim()
 }
 
+/** Nothing for a blank text. */
+export function filledText(value: unknown): string | undefined {
+  return trimmedText(value) || undefined
+}
+
+/** A number is written out. */
+export function textOrNumber(value: unknown): string {
+  return typeof value === 'number' ? String(value) : textOrEmpty(value)
+}
+
 export function listOrEmpty(value: unknown): readonly unknown[] {
   return Array.isArray(value) ? value : []
 }

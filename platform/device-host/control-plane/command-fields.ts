@@ -7,6 +7,7 @@ import type {
   ModelDemands,
   PermissionModeWord,
 } from '@quillstead/types/product-requests'
+import { textOrEmpty } from '@quillstead/types/untested-values'
 
 /**
  * What requests of the product say, as the protocol's commands write it. Requests come with their fields tested; what a
@@ -16,10 +17,6 @@ export type Fields = Readonly<Record<string, unknown>>
 
 export function id(value: unknown): { value: string } | undefined {
   return typeof value === 'string' && value !== '' ? { value } : undefined
-}
-
-export function text(value: unknown): string {
-  return typeof value === 'string' ? value : ''
 }
 
 export function list<Item>(value: unknown, item: (fields: Fields) => Item): Item[] {
@@ -44,7 +41,7 @@ export function contentRef(value: unknown) {
   const { content_id, media_type, byte_length, sha256 } = fieldsOf(value)
   return {
     contentId: id(content_id),
-    mediaType: text(media_type),
+    mediaType: textOrEmpty(media_type),
     byteLength: u64(byte_length),
     sha256: digest(sha256),
   }
@@ -53,18 +50,18 @@ export function contentRef(value: unknown) {
 export function attachmentRefs(value: unknown) {
   return list(value, ({ content_ref, display_name }) => ({
     contentRef: contentRef(content_ref),
-    displayName: text(display_name),
+    displayName: textOrEmpty(display_name),
   }))
 }
 
 export function messageContent(value: unknown) {
   const { kind, text: words, content_ref } = fieldsOf(value)
-  if (kind === 'text') return { case: 'text', value: text(words) } as const
+  if (kind === 'text') return { case: 'text', value: textOrEmpty(words) } as const
   return { case: 'contentRef', value: contentRef(content_ref) ?? {} } as const
 }
 
 export function dateTime(value: unknown) {
-  const milliseconds = Date.parse(text(value))
+  const milliseconds = Date.parse(textOrEmpty(value))
   return Number.isNaN(milliseconds) ? undefined : timestampFromMs(milliseconds)
 }
 
@@ -80,7 +77,7 @@ const PERMISSION_MODES: Readonly<Record<PermissionModeWord, PermissionMode>> = {
 export function requestedFeatures({ reasoning_summary, reasoning_effort, permission_mode }: Untested<ModelDemands>) {
   return {
     reasoningSummary: reasoning_summary === true,
-    reasoningEffort: text(reasoning_effort),
+    reasoningEffort: textOrEmpty(reasoning_effort),
     permissionMode: PERMISSION_MODES[permission_mode as PermissionModeWord],
   }
 }
@@ -88,7 +85,7 @@ export function requestedFeatures({ reasoning_summary, reasoning_effort, permiss
 export function presentationTemplate(value: unknown) {
   if (value === undefined) return undefined
   const { template_id, version, sha256 } = fieldsOf(value)
-  return { templateId: text(template_id), version: Number(version), sha256: text(sha256) }
+  return { templateId: textOrEmpty(template_id), version: Number(version), sha256: textOrEmpty(sha256) }
 }
 
 export function projectTaskTarget(value: unknown) {
@@ -96,7 +93,7 @@ export function projectTaskTarget(value: unknown) {
   const target = fieldsOf(value)
   return {
     projectId: id(target.project_id),
-    workItemId: text(target.work_item_id),
+    workItemId: textOrEmpty(target.work_item_id),
     projectRevision: u64(target.project_revision),
     workItemRevision: u64(target.work_item_revision),
     controllerConversationId: id(target.controller_conversation_id),
@@ -128,9 +125,9 @@ function helperAddress(value: unknown) {
 function modelAddress({ connection_id, model_id, provider, credential_ref }: Untested<DeviceModelAddress>) {
   const { base_url, api_format } = fieldsOf(provider)
   return {
-    connectionId: text(connection_id),
-    modelId: text(model_id),
-    provider: { baseUrl: text(base_url), apiFormat: text(api_format) },
-    credentialRef: text(credential_ref),
+    connectionId: textOrEmpty(connection_id),
+    modelId: textOrEmpty(model_id),
+    provider: { baseUrl: textOrEmpty(base_url), apiFormat: textOrEmpty(api_format) },
+    credentialRef: textOrEmpty(credential_ref),
   }
 }

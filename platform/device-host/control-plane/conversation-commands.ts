@@ -21,6 +21,7 @@ import type {
   SetConversationTitleRequest,
   SubmitMessageRequest,
 } from '@quillstead/types/product-requests'
+import { textOrEmpty } from '@quillstead/types/untested-values'
 import {
   attachmentRefs,
   contentRef,
@@ -32,7 +33,6 @@ import {
   presentationTemplate,
   projectTaskTarget,
   requestedFeatures,
-  text,
 } from './command-fields.ts'
 
 /** How a request becomes a command, but for the metadata that all commands share. */
@@ -58,7 +58,7 @@ export const CONVERSATION_COMMANDS = {
     (request: Untested<CreateConversationRequest>, _names, deviceId) => ({
       conversationId: id(request.conversation_id),
       kind: request.kind === 'automation' ? ConversationKind.AUTOMATION : ConversationKind.DIRECT,
-      title: text(request.title),
+      title: textOrEmpty(request.title),
       controlHome: { home: { case: 'device' as const, value: { deviceId: { value: deviceId } } } },
       workspaceId: id(request.workspace_id),
     }),
@@ -83,7 +83,7 @@ export const CONVERSATION_COMMANDS = {
       sourceMessageId: id(request.source_message_id),
       expectedAttemptNumber: Number(request.expected_attempt_number),
       participantId: id(participantId),
-      requestedModelClass: text(request.requested_model_class),
+      requestedModelClass: textOrEmpty(request.requested_model_class),
       requestedFeatures: requestedFeatures(request),
       admissionSelection: { surface: protocol.AdmissionSurface.DESKTOP },
       executionScope: onDevice(deviceId),
@@ -111,7 +111,7 @@ export const CONVERSATION_COMMANDS = {
     protocol.RetractMessageCommandSchema,
     (request: Untested<RetractMessageRequest>, { messageId }) => ({
       messageId: id(messageId),
-      reason: text(request.reason),
+      reason: textOrEmpty(request.reason),
     }),
   ),
 
@@ -166,7 +166,7 @@ export const CONVERSATION_COMMANDS = {
   setConversationTitle: plan(
     protocol.SetConversationTitleCommandSchema,
     (request: Untested<SetConversationTitleRequest>) => ({
-      title: text(request.title),
+      title: textOrEmpty(request.title),
       origin: ConversationTitleOrigin.USER,
     }),
   ),
@@ -177,7 +177,7 @@ function submission(request: Untested<SubmitMessageRequest>, { participantId }: 
   return {
     messageId: id(request.message_id),
     participantId: id(participantId),
-    requestedModelClass: text(request.requested_model_class),
+    requestedModelClass: textOrEmpty(request.requested_model_class),
     requestedFeatures: requestedFeatures(request),
     admissionSelection: {
       surface: protocol.AdmissionSurface.DESKTOP,
@@ -198,7 +198,7 @@ function onDevice(deviceId: string) {
 
 function interactionResponse({ kind, decision, content_ref }: Fields) {
   if (kind === 'content') return { case: 'content', value: contentRef(content_ref) ?? {} } as const
-  return { case: 'approval', value: DECISIONS[text(decision)] ?? ApprovalDecision.DENY } as const
+  return { case: 'approval', value: DECISIONS[textOrEmpty(decision)] ?? ApprovalDecision.DENY } as const
 }
 
 const DECISIONS: Readonly<Record<string, ApprovalDecision>> = {

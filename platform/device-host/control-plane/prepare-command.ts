@@ -4,8 +4,9 @@ import { timestampFromMs } from '@bufbuild/protobuf/wkt'
 import { commandId } from '@quillstead/agent-protocol/command-id'
 import { PrincipalKind } from '@quillstead/agent-protocol/common'
 import type { CommandMetadataSchema } from '@quillstead/agent-protocol/runtime'
+import { textOrEmpty } from '@quillstead/types/untested-values'
 import type { DeviceActor } from '../runtime/process-bootstrap.ts'
-import { type Fields, fieldsOf, text, u64 } from './command-fields.ts'
+import { type Fields, fieldsOf, u64 } from './command-fields.ts'
 import { type CommandPlan, CONVERSATION_COMMANDS } from './conversation-commands.ts'
 import { RESOURCE_COMMANDS } from './resource-commands.ts'
 
@@ -68,7 +69,7 @@ export function prepareCommand(order: CommandOrder): PreparedCommand {
 /** Where the sender saw the conversation's end. A creation can't have seen any. */
 function conversationGuard(request: Fields, names: Fields) {
   const cursor = request.expected_cursor ?? names.expectedCursor
-  const conversationId = { value: text(names.conversationId ?? request.conversation_id) }
+  const conversationId = { value: textOrEmpty(names.conversationId ?? request.conversation_id) }
   if (cursor === undefined) return { conversationId, expectedHomeEpoch: 1n }
   const { home_epoch, after_conversation_seq } = fieldsOf(cursor)
   return {

@@ -1,5 +1,6 @@
 import * as protocol from '@quillstead/agent-protocol/runtime'
-import { contentRef, dateTime, digest, type Fields, id, list, text, u64 } from './command-fields.ts'
+import { textOrEmpty } from '@quillstead/types/untested-values'
+import { contentRef, dateTime, digest, type Fields, id, list, u64 } from './command-fields.ts'
 import { plan } from './conversation-commands.ts'
 
 const NODE_OPERATIONS: Readonly<Record<string, protocol.ResourceMutationKind>> = {
@@ -15,7 +16,7 @@ const NODE_OPERATIONS: Readonly<Record<string, protocol.ResourceMutationKind>> =
 export const RESOURCE_COMMANDS = {
   mutateResourceNode: plan(protocol.MutateResourceNodeCommandSchema, (request) => ({
     changeSetId: id(request.change_set_id),
-    operation: NODE_OPERATIONS[text(request.operation)],
+    operation: NODE_OPERATIONS[textOrEmpty(request.operation)],
     expectedRevision: u64(request.expected_revision),
     ...placedNode(request),
     fileArtifactId: id(request.file_artifact_id),
@@ -33,7 +34,7 @@ export const RESOURCE_COMMANDS = {
     changeSetId: id(request.change_set_id),
     expectedRevision: u64(request.expected_revision),
     mutations: list(request.mutations, (mutation) => ({
-      mutationKey: text(mutation.mutation_key),
+      mutationKey: textOrEmpty(mutation.mutation_key),
       mutation: changeSetMutation(mutation, id(participantId)),
     })),
   })),
@@ -42,7 +43,7 @@ export const RESOURCE_COMMANDS = {
     sessionId: id(request.session_id),
     fileNodeId: id(request.file_node_id),
     baseVersion: u64(request.base_version),
-    formatAdapter: text(request.format_adapter),
+    formatAdapter: textOrEmpty(request.format_adapter),
     expiresAt: dateTime(request.expires_at),
   })),
 
@@ -71,8 +72,8 @@ function placedNode(request: Fields) {
   return {
     nodeId: id(request.node_id),
     parentNodeId: id(request.parent_node_id),
-    name: text(request.name),
-    sortKey: text(request.sort_key),
+    name: textOrEmpty(request.name),
+    sortKey: textOrEmpty(request.sort_key),
   }
 }
 
@@ -89,7 +90,7 @@ type Participant = ReturnType<typeof id>
 /** An operation that nobody knows gives none, and the command is refused when it is compared with its request. */
 function changeSetMutation(request: Fields, committedBy: Participant) {
   const nodeId = id(request.node_id)
-  const name = text(request.name)
+  const name = textOrEmpty(request.name)
   const targetParentNodeId = id(request.target_parent_node_id)
   switch (request.operation) {
     case 'create_folder':
@@ -135,11 +136,11 @@ function textEdit(request: Fields) {
           byteOffset: u64(request.byte_offset),
           expectedBefore: digest(request.expected_before),
           expectedAfter: digest(request.expected_after),
-          text: text(request.text),
+          text: textOrEmpty(request.text),
         },
       } as const
     case 'replace':
-      return { case: 'replace', value: { ...range(), text: text(request.text) } } as const
+      return { case: 'replace', value: { ...range(), text: textOrEmpty(request.text) } } as const
     case 'delete':
       return { case: 'delete', value: range() } as const
     default:

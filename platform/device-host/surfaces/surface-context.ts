@@ -32,9 +32,9 @@ export function parseSurfaceContext(payload: unknown): ProductSurfaceContext {
         ...surface,
         kind: 'terminal',
         terminalSessionId: id(given, 'terminalSessionId'),
-        title: text(given.title),
-        cwd: text(given.cwd),
-        state: text(given.state),
+        title: shortText(given.title),
+        cwd: shortText(given.cwd),
+        state: shortText(given.state),
         hasUnsubmittedInput: given.hasUnsubmittedInput === true,
       }
     default:
@@ -52,8 +52,8 @@ export function parseActivationRequest(payload: unknown): ProductSurfaceActivati
     kind: 'browser',
     requestId: id(given, 'requestId'),
     conversationId: id(given, 'conversationId'),
-    runId: text(given.runId) || null,
-    toolCallId: text(given.toolCallId) || null,
+    runId: shortText(given.runId) || null,
+    toolCallId: shortText(given.toolCallId) || null,
   }
 }
 
@@ -68,13 +68,13 @@ function id(source: Record<string, unknown>, key: string): string {
   return trimmed
 }
 
-function text(value: unknown): string {
+function shortText(value: unknown): string {
   return typeof value === 'string' ? value.slice(0, MAX_TEXT) : ''
 }
 
 function optionalTexts<Key extends string>(source: Record<string, unknown>, keys: Key[]): Partial<Record<Key, string>> {
   const texts: Partial<Record<Key, string>> = {}
-  for (const key of keys) if (typeof source[key] === 'string') texts[key] = text(source[key])
+  for (const key of keys) if (typeof source[key] === 'string') texts[key] = shortText(source[key])
   return texts
 }
 

@@ -1,4 +1,5 @@
 import { isJsonObject } from '@quillstead/types/json-object'
+import { textOrNumber } from '@quillstead/types/untested-values'
 import type { ChatMessage, ContentPart, FileAttachment } from './chat-message.ts'
 
 /** A file as the page knows it once it has been uploaded. */
@@ -23,12 +24,12 @@ export const ChatAttachmentConverter = {
       .map((attachment) => {
         const { id, file_id, file_name, name, file_url, url, file_size, size, mime_type, type } = attachment
         return {
-          id: text(id) || `file_${Date.now()}_${Math.random().toString(36).slice(2, 11)}`,
-          ...(file_id !== undefined && { file_id: text(file_id) }),
-          name: text(file_name) || text(name) || 'file',
-          url: text(file_url) || text(url),
+          id: textOrNumber(id) || `file_${Date.now()}_${Math.random().toString(36).slice(2, 11)}`,
+          ...(file_id !== undefined && { file_id: textOrNumber(file_id) }),
+          name: textOrNumber(file_name) || textOrNumber(name) || 'file',
+          url: textOrNumber(file_url) || textOrNumber(url),
           size: Number(file_size || size) || 0,
-          type: text(mime_type) || text(type) || UNKNOWN_TYPE,
+          type: textOrNumber(mime_type) || textOrNumber(type) || UNKNOWN_TYPE,
         }
       })
   },
@@ -50,7 +51,7 @@ export const ChatAttachmentConverter = {
   },
 
   isValid({ file_url, url }: Readonly<Record<string, unknown>>): boolean {
-    return text(file_url || url).trim() !== ''
+    return textOrNumber(file_url || url).trim() !== ''
   },
 }
 
@@ -76,17 +77,17 @@ function normalizeBackendAttachment(value: unknown): FileAttachment | undefined 
   if (!isJsonObject(value)) return undefined
   const { file_id, ...attachment } = value
   const { id, file_name, name, original_filename, file_size, size, mime_type, type, file_type } = attachment
-  const file_url = text(attachment.file_url).trim() || text(attachment.url).trim()
+  const file_url = textOrNumber(attachment.file_url).trim() || textOrNumber(attachment.url).trim()
   if (!file_url) return undefined
-  const knownId = text(file_id) || text(id)
+  const knownId = textOrNumber(file_id) || textOrNumber(id)
   return {
     ...attachment,
     ...(knownId && { file_id: knownId }),
-    file_name: text(file_name) || text(name) || text(original_filename) || 'file',
+    file_name: textOrNumber(file_name) || textOrNumber(name) || textOrNumber(original_filename) || 'file',
     file_url,
     file_size: Number(file_size || size) || 0,
-    mime_type: text(mime_type) || text(type) || UNKNOWN_TYPE,
-    file_type: text(file_type),
+    mime_type: textOrNumber(mime_type) || textOrNumber(type) || UNKNOWN_TYPE,
+    file_type: textOrNumber(file_type),
   }
 }
 
@@ -98,8 +99,4 @@ function merge(...lists: readonly unknown[]): FileAttachment[] {
     if (attachment && !known.has(attachment.file_url)) known.set(attachment.file_url, attachment)
   }
   return [...known.values()]
-}
-
-function text(value: unknown): string {
-  return typeof value === 'string' || typeof value === 'number' ? String(value) : ''
 }

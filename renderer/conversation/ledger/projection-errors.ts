@@ -44,8 +44,8 @@ export function isTerminalProjectionFailure(failure: unknown): boolean {
   const error = membersOf(failure)
   if (FINAL_ERRORS.has(error.name)) return true
   const details = membersOf(error.details)
-  const runtimeCode = textOf(error.runtimeCode)
-  const code = runtimeCode ?? textOf(error.code) ?? textOf(details.code) ?? ''
+  const runtimeCode = textUnlessEmpty(error.runtimeCode)
+  const code = runtimeCode ?? textUnlessEmpty(error.code) ?? textUnlessEmpty(details.code) ?? ''
   if (PASSING_CODES.has(code.toLowerCase())) return false
   // Accidents on the way to the runtime have nothing but a general code.
   if (!runtimeCode && GENERAL_CODES.has(code)) return false
@@ -95,7 +95,7 @@ export function streamEndDetails(failure: unknown): Record<string, unknown> {
 export function suspensionReasonOf(failure: unknown): string | undefined {
   const { name, reason } = membersOf(failure)
   const isSuspension = name === 'SubscriptionSuspendedError' || name === 'AgentRuntimeSseObservationInterruptedError'
-  return isSuspension ? (textOf(reason) ?? 'host_inactive') : undefined
+  return isSuspension ? (textUnlessEmpty(reason) ?? 'host_inactive') : undefined
 }
 
 export function toError(thrown: unknown): Error {
@@ -111,6 +111,6 @@ function membersOf(value: unknown): JsonObject {
   return typeof value === 'object' && value !== null ? (value as JsonObject) : {}
 }
 
-function textOf(value: unknown): string | undefined {
+function textUnlessEmpty(value: unknown): string | undefined {
   return typeof value === 'string' && value ? value : undefined
 }

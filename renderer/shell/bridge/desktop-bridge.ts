@@ -66,13 +66,13 @@ export class DesktopIpcCommandError extends Error {
   readonly startupFailure: unknown
 
   constructor(failure: Partial<Record<keyof DesktopIpcFailure['error'], unknown>>) {
-    super(text(failure.message) ?? 'Desktop command failed')
-    this.code = text(failure.code) ?? 'DESKTOP_COMMAND_FAILED'
-    this.runtimeCode = text(failure.runtimeCode)
-    this.runtimeCategory = text(failure.runtimeCategory)
+    super(textOrNull(failure.message) ?? 'Desktop command failed')
+    this.code = textOrNull(failure.code) ?? 'DESKTOP_COMMAND_FAILED'
+    this.runtimeCode = textOrNull(failure.runtimeCode)
+    this.runtimeCategory = textOrNull(failure.runtimeCategory)
     this.retryable = failure.retryable === true
     this.retryAfterMs = isCount(failure.retryAfterMs) ? failure.retryAfterMs : null
-    this.correlationId = text(failure.correlationId)
+    this.correlationId = textOrNull(failure.correlationId)
     this.resourceRef = failure.resourceRef ?? null
     this.details = failure.details ?? null
     this.startupFailure = failure.startupFailure ?? null
@@ -147,6 +147,6 @@ function copy(value: unknown, copies: Map<object, unknown>): unknown {
   return record
 }
 
-function text(value: unknown): string | null {
+function textOrNull(value: unknown): string | null {
   return (typeof value === 'string' && value.trim()) || null
 }

@@ -78,19 +78,19 @@ function readReply(data: unknown): AuthFlowReply {
   const user = memberOf(data, 'user')
   return {
     status: STATUSES.find((known) => known === memberOf(data, 'status')),
-    continuation: textOf(data, 'continuation'),
-    auth_url: textOf(data, 'auth_url'),
-    notice: textOf(data, 'notice'),
+    continuation: textMember(data, 'continuation'),
+    auth_url: textMember(data, 'auth_url'),
+    notice: textMember(data, 'notice'),
     token: {
-      access_token: textOf(token, 'access_token'),
-      refresh_token: textOf(token, 'refresh_token'),
-      login_session_id: textOf(token, 'login_session_id'),
+      access_token: textMember(token, 'access_token'),
+      refresh_token: textMember(token, 'refresh_token'),
+      login_session_id: textMember(token, 'login_session_id'),
     },
     user: typeof user === 'object' && user !== null ? { ...user } : undefined,
   }
 }
 
-function textOf(record: unknown, name: string): string | undefined {
+function textMember(record: unknown, name: string): string | undefined {
   const value = memberOf(record, name)
   return typeof value === 'string' && value ? value : undefined
 }

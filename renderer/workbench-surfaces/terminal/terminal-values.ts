@@ -54,7 +54,7 @@ export function decodeTerminalSession(value: unknown): TerminalSession {
   const exitCode = optionalSafeInteger(value.exitCode)
   return {
     sessionId: requireTerminalText(value.sessionId, 'sessionId'),
-    workspaceId: textOf(value.workspaceId),
+    workspaceId: textOrDigits(value.workspaceId),
     cwd: requireTerminalText(value.cwd, 'cwd'),
     program: requireTerminalText(value.program, 'program'),
     ...(processId !== undefined && { processId }),
@@ -69,7 +69,7 @@ export function decodeTerminalSession(value: unknown): TerminalSession {
 /** The protocol counts the states from 1. */
 export function decodeTerminalSessionState(value: unknown): TerminalSessionState {
   const state = TERMINAL_SESSION_STATES.find((name, index) => value === name || Number(value) === index + 1)
-  if (!state) throw new Error(`Unknown state of a terminal: ${textOf(value)}`)
+  if (!state) throw new Error(`Unknown state of a terminal: ${textOrDigits(value)}`)
   return state
 }
 
@@ -105,7 +105,7 @@ export function decodeTerminalOutputBytes(text: unknown): Uint8Array {
 }
 
 export function requireTerminalText(value: unknown, field: string): string {
-  const text = textOf(value).trim()
+  const text = textOrDigits(value).trim()
   if (!text) throw new Error(`A terminal needs its ${field}`)
   return text
 }
@@ -125,10 +125,10 @@ export function terminalDimension(value: unknown, fallback: number): number {
 
 export function terminalCursor(value: unknown): bigint {
   try {
-    const cursor = typeof value === 'bigint' ? value : BigInt(textOf(value) || 0)
+    const cursor = typeof value === 'bigint' ? value : BigInt(textOrDigits(value) || 0)
     return cursor > 0n ? cursor : 0n
   } catch (cause) {
-    throw new Error(`Invalid cursor of a terminal: ${textOf(value)}`, { cause })
+    throw new Error(`Invalid cursor of a terminal: ${textOrDigits(value)}`, { cause })
   }
 }
 
@@ -137,6 +137,6 @@ function optionalSafeInteger(value: unknown): number | undefined {
   return Number.isSafeInteger(number) ? number : undefined
 }
 
-function textOf(value: unknown): string {
+function textOrDigits(value: unknown): string {
   return ['string', 'number', 'bigint'].includes(typeof value) ? String(value) : ''
 }

@@ -37,8 +37,8 @@ export function pythonFileExecutionRecord(call: ToolCallView): ExecutionRecord |
     entrypoint: someText(args.entrypoint),
     inputs: inputs === undefined ? [] : listOf(inputs, MAX_INPUTS, inputOf),
     requestedOutput: ifPresent(output, requestedOutputOf),
-    stdout: textOf(answer.stdout),
-    stderr: textOf(answer.stderr),
+    stdout: textOrNothing(answer.stdout),
+    stderr: textOrNothing(answer.stderr),
     diagnostics: readExecutionDiagnostics(answer.diagnostics),
     metrics: metricsOf(answer.metrics),
     output: ifPresent(answer.output, readExecutionOutputFile),
@@ -97,8 +97,8 @@ function parseApplicationBuildExecution(value: unknown): ApplicationBuildExecuti
     sourceVersion: writtenVersionOf(answer.source_version),
     entrypoint: someText(answer.entrypoint),
     sourceRevisionHash: sha256Of(answer.source_revision_hash),
-    stdout: textOf(answer.stdout_tail),
-    stderr: textOf(answer.stderr_tail),
+    stdout: textOrNothing(answer.stdout_tail),
+    stderr: textOrNothing(answer.stderr_tail),
     diagnostics: readExecutionDiagnostics(answer.diagnostics),
     metrics: metricsOf(answer.metrics),
     resultHash: sha256Of(answer.result_hash),
@@ -195,7 +195,7 @@ function positiveOf(value: unknown): number | undefined {
   return isPositiveInteger(value) ? value : undefined
 }
 
-function textOf(value: unknown): string | undefined {
+function textOrNothing(value: unknown): string | undefined {
   return typeof value === 'string' ? value : undefined
 }
 

@@ -118,7 +118,7 @@ export function getInteractionCardProps(
   return {
     interactionId: call.interaction_id || call.tool_call_id || '',
     conversationId,
-    description: call.interaction?.description || textOf(args.description),
+    description: call.interaction?.description || plainText(args.description),
     ...question,
     options,
     timeout: 0,
@@ -126,7 +126,7 @@ export function getInteractionCardProps(
     allowSkip: !hasRuntime && args.allow_skip !== false,
     allowCancel: !hasRuntime,
     status: 'pending',
-    selectedOptions: options.filter((option) => isJsonObject(option) && option.selected).map(({ id }) => textOf(id)),
+    selectedOptions: options.filter((option) => isJsonObject(option) && option.selected).map(({ id }) => plainText(id)),
     apiMode: hasRuntime ? 'runtime' : 'legacy',
     autoRespondOnTimeout: false,
   }
@@ -138,20 +138,20 @@ type Question = Pick<
 > & { options: ReadonlyArray<JsonObject | InteractionOption> }
 
 function questionOf(call: InteractionToolCall, args: JsonObject, tool: string): Question {
-  const question = textOf(args.question)
+  const question = plainText(args.question)
   if (call.interaction_type === 'approval') {
     return {
       interactionType: 'authorize',
-      title: call.interaction?.title || textOf(args.title) || text('approval'),
+      title: call.interaction?.title || plainText(args.title) || text('approval'),
       options: [option('authorize', text('allow')), option('deny', text('deny'))],
     }
   }
   switch (tool) {
     case 'interaction_request': {
-      const interactionType = textOf(args.kind) || 'single_select'
+      const interactionType = plainText(args.kind) || 'single_select'
       return {
         interactionType,
-        title: textOf(args.title) || text('select'),
+        title: plainText(args.title) || text('select'),
         options: interactionType === 'confirm' ? yesAndNo() : requestOptions(args),
         ...(interactionType === 'text_input' && {
           textInputConfig: inputConfig(args, MAX_ANSWER, args.required !== false),
@@ -165,7 +165,12 @@ function questionOf(call: InteractionToolCall, args: JsonObject, tool: string): 
         interactionType: args.multiple ? 'multi_select' : 'single_select',
         title: question || text('select'),
         options: listOrEmpty(args.options).map((entry, index) => {
-          return { id: String(index), label: textOf(entry), selected: isDefault(textOf(entry), index), disabled: false }
+          return {
+            id: String(index),
+            label: plainText(entry),
+            selected: isDefault(plainText(entry), index),
+            disabled: false,
+          }
         }),
       }
     }
@@ -186,8 +191,8 @@ function questionOf(call: InteractionToolCall, args: JsonObject, tool: string): 
       }
     case 'user_interaction_tool':
       return {
-        interactionType: textOf(args.interaction_type) || 'single_select',
-        title: textOf(args.title) || text('select'),
+        interactionType: plainText(args.interaction_type) || 'single_select',
+        title: plainText(args.title) || text('select'),
         options: listOrEmpty(args.options).filter(isJsonObject),
         textInputConfig: args.text_input_config,
         additionalInputConfig: args.additional_input_config,
@@ -203,14 +208,14 @@ interface InteractionData {
 }
 
 function requestData(args: JsonObject, answer: JsonObject): InteractionData {
-  const kind = textOf(args.kind) || 'single_select'
+  const kind = plainText(args.kind) || 'single_select'
   const options = (kind === 'confirm' ? yesAndNo() : requestOptions(args)).map((one) => ({ ...one, disabled: true }))
-  const status = textOf(answer.status) || 'submitted'
+  const status = plainText(answer.status) || 'submitted'
   const response = recordOrEmpty(answer.response)
   const selected = status === 'submitted' ? selectedIn(kind, response) : []
   return {
     arguments: {
-      title: textOf(args.title) || textOf(args.question) || text('select'),
+      title: plainText(args.title) || plainText(args.question) || text('select'),
       description: args.description,
       interaction_type: kind,
       options,
@@ -220,7 +225,7 @@ function requestData(args: JsonObject, answer: JsonObject): InteractionData {
       status,
       selected_options: selected,
       selected_labels: options.filter(({ id }) => selected.includes(id)).map(({ label }) => label),
-      user_input: kind === 'text_input' ? textOf(response.text) : null,
+      user_input: kind === 'text_input' ? plainText(response.text) : null,
       timeout_used_preselected: false,
     },
   }
@@ -228,15 +233,15 @@ function requestData(args: JsonObject, answer: JsonObject): InteractionData {
 
 function selectedIn(kind: string, { confirmed, values, value }: JsonObject): string[] {
   if (kind === 'confirm') return [confirmed === true ? 'yes' : 'no']
-  if (kind === 'multi_select') return listOrEmpty(values).map(textOf)
-  return kind === 'single_select' && value !== undefined && value !== null ? [textOf(value)] : []
+  if (kind === 'multi_select') return listOrEmpty(values).map(plainText)
+  return kind === 'single_select' && value !== undefined && value !== null ? [plainText(value)] : []
 }
 
 function subToolData(tool: InteractionSubTool, args: JsonObject, answer: JsonObject): InteractionData {
   const detail = recordOrEmpty(answer._detail)
   return {
     arguments: {
-      title: textOf(args.question) || text('select'),
+      title: plainText(args.question) || text('select'),
       interaction_type: {
         ask_select: args.multiple ? 'multi_select' : 'single_select',
         ask_confirm: 'confirm',
@@ -263,7 +268,7 @@ function subToolOptions(tool: InteractionSubTool, args: JsonObject, answer: Json
   }
   const selected = listOrEmpty(answer.selected_indexes)
   return listOrEmpty(args.options).map((entry, index) => {
-    return { ...option(String(index), textOf(entry)), selected: selected.includes(index) }
+    return { ...option(String(index), plainText(entry)), selected: selected.includes(index) }
   })
 }
 
@@ -272,8 +277,8 @@ function requestOptions(args: JsonObject): InteractionOption[] {
   const choices = listOrEmpty(args.choices).filter((choice) => typeof choice === 'string')
   const entries = listOrNothing(args.options)?.filter(isJsonObject) ?? choices.map((value) => ({ value, label: value }))
   return entries.map(({ value, label, description }: JsonObject) => ({
-    ...option(textOf(value), textOf(label) || textOf(value)),
-    ...(description !== undefined && description !== null && { description: textOf(description) }),
+    ...option(plainText(value), plainText(label) || plainText(value)),
+    ...(description !== undefined && description !== null && { description: plainText(description) }),
   }))
 }
 
@@ -287,7 +292,7 @@ function option(value: string, label: string): InteractionOption {
 
 function inputConfig(args: JsonObject, maxLength: number, required: boolean): JsonObject {
   return {
-    placeholder: textOf(args.placeholder) || text('placeholder'),
+    placeholder: plainText(args.placeholder) || text('placeholder'),
     multiline: true,
     max_length: maxLength,
     required,
@@ -313,7 +318,7 @@ function text(name: TextName): string {
   return translate(`desktop.toolResults.interaction.${name}`)
 }
 
-function textOf(value: unknown): string {
+function plainText(value: unknown): string {
   return typeof value === 'string'
     ? value
     : typeof value === 'number' || typeof value === 'boolean'

@@ -1,4 +1,4 @@
-import { listOrEmpty } from '@quillstead/types/untested-values'
+import { listOrEmpty, textOrNumber } from '@quillstead/types/untested-values'
 
 /** A question with its answer, as a card shows both. */
 export interface AnsweredQuestion {
@@ -26,15 +26,15 @@ export function answeredQuestionOf(data: Readonly<Record<string, unknown>>): Ans
   const status = answered('status')
   const state = STATES.find((each) => each === status)
   return {
-    type: asked('interaction_type') === undefined ? 'single_select' : textOf(asked('interaction_type')),
-    ...(title !== undefined && { title: textOf(title) }),
-    description: textOf(asked('description')),
+    type: asked('interaction_type') === undefined ? 'single_select' : textOrNumber(asked('interaction_type')),
+    ...(title !== undefined && { title: textOrNumber(title) }),
+    description: textOrNumber(asked('description')),
     options: listOrEmpty(asked('options')).map((option) => {
       const { id, label, description } = recordOf(option)
-      return { id: textOf(id), label: textOf(label), description: textOf(description) }
+      return { id: textOrNumber(id), label: textOrNumber(label), description: textOrNumber(description) }
     }),
-    selected: new Set(listOrEmpty(answered('selected_options')).map(textOf)),
-    input: textOf(answered('user_input')),
+    selected: new Set(listOrEmpty(answered('selected_options')).map(textOrNumber)),
+    input: textOrNumber(answered('user_input')),
     byTimeout: answered('timeout_used_preselected') === true,
     ...(state && { state }),
   }
@@ -47,8 +47,4 @@ function memberOf(first: unknown, second: Readonly<Record<string, unknown>>, key
 
 function recordOf(value: unknown): Readonly<Record<string, unknown>> {
   return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' || typeof value === 'number' ? String(value) : ''
 }

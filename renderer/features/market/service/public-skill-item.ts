@@ -1,4 +1,5 @@
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
+import { textOrNumber } from '@quillstead/types/untested-values'
 import { utf8Length } from '@quillstead/types/utf8'
 import type { SkillMarketFile, SkillMarketItem } from '../../plugins/index.ts'
 import type { SkillListing } from './skill-market-api.ts'
@@ -78,13 +79,13 @@ export function publicSkillFiles(listing: SkillListing): SkillMarketFile[] {
   if (Array.isArray(files) && files.length > 0) {
     return files.map(recordIn).map(({ path, content, size, truncated, is_binary: isBinary }) => ({
       path: trimmed(path) || 'file',
-      content: isBinary ? '' : textOf(content),
+      content: isBinary ? '' : textOrNumber(content),
       truncated: Boolean(truncated),
       isBinary: Boolean(isBinary),
       size: typeof size === 'number' ? size : 0,
     }))
   }
-  const content = textOf(instructions)
+  const content = textOrNumber(instructions)
   if (!content) return []
   const size = utf8Length(content)
   return [{ path: 'SKILL.md', content, truncated: content.includes('more lines)'), isBinary: false, size }]
@@ -95,9 +96,5 @@ function recordIn(value: unknown): JsonObject {
 }
 
 function trimmed(value: unknown): string {
-  return textOf(value).trim()
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' || typeof value === 'number' ? String(value) : ''
+  return textOrNumber(value).trim()
 }

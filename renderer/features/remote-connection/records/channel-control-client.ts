@@ -1,5 +1,6 @@
 import type { ChannelRecords } from '@quillstead/types/channel-records'
 import { isJsonObject } from '@quillstead/types/json-object'
+import { filledText } from '@quillstead/types/untested-values'
 import { memberOf } from '../../../shell/diagnostics/thrown-values.ts'
 import { ChannelControlApiError, contractError } from './channel-control-error.ts'
 import {
@@ -117,12 +118,8 @@ function describeFailure(error: unknown): unknown {
   const detail = memberOf(memberOf(error, 'data'), 'detail')
   return new ChannelControlApiError(
     status as number,
-    textOf(memberOf(detail, 'code')) ?? 'channel_control_request_failed',
-    textOf(memberOf(detail, 'message')) ?? error.message,
+    filledText(memberOf(detail, 'code')) ?? 'channel_control_request_failed',
+    filledText(memberOf(detail, 'message')) ?? error.message,
     memberOf(detail, 'retryable') === true,
   )
-}
-
-function textOf(value: unknown): string | undefined {
-  return (typeof value === 'string' && value.trim()) || undefined
 }

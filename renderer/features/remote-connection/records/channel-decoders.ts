@@ -49,56 +49,56 @@ const decodeCapabilities = record<ChannelProviderCapabilities>('Channel provider
 
 const decodeChannelConfigurationField = record<ChannelConfigurationField>('Channel configuration field', {
   kind: [oneOf('string', 'boolean', 'enum', 'array', 'textarea'), 'Channel configuration field kind'],
-  key: [text, 'Channel configuration field key'],
+  key: [filled, 'Channel configuration field key'],
   required: [flag, 'Channel configuration field requirement'],
   sensitive: [flag, 'Channel configuration field sensitivity'],
-  options: [listOf((option) => text(option, 'Channel configuration option')), 'Channel configuration field options'],
+  options: [listOf((option) => filled(option, 'Channel configuration option')), 'Channel configuration field options'],
 })
 
 export const decodeChannelProvider = record<ChannelProvider>('Channel provider', {
   release_state: [oneOf('not_released', 'preview', 'released'), 'Channel provider release state'],
   setup_mode: [oneOf('credentials', 'qr', 'unsupported'), 'Channel provider setup mode'],
   capabilities: decodeCapabilities,
-  id: [text, 'Channel provider id'],
-  provider_key: [text, 'Channel provider key'],
-  display_name: [text, 'Channel provider name'],
+  id: [filled, 'Channel provider id'],
+  provider_key: [filled, 'Channel provider key'],
+  display_name: [filled, 'Channel provider name'],
   order: [count, 'Channel provider order'],
   configuration_fields: [listOf(decodeChannelConfigurationField), 'Channel configuration fields'],
 })
 
 export const decodeChannelAccount = record<ChannelAccount>('Channel account', {
   status: [oneOf('pending', 'active', 'paused', 'revoked'), 'Channel account status'],
-  id: [text, 'Channel account id'],
-  provider_key: [text, 'Channel account provider'],
-  external_account_ref: [text, 'Channel external account reference'],
-  display_name: [text, 'Channel account name'],
+  id: [filled, 'Channel account id'],
+  provider_key: [filled, 'Channel account provider'],
+  external_account_ref: [filled, 'Channel external account reference'],
+  display_name: [filled, 'Channel account name'],
   revision: [positive, 'Channel account revision'],
   credential_bound: [flag, 'Channel credential binding'],
-  created_at: [text, 'Channel account creation time'],
-  updated_at: [text, 'Channel account update time'],
+  created_at: [filled, 'Channel account creation time'],
+  updated_at: [filled, 'Channel account update time'],
   revoked_at: [optionalText, 'Channel account revocation time'],
 })
 
 export function decodeChannelPlacementHome(value: unknown): ChannelPlacementHome {
   const { kind, device_id } = object(value, 'Channel placement home')
-  text(kind, 'Channel placement home kind')
-  if (kind === 'device') return { kind, device_id: text(device_id, 'Channel placement device id') }
+  filled(kind, 'Channel placement home kind')
+  if (kind === 'device') return { kind, device_id: filled(device_id, 'Channel placement device id') }
   if (kind === 'cloud' && (device_id ?? null) === null) return { kind, device_id: null }
   throw contractError('Channel placement home is invalid')
 }
 
 const decodeOrdinaryBinding = record<ChannelBinding>('Channel binding', {
   status: [oneOf('active', 'paused', 'revoked'), 'Channel binding status'],
-  id: [text, 'Channel binding id'],
-  account_id: [text, 'Channel binding account id'],
-  external_thread_ref: [text, 'Channel binding external thread reference'],
+  id: [filled, 'Channel binding id'],
+  account_id: [filled, 'Channel binding account id'],
+  external_thread_ref: [filled, 'Channel binding external thread reference'],
   runtime_home: decodeChannelPlacementHome,
   placement_assignment_epoch: [positive, 'Channel binding placement assignment epoch'],
   revision: [positive, 'Channel binding revision'],
-  created_at: [text, 'Channel binding creation time'],
-  updated_at: [text, 'Channel binding update time'],
-  conversation_id: [text, 'Channel binding conversation id'],
-  target_agent_id: [text, 'Channel binding Agent id'],
+  created_at: [filled, 'Channel binding creation time'],
+  updated_at: [filled, 'Channel binding update time'],
+  conversation_id: [filled, 'Channel binding conversation id'],
+  target_agent_id: [filled, 'Channel binding Agent id'],
   conversation_home_epoch: [positive, 'Channel binding Conversation home epoch'],
 })
 
@@ -111,14 +111,14 @@ export function decodeChannelBinding(value: unknown): ChannelBinding {
 
 export const decodeChannelIdentity = record<ChannelIdentity>('Channel identity', {
   status: [oneOf('shadow', 'claimed', 'suspended'), 'Channel identity status'],
-  id: [text, 'Channel identity id'],
-  account_id: [text, 'Channel identity account id'],
-  external_sender_ref: [text, 'Channel identity external sender reference'],
-  display_name: [text, 'Channel identity display name'],
+  id: [filled, 'Channel identity id'],
+  account_id: [filled, 'Channel identity account id'],
+  external_sender_ref: [filled, 'Channel identity external sender reference'],
+  display_name: [filled, 'Channel identity display name'],
   principal_id: [optionalText, 'Channel identity principal id'],
   revision: [positive, 'Channel identity revision'],
-  created_at: [text, 'Channel identity creation time'],
-  updated_at: [text, 'Channel identity update time'],
+  created_at: [filled, 'Channel identity creation time'],
+  updated_at: [filled, 'Channel identity update time'],
 })
 
 export const decodeChannelPlacement = record<ChannelPlacement>('Channel placement', {
@@ -126,12 +126,12 @@ export const decodeChannelPlacement = record<ChannelPlacement>('Channel placemen
     oneOf('configured', 'connecting', 'connected', 'degraded', 'releasing', 'stale'),
     'Channel placement connection state',
   ],
-  account_id: [text, 'Channel placement account id'],
+  account_id: [filled, 'Channel placement account id'],
   desired_home: decodeChannelPlacementHome,
   revision: [positive, 'Channel placement revision'],
   assignment_epoch: [positive, 'Channel placement assignment epoch'],
-  assigned_at: [text, 'Channel placement assignment time'],
-  updated_at: [text, 'Channel placement update time'],
+  assigned_at: [filled, 'Channel placement assignment time'],
+  updated_at: [filled, 'Channel placement update time'],
   lease_home: (home) => ((home ?? null) === null ? null : decodeChannelPlacementHome(home)),
   heartbeat_at: [optionalText, 'Channel placement heartbeat time'],
   expires_at: [optionalText, 'Channel placement expiry time'],
@@ -171,9 +171,9 @@ export const decodeChannelQrFlow = record<ChannelQrFlow>('Channel QR flow', {
   status: [oneOf('pending', 'scanned', 'confirmed', 'expired', 'failed'), 'Channel QR flow status'],
   // It has to be there, though there may be none yet.
   account: (account) => (account === null ? null : decodeChannelAccount(account)),
-  platform: [text, 'Channel QR flow platform'],
-  flow_id: [text, 'Channel QR flow id'],
-  account_id: [text, 'Channel QR flow account id'],
+  platform: [filled, 'Channel QR flow platform'],
+  flow_id: [filled, 'Channel QR flow id'],
+  account_id: [filled, 'Channel QR flow account id'],
   qr_url: [anyText, 'Channel QR flow URL'],
   qr_data: [anyText, 'Channel QR flow data'],
   user_code: [anyText, 'Channel QR flow user code'],
@@ -191,7 +191,7 @@ function listOf<Item>(decode: Decoder<Item>): Rule<Item[]> {
 }
 
 /** Blanks alone are no text. */
-function text(value: unknown, label: string): string {
+function filled(value: unknown, label: string): string {
   return typeof value === 'string' && value.trim() !== '' ? value : refuse(label)
 }
 
@@ -200,7 +200,7 @@ function anyText(value: unknown, label: string): string {
 }
 
 function optionalText(value: unknown, label: string): string | null {
-  return (value ?? null) === null ? null : text(value, label)
+  return (value ?? null) === null ? null : filled(value, label)
 }
 
 export function count(value: unknown, label: string): number {

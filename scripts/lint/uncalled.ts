@@ -1,0 +1,100 @@
+import type { ImportGraph } from './import-graph.ts'
+
+/** Here code begins to run. All other code is called from there, or by nobody. Folders end with a slash. */
+const BEGINNINGS = [
+  'scripts/',
+  'shell/main.ts',
+  'renderer/shell/startup/main.ts',
+  'platform/agent-device/src/main.ts',
+  'platform/computer-use-helper/main.ts',
+  'platform/feishu-connector/src/main.ts',
+  // Loaded by their paths.
+  'packages/project-codec/src/page-module.ts',
+  'platform/office-engine/index.ts',
+  'platform/office-engine/build-modules.ts',
+  'renderer/artifacts/playback/playback.worker.ts',
+  'renderer/locales/read-when-needed.ts',
+  // Stand in for others while something is tested.
+  'platform/memory-host/',
+  'platform/test-feishu/',
+  'platform/test-model-provider/',
+  'renderer/locales/desktop/catalogs.ts',
+]
+
+/** Found by their names, wherever they lie. */
+const FOUND_BY_NAME = /\/routes\.ts$|\.d\.ts$/
+
+/**
+ * Whole and tested, but nothing in the application calls it. Whoever begins to call something takes it off this list;
+ * whoever stops calling something removes it, or says here what it is for.
+ */
+export const UNCALLED: readonly (readonly [what: string, ...files: string[]])[] = [
+  [
+    'pages whose agent runs in the cloud, and conversations that the cloud service keeps',
+    'renderer/agent-runtime/cloud-chat/',
+    'renderer/agent-runtime/http/',
+    'renderer/agent-runtime/messages/',
+    'renderer/artifacts/publication/workspace-api-service.ts',
+    'renderer/conversation/workbench/services/file-upload-service.ts',
+    'renderer/conversation/workbench/services/multipart-file-uploader.ts',
+  ],
+  [
+    'people who manage what the product publishes',
+    'renderer/features/case-showcase/admin-case-showcase-api.ts',
+    'renderer/features/market/service/skill-market-admin-api.ts',
+  ],
+  ['scenes of a conversation without an agent', 'renderer/conversation/workbench/state/preview/'],
+  ['a layer over a whole page', 'renderer/shell/kit/QuillsteadPageOverlay.vue'],
+  [
+    'agents that ask the shell for keys of models',
+    'shell/model-connections/broker-endpoint.ts',
+    'shell/model-connections/broker-frames.ts',
+    'shell/model-connections/broker-grants.ts',
+    'shell/model-connections/broker-methods.ts',
+    'shell/model-connections/model-credential-broker.ts',
+    'shell/model-connections/model-credential-grant-guard.ts',
+    'shell/model-connections/quillstead-agent-codex-config.ts',
+  ],
+  [
+    'keys in files of settings, and one owner of them for each computer',
+    'shell/model-connections/desktop-local-owner.ts',
+    'shell/model-connections/env-content.ts',
+    'shell/model-connections/secure-env-store.ts',
+  ],
+  [
+    'programs that come as packages, with ports and children of their own',
+    'packages/marketplace-contracts/src/marketplace-contract.ts',
+    'shell/computer-use/process-tree.ts',
+    'shell/environment/packaged-workspace-module.ts',
+    'shell/environment/port-allocator.ts',
+    'shell/skills/marketplace-runtime-contract.ts',
+    'shell/skills/plugin-skill-ownership.ts',
+  ],
+  ['texts for the empty slides of a template', 'platform/office-engine/writing/prompts.ts'],
+]
+
+/** Code that nothing calls and the list doesn't name, and what the list names without need. */
+export function checkUncalled(graph: ImportGraph, listed = UNCALLED.flatMap(([, ...files]) => files)): string[] {
+  const called = new Set<string>()
+  const call = (file: string) => {
+    if (called.has(file)) return
+    called.add(file)
+    for (const entry of graph.get(file) ?? []) call(entry.file)
+  }
+  const code = [...graph.keys()].filter((file) => !IN_TESTS.test(file))
+  for (const file of code) if (isIn(file, BEGINNINGS) || FOUND_BY_NAME.test(file)) call(file)
+
+  const uncalled = code.filter((file) => !called.has(file))
+  const unlisted = uncalled.filter((file) => !isIn(file, listed))
+  const needless = listed.filter((entry) => !uncalled.some((file) => isIn(file, [entry])))
+  return [
+    ...unlisted.map((file) => `${file}: nothing calls it; remove it, or name it in scripts/lint/uncalled.ts`),
+    ...needless.map((entry) => `${entry} is called by now, or gone: take it off the list in scripts/lint/uncalled.ts`),
+  ]
+}
+
+const IN_TESTS = /^tests\/|\.(test|fixture|bench|test-d)\.ts$/
+
+function isIn(file: string, entries: readonly string[]): boolean {
+  return entries.some((entry) => (entry.endsWith('/') ? file.startsWith(entry) : file === entry))
+}
