@@ -1,7 +1,10 @@
-import { expect, test, vi } from 'vitest'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { afterEach, expect, test, vi } from 'vitest'
 import { createMemoryHost } from '../../platform/memory-host/memory-host.ts'
 import { ALL_SENT_CHANNEL, SHELL_INTERACTIVE_CHANNEL } from './channels.ts'
 import { createQuitQuestion } from './quit-question.ts'
+
+afterEach(() => void vi.useRealTimers())
 
 const OPTIONS = {
   width: 800,
@@ -19,6 +22,7 @@ test('the end waits for what usable pages have sent, but neither for closed ones
   const waitForPages = createQuitQuestion({ messages: host.messages, pages: () => pages })
   const [loading, answering, closing, hanging] = pages
   for (const { messages } of [answering!, closing!, hanging!]) messages.send(SHELL_INTERACTIVE_CHANNEL)
+  await nextTurn()
 
   const hasEnded = vi.fn()
   void waitForPages().then(hasEnded)
@@ -29,4 +33,19 @@ test('the end waits for what usable pages have sent, but neither for closed ones
   expect(hasEnded).not.toHaveBeenCalled()
   await vi.advanceTimersByTimeAsync(1)
   await vi.waitFor(() => expect(hasEnded).toHaveBeenCalled())
+})
+
+test('nobody waits for an answer of a document that has given way to the next', async () => {
+  const host = createMemoryHost()
+  const { page } = host.windows.create({ ...OPTIONS, pageScript: '' })
+  const waitForPages = createQuitQuestion({ messages: host.messages, pages: () => [page] })
+  page.messages.send(SHELL_INTERACTIVE_CHANNEL)
+  await nextTurn()
+  const asked = waitForPages()
+  expect(page.sent).toHaveLength(1)
+  await page.reload()
+  await asked
+  // The next one isn't usable yet.
+  await waitForPages()
+  expect(page.sent).toHaveLength(1)
 })

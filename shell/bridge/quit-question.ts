@@ -19,18 +19,25 @@ export interface QuitQuestionDependencies {
 export function createQuitQuestion({ messages, pages }: QuitQuestionDependencies): () => Promise<void> {
   // All others have nothing to save yet, and some would never answer.
   const usable = new WeakSet<HostPage>()
-  messages.on(SHELL_INTERACTIVE_CHANNEL, ({ sender }) => void usable.add(sender))
+  messages.on(SHELL_INTERACTIVE_CHANNEL, ({ sender }) => {
+    usable.add(sender)
+    const stopWatching = sender.on('document', () => {
+      usable.delete(sender)
+      stopWatching()
+    })
+  })
 
   async function hasSentAll(page: HostPage): Promise<void> {
     const { promise: answered, resolve } = Promise.withResolvers<void>()
     const stopListening = messages.on(ALL_SENT_CHANNEL, ({ sender }) => {
       if (sender === page) resolve()
     })
-    const stopWatching = page.on('destroyed', resolve)
+    // A document that has just ended hears no question, and has sent all.
+    const stopWatching = [page.on('destroyed', resolve), page.on('document', resolve)]
     page.send(ALL_SENT_CHANNEL, null)
     await withDeadline(answered, MAX_WAIT_MS)
     stopListening()
-    stopWatching()
+    for (const stop of stopWatching) stop()
   }
 
   return async () => {
