@@ -40,4 +40,7 @@ const MIGRATIONS = [
   'ALTER TABLE occurrence ADD COLUMN is_by_hand INTEGER NOT NULL DEFAULT 0',
   PROJECT_SERVICE_TABLES,
   PRESENTATION_TABLES,
+  // There are few, and somebody looks for them all the time.
+  `CREATE INDEX archived_by_change ON conversation (changed_at DESC, id) WHERE archived_at IS NOT NULL;
+   CREATE INDEX archived_by_activity ON conversation (active_at DESC, id) WHERE archived_at IS NOT NULL`,
 ] as const satisfies { length: typeof LEDGER_VERSION }
