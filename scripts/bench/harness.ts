@@ -1,4 +1,4 @@
-/** Answers the milliseconds that one run took, or nothing to have the whole call timed. */
+/** Answers what was measured, or nothing to have the whole call timed. */
 export type Measured = () => Promise<number | void> | number | void
 
 export interface Benchmark {
@@ -7,12 +7,14 @@ export interface Benchmark {
   /** Runs in turn with it, so that both meet the same machine. */
   peer?: { name: string; run: Measured }
   rounds?: number
+  /** Of what is measured: milliseconds, as long as nothing else is said. */
+  unit?: 'ms' | 'MB'
   limit?: {
     /** Times the peer's median. */
     ratio?: number
-    /** Milliseconds above the peer's median. */
+    /** Above the peer's median. */
     added?: number
-    /** Milliseconds for every single run. */
+    /** For every single run. */
     longest?: number
   }
 }
@@ -25,7 +27,8 @@ export interface Outcome {
 /** What `*.bench.ts` files get: they call it once for each thing that they measure. */
 export type Measure = (benchmark: Benchmark) => Promise<void>
 
-export async function measure({ name, run, peer, rounds = 15, limit = {} }: Benchmark): Promise<Outcome> {
+export async function measure(benchmark: Benchmark): Promise<Outcome> {
+  const { name, run, peer, rounds = 15, unit = 'ms', limit = {} } = benchmark
   const times: number[] = []
   const peerTimes: number[] = []
   // The first round only warms up.
@@ -37,21 +40,28 @@ export async function measure({ name, run, peer, rounds = 15, limit = {} }: Benc
     if (peerTime !== undefined) peerTimes.push(peerTime)
   }
 
+  const amount = (value: number): string => `${value < 10 ? value.toFixed(2) : Math.round(value)} ${unit}`
   const own = median(times)
   const longest = Math.max(...times)
-  const lines = [`${name}: ${milliseconds(own)}, at worst ${milliseconds(longest)}`]
+  const lines = [`${name}: ${amount(own)}, at worst ${amount(longest)}`]
   const exceeded: string[] = []
   const hold = (value: number, highest: number | undefined, text: (value: number) => string) => {
     if (highest !== undefined && value > highest) exceeded.push(`${text(value)}, allowed are ${text(highest)}`)
   }
-  hold(longest, limit.longest, milliseconds)
+  hold(longest, limit.longest, amount)
   if (peer) {
     const other = median(peerTimes)
-    lines.push(`${peer.name}: ${milliseconds(other)}`, `${(own / other).toFixed(2)} times as long`)
+    lines.push(
+      `${peer.name}: ${amount(other)}`,
+      `${(own / other).toFixed(2)} times as ${unit === 'ms' ? 'long' : 'much'}`,
+    )
     hold(own / other, limit.ratio, (ratio) => `${ratio.toFixed(2)} times`)
-    hold(own - other, limit.added, (added) => `${milliseconds(added)} more`)
+    hold(own - other, limit.added, (added) => `${amount(added)} more`)
   }
-  const report = [lines.join(' | '), ...exceeded.map((text) => `  Too slow: ${text}`)].join('\n')
+  const report = [
+    lines.join(' | '),
+    ...exceeded.map((text) => `  Too ${unit === 'ms' ? 'slow' : 'much'}: ${text}`),
+  ].join('\n')
   return { report, withinLimits: exceeded.length === 0 }
 }
 
@@ -65,8 +75,4 @@ function median(values: number[]): number {
   const sorted = values.toSorted((a, b) => a - b)
   const middle = sorted.length / 2
   return (sorted[Math.floor(middle)]! + sorted[Math.ceil(middle) - 1]!) / 2
-}
-
-function milliseconds(value: number): string {
-  return `${value < 10 ? value.toFixed(2) : Math.round(value)} ms`
 }

@@ -5,7 +5,7 @@ import { ROOT } from '../../scripts/setup/own-node.mjs'
 import './page-controls.ts'
 
 /** An answer has 18 items: the question, texts, and tool calls between them. */
-const [LONG, SHORT] = [556, 20]
+const [LONG, SHORT] = [667, 20]
 
 /** Whether long conversations open, grow and catch up without keeping the page from drawing. */
 export default async function (measure: Measure) {
@@ -16,7 +16,7 @@ export default async function (measure: Measure) {
   try {
     const page = await gallery.open()
     await measure({
-      name: 'What the page works out for each frame of an answer, in 10,000 items',
+      name: 'What the page works out for each frame of an answer, in 12,000 items',
       run: () => page.evaluate((answers) => window.readModels.growAnswer(answers, 60), LONG),
       rounds: 5,
       limit: { longest: 8 },

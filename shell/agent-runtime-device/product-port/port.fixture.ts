@@ -101,7 +101,8 @@ export function createTestPort(
   })
 }
 
-const ACTOR = { tenantId: TENANT, principalId: PRINCIPAL, principalKind: 'USER' } as const
+type CommandActor = Parameters<typeof prepareCommand>[0]['actor']
+const ACTOR: CommandActor = { tenantId: TENANT, principalId: PRINCIPAL, principalKind: 'USER' }
 const SCHEMAS: Record<string, DescMessage> = {
   createConversation: CreateConversationCommandSchema,
   ...Object.fromEntries(
@@ -109,13 +110,13 @@ const SCHEMAS: Record<string, DescMessage> = {
   ),
 }
 
-export function testControlPlane(alter?: AlterCommand): CommandControlPlane {
+export function testControlPlane(alter?: AlterCommand, actor: CommandActor = ACTOR): CommandControlPlane {
   const prepare =
     (name: string): CommandControlPlane['prepareSubmitMessage'] =>
     async ({ deviceId, request, idempotencyKey, method, ...names }) => {
       const operation = typeof method === 'string' ? method : name
       const sign = () => new Uint8Array(64)
-      const order = { operation, deviceId, actor: ACTOR, request, idempotencyKey, names, sign }
+      const order = { operation, deviceId, actor, request, idempotencyKey, names, sign }
       const prepared = prepareCommand(order)
       if (!alter) return prepared
       const schema = SCHEMAS[operation]!
