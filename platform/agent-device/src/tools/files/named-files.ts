@@ -1,4 +1,3 @@
-import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import type { ReadNamed } from '../../documents/document-writer.ts'
 import { isAddress, nameIn } from '../../documents/named-file.ts'
@@ -6,7 +5,7 @@ import type { Leave } from '../leave.ts'
 import type { ToolCall } from '../tool.ts'
 import { ToolFailure } from '../tool-failure.ts'
 import { leaveToRead, leaveToWrite, locate, type Place, placeToRead, type Workplace } from '../workplace.ts'
-import { readWholeFile } from './text-file.ts'
+import { isThere, readWholeFile } from './text-file.ts'
 
 /** The pictures and tables that a document shows, by the names that its text has for them. */
 
@@ -49,13 +48,6 @@ async function find(name: string, document: Place, { folder }: Workplace): Promi
   if (folder === null || (await isThere(beside))) return beside
   const inFolder = path.resolve(folder, name)
   return (await isThere(inFolder)) ? inFolder : beside
-}
-
-function isThere(file: string): Promise<boolean> {
-  return stat(file).then(
-    () => true,
-    () => false,
-  )
 }
 
 function namesIn(text: string): string[] {

@@ -1,6 +1,6 @@
 import { isUtf8 } from 'node:buffer'
 import { type BigIntStats, constants } from 'node:fs'
-import { open } from 'node:fs/promises'
+import { access, open } from 'node:fs/promises'
 import { ToolFailure } from '../tool-failure.ts'
 import type { Place } from '../workplace.ts'
 
@@ -36,6 +36,13 @@ export async function readFileIfThere(place: Place): Promise<WholeFile | null> {
     if (error.code === 'ENOENT') return null
     throw error
   })
+}
+
+export function isThere(file: string): Promise<boolean> {
+  return access(file).then(
+    () => true,
+    () => false,
+  )
 }
 
 export function textIn(bytes: Buffer, { shown }: Pick<Place, 'shown'>): string {

@@ -1,4 +1,3 @@
-import { access } from 'node:fs/promises'
 import path from 'node:path'
 import type { KeptTexts } from '../../attachments/kept-texts.ts'
 import type { DocumentWriter, WritableKind, Written } from '../../documents/document-writer.ts'
@@ -6,7 +5,7 @@ import { ToolFailure } from '../tool-failure.ts'
 import type { Place, Workplace } from '../workplace.ts'
 import { type Difference, differenceOf } from './difference.ts'
 import { replaceFile, type WrittenFile } from './replace-file.ts'
-import { isText, type WholeFile } from './text-file.ts'
+import { isText, isThere, type WholeFile } from './text-file.ts'
 
 export interface DocumentTools {
   texts: KeptTexts
@@ -28,12 +27,9 @@ export async function requireClosed({ real, shown }: Place): Promise<void> {
   const name = path.basename(real)
   const marks = [`.~lock.${name}#`, ...[0, 1, 2].map((length) => `~$${name.slice(length)}`)]
   for (const mark of marks) {
-    const isOpen = await access(path.join(path.dirname(real), mark)).then(
-      () => true,
-      () => false,
-    )
-    if (isOpen)
-      throw new ToolFailure(`${shown} is open in another program. Close it there, or remove ${mark} if it isn't.`)
+    if (!(await isThere(path.join(path.dirname(real), mark)))) continue
+    const hint = `Ask the user to close it there. If they have, ${mark} is left over and can go.`
+    throw new ToolFailure(`${shown} is open in another program. ${hint}`)
   }
 }
 
