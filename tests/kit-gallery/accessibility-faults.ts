@@ -1,6 +1,7 @@
 import axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { THEMES, type ThemeName } from '../../renderer/shell/kit/themes.ts'
+import { controlsOutOfReach } from './out-of-reach.ts'
 
 interface Checked {
   /** A selector, or what to include and exclude. */
@@ -11,7 +12,10 @@ interface Checked {
 
 const RULES_OF_COLOUR = ['color-contrast', 'link-in-text-block']
 
-/** What the accessibility checker finds on a page. It looks at the colours in every theme, at all else in the shown one. */
+/**
+ * What the accessibility checker finds on a page, and what can't be reached in the smallest window. It looks at the colours
+ * in every theme, at all else in the shown one.
+ */
 export async function accessibilityFaults(page: Page, { part = 'html', except = [] }: Checked = {}): Promise<string[]> {
   if (!(await page.evaluate(`'axe' in window`))) await page.evaluate(`${axe.source}; undefined`)
   const rules = Object.fromEntries(except.map((rule) => [rule, { enabled: false }]))
@@ -33,6 +37,7 @@ export async function accessibilityFaults(page: Page, { part = 'html', except = 
     found.push(...faults.map((fault) => `${name}: ${fault}`))
   }
   await page.evaluate(showTheme, shown)
+  found.push(...(await controlsOutOfReach(page)))
   return found
 }
 

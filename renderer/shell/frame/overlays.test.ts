@@ -45,6 +45,12 @@ test('an outage is told while it lasts, and for a moment that it is over', async
   expect(await told(() => vi.advanceTimersByTime(4000))).toBe('暂时无法连接服务')
   await told(answer)
   expect(await told(() => vi.advanceTimersByTime(4000))).toBe('')
+
+  // Another message says so of the whole computer.
+  await told(() => networkStatusMonitor.setBrowserOnline(false))
+  expect(await told(fail)).toBe('')
+  expect(await told(() => networkStatusMonitor.setBrowserOnline(true))).toBe('')
+  expect(await told(answer)).toBe('')
 })
 
 test('whoever blocked the page last says why, until everybody has let go', async () => {

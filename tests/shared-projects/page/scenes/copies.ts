@@ -22,7 +22,7 @@ export default {
   states: ['closed', 'listed', 'removal'],
   open() {
     const connect = async () => new SampleMaintenanceDevice().client
-    const style = { maxWidth: '720px', margin: '24px auto' }
+    const style = { overflow: 'auto', height: '100%', padding: '24px max(24px, 50% - 360px)' }
     return defineComponent(
       () => () => h('div', { style }, [h('h1', 'Advanced'), h(LocalReplicaMaintenancePanel, { connect })]),
     )

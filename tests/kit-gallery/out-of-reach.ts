@@ -1,0 +1,60 @@
+import type { Page } from 'playwright-core'
+
+/** Nobody can make a window smaller, but some screens do. */
+const SMALLEST_WINDOW = { width: 1040, height: 640 }
+
+/** The controls that people can't scroll to in the smallest window. */
+export async function controlsOutOfReach(page: Page): Promise<string[]> {
+  const size = page.viewportSize()
+  // Such a page shows more than one screen.
+  if (!size || size.width > 1440) return []
+  await page.setViewportSize(SMALLEST_WINDOW)
+  const found = await page.evaluate(findOutOfReach)
+  await page.setViewportSize(size)
+  return found.map((html) => `out of reach: ${html}`)
+}
+
+async function findOutOfReach(): Promise<string[]> {
+  const parentsOf = (element: Element): Element[] =>
+    element.parentElement ? [element.parentElement, ...parentsOf(element.parentElement)] : []
+  /** How much of each lies neither outside of the window nor behind an edge. */
+  const shownPartsOf = (elements: Element[]) =>
+    new Promise<number[]>((resolve) => {
+      const observer = new IntersectionObserver((entries) => {
+        observer.disconnect()
+        resolve(entries.map(({ intersectionRatio }) => intersectionRatio))
+      })
+      for (const element of elements) observer.observe(element)
+      if (elements.length === 0) resolve([])
+    })
+  const hidden = async (elements: Element[]) => {
+    const parts = await shownPartsOf(elements)
+    return elements.filter((_, index) => parts[index]! < 0.5)
+  }
+  const isForPeople = (control: Element) =>
+    control.checkVisibility({ visibilityProperty: true, opacityProperty: true }) &&
+    !control.closest('[inert], .quillstead-visually-hidden') &&
+    control.getBoundingClientRect().width > 1 &&
+    // A field that is moved by hand has no end.
+    !parentsOf(control).some((parent) => getComputedStyle(parent).cursor === 'grab')
+
+  const controls = [...document.querySelectorAll('button, a[href], input, textarea, select')].filter(isForPeople)
+  const found: string[] = []
+  for (const control of await hidden(controls)) {
+    const places = parentsOf(control).map((parent) => {
+      const { overflowX, overflowY } = getComputedStyle(parent)
+      const { scrollLeft, scrollTop } = parent
+      return { parent, scrollLeft, scrollTop, isFixedX: overflowX === 'hidden', isFixedY: overflowY === 'hidden' }
+    })
+    control.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' })
+    // A script can scroll there as well, but people can't.
+    for (const { parent, scrollLeft, scrollTop, isFixedX, isFixedY } of places) {
+      if (isFixedX) parent.scrollLeft = scrollLeft
+      if (isFixedY) parent.scrollTop = scrollTop
+    }
+    const isHidden = (await hidden([control])).length > 0
+    if (isHidden && control.isConnected) found.push(control.outerHTML.slice(0, 200))
+    for (const { parent, scrollLeft, scrollTop } of places) Object.assign(parent, { scrollLeft, scrollTop })
+  }
+  return found
+}
