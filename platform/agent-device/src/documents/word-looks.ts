@@ -47,6 +47,7 @@ export const STYLESHEET = `
   blockquote[dir=rtl] { border-left: none; padding-left: 0; border-right: 3px solid #${LINE}; padding-right: 10px }
   pre, code { font-family: Consolas, monospace }
   pre { background: #f4f6f8 }
+  li:has(> input) { list-style: none }
   img { max-height: 840px }
   ${[1, 2, 3, 4, 5, 6, 7, 8].map(picturesAmong).join('\n')}`
 
