@@ -7,8 +7,8 @@ export interface PartSplices {
   /** None: the element goes. */
   replace(path: string, element: XmlElement, ...others: XmlElement[]): void
   put(path: string, where: 'before' | 'after', element: XmlElement, added: XmlElement): void
-  /** The parts that differ, by their paths. */
-  apply(): Map<string, string>
+  /** The parts that differ, by their paths. `follow` tells what else has to change with them. */
+  apply(follow: (xml: string, changes: readonly XmlSplice[]) => readonly XmlSplice[]): Map<string, string>
 }
 
 export function createPartSplices(sources: ReadonlyMap<string, string>, places: XmlPlaces): PartSplices {
@@ -28,6 +28,13 @@ export function createPartSplices(sources: ReadonlyMap<string, string>, places: 
       const place = where === 'before' ? start : end
       splice(path, place, place, [added])
     },
-    apply: () => new Map([...splices].map(([path, all]) => [path, spliceXml(sources.get(path)!, all)])),
+    apply(follow) {
+      return new Map(
+        Array.from(splices, ([path, all]) => {
+          const xml = sources.get(path)!
+          return [path, spliceXml(xml, [...all, ...follow(xml, all)])]
+        }),
+      )
+    },
   }
 }

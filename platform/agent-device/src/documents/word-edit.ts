@@ -4,6 +4,7 @@ import { eachWordBlock, type WordBlock } from '../attachments/word-lines.ts'
 import { ToolFailure } from '../tools/tool-failure.ts'
 import { changedLines } from './changed-lines.ts'
 import type { Passage, Written } from './document-writer.ts'
+import { makeWordsLast } from './lasting-words.ts'
 import { replacePassage } from './passage.ts'
 import { createPartSplices } from './part-splices.ts'
 import { newWords } from './new-words.ts'
@@ -33,7 +34,7 @@ export async function editWord(file: Uint8Array, passage: Passage): Promise<Writ
     else changes.change(change.at, after[change.to]!)
   }
   changes.settle()
-  for (const [path, xml] of splices.apply()) parts.write(path, Buffer.from(xml))
+  for (const [path, xml] of splices.apply(makeWordsLast)) parts.write(path, Buffer.from(xml))
   if (!saysTheSame(linesIn(textOf(readBlocks(parts))), wanted)) throw new ToolFailure(TOO_MUCH)
   return { bytes: parts.save(), remarks: words === passage.new ? [] : [NO_MARKS] }
 }
