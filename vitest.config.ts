@@ -43,7 +43,8 @@ export default defineConfig({
           exclude: [...everywhere, CONVERSATION],
           ...patience,
           environment: 'happy-dom',
-          setupFiles: ['scripts/test/end-of-page.ts', 'scripts/test/patience.ts'],
+          isolate: false,
+          setupFiles: ['tests/page/end-of-page.ts', 'scripts/test/fresh-start.ts', 'scripts/test/patience.ts'],
         },
       },
       {
@@ -56,7 +57,8 @@ export default defineConfig({
           // Most of them need no document, which takes longer than they do. The others begin with
           // `// @vitest-environment happy-dom`.
           environment: 'node',
-          setupFiles: ['scripts/test/end-of-page.ts', 'scripts/test/patience.ts'],
+          isolate: false,
+          setupFiles: ['tests/page/end-of-page.ts', 'scripts/test/fresh-start.ts', 'scripts/test/patience.ts'],
         },
       },
       {

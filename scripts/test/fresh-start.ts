@@ -1,6 +1,6 @@
 import { afterAll, vi } from 'vitest'
 
-// Test files of the shell share processes, since a new one for each would double their time. So that none sees what
+// Unit tests share processes, since a new one for each file takes longer than most of them. So that none sees what
 // another has done, each loads its modules anew and leaves nothing behind.
 vi.resetModules()
 afterAll(() => {
