@@ -47,6 +47,7 @@ test.each([
   ['theme=sand&ask=command'],
   ['theme=mist&ask=file'],
   ['theme=night&lang=zh&ask=mail'],
+  ['theme=paper&lang=zh&ask=picture'],
   ['theme=night&ask=secret,words'],
   ['theme=sand&mission_preview=1'],
 ])('whatever the agent asks is open to everybody: %s', async (query) => {
