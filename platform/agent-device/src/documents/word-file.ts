@@ -1,9 +1,8 @@
 import { Document, Footer, PageNumber, Packer, Paragraph, TextRun } from 'docx'
 import { htmlToContent } from 'docx/html'
-import { micromark } from 'micromark'
-import { gfm, gfmHtml } from 'micromark-extension-gfm'
 import { withColumnWidths } from './column-widths.ts'
 import type { ReadNamed, Written } from './document-writer.ts'
+import { htmlOfMarkdown } from './markdown-html.ts'
 import { paperOfRegion, systemRegion } from './paper.ts'
 import { withDirections } from './text-directions.ts'
 import { PARAGRAPH_STYLES, STYLE_MAP, STYLES, STYLESHEET } from './word-looks.ts'
@@ -11,9 +10,10 @@ import { readPictures } from './word-pictures.ts'
 
 /** Makes a Word document of Markdown. */
 export async function writeWord(text: string, read: ReadNamed): Promise<Written> {
-  const html = withDirections(withColumnWidths(htmlOf(text)))
+  const made = htmlOfMarkdown(text)
+  const html = withDirections(withColumnWidths(made.html))
   const pictures = await readPictures(html, read)
-  const remarks: string[] = []
+  const { remarks } = made
   const children = htmlToContent(html, {
     stylesheet: STYLESHEET,
     styleMap: STYLE_MAP,
@@ -36,19 +36,6 @@ export async function writeWord(text: string, read: ReadNamed): Promise<Written>
     ],
   })
   return { bytes: await Packer.toBuffer(document), remarks, text }
-}
-
-/** Models write tags where Markdown has nothing, such as `<br>` in the cells of tables. */
-function htmlOf(markdown: string): string {
-  const html = micromark(markdown, {
-    extensions: [gfm()],
-    htmlExtensions: [gfmHtml()],
-    allowDangerousHtml: true,
-    // What could do harm in a document is left out of it later.
-    allowDangerousProtocol: true,
-  })
-  // Without a paragraph of its own an empty cell is higher than the others.
-  return html.replace(/(<t[dh]\b[^>]*>)(?=<\/t[dh]>)/g, '$1<p></p>')
 }
 
 /** The first heading, as programs show it above their windows. */

@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest'
+import { htmlOfMarkdown } from './markdown-html.ts'
+
+test.each([
+  ['Dear <Name>, from <Your Company>', '<p>Dear &lt;Name&gt;, from &lt;Your Company&gt;</p>'],
+  ['<Address>\n**Berlin**', '<p>&lt;Address&gt;\n<strong>Berlin</strong></p>'],
+  ['when a<b and c>d', '<p>when a&lt;b and c&gt;d</p>'],
+  ['12*5*3 is *much*', '<p>12*5*3 is <em>much</em></p>'],
+  ['`<Name> 2*3*4`', '<p><code>&lt;Name&gt; 2*3*4</code></p>'],
+  ['\\<Name>', '<p>&lt;Name&gt;</p>'],
+  ['1<br>2 <span style="color: red">x</span>', '<p>1<br>2 <span style="color: red">x</span></p>'],
+  ['<address>Quay 12</address>', '<address>Quay 12</address>'],
+  ['<https://a.example>', '<p><a href="https://a.example">https://a.example</a></p>'],
+])('%j loses no word', (markdown, html) => {
+  expect(htmlOfMarkdown(markdown)).toEqual({ html, remarks: [] })
+})
+
+test('cells for which a table has no column are told', () => {
+  const { remarks } = htmlOfMarkdown('| What | £ |\n|---|---|\n| Slate|Tile | 640 |')
+  expect(remarks).toEqual([expect.stringContaining('left out: “640”.')])
+})

@@ -1,0 +1,69 @@
+import { micromark } from 'micromark'
+import { gfm, gfmHtml } from 'micromark-extension-gfm'
+// Names the signs of tables.
+import type {} from 'micromark-extension-gfm-table'
+import { listOf } from './remarks.ts'
+
+/** What Markdown means, for a document in which no word may get lost. */
+export function htmlOfMarkdown(markdown: string): { html: string; remarks: string[] } {
+  const usual = gfmHtml()
+  const lost: string[] = []
+  const html = micromark(hideLiterals(markdown), {
+    extensions: [gfm()],
+    htmlExtensions: [
+      usual,
+      {
+        enter: {
+          tableData(token) {
+            if (this.getData('tableColumn')! >= this.getData('tableAlign')!.length) {
+              lost.push(
+                `“${showLiterals(this.sliceSerialize(token))
+                  .replace(/^\||\|$/g, '')
+                  .trim()}”`,
+              )
+            }
+            usual.enter!.tableData!.call(this, token)
+          },
+        },
+      },
+    ],
+    // Models write tags where Markdown has nothing, such as `<br>` in the cells of tables.
+    allowDangerousHtml: true,
+    // What could do harm in a document is left out of it later.
+    allowDangerousProtocol: true,
+  })
+  const remarks = lost.length > 0 ? [`These cells were left out: ${listOf(lost)}. ${HOW_TO_WRITE_BARS}`] : []
+  // Without a paragraph of its own an empty cell is higher than the others.
+  return { html: showLiterals(html, '&lt;').replace(/(<t[dh]\b[^>]*>)(?=<\/t[dh]>)/g, '$1<p></p>'), remarks }
+}
+
+const HOW_TO_WRITE_BARS = 'Their rows have more than the first row of the table. A “|” within a cell is written “\\|”.'
+
+// No text may have these two signs, so they can stand for others while the text is read.
+const STAR = '\ufdd0'
+const LESS = '\ufdd1'
+
+/** To Markdown 2*3*4 has an emphasised number, and "Dear <Name>" a tag that says nothing. */
+function hideLiterals(markdown: string): string {
+  const closed = new Set(Array.from(markdown.matchAll(/<\/([a-z][\w-]*)\s*>/gi), ([, name]) => name!.toLowerCase()))
+  const isTag = (name: string, rest: string): boolean =>
+    (TAGS.has(name) || closed.has(name)) && /^\s*(open\s*)?\/?$|=/.test(rest)
+  return markdown
+    .replace(/(?<=\d)\*(?=\d)/g, STAR)
+    .replace(/(?<!\\)<(?=([a-z][\w-]*)((?:\s[^<>]*|\/)?)>)/gi, (sign, name: string, rest: string) =>
+      isTag(name.toLowerCase(), rest) ? sign : LESS,
+    )
+}
+
+function showLiterals(text: string, less = '<'): string {
+  return text.replaceAll(STAR, '*').replaceAll(LESS, less)
+}
+
+/** Those that need no end, or that nobody takes for a word to fill in. */
+const TAGS = new Set(
+  (
+    'a abbr b blockquote br caption center code col colgroup dd del details div dl dt em figcaption figure font h1 h2 h3 ' +
+    'h4 h5 h6 hr i img ins kbd li mark ol p pre q s small span strike strong sub summary sup table tbody td tfoot th ' +
+    'thead tr tt u ul video wbr'
+  ).split(' '),
+)
