@@ -1,9 +1,6 @@
 import { isJsonObject, ownMember, type JsonObject } from '@quillstead/types/json-object'
 import { trimmedText } from '@quillstead/types/untested-values'
-import {
-  normalizeAgentPermissionMode,
-  type AgentPermissionMode,
-} from '../conversation/workbench/definitions/permission-modes.ts'
+import { normalizeAgentPermissionMode, type AgentPermissionMode } from './permission-modes.ts'
 import { useAuthStore } from '../shell/session/auth-store.ts'
 import type { ModelSelection } from './model-records.ts'
 import { normalizeModelSelection } from './model-selection.ts'

@@ -8,7 +8,7 @@ import { clientFeedback } from '../../shell/feedback/client-feedback.ts'
 import type { IconName } from '../../shell/kit/icons.ts'
 import { focusBelowLayers } from '../../shell/kit/overlay-layer.ts'
 import { translate } from '../../shell/text/translate.ts'
-import { addWorkspace } from '../../workspace-files/adding-workspace.ts'
+import { addWorkspace } from '../../agent-runtime/workspaces/adding-workspace.ts'
 import {
   openWorkspaceDirectory,
   pickWorkspaceDirectory,

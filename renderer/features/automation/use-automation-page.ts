@@ -4,7 +4,7 @@ import { clientFeedback } from '../../shell/feedback/client-feedback.ts'
 import { trackClientEvent, trackClientFailure } from '../../shell/telemetry/telemetry.ts'
 import { translate as t } from '../../shell/text/translate.ts'
 import { loadDesktopWorkspaces } from '../../workspace-files/desktop-workspace-client.ts'
-import { ownWorkspaces } from '../../workspace-files/own-workspaces.ts'
+import { ownWorkspaces } from '../../agent-runtime/workspaces/own-workspaces.ts'
 import { resolveRouteWorkspaceContext } from '../../workspace-files/route-workspace.ts'
 import {
   type AutomationTaskForm,

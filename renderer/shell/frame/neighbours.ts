@@ -7,7 +7,7 @@ import {
   type PublishedState,
 } from '../../agent-runtime/readiness/published-state.ts'
 import type { DesktopSessionRuntime } from '../../agent-runtime/readiness/session-runtime.ts'
-import type { PresentationTemplateApi } from '../../conversation/workbench/services/presentation-template-api.ts'
+import type { PresentationTemplateApi } from '../../agent-runtime/port/presentation-template-api.ts'
 import { getLogger } from '../diagnostics/logger.ts'
 
 /**
@@ -30,7 +30,7 @@ export const ProjectJoinDialogHost: Component | null = defineAsyncComponent(
   async () => (await import('../../features/shared-projects/index.ts')).DesktopSharedProjectJoinHost,
 )
 
-export { installDesktopFileQueryAuthority } from '../../conversation/workbench/services/desktop-file-queries.ts'
+export { installDesktopFileQueryAuthority } from '../../agent-runtime/open-conversation/desktop-file-queries.ts'
 export { emptyModelCatalogWithUser, modelCatalog } from '../../model-connections/app-model-catalog.ts'
 export { createModelConnectionPort } from '../../model-connections/model-connection-port.ts'
 export { readRememberedWorkspace } from '../../workspace-files/remembered-workspace.ts'
@@ -50,8 +50,7 @@ export async function tellStoredDefaultModel(): Promise<void> {
 /** Names the templates for presentations that messages speak of. */
 export const presentationTemplates: Pick<PresentationTemplateApi, 'resolveDisplay'> = {
   async resolveDisplay(reference, signal) {
-    const { presentationTemplateApi } =
-      await import('../../conversation/workbench/services/presentation-template-api.ts')
+    const { presentationTemplateApi } = await import('../../agent-runtime/port/presentation-template-api.ts')
     return presentationTemplateApi.resolveDisplay(reference, signal)
   },
 }

@@ -10,7 +10,7 @@ import { createSurfaceActionHandler, type SurfaceCommands } from './surface-acti
 import { hasSurfaceWorkspaceAuthority, surfaceWorkspaceBinding } from './surface-input.ts'
 import { isSurfaceKind, surfaceTitleKey } from './surface-kinds.ts'
 import { RESOURCE_BOUND_SURFACE_KINDS } from './surface-resource-observer.ts'
-import { surfaceRouteQuery } from './surface-route-query.ts'
+import { surfaceRouteQuery } from '../../conversation/domain/surface-route-query.ts'
 import type {
   SurfaceInput,
   SurfaceInstance,

@@ -1,4 +1,4 @@
-import type { ComposerAttachment } from '../../../renderer/agent-runtime/workbench/composer-attachments.ts'
+import type { ComposerAttachment } from '../../../renderer/agent-runtime/open-conversation/composer-attachments.ts'
 import type { SkillOption } from '../../../renderer/conversation/workbench/definitions/composer-selections.ts'
 import { scriptedCatalog } from '../../../renderer/model-connections/scripted-models.fixture.ts'
 import { sampleRows } from '../../model-connections/page/samples.ts'

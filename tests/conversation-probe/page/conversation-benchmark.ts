@@ -1,6 +1,6 @@
 import { ConversationCommandGateway } from '../../../renderer/agent-runtime/commands/command-gateway.ts'
 import type { ConversationEventObserver } from '../../../renderer/agent-runtime/commands/conversation-command.ts'
-import { ConversationWorkbenchSession } from '../../../renderer/agent-runtime/workbench/workbench-session.ts'
+import { ConversationWorkbenchSession } from '../../../renderer/agent-runtime/open-conversation/workbench-session.ts'
 import type { ConversationDomainEvent } from '../../../renderer/conversation/domain/events.ts'
 import type { ConversationSnapshot } from '../../../renderer/conversation/domain/snapshot.ts'
 import { projectChatEntries } from '../../../renderer/conversation/projections/chat-entries.ts'

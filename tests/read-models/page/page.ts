@@ -1,7 +1,7 @@
 import { systemScheduler } from '../../../renderer/agent-runtime/commands/command-deadline.ts'
 import { ConversationCommandGateway } from '../../../renderer/agent-runtime/commands/command-gateway.ts'
 import { RuntimeConversationSession } from '../../../renderer/agent-runtime/session/conversation-session.ts'
-import { DesktopConversationWorkbenchSession } from '../../../renderer/agent-runtime/workbench/desktop-workbench-session.ts'
+import { DesktopConversationWorkbenchSession } from '../../../renderer/agent-runtime/open-conversation/desktop-workbench-session.ts'
 import { CONVERSATION_ID } from '../../../renderer/conversation/ledger/records.fixture.ts'
 import { TimelineRowProjector } from '../../../renderer/conversation/projections/timeline-row-projector.ts'
 import { LongConversation } from './long-conversation.ts'

@@ -1,5 +1,5 @@
-import type { ComposerAttachment } from '../../../agent-runtime/workbench/composer-attachments.ts'
-import type { ComposerOperation } from '../../../agent-runtime/workbench/conversation-controller.ts'
+import type { ComposerAttachment } from '../../../agent-runtime/open-conversation/composer-attachments.ts'
+import type { ComposerOperation } from '../../../agent-runtime/open-conversation/conversation-controller.ts'
 
 export interface ComposerState {
   readonly kind:

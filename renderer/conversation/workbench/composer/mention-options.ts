@@ -1,7 +1,7 @@
 import type { IconName } from '../../../shell/kit/icons.ts'
 import { translate } from '../../../shell/text/translate.ts'
 import type { SkillOption } from '../definitions/composer-selections.ts'
-import { CONVERSATION_MODES, type ConversationModeId } from '../definitions/conversation-modes.ts'
+import { CONVERSATION_MODES, type ConversationModeId } from '../../domain/conversation-modes.ts'
 
 /** One entry of the menu that opens with "@". */
 export interface ComposerMentionOption {

@@ -1,6 +1,6 @@
 import { computed, ref, shallowRef, type Ref, watch } from 'vue'
 import { useRouter } from 'vue-router'
-import type { WorkbenchWorkspace } from '../../../agent-runtime/workbench/workbench-workspaces.ts'
+import type { WorkbenchWorkspace } from '../../../agent-runtime/open-conversation/workbench-workspaces.ts'
 import { getLogger } from '../../../shell/diagnostics/logger.ts'
 import { readSharingStatus, type SharingStatus, useLocalOwnerProjectNavigation } from '../neighbours.ts'
 

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest'
 import { effectScope, nextTick, shallowRef } from 'vue'
-import type { ConversationControllerSnapshot } from '../../../agent-runtime/workbench/conversation-controller.ts'
+import type { ConversationControllerSnapshot } from '../../../agent-runtime/open-conversation/conversation-controller.ts'
 import type { ConversationCatalogSnapshot } from '../../catalog/catalog-records.ts'
 import type { ConversationCatalogStore } from '../../catalog/catalog-store.ts'
 import { useReadReceipts } from './use-read-receipts.ts'

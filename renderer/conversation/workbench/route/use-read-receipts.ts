@@ -1,5 +1,5 @@
 import { computed, nextTick, onScopeDispose, shallowRef, watch } from 'vue'
-import type { ConversationControllerSnapshot } from '../../../agent-runtime/workbench/conversation-controller.ts'
+import type { ConversationControllerSnapshot } from '../../../agent-runtime/open-conversation/conversation-controller.ts'
 import { getLogger } from '../../../shell/diagnostics/logger.ts'
 import { desktopConversationCatalog } from '../../catalog/app-catalog.ts'
 import type { ConversationCatalogStore } from '../../catalog/catalog-store.ts'

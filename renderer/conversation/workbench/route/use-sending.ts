@@ -5,9 +5,9 @@ import type {
   ComposerOperation,
   ConversationController,
   ConversationSendInput,
-} from '../../../agent-runtime/workbench/conversation-controller.ts'
-import type { ConversationCreationOptions } from '../../../agent-runtime/workbench/creation-options.ts'
-import type { ConversationWorkbenchRuntime } from '../../../agent-runtime/workbench/workbench-runtime.ts'
+} from '../../../agent-runtime/open-conversation/conversation-controller.ts'
+import type { ConversationCreationOptions } from '../../../agent-runtime/open-conversation/creation-options.ts'
+import type { ConversationWorkbenchRuntime } from '../../../agent-runtime/open-conversation/workbench-runtime.ts'
 import { getModelPreferenceStore } from '../../../model-connections/model-preferences.ts'
 import { firstUsableModel } from '../../../model-connections/model-vocabulary.ts'
 import { useModelCatalog } from '../../../model-connections/use-model-catalog.ts'
@@ -16,7 +16,7 @@ import { useAuthStore } from '../../../shell/session/auth-store.ts'
 import { startCommandAcknowledgement, trackCommandSubmitted } from '../../../shell/telemetry/telemetry.ts'
 import { translate } from '../../../shell/text/translate.ts'
 import { canShowSurface } from '../../../workbench-surfaces/panels/surface-panels.ts'
-import type { ConversationModeId } from '../definitions/conversation-modes.ts'
+import type { ConversationModeId } from '../../domain/conversation-modes.ts'
 import type { Draft } from '../state/draft-store.ts'
 import { skillSources } from '../neighbours.ts'
 import { appDrafts } from '../state/drafts.ts'

@@ -1,6 +1,6 @@
 import { computed, ref, shallowRef } from 'vue'
 import { type LocationQuery, useRoute } from 'vue-router'
-import type { ConversationCreationOptions } from '../../../agent-runtime/workbench/creation-options.ts'
+import type { ConversationCreationOptions } from '../../../agent-runtime/open-conversation/creation-options.ts'
 import {
   desktopAgentRuntimeClient,
   standingGoalChangeStatus,
@@ -8,7 +8,7 @@ import {
   standingGoalList,
   standingGoalReplace,
 } from '../../../agent-runtime/runtime.ts'
-import { useConversationWorkbenchRuntime } from '../../../agent-runtime/workbench/workbench-runtime.ts'
+import { useConversationWorkbenchRuntime } from '../../../agent-runtime/open-conversation/workbench-runtime.ts'
 import { clientFeedback } from '../../../shell/feedback/client-feedback.ts'
 import { canShowSurface } from '../../../workbench-surfaces/panels/surface-panels.ts'
 import { useSurfaceContent } from '../../../workbench-surfaces/surfaces/use-surface-content.ts'

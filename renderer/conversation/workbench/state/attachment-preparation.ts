@@ -1,7 +1,7 @@
 import type {
   ComposerAttachment,
   PendingComposerAttachment,
-} from '../../../agent-runtime/workbench/composer-attachments.ts'
+} from '../../../agent-runtime/open-conversation/composer-attachments.ts'
 import { translate } from '../../../shell/text/translate.ts'
 
 /** Keeps the files that the user hands over, whatever screen they look at meanwhile. */

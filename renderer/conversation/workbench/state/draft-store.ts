@@ -1,4 +1,4 @@
-import type { ComposerAttachment } from '../../../agent-runtime/workbench/composer-attachments.ts'
+import type { ComposerAttachment } from '../../../agent-runtime/open-conversation/composer-attachments.ts'
 
 /** What stands in a composer and hasn't been sent. */
 export interface Draft {

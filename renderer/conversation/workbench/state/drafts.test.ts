@@ -5,7 +5,7 @@ import { effectScope, nextTick, ref } from 'vue'
 import type {
   ComposerAttachment,
   PendingComposerAttachment,
-} from '../../../agent-runtime/workbench/composer-attachments.ts'
+} from '../../../agent-runtime/open-conversation/composer-attachments.ts'
 import { createDraftJournal } from './draft-journal.ts'
 import { createDraftStore, DRAFT_LIFETIME_MS } from './draft-store.ts'
 import { createDrafts } from './drafts.ts'

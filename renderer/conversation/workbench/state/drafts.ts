@@ -1,4 +1,4 @@
-import type { ComposerAttachment } from '../../../agent-runtime/workbench/composer-attachments.ts'
+import type { ComposerAttachment } from '../../../agent-runtime/open-conversation/composer-attachments.ts'
 import { type AttachmentPreparation, createAttachmentPreparation } from './attachment-preparation.ts'
 import { createDraftJournal, type DraftJournal } from './draft-journal.ts'
 import { createDraftStore, type DraftStore } from './draft-store.ts'

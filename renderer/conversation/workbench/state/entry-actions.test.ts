@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { effectScope, ref, shallowRef } from 'vue'
 import type { KeepDraft, TurnTarget } from '../../../agent-runtime/session/turn-recall.ts'
-import type { ConversationController } from '../../../agent-runtime/workbench/conversation-controller.ts'
+import type { ConversationController } from '../../../agent-runtime/open-conversation/conversation-controller.ts'
 import { clientFeedback } from '../../../shell/feedback/client-feedback.ts'
 import { anEntry, aQuestion } from '../../projections/entry.fixture.ts'
 import { useConversationWorkbenchActions } from './use-entry-actions.ts'

@@ -1,4 +1,4 @@
-import type { ConversationControllerSnapshot } from '../../../agent-runtime/workbench/conversation-controller.ts'
+import type { ConversationControllerSnapshot } from '../../../agent-runtime/open-conversation/conversation-controller.ts'
 import { isToolEntry, type ToolEntry } from '../../../workbench-surfaces/tool-results/call-view.ts'
 import { resolveToolPresentation, toolWireName } from '../../../workbench-surfaces/tool-results/presentations.ts'
 import type { ToolSurfaceKind } from '../../../workbench-surfaces/tool-results/types/calls.ts'

@@ -1,6 +1,6 @@
 import { browserUseScopeId } from '@quillstead/types/device-surfaces'
 import { onScopeDispose, type Ref, watch } from 'vue'
-import type { ConversationControllerSnapshot } from '../../../agent-runtime/workbench/conversation-controller.ts'
+import type { ConversationControllerSnapshot } from '../../../agent-runtime/open-conversation/conversation-controller.ts'
 import {
   acquireBrowserUseInteractiveLease,
   releaseBrowserUseInteractiveLease,

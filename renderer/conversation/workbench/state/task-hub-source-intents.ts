@@ -1,5 +1,5 @@
 import { type Ref, watch } from 'vue'
-import type { ConversationControllerSnapshot } from '../../../agent-runtime/workbench/conversation-controller.ts'
+import type { ConversationControllerSnapshot } from '../../../agent-runtime/open-conversation/conversation-controller.ts'
 import { getLogger } from '../../../shell/diagnostics/logger.ts'
 import { isToolEntry, toToolCallView } from '../../../workbench-surfaces/tool-results/call-view.ts'
 import { toolKey } from '../../../workbench-surfaces/tool-results/presentations.ts'

@@ -2,7 +2,7 @@ import type { Ref } from 'vue'
 import type { ModelSelection } from '../../../model-connections/model-records.ts'
 import { messageOf } from '../../../shell/diagnostics/thrown-values.ts'
 import { translate } from '../../../shell/text/translate.ts'
-import type { AgentPermissionMode } from '../definitions/permission-modes.ts'
+import type { AgentPermissionMode } from '../../../model-connections/permission-modes.ts'
 import type { PreferenceChange, useConversationComposerPreferences } from './use-composer-preferences.ts'
 
 export interface ComposerMutationInputs {

@@ -4,13 +4,13 @@ import {
   type ModelConfiguration,
   resolveConversationModelConfiguration,
 } from '../../../agent-runtime/models/model-configuration.ts'
-import { codedError } from '../../../agent-runtime/workbench/coded-error.ts'
-import type { ConversationController } from '../../../agent-runtime/workbench/conversation-controller.ts'
-import type { ConversationCreationOptions } from '../../../agent-runtime/workbench/creation-options.ts'
+import { codedError } from '../../../agent-runtime/open-conversation/coded-error.ts'
+import type { ConversationController } from '../../../agent-runtime/open-conversation/conversation-controller.ts'
+import type { ConversationCreationOptions } from '../../../agent-runtime/open-conversation/creation-options.ts'
 import type { ModelCatalog } from '../../../model-connections/model-catalog.ts'
 import type { ModelPreferenceStore } from '../../../model-connections/model-preferences.ts'
 import { DEVICE_DIRECT, type ModelSelection, QUILLSTEAD_CLOUD } from '../../../model-connections/model-records.ts'
-import { type AgentPermissionMode, normalizeAgentPermissionMode } from '../definitions/permission-modes.ts'
+import { type AgentPermissionMode, normalizeAgentPermissionMode } from '../../../model-connections/permission-modes.ts'
 
 export interface ComposerPreferenceInputs {
   controller: Readonly<Ref<ConversationController | undefined>>

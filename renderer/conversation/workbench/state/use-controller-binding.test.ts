@@ -3,7 +3,7 @@ import { effectScope } from 'vue'
 import type {
   ConversationController,
   ConversationControllerSnapshot,
-} from '../../../agent-runtime/workbench/conversation-controller.ts'
+} from '../../../agent-runtime/open-conversation/conversation-controller.ts'
 import type { ConversationEntry } from '../../domain/entry.ts'
 import { ApprovalId } from '../../domain/identifiers.ts'
 import { anEntry } from '../../projections/entry.fixture.ts'

@@ -2,7 +2,7 @@ import { onScopeDispose, shallowRef } from 'vue'
 import type {
   ConversationController,
   ConversationControllerSnapshot,
-} from '../../../agent-runtime/workbench/conversation-controller.ts'
+} from '../../../agent-runtime/open-conversation/conversation-controller.ts'
 
 /** Holds the conversation that the screen shows, and closes each one that is left. */
 export function useConversationControllerBinding() {

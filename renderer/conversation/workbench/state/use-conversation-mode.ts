@@ -7,7 +7,7 @@ import {
   isConversationModeId,
   isConversationModePhase,
   participantModes,
-} from '../definitions/conversation-modes.ts'
+} from '../../domain/conversation-modes.ts'
 
 export interface ConversationModeInputs {
   /** Empty while the conversation isn't there yet. */

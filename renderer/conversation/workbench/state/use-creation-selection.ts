@@ -1,6 +1,6 @@
 import { onScopeDispose, readonly, ref, type Ref } from 'vue'
-import type { ConversationCreationOptions } from '../../../agent-runtime/workbench/creation-options.ts'
-import type { ConversationWorkbenchRuntime } from '../../../agent-runtime/workbench/workbench-runtime.ts'
+import type { ConversationCreationOptions } from '../../../agent-runtime/open-conversation/creation-options.ts'
+import type { ConversationWorkbenchRuntime } from '../../../agent-runtime/open-conversation/workbench-runtime.ts'
 import { describeError } from '../../../shell/diagnostics/ui-error.ts'
 import { translate } from '../../../shell/text/translate.ts'
 

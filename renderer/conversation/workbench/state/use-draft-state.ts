@@ -3,8 +3,8 @@ import { computed, onScopeDispose, type Ref, ref, shallowRef, watch } from 'vue'
 import type {
   ComposerAttachment,
   PendingComposerAttachment,
-} from '../../../agent-runtime/workbench/composer-attachments.ts'
-import type { ConversationWorkbenchRuntime } from '../../../agent-runtime/workbench/workbench-runtime.ts'
+} from '../../../agent-runtime/open-conversation/composer-attachments.ts'
+import type { ConversationWorkbenchRuntime } from '../../../agent-runtime/open-conversation/workbench-runtime.ts'
 import { messageOf } from '../../../shell/diagnostics/thrown-values.ts'
 import { normalizePresentationTemplateRef } from '../../../shell/support/presentation-template-ref.ts'
 import { translate } from '../../../shell/text/translate.ts'

@@ -1,6 +1,6 @@
 import { type Ref, shallowRef } from 'vue'
 import type { KeepDraft, OtherWay, RecalledDraft, TurnTarget } from '../../../agent-runtime/session/turn-recall.ts'
-import type { ConversationController } from '../../../agent-runtime/workbench/conversation-controller.ts'
+import type { ConversationController } from '../../../agent-runtime/open-conversation/conversation-controller.ts'
 import { describeError } from '../../../shell/diagnostics/ui-error.ts'
 import { clientFeedback } from '../../../shell/feedback/client-feedback.ts'
 import { startCommandAcknowledgement } from '../../../shell/telemetry/telemetry.ts'

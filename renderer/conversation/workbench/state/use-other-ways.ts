@@ -1,6 +1,6 @@
 import { computed, type Ref, shallowRef, watch } from 'vue'
 import type { OtherWay } from '../../../agent-runtime/session/turn-recall.ts'
-import type { ConversationController } from '../../../agent-runtime/workbench/conversation-controller.ts'
+import type { ConversationController } from '../../../agent-runtime/open-conversation/conversation-controller.ts'
 import { getLogger } from '../../../shell/diagnostics/logger.ts'
 import type { ConversationEntry } from '../../domain/entry.ts'
 

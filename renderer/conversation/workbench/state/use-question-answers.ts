@@ -1,5 +1,5 @@
 import { ref, type Ref } from 'vue'
-import type { ConversationController } from '../../../agent-runtime/workbench/conversation-controller.ts'
+import type { ConversationController } from '../../../agent-runtime/open-conversation/conversation-controller.ts'
 import { translate } from '../../../shell/text/translate.ts'
 import type { ConversationEntry } from '../../domain/entry.ts'
 import { interactionAnswer } from './interaction-answer.ts'

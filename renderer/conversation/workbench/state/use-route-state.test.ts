@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest'
 import { ref, shallowRef } from 'vue'
-import type { ConversationControllerSnapshot } from '../../../agent-runtime/workbench/conversation-controller.ts'
+import type { ConversationControllerSnapshot } from '../../../agent-runtime/open-conversation/conversation-controller.ts'
 import { setInterfaceLocale } from '../../../shell/text/i18n.ts'
 import { aConversation } from '../../domain/conversation.fixture.ts'
 import { landingDateLabel, useConversationWorkbenchRouteState } from './use-route-state.ts'

@@ -1,6 +1,6 @@
 import { computed, type Ref } from 'vue'
-import type { ConversationControllerSnapshot } from '../../../agent-runtime/workbench/conversation-controller.ts'
-import type { ConversationCreationOptions } from '../../../agent-runtime/workbench/creation-options.ts'
+import type { ConversationControllerSnapshot } from '../../../agent-runtime/open-conversation/conversation-controller.ts'
+import type { ConversationCreationOptions } from '../../../agent-runtime/open-conversation/creation-options.ts'
 import { translate } from '../../../shell/text/translate.ts'
 import type { ConversationEntry } from '../../domain/entry.ts'
 import type { PreviewScene } from './preview/preview-source.ts'

@@ -1,7 +1,7 @@
 import { browserUseScopeId } from '@quillstead/types/device-surfaces'
 import { computed, effectScope, type Ref, watch } from 'vue'
 import { useRouter } from 'vue-router'
-import type { ConversationControllerSnapshot } from '../../../agent-runtime/workbench/conversation-controller.ts'
+import type { ConversationControllerSnapshot } from '../../../agent-runtime/open-conversation/conversation-controller.ts'
 import { clientFeedback } from '../../../shell/feedback/client-feedback.ts'
 import { useConversationUiContext } from '../../../shell/state/conversation-ui-context.ts'
 import type { SurfaceKind } from '../../../workbench-surfaces/surfaces/surface-types.ts'

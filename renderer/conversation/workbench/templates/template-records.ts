@@ -1,7 +1,7 @@
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
 import { parsePresentationTemplateRef, type PresentationTemplateRef } from '@quillstead/types/presentation-template-ref'
 import { trimmedText } from '@quillstead/types/untested-values'
-import type { PresentationTemplateApi } from '../services/presentation-template-api.ts'
+import type { PresentationTemplateApi } from '../../../agent-runtime/port/presentation-template-api.ts'
 
 // What the cloud tells of its templates, as far as the library shows it. The names are the service's own.
 

@@ -1,5 +1,5 @@
 import { vi } from 'vitest'
-import type { TemplateReply } from '../services/presentation-template-api.ts'
+import type { TemplateReply } from '../../../agent-runtime/port/presentation-template-api.ts'
 import type { PresentationTemplateCatalog } from './template-records.ts'
 
 const REFERENCE = { version: 1, sha256: 'a'.repeat(64) }

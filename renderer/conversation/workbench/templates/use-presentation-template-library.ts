@@ -1,5 +1,5 @@
 import { onScopeDispose, ref, shallowRef, watch } from 'vue'
-import type { TemplateReply } from '../services/presentation-template-api.ts'
+import type { TemplateReply } from '../../../agent-runtime/port/presentation-template-api.ts'
 import { isCompiling, isPresentationTemplateJobPending, type TemplateScope } from './template-cards.ts'
 import { presentationTemplateReadCache as cache } from './template-read-cache.ts'
 import {

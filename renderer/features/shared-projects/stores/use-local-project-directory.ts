@@ -1,7 +1,7 @@
 import { useRouter } from 'vue-router'
 import { useAuthStore } from '../../../shell/session/auth-store.ts'
 import { loadDesktopWorkspaces } from '../../../workspace-files/desktop-workspace-client.ts'
-import { ownWorkspaces } from '../../../workspace-files/own-workspaces.ts'
+import { ownWorkspaces } from '../../../agent-runtime/workspaces/own-workspaces.ts'
 import { readLocalAddresses } from './project-address-store.ts'
 import { createProjectAddressReader, type ProjectAddressReader } from './project-addresses.ts'
 import { useLocalOwnerProjectNavigation } from './use-local-owner-project-navigation.ts'

@@ -1,4 +1,4 @@
-import type { ComposerAttachment } from '../../../../agent-runtime/workbench/composer-attachments.ts'
+import type { ComposerAttachment } from '../../../../agent-runtime/open-conversation/composer-attachments.ts'
 
 /** Files beside the message that is being written. */
 

@@ -1,19 +1,16 @@
 import { useRouter } from 'vue-router'
-import { desktopFileQueryContext } from '../../conversation/workbench/services/desktop-file-queries.ts'
-import {
-  type PresentationTemplateApi,
-  presentationTemplateApi,
-} from '../../conversation/workbench/services/presentation-template-api.ts'
+import { desktopFileQueryContext } from './desktop-file-queries.ts'
+import { type PresentationTemplateApi, presentationTemplateApi } from '../port/presentation-template-api.ts'
 import { modelCatalog } from '../../model-connections/app-model-catalog.ts'
 import { getModelPreferenceStore } from '../../model-connections/model-preferences.ts'
 import { getLogger } from '../../shell/diagnostics/logger.ts'
 import { getLocalServiceApiOrigin } from '../../shell/http/api-origin.ts'
 import { useAuthStore } from '../../shell/session/auth-store.ts'
-import { addWorkspace } from '../../workspace-files/adding-workspace.ts'
+import { addWorkspace } from '../workspaces/adding-workspace.ts'
 import { desktopWorkspaceClient } from '../../workspace-files/desktop-workspace-client.ts'
 import { hiddenWorkspacePaths } from '../../workspace-files/hidden-workspace-paths.ts'
 import { listLocalAttachments } from '../../workspace-files/local-attachment-client.ts'
-import { ownWorkspaces } from '../../workspace-files/own-workspaces.ts'
+import { ownWorkspaces } from '../workspaces/own-workspaces.ts'
 import { rememberedWorkspace } from '../../workspace-files/remembered-workspace.ts'
 import { resolveDeviceDirectModelRoute } from '../models/device-direct-route.ts'
 import {

@@ -1,4 +1,4 @@
-import type { IconName } from '../../../shell/kit/icons.ts'
+import type { IconName } from '../../shell/kit/icons.ts'
 
 /** How the agent takes the user's messages from now on, until the user leaves the mode. */
 export type ConversationModeId = 'goal' | 'task_discovery'

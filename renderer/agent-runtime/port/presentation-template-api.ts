@@ -1,9 +1,9 @@
 import type { PresentationTemplateRef } from '@quillstead/types/presentation-template-ref'
-import { BaseApiService } from '../../../shell/http/api-service.ts'
+import { BaseApiService } from '../../shell/http/api-service.ts'
 import {
   normalizePresentationTemplateRef,
   samePresentationTemplateRef,
-} from '../../../shell/support/presentation-template-ref.ts'
+} from '../../shell/support/presentation-template-ref.ts'
 
 /** What the service tells of a template. Only its identity is checked here. */
 export type TemplateReply = Readonly<Record<string, unknown>>

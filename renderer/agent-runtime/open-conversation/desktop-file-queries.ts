@@ -1,10 +1,10 @@
 import type { ProductFilePort } from '@quillstead/types/product-file-port'
 import { onScopeDispose, watch } from 'vue'
-import { getLogger } from '../../../shell/diagnostics/logger.ts'
-import { networkStatusMonitor } from '../../../shell/http/network-status.ts'
-import { useAuthStore } from '../../../shell/session/auth-store.ts'
-import { abortableRead } from '../../../shell/support/abortable-read.ts'
-import { createFileQueryContext, provideFileQueryContext } from '../../../workspace-files/file-query-context.ts'
+import { getLogger } from '../../shell/diagnostics/logger.ts'
+import { networkStatusMonitor } from '../../shell/http/network-status.ts'
+import { useAuthStore } from '../../shell/session/auth-store.ts'
+import { abortableRead } from '../../shell/support/abortable-read.ts'
+import { createFileQueryContext, provideFileQueryContext } from '../../workspace-files/file-query-context.ts'
 
 /** What reads of files need of the page's agent. */
 export interface FileRuntime {
@@ -51,7 +51,7 @@ export class DesktopFileQueries implements ProductFilePort {
 /** What the page knows of the agent's files. The agent's client is loaded with the first read. */
 export const desktopFileQueryContext = createFileQueryContext(
   new DesktopFileQueries(async () => {
-    const { desktopAgentRuntimeClient, desktopSessionRuntime } = await import('../../../agent-runtime/runtime.ts')
+    const { desktopAgentRuntimeClient, desktopSessionRuntime } = await import('../runtime.ts')
     const { ensureControlPlaneReadyForRead: ensureReady } = desktopSessionRuntime
     return { files: desktopAgentRuntimeClient.files, ensureReady }
   }),

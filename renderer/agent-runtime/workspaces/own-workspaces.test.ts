@@ -1,10 +1,10 @@
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { beforeEach, expect, test } from 'vitest'
-import { writeStoredSignIn } from '../shell/session/stored-sign-in.ts'
-import { WORKSPACE } from './file-port.fixture.ts'
-import { hiddenWorkspacePaths } from './hidden-workspace-paths.ts'
+import { writeStoredSignIn } from '../../shell/session/stored-sign-in.ts'
+import { WORKSPACE } from '../../workspace-files/file-port.fixture.ts'
+import { hiddenWorkspacePaths } from '../../workspace-files/hidden-workspace-paths.ts'
 import { ownWorkspaces } from './own-workspaces.ts'
-import { rememberedWorkspace } from './remembered-workspace.ts'
+import { rememberedWorkspace } from '../../workspace-files/remembered-workspace.ts'
 
 const folder = (id: string, kind: WorkspaceRecord['kind'] = 'local'): WorkspaceRecord => {
   return { ...WORKSPACE, id, path: `/home/${id}`, runtimeScopeId: `scope of ${id}`, kind }

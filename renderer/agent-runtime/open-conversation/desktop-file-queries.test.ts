@@ -2,9 +2,9 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { expect, test, vi } from 'vitest'
 import { createApp, defineComponent } from 'vue'
-import { useAuthStore } from '../../../shell/session/auth-store.ts'
-import { createFileQueryContext, useFileQueryContext } from '../../../workspace-files/file-query-context.ts'
-import { CONVERSATION, outputFile, scriptFilePort } from '../../../workspace-files/file-port.fixture.ts'
+import { useAuthStore } from '../../shell/session/auth-store.ts'
+import { createFileQueryContext, useFileQueryContext } from '../../workspace-files/file-query-context.ts'
+import { CONVERSATION, outputFile, scriptFilePort } from '../../workspace-files/file-port.fixture.ts'
 import { DesktopFileQueries, installDesktopFileQueryAuthority } from './desktop-file-queries.ts'
 
 test('waits for the agent, unless the reader has given up', async () => {

@@ -1,5 +1,5 @@
-import type { IconName } from '../../../shell/kit/icons.ts'
-import { translate } from '../../../shell/text/translate.ts'
+import type { IconName } from '../shell/kit/icons.ts'
+import { translate } from '../shell/text/translate.ts'
 
 /** How far the agent may go without asking, from the most careful on. */
 export const AGENT_PERMISSION_MODES = ['request_approval', 'approve_for_me', 'full_access'] as const

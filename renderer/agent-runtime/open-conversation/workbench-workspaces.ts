@@ -3,7 +3,7 @@ import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { translate } from '../../shell/text/translate.ts'
 import type { desktopWorkspaceClient } from '../../workspace-files/desktop-workspace-client.ts'
 import { type hiddenWorkspacePaths, normalizeWorkspacePath } from '../../workspace-files/hidden-workspace-paths.ts'
-import type { ownWorkspaces } from '../../workspace-files/own-workspaces.ts'
+import type { ownWorkspaces } from '../workspaces/own-workspaces.ts'
 import type { rememberedWorkspace } from '../../workspace-files/remembered-workspace.ts'
 import { codedError } from './coded-error.ts'
 

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest'
-import { API, installApi, reply } from '../../../shell/http/http.fixture.ts'
+import { API, installApi, reply } from '../../shell/http/http.fixture.ts'
 import { presentationTemplateApi } from './presentation-template-api.ts'
 
 const template = { template_id: 'AAAAAAAA-1111-4111-8111-111111111111', version: 3, sha256: 'a'.repeat(64) }

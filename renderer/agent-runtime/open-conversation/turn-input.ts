@@ -6,7 +6,7 @@ import {
   conversationModeRequiredToolsets,
   participantModes,
   turnSystemContextOf,
-} from '../../conversation/workbench/definitions/conversation-modes.ts'
+} from '../../conversation/domain/conversation-modes.ts'
 import type { MessageKey, TextParams } from '../../shell/text/translate.ts'
 import type { TurnAttachmentInput, TurnCommandInput } from '../commands/command-factory.ts'
 import type { TurnFields } from '../commands/conversation-command.ts'

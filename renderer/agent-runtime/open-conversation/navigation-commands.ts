@@ -1,6 +1,6 @@
 import type { Router } from 'vue-router'
 import { ConversationApplicationError } from '../../conversation/domain/errors.ts'
-import { surfaceRouteQuery } from '../../workbench-surfaces/surfaces/surface-route-query.ts'
+import { surfaceRouteQuery } from '../../conversation/domain/surface-route-query.ts'
 import type {
   CommandExecutionContext,
   ConversationCommand,

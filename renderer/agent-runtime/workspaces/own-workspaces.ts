@@ -1,8 +1,8 @@
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
-import { desktopAgentRuntimeClient, desktopSessionRuntime } from '../agent-runtime/runtime.ts'
-import { getLogger } from '../shell/diagnostics/logger.ts'
-import { accountRecord } from './account-record.ts'
-import { normalizeWorkspacePath } from './hidden-workspace-paths.ts'
+import { desktopAgentRuntimeClient, desktopSessionRuntime } from '../runtime.ts'
+import { getLogger } from '../../shell/diagnostics/logger.ts'
+import { accountRecord } from '../../workspace-files/account-record.ts'
+import { normalizeWorkspacePath } from '../../workspace-files/hidden-workspace-paths.ts'
 
 type Listed = Pick<WorkspaceRecord, 'id' | 'kind' | 'path' | 'runtimeScopeId'>
 
