@@ -65,10 +65,14 @@ export function useRequestedFile({ context, request, canShow, openEntry, openFil
     if (fileRef) return openReference(fileRef, !path && fileRef.conversation_id === sessionId, signal)
     if (!path) return false
 
-    const found = findNode(outputs, path) ?? (await lookUp(workspace.path, path, signal))
+    const output = findNode(outputs, path)
+    const found = output ?? (await lookUp(workspace.path, path, signal))
     if (signal.aborted || error.value) return false
     if (found && isMissing(found)) {
-      error.value = translate('desktop.chat.timeline.fileUnavailable')
+      // Nobody knows whether a file was ever there: the agent may have worked in another folder.
+      error.value = output
+        ? translate('desktop.chat.timeline.fileUnavailable')
+        : fileText('failure.notInFolder', { path })
       return false
     }
     const isShown = found !== undefined && found.kind !== 'directory' && canShow(found)
