@@ -1,4 +1,5 @@
-import { spliceXml } from '@quillstead/office-package/splice-xml'
+import { spliceXml, type XmlSplice } from '@quillstead/office-package/splice-xml'
+import { tag } from '@quillstead/office-package/write-xml'
 import { childOf, descendants, elementsOf, parseXml, type XmlPlaces } from '@quillstead/office-package/xml'
 import type { TypedValue } from './typed-value.ts'
 
@@ -21,11 +22,37 @@ export function openCellStyles(styles: string): CellStyles {
   }
   const formats = list ? elementsOf(list) : []
   const added = new Map<string, string>()
+  const ownFormats = new Map<string, number>()
+  /** Programs know no formats for amounts by their numbers. */
+  function formatOfAmount(look: string): number {
+    const numbers = Array.from(descendants(root, 'numFmt'), ({ attributes }) => Number(attributes['numFmtId']))
+    const format = ownFormats.get(look) ?? Math.max(FIRST_OWN_FORMAT, ...numbers) + ownFormats.size + 1
+    ownFormats.set(look, format)
+    return format
+  }
+
+  function addFormats(): XmlSplice[] {
+    if (ownFormats.size === 0) return []
+    const named = (name: string): string => (root.prefix === undefined ? name : `${root.prefix}:${name}`)
+    const known = childOf(root, 'numFmts')
+    const xml = Array.from(ownFormats, ([formatCode, numFmtId]) => tag(named('numFmt'), { numFmtId, formatCode })).join(
+      '',
+    )
+    if (!known) {
+      const { contentStart } = places.get(root)!
+      return [{ start: contentStart, end: contentStart, xml: tag(named('numFmts'), { count: ownFormats.size }, xml) }]
+    }
+    const { start, end, contentStart, contentEnd } = places.get(known)!
+    const count = elementsOf(known).length + ownFormats.size
+    return [{ start, end, xml: tag(named('numFmts'), { count }, styles.slice(contentStart, contentEnd) + xml) }]
+  }
+
   return {
     fitting(style, typed) {
-      const format = typed?.kind === 'number' ? formatOf(typed.look) : undefined
+      const look = typed?.kind === 'number' ? typed.look : undefined
       const own = formats[Number(style ?? 0)]
-      if (format === undefined || !own || !general.has(own.attributes['numFmtId'] ?? '')) return style
+      if (!look || !own || !general.has(own.attributes['numFmtId'] ?? '')) return style
+      const format = look.includes('"') ? formatOfAmount(look) : formatOf(look)
       const { start, end } = places.get(own)!
       const xml = styles
         .slice(start, end)
@@ -40,6 +67,7 @@ export function openCellStyles(styles: string): CellStyles {
       const { start, contentStart, contentEnd } = places.get(list)!
       const head = styles.slice(start, contentStart).replace(/\scount="\d+"/, ` count="${formats.length + added.size}"`)
       return spliceXml(styles, [
+        ...addFormats(),
         { start, end: contentStart, xml: head },
         { start: contentEnd, end: contentEnd, xml: [...added.keys()].join('') },
       ])
@@ -47,9 +75,10 @@ export function openCellStyles(styles: string): CellStyles {
   }
 }
 
+const FIRST_OWN_FORMAT = 164
+
 /** By the numbers of formats that every program knows. */
-function formatOf(look: string | undefined): number | undefined {
-  if (!look) return undefined
+function formatOf(look: string): number {
   if (look.startsWith('yyyy')) return look.includes('h') ? 22 : 14
   if (look.includes('h')) return look.startsWith('[') ? 46 : 20
   if (look.endsWith('%')) return look.includes('.') ? 10 : 9

@@ -12,6 +12,7 @@ export async function readRows(address: string, read: ReadNamed): Promise<string
   const text = decode(await read(name))
   const delimiter = /\.tsv$/i.test(name) ? '\t' : detectDelimiter(text)
   const rows = parseCsv(text, { delimiter }).map((row) => row.map((cell) => String(cell ?? '').trim()))
+  if (rows.length === 0) throw new ToolFailure(`There are no rows in ${name}`)
   // Who parts cells by ";" needs the comma for numbers.
   const hasCommas = delimiter === ';' && rows.some((row) => row.some((cell) => DECIMAL_COMMA.test(cell)))
   return hasCommas ? rows.map((row) => row.map(inEnglish)) : rows

@@ -4,6 +4,8 @@ import { isDateLook } from './result-looks.ts'
 
 export const HOW_TO_SPELL_FORMULAS = 'They have English names, commas, and numbers as 1.5.'
 
+export const STAYED_TEXT = 'Sums pass over these, which stayed text (write 1200.50 and 2026-01-31)'
+
 const MAX_TOLD = 20
 
 /** The first of them, and how many there are more. */

@@ -27,6 +27,7 @@ export function createResultLooks(
 
   function usualLook(formula: string): string {
     if (GIVES_DATE.test(formula)) return DATE
+    if (/^NOW\(\)$/i.test(formula)) return `${DATE} hh:mm`
     if (GIVES_NUMBER.test(formula)) return ''
     const looks = areasOf(formula).map(({ sheet, first, last }) => {
       for (let row = first.row; row <= Math.min(last.row, first.row + MAX_ROWS); row += 1) {

@@ -82,7 +82,8 @@ function changesBetween(
       continue
     }
     const [, digits = '', rest] = /^([1-9]\d{0,6})(?:\t(.*))?$/.exec(line) ?? []
-    if (!digits) throw new ToolFailure(`“${line}” is no row: rows begin with their numbers, and tabs part their cells`)
+    if (!digits || Number(digits) > MAX_ROWS)
+      throw new ToolFailure(`“${line}” is no row: rows begin with their numbers, and tabs part their cells`)
     const number = Number(digits)
     const cells = rest?.split('\t') ?? []
     const row = sheets[sheet]!.get(number)
@@ -111,6 +112,9 @@ function changesBetween(
   if (headings.length > 0) throw new ToolFailure('Sheets keep their names and places')
   return changes
 }
+
+/** As the format has them. */
+const MAX_ROWS = 1_048_576
 
 /** What somebody would type to see a cell like this. */
 function typedText(shown: string): string {

@@ -107,9 +107,15 @@ function cellOfText(text: string): TableCell {
   }
 }
 
+/** Those to files and to places of the same text lead nowhere in a workbook. */
+const LINK = /(?<![\\!])\[([^\]\n]+)\]\((\w+:[^)\s]+)\)/g
+
 /** Without marks for how it looks. */
 function plainText(source: string): string {
-  if (!/[\\*`&<]/.test(source)) return source
-  const unmarked = source.replace(/(?<!\\)(\*\*|`)(?=\S)(.+?)\1/g, '$2').replace(/(?<!\\)<br\s*\/?>/gi, '\n')
+  if (!/[\\*`&<]|\]\(/.test(source)) return source
+  const unmarked = source
+    .replace(LINK, (_, text: string, address: string) => (text === address ? text : `${text} (${address})`))
+    .replace(/(?<!\\)(\*\*|`)(?=\S)(.+?)\1/g, '$2')
+    .replace(/(?<!\\)<br\s*\/?>/gi, '\n')
   return decodeString(unmarked)
 }

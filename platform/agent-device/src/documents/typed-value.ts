@@ -1,4 +1,5 @@
 import { dayNumber } from '@quillstead/office-package/cell-dates'
+import { ToolFailure } from '../tools/tool-failure.ts'
 
 /** What somebody means by typing a text into a cell. */
 export type TypedValue =
@@ -20,6 +21,15 @@ export function typedValue(text: string): TypedValue {
   // As people tell programs that they mean a text.
   const [, quoted] = /^'(=.*|[\d.,:+$€£¥%-]+)$/s.exec(text) ?? []
   return { kind: 'text', text: quoted ?? text }
+}
+
+/** Programs take a workbook for damaged when a cell holds more. */
+const MAX_TEXT = 32_767
+
+export function requireFits(cell: string, value: TypedValue): void {
+  if (value.kind === 'text' && value.text.length > MAX_TEXT) {
+    throw new ToolFailure(`The text for ${cell} has ${value.text.length} letters, and a cell holds ${MAX_TEXT}`)
+  }
 }
 
 /** Sums pass over what only looks like a number or a date. */

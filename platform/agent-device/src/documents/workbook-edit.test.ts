@@ -106,6 +106,35 @@ test('a row right below a table belongs to it', async () => {
   expect(await textOf(bytes)).toContain('1\tQuarter\tAmount\t\t=SUM(Sales[Amount])\n')
 })
 
+test('the name of a column changes in its table, too, and what formulas read keeps its name', async () => {
+  const columns = [{ name: 'Item' }, { name: '2025' }]
+  const rows = [
+    ['Item', '2025'],
+    ['Slate', 5],
+  ]
+  const file = await writeXlsx({ sheets: [{ name: 'A', rows, tables: [{ name: 'T', columns, range: 'A1:B2' }] }] })
+  const { bytes } = await editWorkbook(file, { old: '2025', new: '2026', ...once })
+  const parts = unzipSync(bytes)
+  expect(strFromU8(parts['xl/tables/table1.xml']!)).toContain('name="2026"')
+  // As a number it would have another name than the column.
+  expect(strFromU8(parts['xl/worksheets/sheet1.xml']!)).toContain('<c r="B1" t="inlineStr">')
+  await expect(editWorkbook(file, { old: '2025', new: 'item', ...once })).rejects.toThrow('a name of its own')
+  const { bytes: read } = await editWorkbook(file, { old: '2\tSlate\t5', new: '2\tSlate\t5\t=SUM(T[2025])', ...once })
+  await expect(editWorkbook(read, { old: 'Item\t2025', new: 'Item\t2026', ...once })).rejects.toThrow('keeps that')
+})
+
+test('nothing is written where nobody sees it, and amounts keep their currency', async () => {
+  const rows = [['Costs of the roof', null, 1]]
+  const file = await writeXlsx({
+    sheets: [{ name: 'A', rows, merges: [{ startRow: 0, startCol: 0, endRow: 0, endCol: 1 }] }],
+  })
+  await expect(editWorkbook(file, { old: 'roof\t', new: 'roof\tnew', ...once })).rejects.toThrow('B1 lies below A1')
+  const { bytes, remarks } = await editWorkbook(file, { old: '\t1', new: '\t€12.50\t1.200,50', ...once })
+  const styles = strFromU8(unzipSync(bytes)['xl/styles.xml']!)
+  expect(/formatCode="&#34;€&#34;#,##0.00"/.exec(styles)).not.toBeNull()
+  expect(remarks).toEqual([expect.stringContaining('stayed text')])
+})
+
 const ROWS =
   '<row r="1"><c r="A1" t="s"><v>0</v></c><c r="B1"><v>1</v></c></row><row r="2"><c r="A2" s="1"><v>46053</v></c><c r="B2" t="s"><v>1</v></c></row>'
 

@@ -1,5 +1,5 @@
 import { countsFrom1904, DAY_1904 } from '@quillstead/office-package/cell-dates'
-import { cellName } from '@quillstead/office-package/cell-places'
+import { cellName, placeOf } from '@quillstead/office-package/cell-places'
 import { type EditableParts, openEditableParts } from '@quillstead/office-package/editable-parts'
 import { areasOf } from '@quillstead/office-package/formulas'
 import { spliceXml } from '@quillstead/office-package/splice-xml'
@@ -12,12 +12,13 @@ import type { Passage } from './passage.ts'
 import { recalculate, type Recalculated, type StoredCell } from './recalculation.ts'
 import { keyOf } from './formula-reads.ts'
 import { growTables } from './grown-tables.ts'
-import { listOf, resultText } from './remarks.ts'
+import { HOW_TO_SPELL_FORMULAS, listOf, resultText, STAYED_TEXT } from './remarks.ts'
 import { isDateLook } from './result-looks.ts'
 import { writeCells } from './sheet-part.ts'
 import { type CellChange, cellChanges } from './sheet-passage.ts'
-import { contains, createCellCollector, type SheetCells } from './stored-cells.ts'
-import { type TypedValue, typedValue } from './typed-value.ts'
+import { contains, createCellCollector, type SheetCells, type SpreadArea } from './stored-cells.ts'
+import { renameColumn } from './table-headings.ts'
+import { looksLikeNumber, requireFits, type TypedValue, typedValue } from './typed-value.ts'
 
 /** Changes cells of a workbook that somebody else has saved, and the values that follow from them. */
 export async function editWorkbook(file: Uint8Array, passage: Passage): Promise<Written> {
@@ -33,10 +34,22 @@ export async function editWorkbook(file: Uint8Array, passage: Passage): Promise<
   const isChanged = new Set(changes.map(keyOf))
   const former = new Map(cells.filter((cell) => isChanged.has(keyOf(cell))).map((cell) => [keyOf(cell), cell]))
   const firstDay = countsFrom1904(workbook) ? DAY_1904 : 0
+  const mergedAreas = new Map(
+    Array.from(new Set(changes.map(({ sheet }) => sheet)), (sheet) => [
+      sheet,
+      mergedAreasIn(textIn(document, sheets[sheet]!.path ?? '')),
+    ]),
+  )
   const written = changes.map((change): WrittenCell => {
     requireWhole(change, collector.of(change.sheet))
+    requireSeen(change, mergedAreas.get(change.sheet)!)
     const old = former.get(keyOf(change))
-    return { ...change, old, typed: typedAs(change.text, old?.typed, firstDay) }
+    const isHeading = renameColumn(document, sheets[change.sheet]!.path ?? '', change, cells)
+    const typed: TypedValue = isHeading
+      ? { kind: 'text', text: change.text }
+      : typedAs(change.text, old?.typed, firstDay)
+    requireFits(cellName(change.place), typed)
+    return { ...change, old, typed }
   })
   const recalculated = await recalculate(names, namedFormulas(workbook), cells, written)
 
@@ -64,7 +77,14 @@ export async function editWorkbook(file: Uint8Array, passage: Passage): Promise<
   if (newStyles !== undefined) document.write(STYLES, Buffer.from(newStyles))
   if (written.some(({ old }) => old?.typed.kind === 'formula')) forgetOrder(document)
   if (recalculated.some(({ result }) => !result)) askForCalculation(document)
-  const remarks = [...tellResults(names, recalculated), ...tellOutside(names, document, cells, written)]
+  const texts = written.flatMap(({ place, typed }) =>
+    typed.kind === 'text' && looksLikeNumber(typed.text) ? [`${cellName(place)} “${typed.text}”`] : [],
+  )
+  const remarks = [
+    ...(texts.length > 0 ? [`${STAYED_TEXT}: ${listOf(texts)}`] : []),
+    ...tellResults(names, recalculated),
+    ...tellOutside(names, document, cells, written),
+  ]
   return { bytes: document.save(), remarks }
 }
 
@@ -80,6 +100,21 @@ function requireWhole({ place }: CellChange, { spreads }: SheetCells): void {
       `${cellName(place)} is one of several cells that the formula in ${cellName(spread.first)} fills`,
     )
   }
+}
+
+/** What is written below a merged cell stays there unseen. */
+function requireSeen({ place, text }: CellChange, mergedAreas: readonly SpreadArea[]): void {
+  const merged = text === '' ? undefined : mergedAreas.find((area) => contains(area, place))
+  if (merged && cellName(merged.first) !== cellName(place)) {
+    throw new ToolFailure(`${cellName(place)} lies below ${cellName(merged.first)}, which is merged with it`)
+  }
+}
+
+function mergedAreasIn(sheet: string): SpreadArea[] {
+  return Array.from(sheet.matchAll(/<(?:\w+:)?mergeCell\s[^>]*?ref="([^"]*)"/g)).flatMap(([, ref = '']) => {
+    const [first, last] = ref.split(':').map(placeOf)
+    return first && last ? [{ first, last }] : []
+  })
 }
 
 function typedAs(text: string, old: TypedValue | undefined, firstDay: number): TypedValue {
@@ -133,10 +168,13 @@ function tellResults(sheets: readonly string[], recalculated: readonly Recalcula
     result ? [`${formulaIn(sheets, cell)}${VALUE_MARK}${resultText(result)}`] : [],
   )
   const unknown = recalculated.flatMap(({ cell, result }) => (result ? [] : [formulaIn(sheets, cell)]))
+  const isNew = recalculated.some(({ cell, result }) => !result && 'text' in cell)
   return [
     ...(known.length > 0 ? [`Calculated anew:\n${listOf(known, '\n')}`] : []),
     ...(unknown.length > 0
-      ? [`Office programs will calculate these when they open the workbook: ${listOf(unknown)}`]
+      ? [
+          `Office programs will calculate these when they open the workbook: ${listOf(unknown)}${isNew ? `. ${HOW_TO_SPELL_FORMULAS}` : ''}`,
+        ]
       : []),
   ]
 }

@@ -80,6 +80,10 @@ test('the model hears of what it may not have meant', async () => {
   await expect(writeWorkbook('Hello', noFiles)).rejects.toThrow('no table')
   const two = '# A\n| a |\n|---|\n| 1 |\n\n| b |\n|---|\n| 2 |'
   await expect(writeWorkbook(two, noFiles)).rejects.toThrow('Below “A” stand two tables')
+  // No program opens a cell with more.
+  const long = `# A\n| a |\n|---|\n| ${'a'.repeat(32_768)} |`
+  await expect(writeWorkbook(long, noFiles)).rejects.toThrow('The text for A!A2 has 32768 letters')
+  await expect(writeWorkbook('![](a.csv)', async () => new Uint8Array())).rejects.toThrow('no rows in a.csv')
 })
 
 test('the rows of a file need not pass through the model, and none of them calculates', async () => {

@@ -5,12 +5,12 @@ import { ToolFailure } from '../tools/tool-failure.ts'
 import { type Calculation, openCalculation, type Result } from './calculation.ts'
 import type { ReadNamed, Written } from './document-writer.ts'
 import { readRows } from './named-rows.ts'
-import { HOW_TO_SPELL_FORMULAS, listOf, resultText } from './remarks.ts'
+import { HOW_TO_SPELL_FORMULAS, listOf, resultText, STAYED_TEXT } from './remarks.ts'
 import { createResultLooks } from './result-looks.ts'
 import { nameSheets } from './sheet-names.ts'
 import { escapeCell, readTables, type TableCell, tableLine } from './sheet-tables.ts'
-import { isCode, looksLikeNumber } from './typed-value.ts'
-import { type FilledCell, layOutSheet, repeatFirstRow } from './workbook-looks.ts'
+import { isCode, looksLikeNumber, requireFits } from './typed-value.ts'
+import { type FilledCell, layOutSheet, repeatFirstRow, widest } from './workbook-looks.ts'
 
 /** Makes a workbook of Markdown tables, each below a heading that names its sheet. */
 export async function writeWorkbook(text: string, read: ReadNamed): Promise<Written> {
@@ -19,12 +19,13 @@ export async function writeWorkbook(text: string, read: ReadNamed): Promise<Writ
   const { sheets, remarks } = nameSheets(tables)
   for (const sheet of sheets) remarks.push(...keepCodes(sheet))
   const filled = await calculate(sheets)
+  for (const { place, cell } of findCells(filled, ({ value }) => value.kind === 'text')) requireFits(place, cell.value)
 
   if (leftOut.length > 0) remarks.push(`Only tables become cells. Left out: ${listOf(leftOut.map(quoted))}`)
   const missed = findCells(filled, ({ value }) => value.kind === 'text' && looksLikeNumber(value.text))
   if (missed.length > 0) {
     const cells = missed.map(({ place, cell }) => `${place} ${quoted(cell.source)}`)
-    remarks.push(`Sums pass over these, which stayed text (write 1200.50 and 2026-01-31): ${listOf(cells)}`)
+    remarks.push(`${STAYED_TEXT}: ${listOf(cells)}`)
   }
   const failed = findCells(filled, ({ result }) => result !== undefined && 'error' in result)
   if (failed.length > 0) {
@@ -147,7 +148,7 @@ function tellFormulas(sheet: FilledSheet): string[] {
 }
 
 function markdownOf({ name, rows }: FilledSheet): string {
-  const columns = Math.max(...rows.map((row) => row.findLastIndex(({ source }) => source !== '') + 1))
+  const columns = widest(rows.map((row) => row.findLastIndex(({ source }) => source !== '') + 1))
   const written = rows.slice(0, rows.findLastIndex((row) => row.some(({ source }) => source !== '')) + 1)
   const lines = written.map((row) => {
     const cells = row.map((cell) =>

@@ -24,7 +24,7 @@ export interface FilledCell extends TableCell {
 
 /** How written workbooks look, on the screen and on paper. */
 export function layOutSheet({ name, rows }: { name: string; rows: FilledCell[][] }): WriteSheet {
-  const columns = Array.from({ length: Math.max(...rows.map((row) => row.length)) }, (_, column) => ({
+  const columns = Array.from({ length: widest(rows.map((row) => row.length)) }, (_, column) => ({
     width: Math.min(MAX_WIDTH, rows.reduce((most, row) => Math.max(most, widthOf(row[column])), MIN_WIDTH) + PADDING),
     isNumeric: rows.slice(1).some((row) => isNumber(row[column])),
   }))
@@ -62,6 +62,11 @@ export function layOutSheet({ name, rows }: { name: string; rows: FilledCell[][]
       fitToHeight: 0,
     },
   }
+}
+
+/** There may be more rows than a function takes arguments. */
+export function widest(lengths: readonly number[]): number {
+  return lengths.reduce((most, length) => Math.max(most, length), 0)
 }
 
 /** On each printed page. The library has an option for it, but forgets the quotes around the name. */
