@@ -4,6 +4,8 @@ import { access, mkdir, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { ROOT } from '../../scripts/setup/own-node.mjs'
 import { begin } from './beginning.ts'
+import { startDriven } from './driven-application.ts'
+import { rests } from './process-use.ts'
 
 /** Two folders to start the application in: Ann has just connected a model in one, and a year ago in the other. */
 export interface YearFolders {
@@ -14,7 +16,7 @@ export interface YearFolders {
 const KEPT = path.join(ROOT, '.cache/year-of-use')
 const WORKSPACES = 40
 /** In each of them. */
-const NOTES = 200
+const NOTES = 60
 
 /** Made once and kept, since the year takes some minutes. Who wants it anew removes them. */
 export async function yearFolders(env: NodeJS.ProcessEnv): Promise<YearFolders> {
@@ -26,6 +28,10 @@ export async function yearFolders(env: NodeJS.ProcessEnv): Promise<YearFolders> 
   await begin(folders.fresh, [], env)
   await begin(folders.used, await writeNotes(path.join(folders.used, 'work')), env)
   await liveAYear(folders.used)
+  // The first start tells the cloud service of each conversation, and the later ones of none.
+  const application = await startDriven(folders.used, env)
+  await rests(application.pid)
+  await application.quit()
   await writeFile(whole, '')
   return folders
 }

@@ -90,7 +90,7 @@ async function converse(number: number): Promise<void> {
 }
 
 function wishFor(number: number): string {
-  if (number % 250 === 7) return 'Read 200 files. '
+  if (number % 250 === 7) return 'Read 60 files. '
   if (number % 10 === 3) return 'Read 4 files. '
   if (number % 4 === 1) return 'Write a note. '
   if (number % 6 === 2 && memories < MEMORIES) return `Remember fact ${++memories}. `

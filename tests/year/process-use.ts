@@ -1,4 +1,5 @@
 import { readdir, readFile } from 'node:fs/promises'
+import { setTimeout as delay } from 'node:timers/promises'
 
 /** What a process and all that descend from it have used. Linux tells it below /proc. */
 export interface ProcessUse {
@@ -21,6 +22,18 @@ export async function useOf(root: number): Promise<ProcessUse> {
     processes: family.length,
   }
 }
+
+/** Waits until all that a start has to do is over. */
+export async function rests(root: number): Promise<void> {
+  for (let before = await useOf(root); ;) {
+    await delay(PAUSE_MS)
+    const now = await useOf(root)
+    if (now.cpuMs - before.cpuMs < PAUSE_MS / 10) return
+    before = now
+  }
+}
+
+const PAUSE_MS = 2000
 
 interface Process {
   pid: number

@@ -4,7 +4,7 @@ import { pathToFileURL } from 'node:url'
 import type { Measure, Measured } from '../../scripts/bench/harness.ts'
 import { ROOT } from '../../scripts/setup/own-node.mjs'
 import { openVirtualDisplay } from '../window-host/virtual-display.ts'
-import { type ProcessUse, useOf } from './process-use.ts'
+import { type ProcessUse, rests, useOf } from './process-use.ts'
 
 const MINUTE_MS = 60_000
 
@@ -20,7 +20,12 @@ export default async function (measure: Measure) {
   const displayOf = async () => (await openVirtualDisplay((close) => open.defer(close), '1440x960')) ?? ''
   const displays = { used: await displayOf(), fresh: await displayOf() }
   const folders = await yearFolders({ DISPLAY: displays.fresh })
-  const start = (name: 'used' | 'fresh') => startDriven(folders[name], { DISPLAY: displays[name] })
+  async function start(name: 'used' | 'fresh') {
+    const application = await startDriven(folders[name], { DISPLAY: displays[name] })
+    // Nothing happens when it has ended before.
+    open.defer(() => void application.quit())
+    return application
+  }
 
   const minutes = { used: [] as ProcessUse[], fresh: [] as ProcessUse[] }
   const rounds = 3
@@ -76,16 +81,6 @@ export default async function (measure: Measure) {
     peer: { name: 'on the first day', run: () => visitGrowth('fresh') },
     limit: { ratio: 3 },
   })
-}
-
-/** Until all that a start has to do is over. */
-async function rests(pid: number): Promise<void> {
-  for (let before = await useOf(pid); ;) {
-    await delay(1000)
-    const now = await useOf(pid)
-    if (now.cpuMs - before.cpuMs < 100) return
-    before = now
-  }
 }
 
 /** Runs in the page. */
