@@ -212,6 +212,14 @@ test('a connection without a key goes, but a known provider is only switched off
   expect(await room.service.activate(known)).toMatchObject({ connection: { enabled: true } })
 })
 
+test('the model that works without a page can be chosen and taken back', async () => {
+  await save('good-1')
+  const chosen = { connection_id: 'custom:one', model_id: 'large' }
+  expect(await room.service.defaultModelSet(chosen)).toEqual({ default_model: chosen })
+  expect(await room.service.defaultModelSet({ clear: true })).toEqual({ default_model: null })
+  expect(await room.connectionStore.getDefaultModel(OWNER)).toBeNull()
+})
+
 test('a vault that fails to revoke leaves the connection as it is, until the next start', async () => {
   await save('good-1')
   vi.spyOn(room.credentialStore, 'revoke').mockRejectedValueOnce(new Error('The vault is busy'))

@@ -168,8 +168,8 @@ export function createDesktopModelConnectionService({
     }),
 
     defaultModelSet: telling(async (payload) => {
-      const model = { connection_id: connectionIdOf(payload), model_id: modelIdOf(payload) }
-      const defaultModel = payload.clear === true ? null : model
+      const defaultModel =
+        payload.clear === true ? null : { connection_id: connectionIdOf(payload), model_id: modelIdOf(payload) }
       return {
         default_model: await connectionStore.setDefaultModel({ localOwnerId: currentOwner(), defaultModel }),
       }
