@@ -74,7 +74,7 @@ export default defineConfig({
           hookTimeout: 3 * MAX_MS,
           setupFiles: 'scripts/test/patience.ts',
           // Each starts some applications, and an application is many processes. But they often wait for one another.
-          maxWorkers: '75%',
+          maxWorkers: '100%',
           // A group of their own, since only projects with as many workers run together.
           sequence: { groupOrder: 1 },
         },

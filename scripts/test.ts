@@ -1,7 +1,7 @@
 import { prepareBuild } from './setup/build.mjs'
 import { prepareEngine } from './setup/engine.mjs'
 import type { TestFile, TestResult } from './test/result-file.ts'
-import { check, countOf, runTests, runTestsTwice } from './test/steps.ts'
+import { check, countOf, runTests, tryAgain } from './test/steps.ts'
 
 // Words behind the command choose tests by their path, and leave the rest out.
 const filters = process.argv.slice(2)
@@ -13,11 +13,13 @@ const PAGE_TYPES = 'node_modules/.cache/page.tsbuildinfo'
 await prepareEngine()
 await prepareBuild()
 
-if (filters.length > 0) tell(await runTests('Tests', [], filters))
+if (filters.length > 0) tell(await runTests('Tests', { filters }))
 else await runEverything()
 
 async function runEverything(): Promise<void> {
-  const quick = await Promise.all([
+  const [endToEnd, ...others] = await Promise.all([
+    // They often wait for one thing after the other. All else uses the time.
+    runTests('End-to-end tests', { projects: ['end-to-end'] }),
     // The linter's own type check is the native compiler, but it can't read components.
     check('Lint and types', 'oxlint', '--format=unix', '--type-check', ...NODE_FOLDERS),
     check('Lint of the page', 'oxlint', '--format=unix', 'renderer'),
@@ -25,13 +27,12 @@ async function runEverything(): Promise<void> {
     check('Imports and texts', 'node', 'scripts/lint.ts'),
     check('Format (`npm run format` mends it)', 'oxfmt', '--check', '**/*.{ts,mjs,vue}'),
     check('Protocol schemas', 'buf', 'lint', 'protocol'),
-    runTests('Unit tests', ['shell', 'page', 'conversation']),
+    runTests('Unit tests', { projects: ['shell', 'page', 'conversation'] }),
   ])
-  // By themselves, since a busy machine would make them slow.
-  const endToEnd = await runTestsTwice('End-to-end tests', 'end-to-end')
-  const results = [...quick, endToEnd]
+  const { chances, ...ended } = await tryAgain('End-to-end tests, second attempt', 'end-to-end', endToEnd)
+  const results = [ended, ...others]
   printSlowest(results.flatMap(({ files }) => files))
-  for (const name of endToEnd.chances) console.log(`Passed at the second attempt: ${name}`)
+  for (const name of chances) console.log(`Passed at the second attempt: ${name}`)
   tell(...results)
 }
 

@@ -15,11 +15,14 @@ export async function check(name: string, tool: string, ...args: string[]): Prom
   return { files: [], otherFaults }
 }
 
-export async function runTests(name: string, projects: string[], filters: string[] = []): Promise<TestResult> {
+export async function runTests(
+  name: string,
+  { projects = [], filters = [] }: { projects?: string[]; filters?: string[] },
+): Promise<TestResult> {
   const resultFile = path.join(ROOT, `node_modules/.cache/tests/${projects.join('-') || 'chosen'}.json`)
   await mkdir(path.dirname(resultFile), { recursive: true })
   await rm(resultFile, { force: true })
-  const step = await runStep(name, 'vitest', [
+  const args = [
     'run',
     '--passWithNoTests',
     '--reporter=minimal',
@@ -27,7 +30,8 @@ export async function runTests(name: string, projects: string[], filters: string
     `--outputFile.result=${resultFile}`,
     ...projects.map((project) => `--project=${project}`),
     ...filters,
-  ])
+  ]
+  const step = await runStep(name, 'vitest', args)
   const result = await readResult(resultFile)
   if (step.code !== 0 && countOf(result).failed === 0) result.otherFaults = 1
   const { passed, failed } = countOf(result)
@@ -35,16 +39,16 @@ export async function runTests(name: string, projects: string[], filters: string
   return result
 }
 
-/**
- * Files in which something failed run once more, when nothing else does. `chances` names what failed only the first
- * time.
- */
-export async function runTestsTwice(name: string, project: string): Promise<TestResult & { chances: string[] }> {
-  const first = await runTests(name, [project])
+/** Files of a project in which something failed run once more. `chances` names what failed only the first time. */
+export async function tryAgain(
+  name: string,
+  project: string,
+  first: TestResult,
+): Promise<TestResult & { chances: string[] }> {
   const faulty = first.files.filter(isFaulty)
   if (faulty.length === 0 || faulty.length > MAX_CHANCES) return { ...first, chances: [] }
-  const paths = faulty.map(({ path: file }) => path.join(ROOT, file))
-  const second = await runTests(`${name}, second attempt`, [project], paths)
+  const filters = faulty.map(({ path: file }) => path.join(ROOT, file))
+  const second = await runTests(name, { projects: [project], filters })
   const stillFaulty = second.files.filter(isFaulty).map((file) => file.path)
   return {
     files: [...first.files.filter((file) => !isFaulty(file)), ...second.files],
