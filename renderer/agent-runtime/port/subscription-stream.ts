@@ -1,4 +1,5 @@
 import type { PayloadOf } from '@quillstead/types/desktop-commands'
+import type { SubscriptionCommands } from '@quillstead/types/desktop-commands/agent'
 import { isJsonObject } from '@quillstead/types/json-object'
 import type { listenDesktopEvent } from '../../shell/bridge/desktop-bridge.ts'
 import { getLogger } from '../../shell/diagnostics/logger.ts'
@@ -12,6 +13,8 @@ export interface StreamBridge {
   listen: typeof listenDesktopEvent
 }
 
+type ProductSubscription = Extract<keyof SubscriptionCommands, `agent_runtime_product_${string}`>
+
 export interface StreamKind {
   /** In the log. */
   name: string
@@ -21,11 +24,9 @@ export interface StreamKind {
   schemaVersion: string
   /** The kind of a delivery that brings an item, and the member that holds it. */
   item: 'record' | 'change'
-  subscribe:
-    | 'agent_runtime_product_subscribe_records'
-    | `agent_runtime_product_subscribe_conversation_catalog${'' | '_v2'}`
-  activate: `agent_runtime_product_activate_${'records' | 'conversation_catalog'}_subscription`
-  unsubscribe: `agent_runtime_product_unsubscribe_${'records' | 'conversation_catalog'}`
+  subscribe: ProductSubscription
+  activate: ProductSubscription
+  unsubscribe: ProductSubscription
 }
 
 export interface Subscription {

@@ -70,7 +70,7 @@ export interface ProductReadCommands {
 }
 
 /** A page first takes a subscription and then activates it, so that it knows the id before the first event comes. */
-interface SubscriptionCommands {
+export interface SubscriptionCommands {
   agent_runtime_product_subscribe_records(payload: Conversation & { cursor: string }): Subscription
   agent_runtime_product_activate_records_subscription(payload: Subscription): Subscription
   agent_runtime_product_unsubscribe_records(payload: Subscription): Subscription
