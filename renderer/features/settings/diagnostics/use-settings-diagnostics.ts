@@ -2,7 +2,7 @@ import type { DesktopSystemInformation } from '@quillstead/types/system-informat
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { computed, ref, shallowRef } from 'vue'
 import { downloadPreviewContent } from '../../../artifacts/files/content-download.ts'
-import { useWorkspaceList } from '../../../conversation/catalog/use-workspace-list.ts'
+import { useWorkspaceList } from '../../../agent-runtime/workspaces/use-workspace-list.ts'
 import { invokeDesktopCommand } from '../../../shell/bridge/desktop-bridge.ts'
 import { clientFeedback } from '../../../shell/feedback/client-feedback.ts'
 import { useDesktopSettings } from '../../../shell/state/desktop-settings.ts'

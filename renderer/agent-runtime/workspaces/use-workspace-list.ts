@@ -5,7 +5,7 @@ import { useAuthStore } from '../../shell/session/auth-store.ts'
 import { accountRecord } from '../../workspace-files/account-record.ts'
 import { loadDesktopWorkspaces, subscribeWorkspaceCatalog } from '../../workspace-files/desktop-workspace-client.ts'
 import { hiddenWorkspacePaths } from '../../workspace-files/hidden-workspace-paths.ts'
-import { ownWorkspaces } from '../../agent-runtime/workspaces/own-workspaces.ts'
+import { ownWorkspaces } from './own-workspaces.ts'
 
 export interface WorkspaceList {
   /** Those that the user is offered. */
