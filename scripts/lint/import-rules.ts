@@ -2,17 +2,16 @@ import {
   ARTIFACT_ROOMS,
   CAPABILITIES,
   FEATURE_FOLDER,
-  FEATURES,
   MARKET_ROOMS,
   PAGE_FRAME,
   PAGE_FRAME_ROOMS,
   PAGE_FRAME_TOP,
+  PAGE_ORDER,
   PAGE_TEXTS,
   REMOTE_CONNECTION_ROOMS,
   RUNTIMES,
   SHARED_PROJECT_ROOMS,
   SHELL_ROOMS,
-  SURFACE_ROOMS,
   VISITORS,
   WORKBENCH_ROOMS,
 } from './import-table.ts'
@@ -56,7 +55,7 @@ function refuseRoom(importer: string, imported: string): string | null {
     refuseLaterRoom(importer, imported, MARKET_ROOMS) ??
     refuseLaterRoom(importer, imported, REMOTE_CONNECTION_ROOMS) ??
     refuseLaterRoom(importer, imported, SHARED_PROJECT_ROOMS) ??
-    refuseLaterRoom(importer, imported, SURFACE_ROOMS) ??
+    refuseOrder(importer, imported) ??
     refuseFeature(importer, imported)
   )
 }
@@ -96,14 +95,22 @@ function refuseLaterRoom(importer: string, imported: string, rooms: string[][]):
     : 'these rooms only import those that stand above them in the import table'
 }
 
+function refuseOrder(importer: string, imported: string): string | null {
+  const from = placeInPage(importer)
+  if (from === -1) return `${importer} has no place in the page's order in the import table`
+  return placeInPage(imported) <= from ? null : 'imports in the page only go back in its order in the import table'
+}
+
+/** The line that has the longest entry for the file. */
+function placeInPage(file: string): number {
+  const [longest] = PAGE_ORDER.flatMap((line) => folderOf(file, line) ?? []).toSorted((a, b) => b.length - a.length)
+  return longest === undefined ? -1 : PAGE_ORDER.findIndex((line) => line.includes(longest))
+}
+
 function refuseFeature(importer: string, imported: string): string | null {
-  if (isIn(imported, PAGE_FRAME_TOP)) return `${PAGE_FRAME_TOP.join(' and ')} bring in this file, never the other way`
-  const own = featureOf(importer)
-  if (own && !(own in FEATURES)) return `${own} is a feature without a row in the import table`
-  const target = featureOf(imported)
+  const [own, target] = [featureOf(importer), featureOf(imported)]
   if (!target || target === own) return null
-  const row = folderOf(importer, Object.keys(FEATURES))
-  if (!row || !isIn(target, FEATURES[row] ?? [])) return `${target} is a feature that this file may not use`
+  if (own && placeInPage(own) === placeInPage(target)) return `${own} and ${target} know nothing of each other`
   return imported === `${target}index.ts` ? null : 'features are entered by their index.ts only'
 }
 

@@ -57,7 +57,7 @@ export const PAGE_FRAME_ROOMS = [
   ['startup/'],
 ].map((line) => line.map((room) => PAGE_FRAME + room))
 
-/** Only these bring in the rest of the page, which in turn never imports them. */
+/** Only these bring in the rest of the page. */
 export const PAGE_FRAME_TOP = ['renderer/shell/frame/', 'renderer/shell/startup/']
 
 /** The one other way out of the frame. */
@@ -113,56 +113,38 @@ export const SHARED_PROJECT_ROOMS = [
   ['renderer/features/shared-projects/'],
 ]
 
-/** What came of tool calls, and the panels beside a conversation, which show it as the conversation does. */
-export const SURFACE_ROOMS = [
-  ['renderer/workbench-surfaces/tool-results/'],
-  ['renderer/workbench-surfaces/surfaces/'],
-  // Only the outermost room brings panels in.
-  WORKBENCH_ROOMS.slice(0, -1).flat(),
-  ['panels/', 'terminal/', 'mission-graph/'].map((room) => `renderer/workbench-surfaces/${room}`),
-]
+/**
+ * The whole page from its foundations up. Imports go back in this list, or stay on a line; of several entries for a file
+ * the longest counts. Features of one line know nothing of each other, and others enter them by their `index.ts`.
+ */
+export const PAGE_ORDER = [
+  ['shell/', 'locales/'],
+  ['agent-runtime/port/', 'agent-runtime/messages/'],
+  ['artifacts/model/'],
+  ['workspace-files/'],
+  ['conversation/domain/', 'conversation/ledger/', 'conversation/projections/'],
+  ['model-connections/'],
+  ['agent-runtime/'],
+  ['features/browser-runner/'],
+  ['artifacts/'],
+  ['features/device-tools/'],
+  ['tool-results/', 'surfaces/', 'browsing/', 'reading/'].map((room) => `workbench-surfaces/${room}`),
+  ['features/task-hub/'],
+  ['conversation/workbench/'],
+  ['browser-use/', 'case-showcase/', 'computer-use/', 'learning/', 'plugins/', 'remote-connection/'].map(
+    (feature) => `features/${feature}`,
+  ),
+  ['features/market/', 'features/shared-projects/'],
+  ['features/settings/'],
+  ['conversation/catalog/', 'workbench-surfaces/', 'conversation/workbench/neighbours.ts'],
+  [
+    'conversation/workbench/landing/',
+    'conversation/workbench/route/',
+    'conversation/workbench/routes.ts',
+    'features/automation/',
+  ],
+  // These bring in everything else.
+  ['shell/frame/', 'shell/startup/'],
+].map((line) => line.map((room) => `renderer/${room}`))
 
 export const FEATURE_FOLDER = 'renderer/features/'
-
-/**
- * Features are entered by their `index.ts`, and only by those that name them here: other features, or a folder or single
- * file outside. A feature without a row is refused.
- */
-export const FEATURES: Record<string, string[]> = {
-  'renderer/features/settings/': [FEATURE_FOLDER],
-  'renderer/features/market/': [
-    'renderer/features/computer-use/',
-    'renderer/features/device-tools/',
-    'renderer/features/plugins/',
-  ],
-  'renderer/features/shared-projects/': ['renderer/features/browser-runner/'],
-  'renderer/features/browser-runner/': [],
-  'renderer/artifacts/files/': ['renderer/features/browser-runner/'],
-  'renderer/features/device-tools/': [],
-  'renderer/features/automation/': [],
-  'renderer/features/browser-use/': [],
-  'renderer/features/computer-use/': [],
-  'renderer/features/case-showcase/': [],
-  'renderer/features/learning/': [],
-  'renderer/features/plugins/': ['renderer/features/device-tools/'],
-  'renderer/features/remote-connection/': [],
-  'renderer/features/task-hub/': [],
-  'renderer/shell/startup/overlay-window.ts': ['renderer/features/computer-use/'],
-  'renderer/workbench-surfaces/panels/': [
-    'renderer/features/browser-use/',
-    'renderer/features/computer-use/',
-    'renderer/features/device-tools/',
-    'renderer/features/plugins/',
-  ],
-  'renderer/workbench-surfaces/': ['renderer/features/device-tools/'],
-  'renderer/conversation/catalog/shared-projects.ts': ['renderer/features/shared-projects/'],
-  'renderer/conversation/workbench/neighbours.ts': [
-    'renderer/features/browser-use/',
-    'renderer/features/case-showcase/',
-    'renderer/features/device-tools/',
-    'renderer/features/learning/',
-    'renderer/features/plugins/',
-    'renderer/features/shared-projects/',
-    'renderer/features/task-hub/',
-  ],
-}

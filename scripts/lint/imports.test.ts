@@ -66,6 +66,7 @@ test('lets imports go down the table and refuses all others', () => {
     ['renderer/workspace-files/tree.ts', 'renderer/artifacts/model/paths.ts'],
     ['renderer/conversation/workbench/route/Region.vue', 'renderer/conversation/workbench/media/images.ts'],
     ['renderer/artifacts/files/open.ts', 'renderer/artifacts/reading/notes.ts'],
+    ['renderer/conversation/workbench/route/Region.vue', 'renderer/conversation/workbench/neighbours.ts'],
   ]
   const refused: [string, string][] = [
     ['shell/start-up/start-shell.ts', 'platform/window-host/window-host.ts'],
@@ -85,9 +86,13 @@ test('lets imports go down the table and refuses all others', () => {
     ['renderer/shell/frame/App.vue', 'renderer/shell/startup/router.ts'],
     ['renderer/shell/unheard-of/a.ts', 'renderer/shell/kit/themes.ts'],
     ['renderer/features/settings/page.ts', 'renderer/features/market/list.ts'],
+    ['renderer/features/market/list.ts', 'renderer/features/shared-projects/index.ts'],
+    ['renderer/conversation/domain/ids.ts', 'renderer/conversation/workbench/media/images.ts'],
+    ['renderer/conversation/workbench/media/images.ts', 'renderer/conversation/workbench/neighbours.ts'],
+    ['renderer/unheard-of/list.ts', 'renderer/artifacts/model/paths.ts'],
     ['renderer/features/market/list.ts', 'renderer/features/settings/index.ts'],
     ['renderer/features/unheard-of/list.ts', 'renderer/artifacts/model/paths.ts'],
-    ['renderer/conversation/list.ts', 'renderer/features/market/index.ts'],
+    ['renderer/workspace-files/tree.ts', 'renderer/features/market/index.ts'],
     ['renderer/features/market/list.ts', 'renderer/shell/frame/App.vue'],
     ['renderer/conversation/workbench/media/images.ts', 'renderer/conversation/workbench/route/Region.vue'],
     ['renderer/artifacts/reading/notes.ts', 'renderer/artifacts/files/open.ts'],

@@ -31,9 +31,6 @@ async function loadPlugins() {
   return import('../../features/plugins/index.ts')
 }
 
-/** Tells skills that belong to a plug-in from others. */
-export { groupComposerRuntimeSkills } from '../../features/device-tools/index.ts'
-
 /** Tells whether the agent can use the browser and the computer here. Nobody knows at first. */
 export function useDeviceCapabilities() {
   const contributions = shallowRef<ReturnType<typeof useDeviceCapabilityContributions>>()
@@ -80,11 +77,6 @@ export async function openTaskHubSource(catalogItemId: string, browserSessionId?
   const options = browserSessionId === undefined ? {} : { browserSessionId }
   await openTaskHubExternalDecision(`conversation:${catalogItemId}`, catalogItemId, 'conversation', options)
 }
-
-/** The tasks that a call of the agent has found. */
-export const TaskHubToolResultPanel = defineAsyncComponent(
-  async () => (await import('../../features/task-hub/index.ts')).TaskHubToolResultPanel,
-)
 
 /** Published examples of work with the agent, which can be replayed. */
 export async function listPublicCases(request: { limit: number }): Promise<readonly PublicCase[]> {

@@ -13,7 +13,7 @@ import {
   type MarkdownCommit,
   type TimelineCommitSample,
 } from './conversation-measurements.ts'
-import { modelCatalog, presentationTemplates, taskHub } from './neighbours.ts'
+import { modelCatalog, presentationTemplates, skills, taskHub } from './neighbours.ts'
 import { createReasoningDisplayPreference } from './reasoning-display.ts'
 
 declare module '../state/conversation-ui-context.ts' {
@@ -23,6 +23,7 @@ declare module '../state/conversation-ui-context.ts' {
     diagnostics?: { recordTimelineCommit(sample: TimelineCommitSample): void }
     modelCatalog?: typeof modelCatalog
     presentationTemplates?: typeof presentationTemplates
+    skills?: typeof skills
     taskHub?: typeof taskHub
   }
 }
@@ -44,6 +45,7 @@ export function installConversationUiServices(): void {
     diagnostics: { recordTimelineCommit },
     modelCatalog,
     presentationTemplates,
+    skills,
     taskHub,
     openModelProviderSettings: () => void openSettingsSection('models'),
   })

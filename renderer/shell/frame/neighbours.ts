@@ -121,3 +121,8 @@ function withRuntime<Result>(operate: (runtime: DesktopSessionRuntime) => Result
   opening.catch(() => (opening = undefined))
   return opening.then(operate) as Promise<Awaited<Result>>
 }
+
+/** Those that a message can ask for. */
+export const skills = {
+  list: async () => (await import('../../conversation/workbench/neighbours.ts')).skillSources.listSkills(),
+}

@@ -1,8 +1,9 @@
 import { shallowRef, type ShallowRef, watch } from 'vue'
+import { groupComposerRuntimeSkills } from '../../../features/device-tools/index.ts'
 import { getLogger } from '../../../shell/diagnostics/logger.ts'
+import { useConversationUiContext } from '../../../shell/state/conversation-ui-context.ts'
 import { translate, translateValue } from '../../../shell/text/translate.ts'
 import { runtimeSkillDisplay, skillRefKey } from '../../../workbench-surfaces/tool-results/runtime-skills.ts'
-import { groupComposerRuntimeSkills, skillSources } from '../neighbours.ts'
 
 /** A skill that a message asks for, or a plug-in with all of its skills. */
 export interface MessageSkill {
@@ -43,13 +44,14 @@ export function messageSkills(
 /** The titles of the agent's skills, by their names without versions. They are read when one is needed. */
 export function useSkillTitles(requested: () => readonly string[]): ShallowRef<ReadonlyMap<string, string>> {
   const titles = shallowRef<ReadonlyMap<string, string>>(new Map())
+  const { skills } = useConversationUiContext()
   watch(
     () => requested().some((reference) => !runtimeSkillDisplay(reference).localizationKey),
     async (isNeeded) => {
       if (!isNeeded) return
       try {
-        const skills = await skillSources.listSkills()
-        titles.value = new Map(skills.map(({ skillRef, title }) => [skillRefKey(skillRef), title]))
+        const listed = (await skills?.list()) ?? []
+        titles.value = new Map(listed.map(({ skillRef, title }) => [skillRefKey(skillRef), title]))
       } catch (error) {
         getLogger('ConversationTimeline').warn('The titles of skills could not be read', { error })
       }
