@@ -2,13 +2,20 @@ import { BaseSequencer, type TestSpecification } from 'vitest/node'
 
 /** They show dozens of screens, or do half a day's work. */
 const LONGEST = [
-  'shared-projects/service-away',
-  'market/market-page',
-  'shared-projects/projects-page',
-  'shared-projects/drafts-in-windows',
   'agent-device/killed-device',
+  'agent-device/templates',
+  'artifact-preview/artifact-preview',
   'conversation/browser-beside',
+  'conversation/lost-device',
+  'conversation/presentations',
+  'market/market-page',
   'package/package',
+  'settings/sections',
+  'shared-projects/drafts-in-windows',
+  'shared-projects/projects-page',
+  'shared-projects/service-away',
+  'web-sites/delivered-site',
+  'week/short-week',
 ].map((name) => `/tests/${name}.test.ts`)
 
 /**
