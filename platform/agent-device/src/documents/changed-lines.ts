@@ -3,6 +3,11 @@ import { diffArrays } from 'diff'
 /** `at` is the place of the old line, or of the one before which the new one comes; `to` that of the new line. */
 export type LineChange = { is: 'changed' | 'new'; at: number; to: number } | { is: 'gone'; at: number }
 
+/** Where no line has come or gone. In a long text that is known at once. */
+export function linesChangedInPlace(before: readonly string[], after: readonly string[]): LineChange[] {
+  return before.flatMap((line, at) => (line === after[at] ? [] : [{ is: 'changed', at, to: at }]))
+}
+
 /** A line that reads differently is the one that was most like it. */
 export function changedLines(before: readonly string[], after: readonly string[]): LineChange[] {
   const changes: LineChange[] = []

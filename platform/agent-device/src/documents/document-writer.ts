@@ -5,7 +5,7 @@ import type { DocumentSource, DocumentSources } from '../attachments/kept-texts.
 import { isText } from '../tools/files/text-file.ts'
 import { ToolFailure } from '../tools/tool-failure.ts'
 import { isAddress } from './named-file.ts'
-import { type Passage, replacePassage } from './passage.ts'
+import { NOTHING_CHANGES, type Passage, replacePassage } from './passage.ts'
 
 /** Makes documents of the text that models write, and changes passages in them. */
 export interface DocumentWriter {
@@ -88,8 +88,10 @@ export function createDocumentWriter(program: string, sources: DocumentSources):
 
     async edit(kind, file, passage, read, signal) {
       const source = await sources.sourceOf(file)
-      if (source) return write(kind, replacePassage(source.text, passage), read, signal, source)
-      return work({ kind, file, passage }, readsNothing, signal)
+      if (!source) return work({ kind, file, passage }, readsNothing, signal)
+      const text = replacePassage(source.text, passage)
+      if (text === source.text) throw new ToolFailure(NOTHING_CHANGES)
+      return write(kind, text, read, signal, source)
     },
   }
 }
@@ -110,9 +112,18 @@ function kindOf(name: string): WritableKind | null {
 }
 
 const INSTEAD = [
-  { of: ['pdf', 'doc', 'docm', 'dotx', 'odt', 'pages'], say: 'Write a Word document: its name ends in .docx.' },
-  { of: ['xls', 'xlsm', 'xlsb', 'xltx', 'ods', 'numbers'], say: 'Write a workbook: its name ends in .xlsx.' },
-  { of: ['ppt', 'pptx', 'pptm', 'potx', 'odp'], say: 'Presentations are made with presentation_author.' },
+  {
+    of: ['pdf', 'doc', 'docm', 'dotx', 'dotm', 'odt', 'pages', 'epub'],
+    say: 'Write a Word document: its name ends in .docx.',
+  },
+  {
+    of: ['xls', 'xlsm', 'xlsb', 'xlt', 'xltx', 'xltm', 'ods', 'numbers'],
+    say: 'Write a workbook: its name ends in .xlsx.',
+  },
+  {
+    of: ['ppt', 'pptx', 'pptm', 'pps', 'ppsx', 'potx', 'odp'],
+    say: 'Presentations are made with presentation_author.',
+  },
   {
     of: ['png', 'jpg', 'jpeg', 'gif', 'webp', 'bmp', 'tif', 'tiff', 'heic', 'avif', 'ico'],
     say: 'Pictures that are drawn as text are .svg files.',

@@ -7,6 +7,8 @@ export interface Passage {
   all: boolean
 }
 
+export const NOTHING_CHANGES = 'Nothing changes by this'
+
 export function replacePassage(text: string, { old, new: replacement, all }: Passage): string {
   // The model never sees how lines end.
   const inEnds = (passage: string): string => (text.includes('\r\n') ? passage.replace(/\r?\n/g, '\r\n') : passage)

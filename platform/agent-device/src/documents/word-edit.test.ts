@@ -90,6 +90,7 @@ test('what all pages have at their head changes for all of them', async () => {
 
 test.each<[string, string, string]>([
   ['Yours, Ben', '', 'not in the file'],
+  ['Yours, Tom', 'Yours, Tom', 'Nothing changes'],
   ['o', 'a', 'times'],
   ['# Your roof', '## Your roof', 'stay what they are'],
   ['Gutter | 640', 'Gutter | 18 m | 640', 'has 2 cells'],

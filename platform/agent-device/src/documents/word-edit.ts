@@ -2,10 +2,10 @@ import { type EditableParts, openEditableParts } from '@quillstead/office-packag
 import type { XmlPlaces } from '@quillstead/office-package/xml'
 import { eachWordBlock, type WordBlock } from '../attachments/word-lines.ts'
 import { ToolFailure } from '../tools/tool-failure.ts'
-import { changedLines } from './changed-lines.ts'
+import { changedLines, linesChangedInPlace } from './changed-lines.ts'
 import type { Passage, Written } from './document-writer.ts'
 import { makeWordsLast } from './lasting-words.ts'
-import { replacePassage } from './passage.ts'
+import { NOTHING_CHANGES, replacePassage } from './passage.ts'
 import { createPartSplices } from './part-splices.ts'
 import { newWords } from './new-words.ts'
 import { createWordChanges, type NewLine } from './word-changes.ts'
@@ -28,13 +28,16 @@ export async function editWord(file: Uint8Array, passage: Passage): Promise<Writ
   const changes = createWordChanges(blocks, splices, seen)
   const before = changes.lines.map((line) => seen(line.text))
   const after = wanted.map((line) => line.text)
-  for (const change of changedLines(before, after)) {
+  const isInPlace = before.length === after.length && !(passage.old + words).includes('\n')
+  for (const change of (isInPlace ? linesChangedInPlace : changedLines)(before, after)) {
     if (change.is === 'gone') changes.remove(change.at)
     else if (change.is === 'new') changes.add(change.at, wanted[change.to]!)
     else changes.change(change.at, after[change.to]!)
   }
   changes.settle()
-  for (const [path, xml] of splices.apply(makeWordsLast)) parts.write(path, Buffer.from(xml))
+  const changed = splices.apply(makeWordsLast)
+  if (changed.size === 0) throw new ToolFailure(NOTHING_CHANGES)
+  for (const [path, xml] of changed) parts.write(path, Buffer.from(xml))
   if (!saysTheSame(linesIn(textOf(readBlocks(parts))), wanted)) throw new ToolFailure(TOO_MUCH)
   return { bytes: parts.save(), remarks: words === passage.new ? [] : [NO_MARKS] }
 }

@@ -23,6 +23,8 @@ test('a letter is read and changed as the Markdown that it was written in, also 
   expect(await work.use('read_file', { path: 'letters/ada.docx' })).toMatchObject({ content: letter.trimEnd() })
   const changed = await work.use('edit_file', { path: 'letters/ada.docx', old_text: '**Ada**', new_text: '**Ben**' })
   expect(changed).toMatchObject({ diff: expect.stringContaining('\n-Dear **Ada**,\n+Dear **Ben**,\n') })
+  const same = { path: 'letters/ada.docx', old_text: '**Ben**', new_text: '**Ben**' }
+  await expect(work.use('edit_file', same)).rejects.toThrow('Nothing changes')
   const anew = await work.use('write_file', { path: 'letters/ada.docx', content: letter.replace('640', '700') })
   expect(anew).toMatchObject({ diff: expect.stringContaining('\n+| Gutter | 700 |\n') })
 })
