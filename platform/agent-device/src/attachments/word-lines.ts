@@ -108,7 +108,7 @@ function linesOf(paragraph: XmlElement, path: string, levels: ReadonlyMap<string
   const properties = childOf(paragraph, 'pPr')
   const level = levels.get(valueOf(childOf(properties, 'pStyle')))
   const kind = level ? `${'#'.repeat(level)} ` : childOf(properties, 'numPr') ? '- ' : ''
-  return splitLines(trimmed(lettersIn(paragraph))).map(({ letters, end }, index) => {
+  return splitLines(trimmed(shownLetters(paragraph))).map(({ letters, end }, index) => {
     const mark = index === 0 && letters.length > 0 ? kind : ''
     const text = mark + textOfLetters(letters)
     return { text, path, element: paragraph, mark, cells: [{ element: paragraph, letters }], ...(end && { end }) }
@@ -118,7 +118,7 @@ function linesOf(paragraph: XmlElement, path: string, levels: ReadonlyMap<string
 /** A row is a line. */
 function rowsOf(table: XmlElement, path: string): WordLine[] {
   return [...nearest(table, ['tr'])].map((row) => {
-    const cells = [...nearest(row, ['tc'])].map((cell) => ({ element: cell, letters: inOneLine(lettersIn(cell)) }))
+    const cells = [...nearest(row, ['tc'])].map((cell) => ({ element: cell, letters: inOneLine(shownLetters(cell)) }))
     const text = cells.map(({ letters }) => textOfLetters(letters)).join(CELL_BORDER)
     return { text, path, element: row, mark: '', cells }
   })
@@ -130,10 +130,25 @@ export function textOfLetters(letters: readonly Letters[]): string {
   return letters.map(({ text }) => text).join('')
 }
 
+/** Fields may stand in the code of others, such as the one that decides between "Mr" and "Ms". Nobody sees those. */
+function shownLetters(element: XmlElement): Letters[] {
+  /** Of each open field: whether its code has ended. */
+  const hasResult: boolean[] = []
+  return lettersIn(element).filter(({ element: sign }) => {
+    if (sign?.name !== 'fldChar') return !hasResult.includes(false)
+    const type = attributeOf(sign, 'fldCharType')
+    if (type === 'begin') hasResult.push(false)
+    else if (type === 'end') hasResult.pop()
+    else if (hasResult.length > 0) hasResult[hasResult.length - 1] = true
+    return false
+  })
+}
+
 function lettersIn(element: XmlElement): Letters[] {
   const own = lettersOf(element)
   const inside = own === undefined ? shownIn(element).flatMap(lettersIn) : [{ text: own, element, offset: 0 }]
   if (element.name === 'p') return [...inside, { text: '\n', offset: 0 }]
+  if (element.name === 'fldChar') return [...inside, { text: '', element, offset: 0 }]
   // The lower part of a fraction.
   return element.name === 'den' ? [{ text: '/', offset: 0 }, ...inside] : inside
 }

@@ -40,3 +40,11 @@ test('links, lists of contents and page numbers stay what they are', async () =>
   expect(await change(footer, 'Page', 'Sheet')).toContain(' PAGE ')
   await expect(change(footer, '1', '2')).rejects.toThrow('count the pages themselves')
 })
+
+test('what stands in the code of a field is neither read nor changed', async () => {
+  const code = `${field(' MERGEFIELD sex ', 'm')}<w:r><w:instrText> = "m" "Mr" "Ms" </w:instrText></w:r>`
+  const decides = `${sign('begin')}${code}${sign('separate')}${run('Mr')}${sign('end')}`
+  expect(await change(decides + run(' Smith'), 'Mr Smith', 'Ms Smith')).toContain(
+    `${code}${sign('separate')}<w:r><w:t xml:space="preserve">Ms</w:t></w:r>`,
+  )
+})
