@@ -3,7 +3,7 @@ import { htmlOfMarkdown } from './markdown-html.ts'
 
 test.each([
   ['Dear <Name>, from <Your Company>', '<p>Dear &lt;Name&gt;, from &lt;Your Company&gt;</p>'],
-  ['<Address>\n**Berlin**', '<p>&lt;Address&gt;\n<strong>Berlin</strong></p>'],
+  ['<Address>\n**Berlin**', '<p>&lt;Address&gt;<br />\n<strong>Berlin</strong></p>'],
   ['when a<b and c>d', '<p>when a&lt;b and c&gt;d</p>'],
   ['12*5*3 is *much*', '<p>12*5*3 is <em>much</em></p>'],
   ['`<Name> 2*3*4`', '<p><code>&lt;Name&gt; 2*3*4</code></p>'],
@@ -13,6 +13,18 @@ test.each([
   ['<https://a.example>', '<p><a href="https://a.example">https://a.example</a></p>'],
 ])('%j loses no word', (markdown, html) => {
   expect(htmlOfMarkdown(markdown)).toEqual({ html, remarks: [] })
+})
+
+const WRAPPED = `We have compared your offer for the roof with two others, and
+would like to go on with yours.`
+
+test.each([
+  ['Ann Field\nQuay 12', '<p>Ann Field<br />\nQuay 12</p>'],
+  ['Ann Field  \nQuay 12', '<p>Ann Field<br />\nQuay 12</p>'],
+  ['Ann<br>\nQuay 12\n\n`a\nb`', '<p>Ann<br>\nQuay 12</p>\n<p><code>a b</code></p>'],
+  [WRAPPED, `<p>${WRAPPED}</p>`],
+])('%j has the lines that were meant', (markdown, html) => {
+  expect(htmlOfMarkdown(markdown).html).toBe(html)
 })
 
 test('cells for which a table has no column are told', () => {

@@ -8,12 +8,19 @@ import { listOf } from './remarks.ts'
 export function htmlOfMarkdown(markdown: string): { html: string; remarks: string[] } {
   const usual = gfmHtml()
   const lost: string[] = []
+  let ownLinesEnd = 0
   const html = micromark(hideLiterals(markdown), {
     extensions: [gfm()],
     htmlExtensions: [
       usual,
       {
         enter: {
+          content(token) {
+            ownLinesEnd = isWrapped(this.sliceSerialize(token)) ? 0 : token.end.offset
+          },
+          lineEnding({ end }) {
+            if (end.offset < ownLinesEnd && !this.getData('inCodeText')) this.tag('<br />')
+          },
           tableData(token) {
             if (this.getData('tableColumn')! >= this.getData('tableAlign')!.length) {
               lost.push(
@@ -33,8 +40,19 @@ export function htmlOfMarkdown(markdown: string): { html: string; remarks: strin
     allowDangerousProtocol: true,
   })
   const remarks = lost.length > 0 ? [`These cells were left out: ${listOf(lost)}. ${HOW_TO_WRITE_BARS}`] : []
-  // Without a paragraph of its own an empty cell is higher than the others.
-  return { html: showLiterals(html, '&lt;').replace(/(<t[dh]\b[^>]*>)(?=<\/t[dh]>)/g, '$1<p></p>'), remarks }
+  const whole = showLiterals(html, '&lt;')
+    .replace(/(<br ?\/?>)<br \/>/g, '$1')
+    // Without a paragraph of its own an empty cell is higher than the others.
+    .replace(/(<t[dh]\b[^>]*>)(?=<\/t[dh]>)/g, '$1<p></p>')
+  return { html: whole, remarks }
+}
+
+/** To Markdown the lines of an address are one. But only a line without room for the next word was ended by a width. */
+function isWrapped(paragraph: string): boolean {
+  const lines = paragraph.split('\n').map((line) => line.trim())
+  const width = Math.max(60, ...lines.map(({ length }) => length))
+  const isFull = (line: string, next: string) => line.length + 1 + next.split(' ', 1)[0]!.length > width
+  return width <= 120 && lines.slice(1).every((next, index) => isFull(lines[index]!, next))
 }
 
 const HOW_TO_WRITE_BARS = 'Their rows have more than the first row of the table. A “|” within a cell is written “\\|”.'
