@@ -31,4 +31,4 @@ export function eachRow(sheet: Uint8Array | string, visit: (row: RowOfSheet) => 
 }
 
 /** As the format has them. */
-const MAX_COLUMNS = 16_384
+export const MAX_COLUMNS = 16_384

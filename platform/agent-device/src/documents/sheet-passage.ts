@@ -1,4 +1,5 @@
 import type { CellPlace } from '@quillstead/office-package/cell-places'
+import { MAX_COLUMNS } from '../attachments/sheet-cells.ts'
 import { rowLine, sheetLine, type SheetRow, type SheetRows, withoutValue } from '../attachments/sheet-text.ts'
 import { ToolFailure } from '../tools/tool-failure.ts'
 import { type Passage, replacePassage, requireOnce } from './passage.ts'
@@ -86,6 +87,7 @@ function changesBetween(
       throw new ToolFailure(`“${line}” is no row: rows begin with their numbers, and tabs part their cells`)
     const number = Number(digits)
     const cells = rest?.split('\t') ?? []
+    if (cells.length > MAX_COLUMNS) throw new ToolFailure(`A row has no more than ${MAX_COLUMNS} cells`)
     const row = sheets[sheet]!.get(number)
     if (row ? !missing.delete(row) : filled.has(`${sheet}:${number}`)) {
       throw new ToolFailure(`Row ${number} is there already. Rows can’t move, since charts and formulas point to them.`)

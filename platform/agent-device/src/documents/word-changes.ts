@@ -1,5 +1,5 @@
 import { descendants, type XmlElement } from '@quillstead/office-package/xml'
-import { CELL_BORDER, type WordBlock, type WordLine } from '../attachments/word-lines.ts'
+import { CELL_BORDER, textOfLetters, type WordBlock, type WordCell, type WordLine } from '../attachments/word-lines.ts'
 import { ToolFailure } from '../tools/tool-failure.ts'
 import type { PartSplices } from './part-splices.ts'
 import { likeParagraph, likeRow } from './word-copies.ts'
@@ -83,7 +83,13 @@ export function createWordChanges(
 
   function addRow(where: 'before' | 'after', neighbour: ShownLine, text: string): void {
     for (const { line } of withTwins(neighbour)) {
-      const row = likeRow(line.element!, textsOfCells(text, line.cells.length))
+      const row = likeRow(
+        line.element!,
+        textsOfCells(
+          text,
+          line.cells.map(() => 1),
+        ),
+      )
       splices.put(line.path, where, line.element!, row)
     }
   }
@@ -96,7 +102,7 @@ export function createWordChanges(
         const { mark, path, cells } = requireOwn(line)
         const keepsMark = text.startsWith(mark) && (mark !== '' || !HEADING.test(text))
         if (!keepsMark) throw new ToolFailure(KEEPS_ITS_FORM)
-        const texts = textsOfCells(text.slice(mark.length), cells.length)
+        const texts = textsOfCells(text.slice(mark.length), cells.map(piecesOf))
         for (const [index, cell] of cells.entries()) letters.change(path, cell, texts[index]!)
       }
     },
@@ -135,10 +141,19 @@ function requireOwn(line: WordLine): WordLine {
   throw new ToolFailure(`“${line.text}” only tells what follows. It can’t be changed.`)
 }
 
-function textsOfCells(text: string, count: number): string[] {
-  const texts = count === 1 ? [text] : text.split(CELL_BORDER)
-  if (texts.length === count) return texts
-  throw new ToolFailure(`Each row of this table has ${count} cells, with “${CELL_BORDER}” between them.`)
+/** Cells may have such signs themselves, as between telephone and address. Then `pieces` tells of how many each consists. */
+function textsOfCells(text: string, pieces: readonly number[]): string[] {
+  if (pieces.length === 1) return [text]
+  const texts = text.split(CELL_BORDER)
+  if (texts.length === pieces.length) return texts
+  if (texts.length === pieces.reduce((sum, count) => sum + count, 0)) {
+    return pieces.map((count) => texts.splice(0, count).join(CELL_BORDER))
+  }
+  throw new ToolFailure(`Each row of this table has ${pieces.length} cells, with “${CELL_BORDER}” between them.`)
+}
+
+function piecesOf({ letters }: WordCell): number {
+  return textOfLetters(letters).split(CELL_BORDER).length
 }
 
 function withTwins(line: ShownLine): ShownLine[] {

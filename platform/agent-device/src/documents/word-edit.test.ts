@@ -75,6 +75,15 @@ test.each<[what: string, old: string, replacement: string, before: string, after
   expect({ ...others, 'word/document.xml': document!.replace(after, before) }).toEqual(FILES)
 })
 
+test('a cell may have the signs that stand between cells', async () => {
+  const cells = [paragraph(run('Tom')), paragraph(run('Tel. 12 | tom@a.example'))]
+  const file = zipSync({
+    'word/document.xml': strToU8(`<w:document ${W}><w:tbl>${row(...cells)}</w:tbl></w:document>`),
+  })
+  const { bytes } = await editWord(file, { old: 'Tel. 12', new: 'Tel. 13', all: false })
+  expect(partsOf(bytes)['word/document.xml']).toContain('>Tel. 13 | tom@a.example<')
+})
+
 test('a paragraph and a row go whole', async () => {
   const once = await editWord(LETTER, { old: '- the key\n\nGutter | 640\n', new: '', all: false })
   const expected = FILES['word/document.xml'].replace(BODY[3]!, '').replace(/<w:tr>.*?<\/w:tr>/, '')

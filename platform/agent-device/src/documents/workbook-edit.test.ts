@@ -157,6 +157,8 @@ test.each([
   ['1', '2', '5 times'],
   ['1\tName\t1', '1\tName  1', 'Row 1 has 2 cells, and this line 1'],
   ['1\tName\t1\n', '', 'Row 1 can’t go'],
+  ['1\tName\t1\n', `1\tName\t1${'\t'.repeat(16_384)}\n`, 'no more than 16384 cells'],
+  ['01067', '01067\n1048577\tx', 'is no row'],
   ['1\tName\t1\n', '1\tName\t1\n2\tNew\t3\n', 'Row 2 is there already'],
   ['1\tName\t1', '1\tName\t1\nmore', '“more” is no row'],
   ['“A”', '“B”', 'is no row'],
