@@ -6,6 +6,9 @@ import {
   createWorkspaceDirectoryCatalog,
   upsertWorkspaceDirectory,
 } from '@quillstead/native-device-host/workspaces/workspace-directory'
+import type { AnswerOf, ReceivedPayload } from '@quillstead/types/desktop-commands'
+import type { WorkspaceCommands } from '@quillstead/types/desktop-commands/workspaces'
+import { ownMember } from '@quillstead/types/json-object'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { QUILLSTEAD_STATE_DB_FILE } from '../environment/product-storage-layout.ts'
 import { nowIso, text } from '../environment/shared-helpers.ts'
@@ -34,6 +37,12 @@ export interface QuillsteadWorkspaceDomain {
   resolveWorkspace(payload: CommandPayload): Promise<WorkspaceRecord>
   migrateDefaultWorkspaceIfNeeded(options?: { legacyWorkspaceRoots?: readonly string[] }): Promise<DefaultWorkspaceMove>
   handleCommand(command: string, payload?: CommandPayload): Promise<HandledEnvelope>
+}
+
+type WorkspaceAnswers = {
+  [Name in Extract<keyof WorkspaceCommands, `quillstead_workspace_${string}`>]: (
+    payload: ReceivedPayload<Name>,
+  ) => Promise<AnswerOf<Name>>
 }
 
 export interface WorkspaceDomainOptions {
@@ -69,6 +78,14 @@ export function createQuillsteadWorkspaceDomain({
   })
   let namespaceMigration: Promise<void> | undefined
 
+  const answers: WorkspaceAnswers = {
+    quillstead_workspace_default: () => catalog.ensureDefault(),
+    quillstead_workspace_list: () => catalog.list(),
+    quillstead_workspace_register: (payload) => catalog.registerSelectedDirectory(payload),
+    quillstead_workspace_relocate: relocateWorkspace,
+    quillstead_workspace_resolve: resolveWorkspace,
+  }
+
   return {
     ensureDefaultWorkspace: catalog.ensureDefault,
     listWorkspaces: catalog.list,
@@ -81,20 +98,11 @@ export function createQuillsteadWorkspaceDomain({
       return moveDefaultWorkspace({ state, newPath, legacyWorkspaceRoots, decodeRow, upsertWorkspaceRow })
     },
     async handleCommand(command, payload = {}) {
-      switch (command.replace(/^tavel_/, 'quillstead_')) {
-        case 'quillstead_workspace_default':
-          return { handled: true, value: await catalog.ensureDefault() }
-        case 'quillstead_workspace_list':
-          return { handled: true, value: await catalog.list() }
-        case 'quillstead_workspace_register':
-          return { handled: true, value: await catalog.registerSelectedDirectory(payload) }
-        case 'quillstead_workspace_relocate':
-          return { handled: true, value: await relocateWorkspace(payload) }
-        case 'quillstead_workspace_resolve':
-          return { handled: true, value: await resolveWorkspace(payload) }
-        default:
-          return { handled: false }
-      }
+      const answer = ownMember<(payload: CommandPayload) => Promise<unknown>>(
+        { ...answers },
+        command.replace(/^tavel_/, 'quillstead_'),
+      )
+      return answer ? { handled: true, value: await answer(payload) } : { handled: false }
     },
   }
 

@@ -1,8 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import type { RuntimeServiceClient } from '@quillstead/native-device-host/runtime/runtime-service-client'
+import type { McpCommands } from '@quillstead/types/desktop-commands/device-services'
 import { ownMember } from '@quillstead/types/json-object'
 import { AgentRuntimeDeviceCommandError } from './command-error.ts'
 import type { PageCommands, Payload, SendToRenderer } from './handler-state.ts'
+import type { MethodLike } from './method-like.ts'
 import { isPageId } from './sender-id.ts'
 
 const AGENT_RUNTIME_MCP_SNAPSHOT_EVENT = 'agent-runtime-mcp-snapshot'
@@ -82,7 +84,7 @@ export function createMcpManagementCommands({ runtime, sendToRenderer }: McpMana
 
   return {
     async handle(command, payload) {
-      const call = ownMember(CALLS, command)
+      const call = ownMember<{ method: McpMethod; deadlineMs: number }>({ ...CALLS }, command)
       if (call) {
         const { method, deadlineMs } = call
         const client = runtime.runtimeServiceClient()
@@ -126,7 +128,7 @@ const QUICK_MS = 5000
 const LONG_MS = 35_000
 
 /** Those that may have to start the server take their time. */
-const CALLS: Record<string, { method: McpMethod; deadlineMs: number }> = {
+const CALLS: { [Name in keyof McpCommands]: { method: MethodLike<Name> & McpMethod; deadlineMs: number } } = {
   agent_runtime_mcp_list: { method: 'mcpList', deadlineMs: QUICK_MS },
   agent_runtime_mcp_read_component: { method: 'mcpReadComponent', deadlineMs: QUICK_MS },
   agent_runtime_mcp_materialize_component: { method: 'mcpMaterializeComponent', deadlineMs: LONG_MS },

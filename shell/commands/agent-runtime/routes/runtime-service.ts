@@ -1,10 +1,10 @@
 import type { DeviceProductControlPlane } from '@quillstead/native-device-host/control-plane/product-control-plane'
 import type { BackgroundDeviceRuntime } from '@quillstead/native-device-host/runtime/background-device-runtime'
 import type { RuntimeServiceClient } from '@quillstead/native-device-host/runtime/runtime-service-client'
-import type { AnswerOf, PayloadOf } from '@quillstead/types/desktop-commands'
 import type { DeviceServiceCommands } from '@quillstead/types/desktop-commands/device-services'
 import { assertEmptyPayload } from '../empty-payload.ts'
 import type { Payload, Routes } from '../handler-state.ts'
+import type { MethodLike } from '../method-like.ts'
 
 export interface RuntimeServiceRouteDependencies {
   runtime: Pick<BackgroundDeviceRuntime, 'runtimeServiceClient' | 'productContext'>
@@ -120,14 +120,3 @@ const CALLS = {
 } as const satisfies {
   readonly [Name in keyof DeviceServiceCommands]?: readonly [method: MethodLike<Name>, kind?: CallKind]
 }
-
-/** The methods that take and answer what the command does. */
-type MethodLike<Name extends keyof DeviceServiceCommands> = {
-  [Method in keyof RuntimeServiceClient]: RuntimeServiceClient[Method] extends (
-    request: RequestIn<PayloadOf<Name>[0]>,
-  ) => Promise<AnswerOf<Name>>
-    ? Method
-    : never
-}[keyof RuntimeServiceClient]
-
-type RequestIn<Payload> = Payload extends { request: infer Request } ? Request : never
