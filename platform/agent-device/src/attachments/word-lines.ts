@@ -117,7 +117,8 @@ function linesOf(paragraph: XmlElement, path: string, levels: ReadonlyMap<string
 
 /** A row is a line. */
 function rowsOf(table: XmlElement, path: string): WordLine[] {
-  return [...nearest(table, ['tr'])].map((row) => {
+  const rows = [...nearest(table, ['tr'])].filter((row) => !childOf(childOf(row, 'trPr'), 'del'))
+  return rows.map((row) => {
     const cells = [...nearest(row, ['tc'])].map((cell) => ({ element: cell, letters: inOneLine(shownLetters(cell)) }))
     const text = cells.map(({ letters }) => textOfLetters(letters)).join(CELL_BORDER)
     return { text, path, element: row, mark: '', cells }

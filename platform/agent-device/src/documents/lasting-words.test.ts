@@ -41,6 +41,12 @@ test('links, lists of contents and page numbers stay what they are', async () =>
   await expect(change(footer, '1', '2')).rejects.toThrow('count the pages themselves')
 })
 
+test('rows that somebody has deleted are gone for the agent, too', async () => {
+  const row = (text: string, properties = '') => `<w:tr>${properties}<w:tc><w:p>${run(text)}</w:p></w:tc><w:tc/></w:tr>`
+  const table = `${row('one')}${row('', '<w:trPr><w:del w:id="1"/></w:trPr>')}${row('two')}`
+  expect(await change(`</w:p><w:tbl>${table}</w:tbl><w:p>`, 'one | \ntwo', 'one | \n2')).toContain('>2<')
+})
+
 test('what stands in the code of a field is neither read nor changed', async () => {
   const code = `${field(' MERGEFIELD sex ', 'm')}<w:r><w:instrText> = "m" "Mr" "Ms" </w:instrText></w:r>`
   const decides = `${sign('begin')}${code}${sign('separate')}${run('Mr')}${sign('end')}`

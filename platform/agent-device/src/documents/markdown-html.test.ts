@@ -27,6 +27,12 @@ test.each([
   expect(htmlOfMarkdown(markdown).html).toBe(html)
 })
 
+test('a table that is too wide to read is told', () => {
+  const table = (columns: number) => `|${' a |'.repeat(columns)}\n|${'---|'.repeat(columns)}\n`
+  expect(htmlOfMarkdown(table(12)).remarks).toEqual([])
+  expect(htmlOfMarkdown(table(30)).remarks).toEqual([expect.stringContaining('30 columns')])
+})
+
 test('cells for which a table has no column are told', () => {
   const { remarks } = htmlOfMarkdown('| What | £ |\n|---|---|\n| Slate|Tile | 640 |')
   expect(remarks).toEqual([expect.stringContaining('left out: “640”.')])

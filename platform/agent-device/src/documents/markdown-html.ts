@@ -8,6 +8,7 @@ import { listOf } from './remarks.ts'
 export function htmlOfMarkdown(markdown: string): { html: string; remarks: string[] } {
   const usual = gfmHtml()
   const lost: string[] = []
+  let mostColumns = 0
   let ownLinesEnd = 0
   const html = micromark(hideLiterals(markdown), {
     extensions: [gfm()],
@@ -15,6 +16,10 @@ export function htmlOfMarkdown(markdown: string): { html: string; remarks: strin
       usual,
       {
         enter: {
+          table(token) {
+            mostColumns = Math.max(mostColumns, token._align?.length ?? 0)
+            usual.enter!.table!.call(this, token)
+          },
           content(token) {
             ownLinesEnd = isWrapped(this.sliceSerialize(token)) ? 0 : token.end.offset
           },
@@ -39,7 +44,12 @@ export function htmlOfMarkdown(markdown: string): { html: string; remarks: strin
     // What could do harm in a document is left out of it later.
     allowDangerousProtocol: true,
   })
-  const remarks = lost.length > 0 ? [`These cells were left out: ${listOf(lost)}. ${HOW_TO_WRITE_BARS}`] : []
+  const remarks = [
+    ...(lost.length > 0 ? [`These cells were left out: ${listOf(lost)}. ${HOW_TO_WRITE_BARS}`] : []),
+    ...(mostColumns > MAX_COLUMNS
+      ? [`${mostColumns} columns are too narrow to read on a page. ${HOW_TO_HAVE_MORE}`]
+      : []),
+  ]
   const whole = showLiterals(html, '&lt;')
     .replace(/(<br ?\/?>)<br \/>/g, '$1')
     // Without a paragraph of its own an empty cell is higher than the others.
@@ -55,6 +65,9 @@ function isWrapped(paragraph: string): boolean {
   return width <= 120 && lines.slice(1).every((next, index) => isFull(lines[index]!, next))
 }
 
+/** Each has room for a short word then. */
+const MAX_COLUMNS = 12
+const HOW_TO_HAVE_MORE = 'Write a workbook for such a table, or several tables.'
 const HOW_TO_WRITE_BARS = 'Their rows have more than the first row of the table. A “|” within a cell is written “\\|”.'
 
 // No text may have these two signs, so they can stand for others while the text is read.
