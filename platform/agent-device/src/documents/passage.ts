@@ -12,7 +12,8 @@ export const NOTHING_CHANGES = 'Nothing changes by this'
 export function replacePassage(text: string, { old, new: replacement, all }: Passage): string {
   // The model never sees how lines end.
   const inEnds = (passage: string): string => (text.includes('\r\n') ? passage.replace(/\r?\n/g, '\r\n') : passage)
-  const parts = text.split(inEnds(old))
+  // Some files have both.
+  const parts = text.split(text.includes(old) ? old : inEnds(old))
   requireOnce(parts.length - 1, all)
   return parts.join(inEnds(replacement))
 }

@@ -83,13 +83,8 @@ export function createWordChanges(
 
   function addRow(where: 'before' | 'after', neighbour: ShownLine, text: string): void {
     for (const { line } of withTwins(neighbour)) {
-      const row = likeRow(
-        line.element!,
-        textsOfCells(
-          text,
-          line.cells.map(() => 1),
-        ),
-      )
+      const pieces = line.cells.map(() => 1)
+      const row = likeRow(line.element!, textsOfCells(text, pieces), where === 'after')
       splices.put(line.path, where, line.element!, row)
     }
   }

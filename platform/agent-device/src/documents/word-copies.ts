@@ -33,14 +33,20 @@ export function runIn(paragraph: XmlElement, text: string): XmlElement {
   return { name: 'r', prefix, attributes: {}, children: look ? [without(look, CHANGES), ...letters] : letters }
 }
 
-export function likeRow(model: XmlElement, texts: readonly string[]): XmlElement {
+/** Below its model, an empty cell goes on with one that several rows share. */
+export function likeRow(model: XmlElement, texts: readonly string[], isBelow: boolean): XmlElement {
   const { name, prefix } = model
   const properties = childOf(model, 'trPr')
   const cells = [...nearest(model, ['tc'])].map((cell, index): XmlElement => {
     const look = childOf(cell, 'tcPr')
+    const isShared = isBelow && !texts[index]?.trim() && childOf(look, 'vMerge') !== undefined
     const [paragraph] = [...nearest(cell, ['p']), { name: 'p', prefix, attributes: {}, children: [] }]
     const content = likeParagraph(paragraph, texts[index] ?? '')
-    return { ...cell, attributes: {}, children: look ? [without(look, ['vMerge', ...CHANGES]), content] : [content] }
+    return {
+      ...cell,
+      attributes: {},
+      children: look ? [isShared ? goingOn(look) : without(look, ['vMerge', ...CHANGES]), content] : [content],
+    }
   })
   return {
     name,
@@ -48,6 +54,11 @@ export function likeRow(model: XmlElement, texts: readonly string[]): XmlElement
     attributes: {},
     children: properties ? [without(properties, ['tblHeader', ...CHANGES]), ...cells] : cells,
   }
+}
+
+function goingOn(look: XmlElement): XmlElement {
+  const children = elementsOf(without(look, CHANGES))
+  return { ...look, children: children.map((one) => (one.name === 'vMerge' ? { ...one, attributes: {} } : one)) }
 }
 
 /** Who has changed what is told of the model alone. */

@@ -84,6 +84,15 @@ test('a cell may have the signs that stand between cells', async () => {
   expect(partsOf(bytes)['word/document.xml']).toContain('>Tel. 13 | tom@a.example<')
 })
 
+test('a new row of a group shares its first cell', async () => {
+  const shared = (look: string, text: string) => `<w:tcPr><w:vMerge${look}/></w:tcPr>${paragraph(text)}`
+  const table = row(shared(' w:val="restart"', run('Roof')), paragraph(run('Slates')))
+  const file = zipSync({ 'word/document.xml': strToU8(`<w:document ${W}><w:tbl>${table}</w:tbl></w:document>`) })
+  const edit = { old: 'Roof | Slates', new: 'Roof | Slates\n | Nails\nWalls | Paint', all: false }
+  const { 'word/document.xml': changed } = partsOf((await editWord(file, edit)).bytes)
+  expect(changed!.match(/<w:vMerge[^>]*>/g)).toEqual(['<w:vMerge w:val="restart"/>', '<w:vMerge/>'])
+})
+
 test('a paragraph and a row go whole', async () => {
   const once = await editWord(LETTER, { old: '- the key\n\nGutter | 640\n', new: '', all: false })
   const expected = FILES['word/document.xml'].replace(BODY[3]!, '').replace(/<w:tr>.*?<\/w:tr>/, '')

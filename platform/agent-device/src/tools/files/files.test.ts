@@ -117,8 +117,11 @@ test('a passage is replaced where it is the only one, with the line ends of the 
   await expect(edit('two', '')).rejects.toThrow('2 times')
   expect(await edit('one\ntwo', '$& 1\n2')).toMatchObject({ diff: expect.stringContaining('-one\r\n') })
   expect(read('a.txt')).toBe('$& 1\r\n2\r\ntwo\r\n')
+  write({ 'b.txt': 'one\r\ntwo\nthree' })
+  await work.use('edit_file', { path: 'b.txt', old_text: 'two\nthree', new_text: 'four' })
+  expect(read('b.txt')).toBe('one\r\nfour')
   await edit('2', '3', { replace_all: true })
-  expect(kept()).toHaveLength(2)
+  expect(kept()).toHaveLength(3)
 })
 
 test('a patch changes, makes, moves and removes files', async () => {
