@@ -36,9 +36,10 @@ test.each(['openai', 'anthropic'] as const)('%s: a model sees the latest picture
 })
 
 test('only the picture that was looked at is shown, and only to a model that sees', async () => {
-  agent = await openTestAgent({ turns: [[look(1)], [call('write_file', { path: '1.png', content: 'x' })], ['A dot.']] })
+  const turns = [[call('read_file', { path: 'dot' })], [call('write_file', { path: 'dot', content: 'x' })], ['A dot.']]
+  agent = await openTestAgent({ turns })
   const { provider, workspace } = agent
-  await writeFile(path.join(workspace, '1.png'), png(1))
+  await writeFile(path.join(workspace, 'dot'), png(1))
   await agent.ask('Look', { model_selection: routeTo(provider, 'openai', { vision: true }) })
   expect(told(agent)).toEqual([[], 1])
   provider.play([look(2)])

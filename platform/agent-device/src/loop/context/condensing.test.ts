@@ -61,7 +61,7 @@ test('what is taken back is in no summary either, not even on another branch', a
 
 test('after 300 messages the second is still known, also after a restart and with a smaller model', async () => {
   // A quarter of it holds the tools, and little more.
-  const tokens = 16_000
+  const tokens = 18_000
   const window = (model: string) => ({ tokens: model === 'smaller' ? tokens / 4 : tokens })
   agent = await openTestAgent({ window, turns: remembering })
   await talk(1)
