@@ -89,8 +89,20 @@ test('a new row of a group shares its first cell', async () => {
   const table = row(shared(' w:val="restart"', run('Roof')), paragraph(run('Slates')))
   const file = zipSync({ 'word/document.xml': strToU8(`<w:document ${W}><w:tbl>${table}</w:tbl></w:document>`) })
   const edit = { old: 'Roof | Slates', new: 'Roof | Slates\n | Nails\nWalls | Paint', all: false }
-  const { 'word/document.xml': changed } = partsOf((await editWord(file, edit)).bytes)
+  const { bytes } = await editWord(file, edit)
+  const { 'word/document.xml': changed } = partsOf(bytes)
   expect(changed!.match(/<w:vMerge[^>]*>/g)).toEqual(['<w:vMerge w:val="restart"/>', '<w:vMerge/>'])
+  const unseen = { old: ' | Nails', new: 'Floor | Nails', all: false }
+  await expect(editWord(bytes, unseen)).rejects.toThrow('merged with the one above')
+})
+
+test('other words may come in place of all paragraphs of a cell', async () => {
+  const cells = [paragraph(run('Tom Miller')) + paragraph(run('12 Quay')), paragraph(run('5'))]
+  const file = zipSync({
+    'word/document.xml': strToU8(`<w:document ${W}><w:tbl>${row(...cells)}</w:tbl></w:document>`),
+  })
+  const { bytes } = await editWord(file, { old: 'Tom Miller 12 Quay', new: 'Ben', all: false })
+  expect(partsOf(bytes)['word/document.xml']!.match(/>[^<>]+<\/w:t>/g)).toEqual(['>Ben</w:t>', '>5</w:t>'])
 })
 
 test('a paragraph and a row go whole', async () => {

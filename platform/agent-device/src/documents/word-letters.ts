@@ -1,6 +1,6 @@
 import { spliceXml, type XmlSplice } from '@quillstead/office-package/splice-xml'
-import { nearest } from '@quillstead/office-package/word-text'
-import { textOf, type XmlElement } from '@quillstead/office-package/xml'
+import { nearest, valueOf } from '@quillstead/office-package/word-text'
+import { childOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
 import { diffWordsWithSpace } from 'diff'
 import { type Letters, textOfLetters, type WordCell } from '../attachments/word-lines.ts'
 import { ToolFailure } from '../tools/tool-failure.ts'
@@ -22,12 +22,16 @@ export interface WordLetters {
 export const KEEPS_ITS_FORM =
   'Headings, lists, tables and drawings of this document stay what they are. Change only the words in them.'
 
+const NOT_SEEN = 'This cell is merged with the one above, and nobody would see its words. Write them there.'
+
 /** `seen` is how a text counts for whoever has written the changes, sign for sign. */
 export function createWordLetters(splices: PartSplices, seen: (text: string) => string): WordLetters {
   const changed = new Map<XmlElement, { path: string; edits: XmlSplice[] }>()
 
   function drop(path: string, { element }: Letters): void {
-    if (!element || !SINGLE_SIGNS.has(element.name)) throw new ToolFailure(KEEPS_ITS_FORM)
+    // Between paragraphs stands nothing that could go. They are one text again when one of them is empty.
+    if (!element) return
+    if (!SINGLE_SIGNS.has(element.name)) throw new ToolFailure(KEEPS_ITS_FORM)
     splices.replace(path, element)
   }
 
@@ -60,6 +64,8 @@ export function createWordLetters(splices: PartSplices, seen: (text: string) => 
     change(path, cell, wanted) {
       const current = seen(textOfLetters(cell.letters))
       if (current === '' && wanted !== '') {
+        const shared = childOf(childOf(cell.element, 'tcPr'), 'vMerge')
+        if (shared && valueOf(shared) !== 'restart') throw new ToolFailure(NOT_SEEN)
         // A cell without words may still hold a picture.
         const [paragraph] = [...nearest(cell.element, ['p'])]
         if (!paragraph) throw new ToolFailure(KEEPS_ITS_FORM)
