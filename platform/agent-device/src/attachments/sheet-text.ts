@@ -12,6 +12,7 @@ import {
   type XmlElement,
 } from '@quillstead/office-package/xml'
 import type { DocumentText } from './document.ts'
+import { VALUE_MARK } from './formula-text.ts'
 import { eachRow } from './sheet-cells.ts'
 
 /** A row is a line that begins with its number. Tabs part the cells, so a number of tabs tells the column. */
@@ -112,16 +113,6 @@ function rowsOf(
   })
   return rows
 }
-
-/** Between a formula and its value. */
-export const VALUE_MARK = ' → '
-
-/** A formula as it is shown, up to its value. */
-export function withoutValue(formula: string): string {
-  return FORMULA.exec(formula)![0]
-}
-
-const FORMULA = new RegExp(`^(?:"[^"]*"|[^"])*?(?=${VALUE_MARK}|$)`, 's')
 
 /** The formula of a cell as people type it. Formulas that cells share stand in the first of them only. */
 function formulaReader(): (cell: XmlElement, place: CellPlace) => string | undefined {

@@ -5,7 +5,7 @@ import type { DocumentSource, DocumentSources } from '../attachments/kept-texts.
 import { isText } from '../tools/files/text-file.ts'
 import { ToolFailure } from '../tools/tool-failure.ts'
 import { isAddress } from './named-file.ts'
-import { NOTHING_CHANGES, type Passage, replacePassage } from './passage.ts'
+import { NOTHING_CHANGES, type Passage, replaceInTables, replacePassage } from './passage.ts'
 
 /** Makes documents of the text that models write, and changes passages in them. */
 export interface DocumentWriter {
@@ -89,7 +89,7 @@ export function createDocumentWriter(program: string, sources: DocumentSources):
     async edit(kind, file, passage, read, signal) {
       const source = await sources.sourceOf(file)
       if (!source) return work({ kind, file, passage }, readsNothing, signal)
-      const text = replacePassage(source.text, passage)
+      const text = (kind === 'sheet' ? replaceInTables : replacePassage)(source.text, passage)
       if (text === source.text) throw new ToolFailure(NOTHING_CHANGES)
       return write(kind, text, read, signal, source)
     },

@@ -1,3 +1,4 @@
+import { VALUE_MARK } from '../attachments/formula-text.ts'
 import { ToolFailure } from '../tools/tool-failure.ts'
 
 export interface Passage {
@@ -17,6 +18,17 @@ export function replacePassage(text: string, { old, new: replacement, all }: Pas
   requireOnce(parts.length - 1, all)
   return parts.join(inEnds(replacement))
 }
+
+/** In Markdown tables that show values behind their formulas: what comes in place of a formula takes that of its value, too. */
+export function replaceInTables(text: string, passage: Passage): string {
+  const replaced = replacePassage(text, passage)
+  if (!passage.old.startsWith('=') || passage.new.startsWith('=')) return replaced
+  const [start = '', ...parts] = text.split(passage.old)
+  return [start, ...parts.map((part) => part.replace(VALUE, ''))].join(passage.new)
+}
+
+/** Up to the end of its cell, but for marks how it looks. */
+const VALUE = new RegExp(`^${VALUE_MARK}(?:\\\\.|[^|\\\\\\n])*?(?=[*_\`]*\\s*\\|)`)
 
 /** Whether a passage that was found so many times can be replaced. */
 export function requireOnce(count: number, all: boolean): void {

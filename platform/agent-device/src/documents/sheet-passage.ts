@@ -1,6 +1,7 @@
 import type { CellPlace } from '@quillstead/office-package/cell-places'
+import { withoutOldValue, withoutValue } from '../attachments/formula-text.ts'
 import { MAX_COLUMNS } from '../attachments/sheet-cells.ts'
-import { rowLine, sheetLine, type SheetRow, type SheetRows, withoutValue } from '../attachments/sheet-text.ts'
+import { rowLine, sheetLine, type SheetRow, type SheetRows } from '../attachments/sheet-text.ts'
 import { ToolFailure } from '../tools/tool-failure.ts'
 import { type Passage, replacePassage, requireOnce } from './passage.ts'
 
@@ -100,9 +101,9 @@ function changesBetween(
       )
     }
     cells.forEach((text, column) => {
-      const typed = typedText(text)
-      if (typed !== typedText(row?.cells[column] ?? ''))
-        changes.push({ sheet, place: { row: number - 1, column }, text: typed })
+      const shown = row?.cells[column] ?? ''
+      const typed = typedText(withoutOldValue(text, shown))
+      if (typed !== typedText(shown)) changes.push({ sheet, place: { row: number - 1, column }, text: typed })
     })
   }
   const [gone] = missing

@@ -1,5 +1,5 @@
 import { decodeString } from 'micromark-util-decode-string'
-import { withoutValue } from '../attachments/sheet-text.ts'
+import { withoutValue } from '../attachments/formula-text.ts'
 import { ToolFailure } from '../tools/tool-failure.ts'
 import { typedValue, type TypedValue } from './typed-value.ts'
 

@@ -4,6 +4,7 @@ import { writeXlsx } from 'hucre/xlsx'
 import { expect, test } from 'vitest'
 import { documentText } from '../attachments/document-text.ts'
 import { workbook } from '../attachments/documents.fixture.ts'
+import { replaceInTables } from './passage.ts'
 import { editWorkbook } from './workbook-edit.ts'
 
 const textOf = async (file: Uint8Array): Promise<string> => (await documentText(file, 'sheet')).text
@@ -87,6 +88,17 @@ test('cells that share a formula keep it when its first cell changes', async () 
     '3\t3\t=A3*2 → 6',
   ])
   expect(strFromU8(unzipSync(bytes)['xl/worksheets/sheet1.xml']!)).toContain('<f>_xlfn.XLOOKUP(')
+})
+
+test('a number in place of a formula is one, also when the old value was left behind it', async () => {
+  const rows = '<row r="1"><c r="A1"><v>1</v></c><c r="B1"><f>A1*2</f><v>2</v></c></row>'
+  const { bytes } = await editWorkbook(workbook('A', rows), { old: '=A1*2', new: '500', ...once })
+  expect(strFromU8(unzipSync(bytes)['xl/worksheets/sheet1.xml']!)).toContain('<c r="B1"><v>500</v></c>')
+  expect(replaceInTables('| **=A1*2 → 2** | =A1 → 1 |', { old: '=A1*2', new: '500', ...once })).toBe(
+    '| **500** | =A1 → 1 |',
+  )
+  const unclosed = editWorkbook(workbook('A', rows), { old: '=A1*2 → 2', new: '="A', ...once })
+  await expect(unclosed).rejects.toThrow('is no formula')
 })
 
 test('a row right below a table belongs to it', async () => {

@@ -1,6 +1,6 @@
 import { cellName, type CellPlace, columnLetters } from '@quillstead/office-package/cell-places'
 import { writeXlsx } from 'hucre/xlsx'
-import { VALUE_MARK } from '../attachments/sheet-text.ts'
+import { VALUE_MARK } from '../attachments/formula-text.ts'
 import { ToolFailure } from '../tools/tool-failure.ts'
 import { type Calculation, openCalculation, type Result } from './calculation.ts'
 import type { ReadNamed, Written } from './document-writer.ts'
