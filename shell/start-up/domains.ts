@@ -139,7 +139,7 @@ async function buildDomains(
   const capabilitySelections = new ProductCapabilitySelectionRegistry()
   const backendBridge = createQuillsteadBackendBridge({
     handleCommand: dependencies.handleCommand,
-    isEnabled: async (tool) => (await deviceToolProviders.status(tool)).enabled,
+    isEnabled: async (tool) => (await deviceToolProviders.status(tool)).enabled === true,
     stopReceipts,
     stopComputerActions: dependencies.stopComputerActions,
     selections: capabilitySelections,

@@ -1,8 +1,8 @@
 import type {
-  DeviceTool,
   DeviceToolProgress,
   DeviceToolProviderRuntime,
 } from '@quillstead/native-device-host/device-tools/provider-runtime'
+import type { DeviceTool } from '@quillstead/types/device-tools'
 import { compactError } from '../environment/shared-helpers.ts'
 import { type DeviceChannelConnector, resolveDeviceChannelConnectors } from './neighbours.ts'
 import { onceSuccessful } from './once-successful.ts'

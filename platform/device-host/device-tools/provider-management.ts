@@ -1,6 +1,7 @@
 import type { CommandRegistrar } from '@quillstead/types/desktop-commands'
+import type { DeviceTool } from '@quillstead/types/device-tools'
 import { DeviceHostError, unavailable } from '../errors.ts'
-import type { DeviceTool, DeviceToolProviderRuntime } from './provider-runtime.ts'
+import type { DeviceToolProviderRuntime } from './provider-runtime.ts'
 
 export interface DeviceProviderManagementDependencies {
   deviceToolProviderRuntime: Pick<DeviceToolProviderRuntime, 'status' | 'setEnabled'>

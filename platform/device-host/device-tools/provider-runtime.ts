@@ -1,12 +1,11 @@
+import type { DeviceTool, DeviceToolProviderStatus } from '@quillstead/types/device-tools'
 import type { ComponentHostClient } from '../components/component-host-client.ts'
 import type { ComponentReleaseSource } from '../components/component-releases.ts'
 import type { BrowserComponentRepository } from '../components/component-repositories.ts'
 import { unavailable } from '../errors.ts'
 import type { ComputerUseDriverRuntime, EmbeddedComputerUseDriver } from './computer-use-driver.ts'
-import { findProvider, type DeviceTool, type ProviderSources } from './provider-status.ts'
+import { findProvider, type ProviderSources } from './provider-status.ts'
 import { createProviderSwitches, type ProviderSwitchStorage } from './provider-switches.ts'
-
-export type { DeviceTool } from './provider-status.ts'
 
 export interface DeviceToolProviderRuntimeOptions extends ProviderSwitchStorage, ProviderSources {
   applicationVersion: string
@@ -19,23 +18,6 @@ export interface DeviceToolProviderRuntimeOptions extends ProviderSwitchStorage,
   embeddedComputerUseDriver: EmbeddedComputerUseDriver | null
   /** The user has switched a tool on or off. */
   onSwitched: () => void
-}
-
-/** As pages read it. */
-export interface DeviceToolProviderStatus {
-  supported: boolean
-  installed: boolean
-  provisioned: boolean
-  compatible: boolean
-  /** Pages take a component as installed only when it works, too. */
-  operation_ok: boolean
-  enabled: boolean
-  activation_pending: boolean
-  configuration_revision: string
-  current_version: string | null
-  update_available: boolean
-  /** Why it can't be used. */
-  error: string | null
 }
 
 export interface DeviceToolDescriptor {

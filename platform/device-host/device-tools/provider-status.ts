@@ -1,6 +1,5 @@
 import { access, constants } from 'node:fs/promises'
-
-export type DeviceTool = 'computer_use' | 'browser_use'
+import type { DeviceTool } from '@quillstead/types/device-tools'
 
 /** What this machine has for the tools. */
 export interface ProviderSources {

@@ -5,13 +5,13 @@ import type { ApplicationCall, FromApplication, ToApplication } from '@quillstea
 import { readMessages } from '@quillstead/agent-device/wire/process-channel'
 import { createSocketPlace } from '@quillstead/agent-device/wire/socket-place'
 import { isSameToken } from '@quillstead/agent-device/wire/token'
+import type { DeviceTool } from '@quillstead/types/device-tools'
 import {
   HOSTED_DEVICE_RESOURCE_COMMANDS,
   PRODUCT_CAPABILITY_SELECTION_COMMANDS,
   PRODUCT_SURFACE_COMMANDS,
 } from '../command-names.ts'
 import type { InteractionStopStore } from '../device-tools/interaction-stop-store.ts'
-import type { DeviceTool } from '../device-tools/provider-runtime.ts'
 import { DeviceHostError } from '../errors.ts'
 import type { ProductCapabilitySelectionRegistry } from './capability-selection-registry.ts'
 
