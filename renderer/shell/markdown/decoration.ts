@@ -28,7 +28,8 @@ export function decorateMarkdown(surface: HTMLElement, context: DecorationContex
 export function decorateAnchors(surface: HTMLElement, context: DecorationContext): void {
   for (const link of surface.querySelectorAll('a')) {
     const marked = link.dataset['localPath']?.trim()
-    const href = link.getAttribute('href') ?? ''
+    // It is away while the pointer is on the link.
+    const href = link.getAttribute('href') ?? (marked ? '#' : '')
     const named = href === '#' && marked ? marked : localPathOfHref(href, context)
     const path = context.interactive ? named : undefined
     if (path) {
