@@ -231,9 +231,12 @@ export function useAutomationPage() {
   let clock: ReturnType<typeof setInterval> | undefined
   let nextRefreshAt = Infinity
   let isMounted = false
+  let isOutdated = false
+  watch(conversations.listed, () => (isOutdated = true))
 
   async function refresh(silent: boolean): Promise<void> {
     nextRefreshAt = Infinity
+    isOutdated = false
     await load(silent)
     if (isMounted) nextRefreshAt = Date.now() + REFRESH_MS
   }
@@ -242,7 +245,8 @@ export function useAutomationPage() {
     isMounted = true
     void refresh(false)
     clock = setInterval(() => {
-      if (Date.now() >= nextRefreshAt && document.visibilityState === 'visible') void refresh(true)
+      const isDue = Date.now() >= nextRefreshAt || (isOutdated && nextRefreshAt < Infinity)
+      if (isDue && document.visibilityState === 'visible') void refresh(true)
     }, CLOCK_MS)
   })
   onBeforeUnmount(() => {

@@ -14,6 +14,8 @@ export function useTaskConversations(jobs: () => readonly AutomationJob[]) {
   const rows = computed(() => new Map([...listed.value, ...older.value].map((row) => [row.conversation_id, row])))
 
   return {
+    /** Changes whenever a run begins or ends. */
+    listed,
     /** The latest first. */
     rows,
     waitsForUser: (id = '') => (rows.value.get(id)?.action_required.count ?? 0) > 0,
