@@ -13,6 +13,7 @@ export interface DecorationContext {
   workspaceRoot: string
   interactive: boolean
   externalUrlOpenMode: 'system' | 'custom'
+  localPathOpenMode: 'system' | 'reveal' | 'custom'
   /** The text still grows, so that what ends a piece of it may be half of something. */
   streaming: boolean
   translate: typeof translate
@@ -28,8 +29,9 @@ export function decorateMarkdown(surface: HTMLElement, context: DecorationContex
 export function decorateAnchors(surface: HTMLElement, context: DecorationContext): void {
   for (const link of surface.querySelectorAll('a')) {
     const marked = link.dataset['localPath']?.trim()
-    // It is away while the pointer is on the link.
-    const href = link.getAttribute('href') ?? (marked ? '#' : '')
+    // Its address is away while the pointer is on it.
+    if (marked && !link.hasAttribute('href')) continue
+    const href = link.getAttribute('href') ?? ''
     const named = href === '#' && marked ? marked : localPathOfHref(href, context)
     const path = context.interactive ? named : undefined
     if (path) {
@@ -163,11 +165,12 @@ function pathOptions({ workspaceRoot }: Pick<DecorationContext, 'workspaceRoot'>
 
 function localPathMarks(path: string, context: DecorationContext) {
   const isRelative = localPathOf(path) === undefined
+  const reveals = context.localPathOpenMode === 'reveal'
   return {
     'data-local-path': path,
     'data-path-scope': isRelative ? 'relative' : null,
     'data-workspace-root': isRelative ? context.workspaceRoot || null : null,
-    title: context.translate('desktop.shared.markdown.openInFileManager'),
+    title: context.translate(`desktop.shared.markdown.${reveals ? 'openInFileManager' : 'openFile'}`),
   }
 }
 

@@ -128,8 +128,8 @@ export function useDecoration(
   }
 
   function createDecorationContext(): Omit<DecorationContext, 'streaming'> {
-    const { interactive, externalUrlOpenMode } = props
-    return { workspaceRoot: latchedRoot.value, interactive, externalUrlOpenMode, translate }
+    const { interactive, externalUrlOpenMode, localPathOpenMode } = props
+    return { workspaceRoot: latchedRoot.value, interactive, externalUrlOpenMode, localPathOpenMode, translate }
   }
 
   function observe() {
