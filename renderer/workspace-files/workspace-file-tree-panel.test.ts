@@ -203,7 +203,7 @@ test('who asks for a file that is gone, or lies elsewhere, sees that in place of
   const { panel } = await mountPanel([], asked('b.md'), scriptPreview().preview)
   expect(panel.get('h1').text()).toBe('b.md')
   for (const [path, message] of [
-    ['gone.md', '文件已删除'],
+    ['gone.md', '此文件夹中没有 gone.md'],
     ['/elsewhere/c.md', '位于工作区之外：/elsewhere/c.md'],
   ] as const) {
     await panel.setProps(asked(path))
