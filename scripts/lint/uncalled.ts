@@ -70,7 +70,6 @@ export const UNCALLED: readonly (readonly [what: string, ...files: string[]])[] 
     'shell/skills/marketplace-runtime-contract.ts',
     'shell/skills/plugin-skill-ownership.ts',
   ],
-  ['texts for the empty slides of a template', 'platform/office-engine/writing/prompts.ts'],
 ]
 
 /** Code that nothing calls and the list doesn't name, and what the list names without need. */

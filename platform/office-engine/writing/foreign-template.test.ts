@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { deck, embedded, picture, textBox } from '../deck/deck.fixture.ts'
 import { openEditableDeck } from './editable-deck.ts'
 import { takeTemplate } from './foreign-template.ts'
-import { template, TEMPLATE_SLIDES } from './template.fixture.ts'
+import { place, template, TEMPLATE_SLIDES } from './template.fixture.ts'
 
 const LIMITS = { maxFiles: 1000, maxBytes: 10_000_000 }
 const box = { id: 8, x: 0, y: 0, width: 100, height: 100 }
@@ -62,6 +62,21 @@ test('slides without any placeholder become a template', () => {
   const made = openEditableDeck(takeTemplate(deck([slide])))
   made.add({ title: 'Members stay', text: 'They like it' })
   expect(made.pages()[1]!.items).toEqual(['Members stay', 'They like it'])
+})
+
+test('an empty slide has the places of its layout', () => {
+  const layout = (title: string, text: string) =>
+    place(2, 'title', { ...box, width: 800 }, title) + place(3, 'body', { ...box, y: 300, width: 800 }, text)
+  const empty = new TextDecoder().decode(unpack(template(), LIMITS).get('ppt/slideLayouts/slideLayout1.xml'))
+  const made = openEditableDeck(
+    takeTemplate(
+      deck([{ shapes: layout('', '') }], {
+        'ppt/slideLayouts/slideLayout1.xml': empty.replace('</p:spTree>', `${layout('Click here', 'And here')}$&`),
+      }),
+    ),
+  )
+  made.add({ title: 'Members stay', text: 'They like it' })
+  expect(made.pages()).toMatchObject([{ title: 'Members stay', text: 'They like it' }])
 })
 
 /** As office programs keep what has a password: the parts are listed in an older kind of file. */

@@ -200,7 +200,7 @@ function colouredLike(paragraph: XmlElement, { shape }: Place): XmlElement {
 const PROMPTS: Partial<Record<string, string>> = { title: 'The title', ctrTitle: 'The title' }
 
 /** An empty paragraph knows how a text in it looks. */
-export function prompted(paragraph: XmlElement, type: string): XmlElement {
+function prompted(paragraph: XmlElement, type: string): XmlElement {
   const look = childOf(paragraph, 'endParaRPr')
   const run = drawn('r', {}, [
     ...(look ? [{ ...look, name: 'rPr' }] : []),
