@@ -23,3 +23,10 @@ test.each([
   expect(storedFormula(typed, ['Vat'])).toBe(stored)
   expect(typedFormula(stored).toLowerCase()).toBe(typed.toLowerCase())
 })
+
+test.each([
+  ['SUM(B2#)+@A1&"@A1#"', 'SUM(_xlfn.ANCHORARRAY(B2))+A1&"@A1#"'],
+  ["SUM('My @ sheet'!$B$2#)", "SUM(_xlfn.ANCHORARRAY('My @ sheet'!$B$2))"],
+  ['Sales[@Amount]*Sales[@[Tax rate]]', 'Sales[[#This Row],[Amount]]*Sales[[#This Row],[Tax rate]]'],
+  ['SUM(Sales[@[Q1]:[Q4]])+ROWS(Sales[@])', 'SUM(Sales[[#This Row],[Q1]:[Q4]])+ROWS(Sales[#This Row])'],
+])('%s is stored in full', (typed, stored) => expect(storedFormula(typed)).toBe(stored))

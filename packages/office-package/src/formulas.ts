@@ -8,7 +8,8 @@ export function typedFormula(stored: string): string {
 }
 
 /** The other way round. Names that a formula gives to its own values have a prefix too. */
-export function storedFormula(typed: string, namesOfWorkbook: readonly string[] = []): string {
+export function storedFormula(shown: string, namesOfWorkbook: readonly string[] = []): string {
+  const typed = withoutShortForms(shown)
   const others = new Set(['TRUE', 'FALSE', ...namesOfWorkbook.map((name) => name.toUpperCase())])
   const own = new Set<string>()
   if (/\b(LET|LAMBDA)\s*\(/i.test(typed)) {
@@ -27,6 +28,20 @@ export function storedFormula(typed: string, namesOfWorkbook: readonly string[] 
     return NEWER_FUNCTIONS.has(name) ? `_xlfn.${name}` : word
   })
 }
+
+/** What people type for the row of the formula ("@") and for all values of another one ("#") has longer names in the file. */
+function withoutShortForms(typed: string): string {
+  return typed.replaceAll(SHORT_FORMS, (part: string, allOf: string | undefined) => {
+    if (allOf) return `ANCHORARRAY(${allOf})`
+    if (part === '@') return ''
+    if (part === '[@]') return '[#This Row]'
+    const [, columns] = /^\[@(.+)\]$/s.exec(part) ?? []
+    return columns ? `[[#This Row],${columns.startsWith('[') ? columns : `[${columns}]`}]` : part
+  })
+}
+
+const SHORT_FORMS =
+  /"(?:[^"]|"")*"|\[(?:[^[\]]|\[[^\]]*\])*\]|((?:(?:'(?:[^']|'')*'|[\p{L}\p{N}_.]+)!)?\$?[A-Z]{1,3}\$?\d{1,7})#|'(?:[^']|'')*'|@/giu
 
 /** Whether a formula also reads cells that it doesn't name: by names, in tables, or by a function that looks for them. */
 export function readsUnnamed(formula: string): boolean {
@@ -103,7 +118,7 @@ const PARTS =
 /** Since 2010. */
 const NEWER_FUNCTIONS = new Set(
   (
-    'ACOT ACOTH AGGREGATE ARABIC ARRAYTOTEXT BASE BETA.DIST BETA.INV BINOM.DIST BINOM.DIST.RANGE BINOM.INV BITAND ' +
+    'ACOT ACOTH AGGREGATE ANCHORARRAY ARABIC ARRAYTOTEXT BASE BETA.DIST BETA.INV BINOM.DIST BINOM.DIST.RANGE BINOM.INV BITAND ' +
     'BITLSHIFT BITOR BITRSHIFT BITXOR BYCOL BYROW CEILING.MATH CEILING.PRECISE CHISQ.DIST CHISQ.DIST.RT CHISQ.INV ' +
     'CHISQ.INV.RT CHISQ.TEST CHOOSECOLS CHOOSEROWS COMBINA CONCAT CONFIDENCE.NORM CONFIDENCE.T COT COTH COVARIANCE.P ' +
     'COVARIANCE.S CSC CSCH DAYS DECIMAL DROP ENCODEURL ERF.PRECISE ERFC.PRECISE EXPAND EXPON.DIST F.DIST F.DIST.RT ' +

@@ -86,6 +86,10 @@ function findUnsure(
 
 function requireFormula({ typed }: TypedCell, result: Result): void {
   const formula = typed.kind === 'formula' ? typed.formula : ''
+  // In the file stands the name of the table, too.
+  if (/(?<![\p{L}\p{N}_.])\[@/u.test(formula)) {
+    throw new ToolFailure(`“=${formula}” needs the name of its table, such as Sales[@Amount]`)
+  }
   // Only the workbook's own program reads names of tables.
   if ('value' in result || result.error !== NO_FORMULA || formula.includes('[')) return
   throw new ToolFailure(`“=${formula}” is no formula. ${HOW_TO_SPELL_FORMULAS}`)

@@ -175,6 +175,7 @@ test.each([
   ['1\tName\t1', '1\tName\t1\nmore', '“more” is no row'],
   ['“A”', '“B”', 'is no row'],
   ['Name', '=SUM(B1;B2)', 'is no formula'],
+  ['Name', '=[@Amount]*2', 'needs the name of its table'],
 ])('%j can’t become %j', async (old, replacement, reason) => {
   const file = workbook('A', ROWS, ['Name', '01067'])
   await expect(editWorkbook(file, { old, new: replacement, ...once })).rejects.toThrow(reason)
