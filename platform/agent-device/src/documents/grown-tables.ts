@@ -1,22 +1,17 @@
-import { cellName, placeOf } from '@quillstead/office-package/cell-places'
+import { cellName } from '@quillstead/office-package/cell-places'
 import type { EditableParts } from '@quillstead/office-package/editable-parts'
 import { spliceXml } from '@quillstead/office-package/splice-xml'
-import { childOf, parseXml, type XmlElement, type XmlPlaces } from '@quillstead/office-package/xml'
+import { childOf, type XmlElement } from '@quillstead/office-package/xml'
 import type { SheetPlace } from './formula-reads.ts'
+import { tablesOfSheet } from './tables-of-sheet.ts'
 
 /**
  * What somebody writes right below a table belongs to it, as in office programs: sums over its columns and its filter reach
  * the new rows. A table that ends with its totals stays as it is.
  */
 export function growTables(document: EditableParts, sheetPath: string, added: readonly SheetPlace[]): void {
-  for (const { path, type } of document.targets(sheetPath).values()) {
-    const part = type === 'table' ? document.parts.get(path) : undefined
-    if (!part) continue
-    const xml = Buffer.from(part).toString()
-    const places: XmlPlaces = new Map()
-    const table = parseXml(xml, places)
-    const [first, last] = (table.attributes['ref'] ?? '').split(':').map(placeOf)
-    if (!first || !last || Number(table.attributes['totalsRowCount'] ?? 0) > 0) continue
+  for (const { path, xml, element: table, places, first, last } of tablesOfSheet(document, sheetPath)) {
+    if (Number(table.attributes['totalsRowCount'] ?? 0) > 0) continue
     let end = last.row
     const isNext = ({ place: { row, column } }: SheetPlace): boolean =>
       row === end + 1 && column >= first.column && column <= last.column

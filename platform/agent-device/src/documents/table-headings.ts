@@ -1,11 +1,11 @@
-import { placeOf } from '@quillstead/office-package/cell-places'
 import type { EditableParts } from '@quillstead/office-package/editable-parts'
 import { spliceXml } from '@quillstead/office-package/splice-xml'
 import { escapeXml } from '@quillstead/office-package/write-xml'
-import { childOf, elementsOf, parseXml, type XmlPlaces } from '@quillstead/office-package/xml'
+import { childOf, elementsOf } from '@quillstead/office-package/xml'
 import { ToolFailure } from '../tools/tool-failure.ts'
 import type { TypedCell } from './formula-reads.ts'
 import type { CellChange } from './sheet-passage.ts'
+import { tablesOfSheet } from './tables-of-sheet.ts'
 
 /**
  * A cell that heads a column of a table also names it. Programs take a workbook for damaged where the two differ, or where
@@ -17,16 +17,9 @@ export function renameColumn(
   { place, text }: CellChange,
   cells: readonly TypedCell[],
 ): boolean {
-  for (const { path, type } of document.targets(sheetPath).values()) {
-    const part = type === 'table' ? document.parts.get(path) : undefined
-    if (!part) continue
-    const xml = Buffer.from(part).toString()
-    const places: XmlPlaces = new Map()
-    const table = parseXml(xml, places)
-    const { ref = '', headerRowCount = '1' } = table.attributes
-    const [first, last] = ref.split(':').map(placeOf)
-    const isHead = headerRowCount !== '0' && place.row === first?.row
-    if (!isHead || !last || place.column < first.column || place.column > last.column) continue
+  for (const { path, xml, element: table, places, first, last } of tablesOfSheet(document, sheetPath)) {
+    const isHead = table.attributes['headerRowCount'] !== '0' && place.row === first.row
+    if (!isHead || place.column < first.column || place.column > last.column) continue
 
     const columns = elementsOf(childOf(table, 'tableColumns') ?? table)
     const column = columns[place.column - first.column]
