@@ -147,7 +147,10 @@ export class CatalogRows {
     else if (this.#rows.delete(conversationId)) this.#ordered = undefined
   }
 
+  /** A row that says what was known stays the same object, so that nobody draws it again. */
   #set(row: ConversationCatalogRow): void {
+    const known = this.#rows.get(row.conversation_id)
+    if (known && JSON.stringify(row) === JSON.stringify(known)) return
     this.#rows.set(row.conversation_id, row)
     this.#ordered = undefined
   }

@@ -231,6 +231,22 @@ test('what a workspace has added stays through a refresh, and is listed anew onc
   expect(await store.loadMore(idOf(7))).toBe(false)
 })
 
+test('a refresh changes only the rows of which it has news', async () => {
+  const store = createStore()
+  store.subscribe(() => {})
+  await port.tell(gap(100))
+  await port.answer(catalogPage(100, [catalogRow(2), catalogRow(1)]))
+  const { rows } = store.getSnapshot()
+  void store.refresh()
+  await port.answer(catalogPage(101, [catalogRow(2), catalogRow(1)]))
+  expect(store.getSnapshot().rows).toBe(rows)
+  void store.refresh()
+  await port.answer(catalogPage(102, [catalogRow(2, { unread: { count: 1 } }), catalogRow(1)]))
+  const after = store.getSnapshot().rows
+  expect(after[0]!.unread.count).toBe(1)
+  expect(after[1]).toBe(rows[1])
+})
+
 test('a later page that a refresh has overtaken is dropped', async () => {
   const { store, numbers } = await openStore([catalogRow(5)])
   void store.refresh()

@@ -7,6 +7,8 @@ import {
   useLocalOwnerProjectNavigation,
 } from './shared-projects.ts'
 
+export type SharedWorkspaces = ReturnType<typeof useSharedWorkspaces>
+
 /** Folders of this device that are shared. Their conversations are those of the project, and open there. */
 export function useSharedWorkspaces() {
   const directory = useHostedProjectDirectoryStore()

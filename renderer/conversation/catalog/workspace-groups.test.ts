@@ -61,6 +61,18 @@ test('a folder shows five conversations until the user wants all, or none', () =
   expect(groups.workspaceGroups.value.map(({ name }) => name)).toEqual(['Studio'])
 })
 
+test('a folder stays the same until something of its own changes, so that only that one is drawn again', () => {
+  const { rows, workspaceGroups } = useGroups()
+  const [houseBefore, studioBefore] = workspaceGroups.value
+  rows.value = [...rows.value, catalogRow(8, inside(studio))]
+  const [houseAfter, studioAfter] = workspaceGroups.value
+  expect(houseAfter).toBe(houseBefore)
+  expect([studioBefore, studioAfter].map((group) => group?.lines.length)).toEqual([0, 1])
+  rows.value = rows.value.with(0, { ...rows.value[0]!, title: 'Renamed' })
+  expect(workspaceGroups.value[0]!.lines[0]!.row.title).toBe('Renamed')
+  expect(workspaceGroups.value[1]).toBe(studioAfter)
+})
+
 test('a shared folder is closed until the user opens it, and again when its project changes', async () => {
   const groups = useGroups()
   groups.sharedWorkspaceKeys.value = new Map([[house.id, 'project 1']])

@@ -3,6 +3,7 @@ import { computed, reactive, toValue, watch, type ComputedRef, type MaybeRefOrGe
 import { normalizeWorkspacePath } from '../../workspace-files/hidden-workspace-paths.ts'
 import { foldRuns, type CatalogLine } from './automation-runs.ts'
 import type { ConversationCatalogRow } from './catalog-records.ts'
+import { isSameList } from './same-list.ts'
 
 /** The conversations of one workspace. */
 export interface WorkspaceGroup {
@@ -35,6 +36,7 @@ export interface WorkspaceGroupsOptions {
 }
 
 export interface WorkspaceGroups {
+  /** Each stays the same object until something of it changes. */
   workspaceGroups: ComputedRef<WorkspaceGroup[]>
   allWorkspacesExpanded: ComputedRef<boolean>
   allWorkspacesToggleLabel: ComputedRef<string>
@@ -59,14 +61,19 @@ export function useWorkspaceGroups(options: WorkspaceGroupsOptions): WorkspaceGr
   const observedKeys = reactive(new Map<string, string>())
   const sharedKeys = computed(() => toValue(options.sharedWorkspaceKeys))
 
-  const allGroups = computed(() =>
-    buildWorkspaceGroups(
+  const allGroups = computed<WorkspaceGroup[]>((before = []) => {
+    const groups = buildWorkspaceGroups(
       toValue(options.rows),
       toValue(options.workspaces),
       options.defaultWorkspaceLabel(),
       options.unavailableWorkspaceLabel(),
-    ),
-  )
+    )
+    const known = new Map(before.map((group) => [group.id, group]))
+    return groups.map((group) => {
+      const same = known.get(group.id)
+      return same && isSameGroup(group, same) ? same : group
+    })
+  })
   const workspaceGroups = computed(() => {
     const hidden = new Set(toValue(options.hiddenPaths).map(normalizeWorkspacePath))
     return allGroups.value.filter(({ kind, path }) => kind === 'default' || !hidden.has(path))
@@ -177,6 +184,18 @@ export function buildWorkspaceGroups(
     }
   })
   return groups.filter(({ kind, conversations: { length } }) => kind !== 'default' || length > 0)
+}
+
+/** The lines follow from the conversations. */
+function isSameGroup(one: WorkspaceGroup, other: WorkspaceGroup): boolean {
+  return (
+    one.name === other.name &&
+    one.path === other.path &&
+    one.kind === other.kind &&
+    one.isMissing === other.isMissing &&
+    isSameList(one.scopeIds, other.scopeIds) &&
+    isSameList(one.conversations, other.conversations)
+  )
 }
 
 const placeOf = ({ path }: WorkspaceRecord) => normalizeWorkspacePath(path)
