@@ -17,13 +17,19 @@ test('a blocker is started until it is stopped or its process ends', async () =>
   expect(power.isStarted(second)).toBe(false)
 })
 
-test('where the system refuses, a blocker is not started from the first moment', async () => {
+test('where the system refuses, a blocker is not started from the first moment, and only who wants one hears of it', async () => {
   const log = vi.fn()
   const program = { file: process.execPath, args: ['-e', "console.error('no bus'); process.exit(1)"] }
-  const power = createPowerSaveBlocker({ run: createChildProcesses().run, log, program })
+  const run = vi.fn(createChildProcesses().run)
+  const power = createPowerSaveBlocker({ run, log, program })
   power.tryOut()
-  await vi.waitFor(() => expect(log).toHaveBeenCalledWith(expect.stringContaining('no bus')))
+  await expect(run.mock.results[0]!.value).rejects.toThrow()
+  expect(log).not.toHaveBeenCalled()
   expect(power.isStarted(power.start('any'))).toBe(false)
+  expect(log).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('no bus'))
+
+  power.tryOut()
+  await vi.waitFor(() => expect(log).toHaveBeenCalledTimes(2))
 })
 
 test('a killed shell leaves no blocker behind', async () => {

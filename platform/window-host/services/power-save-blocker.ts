@@ -22,7 +22,8 @@ export interface TriedPowerSaveBlocker extends PowerSaveBlocker {
 export function createPowerSaveBlocker(dependencies: PowerSaveDependencies): TriedPowerSaveBlocker {
   const { run, log, program = wakefulProgram(process.platform) } = dependencies
   const blockers = new Map<number, ChildProcess>()
-  let isPossible = true
+  /** Why the computer can't be kept awake. */
+  let refusal = ''
   let lastId = 0
 
   function stop(id: number): void {
@@ -33,13 +34,17 @@ export function createPowerSaveBlocker(dependencies: PowerSaveDependencies): Tri
   return {
     tryOut() {
       run(program.file, program.args, { timeoutMs: 10_000 }).catch((error: unknown) => {
-        isPossible = false
-        log(`The computer cannot be kept awake here: ${String(error)}`)
+        refusal = `The computer cannot be kept awake here: ${String(error)}`
+        // Whoever doesn't want it needn't hear of it.
+        if (lastId > 0) log(refusal)
       })
     },
     start() {
       const id = ++lastId
-      if (!isPossible) return id
+      if (refusal) {
+        log(refusal)
+        return id
+      }
       const child = spawn(program.file, program.args, { stdio: ['pipe', 'ignore', 'ignore'], windowsHide: true })
       blockers.set(id, child)
       child.on('error', (error) => log(`The computer is not kept awake: ${error.message}`))
