@@ -147,6 +147,24 @@ test('open files are tabs; a newer version takes the place of the old one, and o
   expect(panel.get('[data-file-panel-view]').attributes('data-file-panel-view')).toBe('list')
 })
 
+test('open files stay open while something else takes the place of the panel, until another panel shows', async () => {
+  const { preview } = scriptPreview()
+  const files = [outputFile('a'), outputFile('b')]
+  const first = await mountPanel(files, {}, preview)
+  await first.press('a')
+  await first.panel.get('h1').trigger('click')
+  await first.press('b')
+  first.panel.unmount()
+
+  const again = await mountPanel(files, {}, preview)
+  expect([again.tabs(), again.panel.get('h1').text()]).toEqual([['a', 'b'], 'b'])
+  again.panel.unmount()
+  const other = await mountPanel(files, { sessionId: '55555555-5555-4555-8555-555555555555' }, preview)
+  expect(other.panel.find('h1').exists()).toBe(false)
+  other.panel.unmount()
+  expect((await mountPanel(files, {}, preview)).panel.find('h1').exists()).toBe(false)
+})
+
 test('an attachment of this conversation opens by its reference, and only of this one', async () => {
   const { preview } = scriptPreview()
   const { file_ref: fileRef } = outputFile('a')
