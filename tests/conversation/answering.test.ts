@@ -1,6 +1,7 @@
 import { call, hold } from '@quillstead/test-model-provider/turns'
 import { beforeAll, expect, it, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
+import { keyboardOf } from '../page/keyboard.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
 import { hears, openChat, say, type Window } from './chat-window.ts'
 
@@ -43,13 +44,15 @@ it('the agent gets the answers to its questions, and rests from its goal when it
   await choose(user, 'Something else')
   await user.fill('Write your own answer…', 'The shed')
   await user.press('Confirm')
-  await user.fill('Whose house is it?', 'Ann’s')
+  const field = `document.activeElement.getAttribute('aria-label')`
+  await vi.waitFor(async () => expect(await user.page.evaluate(field)).toBe('Whose house is it?'))
+  await keyboardOf(user.page).type('Ann and Bo')
   await user.press('Confirm')
   await choose(user, 'Confirm')
   await user.press('Confirm')
   await hears(user, 'On my way.')
   const told = JSON.stringify(model.requests.at(-1))
-  for (const answer of ['Blue', 'Attic', 'The shed', 'Ann’s']) expect(told).toContain(answer)
+  for (const answer of ['Blue', 'Attic', 'The shed', 'Ann and Bo']) expect(told).toContain(answer)
 
   await user.fill('Task request', '@')
   await choose(user, 'Goal mode')
