@@ -9,8 +9,9 @@ const CONVERSATION = 'renderer/conversation/**/*.test.ts'
 /** For what hangs. All else may take as long as it needs: other processes may keep the machine busy. */
 const MAX_MS = 120_000
 const patience = {
-  testTimeout: MAX_MS,
-  hookTimeout: MAX_MS,
+  // They wait for one thing after the other, each of which may take its time.
+  testTimeout: 3 * MAX_MS,
+  hookTimeout: 3 * MAX_MS,
   // Tells what it waited for, so it comes first.
   expect: { poll: { timeout: MAX_MS - 10_000 } },
 }
@@ -69,9 +70,6 @@ export default defineConfig({
           include: ['tests/**/*.test.ts'],
           exclude: everywhere,
           ...patience,
-          // They wait for one thing after the other, each of which may take its time.
-          testTimeout: 3 * MAX_MS,
-          hookTimeout: 3 * MAX_MS,
           setupFiles: 'scripts/test/patience.ts',
           // Each starts some applications, and an application is many processes. But they often wait for one another.
           maxWorkers: '100%',

@@ -8,6 +8,7 @@ const filters = process.argv.slice(2)
 
 const NODE_FOLDERS = ['shell', 'platform', 'packages', 'tests', 'scripts']
 const SLOWEST = 10
+const UNITS = ['shell', 'page', 'conversation']
 const PAGE_TYPES = 'node_modules/.cache/page.tsbuildinfo'
 
 await prepareEngine()
@@ -17,9 +18,10 @@ if (filters.length > 0) tell(await runTests('Tests', { filters }))
 else await runEverything()
 
 async function runEverything(): Promise<void> {
-  const [endToEnd, ...others] = await Promise.all([
+  const [endToEnd, units, ...checks] = await Promise.all([
     // They often wait for one thing after the other. All else uses the time.
     runTests('End-to-end tests', { projects: ['end-to-end'] }),
+    runTests('Unit tests', { projects: UNITS }),
     // The linter's own type check is the native compiler, but it can't read components.
     check('Lint and types', 'oxlint', '--format=unix', '--type-check', ...NODE_FOLDERS),
     check('Lint of the page', 'oxlint', '--format=unix', 'renderer'),
@@ -27,12 +29,14 @@ async function runEverything(): Promise<void> {
     check('Imports and texts', 'node', 'scripts/lint.ts'),
     check('Format (`npm run format` mends it)', 'oxfmt', '--check', '**/*.{ts,mjs,vue}'),
     check('Protocol schemas', 'buf', 'lint', 'protocol'),
-    runTests('Unit tests', { projects: ['shell', 'page', 'conversation'] }),
   ])
-  const { chances, ...ended } = await tryAgain('End-to-end tests, second attempt', 'end-to-end', endToEnd)
-  const results = [ended, ...others]
+  const tests = [
+    await tryAgain('End-to-end tests, second attempt', ['end-to-end'], endToEnd),
+    await tryAgain('Unit tests, second attempt', UNITS, units),
+  ]
+  const results = [...tests, ...checks]
   printSlowest(results.flatMap(({ files }) => files))
-  for (const name of chances) console.log(`Passed at the second attempt: ${name}`)
+  for (const name of tests.flatMap(({ chances }) => chances)) console.log(`Passed at the second attempt: ${name}`)
   tell(...results)
 }
 

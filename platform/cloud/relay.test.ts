@@ -55,7 +55,7 @@ test('a device that takes nothing loses the lane on which too much waits', async
   await opened
   slow.pause()
   slow.send(frameOf(1, bytes('flood')))
-  await vi.waitFor(() => expect(home.openLanes()).toBe(0), 10_000)
+  await vi.waitFor(() => expect(home.openLanes()).toBe(0))
   slow.terminate()
 })
 

@@ -39,16 +39,16 @@ export async function runTests(
   return result
 }
 
-/** Files of a project in which something failed run once more. `chances` names what failed only the first time. */
+/** Files in which something failed run once more. `chances` names what failed only the first time. */
 export async function tryAgain(
   name: string,
-  project: string,
+  projects: string[],
   first: TestResult,
 ): Promise<TestResult & { chances: string[] }> {
   const faulty = first.files.filter(isFaulty)
   if (faulty.length === 0 || faulty.length > MAX_CHANCES) return { ...first, chances: [] }
   const filters = faulty.map(({ path: file }) => path.join(ROOT, file))
-  const second = await runTests(name, { projects: [project], filters })
+  const second = await runTests(name, { projects, filters })
   const stillFaulty = second.files.filter(isFaulty).map((file) => file.path)
   return {
     files: [...first.files.filter((file) => !isFaulty(file)), ...second.files],

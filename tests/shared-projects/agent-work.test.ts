@@ -22,7 +22,7 @@ async function openShared(files: Record<string, string>, turns: readonly Turn[])
 }
 
 const reaches = ({ device }: TestHome, runId: string, status: string) =>
-  vi.waitFor(() => expect(device.journal.read(runId).status).toBe(status), { timeout: 20_000 })
+  vi.waitFor(() => expect(device.journal.read(runId).status).toBe(status))
 
 const write = (path: string, content: string) => call('write_file', { path, content })
 
@@ -93,7 +93,7 @@ test('what a member has changed meanwhile stays, and the agent’s is put beside
     [hold(), 'Done.'],
   ])
   const run = await say(shared, ben, chats[0], 'Write')
-  await vi.waitFor(() => expect(provider.requests).toHaveLength(2), { timeout: 20_000 })
+  await vi.waitFor(() => expect(provider.requests).toHaveLength(2))
   await shared.addFiles({ 'notes.md': 'Ben', free: '1' })
   provider.release()
   await reaches(shared, run, 'completed')

@@ -74,13 +74,13 @@ const ATTEMPTS: Record<string, (shared: TestHome) => Promise<void>> = {
     const provider = await addAgent(shared, [[hold(), 'Done.'], ['Never said.']])
     const ben = await join(shared)
     await say(shared, ben, chats[0], 'First')
-    await vi.waitFor(() => expect(provider.requests).toHaveLength(1), { timeout: 20_000 })
+    await vi.waitFor(() => expect(provider.requests).toHaveLength(1))
     const waiting = await say(shared, ben, chats[1], 'Second')
     shared.store.setMembers([shared.members.get(MEMBER)!])
     shared.store.setMembers([])
     provider.release()
     const { journal } = shared.device
-    await vi.waitFor(() => expect(journal.read(waiting).status).toBe('failed'), { timeout: 20_000 })
+    await vi.waitFor(() => expect(journal.read(waiting).status).toBe('failed'))
     expect(provider.requests).toHaveLength(1)
   },
 

@@ -125,7 +125,7 @@ test('killed at any moment, a home has done each publication and each message on
     const { connection, publisher } = await connect()
     const live = [publishOn(connection, publisher), speakOn(connection)]
     const before = published.size
-    await vi.waitFor(() => expect(published.size).toBeGreaterThan(before), { timeout: 20_000 })
+    await vi.waitFor(() => expect(published.size).toBeGreaterThan(before))
     await pause(Math.random() * MAX_DELAY_MS)
     await at.kill()
     await Promise.allSettled(live)

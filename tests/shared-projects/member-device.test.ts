@@ -38,14 +38,14 @@ test('a member edits a copy with another program, publishes what came of it, and
     vi.waitFor(() => {
       const expected = { consentId, placement: 1, availableRevision: revision, phase: 'current' }
       expect(connection.localReplicas()).toMatchObject([expected])
-    }, 15_000)
+    })
   await current(1n)
 
   const baseline = await files.head()
   const editId = randomUUID()
   await edits.open(consentId, baseline, editId)
   const phase = async () => (await edits.list(consentId))[0]?.phase
-  await vi.waitFor(async () => expect(await phase()).toBe(2), 15_000)
+  await vi.waitFor(async () => expect(await phase()).toBe(2))
   await edits.reveal(consentId, editId)
   const [folder] = device.shown as [string]
   expect(readFileSync(path.join(folder, 'novel.md'), 'utf8')).toBe('Once')
@@ -58,7 +58,7 @@ test('a member edits a copy with another program, publishes what came of it, and
     const [edit] = await edits.list(consentId)
     expect(edit?.candidates).toMatchObject([{ phase: 2, contentBytes: 21n, entryCount: 4n }])
     return edit!
-  }, 15_000)
+  })
   const selection = { consentId, session, candidate: session.candidates[0]! }
   const { draft, release } = await edits.draft(selection, files, new AbortController().signal)
   const publisher = await OriginalFilePublisher.open(connection, MEMBER, 'https://cloud.example', new IDBFactory())
@@ -84,7 +84,7 @@ test('a member edits a copy with another program, publishes what came of it, and
   const { replicaId, generation } = replicas[0]!
   const another = randomUUID()
   await edits.open(consentId, await files.head(), another)
-  await vi.waitFor(async () => expect(await phase()).toBe(2), 15_000)
+  await vi.waitFor(async () => expect(await phase()).toBe(2))
   expect(await maintenance.externalEdits(replicaId)).toHaveLength(1)
   await expect(maintenance.discardReplica(replicaId, generation)).rejects.toMatchObject({
     code: 'RUNTIME_PRECONDITION_FAILED',

@@ -174,7 +174,7 @@ async function letAgentWork(shared: TestHome, chat: string, runs: number): Promi
   for (let count = 0; count < runs; count++) {
     const run = await say(shared, member, chat, 'Go on')
     const hasEnded = () => expect(shared.device.journal.read(run).status).toBe('completed')
-    await vi.waitFor(hasEnded, { timeout: 60_000 })
+    await vi.waitFor(hasEnded)
   }
 }
 

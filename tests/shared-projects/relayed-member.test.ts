@@ -33,7 +33,7 @@ test('by the real relay a member keeps a copy and lends a folder, until the owne
   await member.localExecutorConsent.confirm(await member.localExecutorConsent.prepare(1, true, HOUR))
   await vi.waitFor(() => {
     expect(member.localReplicas()).toMatchObject([{ phase: 'current', availableRevision: 1n }])
-  }, 20_000)
+  })
 
   const { localDeviceResources: lent } = member
   await lent.confirm(await lent.prepare(DeviceResourceKind.DIRECTORY, HOUR))
@@ -41,13 +41,13 @@ test('by the real relay a member keeps a copy and lends a folder, until the owne
     const { sources } = await owner.resources.sources()
     expect(sources).toMatchObject([{ deviceId: { value: ben.deviceId }, ownerPrincipalId: { value: ben.id } }])
     return sources[0]!
-  }, 10_000)
+  })
   const [photos] = (await owner.resources.catalog(source)).resources
   expect(Buffer.from(await owner.resources.read(photos!, 'yard.txt')).toString()).toBe('A yard')
 
   const removal = { role: 'viewer', can_read: false, can_edit_files: false, can_start_run: false, revoke: true }
   await service.ask(ada, 'PATCH', `/hosted-projects/${id}/members/${ben.id}`, { ...removal, expected_revision: 1 })
-  await vi.waitFor(async () => expect((await owner.resources.sources()).sources).toEqual([]), 5000)
+  await vi.waitFor(async () => expect((await owner.resources.sources()).sources).toEqual([]))
   await expect(owner.resources.read(photos!, 'yard.txt')).rejects.toMatchObject({ name: 'DeviceResourceError' })
   await member.stopped
 })

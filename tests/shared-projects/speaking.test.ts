@@ -66,20 +66,20 @@ test('a member asks, answers, stops and begins again, and each command is settle
   ])
   const { actions, seen, texts, port, provider, records } = screen
   expect(await actions.send(sendMessage(seen(), 'Help me choose'))).toBe(true)
-  await vi.waitFor(() => expect(actions.question.value).toBeDefined(), { timeout: 20_000 })
+  await vi.waitFor(() => expect(actions.question.value).toBeDefined())
   expect(actions.mayAnswer.value).toBe(true)
   const question = actions.question.value!
   const prompt = readQuestion(await port.readContent(screen.conversation.read.value!, question.prompt_ref))!
   expect(prompt).toMatchObject({ title: 'Which?', kind: 'single_select' })
   expect(await actions.send(answerQuestion(seen(), question, answerTo(prompt, ['a'])))).toBe(true)
-  await vi.waitFor(() => expect(texts()).toContain('You want A.'), { timeout: 20_000 })
+  await vi.waitFor(() => expect(texts()).toContain('You want A.'))
 
   await actions.send(sendMessage(seen(), 'Go on'))
-  await vi.waitFor(() => expect(provider.requests).toHaveLength(3), { timeout: 20_000 })
+  await vi.waitFor(() => expect(provider.requests).toHaveLength(3))
   const statuses = () => seen().runs.map(({ status }) => status)
-  await vi.waitFor(() => expect(statuses()).toEqual(['completed', 'running']), { timeout: 20_000 })
+  await vi.waitFor(() => expect(statuses()).toEqual(['completed', 'running']))
   expect(await actions.stop()).toBe(true)
-  await vi.waitFor(() => expect(statuses()).toEqual(['completed', 'cancelled']), { timeout: 20_000 })
+  await vi.waitFor(() => expect(statuses()).toEqual(['completed', 'cancelled']))
   expect(records.size).toBe(0)
   expect(screen.onFailure).not.toHaveBeenCalled()
 })
@@ -87,9 +87,9 @@ test('a member asks, answers, stops and begins again, and each command is settle
 test('work that has failed is done once more', async () => {
   const { actions, seen, texts } = await openScreen([[refuse(401)], [refuse(401)], ['Here it is.']])
   await actions.send(sendMessage(seen(), 'Write the programme'))
-  await vi.waitFor(() => expect(actions.failed.value).toBeDefined(), { timeout: 20_000 })
+  await vi.waitFor(() => expect(actions.failed.value).toBeDefined())
   expect(await actions.retry()).toBe(true)
-  await vi.waitFor(() => expect(texts()).toEqual(['Write the programme', 'Here it is.']), { timeout: 20_000 })
+  await vi.waitFor(() => expect(texts()).toEqual(['Write the programme', 'Here it is.']))
   expect(actions.failed.value).toBeUndefined()
 })
 

@@ -97,7 +97,7 @@ test.each(Object.entries(PLACES))('%s tells nobody anything', async (_, open) =>
   // Without the rules they all get out, and have begun later.
   await Promise.all(ways.map((way) => show('quillstead://elsewhere/', way)))
   const free = ways.filter((way) => !HINTS.includes(way)).map((way) => `${way}.free`)
-  await vi.waitFor(() => expect(heard).toEqual(expect.arrayContaining(free)), { timeout: 20_000 })
+  await vi.waitFor(() => expect(heard).toEqual(expect.arrayContaining(free)))
   expect(heard.filter((name) => !name.endsWith('.free'))).toEqual([])
 })
 

@@ -217,19 +217,17 @@ describe('downloads', () => {
   it('end under free names, and the page stays', async () => {
     await page.run('window.stays = true')
     await page.run(link(`URL.createObjectURL(new Blob(['first']))`, 'a.txt'))
-    await vi.waitFor(async () => expect(await downloaded()).toEqual({ 'a.txt': 'first' }), 5000)
+    await vi.waitFor(async () => expect(await downloaded()).toEqual({ 'a.txt': 'first' }))
     await page.run(link(`URL.createObjectURL(new Blob(['second']))`, 'a.txt'))
     await page.run([link(`'${ATTACHMENT}'`, 'b.txt'), link(`'${ATTACHMENT}'`, ''), link(`'/notes.txt'`, '')].join('\n'))
-    await vi.waitFor(
-      async () =>
-        expect(await downloaded()).toEqual({
-          'a.txt': 'first',
-          'a (1).txt': 'second',
-          'b.txt': 'attached',
-          '中.txt': 'attached',
-          'notes.txt': 'notes of the application',
-        }),
-      5000,
+    await vi.waitFor(async () =>
+      expect(await downloaded()).toEqual({
+        'a.txt': 'first',
+        'a (1).txt': 'second',
+        'b.txt': 'attached',
+        '中.txt': 'attached',
+        'notes.txt': 'notes of the application',
+      }),
     )
     expect(await page.run('return window.stays')).toBe(true)
   })
@@ -246,7 +244,7 @@ describe('downloads', () => {
     await page.session.send('Browser.setPermission', { permission, setting: 'granted', origin: PAGE_ORIGIN })
     await page.run('window.stays = true')
     await page.run([link(`'${origin}/gone'`, 'gone.html'), link(`'${origin}/moved'`, 'moved.html')].join('\n'))
-    await vi.waitFor(async () => expect(Object.keys(await downloaded())).toContain('moved.html'), 5000)
+    await vi.waitFor(async () => expect(Object.keys(await downloaded())).toContain('moved.html'))
     expect((await downloaded())['moved.html']).toBe('<title>Elsewhere</title>')
     expect(await downloaded()).not.toHaveProperty(['gone.html'])
     expect(await page.run('return window.stays')).toBe(true)

@@ -56,5 +56,5 @@ it('turns away whoever would hold connections until the process has no files lef
   const port = portOf(await open())
   const sockets = Array.from({ length: 150 }, () => createConnection(port, '127.0.0.1').on('error', () => {}))
   onTestFinished(() => sockets.forEach((socket) => socket.destroy()))
-  await vi.waitFor(() => expect(sockets.some((socket) => socket.closed)).toBe(true), 5000)
+  await vi.waitFor(() => expect(sockets.some((socket) => socket.closed)).toBe(true))
 })

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createDeepLinkRegistration } from './deep-link-registration.ts'
+import { createRunNow } from './run-now.ts'
 
 let folder = ''
 const log = vi.fn<(message: string) => void>()
@@ -17,7 +18,9 @@ afterEach(() => rmSync(folder, { recursive: true }))
 
 test.skipIf(!hasLinuxDesktopTools())('a Linux desktop opens links with exactly the registered command', async () => {
   const env = { ...process.env, XDG_DATA_HOME: folder, XDG_CONFIG_HOME: folder, XDG_CURRENT_DESKTOP: '' }
-  const links = createDeepLinkRegistration({ name: () => 'Quill\nstead', env, log })
+  // The system's tools are many small programs, which take long on a busy machine.
+  const run = createRunNow({ timeoutMs: 60_000, env })
+  const links = createDeepLinkRegistration({ name: () => 'Quill\nstead', env, log, run })
   const opened = join(folder, 'opened.json')
   const odd = ['two words', 'say "$HOME" `id` \\ 100%', '']
   const script = `require('fs').writeFileSync(${JSON.stringify(opened)}, JSON.stringify(process.argv.slice(1)))`
@@ -31,7 +34,7 @@ test.skipIf(!hasLinuxDesktopTools())('a Linux desktop opens links with exactly t
 
   const desktopFile = join(folder, 'applications', 'test-scheme-link-handler.desktop')
   execFileSync('gio', ['launch', desktopFile, 'test-scheme:a'], { env })
-  await vi.waitFor(() => expect(JSON.parse(readFileSync(opened, 'utf8'))).toEqual([...odd, 'test-scheme:a']), 3000)
+  await vi.waitFor(() => expect(JSON.parse(readFileSync(opened, 'utf8'))).toEqual([...odd, 'test-scheme:a']))
 })
 
 test('what the platform cannot do or refuses is answered with false', () => {

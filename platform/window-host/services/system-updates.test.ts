@@ -35,6 +35,6 @@ test.skipIf(process.platform === 'win32')('a version that the system has install
   expect(heard).toEqual(['none 1.9.0', 'none 1.9.0', 'downloaded 1.10.0'])
 
   client.quitAndInstall({ silent: true, relaunch: true })
-  await vi.waitFor(async () => expect(await readFile(join(folder, 'relaunched'), 'utf8')).toContain('1.10.0'), 20_000)
+  await vi.waitFor(async () => expect(await readFile(join(folder, 'relaunched'), 'utf8')).toContain('1.10.0'))
   expect(quit).toHaveBeenCalledOnce()
 })

@@ -86,7 +86,7 @@ describe.skipIf(process.platform === 'win32')('with a packaged application', () 
     expect(await readdir(join(root, 'app'))).toEqual(['old.txt'])
 
     client.quitAndInstall({ silent: false, relaunch: true })
-    await vi.waitFor(async () => expect(await readFile(join(root, 'relaunched'), 'utf8')).toBe('1.10.0'), 3000)
+    await vi.waitFor(async () => expect(await readFile(join(root, 'relaunched'), 'utf8')).toBe('1.10.0'))
     expect(quit).toHaveBeenCalledOnce()
     expect(await readdir(join(root, 'app'))).toEqual(['new.txt'])
     expect(await readdir(join(root, 'app.update/old'))).toEqual(['old.txt'])

@@ -203,7 +203,7 @@ test('a broken connector starts again, and nothing that was to be said is lost',
 
   const written = test.platform.hear('And now?')
   await test.restart()
-  await vi.waitFor(() => expect(test.platform.isConfirmed(written)).toBe(true), { timeout: 5000 })
+  await vi.waitFor(() => expect(test.platform.isConfirmed(written)).toBe(true))
   await answers(test, 4)
   expect(test.platform.sent).toHaveLength(4)
 })

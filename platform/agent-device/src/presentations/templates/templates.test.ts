@@ -230,7 +230,7 @@ function openTemplates({ deadlineMs }: TestTemplatesOptions = {}) {
     ask,
     templates: () => templates,
     signIn: (name: string) => void (principal = name),
-    finished: () => expect.poll(() => templates.isBusy(), { timeout: 20_000 }).toBe(false),
+    finished: () => expect.poll(() => templates.isBusy()).toBe(false),
 
     bring(content: string, name: string, idempotencyKey = randomUUID()) {
       const file = path.join(folder, `${randomUUID()}.pptx`)

@@ -77,7 +77,7 @@ test('lanes end with the sharing, the home and the sign-in, and a lost connectio
   lane = await vi.waitFor(open)
   await service.restart()
   await expect(lane.receive()).rejects.toThrow()
-  lane = await vi.waitFor(open, 5000)
+  lane = await vi.waitFor(open)
 
   await home.relay.end(project.id)
   await home.relay.end(project.id)
@@ -101,7 +101,7 @@ test('much that nobody takes ends its own lane, and no other', async () => {
   const flooded = await guest.relay.open(project.id, 2)
   const calm = await guest.relay.open(project.id, 1)
   flooded.send(bytes('flood'))
-  await vi.waitFor(() => expect(home.openLanes()).toBe(1), 10_000)
+  await vi.waitFor(() => expect(home.openLanes()).toBe(1))
   calm.send(bytes('still there'))
   expect(textOf(await calm.receive())).toBe(`1 ${ada.id} still there`)
 })
