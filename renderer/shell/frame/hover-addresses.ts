@@ -1,9 +1,11 @@
 /**
  * The engine writes the address of the link that the pointer is on over a corner of the window. That of a screen of ours
- * tells nobody anything, so such a link is without it meanwhile. Whatever needs the address finds it there: the
- * keyboard, and all clicks but the plain one, which the router follows by itself. Answers how to stop.
+ * tells nobody anything, so such a link is without it meanwhile. It has it back for as long as a press needs it: for
+ * Enter, and for all clicks but the plain one, which the router follows by itself. Answers how to stop.
  */
 export function hideOwnAddresses(page: Window, isScreen: (address: string) => boolean): () => void {
+  /** What the pointer is on. */
+  let pointed: HTMLAnchorElement | null = null
   let bare: { link: HTMLAnchorElement; address: string; tabIndex: string | null } | null = null
 
   function giveBack(): void {
@@ -16,31 +18,51 @@ export function hideOwnAddresses(page: Window, isScreen: (address: string) => bo
     else link.setAttribute('tabindex', tabIndex)
   }
 
-  function hover({ target }: Event): void {
-    const link = target instanceof Element ? target.closest('a') : null
-    if (link !== null && link === bare?.link && !link.hasAttribute('href')) return
+  function hide(): void {
+    if (pointed !== null && pointed === bare?.link && !pointed.hasAttribute('href')) return
     giveBack()
-    const address = link?.getAttribute('href')
-    if (!link || !address || link.target || !isScreen(address)) return
-    bare = { link, address, tabIndex: link.getAttribute('tabindex') }
+    const address = pointed?.getAttribute('href')
+    if (!pointed || !address || pointed.target || !isScreen(address)) return
+    bare = { link: pointed, address, tabIndex: pointed.getAttribute('tabindex') }
     // First, or a link with the focus would lose it.
-    link.tabIndex = 0
-    link.removeAttribute('href')
+    pointed.tabIndex = 0
+    pointed.removeAttribute('href')
   }
 
-  function press(event: Event): void {
-    const isPlain =
-      event instanceof MouseEvent && event.button === 0 && !event.ctrlKey && !event.metaKey && !event.shiftKey
-    if (!isPlain) giveBack()
+  function hover({ target }: Event): void {
+    pointed = target instanceof Element ? target.closest('a') : null
+    hide()
+  }
+
+  function leave(): void {
+    pointed = null
+    giveBack()
+  }
+
+  function press({ button, ctrlKey, metaKey, shiftKey }: PointerEvent): void {
+    if (button === 1 || (button === 0 && (ctrlKey || metaKey || shiftKey))) giveBack()
+  }
+
+  function pressKey({ key, target }: KeyboardEvent): void {
+    if (key !== 'Enter' || target !== pointed) return
+    giveBack()
+    hideSoon()
+  }
+
+  /** The engine follows a link right after the event. */
+  function hideSoon(): void {
+    setTimeout(hide)
   }
 
   const listening = new AbortController()
   const options = { capture: true, passive: true, signal: listening.signal }
   page.addEventListener('pointerover', hover, options)
-  page.document.addEventListener('pointerleave', giveBack, options)
-  for (const type of ['pointerdown', 'keydown', 'dragstart']) page.addEventListener(type, press, options)
+  page.document.addEventListener('pointerleave', leave, options)
+  page.addEventListener('pointerdown', press, options)
+  page.addEventListener('keydown', pressKey, options)
+  for (const type of ['click', 'auxclick', 'contextmenu']) page.addEventListener(type, hideSoon, options)
   return () => {
     listening.abort()
-    giveBack()
+    leave()
   }
 }
