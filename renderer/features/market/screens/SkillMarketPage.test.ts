@@ -92,3 +92,27 @@ test('tool servers stand among the applications of a marketplace, except in a sc
   await press('Back to Skill Market')
   expect(page.find('h1').text()).toBe('Applications')
 })
+
+test('skills that come with the application are told in the user’s language', async () => {
+  await setInterfaceLocale('zh-CN')
+  onTestFinished(async () => {
+    await setInterfaceLocale('en-US')
+  })
+  const guide = localSkill('presentation-authoring', {
+    displayName: 'Presentations',
+    description: 'Makes presentations',
+    sourceType: 'builtin',
+  })
+  const own = localSkill('tides', { description: 'Knows all about tides' })
+  const { page, press } = await open({
+    localMarket: {
+      listInstalled: async () => ({ items: [guide, own] }),
+      inspect: async (skill: object) => ({ ...skill, files: [] }),
+    },
+  })
+  await press('导入的应用')
+  expect(page.text()).toContain('创建和编辑可继续修改的 PowerPoint 或 PPTX')
+  expect(page.text()).toContain('Knows all about tides')
+  await press('演示文稿')
+  expect(page.text()).not.toMatch(/presentations/i)
+})

@@ -1,6 +1,7 @@
 import type { StateMark } from '../../../shell/kit/state-marks.ts'
 import { memberOf } from '../../../shell/diagnostics/thrown-values.ts'
 import { translate, translateValue } from '../../../shell/text/translate.ts'
+import { runtimeSkillDisplay } from '../../../workbench-surfaces/tool-results/runtime-skills.ts'
 import type { SkillMarketItem } from '../../plugins/index.ts'
 
 const TEXTS = 'desktop.skillMarket'
@@ -34,6 +35,16 @@ export function sourceText(skill: SkillMarketItem): string {
   const { sourceType } = skill
   return sourceType === 'hub' ? 'Hub' : translate(`${TEXTS}.source.${sourceType}`)
 }
+
+/** Its name, and what it is for. Skills that come with the application are told in every language. */
+export function skillWords({ name, displayName, description, sourceType }: SkillWords) {
+  const key = sourceType === 'builtin' ? runtimeSkillDisplay(name).localizationKey : undefined
+  if (!key) return { name: displayName, description: description || translate(`${TEXTS}.noDescription`) }
+  const texts = `desktop.vnext.conversation.composer.runtimeSkills.${key}` as const
+  return { name: translate(`${texts}.label`), description: translate(`${texts}.description`) }
+}
+
+type SkillWords = Pick<SkillMarketItem, 'name' | 'displayName' | 'description' | 'sourceType'>
 
 /** Records carry some words in Chinese. All others are shown as they are. */
 export function translateRecordWord(word: string): string {
