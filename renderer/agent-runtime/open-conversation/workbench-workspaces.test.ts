@@ -1,5 +1,6 @@
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { expect, test, vi } from 'vitest'
+import { setInterfaceLocale } from '../../shell/text/i18n.ts'
 import type { RememberedWorkspace } from '../../workspace-files/remembered-workspace.ts'
 import { WorkbenchWorkspaces } from './workbench-workspaces.ts'
 
@@ -72,6 +73,14 @@ test('offers neither another account’s folder nor a missing one, unless the us
   expect(await offeredIds()).toEqual(['home'])
   expect((await workspaces.offer('foreign')).selected.id).toBe('foreign')
   expect(await offeredIds()).toEqual(['home', 'foreign'])
+})
+
+test('the default folder is called as in the sidebar, unless somebody has named it', async () => {
+  await setInterfaceLocale('en-US')
+  const { workspaces } = setUp()
+  const nameOf = (workspace: WorkspaceRecord) => workspaces.describe(workspace).name
+  const named = { ...home, name: 'Mine' }
+  expect([home, named, site].map(nameOf)).toEqual(['Default workspace', 'Mine', 'site'])
 })
 
 test('finds the folder of a conversation, hidden or not', async () => {

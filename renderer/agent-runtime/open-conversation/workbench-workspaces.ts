@@ -5,6 +5,7 @@ import type { desktopWorkspaceClient } from '../../workspace-files/desktop-works
 import { type hiddenWorkspacePaths, normalizeWorkspacePath } from '../../workspace-files/hidden-workspace-paths.ts'
 import type { ownWorkspaces } from '../workspaces/own-workspaces.ts'
 import type { rememberedWorkspace } from '../../workspace-files/remembered-workspace.ts'
+import { workspaceName } from '../../workspace-files/workspace-name.ts'
 import { codedError } from './coded-error.ts'
 
 /** A folder in which conversations work, as their screens show it. */
@@ -97,8 +98,9 @@ export class WorkbenchWorkspaces {
     this.#offered = []
   }
 
-  describe({ id, name, path, runtimeScopeId }: WorkspaceRecord): WorkbenchWorkspace {
-    return { id, name, path, runtimeScopeId, removable: id !== this.#default?.id }
+  describe(workspace: WorkspaceRecord): WorkbenchWorkspace {
+    const { id, path, runtimeScopeId } = workspace
+    return { id, name: workspaceName(workspace), path, runtimeScopeId, removable: id !== this.#default?.id }
   }
 
   #select(requestedId: string, standard: WorkspaceRecord): WorkspaceRecord {

@@ -1,6 +1,7 @@
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { computed, reactive, toValue, watch, type ComputedRef, type MaybeRefOrGetter } from 'vue'
 import { normalizeWorkspacePath } from '../../workspace-files/hidden-workspace-paths.ts'
+import { workspaceName } from '../../workspace-files/workspace-name.ts'
 import { foldRuns, type CatalogLine } from './automation-runs.ts'
 import type { ConversationCatalogRow } from './catalog-records.ts'
 import { isSameList } from './same-list.ts'
@@ -166,15 +167,13 @@ export function buildWorkspaceGroups(
     const workspace = known.get(id)
     const path = workspace ? placeOf(workspace) : ''
     const kind = workspace?.kind ?? (id === NO_WORKSPACE ? 'default' : 'local')
-    // The default folder is called after its place on the disk, which the user hasn't chosen.
-    const isNamed = workspace?.name && !(kind === 'default' && path.endsWith(`/${workspace.name}`))
     const unnamed =
       kind === 'default'
         ? defaultWorkspaceLabel
         : `${unavailableWorkspaceLabel} · ${id.replace(UNKNOWN, '').slice(0, 8)}`
     return {
       id,
-      name: isNamed ? workspace.name : unnamed,
+      name: (workspace && workspaceName(workspace, defaultWorkspaceLabel)) || unnamed,
       path,
       kind,
       isMissing: workspace?.isMissing === true,
