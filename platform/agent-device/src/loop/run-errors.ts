@@ -1,4 +1,5 @@
 import { ErrorCategory, ErrorCode } from '@quillstead/agent-protocol/common'
+import { RUN_REASONS } from '@quillstead/types/run-reasons'
 import { errorTrace } from '../error-trace.ts'
 import { DeviceFailure } from '../failure.ts'
 import type { RunError } from '../ledger/run-journal.ts'
@@ -19,6 +20,5 @@ export function runErrorOf({ code, category, message, retryable }: DeviceFailure
 export function foreseen(error: unknown, log: DeviceLog): DeviceFailure {
   if (error instanceof DeviceFailure) return error
   log.warn('agent_failed', errorTrace(error))
-  const message = 'The agent has failed for a reason of its own.'
-  return diskFailure(error) ?? new DeviceFailure('INTERNAL_INVARIANT_VIOLATED', message)
+  return diskFailure(error) ?? new DeviceFailure('INTERNAL_INVARIANT_VIOLATED', RUN_REASONS.ownFault)
 }

@@ -1,4 +1,5 @@
 import { sqliteCode } from '@quillstead/desktop-host-storage/damaged-files'
+import { RUN_REASONS } from '@quillstead/types/run-reasons'
 import { DeviceFailure } from '../failure.ts'
 
 /** The codes of SQLite that callers have to tell apart. */
@@ -19,6 +20,5 @@ export function diskFailure(error: unknown): DeviceFailure | null {
     [READ_ONLY, IO_ERROR, FULL, CANT_OPEN].includes(sqliteCode(error)) ||
     (error instanceof Error && 'code' in error && error.code === 'ENOSPC')
   if (!isOfDisk) return null
-  const message = 'The disk is full or can’t be written. Make room on it, and try again.'
-  return new DeviceFailure('DEPENDENCY_UNAVAILABLE', message, { retryable: true })
+  return new DeviceFailure('DEPENDENCY_UNAVAILABLE', RUN_REASONS.diskFull, { retryable: true })
 }

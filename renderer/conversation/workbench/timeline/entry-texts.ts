@@ -1,4 +1,5 @@
 import { translate } from '../../../shell/text/translate.ts'
+import { runReasonText } from '../../../workbench-surfaces/tool-results/run-reasons.ts'
 import {
   runFailureReasonKey,
   runFailureTitle,
@@ -94,7 +95,8 @@ const COMPACTION_STATES = new Map<ContextCompaction['status'], LineState>([
   ['interrupted', 'warning'],
 ])
 
-function reasonOf({ code, safeMessage: detail }: RunFailure): Pick<NoticeLine, 'detail' | 'keyLabel'> {
+function reasonOf({ code, safeMessage }: RunFailure): Pick<NoticeLine, 'detail' | 'keyLabel'> {
+  const detail = runReasonText(safeMessage)
   if (code !== 'unauthenticated') return { detail }
   return { detail, keyLabel: translate('desktop.vnext.conversation.timeline.enterKey') }
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { ContextCompactionOutcome } from '@quillstead/agent-protocol/run_records'
 import type { DeviceDirectModelRoute } from '@quillstead/agent-protocol/runtime'
+import { RUN_REASONS } from '@quillstead/types/run-reasons'
 import { DeviceFailure } from '../../failure.ts'
 import type { RunJournal, RunSheet } from '../../ledger/run-journal.ts'
 import { noteShortened } from '../../tools/context-read.ts'
@@ -125,7 +126,7 @@ export function createCondensing(journal: RunJournal, askAside: AskAside): Conde
     const question = { route, instructions: SUMMARY_INSTRUCTIONS, message: [{ text }] }
     const summary = readSummary((await askAside(sheet.runId, question, signal)).text, before)
     if (summary) return summary
-    throw new DeviceFailure('MODEL_RESPONSE_INVALID', 'The model has taken no notes.', { retryable: true })
+    throw new DeviceFailure('MODEL_RESPONSE_INVALID', RUN_REASONS.noNotes, { retryable: true })
   }
 
   return async (order, signal) => {
@@ -168,6 +169,6 @@ function countRecords({ message, toolCalls }: RunSheet, { rest }: Division) {
 
 function tooLong(room: ModelRoom): DeviceFailure {
   const tokens = room.tokensOf(room.maxBytes).toLocaleString('en')
-  const message = `This is too long for the model, which takes about ${tokens} tokens at once.`
+  const message = RUN_REASONS.messageTooLong.replace('{tokens}', tokens)
   return new DeviceFailure('MODEL_CONTEXT_EXCEEDED', message)
 }

@@ -1,8 +1,8 @@
 import type { ModelAddress } from '@quillstead/agent-protocol/runtime'
+import { RUN_REASONS } from '@quillstead/types/run-reasons'
 import { DeviceFailure } from '../../failure.ts'
 import { isConnected } from '../../ledger/model-routes.ts'
 import type { CredentialOutcome, DeviceLog, ModelCredentials } from '../../surroundings.ts'
-import { REFUSED_KEY } from './refusals.ts'
 
 /** What every call to a provider needs first: an address that a key may go to, and the key. */
 export type OpenAccess = (model: Pick<ModelAddress, 'connectionId' | 'credentialRef' | 'provider'>) => Promise<Access>
@@ -24,7 +24,7 @@ export function createAccess(credentials: ModelCredentials, log: DeviceLog): Ope
     const { value, leaseId } = await credentials.resolve(credentialRef, connectionId).catch((error: unknown) => {
       const { code, status } = error as { code?: unknown; status?: unknown }
       log.warn('model_key_unavailable', { code, status })
-      throw new DeviceFailure('UNAUTHENTICATED', status === 'invalid' ? REFUSED_KEY : MISSING_KEY)
+      throw new DeviceFailure('UNAUTHENTICATED', status === 'invalid' ? RUN_REASONS.keyRefused : RUN_REASONS.keyMissing)
     })
     // Only what the settings show of the connection depends on it.
     const report = (outcome: CredentialOutcome): void => {
@@ -33,11 +33,13 @@ export function createAccess(credentials: ModelCredentials, log: DeviceLog): Ope
     // A key that was copied with its dots, or with words around it, fits into no request.
     if (/^[\x20-\x7e]+$/.test(value)) return { key: value, report }
     report('auth_rejected')
-    throw new DeviceFailure('UNAUTHENTICATED', 'The key of this model connection can’t be right. Enter it again.')
+    throw new DeviceFailure('UNAUTHENTICATED', RUN_REASONS.keyMisspelt)
   }
 
   return async (model) => {
-    if (!isConnected(credentials, model)) throw new DeviceFailure('MODEL_ROUTE_UNAVAILABLE', ENDED_CONNECTION)
+    if (!isConnected(credentials, model)) {
+      throw new DeviceFailure('MODEL_ROUTE_UNAVAILABLE', RUN_REASONS.connectionEnded)
+    }
     const baseUrl = safeAddress(model.provider?.baseUrl)
     if (baseUrl === null) throw unusableConnection()
     return { baseUrl, isLocal: isLocal(baseUrl), ...(await takeKey(model.credentialRef, model.connectionId)) }
@@ -56,7 +58,7 @@ export function isLocal(address: string): boolean {
 }
 
 export function unusableConnection(): DeviceFailure {
-  return new DeviceFailure('MODEL_ROUTE_UNAVAILABLE', 'This model connection can’t be used. Connect the model again.')
+  return new DeviceFailure('MODEL_ROUTE_UNAVAILABLE', RUN_REASONS.connectionUnusable)
 }
 
 /** The application has tested the address, but keys shall not depend on that. */
@@ -65,6 +67,3 @@ function safeAddress(baseUrl = ''): string | null {
   const isSafe = protocol === 'https:' || (protocol === 'http:' && isLocal(baseUrl))
   return isSafe ? baseUrl.trim().replace(/\/+$/, '') : null
 }
-
-const ENDED_CONNECTION = 'This model connection has ended. Choose another model and send the message again.'
-const MISSING_KEY = 'The key of this model connection is missing. Enter it again.'

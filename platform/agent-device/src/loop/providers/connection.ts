@@ -3,6 +3,7 @@ import { request as requestSecurely } from 'node:https'
 import { Readable } from 'node:stream'
 import type { ReadableStream } from 'node:stream/web'
 import { createParser } from 'eventsource-parser'
+import { RUN_REASONS } from '@quillstead/types/run-reasons'
 import { DeviceFailure } from '../../failure.ts'
 import { brokenOff } from './model-format.ts'
 
@@ -29,7 +30,7 @@ export function createConnection(signal: AbortSignal, isLocal: boolean): Connect
   function failure(otherwise: DeviceFailure): unknown {
     if (signal.aborted) return signal.reason
     if (!silence.signal.aborted) return otherwise
-    return new DeviceFailure('DEPENDENCY_TIMEOUT', 'The model has been silent for minutes.', { retryable: true })
+    return new DeviceFailure('DEPENDENCY_TIMEOUT', RUN_REASONS.silent, { retryable: true })
   }
 
   return {
@@ -44,7 +45,7 @@ export function createConnection(signal: AbortSignal, isLocal: boolean): Connect
         await response.body?.cancel()
         return await send(url, request, text)
       } catch {
-        throw failure(new DeviceFailure('DEPENDENCY_UNAVAILABLE', UNREACHABLE, { retryable: true }))
+        throw failure(new DeviceFailure('DEPENDENCY_UNAVAILABLE', RUN_REASONS.unreachable, { retryable: true }))
       }
     },
 
@@ -92,5 +93,3 @@ function wellFormed(body: object): string {
   if (!/\\ud[89a-f]/.test(json)) return json
   return JSON.stringify(body, (_name, value: unknown) => (typeof value === 'string' ? value.toWellFormed() : value))
 }
-
-const UNREACHABLE = 'The model provider can’t be reached.'

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { type Static, type TSchema, Type } from '@sinclair/typebox'
 import { Value } from '@sinclair/typebox/value'
 import { parseJson } from '@quillstead/types/untested-values'
+import { RUN_REASONS } from '@quillstead/types/run-reasons'
 import { DeviceFailure } from '../../failure.ts'
 import { parseLoosely } from '../../tools/loose-json.ts'
 
@@ -150,8 +151,7 @@ export function parseArguments(text: string): Record<string, unknown> {
 const JSON_OBJECT = Type.Record(Type.String(), Type.Unknown())
 
 export function brokenOff(): DeviceFailure {
-  const message = 'The connection to the model was lost in the middle of its answer.'
-  return new DeviceFailure('MODEL_RESPONSE_BROKEN_OFF', message, { retryable: true })
+  return new DeviceFailure('MODEL_RESPONSE_BROKEN_OFF', RUN_REASONS.brokenOff, { retryable: true })
 }
 
 /** Not a part of an answer: the provider may say why it doesn't give one, or can't go on. */
