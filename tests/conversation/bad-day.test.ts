@@ -22,7 +22,7 @@ it('a bad day loses no word, and says what would help', async () => {
   await user.press('Replace API key')
   await user.fill('API Key (optional)', 'sk-new')
   await user.press('Save and validate')
-  await vi.waitFor(async () => expect(await textOf(user)).not.toContain('Save and validate'))
+  await vi.waitFor(async () => expect(await textOf(user)).not.toContain('API Key (optional)'))
   await user.press('Back to app')
   ropeWalk.play(['Larch.'], ['Slate.'])
   await say(user, 'And the walls?')

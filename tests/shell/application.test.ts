@@ -24,8 +24,8 @@ it('goes on when nobody reads its log any more', async () => {
   const { process: child, ended } = launchApplication(folder)
   child.stdout?.destroy()
   child.stderr?.destroy()
-  const page = path.join(folder, 'page-engine/Default/Local Storage')
-  await vi.waitFor(() => access(page))
+  // What it makes last. Signals are heard long before that.
+  await vi.waitFor(() => access(path.join(folder, 'cloud/grants.key')))
   child.kill('SIGTERM')
   expect(await ended).toBe(143)
 })

@@ -17,16 +17,15 @@ export function useKeptPlace(region: Readonly<Ref<HTMLElement | null>>, entries:
     )
     place = entry && { entry, offset: offsetOf(entry) }
   })
-  onActivated(() => {
-    comeBack()
-    // Entries around it take their height with the first picture, and what they then uncover with the second.
-    requestAnimationFrame(() => {
-      comeBack()
-      requestAnimationFrame(comeBack)
-    })
-  })
+  onActivated(() => comeBack(FRAMES))
 
-  function comeBack(): void {
-    if (place?.entry.isConnected) region.value?.scrollBy({ top: offsetOf(place.entry) - place.offset })
+  /** Entries around it take their height with the first picture, what they then uncover with a later one. */
+  function comeBack(frames: number): void {
+    if (!place?.entry.isConnected) return
+    region.value?.scrollBy({ top: offsetOf(place.entry) - place.offset })
+    if (frames > 0) requestAnimationFrame(() => comeBack(frames - 1))
   }
 }
+
+/** On a busy computer the engine looks late at what is in sight. Nobody scrolls before these are over. */
+const FRAMES = 10
