@@ -1,7 +1,6 @@
 import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import { call, hold } from '@quillstead/test-model-provider/turns'
-import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { beforeAll, expect, it, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { keyboardOf } from '../page/keyboard.ts'
@@ -33,12 +32,11 @@ it('a conversation grows as the agent answers, and is the same whenever the user
     await send()
   }
 
-  const { name } = await user.call<WorkspaceRecord>('quillstead_workspace_default', {})
   await mkdir(path.join(root, 'Harbour Street'))
   await user.call('quillstead_workspace_register', { path: path.join(root, 'Harbour Street') })
   await keys.press('n', { control: true })
   await write('Good morning')
-  await keys.tabTo(`Working directory: ${name}`)
+  await keys.tabTo('Working directory: Default workspace')
   await keys.press('Enter')
   await keys.press('ArrowDown')
   await keys.press('Enter')

@@ -11,6 +11,17 @@ import { temporaryFolder } from '../shell/running-application.ts'
 
 beforeAll(prepareBuild)
 
+/** The next press on the way from the latest conversation to the question, which is there at last. */
+const ASK_TO_ARCHIVE = `(() => {
+  const button = (name) => [...document.querySelectorAll('button')].findLast(
+    (one) => [one.ariaLabel, one.innerText.trim()].includes(name) && one.checkVisibility(),
+  )
+  if (button('Archive session')) return true
+  const next = button('Archive') ?? button('Session actions')
+  next.click()
+  return false
+})()`
+
 it('the list follows the agent’s device, also after its death, and is another one for everybody', async () => {
   const folder = await temporaryFolder()
   const user = await openWindow(folder)
@@ -47,8 +58,8 @@ it('the list follows the agent’s device, also after its death, and is another 
   await shows('House', 'Roof', 'Default workspace', 'Later', 'Long letter')
   // On its way out the dialog still gives the focus back, which closes a menu.
   await vi.waitFor(async () => expect(await user.page.evaluate(`document.querySelector('[role=dialog]')`)).toBeNull())
-  await user.press('Session actions')
-  await user.press('Archive')
+  // So does whatever else takes the focus, on a busy machine at any time.
+  await vi.waitFor(async () => expect(await user.page.evaluate(ASK_TO_ARCHIVE)).toBe(true), { interval: 500 })
   await user.press('Archive session')
   await shows('House', 'Roof', 'Default workspace', 'Later')
 
