@@ -18,9 +18,7 @@ if (filters.length > 0) tell(await runTests('Tests', { filters }))
 else await runEverything()
 
 async function runEverything(): Promise<void> {
-  const [endToEnd, units, ...checks] = await Promise.all([
-    // They often wait for one thing after the other. All else uses the time.
-    runTests('End-to-end tests', { projects: ['end-to-end'] }),
+  const [units, ...checks] = await Promise.all([
     runTests('Unit tests', { projects: UNITS }),
     // The linter's own type check is the native compiler, but it can't read components.
     check('Lint and types', 'oxlint', '--format=unix', '--type-check', ...NODE_FOLDERS),
@@ -30,6 +28,8 @@ async function runEverything(): Promise<void> {
     check('Format (`npm run format` mends it)', 'oxfmt', '--check', '**/*.{ts,mjs,vue}'),
     check('Protocol schemas', 'buf', 'lint', 'protocol'),
   ])
+  // Not beside the others: pages that wait go on drawing, and the longer they wait, the more it costs.
+  const endToEnd = await runTests('End-to-end tests', { projects: ['end-to-end'] })
   const tests = [
     await tryAgain('End-to-end tests, second attempt', ['end-to-end'], endToEnd),
     await tryAgain('Unit tests, second attempt', UNITS, units),
