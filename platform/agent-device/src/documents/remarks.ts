@@ -1,6 +1,6 @@
 import { dateText, durationText } from '@quillstead/office-package/cell-dates'
-import type { Result } from './calculation.ts'
-import { isDateLook } from './result-looks.ts'
+import type { Result } from './workbooks/calculation.ts'
+import { isDateLook } from './workbooks/result-looks.ts'
 
 export const HOW_TO_SPELL_FORMULAS = 'They have English names, commas, and numbers as 1.5.'
 

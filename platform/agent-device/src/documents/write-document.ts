@@ -37,13 +37,16 @@ interface Writers {
 /** Each loads libraries that only it needs. */
 const WRITERS: Record<WritableKind, () => Promise<Writers>> = {
   async word() {
-    const [{ writeWord }, { editWord }] = await Promise.all([import('./word-file.ts'), import('./word-edit.ts')])
+    const [{ writeWord }, { editWord }] = await Promise.all([
+      import('./word/word-file.ts'),
+      import('./word/word-edit.ts'),
+    ])
     return { write: writeWord, edit: editWord }
   },
   async sheet() {
     const [{ writeWorkbook }, { editWorkbook }] = await Promise.all([
-      import('./workbook-file.ts'),
-      import('./workbook-edit.ts'),
+      import('./workbooks/workbook-file.ts'),
+      import('./workbooks/workbook-edit.ts'),
     ])
     return { write: writeWorkbook, edit: editWorkbook }
   },

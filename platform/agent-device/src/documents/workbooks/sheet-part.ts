@@ -3,7 +3,7 @@ import { moveFormula, storedFormula } from '@quillstead/office-package/formulas'
 import { spliceXml, type XmlSplice } from '@quillstead/office-package/splice-xml'
 import { escapeXml, tag } from '@quillstead/office-package/write-xml'
 import { childOf, textOf, type XmlElement, type XmlPlaces } from '@quillstead/office-package/xml'
-import { eachRow, type RowOfSheet } from '../attachments/sheet-cells.ts'
+import { eachRow, type RowOfSheet } from '../../attachments/sheet-cells.ts'
 import type { Result } from './calculation.ts'
 import type { TypedValue } from './typed-value.ts'
 

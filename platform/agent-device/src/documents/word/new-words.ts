@@ -1,5 +1,5 @@
-import { ToolFailure } from '../tools/tool-failure.ts'
-import type { Passage } from './passage.ts'
+import { ToolFailure } from '../../tools/tool-failure.ts'
+import type { Passage } from '../passage.ts'
 
 /** Words for a document that has looks of its own. Models know Markdown for all others, and may write it here too. */
 export function newWords({ old, new: text }: Passage): string {

@@ -1,6 +1,6 @@
 import { unzipSync, strFromU8 } from 'fflate'
 import { expect, test } from 'vitest'
-import { documentText } from '../attachments/document-text.ts'
+import { documentText } from '../../attachments/document-text.ts'
 import { writeWorkbook } from './workbook-file.ts'
 
 const noFiles = (): Promise<Uint8Array> => Promise.reject(new Error('No file is needed'))

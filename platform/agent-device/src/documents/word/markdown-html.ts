@@ -2,7 +2,7 @@ import { micromark } from 'micromark'
 import { gfm, gfmHtml } from 'micromark-extension-gfm'
 // Names the signs of tables.
 import type {} from 'micromark-extension-gfm-table'
-import { listOf } from './remarks.ts'
+import { listOf } from '../remarks.ts'
 
 /** What Markdown means, for a document in which no word may get lost. */
 export function htmlOfMarkdown(markdown: string): { html: string; remarks: string[] } {

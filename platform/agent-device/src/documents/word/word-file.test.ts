@@ -1,8 +1,8 @@
 import { strFromU8, unzipSync } from 'fflate'
 import { imageSize } from 'image-size'
 import { expect, test } from 'vitest'
-import { turnedPhoto } from '../attachments/documents.fixture.ts'
-import { paperOfRegion } from './paper.ts'
+import { turnedPhoto } from '../../attachments/documents.fixture.ts'
+import { paperOfRegion } from '../paper.ts'
 import { writeWord } from './word-file.ts'
 
 async function write(text: string, files: Record<string, Uint8Array> = {}) {

@@ -2,8 +2,8 @@ import { spliceXml, type XmlSplice } from '@quillstead/office-package/splice-xml
 import { nearest, valueOf } from '@quillstead/office-package/word-text'
 import { childOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
 import { diffWordsWithSpace } from 'diff'
-import { type Letters, textOfLetters, type WordCell } from '../attachments/word-lines.ts'
-import { ToolFailure } from '../tools/tool-failure.ts'
+import { type Letters, textOfLetters, type WordCell } from '../../attachments/word-lines.ts'
+import { ToolFailure } from '../../tools/tool-failure.ts'
 import type { PartSplices } from './part-splices.ts'
 import { letterElements, runIn } from './word-copies.ts'
 

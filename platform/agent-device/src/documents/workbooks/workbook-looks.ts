@@ -9,10 +9,10 @@ import {
   type WriteSheet,
 } from 'hucre/xlsx'
 import { NO_FORMULA, type Result } from './calculation.ts'
-import { paperOfRegion, systemRegion } from './paper.ts'
+import { paperOfRegion, systemRegion } from '../paper.ts'
 import { isDateLook } from './result-looks.ts'
 import type { TableCell } from './sheet-tables.ts'
-import { RIGHT_TO_LEFT } from './text-directions.ts'
+import { RIGHT_TO_LEFT } from '../text-directions.ts'
 
 export interface FilledCell extends TableCell {
   /** Of a formula. */

@@ -2,9 +2,9 @@ import { strFromU8, unzipSync } from 'fflate'
 import { addChart, type WriteSheet } from 'hucre'
 import { writeXlsx } from 'hucre/xlsx'
 import { expect, test } from 'vitest'
-import { documentText } from '../attachments/document-text.ts'
-import { workbook } from '../attachments/documents.fixture.ts'
-import { replaceInTables } from './passage.ts'
+import { documentText } from '../../attachments/document-text.ts'
+import { workbook } from '../../attachments/documents.fixture.ts'
+import { replaceInTables } from '../passage.ts'
 import { editWorkbook } from './workbook-edit.ts'
 
 const textOf = async (file: Uint8Array): Promise<string> => (await documentText(file, 'sheet')).text

@@ -1,6 +1,12 @@
 import { descendants, type XmlElement } from '@quillstead/office-package/xml'
-import { CELL_BORDER, textOfLetters, type WordBlock, type WordCell, type WordLine } from '../attachments/word-lines.ts'
-import { ToolFailure } from '../tools/tool-failure.ts'
+import {
+  CELL_BORDER,
+  textOfLetters,
+  type WordBlock,
+  type WordCell,
+  type WordLine,
+} from '../../attachments/word-lines.ts'
+import { ToolFailure } from '../../tools/tool-failure.ts'
 import type { PartSplices } from './part-splices.ts'
 import { likeParagraph, likeRow } from './word-copies.ts'
 import { createWordLetters, KEEPS_ITS_FORM } from './word-letters.ts'

@@ -1,7 +1,7 @@
 import { detectDelimiter, parseCsv } from 'hucre/csv'
-import { ToolFailure } from '../tools/tool-failure.ts'
-import type { ReadNamed } from './document-writer.ts'
-import { isAddress, nameIn } from './named-file.ts'
+import { ToolFailure } from '../../tools/tool-failure.ts'
+import type { ReadNamed } from '../document-writer.ts'
+import { isAddress, nameIn } from '../named-file.ts'
 
 /** The rows of a table that lies in a file of its own, with numbers and dates as in English. */
 export async function readRows(address: string, read: ReadNamed): Promise<string[][]> {

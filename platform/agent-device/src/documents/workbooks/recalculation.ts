@@ -1,5 +1,5 @@
-import { HOW_TO_SPELL_FORMULAS } from './remarks.ts'
-import { ToolFailure } from '../tools/tool-failure.ts'
+import { HOW_TO_SPELL_FORMULAS } from '../remarks.ts'
+import { ToolFailure } from '../../tools/tool-failure.ts'
 import { NO_FORMULA, openCalculation, type Result } from './calculation.ts'
 import { createFormulaReads, type FormulaReads, keyOf, type TypedCell } from './formula-reads.ts'
 

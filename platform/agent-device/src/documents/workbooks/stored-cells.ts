@@ -1,7 +1,7 @@
 import { placeOf } from '@quillstead/office-package/cell-places'
 import type { ReadArea } from '@quillstead/office-package/formulas'
 import { childOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
-import { plainText, type VisitCell } from '../attachments/sheet-text.ts'
+import { plainText, type VisitCell } from '../../attachments/sheet-text.ts'
 import type { Result } from './calculation.ts'
 import type { StoredCell } from './recalculation.ts'
 import type { TypedValue } from './typed-value.ts'
