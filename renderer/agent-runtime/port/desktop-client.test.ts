@@ -42,12 +42,14 @@ const switching = (retryAfterMs: number) =>
 const reference: ContentRef = { content_id: 'a', media_type: 'text/plain', byte_length: '1', sha256: '' }
 
 test('what the user says waits while the agent gets other tools, and is refused for any other reason', async () => {
-  const answers = { submit_message: switching(1), cancel_run: new Error('No') } as Record<string, unknown>
-  const { client, sent } = aClient(answers)
-  const submitted = client.submitMessage('a', {} as never, 'key')
-  await vi.waitFor(() => expect(sent.length).toBeGreaterThan(1))
-  answers.submit_message = 'admitted'
-  expect(await submitted).toBe('admitted')
+  const submitted = [switching(1), switching(1), 'admitted']
+  const { client, sent } = aClient({
+    get submit_message() {
+      return submitted.shift()
+    },
+    cancel_run: new Error('No'),
+  })
+  expect(await client.submitMessage('a', {} as never, 'key')).toBe('admitted')
   await expect(client.cancelRun('a', {} as never, 'key')).rejects.toThrow('No')
   expect(sent.filter(({ command }) => command === 'cancel_run')).toHaveLength(1)
 })

@@ -19,6 +19,12 @@ import SettingsAdvancedSection from './SettingsAdvancedSection.vue'
 import SettingsGeneralSection from './SettingsGeneralSection.vue'
 import SettingsPrivacySection from './SettingsPrivacySection.vue'
 
+// It loads after these tests have ended, and asks for stores that they don't have.
+vi.mock('../../shared-projects/maintenance/ProjectCopies.vue', () => ({
+  __esModule: true,
+  default: { render: () => 'Copies' },
+}))
+
 const preferences = createAppPreferencesStore(localStorage)
 const settings = useDesktopSettings()
 const QUEUE = 'quillstead.telemetry.queue.v1'
