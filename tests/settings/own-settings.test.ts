@@ -119,11 +119,11 @@ it('is as the user has set it up, in every window and after a restart, until the
 
   await again.page.evaluate(`history.replaceState({}, '', location.pathname + '?settings=account')`)
   await reload(again)
-  // The window has been open for a day, and its token is too old.
-  passedMs = 24 * 60 * 60 * 1000
   await again.press('删除账号')
   await again.sees(folder)
   await again.fill('输入 DELETE 确认', 'DELETE')
+  // The window has been open for a day, and its token is too old.
+  passedMs = 24 * 60 * 60 * 1000
   await again.press('申请删除账号')
   await again.sees('已申请删除账号')
   await again.sees('发送验证码')
