@@ -166,6 +166,24 @@ test('signing out needs the runtime stopped and the service’s word, or an expi
   expect([store.hasStoredSession, storedKeys(), alert.mock.calls.length]).toEqual([false, [], 0])
 })
 
+test.each([
+  ['is no news to who signs out', () => accept(), 0],
+  ['counts for who then stays signed in', () => refuse(500), 1],
+])('what the service refuses meanwhile %s', async (_, answer, alerts) => {
+  const store = await startSignedIn()
+  installService({
+    notes: () => refuse(),
+    refresh: () => refuse(),
+    async logout() {
+      await expect(httpClient.get('/v1/notes')).rejects.toThrow()
+      expect(store.isAuthenticated).toBe(true)
+      return answer()
+    },
+  })
+  await store.logout().catch(() => {})
+  expect([store.hasStoredSession, alert.mock.calls.length]).toEqual([false, alerts])
+})
+
 test('the form hears what went wrong in the user’s words', async () => {
   const store = startPage()
   const message = async (login: (request: SeenRequest) => Response | Promise<Response>) => {

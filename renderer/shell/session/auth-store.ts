@@ -27,7 +27,7 @@ export const useAuthStore = defineStore('auth', () => {
   const lastAuthNetworkError = shallowRef<unknown>(null)
 
   const isHeld = () => Boolean(token.value || user.value)
-  const expire = createExpiryHandling({ isHeld, clear: clearAuth })
+  const { expire, whileLeaving } = createExpiryHandling({ isHeld, clear: clearAuth })
   hold(readStoredSignIn())
 
   const { initAuth, refreshAccessToken, logout } = createAuthSessionController({
@@ -42,7 +42,7 @@ export const useAuthStore = defineStore('auth', () => {
     async clear(reason) {
       // The user has to hear of it as long as there is a sign-in to lose. Nobody waits until the page has moved.
       if (reason !== 'explicit_logout' && isHeld()) void expire(reason)
-      clearAuth()
+      else clearAuth()
     },
 
     fetchUser: readProfile,
@@ -171,7 +171,8 @@ export const useAuthStore = defineStore('auth', () => {
     initializePassword,
     initAuth,
     refreshAccessToken,
-    logout,
+    logout: () => whileLeaving(logout),
+    whileLeaving,
     clearAuth,
     /** Ends a sign-in that the service no longer accepts; others call `handleAuthExpiry`. */
     expire,

@@ -11,13 +11,24 @@ export interface ExpiringSignIn {
   clear(): void
 }
 
-/**
- * Makes the way out of an expired sign-in: it is forgotten before the call returns, then the user is told, once for all
- * who notice it, and led to the sign-in page.
- */
-export function createExpiryHandling(signIn: ExpiringSignIn): (reason: string) => Promise<void> {
+export interface ExpiryHandling {
+  /**
+   * The way out of an expired sign-in: it is forgotten before the call returns, then the user is told, once for all who
+   * notice it, and led to the sign-in page. Never rejects.
+   */
+  expire(reason: string): Promise<void>
+  /**
+   * For work by which the user ends their sign-in themselves: the service refuses whatever is still on its way, which is
+   * no news to them. Only if they stay after all does a refusal count.
+   */
+  whileLeaving<Result>(work: () => Promise<Result>): Promise<Result>
+}
+
+export function createExpiryHandling(signIn: ExpiringSignIn): ExpiryHandling {
   let running: Promise<void> | undefined
   let alertedAt = 0
+  let departures = 0
+  let refusal: string | undefined
 
   async function end(reason: string): Promise<void> {
     const wasHeld = signIn.isHeld()
@@ -37,10 +48,27 @@ export function createExpiryHandling(signIn: ExpiringSignIn): (reason: string) =
     logger().warn('检测到登录态过期，已强制退回登录页', { reason })
   }
 
-  return (reason) =>
-    (running ??= end(reason)
+  async function expire(reason: string): Promise<void> {
+    if (departures > 0) return void (refusal = reason)
+    await (running ??= end(reason)
       .catch((error: unknown) => logger().error('处理登录态过期失败', error, { reason }))
       .finally(() => (running = undefined)))
+  }
+
+  async function whileLeaving<Result>(work: () => Promise<Result>): Promise<Result> {
+    departures++
+    try {
+      return await work()
+    } finally {
+      departures--
+      if (departures === 0) {
+        if (refusal && signIn.isHeld()) void expire(refusal)
+        refusal = undefined
+      }
+    }
+  }
+
+  return { expire, whileLeaving }
 }
 
 const logger = () => getLogger('AuthExpiry')

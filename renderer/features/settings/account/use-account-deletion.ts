@@ -26,7 +26,7 @@ export function useAccountDeletion(): { flow: ComputedRef<AccountDeletionFlow>; 
     const { loginSessionId } = auth
     const isCurrent = () =>
       Boolean(userId) && auth.isSessionVerified && auth.user?.id === userId && auth.loginSessionId === loginSessionId
-    return createAccountDeletionFlow({
+    const { request } = createAccountDeletionFlow({
       isCurrent,
       async request() {
         // In a window that has been open for long the token is too old, and a refused request can't be repeated.
@@ -40,6 +40,7 @@ export function useAccountDeletion(): { flow: ComputedRef<AccountDeletionFlow>; 
       },
       signOut,
     })
+    return { request: () => auth.whileLeaving(request) }
   }
 
   const flow = computed(() => {
