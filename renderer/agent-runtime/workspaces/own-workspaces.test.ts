@@ -52,6 +52,26 @@ test('an account whose conversations can’t be asked for is asked about them ag
   expect(await offered(registered, 'garden')).toEqual(['standard', 'garden'])
 })
 
+test('what is found out slowly goes to whoever has asked, and takes nothing back that they add meanwhile', async () => {
+  signIn('ann')
+  await offered([...registered, studio!])
+
+  async function askWhile(act: () => void): Promise<void> {
+    const answer = Promise.withResolvers<boolean>()
+    const asked = ownWorkspaces.of(registered, () => answer.promise)
+    act()
+    answer.resolve(true)
+    await asked
+  }
+  signIn('ben')
+  await askWhile(() => signIn('eve'))
+  expect(await offered(registered)).toEqual(['standard'])
+
+  signIn('ben')
+  await askWhile(() => ownWorkspaces.add(studio!))
+  expect(await offered([...registered, studio!])).toEqual(['standard', 'house', 'garden', 'studio'])
+})
+
 test('two entries for one folder are one', async () => {
   signIn('ann')
   expect(await offered([standard, house!, { ...garden!, path: `${house!.path}/` }])).toEqual(['standard', 'house'])

@@ -1,6 +1,7 @@
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { desktopAgentRuntimeClient, desktopSessionRuntime } from '../runtime.ts'
 import { getLogger } from '../../shell/diagnostics/logger.ts'
+import { readStoredSignIn } from '../../shell/session/stored-sign-in.ts'
 import { accountRecord } from '../../workspace-files/account-record.ts'
 import { normalizeWorkspacePath } from '../../workspace-files/hidden-workspace-paths.ts'
 
@@ -36,6 +37,7 @@ export const ownWorkspaces = {
 export type HasConversations = (runtimeScopeId: string) => Promise<boolean>
 
 async function share(registered: readonly Listed[], hasConversations: HasConversations): Promise<readonly string[]> {
+  const account = accountId()
   const known = readOwn(accountRecord.read())
   const others = new Set(accountRecord.ofOthers().flatMap((record) => readOwn(record) ?? []))
   const free = registered.filter(({ id }) => !others.has(id) && !known?.includes(id))
@@ -44,7 +46,10 @@ async function share(registered: readonly Listed[], hasConversations: HasConvers
   try {
     // Only once: from now on it is written down.
     if (!known) own.push(...(await findThoseWith(hasConversations, registered, others)))
-    accountRecord.change({ own })
+    // Meanwhile another account may have signed in, or this one have added a folder.
+    if (accountId() === account) {
+      accountRecord.change({ own: [...new Set([...own, ...(readOwn(accountRecord.read()) ?? [])])] })
+    }
   } catch (error) {
     getLogger('OwnWorkspaces').warn('The folders of this account’s conversations are not known yet', { error })
   }
@@ -70,6 +75,8 @@ async function askForConversations(runtimeScopeId: string): Promise<boolean> {
   )
   return pages.some(({ conversations }) => conversations.length > 0)
 }
+
+const accountId = () => readStoredSignIn().user?.id
 
 function readOwn({ own }: { own?: unknown }): string[] | undefined {
   return Array.isArray(own) ? own.filter((id) => typeof id === 'string') : undefined
