@@ -16,7 +16,8 @@ import {
 import { ROOT } from '../setup/own-node.mjs'
 import { signIn } from './sign-in.ts'
 
-export const DEVICE_PROGRAM = path.join(ROOT, 'platform/agent-device/src/main.ts')
+/** The device as its sources are now. */
+const DEVICE_SOURCE = path.join(ROOT, 'platform/agent-device/src/main.ts')
 
 /** The application's road to its agent, without the application. */
 export interface Assistant {
@@ -30,6 +31,8 @@ export interface Assistant {
   channelConnectors: { provider: string; program: string }[]
   deviceId: string
   runtimeRoot: string
+  /** The device's. */
+  program: string
   /** The device runs on for a while, as it does behind a closed window. */
   close(): Promise<void>
 }
@@ -53,7 +56,7 @@ export interface ModelRoute {
   vision: boolean
 }
 
-export async function startAssistant(folder: string): Promise<Assistant> {
+export async function startAssistant(folder: string, program = DEVICE_SOURCE): Promise<Assistant> {
   const workspace = path.join(folder, 'workspace')
   await mkdir(workspace, { recursive: true, mode: 0o700 })
   const notes = await readNotes(path.join(folder, 'notes.json'))
@@ -90,7 +93,7 @@ export async function startAssistant(folder: string): Promise<Assistant> {
   })
   const runtime = new BackgroundDeviceRuntime({
     ...slot,
-    binaryPath: DEVICE_PROGRAM,
+    binaryPath: program,
     deviceSlots: { select: async () => slot, adopted: async () => {}, released: async () => {} },
     officeRuntime: { previewPresentation: async () => ({}) },
     controlPlane,
@@ -101,6 +104,7 @@ export async function startAssistant(folder: string): Promise<Assistant> {
 
   return {
     ...slot,
+    program,
     runtime,
     controlPlane,
     notes,

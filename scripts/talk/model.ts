@@ -1,15 +1,15 @@
 import { randomUUID } from 'node:crypto'
 import { invokeNativeModelCredentialHelper } from '../../platform/device-client/model-credentials.ts'
-import { type Assistant, DEVICE_PROGRAM, type ModelRoute } from './assistant.ts'
+import type { Assistant, ModelRoute } from './assistant.ts'
 
 /** Keeps the key in the device's vault, and how to reach the model in the notes. */
 export async function connectModel(
-  { notes, deviceId, runtimeRoot }: Assistant,
+  { notes, program, deviceId, runtimeRoot }: Assistant,
   model: Pick<ModelRoute, 'model_id' | 'provider'>,
   secret: string,
 ): Promise<unknown> {
   const vault = (command: { action: string; [field: string]: unknown }) =>
-    invokeNativeModelCredentialHelper(DEVICE_PROGRAM, { runtimeRoot, deviceId, command }, { idleMs: 0 })
+    invokeNativeModelCredentialHelper(program, { runtimeRoot, deviceId, command }, { idleMs: 0 })
   const staged = (await vault({ action: 'stage', secret })) as { credentialRef: string; generation: number }
   const { credentialRef, generation } = staged
   const active = await vault({ action: 'activate', credentialRef, generation })

@@ -6,9 +6,10 @@ import { createTestModelProvider, TEST_MODEL } from '@quillstead/test-model-prov
 import { call, hold } from '@quillstead/test-model-provider/turns'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { projectionOf, startConversation } from '../../platform/agent-device/src/conversations.fixture.ts'
-import { type Assistant, startAssistant } from '../../scripts/talk/assistant.ts'
+import type { Assistant } from '../../scripts/talk/assistant.ts'
 import { createConversation, say } from '../../scripts/talk/conversation.ts'
 import { connectModel } from '../../scripts/talk/model.ts'
+import { startBuiltAssistant } from './built-assistant.ts'
 import { everythingWritten } from './everything-written.ts'
 
 async function ownFolder(): Promise<string> {
@@ -22,7 +23,7 @@ async function ownFolder(): Promise<string> {
 }
 
 async function start(folder: string): Promise<Assistant> {
-  const assistant = await startAssistant(folder)
+  const assistant = await startBuiltAssistant(folder)
   onTestFinished(() => assistant.close())
   return assistant
 }

@@ -3,14 +3,14 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Measure } from '../../scripts/bench/harness.ts'
-import { startAssistant } from '../../scripts/talk/assistant.ts'
 import { createConversation } from '../../scripts/talk/conversation.ts'
 import { createAgentRuntimeDeviceCommandHandler } from '../../shell/commands/agent-runtime/command-handler.ts'
+import { startBuiltAssistant } from './built-assistant.ts'
 
 /** After each start of the device all private conversations are offered to the cloud, which may take a minute. */
 export default async function (measure: Measure) {
   const folder = await mkdtemp(path.join(tmpdir(), 'quillstead-bench-'))
-  const assistant = await startAssistant(folder)
+  const assistant = await startBuiltAssistant(folder)
   try {
     const { runtime, controlPlane } = assistant
     const ids: string[] = []

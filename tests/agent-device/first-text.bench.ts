@@ -6,15 +6,15 @@ import { decodeAgentLedgerCursor } from '@quillstead/agent-runtime-product-clien
 import { createTestModelProvider, TEST_MODEL } from '@quillstead/test-model-provider/server'
 import { hold } from '@quillstead/test-model-provider/turns'
 import type { Measure } from '../../scripts/bench/harness.ts'
-import { startAssistant } from '../../scripts/talk/assistant.ts'
 import { createConversation } from '../../scripts/talk/conversation.ts'
 import { connectModel } from '../../scripts/talk/model.ts'
+import { startBuiltAssistant } from './built-assistant.ts'
 
 export default async function (measure: Measure) {
   process.env['QUILLSTEAD_AGENT_DEVICE_LINGER_MS'] = '0'
   const folder = await mkdtemp(path.join(tmpdir(), 'first-text-'))
   const provider = await createTestModelProvider({ format: 'openai', turns: () => [hold(), 'Hello'] })
-  const assistant = await startAssistant(folder)
+  const assistant = await startBuiltAssistant(folder)
   const address = { base_url: provider.baseUrl, api_format: 'openai' }
   await connectModel(assistant, { model_id: TEST_MODEL, provider: address }, 'key')
   const port = assistant.port()

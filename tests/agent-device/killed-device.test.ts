@@ -13,9 +13,10 @@ import {
   userOf,
 } from '../../platform/agent-device/src/conversations.fixture.ts'
 import { WatchingPage } from '../../platform/agent-device/src/projection/watching-page.fixture.ts'
-import { type Assistant, startAssistant } from '../../scripts/talk/assistant.ts'
+import type { Assistant } from '../../scripts/talk/assistant.ts'
 import { createConversation } from '../../scripts/talk/conversation.ts'
 import { connectModel } from '../../scripts/talk/model.ts'
+import { startBuiltAssistant } from './built-assistant.ts'
 
 /** Says something, runs a command that leaves a mark, makes a note of it, and says something again. */
 function work({ body }: ReceivedRequest): Turn {
@@ -37,7 +38,7 @@ async function startAgent(turns: (request: ReceivedRequest) => Turn) {
   vi.stubEnv('TMPDIR', folder)
   vi.stubEnv('SHELL', '/bin/sh')
   const provider = await createTestModelProvider({ format: 'openai', turns })
-  const assistant = await startAssistant(folder)
+  const assistant = await startBuiltAssistant(folder)
   onTestFinished(async () => {
     await assistant.close()
     await provider.close()

@@ -11,9 +11,9 @@ import { pause, type ReceivedRequest, type Turn } from '@quillstead/test-model-p
 import type { ChannelOperation, ChannelRecords, ChannelRequest } from '@quillstead/types/channel-records'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { projectionOf, userOf } from '../../platform/agent-device/src/conversations.fixture.ts'
-import { startAssistant } from '../../scripts/talk/assistant.ts'
 import { createConversation } from '../../scripts/talk/conversation.ts'
 import { connectModel } from '../../scripts/talk/model.ts'
+import { startBuiltAssistant } from './built-assistant.ts'
 import { everythingWritten } from './everything-written.ts'
 
 const LAST_MOMENT = 6
@@ -34,7 +34,7 @@ async function startAgent() {
   vi.stubEnv('TMPDIR', folder)
   const service = await createTestFeishu({ repeatAfterMs: 200 })
   const provider = await createTestModelProvider({ format: 'openai', turns: answer })
-  const assistant = await startAssistant(folder)
+  const assistant = await startBuiltAssistant(folder)
   onTestFinished(async () => {
     await assistant.runtime.stop()
     await assistant.close()

@@ -11,7 +11,7 @@ import type {
 import { strFromU8, unzipSync } from 'fflate'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { deck, type TestSlide, textBox } from '../../platform/office-engine/deck/deck.fixture.ts'
-import { startAssistant } from '../../scripts/talk/assistant.ts'
+import { startBuiltAssistant } from './built-assistant.ts'
 
 const STAGES = ['parsing', 'rendering', 'parameterizing', 'verifying', 'saving', 'completed']
 const KILLED_AT = ['rendering', 'verifying', 'saving']
@@ -20,7 +20,7 @@ const KILLED_AT = ['rendering', 'verifying', 'saving']
 async function startDevice() {
   const folder = await mkdtemp(path.join(tmpdir(), 'templates-'))
   vi.stubEnv('TMPDIR', folder)
-  const assistant = await startAssistant(folder)
+  const assistant = await startBuiltAssistant(folder)
   const { runtime, runtimeRoot } = assistant
   onTestFinished(async () => {
     await runtime.stop()

@@ -3,8 +3,9 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { McpOrigin } from '@quillstead/agent-protocol/local_runtime'
 import type { Measure } from '../../scripts/bench/harness.ts'
-import { type Assistant, startAssistant } from '../../scripts/talk/assistant.ts'
+import type { Assistant } from '../../scripts/talk/assistant.ts'
 import { createAgentRuntimeDeviceCommandHandler } from '../../shell/commands/agent-runtime/command-handler.ts'
+import { startBuiltAssistant } from '../agent-device/built-assistant.ts'
 import { EXAMPLE_SERVER } from './example-server.ts'
 
 const SERVERS = 20
@@ -12,8 +13,8 @@ const SERVERS = 20
 /** Nobody waits for tool servers when the agent starts. */
 export default async function (measure: Measure) {
   const folder = await mkdtemp(path.join(tmpdir(), 'quillstead-bench-'))
-  const connected = await startAssistant(path.join(folder, 'connected'))
-  const bare = await startAssistant(path.join(folder, 'bare'))
+  const connected = await startBuiltAssistant(path.join(folder, 'connected'))
+  const bare = await startBuiltAssistant(path.join(folder, 'bare'))
   try {
     const client = connected.runtime.runtimeServiceClient()
     const value = { command: process.execPath, arguments: [EXAMPLE_SERVER, 'stdio'] }
