@@ -1,9 +1,9 @@
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
-import { desktopAgentRuntimeClient, desktopSessionRuntime } from '../runtime.ts'
 import { getLogger } from '../../shell/diagnostics/logger.ts'
 import { readStoredSignIn } from '../../shell/session/stored-sign-in.ts'
 import { accountRecord } from '../../workspace-files/account-record.ts'
 import { normalizeWorkspacePath } from '../../workspace-files/hidden-workspace-paths.ts'
+import { desktopAgentRuntimeClient, desktopSessionRuntime } from '../runtime.ts'
 
 type Listed = Pick<WorkspaceRecord, 'id' | 'kind' | 'path' | 'runtimeScopeId'>
 

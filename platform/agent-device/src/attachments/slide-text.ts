@@ -1,6 +1,6 @@
 import { descendants, elementsOf, parseXml, textOf, type XmlElement } from '@quillstead/office-package/xml'
-import type { DocumentText } from './document.ts'
 import { openOfficeParts } from '@quillstead/office-package/office-parts'
+import type { DocumentText } from './document.ts'
 
 const PRESENTATION = 'ppt/presentation.xml'
 

@@ -1,5 +1,5 @@
-import type { DocumentText } from './document.ts'
 import { openOfficeParts } from '@quillstead/office-package/office-parts'
+import type { DocumentText } from './document.ts'
 import { eachWordBlock } from './word-lines.ts'
 
 /** Headings are marked as in Markdown. */

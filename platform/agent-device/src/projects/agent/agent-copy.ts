@@ -6,9 +6,9 @@ import type { SharedCopyRow, SharedVersionRow } from '../../ledger/tables/shared
 import type { Store } from '../../storage/store.ts'
 import { FolderFailure } from '../disk-work/folder-failure.ts'
 import type { ProjectStore } from '../project-store.ts'
+import type { TreesOnDisk } from '../tree-on-disk.ts'
 import type { Publications } from '../versions/publications.ts'
 import { addBeside } from '../versions/tree-changes.ts'
-import type { TreesOnDisk } from '../tree-on-disk.ts'
 
 /** The folder in which the agent works on a project. Only one run at a time may use it. */
 export interface AgentCopy {

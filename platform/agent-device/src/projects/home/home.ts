@@ -1,7 +1,7 @@
 import { LocalHostedLanePurpose as Purpose } from '@quillstead/agent-protocol/local_hosted_client'
 import { fileQueryHandlers } from '../../files/file-queries.ts'
-import { createChanges } from './changes.ts'
 import type { CreateHome } from '../contract.ts'
+import { createChanges } from './changes.ts'
 import { catalogAnswers } from './lanes/catalog.ts'
 import { commandAnswers } from './lanes/commands.ts'
 import { openContentLane } from './lanes/content-lane.ts'

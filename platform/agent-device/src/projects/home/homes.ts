@@ -1,12 +1,12 @@
 import { HostedSharingPhase } from '@quillstead/agent-protocol/local_hosted_sharing'
-import type { Conversations } from '../../conversations.ts'
 import { LENDING } from '../../../wire/relay-messages.ts'
+import type { Conversations } from '../../conversations.ts'
 import { type Home, type HomeOptions, HomeRefusal, type Lane, type LanePurpose, REFUSAL } from '../contract.ts'
-import { createHome } from './home.ts'
 import type { Lenders } from '../lending/lenders.ts'
 import type { ProjectMember } from '../project-store.ts'
 import type { RelayedHomes } from '../relay/relay-connection.ts'
 import type { SharedProjects } from '../shared-projects.ts'
+import { createHome } from './home.ts'
 
 /** All homes on this device. Each is there from the first lane on, until its sharing ends. */
 export interface Homes extends RelayedHomes {

@@ -11,9 +11,9 @@ import { type FolderFiles, isListed, MAX_FOUND, MAX_OPENED_BYTES } from '../../f
 import { FileRefusal, type FoundFile, notFound } from '../../files/found-file.ts'
 import { isText } from '../../tools/files/text-file.ts'
 import { keyOf } from '../kept-contents.ts'
+import type { VersionStore } from '../project-store.ts'
 import { createNewestVersion, nodeAt, type Version } from '../versions/newest-version.ts'
 import { findSite } from './project-sites.ts'
-import type { VersionStore } from '../project-store.ts'
 
 type TreeFile = Extract<WorkspaceTreeEntry['node'], { case: 'file' }>['value']
 

@@ -5,8 +5,8 @@ import {
   HostedDeviceResourcePeerRequestSchema,
 } from '@quillstead/agent-protocol/hosted_device_resource_transfer'
 import { HomeRefusal, type Lane, REFUSAL } from '../contract.ts'
-import { sendRecord } from '../relay/lane-questions.ts'
 import type { Fields } from '../member/local-project.ts'
+import { sendRecord } from '../relay/lane-questions.ts'
 
 /** Connects this device with the homes of all projects that it lends something to, so that they can ask for it. */
 export interface LendingLanes {

@@ -19,11 +19,11 @@ import { WORKSPACE_CHUNK_BYTES } from '@quillstead/types/shared-project-limits'
 import { capabilityUnavailable, DeviceFailure } from '../../failure.ts'
 import type { LentResourceRow } from '../../ledger/tables/shared-projects.ts'
 import type { Store } from '../../storage/store.ts'
-import { CONTROL_ORIGIN, createPendingReviews, type Reviewed, reviewOf, sha256 } from '../member/canonical-review.ts'
 import { HomeRefusal, type Lane, REFUSAL } from '../contract.ts'
+import { CONTROL_ORIGIN, createPendingReviews, type Reviewed, reviewOf, sha256 } from '../member/canonical-review.ts'
+import type { Fields, LocalCapability, LocalPage, LocalProject } from '../member/local-project.ts'
 import { createLendingLanes, type PeerOperation, type PeerResult } from './lending-lanes.ts'
 import { listLentDirectory, readLentFile } from './lent-files.ts'
-import type { Fields, LocalCapability, LocalPage, LocalProject } from '../member/local-project.ts'
 
 /** Files and folders of this device that the user lends to shared projects, for a while and to be read. */
 export interface LentResources extends LocalCapability {

@@ -12,11 +12,11 @@ import { Type } from '@sinclair/typebox'
 import type { KeptTexts } from '../../attachments/kept-texts.ts'
 import { readText } from '../../tools/files/readable-text.ts'
 import { partOf, tellPart } from '../../tools/files/text-file.ts'
-import { ToolFailure } from '../../tools/tool-failure.ts'
 import { defineTool, type ToolCall, type ToolSource } from '../../tools/tool.ts'
+import { ToolFailure } from '../../tools/tool-failure.ts'
 import { HomeRefusal } from '../contract.ts'
-import type { Lender, Lenders } from './lenders.ts'
 import type { SharedProjects } from '../shared-projects.ts'
+import type { Lender, Lenders } from './lenders.ts'
 
 export interface LentToolDependencies {
   lenders: Pick<Lenders, 'of'>

@@ -13,8 +13,8 @@ import type { DeviceHandlers } from '../../handlers.ts'
 import type { Lane } from '../contract.ts'
 import { createHomeRoads, type HomeRoadDependencies, isShutOut, roadFailure } from '../relay/home-roads.ts'
 import { sendRecord } from '../relay/lane-questions.ts'
-import type { Fields, LocalCapability, LocalPage, LocalProject, LocalResult } from './local-project.ts'
 import type { RelayConnection } from '../relay/relay-connection.ts'
+import type { Fields, LocalCapability, LocalPage, LocalProject, LocalResult } from './local-project.ts'
 
 /** By clients the pages of this device reach shared projects: those of its user directly, others by the relay. */
 export interface HostedClients {

@@ -2,8 +2,8 @@ import { createHash } from 'node:crypto'
 import { open, rm } from 'node:fs/promises'
 import type { WorkspaceTreeEntry } from '@quillstead/agent-protocol/hosted_workspace'
 import { HomeRefusal, REFUSAL } from '../contract.ts'
-import type { OpenedVersion } from './home-files.ts'
 import { type KeptContents, keyOf, type WrittenContent } from '../kept-contents.ts'
+import type { OpenedVersion } from './home-files.ts'
 
 /** What the disk writes in one go. Smaller contents lie behind one another in one file. */
 const BATCH_BYTES = 8 * 1024 * 1024

@@ -4,8 +4,8 @@ import { LocalReplicaLifecycle as Lifecycle } from '@quillstead/agent-protocol/l
 import { MAX_PROJECT_CONTENT_BYTES } from '@quillstead/types/shared-project-limits'
 import type { ReplicaRow } from '../../ledger/tables/shared-projects.ts'
 import { HomeRefusal, type Lane, REFUSAL } from '../contract.ts'
-import { createHomeFiles } from './home-files.ts'
 import { RelayFailure } from '../relay/relay-connection.ts'
+import { createHomeFiles } from './home-files.ts'
 import { downloadContents } from './replica-download.ts'
 import { homeBindingOf, type Replicas, type ReplicaUse } from './replicas.ts'
 

@@ -18,10 +18,10 @@ import { hasUuidForm } from '@quillstead/types/uuid'
 import { DeviceFailure } from '../../failure.ts'
 import type { EditCandidateRow, ReplicaRow, WorkspaceEditRow } from '../../ledger/tables/shared-projects.ts'
 import type { Store } from '../../storage/store.ts'
+import type { TreesOnDisk } from '../tree-on-disk.ts'
 import { createCandidateReads } from './candidate-reads.ts'
 import type { Fields, LocalCapability, LocalPage } from './local-project.ts'
 import type { Replicas } from './replicas.ts'
-import type { TreesOnDisk } from '../tree-on-disk.ts'
 
 /** Folders in which the user changes a version of a copy with other programs. */
 export interface WorkspaceEdits extends LocalCapability {

@@ -3,10 +3,10 @@ import { HostedSharingPhase } from '@quillstead/agent-protocol/local_hosted_shar
 import { DeviceFailure } from '../../failure.ts'
 import { HomeRefusal, type Lane, REFUSAL } from '../contract.ts'
 import type { Homes } from '../home/homes.ts'
-import { askHome } from './lane-questions.ts'
 import { accessProofOf } from '../home/lanes/catalog.ts'
-import { type RelayConnection, RelayFailure } from './relay-connection.ts'
 import type { SharedProjects } from '../shared-projects.ts'
+import { askHome } from './lane-questions.ts'
+import { type RelayConnection, RelayFailure } from './relay-connection.ts'
 
 /** How the user of this device gets to homes: to those of their own projects directly, to others by the relay. */
 export interface HomeRoads {

@@ -14,8 +14,8 @@ import {
 import { errorTrace } from '../../error-trace.ts'
 import type { DeviceLog } from '../../surroundings.ts'
 import { HomeRefusal, type Lane, type LanePurpose } from '../contract.ts'
-import type { ProjectServices } from './project-services.ts'
 import type { ProjectMember } from '../project-store.ts'
+import type { ProjectServices } from './project-services.ts'
 import { createWaitingRecords } from './waiting-records.ts'
 
 /** The one connection by which this device reaches the homes of others, and members reach its own projects. */

@@ -2,8 +2,8 @@ import { DeviceFailure } from '../../failure.ts'
 import type { DeviceHandlers } from '../../handlers.ts'
 import type { ResidentRow } from '../../ledger/tables/shared-projects.ts'
 import type { Store } from '../../storage/store.ts'
-import type { RelayConnection } from './relay-connection.ts'
 import type { SharedProjects } from '../shared-projects.ts'
+import type { RelayConnection } from './relay-connection.ts'
 
 /** Whether this device is the home of its user's projects. They want it once, and it lasts. */
 export interface Resident {

@@ -7,11 +7,11 @@ import { catalogAnswers } from '../home/lanes/catalog.ts'
 import { answerProductRequest, type ProductAnswers } from '../home/lanes/product-answers.ts'
 import { readAnswers } from '../home/lanes/reads.ts'
 import { createVisit } from '../home/lanes/visit.ts'
-import { createNewestVersion, type NewestVersion } from '../versions/newest-version.ts'
-import type { SharedProjects } from '../shared-projects.ts'
-import type { SharingReply } from './sharing-reply.ts'
 import { createSnapshotReader } from '../home/snapshots.ts'
+import type { SharedProjects } from '../shared-projects.ts'
+import { createNewestVersion, type NewestVersion } from '../versions/newest-version.ts'
 import { versionSnapshot } from '../versions/version-snapshot.ts'
+import type { SharingReply } from './sharing-reply.ts'
 
 /** What stays of a project after its sharing: the files as they were published last, and its conversations. */
 export interface Archive {

@@ -13,9 +13,9 @@ import { DeviceFailure } from '../../failure.ts'
 import type { SharedProjectRow } from '../../ledger/tables/shared-projects.ts'
 import type { Workplaces } from '../../loop/workplaces.ts'
 import { FolderFailure } from '../disk-work/folder-failure.ts'
+import { createSnapshotReader } from '../home/snapshots.ts'
 import type { ProjectStore } from '../project-store.ts'
 import type { SharedProjects } from '../shared-projects.ts'
-import { createSnapshotReader } from '../home/snapshots.ts'
 import type { TreesOnDisk } from '../tree-on-disk.ts'
 
 /** Copies what is to be shared, and lists it. What the owner reads is the copy, and so is what members will get. */

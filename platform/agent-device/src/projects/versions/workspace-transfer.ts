@@ -18,8 +18,8 @@ import {
 } from '../contract.ts'
 import { keyOf } from '../kept-contents.ts'
 import type { ProjectStore } from '../project-store.ts'
-import type { Publications } from './publications.ts'
 import type { SharedProjects } from '../shared-projects.ts'
+import type { Publications } from './publications.ts'
 import { versionSnapshot } from './version-snapshot.ts'
 import { createWorkspaceUploads } from './workspace-uploads.ts'
 

@@ -1,7 +1,7 @@
 import { create, toBinary } from '@bufbuild/protobuf'
 import { HostedProductChangedSchema } from '@quillstead/agent-protocol/hosted_product_read'
-import type { Changes } from '../changes.ts'
 import { HomeRefusal, type Lane, REFUSAL } from '../../contract.ts'
+import type { Changes } from '../changes.ts'
 import { answerProductRequest } from './product-answers.ts'
 import { createRequestLane } from './request-lane.ts'
 import type { Visit } from './visit.ts'
