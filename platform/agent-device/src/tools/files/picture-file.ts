@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import type { KeptTexts } from '../../attachments/kept-texts.ts'
+import { shownToModels } from '../pictures/kept-picture.ts'
 import type { ToolPicture } from '../tool.ts'
 import type { Place } from '../workplace.ts'
 import { isText, readWholeFile } from './text-file.ts'
@@ -31,11 +32,7 @@ export function pictureTypeOf(bytes: Buffer): string | null {
 export async function readPicture(found: FoundPicture, texts: KeptTexts): Promise<ToolPicture[]> {
   const { file, path, sha256 } = found
   const { bytes } = await readWholeFile({ real: file, shown: path })
-  if (digest(bytes) !== sha256) return []
-  const picture = await texts.picture(bytes)
-  if ('error' in picture) return []
-  const { mediaType, smaller } = picture
-  return [{ mediaType, bytes: smaller ? await smaller.read() : bytes }]
+  return digest(bytes) === sha256 ? shownToModels(bytes, texts) : []
 }
 
 const SIGNATURES = [

@@ -2,14 +2,18 @@ import type { KeptTexts } from '../../attachments/kept-texts.ts'
 import type { ContentStore } from '../../content/content-store.ts'
 import type { ToolPicture } from '../tool.ts'
 
-/** A picture that a tool has kept, for models that see. Nothing when they can't take it. */
+/** For models that see. Nothing when they can't take the picture. */
+export async function shownToModels(bytes: Uint8Array, texts: Pick<KeptTexts, 'picture'>): Promise<ToolPicture[]> {
+  const picture = await texts.picture(bytes)
+  if ('error' in picture) return []
+  return [{ mediaType: picture.mediaType, bytes: (await picture.smaller?.read()) ?? bytes }]
+}
+
+/** The same for one that a tool has kept. */
 export async function readKeptPicture(
   contents: Pick<ContentStore, 'byId' | 'read'>,
   texts: Pick<KeptTexts, 'picture'>,
   contentId: string,
 ): Promise<ToolPicture[]> {
-  const original = await contents.read(contents.byId(contentId))
-  const picture = await texts.picture(original)
-  if ('error' in picture) return []
-  return [{ mediaType: picture.mediaType, bytes: (await picture.smaller?.read()) ?? original }]
+  return shownToModels(await contents.read(contents.byId(contentId)), texts)
 }
