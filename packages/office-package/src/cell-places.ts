@@ -4,6 +4,16 @@ export interface CellPlace {
   column: number
 }
 
+/** From one corner to the other. */
+export interface CellArea {
+  first: CellPlace
+  last: CellPlace
+}
+
+export function contains({ first, last }: CellArea, { row, column }: CellPlace): boolean {
+  return row >= first.row && row <= last.row && column >= first.column && column <= last.column
+}
+
 /** Of a cell such as "B3". Signs that hold its row or column fast are ignored. */
 export function placeOf(cell: string): CellPlace | undefined {
   const [, letters, digits] = /^\$?([A-Z]{1,3})\$?(\d+)$/i.exec(cell.trim()) ?? []

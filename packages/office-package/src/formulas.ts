@@ -1,4 +1,4 @@
-import { type CellPlace, columnLetters, columnNumber, placeOf } from './cell-places.ts'
+import { type CellArea, columnLetters, columnNumber, placeOf } from './cell-places.ts'
 
 // Workbooks store formulas without "=", with English names and commas, whatever the language of the program.
 
@@ -70,11 +70,9 @@ export function moveFormula(formula: string, rows: number, columns: number): str
 }
 
 /** Cells that a formula reads, in the order in which it names them. */
-export interface ReadArea {
+export interface ReadArea extends CellArea {
   /** Undefined for the sheet of the formula. */
   sheet: string | undefined
-  first: CellPlace
-  last: CellPlace
 }
 
 export function areasOf(formula: string): ReadArea[] {

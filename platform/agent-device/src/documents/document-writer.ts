@@ -25,8 +25,6 @@ export type WritableKind = Extract<DocumentKind, 'word' | 'sheet'>
 /** Fails with a `ToolFailure` when there is no such file, or it may not be read. */
 export type ReadNamed = (name: string) => Promise<Uint8Array>
 
-export type { Passage } from './passage.ts'
-
 export interface Written {
   bytes: Uint8Array
   /** For the model. */

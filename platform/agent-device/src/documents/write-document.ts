@@ -2,15 +2,8 @@ import { PackageError } from '@quillstead/office-package/package-error'
 import { whyUnreadable } from '../attachments/unreadable.ts'
 import { watchOverProcess } from '../process-watch.ts'
 import { ToolFailure } from '../tools/tool-failure.ts'
-import type {
-  NamedFile,
-  Passage,
-  ReadNamed,
-  WritableKind,
-  WritingMessage,
-  WritingRequest,
-  Written,
-} from './document-writer.ts'
+import type { NamedFile, ReadNamed, WritableKind, WritingMessage, WritingRequest, Written } from './document-writer.ts'
+import type { Passage } from './passage.ts'
 
 const LIMITS = { ms: 30_000, bytes: 1024 * 1024 * 1024 }
 

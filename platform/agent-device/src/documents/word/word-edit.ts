@@ -2,12 +2,12 @@ import { type EditableParts, openEditableParts } from '@quillstead/office-packag
 import type { XmlPlaces } from '@quillstead/office-package/xml'
 import { eachWordBlock, type WordBlock } from '../../attachments/word-lines.ts'
 import { ToolFailure } from '../../tools/tool-failure.ts'
+import type { Written } from '../document-writer.ts'
+import { NOTHING_CHANGES, type Passage, replacePassage } from '../passage.ts'
 import { changedLines, linesChangedInPlace } from './changed-lines.ts'
-import type { Passage, Written } from '../document-writer.ts'
 import { makeWordsLast } from './lasting-words.ts'
-import { NOTHING_CHANGES, replacePassage } from '../passage.ts'
-import { createPartSplices } from './part-splices.ts'
 import { newWords } from './new-words.ts'
+import { createPartSplices } from './part-splices.ts'
 import { createWordChanges, type NewLine } from './word-changes.ts'
 
 /**

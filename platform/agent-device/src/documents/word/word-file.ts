@@ -1,10 +1,10 @@
 import { Document, Footer, PageNumber, Packer, Paragraph, TextRun } from 'docx'
 import { htmlToContent } from 'docx/html'
-import { withColumnWidths } from './column-widths.ts'
 import type { ReadNamed, Written } from '../document-writer.ts'
-import { htmlOfMarkdown } from './markdown-html.ts'
 import { paperOfRegion, systemRegion } from '../paper.ts'
 import { withDirections } from '../text-directions.ts'
+import { withColumnWidths } from './column-widths.ts'
+import { htmlOfMarkdown } from './markdown-html.ts'
 import { PARAGRAPH_STYLES, STYLE_MAP, STYLES, STYLESHEET } from './word-looks.ts'
 import { readPictures } from './word-pictures.ts'
 

@@ -1,5 +1,5 @@
-import { PAGE_PIXELS } from './column-widths.ts'
 import type { IParagraphStyleOptions, IStylesOptions } from 'docx'
+import { PAGE_PIXELS } from './column-widths.ts'
 
 /** How written documents look: quiet, and good for letters. People find the styles under these names in their program. */
 

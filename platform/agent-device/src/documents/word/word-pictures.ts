@@ -2,8 +2,8 @@ import { type HtmlImage, htmlToContent } from 'docx/html'
 import { imageSize } from 'image-size'
 import { printablePicture } from '../../attachments/pictures.ts'
 import type { ReadNamed } from '../document-writer.ts'
-import { drawSvg } from './drawn-svg.ts'
 import { nameIn } from '../named-file.ts'
+import { drawSvg } from './drawn-svg.ts'
 
 /** By their addresses in the text. */
 export async function readPictures(html: string, read: ReadNamed): Promise<ReadonlyMap<string, HtmlImage>> {

@@ -1,4 +1,4 @@
-import type { CellPlace } from '@quillstead/office-package/cell-places'
+import { type CellPlace, contains } from '@quillstead/office-package/cell-places'
 import { areasOf, type ReadArea, readsUnnamed } from '@quillstead/office-package/formulas'
 import type { TypedValue } from './typed-value.ts'
 
@@ -47,12 +47,7 @@ export function createFormulaReads(sheets: readonly string[]): FormulaReads {
       if (cells.length === 0) return false
       const areas = areasIn(formula)
       if (areas === 'anything') return true
-      return areas.some(({ index, first, last }) =>
-        cells.some(
-          ({ sheet, place: { row, column } }) =>
-            sheet === index && row >= first.row && row <= last.row && column >= first.column && column <= last.column,
-        ),
-      )
+      return areas.some((area) => cells.some(({ sheet, place }) => sheet === area.index && contains(area, place)))
     },
 
     among(cells, formulas) {
@@ -74,6 +69,20 @@ export function createFormulaReads(sheets: readonly string[]): FormulaReads {
       return cells.filter(({ sheet, place }) => isWithin(merged.get(`${sheet}:${place.column}`) ?? [], place.row))
     },
   }
+}
+
+/** These formulas, and all others that follow from them, however far. */
+export function withFollowers<Cell extends TypedCell>(
+  first: readonly Cell[],
+  formulas: readonly Cell[],
+  { readsAny }: FormulaReads,
+): ReadonlySet<Cell> {
+  const found = new Set(first)
+  for (let latest = first; latest.length > 0;) {
+    latest = formulas.filter((cell) => !found.has(cell) && readsAny(cell, latest))
+    for (const cell of latest) found.add(cell)
+  }
+  return found
 }
 
 interface PlacedArea extends ReadArea {

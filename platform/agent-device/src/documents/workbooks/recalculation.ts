@@ -1,7 +1,7 @@
-import { HOW_TO_SPELL_FORMULAS } from '../remarks.ts'
 import { ToolFailure } from '../../tools/tool-failure.ts'
 import { NO_FORMULA, openCalculation, type Result } from './calculation.ts'
 import { createFormulaReads, type FormulaReads, keyOf, type TypedCell } from './formula-reads.ts'
+import { HOW_TO_SPELL_FORMULAS } from './result-remarks.ts'
 
 /** A cell as a workbook has stored it. */
 export interface StoredCell extends TypedCell {
@@ -27,6 +27,7 @@ export async function recalculate(
   names: ReadonlyMap<string, string>,
   cells: readonly StoredCell[],
   changes: readonly StoredCell[],
+  countsFrom1904: boolean,
 ): Promise<Recalculated[]> {
   const changed = new Set(changes.map(keyOf))
   const formulas = cells.filter((cell) => isFormula(cell) && !changed.has(keyOf(cell)))
@@ -39,7 +40,7 @@ export async function recalculate(
     cells.filter((cell) => !isFormula(cell)),
     [...formulas, ...written],
   )
-  using calculation = await openCalculation(sheets)
+  using calculation = await openCalculation(sheets, countsFrom1904)
   const resultOf = ({ sheet, place }: StoredCell): Result => calculation.resultOf(sheet, place)
   for (const [name, formula] of names) calculation.name(name, formula)
   for (const { sheet, place, typed, isSpread } of [...constants, ...cells.filter(isFormula)]) {
@@ -52,23 +53,33 @@ export async function recalculate(
 
   for (const cell of written) requireFormula(cell, resultOf(cell))
   const moved = formulas.filter((cell) => known.has(cell) && !isSame(resultOf(cell), cell.stored!))
-  const unsure = findUnsure(formulas, known, [...changes, ...moved], reads)
   const foreign = formulas.filter((cell) => !known.has(cell))
+  const unsure = findUnsure(
+    [...formulas, ...written],
+    new Set([...known, ...written]),
+    [...changes, ...moved],
+    written.filter((cell) => !storable(resultOf(cell)) || reads.readsAny(cell, foreign)),
+    reads,
+  )
   return [
     ...moved.filter((cell) => !unsure.has(cell)).map((cell) => ({ cell, result: storable(resultOf(cell)) })),
     ...[...unsure].filter(({ stored }) => stored).map((cell) => ({ cell, result: undefined })),
-    ...written.map((cell) => ({ cell, result: reads.readsAny(cell, foreign) ? undefined : storable(resultOf(cell)) })),
+    ...written.map((cell) => ({ cell, result: unsure.has(cell) ? undefined : storable(resultOf(cell)) })),
   ]
 }
 
-/** Formulas that follow from what has changed, though not in a way that the engine knows. */
+/**
+ * Formulas that follow from what has changed, though not in a way that the engine knows. `first` are some for which that
+ * is clear by themselves.
+ */
 function findUnsure(
   formulas: readonly StoredCell[],
   known: ReadonlySet<StoredCell>,
   changed: readonly StoredCell[],
+  first: readonly StoredCell[],
   { readsAny }: FormulaReads,
 ): Set<StoredCell> {
-  const unsure = new Set<StoredCell>()
+  const unsure = new Set(first)
   let latest = changed
   for (let round = 0; latest.length > 0; round += 1) {
     // Such a chain is too long to follow, and no value is better than an old one.

@@ -1,22 +1,19 @@
-import { placeOf } from '@quillstead/office-package/cell-places'
-import type { ReadArea } from '@quillstead/office-package/formulas'
+import { type CellArea, contains, placeOf } from '@quillstead/office-package/cell-places'
 import { childOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
 import { plainText, type VisitCell } from '../../attachments/sheet-text.ts'
 import type { Result } from './calculation.ts'
 import type { StoredCell } from './recalculation.ts'
 import type { TypedValue } from './typed-value.ts'
 
-/** Cells that hold the values of one formula. */
-export type SpreadArea = Pick<ReadArea, 'first' | 'last'>
-
 export interface SheetCells {
   cells: StoredCell[]
-  spreads: SpreadArea[]
+  /** Each holds the values of one formula. */
+  spreads: CellArea[]
 }
 
 /** Gathers all cells that hold something, while the sheets are read. */
 export function createCellCollector(): { visit: VisitCell; of(sheet: number): SheetCells } {
-  const sheets = new Map<number, { cells: StoredCell[]; spreads: (SpreadArea & { typed: TypedValue })[] }>()
+  const sheets = new Map<number, { cells: StoredCell[]; spreads: (CellArea & { typed: TypedValue })[] }>()
   const of = (sheet: number) => {
     const found = sheets.get(sheet) ?? { cells: [], spreads: [] }
     sheets.set(sheet, found)
@@ -39,11 +36,7 @@ export function createCellCollector(): { visit: VisitCell; of(sheet: number): Sh
   }
 }
 
-export function contains({ first, last }: SpreadArea, { row, column }: { row: number; column: number }): boolean {
-  return row >= first.row && row <= last.row && column >= first.column && column <= last.column
-}
-
-function spreadOf({ attributes: { t: type, ref = '' } }: XmlElement): SpreadArea | undefined {
+function spreadOf({ attributes: { t: type, ref = '' } }: XmlElement): CellArea | undefined {
   const [first, last] = ref.split(':').map(placeOf)
   return type === 'array' && first && last ? { first, last } : undefined
 }

@@ -1,15 +1,13 @@
-import { type CellPlace, placeOf } from '@quillstead/office-package/cell-places'
+import { type CellArea, placeOf } from '@quillstead/office-package/cell-places'
 import type { EditableParts } from '@quillstead/office-package/editable-parts'
 import { parseXml, type XmlElement, type XmlPlaces } from '@quillstead/office-package/xml'
 
 /** A table that somebody has made of cells, which then has names for its columns. */
-export interface TableOfSheet {
+export interface TableOfSheet extends CellArea {
   path: string
   xml: string
   element: XmlElement
   places: XmlPlaces
-  first: CellPlace
-  last: CellPlace
 }
 
 export function tablesOfSheet(document: EditableParts, sheetPath: string): TableOfSheet[] {

@@ -1,4 +1,4 @@
-import { strFromU8, unzipSync } from 'fflate'
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { addChart, type WriteSheet } from 'hucre'
 import { writeXlsx } from 'hucre/xlsx'
 import { expect, test } from 'vitest'
@@ -99,6 +99,26 @@ test('a number in place of a formula is one, also when the old value was left be
   )
   const unclosed = editWorkbook(workbook('A', rows), { old: '=A1*2 → 2', new: '="A', ...once })
   await expect(unclosed).rejects.toThrow('is no formula')
+})
+
+test('no formula makes a value of what the engine doesn’t know', async () => {
+  const rows = '<row r="1"><c r="A1"><v>2</v></c><c r="B1"><f>SECRET(A1)</f><v>99</v></c></row>'
+  const formulas = '=IFERROR(AGGREGATE(9,6,A1),0)\t=IFERROR(C1,0)\t=ISNUMBER(B1)\t=NOT(E1)'
+  const { bytes } = await editWorkbook(workbook('A', rows), { old: '→ 99', new: `→ 99\t${formulas}`, ...once })
+  expect(await textOf(bytes)).toContain(`→ 99\t${formulas}\n`)
+})
+
+test('where days count from 1904, no formula gets a value by the usual calendar, and durations are no dates', async () => {
+  const rows = '<row r="1"><c r="A1" s="1"><v>44591</v></c><c r="B1"><v>1</v></c></row>'
+  const parts = unzipSync(workbook('A', rows))
+  const main = strFromU8(parts['xl/workbook.xml']!).replace('<sheets>', '<workbookPr date1904="1"/><sheets>')
+  const file = zipSync({ ...parts, 'xl/workbook.xml': strToU8(main) })
+  const { bytes } = await editWorkbook(file, {
+    old: '2026-01-31\t1',
+    new: '2027-01-31\t2\t30:00\t=YEAR(A1)\t=D1+1\t=B1*2',
+    ...once,
+  })
+  expect(await textOf(bytes)).toContain('1\t2027-01-31\t2\t30:00\t=YEAR(A1)\t=D1+1\t=B1*2 → 4\n')
 })
 
 test('a row right below a table belongs to it', async () => {

@@ -1,5 +1,5 @@
 import { countsFrom1904, DAY_1904 } from '@quillstead/office-package/cell-dates'
-import { cellName, placeOf } from '@quillstead/office-package/cell-places'
+import { type CellArea, cellName, contains, placeOf } from '@quillstead/office-package/cell-places'
 import { type EditableParts, openEditableParts } from '@quillstead/office-package/editable-parts'
 import { areasOf } from '@quillstead/office-package/formulas'
 import { spliceXml } from '@quillstead/office-package/splice-xml'
@@ -7,17 +7,17 @@ import { childOf, descendants, parseXml, textOf, type XmlElement, type XmlPlaces
 import { VALUE_MARK } from '../../attachments/formula-text.ts'
 import { readSheets, STYLES, WORKBOOK } from '../../attachments/sheet-text.ts'
 import { ToolFailure } from '../../tools/tool-failure.ts'
-import { openCellStyles } from './cell-styles.ts'
 import type { Written } from '../document-writer.ts'
 import type { Passage } from '../passage.ts'
-import { recalculate, type Recalculated, type StoredCell } from './recalculation.ts'
+import { listOf } from '../remarks.ts'
+import { openCellStyles } from './cell-styles.ts'
 import { keyOf } from './formula-reads.ts'
 import { growTables } from './grown-tables.ts'
-import { HOW_TO_SPELL_FORMULAS, listOf, resultText, STAYED_TEXT } from '../remarks.ts'
-import { isDateLook } from './result-looks.ts'
+import { recalculate, type Recalculated, type StoredCell } from './recalculation.ts'
+import { HOW_TO_SPELL_FORMULAS, resultText, STAYED_TEXT } from './result-remarks.ts'
 import { writeCells } from './sheet-part.ts'
 import { type CellChange, cellChanges } from './sheet-passage.ts'
-import { contains, createCellCollector, type SheetCells, type SpreadArea } from './stored-cells.ts'
+import { createCellCollector, type SheetCells } from './stored-cells.ts'
 import { renameColumn } from './table-headings.ts'
 import { looksLikeNumber, requireFits, type TypedValue, typedValue } from './typed-value.ts'
 
@@ -52,7 +52,7 @@ export async function editWorkbook(file: Uint8Array, passage: Passage): Promise<
     requireFits(cellName(change.place), typed)
     return { ...change, old, typed }
   })
-  const recalculated = await recalculate(names, namedFormulas(workbook), cells, written)
+  const recalculated = await recalculate(names, namedFormulas(workbook), cells, written, firstDay > 0)
 
   const styles = openCellStyles(textIn(document, STYLES))
   const results = new Map(recalculated.map(({ cell, result }) => [cell, result]))
@@ -104,14 +104,14 @@ function requireWhole({ place }: CellChange, { spreads }: SheetCells): void {
 }
 
 /** What is written below a merged cell stays there unseen. */
-function requireSeen({ place, text }: CellChange, mergedAreas: readonly SpreadArea[]): void {
+function requireSeen({ place, text }: CellChange, mergedAreas: readonly CellArea[]): void {
   const merged = text === '' ? undefined : mergedAreas.find((area) => contains(area, place))
   if (merged && cellName(merged.first) !== cellName(place)) {
     throw new ToolFailure(`${cellName(place)} lies below ${cellName(merged.first)}, which is merged with it`)
   }
 }
 
-function mergedAreasIn(sheet: string): SpreadArea[] {
+function mergedAreasIn(sheet: string): CellArea[] {
   return Array.from(sheet.matchAll(/<(?:\w+:)?mergeCell\s[^>]*?ref="([^"]*)"/g)).flatMap(([, ref = '']) => {
     const [first, last] = ref.split(':').map(placeOf)
     return first && last ? [{ first, last }] : []
@@ -123,7 +123,8 @@ function typedAs(text: string, old: TypedValue | undefined, firstDay: number): T
   if (typed.kind !== 'number') return typed
   // A postcode stays one.
   if (old?.kind === 'text' && /^\d+$/.test(old.text) && /^\d+$/.test(text)) return { kind: 'text', text }
-  return isDateLook(typed.look) && typed.number >= 1 ? { ...typed, number: typed.number - firstDay } : typed
+  // Times and durations count from nowhere.
+  return typed.look?.includes('y') ? { ...typed, number: typed.number - firstDay } : typed
 }
 
 /** The names of the whole workbook, with what they stand for. */

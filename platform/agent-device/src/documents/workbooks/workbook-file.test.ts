@@ -86,6 +86,14 @@ test('the model hears of what it may not have meant', async () => {
   await expect(writeWorkbook('![](a.csv)', async () => new Uint8Array())).rejects.toThrow('no rows in a.csv')
 })
 
+test.each([
+  ['=IFERROR(AGGREGATE(9,6,B1),0) | 2 | =IFERROR(A1,5) | =B1*2', ' → 4'],
+  ['3 | =LET(double,LAMBDA(x,x*2),double(A1))', ' → 6'],
+])('what follows from a function that the engine doesn’t know has no value: %s', async (row, end) => {
+  const { bytes } = await writeWorkbook(`| ${row} |`, noFiles)
+  expect((await rowsOf(bytes))[1]).toBe(`1\t${row.replaceAll(' | ', '\t')}${end}`)
+})
+
 test('the rows of a file need not pass through the model, and none of them calculates', async () => {
   const file = '\ufeffName;Betrag;Tag\n"Müller; Co";1.200,50;31.01.2026\n=HYPERLINK("x");7,25;1.2.2026'
   const markdown = '# Sales\n![](my%20sales.csv)\n| Total | =SUM(B2:B3) |'

@@ -2,15 +2,17 @@ import { cellName, type CellPlace, columnLetters } from '@quillstead/office-pack
 import { writeXlsx } from 'hucre/xlsx'
 import { VALUE_MARK } from '../../attachments/formula-text.ts'
 import { ToolFailure } from '../../tools/tool-failure.ts'
-import { type Calculation, openCalculation, type Result } from './calculation.ts'
 import type { ReadNamed, Written } from '../document-writer.ts'
+import { listOf } from '../remarks.ts'
+import { type Calculation, openCalculation, type Result, UNKNOWN_NAME } from './calculation.ts'
+import { createFormulaReads, keyOf, type TypedCell, withFollowers } from './formula-reads.ts'
 import { readRows } from './named-rows.ts'
-import { HOW_TO_SPELL_FORMULAS, listOf, resultText, STAYED_TEXT } from '../remarks.ts'
 import { createResultLooks } from './result-looks.ts'
-import { nameSheets } from './sheet-names.ts'
-import { escapeCell, readTables, type TableCell, tableLine } from './sheet-tables.ts'
+import { HOW_TO_SPELL_FORMULAS, resultText, STAYED_TEXT } from './result-remarks.ts'
+import { type NamedSheet, nameSheets } from './sheet-names.ts'
+import { escapeCell, readTables, tableLine } from './sheet-tables.ts'
 import { isCode, looksLikeNumber, requireFits } from './typed-value.ts'
-import { type FilledCell, layOutSheet, repeatFirstRow, widest } from './workbook-looks.ts'
+import { type FilledCell, type FilledSheet, layOutSheet, repeatFirstRow, widest } from './workbook-looks.ts'
 
 /** Makes a workbook of Markdown tables, each below a heading that names its sheet. */
 export async function writeWorkbook(text: string, read: ReadNamed): Promise<Written> {
@@ -38,13 +40,8 @@ export async function writeWorkbook(text: string, read: ReadNamed): Promise<Writ
   return { bytes, remarks, text: filled.map(markdownOf).join('\n') }
 }
 
-export interface FilledSheet {
-  name: string
-  rows: FilledCell[][]
-}
-
 /** Where one number of a column is a code, all are: half of the postcodes as numbers would be sorted apart. */
-function keepCodes({ name, rows }: { name: string; rows: TableCell[][] }): string[] {
+function keepCodes({ name, rows }: NamedSheet): string[] {
   const codes = new Map<number, string>()
   for (const row of rows.slice(1)) {
     row.forEach(({ source }, column) => void (isCode(source) && !codes.has(column) && codes.set(column, source)))
@@ -58,7 +55,7 @@ function keepCodes({ name, rows }: { name: string; rows: TableCell[][] }): strin
   })
 }
 
-async function calculate(sheets: readonly { name: string; rows: TableCell[][] }[]): Promise<FilledSheet[]> {
+async function calculate(sheets: readonly NamedSheet[]): Promise<FilledSheet[]> {
   if (!sheets.some(({ rows }) => rows.some((row) => row.some(({ value }) => value.kind === 'formula'))))
     return [...sheets]
   using calculation = await openCalculation(sheets.map(({ name }) => name))
@@ -70,14 +67,33 @@ async function calculate(sheets: readonly { name: string; rows: TableCell[][] }[
     })
   })
   calculation.calculate()
-  return sheets.map((sheet, index) => withResults(sheet, index, sheets, calculation))
+  const results = { resultOf: createResults(sheets, calculation), spreadOf: calculation.spreadOf }
+  return sheets.map((sheet, index) => withResults(sheet, index, sheets, results))
+}
+
+/** What follows from something that the engine doesn't know has no value either, whatever came of IFERROR. */
+function createResults(sheets: readonly NamedSheet[], { resultOf }: Calculation): Calculation['resultOf'] {
+  const formulas = sheets.flatMap(({ rows }, sheet) =>
+    rows.flatMap((cells, row) =>
+      cells.flatMap(({ value: typed }, column): TypedCell[] =>
+        typed.kind === 'formula' ? [{ sheet, place: { row, column }, typed }] : [],
+      ),
+    ),
+  )
+  const unknown = formulas.filter(({ sheet, place }) => {
+    const result = resultOf(sheet, place)
+    return 'error' in result && result.error === UNKNOWN_NAME
+  })
+  const reads = createFormulaReads(sheets.map(({ name }) => name))
+  const without = new Set(Array.from(withFollowers(unknown, formulas, reads), keyOf))
+  return (sheet, place) => (without.has(keyOf({ sheet, place })) ? { error: UNKNOWN_NAME } : resultOf(sheet, place))
 }
 
 function withResults(
-  { name, rows }: { name: string; rows: TableCell[][] },
+  { name, rows }: NamedSheet,
   sheet: number,
-  sheets: readonly { name: string; rows: TableCell[][] }[],
-  calculation: Calculation,
+  sheets: readonly NamedSheet[],
+  { resultOf, spreadOf }: Pick<Calculation, 'resultOf' | 'spreadOf'>,
 ): FilledSheet {
   const lookOf = createResultLooks((row, column, other = name) => {
     const { rows: all } = sheets.find((one) => one.name.toLowerCase() === other.toLowerCase()) ?? { rows: [] }
@@ -86,14 +102,14 @@ function withResults(
   const filled: FilledCell[][] = rows.map((cells, row) =>
     cells.map((cell, column) => {
       if (cell.value.kind !== 'formula') return cell
-      const result = calculation.resultOf(sheet, { row, column })
+      const result = resultOf(sheet, { row, column })
       const look = 'value' in result && typeof result.value === 'number' ? lookOf(cell.value.formula, result.value) : ''
-      return { ...cell, result, look, spread: calculation.spreadOf(sheet, { row, column }) }
+      return { ...cell, result, look, spread: spreadOf(sheet, { row, column }) }
     }),
   )
   filled.forEach((cells, row) => {
     cells.forEach(({ spread }, column) => {
-      if (spread) fillSpread(filled, { row, column }, spread, (place) => calculation.resultOf(sheet, place))
+      if (spread) fillSpread(filled, { row, column }, spread, (place) => resultOf(sheet, place))
     })
   })
   return { name, rows: filled }

@@ -8,11 +8,11 @@ import {
   type WriteOptions,
   type WriteSheet,
 } from 'hucre/xlsx'
-import { NO_FORMULA, type Result } from './calculation.ts'
 import { paperOfRegion, systemRegion } from '../paper.ts'
+import { RIGHT_TO_LEFT } from '../text-directions.ts'
+import { NO_FORMULA, type Result } from './calculation.ts'
 import { isDateLook } from './result-looks.ts'
 import type { TableCell } from './sheet-tables.ts'
-import { RIGHT_TO_LEFT } from '../text-directions.ts'
 
 export interface FilledCell extends TableCell {
   /** Of a formula. */
@@ -22,8 +22,13 @@ export interface FilledCell extends TableCell {
   spread?: { rows: number; columns: number } | undefined
 }
 
+export interface FilledSheet {
+  name: string
+  rows: FilledCell[][]
+}
+
 /** How written workbooks look, on the screen and on paper. */
-export function layOutSheet({ name, rows }: { name: string; rows: FilledCell[][] }): WriteSheet {
+export function layOutSheet({ name, rows }: FilledSheet): WriteSheet {
   const columns = Array.from({ length: widest(rows.map((row) => row.length)) }, (_, column) => ({
     width: Math.min(MAX_WIDTH, rows.reduce((most, row) => Math.max(most, widthOf(row[column])), MIN_WIDTH) + PADDING),
     isNumeric: rows.slice(1).some((row) => isNumber(row[column])),
