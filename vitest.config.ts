@@ -63,14 +63,17 @@ export default defineConfig({
         },
       },
       {
-        plugins: [scriptText()],
         test: {
           name: 'end-to-end',
           env,
           include: ['tests/**/*.test.ts'],
           exclude: everywhere,
           ...patience,
-          setupFiles: 'scripts/test/patience.ts',
+          setupFiles: ['scripts/test/patience.ts', 'scripts/test/keep-compiled.ts'],
+          globalSetup: 'scripts/test/script-texts.ts',
+          // Node loads the sources itself: through Vite that takes each of these processes some seconds.
+          experimental: { viteModuleRunner: false },
+          execArgv: ['--import', './scripts/test/load-sources.mjs'],
           // Each starts some applications, and an application is many processes. But they often wait for one another.
           maxWorkers: '100%',
           // A group of their own, since only projects with as many workers run together.

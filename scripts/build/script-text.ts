@@ -17,16 +17,22 @@ export function scriptText(): Plugin {
     },
     async load(id) {
       if (!id.endsWith(SUFFIX)) return null
-      const bundle = await rolldown({ input: id.slice(0, -SUFFIX.length), logLevel: 'warn' })
-      try {
-        // Every document reads these before its own scripts. Names stay, for the sake of stack traces.
-        const minify = { mangle: false }
-        const { output } = await bundle.generate({ format: 'iife', name: 'exported', exports: 'named', minify })
-        for (const file of await bundle.watchFiles) this.addWatchFile(file)
-        return { code: `export default ${JSON.stringify(output[0].code)}`, moduleType: 'js' }
-      } finally {
-        await bundle.close()
-      }
+      const { code, files } = await bundleScript(id.slice(0, -SUFFIX.length))
+      for (const file of files) this.addWatchFile(file)
+      return { code, moduleType: 'js' }
     },
+  }
+}
+
+/** A module whose default export is that text, and the files that it was made of. */
+export async function bundleScript(file: string): Promise<{ code: string; files: string[] }> {
+  const bundle = await rolldown({ input: file, logLevel: 'warn' })
+  try {
+    // Every document reads these before its own scripts. Names stay, for the sake of stack traces.
+    const minify = { mangle: false }
+    const { output } = await bundle.generate({ format: 'iife', name: 'exported', exports: 'named', minify })
+    return { code: `export default ${JSON.stringify(output[0].code)}`, files: await bundle.watchFiles }
+  } finally {
+    await bundle.close()
   }
 }

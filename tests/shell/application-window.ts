@@ -20,10 +20,7 @@ export async function startApplication(
   services?: Pick<LocalServices, 'start' | 'fetch'>,
   { headless = true } = {},
 ): Promise<ApplicationWindow> {
-  vi.resetModules()
-  const { launchWindowHost } = await import('../../platform/window-host/host-launch.ts')
-  const { createWindowHost } = await import('../../platform/window-host/window-host.ts')
-  const { startShell } = await import('../../shell/start-up/start-shell.ts')
+  const { launchWindowHost, createWindowHost, startShell } = await loadModules()
   const env: NodeJS.ProcessEnv = {
     ...process.env,
     QUILLSTEAD_USER_DATA_DIR: path.join(folder, 'data'),
@@ -83,4 +80,12 @@ export async function startApplication(
       await close()
     },
   }
+}
+
+let starts = 0
+
+/** New ones for each start. */
+function loadModules(): Promise<typeof import('./application-modules.ts')> {
+  starts += 1
+  return import(`./application-modules.ts?start=${starts}`)
 }
