@@ -176,12 +176,12 @@ test.each([
     refresh: () => refuse(),
     async logout() {
       await expect(httpClient.get('/v1/notes')).rejects.toThrow()
-      expect(store.isAuthenticated).toBe(true)
+      expect([store.isAuthenticated, store.isLeaving]).toEqual([true, true])
       return answer()
     },
   })
   await store.logout().catch(() => {})
-  expect([store.hasStoredSession, alert.mock.calls.length]).toEqual([false, alerts])
+  expect([store.hasStoredSession, store.isLeaving, alert.mock.calls.length]).toEqual([false, false, alerts])
 })
 
 test('the form hears what went wrong in the user’s words', async () => {

@@ -27,7 +27,7 @@ export const useAuthStore = defineStore('auth', () => {
   const lastAuthNetworkError = shallowRef<unknown>(null)
 
   const isHeld = () => Boolean(token.value || user.value)
-  const { expire, whileLeaving } = createExpiryHandling({ isHeld, clear: clearAuth })
+  const { expire, whileLeaving, isLeaving } = createExpiryHandling({ isHeld, clear: clearAuth })
   hold(readStoredSignIn())
 
   const { initAuth, refreshAccessToken, logout } = createAuthSessionController({
@@ -173,6 +173,7 @@ export const useAuthStore = defineStore('auth', () => {
     refreshAccessToken,
     logout: () => whileLeaving(logout),
     whileLeaving,
+    isLeaving,
     clearAuth,
     /** Ends a sign-in that the service no longer accepts; others call `handleAuthExpiry`. */
     expire,

@@ -1,3 +1,4 @@
+import { computed, ref, type Ref } from 'vue'
 import { getLogger } from '../diagnostics/logger.ts'
 import { clientFeedback } from '../feedback/client-feedback.ts'
 import { translate } from '../text/translate.ts'
@@ -22,12 +23,14 @@ export interface ExpiryHandling {
    * no news to them. Only if they stay after all does a refusal count.
    */
   whileLeaving<Result>(work: () => Promise<Result>): Promise<Result>
+  /** Such work goes on: what breaks off now does so by the user's wish. */
+  isLeaving: Readonly<Ref<boolean>>
 }
 
 export function createExpiryHandling(signIn: ExpiringSignIn): ExpiryHandling {
   let running: Promise<void> | undefined
   let alertedAt = 0
-  let departures = 0
+  const departures = ref(0)
   let refusal: string | undefined
 
   async function end(reason: string): Promise<void> {
@@ -49,26 +52,26 @@ export function createExpiryHandling(signIn: ExpiringSignIn): ExpiryHandling {
   }
 
   async function expire(reason: string): Promise<void> {
-    if (departures > 0) return void (refusal = reason)
+    if (departures.value > 0) return void (refusal = reason)
     await (running ??= end(reason)
       .catch((error: unknown) => logger().error('处理登录态过期失败', error, { reason }))
       .finally(() => (running = undefined)))
   }
 
   async function whileLeaving<Result>(work: () => Promise<Result>): Promise<Result> {
-    departures++
+    departures.value++
     try {
       return await work()
     } finally {
-      departures--
-      if (departures === 0) {
+      departures.value--
+      if (departures.value === 0) {
         if (refusal && signIn.isHeld()) void expire(refusal)
         refusal = undefined
       }
     }
   }
 
-  return { expire, whileLeaving }
+  return { expire, whileLeaving, isLeaving: computed(() => departures.value > 0) }
 }
 
 const logger = () => getLogger('AuthExpiry')
