@@ -42,18 +42,22 @@ export function useRequestedFile({ context, request, canShow, openEntry, openFil
   loading: Readonly<Ref<boolean>>
   /** For the user; empty when all is well. */
   error: Readonly<Ref<string>>
+  /** What was asked for and isn't there; empty when all is well. */
+  missing: Readonly<Ref<string>>
   /** Answers whether a file was opened. Never rejects. Without a path it is the one that was asked for. */
   open(path?: string): Promise<boolean>
   cancel(): void
 } {
   const loading = ref(false)
   const error = ref('')
+  const missing = ref('')
   let current = new AbortController()
 
   function cancel() {
     current.abort()
     loading.value = false
     error.value = ''
+    missing.value = ''
   }
 
   async function open(linkedPath?: string): Promise<boolean> {
@@ -69,6 +73,7 @@ export function useRequestedFile({ context, request, canShow, openEntry, openFil
     const found = output ?? (await lookUp(workspace.path, path, signal))
     if (signal.aborted || error.value) return false
     if (found && isMissing(found)) {
+      missing.value = found.name
       // Nobody knows whether a file was ever there: the agent may have worked in another folder.
       error.value = output
         ? translate('desktop.chat.timeline.fileUnavailable')
@@ -111,7 +116,7 @@ export function useRequestedFile({ context, request, canShow, openEntry, openFil
     }
   }
 
-  return { loading: readonly(loading), error: readonly(error), open, cancel }
+  return { loading: readonly(loading), error: readonly(error), missing: readonly(missing), open, cancel }
 }
 
 function findNode(node: OutputFileNode, path: string): OutputFileNode | undefined {
