@@ -2,6 +2,7 @@ import { call } from '@quillstead/test-model-provider/turns'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { click, say, type Window } from '../conversation/chat-window.ts'
+import { clickAt } from '../page/keyboard.ts'
 import { openSharedWindows, shows } from './shared-windows.ts'
 
 beforeAll(prepareBuild)
@@ -10,7 +11,9 @@ beforeAll(prepareBuild)
 const PAGE = `<!doctype html><link rel="stylesheet" href="style.css"><img src="sun.svg">
 <script>onload = () => parent.postMessage({
   at: location.pathname, colour: getComputedStyle(document.body).backgroundColor, sun: document.images[0].naturalWidth
-}, '*')</script>`
+}, '*')</script>
+<style>a { position: fixed; inset: 0 50% 0 0 } a + a { inset: 0 0 0 50% }</style>
+<a href="rooms.txt">Rooms</a><a href="gone.html">Gone</a>`
 const SUN = '<svg xmlns="http://www.w3.org/2000/svg" width="90" height="90"><circle cx="45" cy="45" r="40"/></svg>'
 const YELLOW = 'rgb(255, 246, 213)'
 const BLUE = 'rgb(213, 240, 255)'
@@ -41,12 +44,30 @@ test('members see the same page with all that belongs to it, and see it change w
   await click(ann, 'way.html')
   await sees(ann, '/way.html', BLUE)
 
+  // What is no page opens as files do, and nobody is left where there is nothing.
+  await follow(bea, 'end', 'There is no gone.html in this folder')
+  await bea.press('Back to index.html')
+  await follow(bea, 'start', 'Kitchen')
+
   await bea.quit()
   await ann.quit()
 })
 
 const watchSites = ({ page }: Window) =>
   page.evaluate(`addEventListener('message', ({ data }) => data.colour && (window.seen = data)), undefined`)
+
+/** Presses the link in that half of the site until its effect is there: a new frame may lose a click. */
+const follow = (user: Window, half: 'start' | 'end', effect: string) =>
+  vi.waitFor(
+    async () => {
+      if ((await user.page.evaluate<string>('document.body.innerText')).includes(effect)) return
+      const place = `document.querySelector('iframe.html-view').getBoundingClientRect().toJSON()`
+      const { x, y, width, height } = await user.page.evaluate<DOMRect>(place)
+      await clickAt(user.page, x + width * (half === 'start' ? 0.25 : 0.75), y + height / 2)
+      throw new Error(`Not there yet: ${effect}`)
+    },
+    { interval: 1000 },
+  )
 
 const sees = ({ page }: Window, at: string, colour: string) =>
   vi.waitFor(async () => expect(await page.evaluate('window.seen')).toEqual({ at, colour, sun: 90 }))

@@ -6,15 +6,17 @@ import { readMember } from './untested-values.ts'
 export const SITE_CHANGED = 'site-changed'
 
 /**
- * From the frame: a document begins there, was kept from loading something of this host, or has a link to a file that is
- * no page, which was followed. The path begins at the site's folder.
+ * From the frame: a document begins there, was kept from loading something of this host, has a link to a file that is no
+ * page, which was followed, or stands where the site has no page. Paths begin at the site's folder.
  */
-export type SiteNotice = 'site-begins' | { notLoaded: string } | { linkedFile: string }
+export type SiteNotice = 'site-begins' | { notLoaded: string } | { linkedFile: string } | { missingPage: string }
 
 export function readSiteNotice(data: unknown): SiteNotice | null {
   if (data === 'site-begins') return data
   const path = readMember(data, 'linkedFile')
   if (typeof path === 'string') return { linkedFile: path }
+  const missing = readMember(data, 'missingPage')
+  if (typeof missing === 'string') return { missingPage: missing }
   const host = readMember(data, 'notLoaded')
   // The user reads it, so it may be nothing but a host.
   return typeof host === 'string' && /^[\w.[\]:-]{1,260}$/.test(host) ? { notLoaded: host } : null

@@ -1,5 +1,5 @@
 import { SITE_CHANGED, type SiteNotice } from '@quillstead/types/site-messages'
-import { decodeSitePath, isLinkedFile, isSiteAddress } from '@quillstead/types/site-rules'
+import { decodeSitePath, isLinkedFile } from '@quillstead/types/site-rules'
 
 /** Tells the page that shows this site how it fares, and has the site follow its files. */
 export function followSite(page: Window): void {
@@ -15,9 +15,10 @@ export function followSite(page: Window): void {
     const { host = '' } = URL.parse(blockedURI) ?? {}
     if (isTrusted && host) tell({ notLoaded: host })
   })
-  // Files of a shared project have no other place to open.
-  if (isSiteAddress(location.href)) watchLinkedFiles((path) => tell({ linkedFile: path }))
+  watchLinkedFiles((path) => tell({ linkedFile: path }))
   tell('site-begins')
+  const [arrival] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
+  if (arrival?.responseStatus === 404) tell({ missingPage: decodeSitePath(location.pathname).slice(1) })
 }
 
 function watchLinkedFiles(follow: (path: string) => void): void {

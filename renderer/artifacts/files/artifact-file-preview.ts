@@ -17,7 +17,7 @@ import { previewArtifactFromQueryFile } from '../reading/query-file-artifact.ts'
 import { createFileEditingTrace, fileLogFields } from './file-editing-trace.ts'
 import { FileSaving } from './file-save.ts'
 import { WatchedFile, type WatchedVersion } from './file-watch.ts'
-import { openSitePreview, type SitePreviewHost } from './site-preview.ts'
+import { openSitePreview, siteFolderOf, type SitePreviewHost } from './site-preview.ts'
 import type { ArtifactTextEditing } from './text-editing.ts'
 
 export interface ArtifactFilePreviewOptions<Actions extends ArtifactRepository = ArtifactRepository> {
@@ -222,7 +222,7 @@ export function openArtifactFilePreview<Actions extends ArtifactRepository>(
     })
     return {
       ...result,
-      ...(siteUrl && { previewUrl: siteUrl, isolatedHtml: true }),
+      ...(siteUrl && { previewUrl: siteUrl, isolatedHtml: true, siteFolder: siteFolderOf(found) }),
       get editable() {
         return isEditable()
       },

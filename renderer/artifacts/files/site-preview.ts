@@ -44,3 +44,11 @@ export async function openSitePreview(
   signal.throwIfAborted()
   return site.url
 }
+
+/** Where the site begins to which the page belongs, from its project on. */
+export function siteFolderOf({ entry, file_tree }: FileContentDescriptor): string {
+  const { source } = entry.file_ref
+  if (!file_tree || !('path' in source)) return ''
+  // The site knows its page by the last of these names.
+  return source.path.split('/').slice(0, -file_tree.entrypoint.split('/').length).join('/')
+}

@@ -79,6 +79,8 @@ export interface ArtifactReadResult {
   previewUrl?: string
   /** The address leads to an origin of its own, so its page needs no sandbox. */
   isolatedHtml?: boolean
+  /** Where the site begins to which the page belongs, from its project on. */
+  siteFolder?: string
   presentation?: PresentationRecord
   /** Of a local text: the version that was read. The digest is that of the whole file. */
   fileIdentity?: string

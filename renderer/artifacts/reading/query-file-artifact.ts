@@ -6,7 +6,7 @@ import { type PreviewArtifact, RUNTIME_SEMANTIC_KINDS } from '../model/preview-a
 export function previewArtifactFromQueryFile(entry: FileEntry, workspaceId: string): PreviewArtifact {
   const { file_ref, name, media_type, byte_length, semantic_kind, availability } = entry
   const { source, conversation_id } = file_ref
-  const path = source.kind === 'native' || source.kind === 'native_creation' ? source.path : ''
+  const path = 'path' in source ? source.path : ''
   const updatedAt = new Date(entry.modified_at_ms).toISOString()
   return {
     id: source.kind === 'artifact' ? source.artifact_id : fileReferenceIdentityKey(file_ref),

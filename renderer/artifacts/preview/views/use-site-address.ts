@@ -3,8 +3,8 @@ import { createLocalSiteUrl } from '../../../shell/bridge/local-files.ts'
 import type { FileViewProps } from './file-view.ts'
 
 /**
- * Where the page shows as part of its site. Empty: not known yet; null: it has only its text. With the site's folder from
- * the workspace on, if that lies on this computer.
+ * Where the page shows as part of its site. Empty: not known yet; null: it has only its text. With the site's folder,
+ * from the workspace on, and whether that lies on this computer.
  */
 export function useSiteAddress(props: FileViewProps) {
   const local = shallowRef<string | null>('')
@@ -24,9 +24,11 @@ export function useSiteAddress(props: FileViewProps) {
 
   return {
     address: computed(() => hosted.value ?? local.value),
+    isLocal: computed(() => hosted.value === null && Boolean(local.value)),
     folder: computed(() => {
       const path = localPath()
-      return path && local.value ? folderOfSite(path.slice(props.workspace.path.length + 1), local.value) : null
+      if (!path || !local.value) return props.read?.siteFolder ?? ''
+      return folderOfSite(path.slice(props.workspace.path.length + 1), local.value)
     }),
   }
 }

@@ -3,8 +3,10 @@ import { shallowRef, watch } from 'vue'
 import { watchWorkspaceDirectoryChanges } from '../../../workspace-files/workspace-directory-watch.ts'
 
 export interface SitePlace {
-  /** From the workspace on; null: it lies elsewhere. */
-  folder: string | null
+  /** From the workspace on. */
+  folder: string
+  /** On this computer. Else a change brings another address. */
+  isLocal: boolean
   workspacePath: string
 }
 
@@ -16,10 +18,10 @@ export function useSiteChanges(place: SitePlace, changed: () => void) {
   const isWatched = shallowRef(false)
 
   watch(
-    () => [place.folder, place.workspacePath] as const,
-    ([folder, workspacePath], _, onCleanup) => {
-      isWatched.value = folder === null
-      if (folder === null) return
+    () => [place.folder, place.workspacePath, place.isLocal] as const,
+    ([folder, workspacePath, isLocal], _, onCleanup) => {
+      isWatched.value = !isLocal
+      if (!isLocal) return
       let isOver = false
       let gathering: ReturnType<typeof setTimeout> | undefined
       const watching = watchWorkspaceDirectoryChanges(workspacePath, (change) => {

@@ -13,6 +13,8 @@ export function useSiteFrame(
   const isAway = shallowRef(false)
   /** The hosts from which the page was kept from loading anything. */
   const notLoaded = shallowRef<readonly string[]>([])
+  /** What the site hasn't got, though the frame was led there. */
+  const missingPage = shallowRef<string | null>(null)
   let refused = new Set<string>()
   let sign: ReturnType<typeof setTimeout> | undefined
   let pause: ReturnType<typeof setTimeout> | undefined
@@ -46,11 +48,14 @@ export function useSiteFrame(
     if (notice === 'site-begins') {
       clearTimeout(sign)
       refused = new Set()
+      missingPage.value = null
       hasBegun = true
       if (isOutdated) reload()
     } else if (notice && 'linkedFile' in notice) {
       // Scripts could say it at any time. What the user does in a frame counts here, too.
       if (navigator.userActivation.isActive) openFile(notice.linkedFile)
+    } else if (notice && 'missingPage' in notice) {
+      missingPage.value = notice.missingPage
     } else if (notice) {
       refused.add(notice.notLoaded)
       // What the last document was refused stays in view until this one has loaded.
@@ -71,6 +76,7 @@ export function useSiteFrame(
   return {
     isAway,
     notLoaded,
+    missingPage,
     loaded: () => void (notLoaded.value = [...refused]),
     reload,
   }

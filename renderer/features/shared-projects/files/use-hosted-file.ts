@@ -1,13 +1,15 @@
-import type { FileEntry } from '@quillstead/types/file-reference'
+import type { FileEntry, FileReference } from '@quillstead/types/file-reference'
 import { onScopeDispose, ref, shallowRef } from 'vue'
 import { type ArtifactFilePreview, openArtifactFilePreview } from '../../../artifacts/files/artifact-file-preview.ts'
 import { type ArtifactRepository, NO_ARTIFACT_CAPABILITIES } from '../../../artifacts/model/artifact-repository.ts'
+import { fileReferenceTarget } from '../../../shell/bridge/file-reference.ts'
 import { codeOf } from '../../../shell/diagnostics/thrown-values.ts'
 import { translate } from '../../../shell/text/translate.ts'
 import type { FileQueryContext } from '../../../workspace-files/file-query-context.ts'
 import { isFileChanged } from '../../../workspace-files/file-query-failure.ts'
 import { fileReferenceIdentityKey } from '../../../workspace-files/file-reference-keys.ts'
 import type { SharedConversationRead } from '../hosted/files/shared-project-history.ts'
+import { fileText } from '../../../workspace-files/file-texts.ts'
 import {
   type ApplicationPreview,
   type ApplicationPreviewHost,
@@ -108,5 +110,32 @@ export function useHostedFile({ port, context, workspaceId, read, previewHost, d
     }
   }
 
-  return { opened, application, isListShown, open, close }
+  /** Opens what the open file links to. Its path begins at the project. */
+  async function openLinked(linked: string): Promise<void> {
+    const from = opened.value
+    if (!from || !('path' in from.file.file_ref.source)) return
+    const { file_ref } = from.file
+    const path = plainPath(linked)
+    const wanted = { ...file_ref, source: { ...file_ref.source, path } } as FileReference
+    try {
+      // Its version isn't known here.
+      const found = await context.port.inspectFile(fileReferenceTarget(file_ref), wanted, { refreshReference: true })
+      if (opened.value === from && !found.is_directory) open(found)
+    } catch (error) {
+      if (opened.value !== from) return
+      onFailure(codeOf(error) === 'file_query_not_found' ? new Error(fileText('failure.notInFolder', { path })) : error)
+    }
+  }
+
+  return { opened, application, isListShown, open, openLinked, close }
+}
+
+/** Links go up and down between folders. */
+function plainPath(path: string): string {
+  const names: string[] = []
+  for (const name of path.split('/')) {
+    if (name === '..') names.pop()
+    else if (name && name !== '.') names.push(name)
+  }
+  return names.join('/')
 }
