@@ -66,7 +66,7 @@ export function tableLine(cells: readonly string[]): string {
 /** A text as it stands in a table, so that it is read as the same text again. */
 export function escapeCell(text: string): string {
   return text
-    .replace(/\\(?=[!-/:-@[-`{-~]|$)|[|*`]|^_|&(?=#?\w+;)|<(?=br\b)/g, (sign) => `\\${sign}`)
+    .replace(/\\(?=[!-/:-@[-`{-~]|\s*$)|[|*`]|^_|&(?=#?\w+;)|<(?=br\b)|\[(?=[^\]\n]+\]\()/gm, (sign) => `\\${sign}`)
     .replace(/\s*\r?\n/g, '<br>')
 }
 
@@ -116,6 +116,6 @@ function plainText(source: string): string {
   const unmarked = source
     .replace(LINK, (_, text: string, address: string) => (text === address ? text : `${text} (${address})`))
     .replace(/(?<!\\)(\*\*|`)(?=\S)(.+?)\1/g, '$2')
-    .replace(/(?<!\\)<br\s*\/?>/gi, '\n')
+    .replace(/(?<=(?<!\\)(?:\\\\)*)<br\s*\/?>/gi, '\n')
   return decodeString(unmarked)
 }

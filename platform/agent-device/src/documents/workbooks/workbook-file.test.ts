@@ -111,3 +111,12 @@ test('the rows of a file need not pass through the model, and none of them calcu
   // It is read again without the file.
   expect((await rowsOf((await writeWorkbook(text!, noFiles)).bytes)).slice(2, 5)).toEqual(rows)
 })
+
+test.each(['[plan](http://a.example)', 'D:\\plans\\\nD:\\more', '**2*3 | <br> &amp; `x` _'])(
+  'the text %j of a file is the same when the workbook is written anew',
+  async (words) => {
+    const file = new TextEncoder().encode(`Name\n"${words}"`)
+    const { text, bytes } = await writeWorkbook('![](a.csv)', async () => file)
+    expect(await rowsOf((await writeWorkbook(text!, noFiles)).bytes)).toEqual(await rowsOf(bytes))
+  },
+)
