@@ -1,11 +1,11 @@
 import { describe, expect, it, test } from 'vitest'
 import { waitReason } from './activity-run-graph.ts'
-import { errorCodeName, errorCodeNumber, errorCodeWord, isClosedErrorCode } from './error-codes.ts'
+import { errorCodeName, errorCodeNumber, isClosedErrorCode } from './error-codes.ts'
 import { refusedField } from './messages.fixture.ts'
 
 describe('error codes', () => {
-  it('have a name and a word', () => {
-    expect([errorCodeName(55), errorCodeWord(55)]).toEqual(['NATIVE_PERMISSION_REDUCED', 'native_permission_reduced'])
+  it('have a name', () => {
+    expect(errorCodeName(55)).toBe('NATIVE_PERMISSION_REDUCED')
     expect(errorCodeNumber('CURSOR_COMPACTED')).toBe(24)
     for (const gap of [47, 49, 59]) expect(errorCodeName(gap)).toBeUndefined()
   })

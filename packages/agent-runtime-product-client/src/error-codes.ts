@@ -76,10 +76,6 @@ export function errorCodeNumber(name: string): ErrorCode | undefined {
   return NUMBERS.get(name)
 }
 
-export function errorCodeWord(code: number): string | undefined {
-  return errorCodeName(code)?.toLowerCase()
-}
-
 /** Whether a number, or a name with or without its prefix, stands for a failure of the list. */
 export function isClosedErrorCode(code: unknown): boolean {
   const number = typeof code === 'string' ? errorCodeNumber(withoutCodePrefix(code)) : code

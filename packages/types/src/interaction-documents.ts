@@ -81,8 +81,8 @@ export interface LastingLeaveDocument {
 
 /**
  * "commands" are all that begin alike, "command" is the very one. "files" lie beside each other, "folder" is all in it,
- * both but for what is hidden; "file" is the very one. "reading" are the tools that a server calls read-only. "pictures" are all that a model
- * makes, and cost money.
+ * both but for what is hidden; "file" is the very one. "reading" are the tools that a server calls read-only. "pictures"
+ * are all that a model makes, and cost money.
  */
 export const LASTING_LEAVE_SUBJECTS = [
   'command',

@@ -86,8 +86,6 @@ export class TaskAgentOutputsStore {
   }
 }
 
-export const taskAgentOutputsStore = new TaskAgentOutputsStore()
-
 /** Some outputs say more about an earlier one, whose place they take. */
 function withOutput(outputs: readonly TaskAgentOutput[], output: TaskAgentOutput): readonly TaskAgentOutput[] {
   const { type, tool_call_status: status } = output

@@ -36,9 +36,6 @@ export function decodeExtensionConnection(value: unknown): ExtensionConnection {
 export const decodeExtensionAuthorizationFlow = (value: unknown): ExtensionAuthorizationFlow =>
   checkRecord(authorizationFlow, value)
 
-export const decodeExtensionToolPolicyRow = (value: unknown): ExtensionToolPolicyRow =>
-  checkRecord(toolPolicyRow, value)
-
 const identity = v.picklist(['bot', 'user'])
 const scopes = (maxLength: number) => list(maxLength, text(256))
 
