@@ -38,7 +38,9 @@ export function useWorkspacePages(
     const isEndWanted = seen.has(END_OF_LIST) && readsToEnd.value && !isAllKnown()
     const scopeIds = workspaceGroups.value.flatMap((group) => {
       if (!seen.has(group.id)) return []
-      const isShort = !workspaceCollapsed(group.id) && group.lines.length < MAX_FIRST_CONVERSATIONS
+      // All runs of an automation take one line.
+      const isCheap = group.conversations.length < MAX_SHORT_LIST
+      const isShort = !workspaceCollapsed(group.id) && isCheap && group.lines.length < MAX_FIRST_CONVERSATIONS
       return scopesToRead(group).filter((id) => isShort || stateOf(id) === 'unread')
     })
     return isEndWanted ? [...scopeIds, undefined] : scopeIds
