@@ -15,10 +15,12 @@ export function useAccountDeletion(): { flow: ComputedRef<AccountDeletionFlow>; 
   const flows = new Map<string, AccountDeletionFlow>()
 
   /** False: the user is still signed in. */
-  async function signOut(): Promise<boolean> {
-    if (!(await auth.logout())) return false
-    await router.replace('/auth')
-    return true
+  function signOut(): Promise<boolean> {
+    return auth.whileLeaving(async () => {
+      if (!(await auth.logout())) return false
+      await router.replace('/auth')
+      return true
+    })
   }
 
   function createFlow(): AccountDeletionFlow {
