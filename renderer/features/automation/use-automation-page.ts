@@ -6,6 +6,7 @@ import { translate as t } from '../../shell/text/translate.ts'
 import { loadDesktopWorkspaces } from '../../workspace-files/desktop-workspace-client.ts'
 import { ownWorkspaces } from '../../agent-runtime/workspaces/own-workspaces.ts'
 import { resolveRouteWorkspaceContext } from '../../workspace-files/route-workspace.ts'
+import { workspaceName } from '../../workspace-files/workspace-name.ts'
 import {
   type AutomationTaskForm,
   blankForm,
@@ -80,13 +81,11 @@ export function useAutomationPage() {
     ])
     const { workspace, sessionId = '' } = context
     const isListed = listed.some(({ runtimeScopeId }) => runtimeScopeId === workspace.runtimeScopeId)
-    workspaceOptions.value = [...(isListed ? [] : [workspace]), ...listed].map(
-      ({ runtimeScopeId, kind, name, path }) => ({
-        id: runtimeScopeId,
-        label: kind === 'default' ? t('desktop.automation.defaultWorkspace') : name,
-        path,
-      }),
-    )
+    workspaceOptions.value = [...(isListed ? [] : [workspace]), ...listed].map((folder) => ({
+      id: folder.runtimeScopeId,
+      label: workspaceName(folder),
+      path: folder.path,
+    }))
     return { workspaceId: workspace.runtimeScopeId, sessionId }
   }
 

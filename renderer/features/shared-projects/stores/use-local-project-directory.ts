@@ -2,8 +2,9 @@ import { useRouter } from 'vue-router'
 import { useAuthStore } from '../../../shell/session/auth-store.ts'
 import { loadDesktopWorkspaces } from '../../../workspace-files/desktop-workspace-client.ts'
 import { ownWorkspaces } from '../../../agent-runtime/workspaces/own-workspaces.ts'
+import { workspaceName } from '../../../workspace-files/workspace-name.ts'
 import { readLocalAddresses } from './project-address-store.ts'
-import { createProjectAddressReader, type ProjectAddressReader } from './project-addresses.ts'
+import { createProjectAddressReader, type ProjectAddress, type ProjectAddressReader } from './project-addresses.ts'
 import { useLocalOwnerProjectNavigation } from './use-local-owner-project-navigation.ts'
 
 /** The folders of whoever is signed in now. One that is shared leads to its project. */
@@ -20,12 +21,22 @@ export function useLocalProjectDirectory(): ProjectAddressReader {
       await router.push({ path: '/workbench/new', query: { workspace_id: selectionId } })
     },
   })
+  /** The reader knows its own entries alone. */
+  const entries = new WeakMap<ProjectAddress, ProjectAddress>()
   return {
     ...reader,
+    open: (shown, signal) => reader.open(entries.get(shown) ?? shown, signal),
     async list(after, signal) {
       const [page, workspaces] = await Promise.all([reader.list(after, signal), loadDesktopWorkspaces()])
-      const own = new Set((await ownWorkspaces.of(workspaces)).map(({ id }) => id))
-      return { ...page, items: page.items.filter(({ selectionId }) => own.has(selectionId)) }
+      const own = new Map((await ownWorkspaces.of(workspaces)).map((workspace) => [workspace.id, workspace]))
+      const items = page.items.flatMap((entry) => {
+        const workspace = own.get(entry.selectionId)
+        if (!workspace) return []
+        const shown = { ...entry, name: workspaceName(workspace) }
+        entries.set(shown, entry)
+        return [shown]
+      })
+      return { ...page, items }
     },
   }
 }
