@@ -5,6 +5,7 @@ import { readBuildSettings } from '../../shell/environment/build-settings.ts'
 import { compiledAtOnce } from './compiled-at-once.ts'
 import { earlyLinks } from './early-links.ts'
 import { officeEngine } from './office-engine.ts'
+import { pageChunks } from './page-chunks.ts'
 import { projectCodec } from './project-codec.ts'
 import { unreadTexts } from './unread-texts.ts'
 import { WORKER_SAFE_MODULES } from './worker-safe-modules.ts'
@@ -40,8 +41,7 @@ export function pageConfig(root: string): InlineConfig {
       modulePreload: { polyfill: false },
       sourcemap: true,
       reportCompressedSize: false,
-      // Each file costs the start more than what it holds.
-      rolldownOptions: { output: { codeSplitting: { groups: [{ name: 'start', tags: ['$initial'] }] } } },
+      rolldownOptions: { output: { codeSplitting: { groups: pageChunks(root) } } },
     },
   }
 }
