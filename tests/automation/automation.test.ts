@@ -2,15 +2,13 @@ import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { call } from '@quillstead/test-model-provider/turns'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
-import { beforeAll, expect, it, vi } from 'vitest'
-import { prepareBuild } from '../../scripts/setup/build.mjs'
-import { beginTask, click, hears, openChat, say, unreadTitles } from '../conversation/chat-window.ts'
-import { temporaryFolder } from '../shell/running-application.ts'
+import { expect, it, vi } from 'vitest'
+import { beginTask, click, hears, openChatForAll, say, unreadTitles } from '../conversation/chat-window.ts'
 
-beforeAll(prepareBuild)
+const chat = openChatForAll()
 
 it('people make tasks by saying so or by a form, and they run by themselves in their folder', async () => {
-  const { user, model } = await openChat(await temporaryFolder())
+  const { user, model } = await chat()
   const { path: folder } = await user.call<WorkspaceRecord>('quillstead_workspace_default', {})
 
   const weather = { name: 'Weather', instruction: 'Tell me the weather', cron: '0 8 * * *' }
@@ -40,10 +38,10 @@ it('people make tasks by saying so or by a form, and they run by themselves in t
 })
 
 it('what a task asks is answered in its conversation, where people write on', async () => {
-  const { user, model } = await openChat(await temporaryFolder())
+  const { user, model } = await chat()
   await click(user, 'Automation')
   await user.press('Create')
-  await user.fill('Automation title', 'Morning news')
+  await user.fill('Automation title', 'Village news')
   await user.fill('Add a prompt, for example: check project status every day and summarize risks', 'Write the news')
   await user.press('Run timing')
   await user.press('Run once now')
@@ -69,7 +67,6 @@ it('what a task asks is answered in its conversation, where people write on', as
   model.play(['The moon shines.'])
   await user.press('Create')
   await user.sees('Write back to current session')
-  await click(user, 'Morning news')
+  await click(user, 'Village news')
   await hears(user, 'The moon shines.')
-  await user.quit()
 })

@@ -1,11 +1,20 @@
 import { call, hold } from '@quillstead/test-model-provider/turns'
-import { beforeAll, expect, it, vi } from 'vitest'
-import { prepareBuild } from '../../scripts/setup/build.mjs'
+import { expect, it, vi } from 'vitest'
 import { keyboardOf } from '../page/keyboard.ts'
-import { temporaryFolder } from '../shell/running-application.ts'
-import { hears, openChat, say, type Window } from './chat-window.ts'
+import {
+  beginTask,
+  click,
+  hears,
+  openChatForAll,
+  pressIn,
+  reload,
+  rowsOf,
+  say,
+  type Window,
+  written,
+} from './chat-window.ts'
 
-beforeAll(prepareBuild)
+const chat = openChatForAll()
 
 /** Takes the option with that label, of a question or a menu. */
 function choose({ page }: Window, label: string): Promise<void> {
@@ -22,7 +31,7 @@ function choose({ page }: Window, label: string): Promise<void> {
 }
 
 it('the agent gets the answers to its questions, and rests from its goal when it is told to', async () => {
-  const { user, model } = await openChat(await temporaryFolder())
+  const { user, model } = await chat()
   const ask = (kind: string, title: string, ...labels: string[]) =>
     call('interaction_request', {
       kind,
@@ -68,11 +77,11 @@ it('the agent gets the answers to its questions, and rests from its goal when it
   await user.press('Delete goal')
   await user.press('Delete')
   await vi.waitFor(async () => expect(await user.page.evaluate(`document.querySelector('.standing-goal')`)).toBeNull())
-  await user.quit()
 })
 
 it('the agent can be stopped while it asks, by a button and by keys', async () => {
-  const { user, model } = await openChat(await temporaryFolder())
+  const { user, model } = await chat()
+  const before = model.requests.length
   const ask = () => call('interaction_request', { kind: 'confirm', title: 'Begin now?' })
   model.play([ask()], [ask()])
   await say(user, 'Paint the house')
@@ -84,6 +93,40 @@ it('the agent can be stopped while it asks, by a button and by keys', async () =
   await user.page.evaluate(`document.activeElement.dispatchEvent(
     new KeyboardEvent('keydown', { key: '.', ctrlKey: true, bubbles: true, cancelable: true }))`)
   await vi.waitFor(async () => expect(await user.page.evaluate(`document.querySelector('.dock-frame')`)).toBeNull())
-  expect(model.requests).toHaveLength(2)
-  await user.quit()
+  expect(model.requests).toHaveLength(before + 2)
+})
+
+it('what was said can be taken back, or gone on from, and nothing written is lost by it', async () => {
+  const { user, model } = await chat()
+  const shows = (...rows: string[]) => vi.waitFor(async () => expect(await rowsOf(user)).toEqual(rows))
+  model.play(['Slate.'])
+  await say(user, 'What for the roof?')
+  await hears(user, 'Slate.')
+  model.play(['Larch.'])
+  await say(user, 'And the walls?')
+  await hears(user, 'Larch.')
+
+  await pressIn(user, 'Slate.', 'Branch conversation from here')
+  await shows('What for the roof?', 'Slate.')
+  model.play(['Oak.'])
+  await say(user, 'And the floor?')
+  await hears(user, 'Oak.')
+  // The way back lasts, and so does the one to here.
+  await reload(user)
+  await click(user, 'You also went on with')
+  await shows('What for the roof?', 'Slate.', 'And the walls?', 'Larch.')
+  await user.sees('And the floor?')
+
+  // A visit elsewhere changes nothing of all that.
+  await beginTask(user)
+  await shows()
+  await click(user, 'What for the roof?')
+  await shows('What for the roof?', 'Slate.', 'And the walls?', 'Larch.')
+  await user.fill('Task request', 'In red?')
+  await pressIn(user, 'And the walls?', 'Recall to composer')
+  await user.press('Take back')
+  await shows('What for the roof?', 'Slate.')
+  await vi.waitFor(async () => expect(await written(user)).toBe('And the walls?\n\nIn red?'))
+  await user.page.evaluate(`document.execCommand('undo')`)
+  expect(await written(user)).toBe('In red?')
 })

@@ -5,21 +5,29 @@ import {
 } from '@quillstead/test-model-provider/server'
 import type { AgentRuntimeDeviceStatus } from '@quillstead/types/agent-runtime-device'
 import axe from 'axe-core'
-import { expect, onTestFinished, vi } from 'vitest'
+import { expect, vi } from 'vitest'
+import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { settle } from '../kit-gallery/accessibility-faults.ts'
 import { copyAnnsData } from '../page/anns-data.ts'
 import { openWindow } from '../page/open-window.ts'
+import { afterUse, forAllTests } from '../shell/end-of-use.ts'
+import { temporaryFolder } from '../shell/running-application.ts'
 
 export type Window = Awaited<ReturnType<typeof openWindow>>
+
+export interface Chat {
+  user: Window
+  model: TestModelProvider
+}
 
 /** A window in which Ann has connected a model that plays a script. */
 export async function openChat(
   folder: string,
   script: Pick<TestModelProviderOptions, 'turns' | 'pictures'> = {},
   options?: Parameters<typeof openWindow>[2],
-): Promise<{ user: Window; model: TestModelProvider }> {
+): Promise<Chat> {
   const model = await createTestModelProvider({ format: 'openai', wantsKey: false, ...script })
-  onTestFinished(() => model.close())
+  afterUse(() => model.close())
   await copyAnnsData(folder, model)
   const user = await openWindow(folder, null, options)
   await user.sees('New task')
@@ -28,6 +36,24 @@ export async function openChat(
     expect(ready).toBe(true)
   })
   return { user, model }
+}
+
+/** One such window for all tests of a file. Each begins a task of its own there, but finds the files of those before. */
+export function openChatForAll(
+  ...[script, options]: [script?: Parameters<typeof openChat>[1], options?: Parameters<typeof openWindow>[2]]
+): () => Promise<Chat & { folder: string }> {
+  const chat = forAllTests(async () => {
+    await prepareBuild()
+    const folder = await temporaryFolder()
+    const opened = await openChat(folder, script, options)
+    afterUse(() => opened.user.quit())
+    return { folder, ...opened }
+  })
+  return async () => {
+    await beginTask(chat().user)
+    await vi.waitFor(async () => expect(await rowsOf(chat().user)).toEqual([]))
+    return chat()
+  }
 }
 
 export async function say(user: Window, text: string): Promise<void> {

@@ -1,18 +1,16 @@
 import { execFileSync } from 'node:child_process'
 import { readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
+import { call } from '@quillstead/test-model-provider/turns'
 import type { AgentRuntimeDeviceStatus } from '@quillstead/types/agent-runtime-device'
 import type { WorkspaceRecord, WorkspaceTextSaved } from '@quillstead/types/workspace-files'
-import { beforeAll, expect, it, vi } from 'vitest'
-import { prepareBuild } from '../../scripts/setup/build.mjs'
-import { temporaryFolder } from '../shell/running-application.ts'
-import { hears, openChat, say, type Window } from './chat-window.ts'
+import { expect, it, vi } from 'vitest'
+import { hears, openChatForAll, reload, say, type Window } from './chat-window.ts'
 
-beforeAll(prepareBuild)
+const chat = openChatForAll()
 
 it('keeps every word that is written into a file, whatever happens right after it', async () => {
-  const root = await temporaryFolder()
-  const { user } = await openChat(root)
+  const { user, folder: root } = await chat()
   const { path: folder } = await user.call<WorkspaceRecord>('quillstead_workspace_default', {})
   const write = (name: string, text: string) => writeFile(path.join(folder, name), text)
   const holds = (name: string, text: string) =>
@@ -78,7 +76,31 @@ it('keeps every word that is written into a file, whatever happens right after i
     return /!\[roses\]\((images\/roses-\w+\.svg)\)/.exec(text)![1]!
   })
   expect(await readFile(path.join(folder, garden), 'utf8')).toBe(IMAGE)
-  await user.quit()
+})
+
+it('files and changes open beside their conversation, and are there again after a reload', async () => {
+  const { user, model } = await chat()
+  const folder = await user.call<WorkspaceRecord>('quillstead_workspace_default', {})
+  await writeFile(path.join(folder.path, 'Roof plan.txt'), 'Slate')
+  await say(user, 'Good morning')
+  await hears(user, 'Done.')
+
+  await user.press('Files')
+  await user.press('Project files')
+  await user.sees('Roof plan.txt')
+  await reload(user)
+  await user.press('Project files')
+  await user.sees('Roof plan.txt')
+  await user.press('Close')
+  await vi.waitFor(async () => expect(await user.page.evaluate('location.search')).toBe(''))
+
+  model.play([call('edit_file', { path: 'Roof plan.txt', old_text: 'Slate', new_text: 'Larch' })], ['Changed.'])
+  await say(user, 'Rather larch')
+  await hears(user, 'Changed.')
+  await user.press('Roof plan.txt')
+  await vi.waitFor(async () => expect(await changedLines(user)).toEqual(['Slate', 'Larch']))
+  await reload(user)
+  await vi.waitFor(async () => expect(await changedLines(user)).toEqual(['Slate', 'Larch']))
 })
 
 const IMAGE = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>'
@@ -124,4 +146,9 @@ function type({ page }: Window, text: string, then = ''): Promise<unknown> {
     document.execCommand('insertText', false, ${JSON.stringify(text)})
     ${then}
   })()`)
+}
+
+function changedLines({ page }: Window): Promise<string[]> {
+  return page.evaluate(`[...document.querySelectorAll('.diff-surface [data-line-kind=removed], .diff-surface [data-line-kind=added]')]
+    .map((line) => line.innerText.split(/\\s/).findLast(Boolean))`)
 }

@@ -3,19 +3,17 @@ import path from 'node:path'
 import { deck, textBox, timing } from '@quillstead/office-engine/deck/deck.fixture'
 import { call } from '@quillstead/test-model-provider/turns'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
-import { beforeAll, expect, it, vi } from 'vitest'
-import { prepareBuild } from '../../scripts/setup/build.mjs'
+import { expect, it, vi } from 'vitest'
 import { keyboardOf } from '../page/keyboard.ts'
-import { temporaryFolder } from '../shell/running-application.ts'
-import { click, hears, openChat, say, type Window } from './chat-window.ts'
+import { click, hears, openChatForAll, say, type Window } from './chat-window.ts'
 import { coloursOf, widthOf } from './drawn-pictures.ts'
 
-beforeAll(prepareBuild)
+const chat = openChatForAll()
 
 const CHART = '<svg xmlns="http://www.w3.org/2000/svg" width="300" height="100"><rect width="200" height="80"/></svg>'
 
 it('whatever the agent makes opens with one click, and texts and tables are changed right there', async () => {
-  const { user, model } = await openChat(await temporaryFolder())
+  const { user, model } = await chat()
   const keys = keyboardOf(user.page)
   const { path: folder } = await user.call<WorkspaceRecord>('quillstead_workspace_default', {})
   const holds = (name: string, text: string) =>
@@ -79,7 +77,23 @@ it('whatever the agent makes opens with one click, and texts and tables are chan
   await vi.waitFor(async () => expect(await coloursOf(user, 'canvas')).toBe(1))
   await user.press('Next animation')
   await vi.waitFor(async () => expect(await coloursOf(user, 'canvas')).toBeGreaterThan(1))
-  await user.quit()
+})
+
+it('answers and documents lead to the files that they name, beside the conversation', async () => {
+  const { user, model } = await chat()
+  const write = (path: string, content: string) => call('write_file', { path, content })
+
+  const report = '# Report\n\nThe numbers are in [the comparison](data/comparison.csv).'
+  model.play(
+    [write('data/comparison.csv', 'roof,price\nslate,21200'), write('report.md', report)],
+    ['Written. Read [my report](report.md).'],
+  )
+  await say(user, 'Compare the offers')
+  await hears(user, 'Written.')
+  await click(user, 'my report')
+  await click(user, 'the comparison')
+  await user.sees('2 rows × 2 columns')
+  await hears(user, 'Written.')
 })
 
 function open({ page }: Window, name: string): Promise<void> {

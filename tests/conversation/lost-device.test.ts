@@ -1,14 +1,17 @@
 import path from 'node:path'
-import type { AgentRuntimeDeviceStatus } from '@quillstead/types/agent-runtime-device'
 import { hold } from '@quillstead/test-model-provider/turns'
-import { beforeAll, expect, it, onTestFinished, vi } from 'vitest'
-import { prepareBuild } from '../../scripts/setup/build.mjs'
-import { enginesOf, temporaryFolder } from '../shell/running-application.ts'
-import { hears, openChat, reload, rowsOf, say, type Window } from './chat-window.ts'
+import type { AgentRuntimeDeviceStatus } from '@quillstead/types/agent-runtime-device'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { startConversation } from '../../platform/agent-device/src/conversations.fixture.ts'
+import { portOver } from '../agent-device/product-port.ts'
+import { enginesOf } from '../shell/running-application.ts'
+import { click, hears, openChatForAll, reload, rowsOf, say, type Window } from './chat-window.ts'
 
-beforeAll(prepareBuild)
+const chat = openChatForAll()
 
 const RECONNECTING = 'Reconnecting to this conversation'
+/** More messages than two windows hold: 40 come at first, then up to 100 at a time. */
+const COUNT = 150
 
 async function deviceOf(user: Window): Promise<number> {
   return (await user.call<AgentRuntimeDeviceStatus>('agent_runtime_device_status', {})).process.pid!
@@ -23,7 +26,7 @@ function isAlive(pid: number): boolean {
 }
 
 it('a conversation outlives its device, and goes on by itself', async () => {
-  const { user, model } = await openChat(await temporaryFolder())
+  const { user, model } = await chat()
   model.play(['Half an ', hold()])
   await say(user, 'Good morning')
   await hears(user, 'Half an')
@@ -42,12 +45,10 @@ it('a conversation outlives its device, and goes on by itself', async () => {
   model.play(['Here again.'])
   await say(user, 'And after a rest?')
   await hears(user, 'Here again.')
-  await user.quit()
 })
 
 it('a conversation outlives the page engine, with the answer under way and what was just being written', async () => {
-  const folder = await temporaryFolder()
-  const { user, model } = await openChat(folder)
+  const { user, model, folder } = await chat()
   model.play(['Half an ', hold(), 'answer.'])
   await say(user, 'Good morning')
   await hears(user, 'Half an')
@@ -59,11 +60,11 @@ it('a conversation outlives the page engine, with the answer under way and what 
   await vi.waitFor(async () => expect(await composer()).toBe('Not yet sent'))
   model.release()
   await hears(user, 'Half an answer.')
-  await user.quit()
 })
 
 it('what is said while the device sleeps stays, and reaches it once', async () => {
-  const { user, model } = await openChat(await temporaryFolder())
+  const { user, model } = await chat()
+  const before = model.requests.length
   await say(user, 'Good morning')
   await hears(user, 'Done.')
   const device = await deviceOf(user)
@@ -79,8 +80,43 @@ it('what is said while the device sleeps stays, and reaches it once', async () =
   await user.press('Send failed · Retry')
   await hears(user, 'Done.')
   expect(await rowsOf(user)).toEqual(['Good morning', 'Done.', 'Are you there?', 'Done.'])
-  expect(model.requests).toHaveLength(2)
-  await user.quit()
+  expect(model.requests).toHaveLength(before + 2)
+})
+
+it('earlier messages come up to the very first, while the agent answers and after it was away', async () => {
+  const { user, model } = await chat()
+  const port = portOver({ agent: (command, payload = {}) => user.call(`agent_runtime_${command}`, payload) })
+  const conversation = await startConversation(port, { title: 'Long talk' })
+  // Nobody answers them, since they name no model.
+  const texts = Array.from({ length: COUNT }, (_, index) => `Question ${index + 1}.`)
+  for (const text of texts) await conversation.say(text)
+  const questions = async () => (await rowsOf(user)).filter((row) => row.startsWith('Question '))
+
+  /** Scrolls up to a question, and answers all that have come into view on the way. */
+  const readUpTo = async (text: string) => {
+    const read: string[] = []
+    await vi.waitFor(async () => {
+      const shown = await questions()
+      const known = shown.indexOf(read[0] ?? '')
+      read.unshift(...(known < 0 ? shown : shown.slice(0, known)))
+      await user.page.evaluate(`document.querySelector('.conversation-timeline__viewport').scrollBy(0, -400)`)
+      expect(read).toContain(text)
+    })
+    return read
+  }
+
+  await click(user, 'Long talk')
+  await vi.waitFor(async () => expect((await questions()).at(-1)).toBe(texts.at(-1)))
+  model.play(['I am ', hold()])
+  await say(user, 'Tell me')
+  await hears(user, 'I am')
+  await readUpTo('Question 100.')
+
+  const { process: device } = await user.call<AgentRuntimeDeviceStatus>('agent_runtime_device_status', {})
+  process.kill(device.pid!, 'SIGKILL')
+  await user.press('Back to latest')
+  await hears(user, 'Stopped')
+  expect(await readUpTo('Question 1.')).toEqual(texts)
 })
 
 /** A moment after each key press. */

@@ -1,16 +1,41 @@
 import { writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { call } from '@quillstead/test-model-provider/turns'
+import { call, hold, think, type Turn } from '@quillstead/test-model-provider/turns'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
-import { beforeAll, expect, it, vi } from 'vitest'
-import { prepareBuild } from '../../scripts/setup/build.mjs'
-import { temporaryFolder } from '../shell/running-application.ts'
-import { faultsOf, hears, openChat, reload, rowsOf, say, type Window } from './chat-window.ts'
+import { expect, it, vi } from 'vitest'
+import { beginTask, click, faultsOf, hears, openChatForAll, reload, rowsOf, say, type Window } from './chat-window.ts'
 
-beforeAll(prepareBuild)
+const chat = openChatForAll()
+
+// Before the others: whoever has once called tools as they should means what they write.
+it('a model that writes its thoughts and calls into the text looks like any other', async () => {
+  const { user, model } = await chat()
+  const args = { path: 'party.md', content: '# Summer party\n' }
+
+  async function work(message: string, ...turns: Turn[]): Promise<string[]> {
+    await beginTask(user)
+    model.play(...turns)
+    await say(user, message)
+    await hears(user, 'It’s written.')
+    return rowsOf(user)
+  }
+
+  const written = `<tool_call>\n${JSON.stringify({ name: 'write_file', arguments: args })}\n</tool_call>`
+  const inText = await work(
+    'Plan a party',
+    ['<think>A list is', ' best.</think>\n\nI begin.\n\n', ...written.match(/.{1,6}/gs)!],
+    ['<think>Done.</think>It’s written.'],
+  )
+  const usual = await work(
+    'Plan a party',
+    [think('A list is best.'), 'I begin.\n\n', call('write_file', args)],
+    [think('Done.'), 'It’s written.'],
+  )
+  expect(inText).toEqual(usual)
+})
 
 it('whoever wonders what the agent has done reads it step by step, and its changes in a panel', async () => {
-  const { user, model } = await openChat(await temporaryFolder())
+  const { user, model } = await chat()
   const folder = await user.call<WorkspaceRecord>('quillstead_workspace_default', {})
   await writeFile(path.join(folder.path, 'Roof plan.txt'), 'Battens\nSlate\nRidge\n')
   const command = String.raw`printf '\033[32m%s 木\n' "$((40 + 2))"`
@@ -54,7 +79,29 @@ it('whoever wonders what the agent has done reads it step by step, and its chang
   await user.press('Request revert for this change set')
   await hears(user, 'Slate again.')
   expect(JSON.stringify(model.requests.at(-1))).toContain('Affected files: Roof plan.txt')
-  await user.quit()
+})
+
+it('what people unfold stays so while the agent works on, and nothing moves when it ends', async () => {
+  const { user, model } = await chat()
+  const look = (path: string) => call('list_directory', { path })
+  const answer = Array.from({ length: 99 }, (_, line) => `${line} green bottles`).join('\n\n')
+  model.play([look('.'), look('./')], [hold(), look('attic')], [answer, hold()])
+  await say(user, 'What is there?')
+
+  await user.press('2 file reading calls, Completed')
+  await click(user, '01')
+  await unfolded(user, '2 file reading calls', 'View folder')
+  model.release()
+  await hears(user, '98 green bottles')
+  // Whoever follows the answer is far from the steps.
+  await unfolded(user)
+  const before = await placesOf(user)
+  model.release()
+  await vi.waitFor(async () => expect(await user.page.evaluate(`document.querySelector('.entry-writing')`)).toBeNull())
+  expect(await placesOf(user)).toEqual(before)
+
+  await user.page.evaluate(`document.querySelector('.conversation-timeline__viewport').scrollTo(0, 0)`)
+  await unfolded(user, '3 file reading calls', 'View folder')
 })
 
 function showsChanges(user: Window, ...lines: string[]): Promise<void> {
@@ -76,4 +123,20 @@ function unfold({ page }: Window): Promise<void> {
     })()`)
     expect(left).toBe(0)
   })
+}
+
+function unfolded({ page }: Window, ...names: string[]): Promise<void> {
+  return vi.waitFor(async () => {
+    const steps = await page.evaluate<string[]>(
+      `[...document.querySelectorAll('.step-line > [aria-expanded=true]')].map(({ innerText }) => innerText)`,
+    )
+    expect(steps.map((text) => text.replace(/^\d+\n/, ''))).toEqual(names)
+  })
+}
+
+/** Where the lines in view stand. */
+function placesOf({ page }: Window): Promise<number[]> {
+  return page.evaluate(
+    `[...document.querySelectorAll('.timeline-entry__body p')].slice(-9).map((line) => line.getBoundingClientRect().top)`,
+  )
 }

@@ -1,11 +1,12 @@
 import path from 'node:path'
 import type { TestModelProvider } from '@quillstead/test-model-provider/server'
-import { expect, onTestFinished } from 'vitest'
+import { expect } from 'vitest'
 import { CLOUD_ORIGIN } from '../../platform/cloud/origin.ts'
 import { createCloud, type Cloud } from '../../platform/cloud/server.ts'
 import { createLocalServices } from '../../platform/local-services.ts'
 import { PAGE_ORIGIN } from '../../platform/window-host/page-origin.ts'
 import { startApplication } from '../shell/application-window.ts'
+import { afterUse } from '../shell/end-of-use.ts'
 import { drive, type PageDriver } from './page-driver.ts'
 
 /** The button of the account that `signInByCode` makes by default. */
@@ -59,7 +60,7 @@ export async function startCloud(dir: string, port = 0): Promise<Cloud> {
     deliver: (mail) => void (code = mail.code),
     log: console,
   })
-  onTestFinished(cloud.close)
+  afterUse(cloud.close)
   return cloud
 }
 

@@ -1,9 +1,10 @@
 import { EventEmitter } from 'node:events'
 import path from 'node:path'
-import { expect, onTestFinished, vi } from 'vitest'
+import { expect, vi } from 'vitest'
 import type { LocalServices } from '../../platform/local-services.ts'
 import { ROOT } from '../../scripts/setup/own-node.mjs'
 import type { HostPage } from '../../shell/host/desktop-host.ts'
+import { afterUse } from './end-of-use.ts'
 
 export interface ApplicationWindow {
   /** Of the first window. */
@@ -48,7 +49,7 @@ export async function startApplication(
     if (isOpen) await host.close()
     isOpen = false
   }
-  onTestFinished(close)
+  afterUse(close)
   const { platform, arch, execPath } = process
   const shellProcess = Object.assign(new EventEmitter(), {
     env,

@@ -3,8 +3,9 @@ import { once } from 'node:events'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { expect, onTestFinished, vi } from 'vitest'
+import { expect, vi } from 'vitest'
 import { ROOT } from '../../scripts/setup/own-node.mjs'
+import { afterUse } from './end-of-use.ts'
 
 export interface RunningApplication {
   process: ChildProcess
@@ -17,7 +18,7 @@ export interface RunningApplication {
 
 export async function temporaryFolder(): Promise<string> {
   const folder = await mkdtemp(path.join(tmpdir(), 'quillstead-application-'))
-  onTestFinished(async () => {
+  afterUse(async () => {
     // The page engine writes until it has ended, and would make the folder anew.
     await vi.waitFor(() => expect(processesOf(folder)).toEqual([]))
     await rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 })
@@ -53,7 +54,7 @@ export function launchApplication(
     })
   }
   const ended = once(child, 'close').then(([code]) => code as number | null)
-  onTestFinished(async () => {
+  afterUse(async () => {
     child.kill('SIGKILL')
     await ended
   })
