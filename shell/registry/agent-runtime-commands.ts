@@ -6,6 +6,7 @@ import {
   PRODUCT_CAPABILITY_SELECTION_COMMANDS,
   PRODUCT_SURFACE_COMMANDS,
 } from '@quillstead/native-device-host/command-names'
+import { PRODUCT_CALLS } from '@quillstead/types/product-calls'
 
 export const VAULT_CONSENT_COMMANDS = names(
   'agent_runtime_device_authorize_vault',
@@ -139,39 +140,7 @@ const DEVICE_LIFECYCLE_COMMANDS = names(
 
 const PRODUCT_PORT_COMMANDS = names(
   'agent_runtime_product_project_directory',
-  'agent_runtime_product_create_conversation',
-  'agent_runtime_product_list_conversations',
-  'agent_runtime_product_workspace_activity',
-  'agent_runtime_product_list_conversation_catalog_v2',
-  'agent_runtime_product_acknowledge_conversation_seen_through',
-  'agent_runtime_product_list_project_tasks',
-  'agent_runtime_product_list_coordination_projects',
-  'agent_runtime_product_resume_run',
-  'agent_runtime_product_cancel_run',
-  'agent_runtime_product_enqueue_run_control',
-  'agent_runtime_product_archive_conversation',
-  'agent_runtime_product_set_conversation_title',
-  'agent_runtime_product_put_content',
-  'agent_runtime_product_submit_message',
-  'agent_runtime_product_edit_and_resubmit_message',
-  'agent_runtime_product_retry_run',
-  'agent_runtime_product_fork_conversation_context',
-  'agent_runtime_product_activate_context_branch',
-  'agent_runtime_product_retract_message',
-  'agent_runtime_product_get_interaction',
-  'agent_runtime_product_get_artifact',
-  'agent_runtime_product_list_artifacts',
-  'agent_runtime_product_list_resource_children',
-  'agent_runtime_product_mutate_resource_node',
-  'agent_runtime_product_create_resource_file',
-  'agent_runtime_product_commit_resource_change_set',
-  'agent_runtime_product_begin_file_edit',
-  'agent_runtime_product_resume_file_edit',
-  'agent_runtime_product_apply_file_edits',
-  'agent_runtime_product_finalize_file_edit',
-  'agent_runtime_product_abort_file_edit',
-  'agent_runtime_product_respond_interaction',
-  'agent_runtime_product_cancel_interaction',
+  ...(Object.keys(PRODUCT_CALLS) as (keyof typeof PRODUCT_CALLS)[]),
 )
 
 const ARTIFACT_FILE_COMMANDS = names(
@@ -260,7 +229,7 @@ const STANDING_GOAL_COMMANDS = names(
   'agent_runtime_standing_goal_delete',
 )
 
-export const MCP_MANAGEMENT_COMMANDS = names(
+const MCP_MANAGEMENT_COMMANDS = names(
   'agent_runtime_mcp_list',
   'agent_runtime_mcp_read_component',
   'agent_runtime_mcp_materialize_component',
@@ -274,8 +243,8 @@ export const MCP_MANAGEMENT_COMMANDS = names(
   'agent_runtime_mcp_update_tool_access',
 )
 
-/** All of them, each once. */
-export const AGENT_RUNTIME_COMMAND_NAMES = names(
+/** Everything that the handler answers, each once. Any other name belongs to the command registry. */
+export const AGENT_RUNTIME_DEVICE_COMMANDS = names(
   ...AGENT_RUNTIME_SENDER_SCOPED_COMMANDS,
   ...DEVICE_LIFECYCLE_COMMANDS,
   ...PRODUCT_PORT_COMMANDS,

@@ -6,7 +6,7 @@ import type { WorkspaceFileContent, WorkspaceRecord } from '@quillstead/types/wo
 import * as fc from 'fast-check'
 import { describe, expect, it, vi } from 'vitest'
 import { isQuillsteadIpcFailure } from '../bridge/ipc-failure.ts'
-import { AGENT_RUNTIME_COMMAND_NAMES } from '../registry/agent-runtime-commands.ts'
+import { AGENT_RUNTIME_DEVICE_COMMANDS } from '../registry/agent-runtime-commands.ts'
 import { QUILLSTEAD_KNOWN_COMMANDS } from '../registry/command-families.ts'
 import { QUILLSTEAD_COMMAND_SCHEMAS } from '../registry/payload-schemas.ts'
 import * as neighbours from './neighbours.ts'
@@ -175,7 +175,7 @@ it('answers whatever a page sends, and goes on', async () => {
   const room = await createShellRoom()
   await room.startUp()
   const anything = fc.anything({ withBigInt: true, withDate: true, withMap: true, withSet: true, withTypedArray: true })
-  const commands: readonly string[] = [...QUILLSTEAD_KNOWN_COMMANDS, ...AGENT_RUNTIME_COMMAND_NAMES]
+  const commands: readonly string[] = [...QUILLSTEAD_KNOWN_COMMANDS, ...AGENT_RUNTIME_DEVICE_COMMANDS]
   const calls = fc.constantFrom(...commands).chain((command) => {
     const fields = Object.keys(QUILLSTEAD_COMMAND_SCHEMAS[command]?.fields ?? {})
     const namedFields = fc.record(Object.fromEntries(fields.map((name) => [name, anything])), { requiredKeys: [] })

@@ -1,10 +1,7 @@
 import type { DeviceToolDescriptor } from '@quillstead/native-device-host/device-tools/provider-runtime'
+import { CANCEL_PRODUCT_READ } from '../../registry/agent-runtime-commands.ts'
 import type { BackgroundOwners } from './background-owners.ts'
 import { AgentRuntimeDeviceCommandError } from './command-error.ts'
-import {
-  PROCESS_GENERATION_SWITCH_ALLOWED_COMMANDS,
-  PROVIDER_GENERATION_SWITCH_BLOCKED_COMMANDS,
-} from './command-names.ts'
 import type { DeviceChanges } from './device-changes.ts'
 import type { DeviceRuntime, GetProductPort } from './handler-state.ts'
 
@@ -200,6 +197,24 @@ export function createGenerationSwitch(dependencies: GenerationSwitchDependencie
 
 const CAPABILITIES_CHANGED = 'device_process_capability_reload'
 const TOLD_TO_RUNNING_PROCESS: ReadonlySet<string> = new Set(['workspace_catalog_changed', CAPABILITIES_CHANGED])
+
+/** Start a run or answer a question, for which the agent may need the very tools that are being exchanged. */
+const PROVIDER_GENERATION_SWITCH_BLOCKED_COMMANDS: ReadonlySet<string> = new Set([
+  'agent_runtime_product_submit_message',
+  'agent_runtime_product_edit_and_resubmit_message',
+  'agent_runtime_product_retry_run',
+  'agent_runtime_product_respond_interaction',
+  'agent_runtime_product_cancel_interaction',
+])
+
+/** Need no device process, so they are answered while it is being exchanged. */
+const PROCESS_GENERATION_SWITCH_ALLOWED_COMMANDS: ReadonlySet<string> = new Set([
+  CANCEL_PRODUCT_READ,
+  'agent_runtime_device_cancel_vault_authorization',
+  'agent_runtime_device_status',
+  'agent_runtime_device_diagnostics',
+  'agent_runtime_product_readiness',
+])
 
 const RUN_STARTING_COMMANDS: ReadonlySet<string> = new Set([
   ...PROVIDER_GENERATION_SWITCH_BLOCKED_COMMANDS,
