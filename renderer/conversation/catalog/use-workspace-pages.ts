@@ -38,9 +38,10 @@ export function useWorkspacePages(
     const isEndWanted = seen.has(END_OF_LIST) && readsToEnd.value && !isAllKnown()
     const scopeIds = workspaceGroups.value.flatMap((group) => {
       if (!seen.has(group.id)) return []
-      // All runs of an automation take one line.
-      const isCheap = group.conversations.length < MAX_SHORT_LIST
-      const isShort = !workspaceCollapsed(group.id) && isCheap && group.lines.length < MAX_FIRST_CONVERSATIONS
+      const isShort =
+        !workspaceCollapsed(group.id) &&
+        group.lines.length < MAX_FIRST_CONVERSATIONS &&
+        group.conversations.length < MAX_FOR_FIRST_LINES
       return scopesToRead(group).filter((id) => isShort || stateOf(id) === 'unread')
     })
     return isEndWanted ? [...scopeIds, undefined] : scopeIds
@@ -87,6 +88,8 @@ export const END_OF_LIST = ''
 
 /** So many conversations cost hardly anything. */
 const MAX_SHORT_LIST = 500
+/** All runs of an automation take one line, and there may be nothing else behind a hundred thousand of them. */
+const MAX_FOR_FIRST_LINES = 2000
 
 /** They are there before the user is. */
 const AHEAD = '300px'
