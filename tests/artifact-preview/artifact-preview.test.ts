@@ -99,6 +99,9 @@ test.each(['en', 'zh'])('a site fills the panel, and one line says what it lacks
     found.push(...(await faults()))
     await page.close()
   }
+  await open('Next summer.html', `&lang=${language}`)
+  await page.getByRole('button', { name: 'Next summer.html' }).waitFor()
+  found.push(...(await faults()))
   expect(found).toEqual([])
 })
 

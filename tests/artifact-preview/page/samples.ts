@@ -93,6 +93,7 @@ export function isEnough(quotes: readonly number[]): boolean {
   { name: 'seeds.html', mimeType: 'text/html', content: PAGE, hasNoFile: true },
   { name: 'Summer in the yard.html', mimeType: 'text/html', content: SITE },
   { name: 'Last summer.html', mimeType: 'text/html', content: SITE },
+  { name: 'Next summer.html', mimeType: 'text/html', content: '<!doctype html><title>Not found</title>' },
   { name: 'tone.wav', mimeType: 'audio/wav', content: makeSound() },
   { name: 'quote.pdf', mimeType: 'application/pdf', content: new TextEncoder().encode(PDF) },
   { name: 'plan.dwg', mimeType: 'application/octet-stream', content: new Uint8Array(2_400_000) },
