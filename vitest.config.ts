@@ -1,6 +1,7 @@
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vitest/config'
 import { scriptText } from './scripts/build/script-text.ts'
+import { engineProgram } from './scripts/test/engine-program.ts'
 import LongestFirst from './scripts/test/longest-first.ts'
 
 const everywhere = ['**/node_modules/**', '**/dist/**', '**/gen/**']
@@ -17,7 +18,7 @@ const patience = {
 }
 
 // Agent devices would outlive the tests that start them.
-const env = { QUILLSTEAD_AGENT_DEVICE_LINGER_MS: '0' }
+const env = { QUILLSTEAD_AGENT_DEVICE_LINGER_MS: '0', ...engineProgram() }
 
 export default defineConfig({
   test: {

@@ -129,6 +129,8 @@ export function launchWindowHost(options: WindowHostOptions): WindowHostLaunch {
   function launchEngine(executable: string): Promise<EngineProcess> {
     const switches = new Map(application.engineSwitches)
     for (const [name, value] of bodyServer?.engineSwitches ?? []) joinSwitch(switches, name, value)
+    // The network's own process takes a quarter of the engine's start. It keeps windows alive when the network fails.
+    if (headless) switches.set('enable-features', 'NetworkServiceInProcess2')
     return startEngine({
       executable,
       profilePath: inUserData('page-engine'),
