@@ -1,4 +1,4 @@
-import { cp, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { cp, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { createTestModelProvider, type TestModelProvider } from '@quillstead/test-model-provider/server'
@@ -10,6 +10,9 @@ import { connectModel, openWindow, signInByCode } from './open-window.ts'
 
 const ANNS_DATA = path.join(ROOT, '.cache/anns-data')
 const DAY_MS = 24 * 60 * 60 * 1000
+/** What every page begins with, its texts, the first screen, and what reads a conversation. */
+const PAGE_SCRIPTS = 4
+const LARGE_CODE_BYTES = 100_000
 
 /**
  * Has the application begin in this folder as if Ann had signed in and connected the model the last time. She does so by
@@ -46,12 +49,27 @@ async function makeAnnsData(): Promise<void> {
   await vi.waitFor(() => expect(processesOf(folder)).toEqual([]))
 
   const data = path.join(folder, 'data')
+  await haveCodeKept(folder, path.join(data, 'page-engine/Default/Code Cache/js'))
   const state = new DatabaseSync(path.join(data, 'quillstead-state.db'))
   state.exec('DELETE FROM workspaces')
   state.close()
   await rm(ANNS_DATA, { recursive: true, force: true })
   await cp(data, `${ANNS_DATA}.part`, { recursive: true })
   await rename(`${ANNS_DATA}.part`, ANNS_DATA)
+}
+
+/** At the second start the engine keeps the compiled code of the page, which nobody has to compile any more then. */
+async function haveCodeKept(folder: string, codeFolder: string): Promise<void> {
+  const user = await openWindow(folder)
+  await vi.waitFor(async () => {
+    const files = await readdir(codeFolder, { withFileTypes: true })
+    const sizes = await Promise.all(
+      files.filter((file) => file.isFile()).map(async ({ name }) => (await stat(path.join(codeFolder, name))).size),
+    )
+    expect(sizes.filter((size) => size > LARGE_CODE_BYTES).length).toBeGreaterThanOrEqual(PAGE_SCRIPTS)
+  })
+  await user.quit()
+  await vi.waitFor(() => expect(processesOf(folder)).toEqual([]))
 }
 
 /** The default one lies elsewhere for everybody who gets a copy. */

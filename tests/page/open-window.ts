@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { TestModelProvider } from '@quillstead/test-model-provider/server'
 import { expect } from 'vitest'
@@ -32,12 +33,16 @@ export async function openWindow(folder: string, cloudPort: number | null = null
     notice: (_owner, notice) => void (code = notice.text),
   })
   async function start(userDataRoot: string) {
-    const started = await services.start(userDataRoot)
-    if (internetPort === undefined) return started
+    const { resolverRules, publicEndpoints, ...started } = await services.start(userDataRoot)
+    const isOnline = internetPort !== undefined
     return {
       ...started,
-      resolverRules: [...started.resolverRules, `MAP *.test 127.0.0.1:${internetPort}`],
-      publicEndpoints: [...started.publicEndpoints, `127.0.0.1:${internetPort}`],
+      resolverRules: [...resolverRules, ...(isOnline ? [`MAP *.test 127.0.0.1:${internetPort}`] : [])],
+      publicEndpoints: [
+        ...publicEndpoints,
+        ...(isOnline ? [`127.0.0.1:${internetPort}`] : []),
+        ...(await formerEndpoints(userDataRoot)),
+      ],
     }
   }
   const application = await startApplication(folder, { ...services, start }, others)
@@ -49,6 +54,15 @@ export async function openWindow(folder: string, cloudPort: number | null = null
       await services.close()
     },
   }
+}
+
+/**
+ * From where the engine has what it keeps in this folder. Other copies of the folder may have that port by now, and
+ * without it the engine would compile the whole page anew.
+ */
+async function formerEndpoints(userDataRoot: string): Promise<string[]> {
+  const port = await readFile(path.join(userDataRoot, 'page-engine.port'), 'utf8').catch(() => '')
+  return port ? [`127.0.0.1:${port.trim()}`] : []
 }
 
 export async function startCloud(dir: string, port = 0): Promise<Cloud> {

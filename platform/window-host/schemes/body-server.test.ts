@@ -22,7 +22,13 @@ async function open(): Promise<BodyServer> {
 
 const offer = (server: BodyServer, isKept = false) =>
   server.offer('name', { status: 200, headers: [], body: Buffer.from('body'), isKept })
-const portOf = (server: BodyServer) => Number(new URL(offer(server)).port)
+
+/** What the engine makes of an address by its rules. */
+function resolved(server: BodyServer, url: string): string {
+  const [, host, endpoint] = server.engineSwitches.get('host-resolver-rules')!.split(' ')
+  return url.replace(host!, endpoint!)
+}
+const portOf = (server: BodyServer) => Number(new URL(resolved(server, offer(server))).port)
 
 it('comes back on the port of the last start, unless somebody else has that', async () => {
   const first = await open()
@@ -32,7 +38,7 @@ it('comes back on the port of the last start, unless somebody else has that', as
 
   const third = await open()
   expect(portOf(third)).not.toBe(port)
-  expect(await (await fetch(offer(third))).text()).toBe('body')
+  expect(await (await fetch(resolved(third, offer(third)))).text()).toBe('body')
   expect(Number(await readFile(portFile, 'utf8'))).toBe(portOf(third))
 })
 
@@ -47,9 +53,9 @@ it.each([
 ])('lets the engine keep only what is meant for it: %s', async (isKept, caching, statusAfterwards) => {
   const server = await open()
   const url = offer(server, isKept)
-  expect((await fetch(url)).headers.get('cache-control')).toBe(caching)
+  expect((await fetch(resolved(server, url))).headers.get('cache-control')).toBe(caching)
   server.take(url)
-  expect((await fetch(url)).status).toBe(statusAfterwards)
+  expect((await fetch(resolved(server, url))).status).toBe(statusAfterwards)
 })
 
 it('turns away whoever would hold connections until the process has no files left', async () => {

@@ -28,7 +28,7 @@ export interface Offer {
 }
 
 export interface BodyServerOptions {
-  /** Remembers the port from one start to the next, since the engine keeps things by their address. */
+  /** Remembers the port from one start to the next: what was kept from another one, the engine asks for anew. */
   portFile: string
   warn(message: string, error: unknown): void
 }
@@ -59,7 +59,6 @@ export async function openBodyServer({ portFile, warn }: BodyServerOptions): Pro
     warn('large files will take the slow way to the pages', error)
     return null
   }
-  const root = `http://${endpoint}/`
 
   function withdraw(name: string): void {
     clearTimeout(offers.get(name)?.expiry)
@@ -68,16 +67,17 @@ export async function openBodyServer({ portFile, warn }: BodyServerOptions): Pro
 
   return {
     engineSwitches: new Map([
+      ['host-resolver-rules', `MAP ${HOST} ${endpoint}`],
       // The engine would keep pages from this server as from any other on this machine.
       ['ip-address-space-overrides', `${endpoint}=public`],
     ]),
     offer(name, offer) {
       withdraw(name)
       offers.set(name, { offer, expiry: setTimeout(withdraw, OFFER_LIFETIME_MS, name).unref() })
-      return root + name
+      return ROOT + name
     },
     take(url) {
-      const name = url.replace(root, '')
+      const name = url.replace(ROOT, '')
       const offer = offers.get(name)?.offer
       // Another window may be asking for what is kept.
       if (!offer?.isKept) withdraw(name)
@@ -87,7 +87,7 @@ export async function openBodyServer({ portFile, warn }: BodyServerOptions): Pro
       const name = randomUUID()
       streams.set(name, begins)
       setTimeout(() => streams.delete(name), OFFER_LIFETIME_MS).unref()
-      return root + name
+      return ROOT + name
     },
     close() {
       for (const name of offers.keys()) withdraw(name)
@@ -97,6 +97,9 @@ export async function openBodyServer({ portFile, warn }: BodyServerOptions): Pro
   }
 }
 
+/** The engine keeps things by their address, so that is always the same. */
+const HOST = 'answers.localhost'
+const ROOT = `http://${HOST}/`
 const OFFER_LIFETIME_MS = 60_000
 
 /** On the last start's port, or any other when that is taken. */
