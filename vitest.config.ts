@@ -5,7 +5,6 @@ import { engineProgram } from './scripts/test/engine-program.ts'
 import LongestFirst from './scripts/test/longest-first.ts'
 
 const everywhere = ['**/node_modules/**', '**/dist/**', '**/gen/**']
-const CONVERSATION = 'renderer/conversation/**/*.test.ts'
 
 /** For what hangs. All else may take as long as it needs: other processes may keep the machine busy. */
 const MAX_MS = 120_000
@@ -42,23 +41,9 @@ export default defineConfig({
         test: {
           name: 'page',
           include: ['renderer/**/*.test.ts', 'platform/window-host/in-page/**/*.test.ts'],
-          exclude: [...everywhere, CONVERSATION],
-          ...patience,
-          environment: 'happy-dom',
-          isolate: false,
-          setupFiles: ['tests/page/end-of-page.ts', 'scripts/test/fresh-start.ts', 'scripts/test/patience.ts'],
-        },
-      },
-      {
-        plugins: [vue()],
-        test: {
-          name: 'conversation',
-          include: [CONVERSATION],
           exclude: everywhere,
           ...patience,
-          // Most of them need no document, which takes longer than they do. The others begin with
-          // `// @vitest-environment happy-dom`.
-          environment: 'node',
+          environment: 'happy-dom',
           isolate: false,
           setupFiles: ['tests/page/end-of-page.ts', 'scripts/test/fresh-start.ts', 'scripts/test/patience.ts'],
         },

@@ -8,7 +8,7 @@ const filters = process.argv.slice(2)
 
 const NODE_FOLDERS = ['shell', 'platform', 'packages', 'tests', 'scripts']
 const SLOWEST = 10
-const UNITS = ['shell', 'page', 'conversation']
+const UNITS = ['shell', 'page']
 const PAGE_TYPES = 'node_modules/.cache/page.tsbuildinfo'
 
 await prepareEngine()

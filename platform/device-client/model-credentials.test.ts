@@ -1,10 +1,9 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { DEVICE_PROGRAM } from '@quillstead/agent-device/src/device-program.fixture'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { invokeNativeModelCredentialHelper } from './model-credentials.ts'
-
-const DEVICE = path.resolve(import.meta.dirname, '../agent-device/src/main.ts')
 let runtimeRoot = ''
 
 beforeEach(async () => {
@@ -13,7 +12,7 @@ beforeEach(async () => {
 
 afterEach(() => rm(runtimeRoot, { recursive: true }))
 
-const invoke = (action: string, fields: object = {}, binaryPath = DEVICE, options = {}) =>
+const invoke = (action: string, fields: object = {}, binaryPath = DEVICE_PROGRAM, options = {}) =>
   invokeNativeModelCredentialHelper(
     binaryPath,
     { runtimeRoot, deviceId: 'device', command: { action, ...fields } },
@@ -51,6 +50,6 @@ test('a vault that ends or hangs fails its commands, and the next one gets a new
   })
   await writeFile(program, "console.log('Welcome!'); setInterval(() => {}, 1000)")
   await expect(invoke('list', {}, program)).rejects.toMatchObject({ code: 'MODEL_CREDENTIAL_VAULT_UNAVAILABLE' })
-  await writeFile(program, `import ${JSON.stringify(DEVICE)}`)
+  await writeFile(program, `import ${JSON.stringify(DEVICE_PROGRAM)}`)
   expect(await invoke('list', {}, program)).toEqual([])
 })

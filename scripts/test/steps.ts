@@ -4,6 +4,9 @@ import { OWN_NODE, ROOT } from '../setup/own-node.mjs'
 import { run } from '../setup/processes.mjs'
 import type { TestFile, TestResult } from './result-file.ts'
 
+/** Starts in half the time that the device's sources take. */
+const BUILT_DEVICE = path.join(ROOT, 'dist/device/quillstead-agent-device')
+
 /** More than that don't fail by chance. */
 const MAX_CHANCES = 10
 
@@ -70,7 +73,7 @@ async function runStep(name: string, tool: string, args: string[]) {
   const colour = process.stdout.isTTY ? { FORCE_COLOR: '1' } : { NO_COLOR: '1', FORCE_COLOR: undefined }
   // Tools find Node by the PATH, and the machine's own may be another one.
   const PATH = [path.dirname(OWN_NODE), process.env.PATH].join(path.delimiter)
-  const env = { ...process.env, ...colour, PATH }
+  const env = { ...process.env, ...colour, PATH, QUILLSTEAD_TEST_DEVICE: BUILT_DEVICE }
   const code = await run(path.join(ROOT, 'node_modules/.bin', tool), args, { env }, (text) => (output = text))
   const seconds = ((performance.now() - start) / 1000).toFixed(1)
   return {

@@ -1,10 +1,9 @@
 import path from 'node:path'
+import { DEVICE_PROGRAM } from '../../platform/agent-device/src/device-program.fixture.ts'
 import { createDesktopModelConnectionService } from './desktop-model-connections.ts'
 import { createModelConnectionOperationStore } from './model-connection-operation-store.ts'
 import { createModelConnectionStore } from './model-connection-store.ts'
 import { createNativeModelCredentialStore } from './native-model-credential-store.ts'
-
-const DEVICE = path.join(import.meta.dirname, '../../platform/agent-device/src/main.ts')
 
 /** The connections of a folder as the application has them, with the keys in the vault of a real device. */
 export async function openApplicationStores(folder: string) {
@@ -17,7 +16,7 @@ export async function openApplicationStores(folder: string) {
   await operationStore.prepare()
   const connectionStore = createModelConnectionStore({ storePath: path.join(folder, 'connections.json') })
   const credentialStore = createNativeModelCredentialStore({
-    binaryPath: DEVICE,
+    binaryPath: DEVICE_PROGRAM,
     runtimeRoot: path.join(folder, 'device'),
     deviceId: 'one',
   })

@@ -3,13 +3,12 @@ import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promis
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import { DEVICE_PROGRAM } from '@quillstead/agent-device/src/device-program.fixture'
 import { readEndpoint } from '@quillstead/agent-device/wire/endpoint'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DeviceHostError } from '../errors.ts'
 import { BackgroundDeviceRuntime, type BackgroundDeviceRuntimeOptions } from './background-device-runtime.ts'
 import type { ProcessBootstrap } from './process-bootstrap.ts'
-
-const DEVICE = path.resolve(import.meta.dirname, '../../agent-device/src/main.ts')
 let folder = ''
 const runtimes: BackgroundDeviceRuntime[] = []
 
@@ -49,7 +48,7 @@ function createRuntime(more: Partial<BackgroundDeviceRuntimeOptions> = {}, accou
   const runtime = new BackgroundDeviceRuntime({
     deviceSlots,
     officeRuntime: { previewPresentation: async () => ({}) },
-    binaryPath: DEVICE,
+    binaryPath: DEVICE_PROGRAM,
     runtimeRoot: path.join(folder, 'first'),
     deviceId: 'first',
     controlPlane: {

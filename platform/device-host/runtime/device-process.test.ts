@@ -1,11 +1,10 @@
 import { copyFile, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { DEVICE_PROGRAM } from '@quillstead/agent-device/src/device-program.fixture'
 import { readEndpoint } from '@quillstead/agent-device/wire/endpoint'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { buildOf, type DeviceProcess, type DeviceProcessOptions, reachDeviceProcess } from './device-process.ts'
-
-const DEVICE = path.resolve(import.meta.dirname, '../../agent-device/src/main.ts')
 let folder = ''
 let reached: DeviceProcess[] = []
 
@@ -26,8 +25,8 @@ afterEach(async () => {
 async function reach(more: Partial<DeviceProcessOptions> = {}): Promise<DeviceProcess> {
   const signal = new AbortController().signal
   const device = await reachDeviceProcess({
-    binaryPath: DEVICE,
-    build: await buildOf(more.binaryPath ?? DEVICE),
+    binaryPath: DEVICE_PROGRAM,
+    build: await buildOf(more.binaryPath ?? DEVICE_PROGRAM),
     runtimeRoot: folder,
     deviceId: 'device',
     signal,
@@ -49,7 +48,7 @@ test('a device that hangs is replaced', async () => {
 test('a device of another build is replaced', async () => {
   const earlier = await reach()
   const nextBuild = path.join(folder, 'next-build.mjs')
-  await writeFile(nextBuild, `import ${JSON.stringify(DEVICE)}\n`)
+  await writeFile(nextBuild, `import ${JSON.stringify(DEVICE_PROGRAM)}\n`)
   const next = await reach({ binaryPath: nextBuild })
   expect(next.runtimeInstanceId).not.toBe(earlier.runtimeInstanceId)
   await earlier.lost

@@ -1,6 +1,7 @@
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { DEVICE_PROGRAM } from '@quillstead/agent-device/src/device-program.fixture'
 import { deck, textBox } from '@quillstead/office-engine/deck/deck.fixture'
 import { expect, onTestFinished, test } from 'vitest'
 import { loadPackagedOfficeRuntime, type PresentationPictures } from './office-runtime.ts'
@@ -13,7 +14,7 @@ test('every slide of a presentation becomes a picture', async () => {
   await writeFile(sourcePath, deck([slide('One'), slide('Two')]))
   const runtime = await loadPackagedOfficeRuntime({
     isDevelopment: true,
-    binaryPath: path.join(import.meta.dirname, '../../agent-device/src/main.ts'),
+    binaryPath: DEVICE_PROGRAM,
     resourcesRoot: folder,
     runtimeRoot: folder,
   })

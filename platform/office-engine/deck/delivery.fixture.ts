@@ -1,6 +1,7 @@
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { DEVICE_PROGRAM } from '@quillstead/agent-device/src/device-program.fixture'
 import type { DeliveryRequest } from '../kernel/delivery.ts'
 import { digestOf } from '../kernel/digest.ts'
 import { deck, type TestEffect, textBox, timing } from './deck.fixture.ts'
@@ -45,8 +46,7 @@ async function drawScenes(source: Uint8Array): Promise<Uint8Array> {
   try {
     const file = path.join(folder, 'deck.pptx')
     await writeFile(file, source)
-    const program = path.join(import.meta.dirname, '../../agent-device/src/main.ts')
-    return await readFile((await runDrawDeck(program, { file, folder, scenes: true })).scenes!)
+    return await readFile((await runDrawDeck(DEVICE_PROGRAM, { file, folder, scenes: true })).scenes!)
   } finally {
     await rm(folder, { recursive: true })
   }

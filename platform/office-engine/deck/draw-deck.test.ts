@@ -1,6 +1,7 @@
 import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { DEVICE_PROGRAM } from '@quillstead/agent-device/src/device-program.fixture'
 import { Resvg } from '@resvg/resvg-wasm'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openInstalledResvg } from '../installed-resvg.ts'
@@ -22,8 +23,6 @@ import type { DrawnDeck } from './draw-deck.ts'
 import { openDeck } from './open-deck.ts'
 import type { DeckScenes } from '../scene-format.ts'
 
-const PROGRAM = path.join(import.meta.dirname, '../../agent-device/src/main.ts')
-
 let folder = ''
 beforeAll(async () => {
   folder = await mkdtemp(path.join(tmpdir(), 'decks-'))
@@ -34,7 +33,7 @@ afterAll(() => rm(folder, { recursive: true }))
 async function draw(bytes: Uint8Array, maxPages?: number): Promise<DrawnDeck> {
   const file = path.join(folder, 'deck.pptx')
   await writeFile(file, bytes)
-  return runDrawDeck(PROGRAM, { file, folder: path.join(folder, 'drawn'), scenes: true, maxPages })
+  return runDrawDeck(DEVICE_PROGRAM, { file, folder: path.join(folder, 'drawn'), scenes: true, maxPages })
 }
 
 /** One pixel. */

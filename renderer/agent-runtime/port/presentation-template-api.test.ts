@@ -1,4 +1,3 @@
-// @vitest-environment happy-dom
 import { expect, test } from 'vitest'
 import { API, installApi, reply } from '../../shell/http/http.fixture.ts'
 import { presentationTemplateApi } from './presentation-template-api.ts'

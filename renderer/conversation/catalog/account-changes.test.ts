@@ -1,4 +1,3 @@
-// @vitest-environment happy-dom
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { installDesktopBridge, type DesktopCall } from '../../shell/bridge/desktop-bridge.fixture.ts'

@@ -1,4 +1,3 @@
-// @vitest-environment happy-dom
 import { describe, expect, test } from 'vitest'
 import english from '../../locales/desktop/en-US/desktop/vnext/conversation.json'
 import { setInterfaceLocale } from '../../shell/text/i18n.ts'

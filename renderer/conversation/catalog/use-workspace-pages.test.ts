@@ -1,4 +1,3 @@
-// @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest'
 import { computed, createApp, h, nextTick, shallowRef, withDirectives } from 'vue'
 import { desktopConversationCatalog } from './app-catalog.ts'

@@ -1,4 +1,3 @@
-// @vitest-environment happy-dom
 import type { WorkspaceActivityPage } from '@quillstead/types/workspace-activity'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { effectScope, ref } from 'vue'

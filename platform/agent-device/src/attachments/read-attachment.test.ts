@@ -1,24 +1,22 @@
-import path from 'node:path'
 import { zipSync } from 'fflate'
 import { decode } from 'jpeg-js'
 import { expect, onTestFinished, test } from 'vitest'
 import { openTestDevice } from '../conversations.fixture.ts'
+import { DEVICE_PROGRAM } from '../device-program.fixture.ts'
 import { readInProcess } from './attachment-process.ts'
 import { emptyPicture, pdf, turnedPhoto } from './documents.fixture.ts'
 import { createKeptTexts } from './kept-texts.ts'
 import type { AttachmentRequest } from './read-attachment.ts'
 
-const PROGRAM = path.join(import.meta.dirname, '../main.ts')
-
 test('a large photo gets smaller, and stands upright', async () => {
-  const { reply, content } = await readInProcess(PROGRAM, { picture: true }, turnedPhoto(2400, 1200))
+  const { reply, content } = await readInProcess(DEVICE_PROGRAM, { picture: true }, turnedPhoto(2400, 1200))
   expect(reply).toEqual({ picture: { mediaType: 'image/jpeg', width: 784, height: 1568 } })
   const { data, width } = decode(content)
   expect([data[width], data[width * 4 - 40]]).toEqual([255, 0])
 })
 
 test('a picture that models take stays as it is', async () => {
-  const { reply, content } = await readInProcess(PROGRAM, { picture: true }, turnedPhoto(40, 20))
+  const { reply, content } = await readInProcess(DEVICE_PROGRAM, { picture: true }, turnedPhoto(40, 20))
   expect(reply).toEqual({ picture: { mediaType: 'image/jpeg', width: 20, height: 40 } })
   expect(content).toHaveLength(0)
 })
@@ -36,7 +34,7 @@ test.each<[string, AttachmentRequest, () => Uint8Array, string]>([
   ['a PDF whose pages hold themselves', { document: 'pdf' }, () => endless('Kids[2 0 R]'), ''],
   ['a picture of 50,000 × 50,000 pixels', { picture: true }, () => emptyPicture(50_000, 50_000), '50000 × 50000'],
 ])('%s costs nobody anything', async (_, request, make, error) => {
-  const { reply, content } = await readInProcess(PROGRAM, request, make())
+  const { reply, content } = await readInProcess(DEVICE_PROGRAM, request, make())
   expect(reply.error).toContain(error)
   expect(content).toHaveLength(0)
 })
@@ -44,7 +42,7 @@ test.each<[string, AttachmentRequest, () => Uint8Array, string]>([
 test('whoever stops waiting for a file gets it at once the next time', async () => {
   const device = openTestDevice()
   onTestFinished(device.close)
-  const texts = createKeptTexts(device.contents, device.journal, PROGRAM)
+  const texts = createKeptTexts(device.contents, device.journal, DEVICE_PROGRAM)
   const stop = new AbortController()
   const document = pdf('One', 'Two')
   const reading = texts.document(document, 'pdf', stop.signal)

@@ -7,6 +7,7 @@ import type { FileEntry, FileListQuery, FileQueryTarget } from '@quillstead/type
 import { createTestPort } from '../../../../shell/agent-runtime-device/product-port/port.fixture.ts'
 import type { RuntimeProductPort } from '../../../../shell/agent-runtime-device/product-port/runtime-product-port.ts'
 import { openTestDevice, startConversation, type TestDevice, type userOf } from '../conversations.fixture.ts'
+import { DEVICE_PROGRAM } from '../device-program.fixture.ts'
 import { createWorkplaces } from '../loop/workplaces.ts'
 import { createSlidePreviews } from '../presentations/slide-previews.ts'
 import { TEST_TEXTS } from '../tools/tools.fixture.ts'
@@ -40,7 +41,7 @@ export async function openTestFiles(options: { hasFolder?: boolean; now?: () => 
   const workplaces = createWorkplaces(ownFolder)
   workplaces.update({ workspaceRoots: [{ runtimeScopeId: workspaceId, path: folder }], commandPath: '' })
   const folderFiles = createFolderFiles(workplaces)
-  const decks = createDeckDrawer(path.join(import.meta.dirname, '../main.ts'), path.join(ownFolder, 'drawn-decks'))
+  const decks = createDeckDrawer(DEVICE_PROGRAM, path.join(ownFolder, 'drawn-decks'))
   const slides = createSlidePreviews(decks, () => {})
   const files = fileQueryHandlers({ ...device, folderFiles, texts: TEST_TEXTS, slides, isUser: () => true })
   const port = createTestPort({ ...device.handlers, ...files })

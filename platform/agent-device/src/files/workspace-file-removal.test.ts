@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { invokeNativeWorkspaceFileRemoval } from '@quillstead/native-device-client/workspace-file-removal'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { DEVICE_PROGRAM } from '../device-program.fixture.ts'
 import { fileRevision } from './file-revision.ts'
 import { removeWorkspaceFile } from './workspace-file-removal.ts'
 
@@ -22,8 +23,7 @@ async function requestFor(file: string) {
 }
 
 test('a removed file is kept in its workspace, by the program too', async () => {
-  const device = path.resolve(import.meta.dirname, '../main.ts')
-  const answer = await invokeNativeWorkspaceFileRemoval(device, await requestFor('notes/a.md'))
+  const answer = await invokeNativeWorkspaceFileRemoval(DEVICE_PROGRAM, await requestFor('notes/a.md'))
   expect(answer).toEqual({
     status: 'removed',
     recovery_path: expect.stringMatching(/^\.quillstead\/removed-files\/[0-9a-f-]{36}\/content$/),

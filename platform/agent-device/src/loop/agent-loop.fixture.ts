@@ -15,6 +15,7 @@ import type { RuntimeFailureInfo } from '@quillstead/types/run-records'
 import { type Mock, vi } from 'vitest'
 import { type Application, createApplication } from '../application/application.ts'
 import { createKeptTexts } from '../attachments/kept-texts.ts'
+import { DEVICE_PROGRAM } from '../device-program.fixture.ts'
 import { createDocumentWriter } from '../documents/document-writer.ts'
 import {
   openTestDevice,
@@ -119,13 +120,15 @@ export async function openTestAgent(
     hasTemplate: (reference) => templates.fileOf(reference) !== undefined,
   })
   const { journal, contents, store } = device
-  const program = path.join(import.meta.dirname, '../main.ts')
-  const texts = createKeptTexts(contents, journal, program)
-  const writer = createDocumentWriter(program, texts)
-  const decks = createDeckDrawer(program, path.join(ownFolder, 'drawn-decks'))
+  const texts = createKeptTexts(contents, journal, DEVICE_PROGRAM)
+  const writer = createDocumentWriter(DEVICE_PROGRAM, texts)
+  const decks = createDeckDrawer(DEVICE_PROGRAM, path.join(ownFolder, 'drawn-decks'))
   const publisher = createDeckPublisher(contents, decks)
-  const workOnDeck = createDeckWork(program)
-  const templates = createTemplateFiles(shippedPresentations(program), { list: () => [], fileOf: () => undefined })
+  const workOnDeck = createDeckWork(DEVICE_PROGRAM)
+  const templates = createTemplateFiles(shippedPresentations(DEVICE_PROGRAM), {
+    list: () => [],
+    fileOf: () => undefined,
+  })
   const workspaceId = randomUUID()
   const terminals = createTerminalSessions()
   const log: DeviceLog = { info() {}, warn: (event, fields) => console.warn(event, fields) }

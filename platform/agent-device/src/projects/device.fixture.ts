@@ -11,6 +11,7 @@ import { createDeckDrawer } from '@quillstead/office-engine/deck/deck-drawer'
 import { onTestFinished } from 'vitest'
 import { createKeptTexts } from '../attachments/kept-texts.ts'
 import { openTestDevice } from '../conversations.fixture.ts'
+import { DEVICE_PROGRAM } from '../device-program.fixture.ts'
 import { inMemoryClient } from '../in-memory-client.fixture.ts'
 import { createWorkplaces } from '../loop/workplaces.ts'
 import { createSlidePreviews } from '../presentations/slide-previews.ts'
@@ -19,8 +20,6 @@ import type { startRelayService } from './relay/relay.fixture.ts'
 
 type Person = Awaited<ReturnType<Awaited<ReturnType<typeof startRelayService>>['person']>>
 type SharingAction = NonNullable<MessageInitShape<typeof LocalHostedSharingRequestSchema>['action']>
-
-const program = path.join(import.meta.dirname, '../main.ts')
 
 /** The device of somebody who has a folder to share. `pick` is what they choose to lend. */
 export function openDevice(person: Person, pick: () => string | undefined = () => undefined) {
@@ -34,10 +33,18 @@ export function openDevice(person: Person, pick: () => string | undefined = () =
   const log = { info() {}, warn: (...words: unknown[]) => console.warn(...words) }
   const { deviceId, id: principalId } = person
   const documents = {
-    texts: createKeptTexts(conversations.contents, conversations.journal, program),
-    slides: createSlidePreviews(createDeckDrawer(program, path.join(ownFolder, 'drawn')), () => {}),
+    texts: createKeptTexts(conversations.contents, conversations.journal, DEVICE_PROGRAM),
+    slides: createSlidePreviews(createDeckDrawer(DEVICE_PROGRAM, path.join(ownFolder, 'drawn')), () => {}),
   }
-  const surroundings = { program, deviceId, ownFolder, workplaces, documents, log, pick: async () => pick() }
+  const surroundings = {
+    program: DEVICE_PROGRAM,
+    deviceId,
+    ownFolder,
+    workplaces,
+    documents,
+    log,
+    pick: async () => pick(),
+  }
   const projects = createProjects({ ...surroundings, conversations })
   const actor = { tenantId: principalId, principalId, principalKind: 'USER' } as const
   projects.begin({ actor })

@@ -12,11 +12,12 @@ import {
 import path from 'node:path'
 import { hostedProjectCodec as codec } from '@quillstead/project-codec/codec'
 import { beforeEach, expect, test } from 'vitest'
+import { DEVICE_PROGRAM } from '../device-program.fixture.ts'
 import type { ProjectStore } from './project-store.ts'
 import { openTestProjects, TEST_PROJECT } from './projects.fixture.ts'
 import { createTreesOnDisk } from './tree-on-disk.ts'
 
-const trees = createTreesOnDisk(path.join(import.meta.dirname, '../main.ts'))
+const trees = createTreesOnDisk(DEVICE_PROGRAM)
 
 let root: string
 let folder: string

@@ -2,6 +2,7 @@ import { mkdtemp, readdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { DEVICE_PROGRAM } from '../device-program.fixture.ts'
 import { serveDevice } from './serve.ts'
 
 test('whoever ends a device that is ending already waits until everything is closed', async () => {
@@ -9,7 +10,7 @@ test('whoever ends a device that is ending already waits until everything is clo
   onTestFinished(() => rm(runtimeRoot, { recursive: true }))
   vi.stubEnv('TMPDIR', runtimeRoot)
   const device = await serveDevice({
-    program: path.resolve(import.meta.dirname, '../main.ts'),
+    program: DEVICE_PROGRAM,
     runtimeRoot,
     deviceId: 'device',
     build: 'build',

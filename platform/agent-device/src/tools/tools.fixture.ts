@@ -5,6 +5,7 @@ import path from 'node:path'
 import { documentText } from '../attachments/document-text.ts'
 import type { DocumentSource, DocumentSources, KeptTexts } from '../attachments/kept-texts.ts'
 import { modelPicture } from '../attachments/pictures.ts'
+import { DEVICE_PROGRAM } from '../device-program.fixture.ts'
 import { createDocumentWriter } from '../documents/document-writer.ts'
 import type { Leave } from './leave.ts'
 import type { DocumentTools } from './files/written-document.ts'
@@ -49,7 +50,7 @@ const digestOf = (bytes: Uint8Array): string => createHash('sha256').update(byte
 
 export const TEST_DOCUMENTS: DocumentTools = {
   texts: TEST_TEXTS,
-  writer: createDocumentWriter(path.join(import.meta.dirname, '../main.ts'), TEST_TEXTS),
+  writer: createDocumentWriter(DEVICE_PROGRAM, TEST_TEXTS),
 }
 
 export function createWorkplace(): TestWorkplace {

@@ -1,4 +1,3 @@
-// @vitest-environment happy-dom
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { computed, createApp, defineComponent, h, ref, shallowRef } from 'vue'
 import { createMemoryHistory, createRouter, useRoute } from 'vue-router'

@@ -1,4 +1,3 @@
-// @vitest-environment happy-dom
 import { expect, test } from 'vitest'
 import { createRecentWebsites } from '../../../workbench-surfaces/browsing/recent-websites.ts'
 import { takeFormerWebsites } from './recent-surfaces.ts'

@@ -1,4 +1,3 @@
-// @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest'
 import { effectScope, ref, shallowRef } from 'vue'
 import { RECENT_WEBSITES_KEY } from '../../../workbench-surfaces/browsing/recent-websites.ts'

@@ -1,4 +1,3 @@
-// @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest'
 import { effectScope, ref } from 'vue'
 import type { ComposerPlugin, SelectableRuntimeSkill, SkillSources } from './skill-options.ts'

@@ -1,4 +1,3 @@
-// @vitest-environment happy-dom
 import { expect, test } from 'vitest'
 import { setInterfaceLocale } from '../../../shell/text/i18n.ts'
 import { messageSkills } from './message-skills.ts'

@@ -1,4 +1,3 @@
-// @vitest-environment happy-dom
 import { beforeAll, expect, test } from 'vitest'
 import { setInterfaceLocale } from '../../../shell/text/i18n.ts'
 import { translate } from '../../../shell/text/translate.ts'

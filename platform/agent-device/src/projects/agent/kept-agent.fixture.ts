@@ -1,9 +1,9 @@
-import path from 'node:path'
 import { create } from '@bufbuild/protobuf'
 import { DeviceDirectModelRouteSchema } from '@quillstead/agent-protocol/runtime'
 import { createDeckDrawer } from '@quillstead/office-engine/deck/deck-drawer'
 import { TEST_MODEL } from '@quillstead/test-model-provider/server'
 import { createKeptTexts } from '../../attachments/kept-texts.ts'
+import { DEVICE_PROGRAM } from '../../device-program.fixture.ts'
 import { createDocumentWriter } from '../../documents/document-writer.ts'
 import type { Conversations } from '../../conversations.ts'
 import { type AgentLoop, createAgentLoop } from '../../loop/agent-loop.ts'
@@ -27,10 +27,9 @@ export function startKeptAgent(
   baseUrl: string,
 ): AgentLoop {
   const { journal, contents, store } = device
-  const program = path.join(import.meta.dirname, '../../main.ts')
-  const texts = createKeptTexts(contents, journal, program)
-  const writer = createDocumentWriter(program, texts)
-  const decks = createDeckPublisher(contents, createDeckDrawer(program, ''))
+  const texts = createKeptTexts(contents, journal, DEVICE_PROGRAM)
+  const writer = createDocumentWriter(DEVICE_PROGRAM, texts)
+  const decks = createDeckPublisher(contents, createDeckDrawer(DEVICE_PROGRAM, ''))
   const log: DeviceLog = { info() {}, warn: (event, fields) => console.warn(event, fields) }
   device.routes.remember(
     create(DeviceDirectModelRouteSchema, {

@@ -9,6 +9,7 @@ import { hostedProjectCodec as codec } from '@quillstead/project-codec/codec'
 import { SAMPLE_SCOPE, sampleBinding } from '@quillstead/project-codec/records.fixture'
 import { PRINCIPAL, TENANT } from '../../../../../shell/agent-runtime-device/product-port/port.fixture.ts'
 import type { Conversations } from '../../conversations.ts'
+import { DEVICE_PROGRAM } from '../../device-program.fixture.ts'
 import type { Home, HomeOptions } from '../contract.ts'
 import { createHome } from './home.ts'
 import type { ProjectMember } from '../project-store.ts'
@@ -72,7 +73,7 @@ export function openKeptHome(root: string, device: Conversations, parts?: HomeOp
     conversations: device,
     projects,
     publications,
-    trees: createTreesOnDisk(path.join(import.meta.dirname, '../../main.ts')),
+    trees: createTreesOnDisk(DEVICE_PROGRAM),
     folder: path.join(root, 'open'),
     ownFolder,
   })
