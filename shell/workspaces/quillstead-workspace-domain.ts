@@ -99,7 +99,7 @@ export function createQuillsteadWorkspaceDomain({
     },
     async handleCommand(command, payload = {}) {
       const answer = ownMember<(payload: CommandPayload) => Promise<unknown>>(
-        { ...answers },
+        answers,
         command.replace(/^tavel_/, 'quillstead_'),
       )
       return answer ? { handled: true, value: await answer(payload) } : { handled: false }

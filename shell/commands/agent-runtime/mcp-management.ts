@@ -84,7 +84,7 @@ export function createMcpManagementCommands({ runtime, sendToRenderer }: McpMana
 
   return {
     async handle(command, payload) {
-      const call = ownMember<{ method: McpMethod; deadlineMs: number }>({ ...CALLS }, command)
+      const call = ownMember<{ method: McpMethod; deadlineMs: number }>(CALLS, command)
       if (call) {
         const { method, deadlineMs } = call
         const client = runtime.runtimeServiceClient()
