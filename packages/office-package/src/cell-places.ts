@@ -10,6 +10,14 @@ export interface CellArea {
   last: CellPlace
 }
 
+/** Any two corners will do: formulas may name the lower one first. */
+export function areaBetween(one: CellPlace, other: CellPlace): CellArea {
+  return {
+    first: { row: Math.min(one.row, other.row), column: Math.min(one.column, other.column) },
+    last: { row: Math.max(one.row, other.row), column: Math.max(one.column, other.column) },
+  }
+}
+
 export function contains({ first, last }: CellArea, { row, column }: CellPlace): boolean {
   return row >= first.row && row <= last.row && column >= first.column && column <= last.column
 }

@@ -1,4 +1,4 @@
-import { type CellArea, columnLetters, columnNumber, placeOf } from './cell-places.ts'
+import { areaBetween, type CellArea, columnLetters, columnNumber, placeOf } from './cell-places.ts'
 
 // Workbooks store formulas without "=", with English names and commas, whatever the language of the program.
 
@@ -83,7 +83,7 @@ export function areasOf(formula: string): ReadArea[] {
         ? rows.split(':').map((digits, end) => placeOf(`${end === 0 ? 'A' : LAST_COLUMN}${digits}`))
         : [placeOf(from ?? ''), placeOf(to ?? '')]
     if (!first || !last) return []
-    return [{ sheet: sheet?.replace(/^'(.*)'$/, '$1').replaceAll("''", "'"), first, last }]
+    return [{ sheet: sheet?.replace(/^'(.*)'$/, '$1').replaceAll("''", "'"), ...areaBetween(first, last) }]
   })
 }
 

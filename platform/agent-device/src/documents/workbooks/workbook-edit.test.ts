@@ -101,6 +101,13 @@ test('a number in place of a formula is one, also when the old value was left be
   await expect(unclosed).rejects.toThrow('is no formula')
 })
 
+test('a sum that names its lower corner first is calculated anew, too', async () => {
+  const sum = '<row r="1"><c r="A1"><v>1</v></c><c r="B1"><f>SUM(A2:A1)</f><v>3</v></c></row>'
+  const file = workbook('A', `${sum}<row r="2"><c r="A2"><v>2</v></c></row>`)
+  const { bytes } = await editWorkbook(file, { old: '2\t2', new: '2\t5', ...once })
+  expect(await textOf(bytes)).toContain('=SUM(A2:A1) → 6\n')
+})
+
 test('no formula makes a value of what the engine doesn’t know', async () => {
   const rows = '<row r="1"><c r="A1"><v>2</v></c><c r="B1"><f>SECRET(A1)</f><v>99</v></c></row>'
   const formulas = '=IFERROR(AGGREGATE(9,6,A1),0)\t=IFERROR(C1,0)\t=ISNUMBER(B1)\t=NOT(E1)'
