@@ -119,10 +119,13 @@ test('the agent orders something in the browser beside the conversation, and the
     await keyboard.press('Enter')
     expect(shop.asked).toContain('/answered?true')
   })
+  const { y: top } = await placeOfSite(user)
   await clickInSite(user, LINES.indexOf('note'))
   await vi.waitFor(async () =>
     expect(await readFile(path.join(folder, 'downloads/note.txt'), 'utf8')).toBe(SITES['/note']),
   )
+  await user.sees('note.txt')
+  expect((await placeOfSite(user)).y, 'Nobody loses a click to the news of it').toBe(top)
   await clickInSite(user, LINES.indexOf('invoice'))
   await showsTabs(user, 'Orders', 'Invoice')
   await user.press('Close tab')
