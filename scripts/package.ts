@@ -33,7 +33,7 @@ try {
 
   await finishApplicationFolder(folder, version, { ...build, registersLinks: true })
   const archive = `quillstead-${version}-linux-${process.arch}.tar.gz`
-  await packArchive(folder, path.join(releases, archive))
+  await packArchive(folder, path.join(releases, archive), values.quick)
   console.log(archive)
 
   if (hasProgram('dpkg-deb')) {
