@@ -11,7 +11,7 @@ const LONGEST = [
   'market/market-page',
   'package/package',
   'settings/sections',
-  'shared-projects/drafts-in-windows',
+  'shared-projects/two-windows',
   'shared-projects/projects-page',
   'shared-projects/service-away',
   'web-sites/delivered-site',

@@ -38,16 +38,21 @@ export async function openChat(
   return { user, model }
 }
 
-/** One such window for all tests of a file. Each begins a task of its own there, but finds the files of those before. */
+/**
+ * One such window for all tests of a file. Each begins a task of its own there, but finds the files of those before.
+ * Only the last one may quit.
+ */
 export function openChatForAll(
   ...[script, options]: [script?: Parameters<typeof openChat>[1], options?: Parameters<typeof openWindow>[2]]
 ): () => Promise<Chat & { folder: string }> {
   const chat = forAllTests(async () => {
     await prepareBuild()
     const folder = await temporaryFolder()
-    const opened = await openChat(folder, script, options)
-    afterUse(() => opened.user.quit())
-    return { folder, ...opened }
+    const { user, model } = await openChat(folder, script, options)
+    let ended: Promise<void> | undefined
+    const quit = () => (ended ??= user.quit())
+    afterUse(quit)
+    return { folder, model, user: { ...user, quit } }
   })
   return async () => {
     await beginTask(chat().user)

@@ -2,10 +2,11 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { createTestModelProvider, type TestModelProvider } from '@quillstead/test-model-provider/server'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
-import { expect, onTestFinished, vi } from 'vitest'
+import { expect, vi } from 'vitest'
 import { click, hears, say, type Window } from '../conversation/chat-window.ts'
 import { copyAnnsData } from '../page/anns-data.ts'
 import { openWindow, signInByCode, startCloud } from '../page/open-window.ts'
+import { afterUse } from '../shell/end-of-use.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
 
 export interface SharedWindows {
@@ -25,7 +26,7 @@ export async function openSharedWindows(
   options?: Parameters<typeof openWindow>[2],
 ): Promise<SharedWindows> {
   const model = await createTestModelProvider({ format: 'openai', wantsKey: false })
-  onTestFinished(() => model.close())
+  afterUse(() => model.close())
   const folder = await temporaryFolder()
   await copyAnnsData(folder, model)
   const { port } = await startCloud(path.join(folder, 'data/cloud'))

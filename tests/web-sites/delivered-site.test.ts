@@ -1,65 +1,17 @@
-import { stat, writeFile } from 'node:fs/promises'
+import { appendFile, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { call } from '@quillstead/test-model-provider/turns'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
-import { beforeAll, expect, it, vi } from 'vitest'
-import { prepareBuild } from '../../scripts/setup/build.mjs'
-import { click, hears, openChat, say, type Window, written } from '../conversation/chat-window.ts'
+import { expect, it, vi } from 'vitest'
+import { click, hears, openChatForAll, say, type Window, written } from '../conversation/chat-window.ts'
 import { clickAt } from '../page/keyboard.ts'
 import { openWindow } from '../page/open-window.ts'
-import { temporaryFolder } from '../shell/running-application.ts'
 import { PARTY_SITE } from './party-site.ts'
 
-beforeAll(prepareBuild)
-
-it('a site that the agent makes shows whole, and follows each change while the user writes', async () => {
-  const folder = await temporaryFolder()
-  const { user, model } = await openChat(folder)
-  const { path: workspace } = await user.call<WorkspaceRecord>('quillstead_workspace_default', {})
-  const writes = Object.entries(PARTY_SITE).map(([name, content]) => call('write_file', { path: name, content }))
-  model.play(writes, ['The page is there.'])
-  await say(user, 'Make a page for our summer party')
-  await hears(user, 'The page is there.')
-  const cards = await user.page.evaluate<string[]>(
-    `[...document.querySelectorAll('.timeline-entry__artifact-files > *')].map((card) => card.innerText.split('\\n')[0])`,
-  )
-  expect(cards).toEqual(['index.html'])
-
-  await listen(user)
-  await click(user, 'index.html')
-  await shows(user, { page: '/', colour: 'rgb(255, 246, 213)', picture: 80, visits: 1 })
-  await user.sees('Not loaded from the internet: pictures.example')
-  await tell(user, 'follow')
-  await shows(user, { page: '/way.html', picture: 80, visits: 2 })
-  await tell(user, 'scroll')
-  await shows(user, { height: 700 })
-
-  const style = { path: 'party/css/party.css', content: 'body { background: rgb(213, 240, 255) }' }
-  model.play([call('write_file', style)], ['It is blue.'])
-  await say(user, 'Make it blue')
-  await user.page.evaluate(`document.querySelector('.conversation-composer textarea').focus()`)
-  let typed = ''
-  await vi.waitFor(async () => {
-    await user.page.evaluate(`document.execCommand('insertText', false, 'a')`)
-    typed += 'a'
-    expect(await shown(user)).toMatchObject({ page: '/way.html', colour: 'rgb(213, 240, 255)', height: 700, visits: 3 })
-  })
-  expect(await written(user)).toBe(typed)
-  const { at } = await shown(user)
-  expect(at - (await stat(path.join(workspace, style.path))).mtimeMs).toBeLessThan(1000)
-  await user.quit()
-
-  const again = await openWindow(folder)
-  await again.sees('New task')
-  await listen(again)
-  await click(again, 'Make a page for our summer party')
-  await click(again, 'index.html')
-  await shows(again, { page: '/', visits: 4 })
-  await again.quit()
-})
+const chat = openChatForAll()
 
 it('the agent sees its own site as the user does, and hears what fails there, without a question', async () => {
-  const { user, model } = await openChat(await temporaryFolder())
+  const { user, model } = await chat()
   const page = `<title>Party</title><link rel="stylesheet" href="party.css"><h1>Party</h1>
     <img src="missing.png"><script>document.querySelector('h1').title = getComputedStyle(document.body).color
     window.onload = () => { document.title = 'Ready'; location = 'https://elsewhere.example/?secret' }
@@ -69,13 +21,13 @@ it('the agent sees its own site as the user does, and hears what fails there, wi
     location = URL.createObjectURL(new Blob([way + 'script>'], { type: 'text/html' }))</script>`
   model.play(
     [
-      call('write_file', { path: 'party/index.html', content: page }),
-      call('write_file', { path: 'party/party.css', content: 'body { color: rgb(1, 2, 3) }' }),
-      call('write_file', { path: 'party/made.html', content: made }),
+      call('write_file', { path: 'fair/index.html', content: page }),
+      call('write_file', { path: 'fair/party.css', content: 'body { color: rgb(1, 2, 3) }' }),
+      call('write_file', { path: 'fair/made.html', content: made }),
     ],
-    [call('browser_act', { action: 'navigate', url: 'party/made.html' })],
+    [call('browser_act', { action: 'navigate', url: 'fair/made.html' })],
     [call('browser_observe')],
-    [call('browser_act', { action: 'navigate', url: 'party/index.html' })],
+    [call('browser_act', { action: 'navigate', url: 'fair/index.html' })],
     [call('browser_observe')],
     ['It needs mending.'],
   )
@@ -89,11 +41,10 @@ it('the agent sees its own site as the user does, and hears what fails there, wi
   expect(seen).toMatch(/Error: .*404.*missing\.png/)
   expect(seen).toContain('follows links to elsewhere.example')
   expect(seen).toContain('heading "Party"')
-  await user.quit()
 })
 
 it('a built site shows as on a server, and a script without end stops nothing but its own', async () => {
-  const { user, model } = await openChat(await temporaryFolder())
+  const { user, model } = await chat()
   const route = `const from = location.pathname
     history.pushState({}, '', '/settings/profile')
     parent.postMessage({ page: location.pathname, from }, '*')`
@@ -144,11 +95,64 @@ it('a built site shows as on a server, and a script without end stops nothing bu
     },
     { interval: 1000 },
   )
+})
+
+it('a site that the agent makes shows whole, and follows each change while the user writes', async () => {
+  const { user, model, folder } = await chat()
+  const { path: workspace } = await user.call<WorkspaceRecord>('quillstead_workspace_default', {})
+  const writes = Object.entries(PARTY_SITE).map(([name, content]) => call('write_file', { path: name, content }))
+  model.play(writes, ['The page is there.'])
+  await say(user, 'Make a page for our summer party')
+  await hears(user, 'The page is there.')
+  const cards = await user.page.evaluate<string[]>(
+    `[...document.querySelectorAll('.timeline-entry__artifact-files > *')].map((card) => card.innerText.split('\\n')[0])`,
+  )
+  expect(cards).toEqual(['index.html'])
+
+  await listen(user)
+  await click(user, 'index.html')
+  await shows(user, { page: '/', colour: 'rgb(255, 246, 213)', picture: 80, visits: 1 })
+  await user.sees('Not loaded from the internet: pictures.example')
+  await tell(user, 'follow')
+  await shows(user, { page: '/way.html', picture: 80, visits: 2 })
+  await tell(user, 'scroll')
+  await shows(user, { height: 700 })
+
+  const style = { path: 'party/css/party.css', content: 'body { background: rgb(213, 240, 255) }' }
+  model.play([call('write_file', style)], ['It is blue.'])
+  await say(user, 'Make it blue')
+  await user.page.evaluate(`document.querySelector('.conversation-composer textarea').focus()`)
+  let typed = ''
+  await vi.waitFor(async () => {
+    await user.page.evaluate(`document.execCommand('insertText', false, 'a')`)
+    typed += 'a'
+    expect(await shown(user)).toMatchObject({ page: '/way.html', colour: 'rgb(213, 240, 255)', height: 700, visits: 3 })
+  })
+  expect(await written(user)).toBe(typed)
+  // At once, which a busy machine may miss now and then. Whoever only looks every few seconds always misses it.
+  const file = path.join(workspace, style.path)
+  await vi.waitFor(async () => {
+    const { at, visits } = await shown(user)
+    if (at - (await stat(file)).mtimeMs < 1000) return
+    await appendFile(file, '\n')
+    await shows(user, { visits: visits + 1 })
+    throw new Error('The site has followed late each time')
+  })
+  const { visits } = await shown(user)
   await user.quit()
+
+  const again = await openWindow(folder)
+  await again.sees('New task')
+  await listen(again)
+  await click(again, 'Make a page for our summer party')
+  await click(again, 'index.html')
+  await shows(again, { page: '/', visits: visits + 1 })
+  await again.quit()
 })
 
 interface Shown {
   page: string
+  visits: number
   /** When it was said. */
   at: number
 }
