@@ -2,7 +2,6 @@ import path from 'node:path'
 import { crc32, deflateSync } from 'node:zlib'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { THEMES } from '../../renderer/shell/kit/themes.ts'
 import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
 import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
 import { OFFICE_SAMPLES } from './page/office-samples.ts'
@@ -17,8 +16,8 @@ beforeAll(async () => {
 afterEach(() => page.close())
 afterAll(() => gallery.close())
 
-async function open(file: string, query = '') {
-  page = await gallery.open(`?file=${encodeURIComponent(file)}${query}`, { reducedMotion: 'reduce' })
+async function open(file: string, query = '', isDrawn = false) {
+  page = await gallery.open(`?file=${encodeURIComponent(file)}${query}`, { reducedMotion: 'reduce', isDrawn })
 }
 
 const onDisk = (name: string) => page.evaluate((name) => (window as unknown as SamplePage).disk.read(name), name)
@@ -88,22 +87,20 @@ test('a web page without a file lives, and reaches nothing of the application', 
   await expect.poll(() => result.textContent()).toBe('SecurityError, SecurityError, SecurityError')
 })
 
-test.each(['en', 'zh'])('a site fills the panel, and one line says what it lacks: %s', async (language) => {
-  const found: string[] = []
-  for (const { name: theme } of THEMES) {
-    await open('Summer in the yard.html', `&lang=${language}&theme=${theme}`)
+test.each(['theme=mist&lang=en', 'theme=night&lang=zh'])(
+  'a site fills the panel, and one line says what it lacks: %s',
+  async (query) => {
+    await open('Summer in the yard.html', `&${query}`)
     await page.frameLocator('.html-view').getByRole('heading', { name: 'Nine' }).waitFor()
-    found.push(...(await faults()))
+    expect(await faults()).toEqual([])
     await act((sample) => void sample.show('Last summer.html'))
     await page.locator('.artifact-document:not(.is-former)').getByText('pictures.example').waitFor()
-    found.push(...(await faults()))
-    await page.close()
-  }
-  await open('Next summer.html', `&lang=${language}`)
-  await page.getByRole('button', { name: 'Next summer.html' }).waitFor()
-  found.push(...(await faults()))
-  expect(found).toEqual([])
-})
+    expect(await faults()).toEqual([])
+    await act((sample) => void sample.show('Next summer.html'))
+    await page.getByRole('button', { name: 'Next summer.html' }).waitFor()
+    expect(await faults()).toEqual([])
+  },
+)
 
 test('a table is filled in by keyboard, and only what has changed changes in its file', async () => {
   await open('Guest list.csv')
@@ -168,7 +165,7 @@ test.each(['lang=en', 'lang=zh'])('documents are open to everybody: %s', async (
 })
 
 test('a picture that nothing could hold is refused, and the window goes on drawing', async () => {
-  await open('notes.txt')
+  await open('notes.txt', '', true)
   const picture = blankPicture(40_000, 40_000).toString('base64')
   await act((sample, base64) => {
     sample.disk.add({ name: 'huge.png', mimeType: 'image/png', content: Uint8Array.fromBase64(base64!) })

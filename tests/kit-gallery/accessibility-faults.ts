@@ -1,6 +1,9 @@
-import axe from 'axe-core'
+import { readFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import type axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { THEMES, type ThemeName } from '../../renderer/shell/kit/themes.ts'
+import type { DarkPage } from './darkness.ts'
 import { controlsOutOfReach } from './out-of-reach.ts'
 
 interface Checked {
@@ -17,29 +20,20 @@ const RULES_OF_COLOUR = ['color-contrast', 'link-in-text-block']
  * in every theme, at all else in the shown one.
  */
 export async function accessibilityFaults(page: Page, { part = 'html', except = [] }: Checked = {}): Promise<string[]> {
-  if (!(await page.evaluate(`'axe' in window`))) await page.evaluate(`${axe.source}; undefined`)
-  const rules = Object.fromEntries(except.map((rule) => [rule, { enabled: false }]))
-  const check = async (chosen: axe.RunOptions) => {
-    await page.evaluate(settle)
-    const options: axe.RunOptions = { ...chosen, rules, resultTypes: ['violations'] }
-    const { violations } = await page.evaluate(
-      (given) => (window as unknown as { axe: typeof axe }).axe.run(given.part, given.options),
-      { part, options },
-    )
-    return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))
-  }
-
-  const found = await check({})
-  const shown = await page.evaluate(() => document.documentElement.dataset['theme'] as ThemeName)
-  for (const { name } of THEMES.filter(({ name }) => name !== shown)) {
-    await page.evaluate(showTheme, name)
-    const faults = await check({ runOnly: RULES_OF_COLOUR })
-    found.push(...faults.map((fault) => `${name}: ${fault}`))
-  }
-  await page.evaluate(showTheme, shown)
-  found.push(...(await controlsOutOfReach(page)))
-  return found
+  if (!(await page.evaluate(`'axe' in window`))) await page.evaluate(CHECKER)
+  await page.evaluate(settle)
+  const themes = THEMES.map(({ name }) => name)
+  const found = await page.evaluate(checkThemes, { part, except, themes, rulesOfColour: RULES_OF_COLOUR })
+  return [...found, ...(await controlsOutOfReach(page))]
 }
+
+/**
+ * The checker pauses after each rule, so that people can go on using the page. Here the engine would only use the pauses
+ * for drawing each theme.
+ */
+const CHECKER = `(function (setTimeout) {
+${readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')}
+})((run, delay, ...given) => delay ? window.setTimeout(run, delay, ...given) : queueMicrotask(() => run(...given)))`
 
 /** Whatever is just appearing is still too pale to be judged. */
 export async function settle(): Promise<void> {
@@ -51,8 +45,42 @@ export async function settle(): Promise<void> {
   await Promise.allSettled(appearing.map(({ finished }) => finished))
 }
 
-/** As the application does when the user chooses it. */
-function showTheme(name: ThemeName): void {
-  document.documentElement.dataset['theme'] = name
-  document.documentElement.classList.toggle('dark', name === 'night')
+interface Wanted extends Required<Checked> {
+  themes: readonly ThemeName[]
+  rulesOfColour: string[]
+}
+
+/** Runs in the page. */
+async function checkThemes({ part, except, themes, rulesOfColour }: Wanted): Promise<string[]> {
+  const { axe: checker, light } = window as unknown as DarkPage & { axe: typeof axe }
+  const root = document.documentElement
+  const rules = Object.fromEntries(except.map((rule) => [rule, { enabled: false }]))
+  const check = async (chosen: axe.RunOptions) => {
+    light?.(true)
+    const { violations } = await checker.run(part, { ...chosen, rules, resultTypes: ['violations'] })
+    light?.(false)
+    return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))
+  }
+  /** As the application does when the user chooses it. */
+  const show = async (theme: ThemeName) => {
+    root.dataset['theme'] = theme
+    root.classList.toggle('dark', theme === 'night')
+    // Whoever wants to know of it has heard of it by then.
+    await new Promise((resolve) => setTimeout(resolve))
+    // Colours may fade into each other, and each that has arrived may set off others.
+    const fading = () => document.getAnimations().filter((animation) => animation instanceof CSSTransition)
+    for (let changing = fading(); changing.length > 0; changing = fading()) {
+      for (const transition of changing) transition.finish()
+    }
+  }
+
+  const found = await check({})
+  const shown = root.dataset['theme'] as ThemeName
+  for (const theme of themes.filter((theme) => theme !== shown)) {
+    await show(theme)
+    const faults = await check({ runOnly: rulesOfColour })
+    found.push(...faults.map((fault) => `${theme}: ${fault}`))
+  }
+  await show(shown)
+  return found
 }

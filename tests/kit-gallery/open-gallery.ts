@@ -4,17 +4,21 @@ import { preview, type PreviewServer } from 'vite'
 import { UNWANTED_FEATURES } from '../../platform/window-host/devtools/engine-process.ts'
 import { findEngine } from '../../platform/window-host/engine-location.mjs'
 import { ROOT } from '../../scripts/setup/own-node.mjs'
+import { darken } from './darkness.ts'
 import { buildSamplePages } from './sample-pages.ts'
 import { type PageOptions, shareTabs } from './tabs.ts'
 
 export interface Gallery {
   /**
    * A fresh page that shares its context with no other. `query` chooses theme and language, see page/gallery.ts. Close the
-   * page alone: the next one opens sooner in its tab.
+   * page alone: the next one opens sooner in its tab. Tests of what is drawn say so by `isDrawn`, see darkness.ts.
    */
-  open(query?: string, options?: PageOptions): Promise<Page>
+  open(query?: string, options?: PageOptions & { isDrawn?: boolean }): Promise<Page>
   close(): Promise<void>
 }
+
+/** Benchmarks and pictures want pages as people get them. */
+const IS_TEST = 'VITEST' in process.env
 
 /**
  * Serves a page that shows components, by default those of the interface kit, and opens it in the engine that draws
@@ -27,10 +31,12 @@ export async function startGallery(folder = path.join(import.meta.dirname, 'page
     await server.close()
     throw error
   })
-  const takePage = shareTabs(browser, `${address}favicon.ico`)
+  const restingPlace = `${address}favicon.ico`
+  const takeDrawnPage = shareTabs(browser, restingPlace)
+  const takeDarkPage = shareTabs(browser, restingPlace, darken)
   return {
-    async open(query = '', options = {}) {
-      const page = await takePage(options)
+    async open(query = '', { isDrawn = !IS_TEST, ...options } = {}) {
+      const page = await (isDrawn ? takeDrawnPage : takeDarkPage)(options)
       await page.goto(address + query)
       await page.locator('#app > *').first().waitFor({ state: 'attached' })
       await page.evaluate(() => document.fonts.ready.then(() => undefined))
@@ -72,6 +78,13 @@ async function launch(): Promise<Browser> {
   return chromium.launch({
     executablePath,
     chromiumSandbox: process.getuid?.() !== 0,
-    args: ['--enable-smooth-scrolling', `--disable-features=${UNWANTED_FEATURES.join(',')}`],
+    args: [
+      '--enable-smooth-scrolling',
+      `--disable-features=${UNWANTED_FEATURES.join(',')}`,
+      ...(IS_TEST ? [SHORT_LIFE] : []),
+    ],
   })
 }
+
+/** A page of a test is gone before its scripts have been worth compiling well, or their garbage collecting. */
+const SHORT_LIFE = '--js-flags=--no-opt --no-maglev --min-semi-space-size=32'

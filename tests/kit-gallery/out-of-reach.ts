@@ -1,4 +1,5 @@
 import type { Page } from 'playwright-core'
+import type { DarkPage } from './darkness.ts'
 
 /** Nobody can make a window smaller, but some screens do. */
 const SMALLEST_WINDOW = { width: 1040, height: 640 }
@@ -38,9 +39,14 @@ async function findOutOfReach(): Promise<string[]> {
     // A field that is moved by hand has no end.
     !parentsOf(control).some((parent) => getComputedStyle(parent).cursor === 'grab')
 
+  const { light } = window as unknown as DarkPage
+  light?.(true)
   const controls = [...document.querySelectorAll('button, a[href], input, textarea, select')].filter(isForPeople)
+  light?.(false)
   const found: string[] = []
-  for (const control of await hidden(controls)) {
+  let remaining = await hidden(controls)
+  while (remaining.length > 0) {
+    const control = remaining[0]!
     const places = parentsOf(control).map((parent) => {
       const { overflowX, overflowY } = getComputedStyle(parent)
       const { scrollLeft, scrollTop } = parent
@@ -52,8 +58,10 @@ async function findOutOfReach(): Promise<string[]> {
       if (isFixedX) parent.scrollLeft = scrollLeft
       if (isFixedY) parent.scrollTop = scrollTop
     }
-    const isHidden = (await hidden([control])).length > 0
-    if (isHidden && control.isConnected) found.push(control.outerHTML.slice(0, 200))
+    // Others have come into view with it.
+    remaining = await hidden(remaining)
+    if (remaining[0] === control && control.isConnected) found.push(control.outerHTML.slice(0, 200))
+    remaining = remaining.filter((other) => other !== control)
     for (const { parent, scrollLeft, scrollTop } of places) Object.assign(parent, { scrollLeft, scrollTop })
   }
   return found

@@ -1,7 +1,6 @@
 import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
-import { THEMES } from '../../renderer/shell/kit/themes.ts'
 import './page-controls.ts'
 import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
 import { type Gallery, startGallery } from '../kit-gallery/open-gallery.ts'
@@ -32,26 +31,12 @@ const CONTENTS = [
   '.skill-package .markdown-view__page h1',
 ]
 
-test('all panels are open to everybody, in every theme and language', async () => {
-  for (const [lang, themes] of [
-    ['en', THEMES.slice(0, 2)],
-    ['zh', THEMES.slice(2)],
-  ] as const) {
-    const page = await openPanels(`state=node&lang=${lang}`)
-    for (const content of CONTENTS) await page.locator(content).first().waitFor()
-    const texts = await page.locator('.panel:not(:has(.xterm))').allInnerTexts()
-    expect(/\p{Script=Han}/u.test(texts.join())).toBe(lang === 'zh')
-    for (const { name, dark } of themes) {
-      await page.evaluate(
-        ([theme, isNight]) => {
-          document.documentElement.dataset['theme'] = theme
-          document.documentElement.classList.toggle('dark', isNight)
-        },
-        [name, dark] as const,
-      )
-      expect(await accessibilityFaults(page)).toEqual([])
-    }
-  }
+test.each(['theme=mist&lang=en', 'theme=night&lang=zh'])('all panels are open to everybody: %s', async (query) => {
+  const page = await openPanels(`state=node&${query}`)
+  for (const content of CONTENTS) await page.locator(content).first().waitFor()
+  const texts = await page.locator('.panel:not(:has(.xterm))').allInnerTexts()
+  expect(/\p{Script=Han}/u.test(texts.join())).toBe(query.endsWith('zh'))
+  expect(await accessibilityFaults(page)).toEqual([])
 })
 
 test.each(['empty', 'failed'])('so are panels in the state "%s"', async (state) => {
