@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { CredentialMetadata } from './credential-metadata.ts'
+import { connectedModels } from './connected-models.ts'
 import { type CredentialVault, openCredentialVault } from './credential-vault.ts'
 import { testVaultRules } from './vault-rules.fixture.ts'
 
@@ -58,12 +59,12 @@ test('the device learns what is connected, until it hears of other connections',
     context_window: 9000,
   }
   vault.keepConnections({ connectionIds: ['custom:one', 'builtin:acme'], defaultRoute })
-  expect(vault.connections()).toMatchObject({
+  expect(connectedModels(vault.connections()!)).toMatchObject({
     connectionIds: ['custom:one', 'builtin:acme'],
     defaultRoute: { connectionId: 'custom:one', modelId: 'pen', vision: true, contextWindow: 9000 },
   })
   vault.keepConnections({ connectionIds: [], defaultRoute: null })
-  expect(vault.connections()).toEqual({ connectionIds: [] })
+  expect(connectedModels(vault.connections()!)).toEqual({ connectionIds: [] })
 })
 
 test('two processes share a vault, and its files hold no key', () => {

@@ -1,8 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto'
-import { fromJson, type JsonValue } from '@bufbuild/protobuf'
-import { DeviceDirectModelRouteSchema } from '@quillstead/agent-protocol/runtime'
 import type { ConnectionList } from '../../wire/vault-messages.ts'
-import type { ConnectedModels, CredentialOutcome } from '../surroundings.ts'
+import type { CredentialOutcome } from '../surroundings.ts'
 import {
   type CredentialMetadata,
   type CredentialRow,
@@ -55,7 +53,7 @@ export interface CredentialVault {
   importStatus(credentialRef: string, sourceGeneration: number): boolean
   /** Takes the place of the list that was told before. */
   keepConnections(list: ConnectionList): void
-  connections(): ConnectedModels | null
+  connections(): ConnectionList | null
   close(): void
 }
 
@@ -288,23 +286,15 @@ export function openCredentialVault(stateFolder: string, now: () => number = Dat
     },
 
     keepConnections(list) {
-      connectedModels(list)
       run('INSERT OR REPLACE INTO connection_list VALUES (1, ?)', JSON.stringify(list))
     },
     connections() {
       const kept = store.first<{ list: string }>('SELECT list FROM connection_list')
-      return kept ? connectedModels(JSON.parse(kept.list) as ConnectionList) : null
+      return kept ? (JSON.parse(kept.list) as ConnectionList) : null
     },
 
     close,
   }
-}
-
-/** Fails when the device couldn't use the route. */
-function connectedModels({ connectionIds, defaultRoute }: ConnectionList): ConnectedModels {
-  if (!defaultRoute) return { connectionIds }
-  const { route_kind: _deviceDirect, ...route } = defaultRoute
-  return { connectionIds, defaultRoute: fromJson(DeviceDirectModelRouteSchema, route as unknown as JsonValue) }
 }
 
 function isKind(kind: string): kind is SecretKind {

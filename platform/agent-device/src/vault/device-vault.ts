@@ -1,4 +1,5 @@
 import type { DeviceLog, ModelCredentials } from '../surroundings.ts'
+import { connectedModels } from './connected-models.ts'
 import { type CredentialVault, openCredentialVault } from './credential-vault.ts'
 
 /** The vault as the device itself uses it. The application asks it in a process of its own. */
@@ -36,7 +37,8 @@ export function createDeviceVault(stateFolder: string, log: DeviceLog): DeviceVa
     },
     connections() {
       try {
-        return opened().connections()
+        const list = opened().connections()
+        return list && connectedModels(list)
       } catch {
         return null
       }

@@ -1,5 +1,6 @@
 import { createInterface } from 'node:readline'
 import type { Readable, Writable } from 'node:stream'
+import { isDeepStrictEqual } from 'node:util'
 import type { ConnectionList, VaultRequest } from '../../wire/vault-messages.ts'
 import type { CredentialMetadata } from './credential-metadata.ts'
 import { type CredentialVault, openCredentialVault, type ResolveRequest } from './credential-vault.ts'
@@ -33,7 +34,11 @@ const ACTIONS: ReadonlyMap<unknown, (vault: CredentialVault, command: never) => 
   action('importStatus', (vault, { credentialRef, sourceGeneration }: Named & { sourceGeneration: number }) =>
     vault.importStatus(credentialRef, sourceGeneration),
   ),
-  action('keepConnections', (vault, { list }: { list: ConnectionList }) => {
+  action('keepConnections', async (vault, { list }: { list: ConnectionList }) => {
+    // What every start tells anew is known to be right. Loading what checks it takes longer than all else here.
+    if (isDeepStrictEqual(list, vault.connections())) return {}
+    const { connectedModels } = await import('./connected-models.ts')
+    connectedModels(list)
     vault.keepConnections(list)
     return {}
   }),
@@ -53,18 +58,18 @@ export async function serveVault(stateFolder: string, input: Readable, output: W
   try {
     for await (const line of createInterface({ input })) {
       const { id, command } = JSON.parse(line) as VaultRequest
-      output.write(`${JSON.stringify({ id, ...answer(vault, command) })}\n`)
+      output.write(`${JSON.stringify({ id, ...(await answer(vault, command)) })}\n`)
     }
   } finally {
     vault.close()
   }
 }
 
-function answer(vault: CredentialVault, command: VaultRequest['command']) {
+async function answer(vault: CredentialVault, command: VaultRequest['command']) {
   try {
     const act = ACTIONS.get(command.action)
     if (!act) return { error: { code: 'MODEL_CREDENTIAL_ACTION_UNKNOWN', message: 'unknown vault action' } }
-    return { value: act(vault, command as never) }
+    return { value: await act(vault, command as never) }
   } catch (error) {
     const { code, message } = error as { code?: string; message: string }
     return { error: { code: code ?? 'MODEL_CREDENTIAL_VAULT_FAILED', message } }
