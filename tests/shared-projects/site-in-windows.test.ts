@@ -3,6 +3,7 @@ import { beforeAll, expect, test, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { click, say, type Window } from '../conversation/chat-window.ts'
 import { clickAt } from '../page/keyboard.ts'
+import { signOut } from '../page/open-window.ts'
 import { openSharedWindows, shows } from './shared-windows.ts'
 
 beforeAll(prepareBuild)
@@ -48,6 +49,17 @@ test('members see the same page with all that belongs to it, and see it change w
   await follow(bea, 'end', 'There is no gone.html in this folder')
   await bea.press('Back to index.html')
   await follow(bea, 'start', 'Kitchen')
+
+  // Who signs out wants the connection to end.
+  await bea.page.evaluate(`(() => {
+    window.complaints = []
+    new MutationObserver(() => {
+      const complaint = /Reconnecting|Sign in first/.exec(document.body.innerText)
+      if (complaint) window.complaints.push(complaint[0])
+    }).observe(document.body, { subtree: true, childList: true })
+  })()`)
+  await signOut(bea, "Open bea's user profile")
+  expect(await bea.page.evaluate('window.complaints')).toEqual([])
 
   await bea.quit()
   await ann.quit()
