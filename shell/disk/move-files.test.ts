@@ -1,10 +1,8 @@
 import { existsSync, linkSync, mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { pathToFileURL } from 'node:url'
 import { expect, onTestFinished, test } from 'vitest'
 import { killWhileRunning } from '@quillstead/desktop-host-storage/killed-process.fixture'
-import { bundleForNode } from '../../scripts/build/node-bundle.ts'
 import { BROKE_OFF } from './disk-threads.ts'
 import { type MovingThreads, createMovingThreads, moveFiles } from './move-files.ts'
 
@@ -52,12 +50,10 @@ test.each([
 })
 
 test('a process killed while it moves many files loses none', async () => {
-  // The threads' script is made by the bundler.
-  const bundle = folderWith({ 'package.json': '{ "type": "module" }' })
-  await bundleForNode({ mover: path.join(import.meta.dirname, 'endless-moving.fixture.ts') }, bundle)
+  const mover = new URL('endless-moving.fixture.ts', import.meta.url)
   const [source, target] = [folderWith(MANY), folderWith({})]
   for (let delay = 0; delay < 8; delay += 1) {
-    expect(await killWhileRunning(pathToFileURL(path.join(bundle, 'mover.js')), [source, target], delay)).toBe(true)
+    expect(await killWhileRunning(mover, [source, target], delay)).toBe(true)
     expect(await moveFiles(target, source, readdirSync(target), createMovingThreads())).toEqual([])
     expect([contentOf(source), contentOf(target)]).toEqual([MANY, {}])
   }
