@@ -4,8 +4,9 @@ import { deck, textBox, timing } from '@quillstead/office-engine/deck/deck.fixtu
 import { call } from '@quillstead/test-model-provider/turns'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { expect, it, vi } from 'vitest'
+import { skillText } from '../market/device-skills.ts'
 import { keyboardOf } from '../page/keyboard.ts'
-import { click, hears, openChatForAll, say, type Window } from './chat-window.ts'
+import { beginTask, click, hears, openChatForAll, rowsOf, say, type Window } from './chat-window.ts'
 import { coloursOf, widthOf } from './drawn-pictures.ts'
 
 const chat = openChatForAll()
@@ -94,6 +95,41 @@ it('answers and documents lead to the files that they name, beside the conversat
   await click(user, 'the comparison')
   await user.sees('2 rows × 2 columns')
   await hears(user, 'Written.')
+})
+
+it('the agent writes a skill, the user installs it beside the conversation, and the next message asks for it', async () => {
+  const { user, model } = await chat()
+  const files = [
+    { path: 'SKILL.md', content: skillText('quotes') },
+    { path: 'scripts/sum.py', content: 'print(1)' },
+  ]
+  model.play([call('create_skill_package_preview', { files })], ['It is ready.'])
+  await say(user, 'Write a skill that compares quotes')
+  await hears(user, 'It is ready.')
+  expect(JSON.stringify(model.requests.at(-1)?.body)).not.toContain('quotes@1')
+
+  const [, preview_id] = /preview_id\W+([\da-f-]{36})/.exec(JSON.stringify(model.requests.at(-1)?.body)) ?? []
+  model.play([call('update_skill_package_preview', { preview_id, files })], ['It is better.'])
+  await say(user, 'Make it better')
+  await hears(user, 'It is better.')
+  await hears(user, 'Files of the skill')
+  expect((await rowsOf(user)).filter((row) => row.includes('Files of the skill'))).toHaveLength(1)
+
+  await click(user, 'Files of the skill')
+  await user.sees('Read everything first.')
+  await user.sees('Ready to save or install')
+  await user.press('Install')
+  await user.sees('Installed')
+
+  await beginTask(user)
+  const { press } = keyboardOf(user.page)
+  await user.fill('Task request', '@quo')
+  await user.sees('Knows all about quotes')
+  await press('Enter')
+  model.play(['Nordlund is the best value.'])
+  await say(user, 'Which quote is the best value?')
+  await hears(user, 'Nordlund is the best value.')
+  expect(JSON.stringify(model.requests.at(-1)?.body)).toContain('Read everything first.')
 })
 
 function open({ page }: Window, name: string): Promise<void> {

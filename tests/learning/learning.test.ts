@@ -1,13 +1,19 @@
 import { call } from '@quillstead/test-model-provider/turns'
-import { beforeAll, expect, it, vi } from 'vitest'
-import { prepareBuild } from '../../scripts/setup/build.mjs'
-import { beginTask, click, hears, openChat, say } from '../conversation/chat-window.ts'
-import { temporaryFolder } from '../shell/running-application.ts'
+import { expect, it, vi } from 'vitest'
+import { beginTask, click, hears, openChatForAll, say } from '../conversation/chat-window.ts'
 
-beforeAll(prepareBuild)
+const chat = openChatForAll()
+
+it('an agent that has just begun says so where a conversation begins, and on the page of its growth', async () => {
+  const { user } = await chat()
+  await user.sees('AI Assistant will accumulate shared experience as you work together.')
+  await user.press('View growth →')
+  await vi.waitFor(async () => expect(await user.page.evaluate('location.pathname')).toBe('/learning'))
+  await user.sees('There are no new experiences waiting for your decision.')
+})
 
 it('the agent dreams when it is asked to, and uses what the user lets it keep', async () => {
-  const { user, model } = await openChat(await temporaryFolder())
+  const { user, model } = await chat()
   model.play(['The report lies there as a PDF.'])
   await say(user, 'Write the quarterly report for finance')
   await hears(user, 'The report lies there as a PDF.')

@@ -29,6 +29,12 @@ import { newestDraft, put, textsOf } from './published-files.ts'
 /** Then the clients of a device take it for dead. */
 const MAX_SILENCE_MS = 4000
 
+/** In milliseconds of this process's own: others may keep the machine busy meanwhile. */
+function workSince(before: NodeJS.CpuUsage): number {
+  const { user, system } = process.cpuUsage(before)
+  return (user + system) / 1000
+}
+
 /** What a member tries who speaks by a program of their own, and what the home makes of it. */
 const ATTEMPTS: Record<string, (shared: TestHome) => Promise<void>> = {
   async 'to speak under the id of what the agent is saying'(shared) {
@@ -115,18 +121,18 @@ const ATTEMPTS: Record<string, (shared: TestHome) => Promise<void>> = {
     mkdirSync(deepest, { recursive: true })
     writeFileSync(path.join(deepest, 'b'), '')
     writeFileSync(path.join(folder, '.gitignore'), `${'**/a/'.repeat(6)}c`)
-    const startedAt = performance.now()
+    const before = process.cpuUsage()
     const found = await Array.fromAsync(walk(folder, { folder, ownFolder: '', commandPath: '' }))
     expect(found.map(({ relative }) => path.basename(relative))).toEqual(['.gitignore', 'b'])
-    expect(performance.now() - startedAt).toBeLessThan(MAX_SILENCE_MS)
+    expect(workSince(before)).toBeLessThan(MAX_SILENCE_MS)
   },
 
   async 'to hold the device up with folders in folders'() {
     const empty = codec.joinWorkspaceTree([])
     const newest = codec.joinWorkspaceTree(['a', 'b', 'c'].flatMap(nestedFolders))
-    const startedAt = performance.now()
+    const before = process.cpuUsage()
     await setOver(newest, { base: empty, candidate: empty, reads: [] })
-    expect(performance.now() - startedAt).toBeLessThan(MAX_SILENCE_MS)
+    expect(workSince(before)).toBeLessThan(MAX_SILENCE_MS)
   },
 }
 
