@@ -16,8 +16,8 @@ beforeAll(async () => {
 afterEach(() => page.close())
 afterAll(() => gallery.close())
 
-async function open(file: string, query = '', isDrawn = false) {
-  page = await gallery.open(`?file=${encodeURIComponent(file)}${query}`, { reducedMotion: 'reduce', isDrawn })
+async function open(file: string, query = '') {
+  page = await gallery.open(`?file=${encodeURIComponent(file)}${query}`, { reducedMotion: 'reduce' })
 }
 
 const onDisk = (name: string) => page.evaluate((name) => (window as unknown as SamplePage).disk.read(name), name)
@@ -165,7 +165,7 @@ test.each(['lang=en', 'lang=zh'])('documents are open to everybody: %s', async (
 })
 
 test('a picture that nothing could hold is refused, and the window goes on drawing', async () => {
-  await open('notes.txt', '', true)
+  await open('notes.txt')
   const picture = blankPicture(40_000, 40_000).toString('base64')
   await act((sample, base64) => {
     sample.disk.add({ name: 'huge.png', mimeType: 'image/png', content: Uint8Array.fromBase64(base64!) })

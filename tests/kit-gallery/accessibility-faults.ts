@@ -3,7 +3,6 @@ import { createRequire } from 'node:module'
 import type axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { THEMES, type ThemeName } from '../../renderer/shell/kit/themes.ts'
-import type { DarkPage } from './darkness.ts'
 import { controlsOutOfReach } from './out-of-reach.ts'
 
 interface Checked {
@@ -17,7 +16,8 @@ const RULES_OF_COLOUR = ['color-contrast', 'link-in-text-block']
 
 /**
  * What the accessibility checker finds on a page, and what can't be reached in the smallest window. It looks at the colours
- * in every theme, at all else in the shown one.
+ * in every theme, at all else in the shown one. It leaves the page in the dark: what nobody sees has its place, its focus
+ * and its clicks, but the engine needn't draw it.
  */
 export async function accessibilityFaults(page: Page, { part = 'html', except = [] }: Checked = {}): Promise<string[]> {
   if (!(await page.evaluate(`'axe' in window`))) await page.evaluate(CHECKER)
@@ -52,13 +52,13 @@ interface Wanted extends Required<Checked> {
 
 /** Runs in the page. */
 async function checkThemes({ part, except, themes, rulesOfColour }: Wanted): Promise<string[]> {
-  const { axe: checker, light } = window as unknown as DarkPage & { axe: typeof axe }
+  const { axe: checker } = window as unknown as { axe: typeof axe }
   const root = document.documentElement
   const rules = Object.fromEntries(except.map((rule) => [rule, { enabled: false }]))
   const check = async (chosen: axe.RunOptions) => {
-    light?.(true)
+    root.style.opacity = ''
     const { violations } = await checker.run(part, { ...chosen, rules, resultTypes: ['violations'] })
-    light?.(false)
+    root.style.opacity = '0'
     return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))
   }
   /** As the application does when the user chooses it. */

@@ -4,21 +4,17 @@ import { preview, type PreviewServer } from 'vite'
 import { UNWANTED_FEATURES } from '../../platform/window-host/devtools/engine-process.ts'
 import { findEngine } from '../../platform/window-host/engine-location.mjs'
 import { ROOT } from '../../scripts/setup/own-node.mjs'
-import { darken } from './darkness.ts'
 import { buildSamplePages } from './sample-pages.ts'
 import { type PageOptions, shareTabs } from './tabs.ts'
 
 export interface Gallery {
   /**
    * A fresh page that shares its context with no other. `query` chooses theme and language, see page/gallery.ts. Close the
-   * page alone: the next one opens sooner in its tab. Tests of what is drawn say so by `isDrawn`, see darkness.ts.
+   * page alone: the next one opens sooner in its tab.
    */
-  open(query?: string, options?: PageOptions & { isDrawn?: boolean }): Promise<Page>
+  open(query?: string, options?: PageOptions): Promise<Page>
   close(): Promise<void>
 }
-
-/** Benchmarks and pictures want pages as people get them. */
-const IS_TEST = 'VITEST' in process.env
 
 /**
  * Serves a page that shows components, by default those of the interface kit, and opens it in the engine that draws
@@ -31,12 +27,10 @@ export async function startGallery(folder = path.join(import.meta.dirname, 'page
     await server.close()
     throw error
   })
-  const restingPlace = `${address}favicon.ico`
-  const takeDrawnPage = shareTabs(browser, restingPlace)
-  const takeDarkPage = shareTabs(browser, restingPlace, darken)
+  const takePage = shareTabs(browser, `${address}favicon.ico`)
   return {
-    async open(query = '', { isDrawn = !IS_TEST, ...options } = {}) {
-      const page = await (isDrawn ? takeDrawnPage : takeDarkPage)(options)
+    async open(query = '', options = {}) {
+      const page = await takePage(options)
       await page.goto(address + query)
       await page.locator('#app > *').first().waitFor({ state: 'attached' })
       await page.evaluate(() => document.fonts.ready.then(() => undefined))
@@ -81,10 +75,13 @@ async function launch(): Promise<Browser> {
     args: [
       '--enable-smooth-scrolling',
       `--disable-features=${UNWANTED_FEATURES.join(',')}`,
-      ...(IS_TEST ? [SHORT_LIFE] : []),
+      ...('VITEST' in process.env ? [SHORT_LIFE] : []),
     ],
   })
 }
 
-/** A page of a test is gone before its scripts have been worth compiling well, or their garbage collecting. */
+/**
+ * A page of a test is gone before its scripts have been worth compiling well, or their garbage collecting. Benchmarks want
+ * it as people get it.
+ */
 const SHORT_LIFE = '--js-flags=--no-opt --no-maglev --min-semi-space-size=32'

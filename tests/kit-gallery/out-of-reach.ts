@@ -1,5 +1,4 @@
 import type { Page } from 'playwright-core'
-import type { DarkPage } from './darkness.ts'
 
 /** Nobody can make a window smaller, but some screens do. */
 const SMALLEST_WINDOW = { width: 1040, height: 640 }
@@ -39,10 +38,11 @@ async function findOutOfReach(): Promise<string[]> {
     // A field that is moved by hand has no end.
     !parentsOf(control).some((parent) => getComputedStyle(parent).cursor === 'grab')
 
-  const { light } = window as unknown as DarkPage
-  light?.(true)
+  const root = document.documentElement
+  // The page lies in the dark, where drawing each place costs nothing.
+  root.style.opacity = ''
   const controls = [...document.querySelectorAll('button, a[href], input, textarea, select')].filter(isForPeople)
-  light?.(false)
+  root.style.opacity = '0'
   const found: string[] = []
   let remaining = await hidden(controls)
   while (remaining.length > 0) {

@@ -1,4 +1,4 @@
-import type { Browser, BrowserContext, BrowserContextOptions, Page } from 'playwright-core'
+import type { Browser, BrowserContextOptions, Page } from 'playwright-core'
 
 export type PageOptions = Pick<BrowserContextOptions, 'viewport' | 'reducedMotion'>
 
@@ -7,17 +7,12 @@ export type PageOptions = Pick<BrowserContextOptions, 'viewport' | 'reducedMotio
  * which has compiled the scripts: that is two thirds of the work of opening a page. `restingPlace` is an address of their
  * origin where nothing happens.
  */
-export function shareTabs(
-  browser: Browser,
-  restingPlace: string,
-  prepare: (context: BrowserContext) => Promise<unknown> = async () => {},
-): (options: PageOptions) => Promise<Page> {
+export function shareTabs(browser: Browser, restingPlace: string): (options: PageOptions) => Promise<Page> {
   const idle = new Set<Page>()
 
   async function openTab(): Promise<Page> {
     const context = await browser.newContext({ viewport: VIEWPORT })
     context.setDefaultTimeout(120_000)
-    await prepare(context)
     const page = await context.newPage()
     page.close = async () => {
       const isClean = await clean(page, restingPlace).then(

@@ -14,8 +14,8 @@ beforeAll(async () => {
 afterEach(() => page.close())
 afterAll(() => gallery.close())
 
-async function open(query: string, isDrawn = false) {
-  page = await gallery.open(query, { reducedMotion: 'reduce', viewport: { width: 1440, height: 1200 }, isDrawn })
+async function open(query: string) {
+  page = await gallery.open(query, { reducedMotion: 'reduce', viewport: { width: 1440, height: 1200 } })
 }
 
 /** In the topmost dialog, or on the page. */
@@ -76,7 +76,7 @@ test('the summary of how the application is doing is saved as a file', async () 
 })
 
 test('the colours and the language change at once, and a picture becomes small enough to keep', async () => {
-  await open('?settings=general', true)
+  await open('?settings=general')
   await page.getByRole('button', { name: 'Night' }).click()
   await page.locator('html[data-theme="night"]').waitFor()
   await page.getByRole('combobox', { name: 'Interface language' }).click()

@@ -17,8 +17,7 @@ const viewport = () => page.locator('.conversation-timeline__viewport')
 const latestButton = () => page.getByRole('button', { name: 'Back to latest' })
 
 async function openTimeline(query = '', options: Parameters<Gallery['open']>[1] = { reducedMotion: 'reduce' }) {
-  // The wheel turns smoothly, from one drawn frame to the next.
-  page = await gallery.open(query, { viewport: { width: 900, height: 640 }, isDrawn: true, ...options })
+  page = await gallery.open(query, { viewport: { width: 900, height: 640 }, ...options })
   await viewport().waitFor()
 }
 
