@@ -27,8 +27,9 @@ export function loadSourcesAsBundled() {
       }
       if (resolved.url.endsWith('.json')) return { ...resolved, importAttributes: { type: 'json' } }
       const [, start] = context.parentURL?.split('?start=') ?? []
-      const isOurs = resolved.url.startsWith('file:') && !resolved.url.includes('/node_modules/')
-      return start && isOurs ? { ...resolved, url: `${resolved.url}?start=${start}` } : resolved
+      // The cloud service outlives the application, and both know each other's errors by their classes.
+      const comesAnew = resolved.url.startsWith('file:') && !/\/node_modules\/|\/platform\/cloud\//.test(resolved.url)
+      return start && comesAnew ? { ...resolved, url: `${resolved.url}?start=${start}` } : resolved
     },
     load(url, context, nextLoad) {
       const loaded = nextLoad(url, context)
