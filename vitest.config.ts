@@ -55,11 +55,11 @@ export default defineConfig({
           include: ['tests/**/*.test.ts'],
           exclude: everywhere,
           ...patience,
-          setupFiles: ['scripts/test/patience.ts', 'scripts/test/keep-compiled.ts'],
+          setupFiles: ['scripts/test/patience.ts', 'scripts/test/node-sources.ts'],
           globalSetup: 'scripts/test/script-texts.ts',
           // Node loads the sources itself: through Vite that takes each of these processes some seconds.
           experimental: { viteModuleRunner: false },
-          execArgv: ['--import', './scripts/test/load-sources.mjs'],
+          execArgv: ['--import', './scripts/test/compile-cache.mjs'],
           // Each starts some applications, and an application is many processes. But they often wait for one another.
           maxWorkers: '100%',
           // A group of their own, since only projects with as many workers run together.

@@ -20,11 +20,11 @@ export function scriptTextOf(script) {
 export function loadSourcesAsBundled() {
   registerHooks({
     resolve(specifier, context, nextResolve) {
-      const isScriptText = specifier.endsWith(SCRIPT_SUFFIX)
-      const resolved = nextResolve(isScriptText ? specifier.slice(0, -SCRIPT_SUFFIX.length) : specifier, context)
-      if (isScriptText) {
-        return { ...resolved, url: pathToFileURL(scriptTextOf(fileURLToPath(resolved.url))).href, format: 'module' }
+      if (specifier.endsWith(SCRIPT_SUFFIX)) {
+        const { url } = nextResolve(specifier.slice(0, -SCRIPT_SUFFIX.length), context)
+        return { url: pathToFileURL(scriptTextOf(fileURLToPath(url))).href, format: 'module', shortCircuit: true }
       }
+      const resolved = resolveExactly(specifier, context) ?? nextResolve(specifier, context)
       if (resolved.url.endsWith('.json')) return { ...resolved, importAttributes: { type: 'json' } }
       const [, start] = context.parentURL?.split('?start=') ?? []
       // The cloud service outlives the application, and both know each other's errors by their classes.
@@ -37,4 +37,16 @@ export function loadSourcesAsBundled() {
       return { ...loaded, source: String(loaded.source).replaceAll('import.meta.env', 'process.env') }
     },
   })
+}
+
+/**
+ * Most imports name their file exactly. Vitest would tell its main process of each, some thousand times for each test file.
+ * Only the page's modules are ever replaced by mocks, which it has to know of.
+ * @param {string} specifier
+ * @param {import('node:module').ResolveHookContext} context
+ */
+function resolveExactly(specifier, { parentURL = '', conditions }) {
+  const isExact = /^\.\.?\/.*\.(ts|m?js)$/.test(specifier) && conditions.includes('import')
+  if (!isExact || parentURL.includes('/renderer/') || specifier.includes('/renderer/')) return null
+  return { url: new URL(specifier, parentURL).href, shortCircuit: true }
 }
