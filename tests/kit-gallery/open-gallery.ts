@@ -4,6 +4,7 @@ import { preview, type PreviewServer } from 'vite'
 import { UNWANTED_FEATURES } from '../../platform/window-host/devtools/engine-process.ts'
 import { findEngine } from '../../platform/window-host/engine-location.mjs'
 import { ROOT } from '../../scripts/setup/own-node.mjs'
+import { SHORT_LIFE } from '../page/short-life.ts'
 import { buildSamplePages } from './sample-pages.ts'
 import { type PageOptions, shareTabs } from './tabs.ts'
 
@@ -75,13 +76,8 @@ async function launch(): Promise<Browser> {
     args: [
       '--enable-smooth-scrolling',
       `--disable-features=${UNWANTED_FEATURES.join(',')}`,
-      ...('VITEST' in process.env ? [SHORT_LIFE] : []),
+      // Benchmarks want it as people get it.
+      ...('VITEST' in process.env ? [`--js-flags=${SHORT_LIFE}`] : []),
     ],
   })
 }
-
-/**
- * A page of a test is gone before its scripts have been worth compiling well, or their garbage collecting. Benchmarks want
- * it as people get it.
- */
-const SHORT_LIFE = '--js-flags=--no-opt --no-maglev --min-semi-space-size=32'

@@ -4,6 +4,7 @@ import { expect, vi } from 'vitest'
 import type { LocalServices } from '../../platform/local-services.ts'
 import { ROOT } from '../../scripts/setup/own-node.mjs'
 import type { HostPage } from '../../shell/host/desktop-host.ts'
+import { SHORT_LIFE } from '../page/short-life.ts'
 import { afterUse } from './end-of-use.ts'
 
 export interface ApplicationWindow {
@@ -44,6 +45,7 @@ export async function startApplication(
     ...(services && { fetch: services.fetch }),
   })
   const host = createWindowHost(launch)
+  host.app.setEngineSwitch('js-flags', SHORT_LIFE)
   let isOpen = true
   const close = async () => {
     if (isOpen) await host.close()
