@@ -60,8 +60,8 @@ export default defineConfig({
           // Node loads the sources itself: through Vite that takes each of these processes some seconds.
           experimental: { viteModuleRunner: false },
           execArgv: ['--import', './scripts/test/compile-cache.mjs'],
-          // Each starts some applications, and an application is many processes. But they often wait for one another.
-          maxWorkers: '100%',
+          // An application is many processes: half as many workers as processors keep them all busy. Some tests wait, though.
+          maxWorkers: '75%',
           // A group of their own, since only projects with as many workers run together.
           sequence: { groupOrder: 1 },
         },

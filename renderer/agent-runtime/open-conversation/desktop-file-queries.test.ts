@@ -1,6 +1,6 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { expect, test, vi } from 'vitest'
-import { createApp, defineComponent } from 'vue'
+import { createApp, defineComponent, h } from 'vue'
 import { useAuthStore } from '../../shell/session/auth-store.ts'
 import { createFileQueryContext, useFileQueryContext } from '../../workspace-files/file-query-context.ts'
 import { CONVERSATION, outputFile, scriptFilePort } from '../../workspace-files/file-port.fixture.ts'
@@ -36,9 +36,10 @@ test('forgets the files of an account when another one comes', () => {
   let provided: unknown
   const Reader = defineComponent({ setup: () => ((provided = useFileQueryContext()), () => null) })
   const Owner = defineComponent({
-    components: { Reader },
-    setup: () => installDesktopFileQueryAuthority(context),
-    template: '<Reader />',
+    setup() {
+      installDesktopFileQueryAuthority(context)
+      return () => h(Reader)
+    },
   })
   const app = createApp(Owner).use(pinia)
   app.mount(document.createElement('div'))
