@@ -23,6 +23,15 @@ test('follows the last plan, and adds what only adds to it', () => {
   expect(planProgressOf([anEntry('text')])).toBeUndefined()
 })
 
+test('a call that came to nothing leaves the plan as it was', () => {
+  const plan = (id: string, content: string) => call(id, 'plan_update', { steps: [{ content, status: 'pending' }] })
+  const held = plan('1', 'Paint')
+  const failed = { ...plan('2', 'Burn'), status: 'failed' as const }
+  const refused = { ...plan('3', 'Flood'), status: 'cancelled' as const }
+  expect(planProgressOf([held, failed, refused])?.tasks).toMatchObject([{ content: 'Paint' }])
+  expect(planProgressOf([failed, refused])).toBeUndefined()
+})
+
 test('nothing is in progress once the agent has ended', () => {
   const plan = call('1', 'plan_update', { steps: [{ content: 'Paint', status: 'in_progress' }] })
   const statusIn = (runStatus: ConversationEntry['runStatus']) =>

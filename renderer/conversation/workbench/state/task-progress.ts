@@ -44,7 +44,8 @@ function mergeTasks(known: readonly ToolTaskItem[], added: readonly ToolTaskItem
 }
 
 const toldBy = oncePer(({ kind, tool, status, runId, runStatus }: ConversationEntry) => {
-  if (kind !== 'tool' || !tool) return undefined
+  // A call that came to nothing has changed no plan, whatever it asked for.
+  if (kind !== 'tool' || !tool || status === 'failed' || status === 'cancelled') return undefined
   const told = parseToolTaskProgress({ ...tool, status, taskListId: tool.toolCallId ?? runId ?? '' })
   if (!told || !isTerminalRunStatus(runStatus)) return told
   // The agent has gone without saying more of it.
