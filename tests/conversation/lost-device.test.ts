@@ -83,6 +83,23 @@ it('what is said while the device sleeps stays, and reaches it once', async () =
   expect(model.requests).toHaveLength(before + 2)
 })
 
+it('the notice that the computer is offline hides no words', async () => {
+  const { user } = await chat()
+  await say(user, 'Good morning')
+  await hears(user, 'Done.')
+  await user.page.evaluate(`window.dispatchEvent(new Event('offline'))`)
+  await user.sees('You are offline')
+  // Where it comes to rest: it moves in.
+  const [end, firstWords] = await user.page.evaluate<[number, number]>(`(() => {
+    const { offsetTop, offsetHeight } = document.querySelector('.desktop-banners')
+    const words = document.createRange()
+    words.selectNodeContents(document.querySelector('.user-message'))
+    return [offsetTop + offsetHeight, words.getBoundingClientRect().top]
+  })()`)
+  expect(end).toBeLessThan(firstWords)
+  await user.page.evaluate(`window.dispatchEvent(new Event('online'))`)
+})
+
 it('earlier messages come up to the very first, while the agent answers and after it was away', async () => {
   const { user, model } = await chat()
   const port = portOver({ agent: (command, payload = {}) => user.call(`agent_runtime_${command}`, payload) })
