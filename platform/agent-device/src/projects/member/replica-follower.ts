@@ -5,7 +5,7 @@ import { MAX_PROJECT_CONTENT_BYTES } from '@quillstead/types/shared-project-limi
 import type { ReplicaRow } from '../../ledger/tables/shared-projects.ts'
 import { HomeRefusal, type Lane, REFUSAL } from '../contract.ts'
 import { RelayFailure } from '../relay/relay-connection.ts'
-import { createHomeFiles } from './home-files.ts'
+import { createHomeFiles, type HomeFiles } from './home-files.ts'
 import { downloadContents } from './replica-download.ts'
 import { homeBindingOf, type Replicas, type ReplicaUse } from './replicas.ts'
 
@@ -40,7 +40,7 @@ export function createReplicaFollower({ replicas, openLane, onFailed }: ReplicaF
     if (state.isRunning || replicas.lifecycleOf(replica) !== Lifecycle.ACTIVE) return
     state.isRunning = true
     try {
-      await replicas.use(replica.id, (use) => bringUpToDate(replica, use, () => (state.isNewest = false)))
+      await bringUpToDate(replica, () => (state.isNewest = false))
       state.isNewest = true
     } catch (error) {
       state.isNewest = false
@@ -54,32 +54,40 @@ export function createReplicaFollower({ replicas, openLane, onFailed }: ReplicaF
     }
   }
 
-  async function bringUpToDate(replica: ReplicaRow, use: ReplicaUse, onBehind: () => void): Promise<void> {
-    const kept = replicas.storeOf(replica.id)
-    const files = createHomeFiles(
-      await openLane(replica.project, LocalHostedLanePurpose.CONTENT),
-      homeBindingOf(replica),
-    )
+  async function bringUpToDate(replica: ReplicaRow, onBehind: () => void): Promise<void> {
+    const lane = await openLane(replica.project, LocalHostedLanePurpose.CONTENT)
+    const files = createHomeFiles(lane, homeBindingOf(replica))
     try {
-      const newest = await files.head()
-      const [revision, tree] = [Number(newest.headRevision), newest.treeDigest!.value]
-      const head = kept.head()
-      if (head?.revision === revision && sameBytes(head.tree, tree)) return
-      onBehind()
-      const version = await files.open(newest)
-      const manifest = await version.tree()
-      const missing = await kept.missingContents(manifest)
-      let left = missing.reduce((sum, { node }) => sum + (node.case === 'file' ? Number(node.value.byteLength) : 0), 0)
-      ensureRoom(replica, left, missing.length)
-      use.reserve(left)
-      await kept.contents.add(manifest)
-      await downloadContents(version, missing, kept.contents, (bytes) => use.reserve((left -= bytes)))
-      if (replicas.lifecycleOf(replicas.find(replica.id, replica.principal)) !== Lifecycle.ACTIVE) return
-      replicas.setVersion(replica.id, revision, tree)
+      await replicas.use(replica.id, async (use) => {
+        use.signal.addEventListener('abort', files.close)
+        // The user may have removed it meanwhile.
+        if (isWanted(replica)) await fetchNewest(replica, files, use, onBehind)
+      })
     } finally {
       files.close()
     }
   }
+
+  async function fetchNewest(replica: ReplicaRow, files: HomeFiles, use: ReplicaUse, onBehind: () => void) {
+    const kept = replicas.storeOf(replica.id)
+    const newest = await files.head()
+    const [revision, tree] = [Number(newest.headRevision), newest.treeDigest!.value]
+    const head = kept.head()
+    if (head?.revision === revision && sameBytes(head.tree, tree)) return
+    onBehind()
+    const version = await files.open(newest)
+    const manifest = await version.tree()
+    const missing = await kept.missingContents(manifest)
+    let left = missing.reduce((sum, { node }) => sum + (node.case === 'file' ? Number(node.value.byteLength) : 0), 0)
+    ensureRoom(replica, left, missing.length)
+    use.reserve(left)
+    await kept.contents.add(manifest)
+    await downloadContents(version, missing, kept.contents, (bytes) => use.reserve((left -= bytes)))
+    if (isWanted(replica)) replicas.setVersion(replica.id, revision, tree)
+  }
+
+  const isWanted = ({ id, principal: user }: ReplicaRow) =>
+    replicas.lifecycleOf(replicas.find(id, user)) === Lifecycle.ACTIVE
 
   function ensureRoom(replica: ReplicaRow, bytes: number, objects: number): void {
     const used = replicas.usageOf(replica.id)

@@ -36,7 +36,7 @@ export interface Replicas {
   use<Result>(replicaId: string, work: (use: ReplicaUse) => Promise<Result>): Promise<Result>
   /** Removes what nothing refers to any more. Does nothing while the copy is used. */
   collect(replicaId: string): Promise<Removed>
-  /** Removes all of it. The user wants no copy any more. */
+  /** Removes all of it, once those who use it have stopped. The user wants no copy any more. */
   discard(replicaId: string): Promise<Removed>
   /** What a killed process was cleaning up. */
   tidy(): void
@@ -60,6 +60,8 @@ export interface ReplicaUsage {
 }
 
 export interface ReplicaUse {
+  /** Aborted when the copy is to be removed, which waits for the end of this use. */
+  signal: AbortSignal
   /** How much is still to come. */
   reserve(bytes: number): void
 }
@@ -71,7 +73,7 @@ export interface Removed {
 }
 
 interface Usage {
-  users: Set<{ reservedBytes: number }>
+  users: Set<{ reservedBytes: number; stop(): Promise<void> }>
   collecting: Promise<void> | null
 }
 
@@ -127,13 +129,14 @@ export function createReplicas(store: Store, folder: string, deviceId: string, n
     return { bytes: removed.bytes, objects: removed.contents, trees: 0 }
   }
 
-  /** Alone with the contents. Answers nothing when somebody uses them. */
-  async function alone(replicaId: string, work: () => Promise<Removed>): Promise<Removed | undefined> {
+  /** Stops those who use the contents, and is alone with them. */
+  async function alone(replicaId: string, work: () => Promise<Removed>): Promise<Removed> {
     const state = usage(replicaId)
-    if (state.users.size > 0 || state.collecting) return undefined
+    while (state.collecting) await state.collecting
     const { promise, resolve } = Promise.withResolvers<void>()
     state.collecting = promise
     try {
+      await Promise.all([...state.users].map((use) => use.stop()))
       return await work()
     } finally {
       state.collecting = null
@@ -230,30 +233,42 @@ export function createReplicas(store: Store, folder: string, deviceId: string, n
     async use(replicaId, work) {
       const state = usage(replicaId)
       while (state.collecting) await state.collecting
-      const use = { reservedBytes: 0 }
+      const stopping = new AbortController()
+      const { promise: ended, resolve: end } = Promise.withResolvers<void>()
+      const use = {
+        reservedBytes: 0,
+        stop() {
+          stopping.abort()
+          return ended
+        },
+      }
       state.users.add(use)
       try {
-        return await work({ reserve: (bytes) => (use.reservedBytes = Math.max(0, bytes)) })
+        const { signal } = stopping
+        return await work({ signal, reserve: (bytes) => (use.reservedBytes = Math.max(0, bytes)) })
       } finally {
         state.users.delete(use)
+        end()
       }
     },
 
     async collect(replicaId) {
       setCollection(replicaId, Collection.RUNNING)
+      const { users, collecting } = usage(replicaId)
       try {
-        const removed = await alone(replicaId, () => removeUnused(replicaId))
-        setCollection(replicaId, removed ? Collection.FINISHED : Collection.INTERRUPTED)
-        return removed ?? NOTHING
+        const isFree = users.size === 0 && !collecting
+        const removed = isFree ? await alone(replicaId, () => removeUnused(replicaId)) : NOTHING
+        setCollection(replicaId, isFree ? Collection.FINISHED : Collection.INTERRUPTED)
+        return removed
       } catch (error) {
         setCollection(replicaId, Collection.INTERRUPTED)
         throw error
       }
     },
 
-    async discard(replicaId) {
-      const { bytes, objects, trees } = replicas.usageOf(replicaId)
-      const removed = await alone(replicaId, async () => {
+    discard: (replicaId) =>
+      alone(replicaId, async () => {
+        const { bytes, objects, trees } = replicas.usageOf(replicaId)
         store.transaction(() => {
           const gone = `UPDATE replica SET lifecycle = ${Lifecycle.DISCARDED}, generation = generation + 1
             WHERE id = ? AND lifecycle <> ${Lifecycle.DISCARDED}`
@@ -262,10 +277,7 @@ export function createReplicas(store: Store, folder: string, deviceId: string, n
         })
         await replicas.storeOf(replicaId).contents.remove()
         return { bytes, objects, trees }
-      })
-      if (!removed) throw new DeviceFailure('BACKPRESSURE', 'The copy is in use at the moment', { retryable: true })
-      return removed
-    },
+      }),
 
     tidy() {
       const broken = `UPDATE replica SET collection = ${Collection.INTERRUPTED} WHERE collection = ${Collection.RUNNING}`
