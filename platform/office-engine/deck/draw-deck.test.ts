@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { DEVICE_PROGRAM } from '@quillstead/agent-device/src/device-program.fixture'
@@ -26,6 +26,7 @@ import type { DeckScenes } from '../scene-format.ts'
 let folder = ''
 beforeAll(async () => {
   folder = await mkdtemp(path.join(tmpdir(), 'decks-'))
+  await mkdir(path.join(folder, 'drawn'))
   await openInstalledResvg()
 })
 afterAll(() => rm(folder, { recursive: true }))
@@ -91,6 +92,13 @@ test('slides become pictures, with their texts, tables, charts and pictures', as
 
   expect((await draw(bytes)).pages).toEqual(pages)
   expect(await readdir(path.join(folder, 'drawn'))).toHaveLength(1)
+})
+
+test('a folder that was removed stays so', async () => {
+  const file = path.join(folder, 'orphan.pptx')
+  await writeFile(file, deck([{ shapes: textBox(at(5, 0, 0, 200, 200), 'Hello') }]))
+  await expect(runDrawDeck(DEVICE_PROGRAM, { file, folder: path.join(folder, 'removed') })).rejects.toThrow('ENOENT')
+  expect(await readdir(folder)).not.toContain('removed')
 })
 
 test('diagrams and embedded objects show, and what a picture lacks stands beside it', async () => {

@@ -17,7 +17,7 @@ import { createTextMeasure } from './text-width.ts'
 export interface DeckRequest {
   /** The .pptx. */
   file: string
-  /** Where all drawn decks lie. */
+  /** Where all drawn decks lie. Whoever removes it wants none, so it is never made here. */
   folder: string
   /** Also for playing. */
   scenes?: true
@@ -92,7 +92,7 @@ export async function drawDeck(
     const drawings = await drawSlides(opened, createTextMeasure(createShaper(fonts)))
     // Others see the folder once everything is in it.
     const temporary = `${place}.${randomUUID()}`
-    await mkdir(temporary, { recursive: true, mode: 0o700 })
+    await mkdir(temporary, { mode: 0o700 })
     try {
       const drawn = await paintDeck(opened, drawings, { folder: temporary, width }, startPainter)
       await rename(temporary, place).catch((error: unknown) => {

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync, readdirSync, rmSync } from 'node:fs'
 import { mkdir, readdir, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { contentOf, syncDirectory, writeNewFile } from '@quillstead/desktop-host-storage/durable-files'
@@ -19,8 +19,8 @@ export interface TemplateFolders {
   /** The outcome of an attempt becomes a version. */
   keep(work: string, template: string, version: number): Promise<void>
   versionOf(template: string, version: number): string
-  /** Removes the folders that there are now of other templates. */
-  tidy(templates: readonly string[]): Promise<void>
+  /** Removes the folders that there are now of other templates, and in those of finished ones all but their versions. */
+  tidy(templates: readonly { id: string; isFinished: boolean }[]): Promise<void>
 }
 
 /** The .pptx in the folder of a version, and of an attempt. */
@@ -72,9 +72,18 @@ export function createTemplateFolders(ownFolder: string): TemplateFolders {
 
     async tidy(templates) {
       // Before anybody can bring a new one.
-      const left = existsSync(root) ? readdirSync(root).filter((name) => !templates.includes(name)) : []
+      const left = namesIn(root).filter((name) => !templates.some(({ id }) => id === name))
+      for (const { id } of templates.filter(({ isFinished }) => isFinished)) {
+        const folder = path.join(root, id)
+        for (const name of namesIn(folder)) {
+          if (!isVersion(name)) rmSync(path.join(folder, name), { recursive: true, force: true })
+        }
+      }
       for (const name of left) await rm(path.join(root, name), { recursive: true, force: true })
     },
   }
   return folders
 }
+
+const namesIn = (folder: string): string[] => (existsSync(folder) ? readdirSync(folder) : [])
+const isVersion = (name: string): boolean => /^\d+$/.test(name)

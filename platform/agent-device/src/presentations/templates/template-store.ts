@@ -36,8 +36,8 @@ export interface TemplateStore {
   unfinished(): NamedImport[]
   /** Whether somebody still waits for this attempt. */
   isWanted(attempt: Pick<NamedImport, 'id' | 'generation'>): boolean
-  /** Forgets what has failed or was cancelled long ago. Answers all templates that there are. */
-  tidy(): string[]
+  /** Forgets what has failed or was cancelled long ago. Answers all templates, and whether nothing is left to be made. */
+  tidy(): { id: string; isFinished: boolean }[]
 }
 
 export type UsableTemplate = PresentationTemplateRow & PresentationTemplateVersionRow
@@ -146,7 +146,12 @@ export function createTemplateStore(store: Store, principal: () => string, now =
           `DELETE FROM presentation_template WHERE version IS NULL
             AND NOT EXISTS (SELECT 1 FROM presentation_import WHERE template = presentation_template.id)`,
         )
-        return store.all<{ id: string }>('SELECT id FROM presentation_template').map(({ id }) => id)
+        const rows = store.all<{ id: string; left: number }>(
+          `SELECT id, EXISTS (SELECT 1 FROM presentation_import
+              WHERE template = presentation_template.id AND status <> 'succeeded') AS left
+            FROM presentation_template`,
+        )
+        return rows.map(({ id, left }) => ({ id, isFinished: left === 0 }))
       }),
   }
   return templates

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type {
@@ -140,6 +140,17 @@ test('in the next process an import goes on by itself, as the next generation', 
   await finished()
   expect((await ask('list', { scope: 'private' })).items).toMatchObject([{ name: 'Firm' }])
   expect(existsSync(orphan)).toBe(false)
+})
+
+test('what a killed process has left beside a finished template is removed by the next one', async () => {
+  const { bring, finished, restart, folder } = openTemplates()
+  const { template_id } = await bring('all well', 'Firm')
+  await finished()
+  const place = path.join(folder, 'templates', template_id)
+  writeFileSync(path.join(place, 'upload.pptx'), 'Private notes')
+  mkdirSync(path.join(place, 'work-2/drawn'), { recursive: true })
+  await restart()
+  expect(readdirSync(place)).toEqual(['1'])
 })
 
 test('a template of an earlier format can be converted, and messages still find the one that they name', async () => {
