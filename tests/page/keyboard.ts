@@ -69,11 +69,16 @@ export function keyboardOf(page: HostPage): Keyboard {
   }
 }
 
-/** Presses the mouse there, also on what no script of the page can reach. */
+/**
+ * Presses the mouse there, also on what no script of the page can reach. Nobody waits for the engine's answer: there is
+ * none for what is pressed in a frame whose document is just being replaced.
+ */
 export async function clickAt(page: HostPage, x: number, y: number): Promise<void> {
   const at = { x, y, button: 'left', clickCount: 1 }
-  await sendInput(page, 'Input.dispatchMouseEvent', { type: 'mousePressed', ...at })
-  await sendInput(page, 'Input.dispatchMouseEvent', { type: 'mouseReleased', ...at })
+  const { session } = await (page as EnginePage).evaluateAside('0')
+  for (const type of ['mousePressed', 'mouseReleased']) {
+    session.send('Input.dispatchMouseEvent', { type, ...at }).catch(() => {})
+  }
 }
 
 export async function sendInput(page: HostPage, method: string, parameters: object): Promise<void> {

@@ -47,7 +47,9 @@ test('members see the same page with all that belongs to it, and see it change w
 
   // What is no page opens as files do, and nobody is left where there is nothing.
   await follow(bea, 'end', 'There is no gone.html in this folder')
+  await bea.page.evaluate('window.seen = undefined')
   await bea.press('Back to index.html')
+  await sees(bea, '/', BLUE)
   await follow(bea, 'start', 'Kitchen')
 
   // Who signs out wants the connection to end.
