@@ -18,13 +18,16 @@ export function scriptTextOf(script) {
  * page. A module that is imported with `?start=…` comes anew with all of ours that it imports, as in another process.
  */
 export function loadSourcesAsBundled() {
+  /** @type {Map<string, import('node:module').ResolveFnOutput>} */
+  const ownPackages = new Map()
   registerHooks({
     resolve(specifier, context, nextResolve) {
       if (specifier.endsWith(SCRIPT_SUFFIX)) {
         const { url } = nextResolve(specifier.slice(0, -SCRIPT_SUFFIX.length), context)
         return { url: pathToFileURL(scriptTextOf(fileURLToPath(url))).href, format: 'module', shortCircuit: true }
       }
-      const resolved = resolveExactly(specifier, context) ?? nextResolve(specifier, context)
+      const resolved = resolveAlone(specifier, context) ?? ownPackages.get(specifier) ?? nextResolve(specifier, context)
+      if (specifier.startsWith('@quillstead/')) ownPackages.set(specifier, { ...resolved, shortCircuit: true })
       if (resolved.url.endsWith('.json')) return { ...resolved, importAttributes: { type: 'json' } }
       const [, start] = context.parentURL?.split('?start=') ?? []
       // The cloud service outlives the application, and both know each other's errors by their classes.
@@ -40,12 +43,14 @@ export function loadSourcesAsBundled() {
 }
 
 /**
- * Most imports name their file exactly. Vitest would tell its main process of each, some thousand times for each test file.
- * Only the page's modules are ever replaced by mocks, which it has to know of.
+ * Most imports say exactly what they want. Vitest would tell its main process of each, some thousand times for each test
+ * file. Only the page's modules are ever replaced by mocks, which it has to know of.
  * @param {string} specifier
  * @param {import('node:module').ResolveHookContext} context
+ * @returns {import('node:module').ResolveFnOutput | null}
  */
-function resolveExactly(specifier, { parentURL = '', conditions }) {
+function resolveAlone(specifier, { parentURL = '', conditions }) {
+  if (specifier.startsWith('node:')) return { url: specifier, format: 'builtin', shortCircuit: true }
   const isExact = /^\.\.?\/.*\.(ts|m?js)$/.test(specifier) && conditions.includes('import')
   if (!isExact || parentURL.includes('/renderer/') || specifier.includes('/renderer/')) return null
   return { url: new URL(specifier, parentURL).href, shortCircuit: true }
