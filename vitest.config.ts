@@ -58,7 +58,7 @@ export default defineConfig({
           setupFiles: ['scripts/test/patience.ts', 'scripts/test/node-sources.ts'],
           globalSetup: 'scripts/test/script-texts.ts',
           // Node loads the sources itself: through Vite that takes each of these processes some seconds.
-          experimental: { viteModuleRunner: false },
+          experimental: { viteModuleRunner: false, nodeLoader: false },
           execArgv: ['--import', './scripts/test/compile-cache.mjs'],
           // An application is many processes: half as many workers as processors keep them all busy. Some tests wait, though.
           maxWorkers: '75%',

@@ -9,6 +9,7 @@ import {
   noteInBlocks,
   publishable,
 } from '../../shell/agent-runtime-device/publications.fixture.ts'
+import { installDesktopBridge } from '../../renderer/shell/bridge/desktop-bridge.fixture.ts'
 import { API, installApi, signIn } from '../../renderer/shell/http/http.fixture.ts'
 import {
   type PreviewArtifact,
@@ -20,20 +21,18 @@ import type { PublicationDevice } from '../../renderer/artifacts/publication/dev
 
 const SHARES = 'https://share.test'
 const workspace = { id: 'work', path: '/documents' } as WorkspaceRecord
-const files = vi.hoisted(() => new Map<string, { text: string; modifiedMs: number }>())
-
-vi.mock('../../renderer/shell/bridge/local-files.ts', () => ({
-  async inspectLocalFile(path: string) {
-    const { text, modifiedMs } = files.get(path)!
-    return { size: text.length, modifiedMs, fileIdentity: 'file' }
-  },
-  async readLocalFileChunk(path: string, offset: number, length: number) {
-    return { base64Content: btoa(files.get(path)!.text.slice(offset, offset + length)) }
-  },
-}))
+const files = new Map<string, { text: string; modifiedMs: number }>()
 
 beforeEach(() => {
   files.clear()
+  vi.stubGlobal('window', globalThis)
+  vi.stubGlobal('location', new URL('http://localhost'))
+  installDesktopBridge(({ command, payload }) => {
+    const { text, modifiedMs } = files.get((payload as { filePath: string }).filePath)!
+    return command === 'workspace_stat_local_file'
+      ? { size: text.length, modifiedMs, fileIdentity: 'file' }
+      : { base64Content: btoa(text) }
+  })
   Uint8Array.fromBase64 ??= (text) => Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0))
 })
 
