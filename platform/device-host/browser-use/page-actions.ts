@@ -107,7 +107,8 @@ async function perform(
     case 'scroll': {
       const point = element || request.point ? await pointOf(view, request, element) : await middleOfView(view)
       const { deltaY = 600 } = request
-      return void (await view.devtools('Input.dispatchMouseEvent', { type: 'mouseWheel', ...point, deltaX: 0, deltaY }))
+      const turn = { type: 'mouseWheel', ...point, deltaX: 0, deltaY }
+      return void (await orLater(view.devtools('Input.dispatchMouseEvent', turn)))
     }
   }
 }
@@ -153,9 +154,9 @@ async function pointOf(
 
 async function click(view: WebView, point: { x: number; y: number }): Promise<void> {
   const at = { ...point, button: 'left', clickCount: 1 }
-  await view.devtools('Input.dispatchMouseEvent', { type: 'mouseMoved', ...point })
-  await view.devtools('Input.dispatchMouseEvent', { type: 'mousePressed', buttons: 1, ...at })
-  // Unanswered as long as the page asks something.
+  // Unanswered as long as the page asks something, and for ever in a frame whose new document has yet to be drawn.
+  await orLater(view.devtools('Input.dispatchMouseEvent', { type: 'mouseMoved', ...point }))
+  await orLater(view.devtools('Input.dispatchMouseEvent', { type: 'mousePressed', buttons: 1, ...at }))
   await orLater(view.devtools('Input.dispatchMouseEvent', { type: 'mouseReleased', ...at }))
 }
 

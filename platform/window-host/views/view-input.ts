@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import type { DevtoolsSession } from '../devtools/session.ts'
 import type { ViewInput } from '../in-page/wire.ts'
 
@@ -30,18 +31,20 @@ export function createViewInput(options: ViewInputOptions): (input: ViewInput) =
       case 'mouse': {
         const { type, x, y, buttons, clicks, modifiers } = input
         const button = BUTTONS[input.button] ?? (buttons & 1 ? 'left' : 'none')
-        await session.send('Input.dispatchMouseEvent', { type, x, y, button, buttons, clickCount: clicks, modifiers })
+        const details = { x, y, button, buttons, clickCount: clicks, modifiers }
+        await taken(session.send('Input.dispatchMouseEvent', { type, ...details }))
         if (type === 'mouseMoved') await readCursor(x, y)
         return
       }
       case 'wheel': {
         const { x, y, deltaX, deltaY, modifiers } = input
-        await session.send('Input.dispatchMouseEvent', { type: 'mouseWheel', x, y, deltaX, deltaY, modifiers })
+        const details = { x, y, deltaX, deltaY, modifiers }
+        await taken(session.send('Input.dispatchMouseEvent', { type: 'mouseWheel', ...details }))
         return
       }
       case 'key': {
         const { isDown, key, code, keyCode, text, repeat, modifiers } = input
-        await session.send('Input.dispatchKeyEvent', {
+        const pressed = session.send('Input.dispatchKeyEvent', {
           type: isDown ? (text ? 'keyDown' : 'rawKeyDown') : 'keyUp',
           key,
           code,
@@ -51,15 +54,17 @@ export function createViewInput(options: ViewInputOptions): (input: ViewInput) =
           autoRepeat: repeat,
           modifiers,
         })
+        await taken(pressed)
         return
       }
       case 'composition': {
         const end = input.text.length
-        await session.send('Input.imeSetComposition', { text: input.text, selectionStart: end, selectionEnd: end })
+        const details = { text: input.text, selectionStart: end, selectionEnd: end }
+        await taken(session.send('Input.imeSetComposition', details))
         return
       }
       case 'text':
-        await session.send('Input.insertText', { text: input.text })
+        await taken(session.send('Input.insertText', { text: input.text }))
         return
       case 'copy':
         await copy(input.cuts)
@@ -74,7 +79,7 @@ export function createViewInput(options: ViewInputOptions): (input: ViewInput) =
     const text = String(result.value ?? '')
     if (!text) return
     await writeClipboardText(text)
-    if (cuts) await session.send('Input.insertText', { text: '' })
+    if (cuts) await taken(session.send('Input.insertText', { text: '' }))
   }
 
   async function readCursor(x: number, y: number): Promise<void> {
@@ -100,6 +105,13 @@ export function createViewInput(options: ViewInputOptions): (input: ViewInput) =
     }
     if (!isBusy) void work()
   }
+}
+
+/** The engine never answers for what is done in a frame whose new document it has yet to draw. */
+const MAX_SILENCE_MS = 300
+
+async function taken(event: Promise<unknown>): Promise<void> {
+  await Promise.race([event, delay(MAX_SILENCE_MS, undefined, { ref: false })])
 }
 
 const BUTTONS: Record<number, 'left' | 'middle' | 'right' | 'back' | 'forward'> = {
