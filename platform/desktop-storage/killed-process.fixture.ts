@@ -25,10 +25,10 @@ export async function killWhileRunning(module: URL, args: readonly string[], del
   child.stderr.on('data', (chunk) => (complaint += chunk))
   await Promise.race([once(child.stdout, 'data'), exit])
   await sleep(delayMs)
-  const wasRunning = child.kill('SIGKILL')
-  const [code] = await exit
+  child.kill('SIGKILL')
+  const [code, signal] = await exit
   if (code) throw new Error(`The process failed before it was killed: ${complaint}`)
-  return wasRunning
+  return signal !== null
 }
 
 /** Tests start a module a dozen times, and its bundle starts in a third of the time. It lasts as long as the test. */

@@ -16,34 +16,56 @@ test('a start that is killed while it takes over the data of an earlier release 
   // Otherwise each of the processes would spend most of its time on compiling the same files.
   vi.stubEnv('NODE_COMPILE_CACHE', path.join(root, 'compiled'))
   await start(path.join(root, 'first'))
-  const killed = await Promise.all(
-    Array.from({ length: 8 }, (_, round) =>
-      takeOver(path.join(root, String(round)), { isWithinData: round % 2 === 1, killedAfterMs: round * 12 }),
-    ),
-  )
+  const rounds = Array.from({ length: 8 }, (_, round) => roundIn(path.join(root, String(round)), round % 2 === 1))
+  // In the middle of these this process could come too late to kill anything.
+  await Promise.all(rounds.map(prepare))
+  const killed = await Promise.all(rounds.map(({ root: own }, round) => killWhileRunning(START, [own], round * 12)))
   expect(killed.filter(Boolean).length).toBeGreaterThan(2)
+  await Promise.all(rounds.map(completeAndCheck))
 })
 
 const START = new URL('taking-over.fixture.ts', import.meta.url)
 const start = (root: string) => promisify(execFile)(process.execPath, [fileURLToPath(START), root])
 
-/** Answers whether the first start was killed in the middle. */
-async function takeOver(root: string, { isWithinData = false, killedAfterMs = 0 }): Promise<boolean> {
-  const at = (...names: string[]) => path.join(root, ...names)
-  const [oldData, newData] = [at('appData/com.tavel.client'), at('appData/com.quillstead.client')]
-  const [newWorkspace, newProject] = [at('home/Quillstead/workspace'), path.join(newData, 'project')]
-  const oldWorkspace = isWithinData ? path.join(oldData, 'workspace') : at('home/Tavel/workspace')
-  const earlier = await createEarlierData(at('template'))
+interface Round {
+  root: string
+  oldData: string
+  newData: string
+  oldWorkspace: string
+  newWorkspace: string
+  newProject: string
+}
+
+function roundIn(root: string, isWithinData: boolean): Round {
+  const [oldData, newData] = [
+    path.join(root, 'appData/com.tavel.client'),
+    path.join(root, 'appData/com.quillstead.client'),
+  ]
+  return {
+    root,
+    oldData,
+    newData,
+    oldWorkspace: isWithinData ? path.join(oldData, 'workspace') : path.join(root, 'home/Tavel/workspace'),
+    newWorkspace: path.join(root, 'home/Quillstead/workspace'),
+    newProject: path.join(newData, 'project'),
+  }
+}
+
+async function prepare({ root, oldData, newData, oldWorkspace }: Round): Promise<void> {
+  const template = path.join(root, 'template')
+  const earlier = await createEarlierData(template)
   addWorkspace(earlier, 'default', oldWorkspace)
   addWorkspace(earlier, 'project', path.join(oldData, 'project'))
-  await cp(at('template/data'), oldData, { recursive: true })
-  await cp(at('template/files'), oldWorkspace, { recursive: true })
+  await cp(path.join(template, 'data'), oldData, { recursive: true })
+  await cp(path.join(template, 'files'), oldWorkspace, { recursive: true })
   earlier.close()
   // The page engine and the login shell write there before anything is taken over.
   await mkdir(path.join(newData, 'startup'), { recursive: true })
-  const wasKilled = await killWhileRunning(START, [root], killedAfterMs)
-  await start(root)
+}
 
+/** The next start goes on where the first one was killed. */
+async function completeAndCheck({ root, newData, oldWorkspace, newWorkspace, newProject }: Round): Promise<void> {
+  await start(root)
   const state = new DatabaseSync(path.join(newData, 'quillstead-state.db'))
   const values = (sql: string) =>
     state
@@ -59,7 +81,6 @@ async function takeOver(root: string, { isWithinData = false, killedAfterMs = 0 
   state.close()
   for (const name of FILES) expect(await readFile(path.join(newWorkspace, name), 'utf8')).toBe(name)
   expect(await readdir(oldWorkspace).catch(() => [])).toEqual([])
-  return wasKilled
 }
 
 /** The database stays open, so that a part of its rows is in its log only. */
