@@ -31,15 +31,15 @@ export function createViewInput(options: ViewInputOptions): (input: ViewInput) =
       case 'mouse': {
         const { type, x, y, buttons, clicks, modifiers } = input
         const button = BUTTONS[input.button] ?? (buttons & 1 ? 'left' : 'none')
-        const details = { x, y, button, buttons, clickCount: clicks, modifiers }
-        await taken(session.send('Input.dispatchMouseEvent', { type, ...details }))
+        const details = { type, x, y, button, buttons, clickCount: clicks, modifiers } as const
+        await taken(session.send('Input.dispatchMouseEvent', details))
         if (type === 'mouseMoved') await readCursor(x, y)
         return
       }
       case 'wheel': {
         const { x, y, deltaX, deltaY, modifiers } = input
-        const details = { x, y, deltaX, deltaY, modifiers }
-        await taken(session.send('Input.dispatchMouseEvent', { type: 'mouseWheel', ...details }))
+        const details = { type: 'mouseWheel', x, y, deltaX, deltaY, modifiers } as const
+        await taken(session.send('Input.dispatchMouseEvent', details))
         return
       }
       case 'key': {
