@@ -8,6 +8,7 @@ const SCHEMAS = {
   'packages/agent-protocol': 'protocol',
   'platform/agent-device': 'platform/agent-device/wire/device.proto',
 }
+const CODE_PLUGIN = 'scripts/build/protocol-code.ts'
 
 /**
  * Makes the code of the agent protocol, and of the wire that carries it, from their schemas. No network is needed, and
@@ -19,7 +20,7 @@ export async function generateProtocol(): Promise<void> {
 
 async function generate(folder: string, schemas: string): Promise<void> {
   const stamp = path.join(ROOT, folder, 'gen/protocol.stamp')
-  const sources = fingerprint([schemas, `${folder}/buf.gen.yaml`, 'package-lock.json'])
+  const sources = fingerprint([schemas, `${folder}/buf.gen.yaml`, CODE_PLUGIN, 'package-lock.json'])
   if (readStamp(stamp) === sources) return
   const input = path.relative(folder, schemas)
   await runQuietly('Generating the protocol', path.join(ROOT, 'node_modules/.bin/buf'), ['generate', input], {

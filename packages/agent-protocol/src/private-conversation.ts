@@ -1,5 +1,5 @@
 import { create, type MessageInitShape } from '@bufbuild/protobuf'
-import { timestampFromMs } from '@bufbuild/protobuf/wkt'
+import { timestampFromMs } from './timestamp.ts'
 import { v4 } from 'uuid'
 import type { ActorSchema } from '../gen/quillstead/agent/v1/common_pb.js'
 import { ConversationKind } from '../gen/quillstead/agent/v1/conversation_records_pb.js'

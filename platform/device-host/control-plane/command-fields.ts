@@ -1,4 +1,4 @@
-import { timestampFromMs } from '@bufbuild/protobuf/wkt'
+import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import { PermissionMode } from '@quillstead/agent-protocol/snapshot'
 import type { Untested } from '@quillstead/types/json-object'
 import type {

@@ -1,6 +1,6 @@
 import { createHash, randomBytes, randomUUID } from 'node:crypto'
 import { create, type DescMessage, type MessageInitShape, toBinary } from '@bufbuild/protobuf'
-import { timestampFromMs } from '@bufbuild/protobuf/wkt'
+import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import { commandId } from '@quillstead/agent-protocol/command-id'
 import { PrincipalKind } from '@quillstead/agent-protocol/common'
 import type { CommandMetadataSchema } from '@quillstead/agent-protocol/runtime'

@@ -1,5 +1,5 @@
 import { create } from '@bufbuild/protobuf'
-import { timestampFromMs } from '@bufbuild/protobuf/wkt'
+import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import { ChannelBindingStatus } from '@quillstead/agent-protocol/channel_product_services'
 import { ActorSchema } from '@quillstead/agent-protocol/common'
 import type { App } from '@quillstead/feishu-connector/protocol'

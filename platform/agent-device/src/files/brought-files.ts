@@ -1,4 +1,4 @@
-import { timestampMs } from '@bufbuild/protobuf/wkt'
+import { timestampMs } from '@quillstead/agent-protocol/timestamp'
 import type { AttachmentRef } from '@quillstead/agent-protocol/conversation_records'
 import { type ProjectedToolInvocation, ToolInvocationStatus } from '@quillstead/agent-protocol/runtime'
 import { yieldToEventLoop } from '@quillstead/desktop-host-storage/yield-to-event-loop'

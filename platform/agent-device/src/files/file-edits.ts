@@ -1,5 +1,5 @@
 import type { MessageInitShape } from '@bufbuild/protobuf'
-import { timestampFromMs, timestampMs } from '@bufbuild/protobuf/wkt'
+import { timestampFromMs, timestampMs } from '@quillstead/agent-protocol/timestamp'
 import {
   AbortFileEditCommandSchema,
   ApplyFileEditsCommandSchema,

@@ -1,4 +1,4 @@
-import { timestampFromMs } from '@bufbuild/protobuf/wkt'
+import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import type { ContentRef } from '@quillstead/agent-protocol/common'
 import { ArtifactKind } from '@quillstead/agent-protocol/resource_records'
 import { ResourceNodeKind, ResourceNodeLifecycle } from '@quillstead/agent-protocol/runtime'

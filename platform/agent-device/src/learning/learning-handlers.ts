@@ -6,7 +6,7 @@ import {
   toBinary,
   create,
 } from '@bufbuild/protobuf'
-import { type Timestamp, timestampFromMs, timestampMs } from '@bufbuild/protobuf/wkt'
+import { type Timestamp, timestampFromMs, timestampMs } from '@quillstead/agent-protocol/timestamp'
 import {
   EvolutionDisposition,
   EvolutionPublicationReceiptSchema,

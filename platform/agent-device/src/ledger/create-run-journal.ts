@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { fromBinary } from '@bufbuild/protobuf'
-import { timestampFromMs } from '@bufbuild/protobuf/wkt'
+import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import { ErrorCode } from '@quillstead/agent-protocol/common'
 import { MessageRole } from '@quillstead/agent-protocol/conversation_records'
 import { RunWaitReason } from '@quillstead/agent-protocol/run_records'

@@ -1,4 +1,4 @@
-import { timestampMs } from '@bufbuild/protobuf/wkt'
+import { timestampMs } from '@quillstead/agent-protocol/timestamp'
 import type { DomainEvent } from '@quillstead/agent-protocol/records'
 import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
 import { RunStatus } from '@quillstead/agent-protocol/runtime'

@@ -1,4 +1,4 @@
-import { type Timestamp, timestampFromMs, timestampMs } from '@bufbuild/protobuf/wkt'
+import { type Timestamp, timestampFromMs, timestampMs } from '@quillstead/agent-protocol/timestamp'
 import type { Actor, ConversationId } from '@quillstead/agent-protocol/common'
 import { ConversationLifecycle } from '@quillstead/agent-protocol/conversation_records'
 import type { ListConversationCatalogV2Request, ListConversationsRequest } from '@quillstead/agent-protocol/runtime'

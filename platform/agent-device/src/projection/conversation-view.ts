@@ -1,5 +1,5 @@
 import type { MessageInitShape } from '@bufbuild/protobuf'
-import { timestampFromMs } from '@bufbuild/protobuf/wkt'
+import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import { ConversationLifecycle } from '@quillstead/agent-protocol/conversation_records'
 import type { LedgerRecord } from '@quillstead/agent-protocol/records'
 import { ContextBranchOrigin } from '@quillstead/agent-protocol/resource_records'

@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { create, toBinary } from '@bufbuild/protobuf'
-import { timestampFromMs } from '@bufbuild/protobuf/wkt'
+import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import { Sha256Schema } from '@quillstead/agent-protocol/common'
 import { MessageRole } from '@quillstead/agent-protocol/conversation_records'
 import { OutputChannel } from '@quillstead/agent-protocol/records'

@@ -1,5 +1,5 @@
 import { create } from '@bufbuild/protobuf'
-import { timestampFromMs } from '@bufbuild/protobuf/wkt'
+import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import { HostedExecutionPolicySchema } from '@quillstead/agent-protocol/hosted_execution'
 import { LocalExecutorConsentReviewSchema } from '@quillstead/agent-protocol/local_executor_consent'
 import { defineComponent, h } from 'vue'

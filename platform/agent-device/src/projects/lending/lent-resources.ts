@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { realpath, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { fromBinary } from '@bufbuild/protobuf'
-import { timestampFromMs } from '@bufbuild/protobuf/wkt'
+import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import { sameBytes } from '@quillstead/agent-protocol/codec'
 import {
   DeviceResourceDisclosure,

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { create, toBinary } from '@bufbuild/protobuf'
-import { timestampFromMs } from '@bufbuild/protobuf/wkt'
+import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import { type ExecutorPlacement, HostedExecutionPolicySchema } from '@quillstead/agent-protocol/hosted_execution'
 import {
   HostedExecutorConsentReceiptSchema,

@@ -1,5 +1,5 @@
 import { create, type DescMessage, type MessageInitShape, toBinary } from '@bufbuild/protobuf'
-import { timestampFromMs } from '@bufbuild/protobuf/wkt'
+import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import { HostedExecutionPolicySchema } from '@quillstead/agent-protocol/hosted_execution'
 import { LocalDeviceResourceReviewSchema } from '@quillstead/agent-protocol/local_device_resource'
 import {

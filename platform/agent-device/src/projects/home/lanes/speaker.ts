@@ -1,5 +1,5 @@
 import { create, fromBinary } from '@bufbuild/protobuf'
-import { timestampFromMs } from '@bufbuild/protobuf/wkt'
+import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import { PrincipalKind } from '@quillstead/agent-protocol/common'
 import { ParticipantKind } from '@quillstead/agent-protocol/conversation_records'
 import {
