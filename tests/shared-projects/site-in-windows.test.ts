@@ -52,6 +52,15 @@ test('members see the same page with all that belongs to it, and see it change w
   await sees(bea, '/', BLUE)
   await follow(bea, 'start', 'Kitchen')
 
+  // Whoever closes it is back on the page, which hasn't been loaded anew.
+  await bea.page.evaluate('window.seen = null')
+  await bea.press('Close')
+  await vi.waitFor(async () => {
+    expect(await bea.page.evaluate(`document.querySelector('iframe.html-view').checkVisibility()`)).toBe(true)
+  })
+  await follow(bea, 'start', 'Kitchen')
+  expect(await bea.page.evaluate('window.seen')).toBeNull()
+
   // Who signs out wants the connection to end.
   await bea.page.evaluate(`(() => {
     window.complaints = []

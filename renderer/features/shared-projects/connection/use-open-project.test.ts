@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { effectScope } from 'vue'
+import { effectScope, watch } from 'vue'
 import type { ProjectDirectoryEntry } from '../hosted/cloud/collaboration-service-client.ts'
 import { CollaborationServiceError } from '../hosted/cloud/collaboration-service-error.ts'
 import type { FileDraft } from '../hosted/drafts/file-draft.ts'
@@ -55,6 +55,34 @@ test.each([
   window.dispatchEvent(new Event('focus'))
   await Promise.resolve()
   expect(phase.value).toBe(isOver ? 'paused' : 'reconnecting')
+  end()
+})
+
+test('that a connection is being mended is told only when it takes longer than a moment', async () => {
+  const { openById, phase, isLost, project, stops, end } = open()
+  await openById(projectEntry(1).id)
+  const told: unknown[] = []
+  const stop = watch([phase, isLost], ([now, isTold]) => told.push([now, isTold]), { flush: 'sync' })
+  vi.useFakeTimers()
+  stops[0]!()
+  await vi.advanceTimersByTimeAsync(1)
+  project.mockReturnValueOnce(new Promise((resolve) => setTimeout(() => resolve(projectEntry(1)), 500)))
+  stops[1]!()
+  await vi.advanceTimersByTimeAsync(1000)
+  project.mockResolvedValue({ ...projectEntry(1), status: 'revoked' })
+  stops[2]!()
+  await vi.advanceTimersByTimeAsync(1000)
+  vi.useRealTimers()
+  expect(told).toEqual([
+    ['reconnecting', false],
+    ['ready', false],
+    ['reconnecting', false],
+    ['reconnecting', true],
+    ['ready', false],
+    ['reconnecting', false],
+    ['paused', true],
+  ])
+  stop()
   end()
 })
 

@@ -1,5 +1,6 @@
-import { onScopeDispose, ref, shallowRef } from 'vue'
+import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { clientFeedback } from '../../../shell/feedback/client-feedback.ts'
+import { useLasting } from '../../../shell/support/use-lasting.ts'
 import { translate } from '../../../shell/text/translate.ts'
 import type { CollaborationServiceClient, ProjectDirectoryEntry } from '../hosted/cloud/collaboration-service-client.ts'
 import { CollaborationServiceError } from '../hosted/cloud/collaboration-service-error.ts'
@@ -31,6 +32,9 @@ export function useOpenProject(options: OpenProjectOptions) {
   const { metadata, prepareConnection, acquire } = options
   const current = shallowRef<OpenProject>()
   const phase = ref<ConnectionPhase>('closed')
+  const isMending = useLasting(() => phase.value === 'reconnecting')
+  /** Whether there is anything to say. Mostly the connection is back, or known to be over, before one could read that. */
+  const isLost = computed(() => (phase.value === 'reconnecting' ? isMending.value : phase.value !== 'ready'))
   /** Outlives connections, so that nothing of what the member does is lost with them. */
   const viewState = shallowRef(new SharedProjectViewState())
   const openingId = ref('')
@@ -127,6 +131,7 @@ export function useOpenProject(options: OpenProjectOptions) {
   return {
     current,
     phase,
+    isLost,
     viewState,
     openingId,
     error,

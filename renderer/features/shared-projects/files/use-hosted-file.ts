@@ -1,5 +1,5 @@
 import type { FileEntry, FileReference } from '@quillstead/types/file-reference'
-import { onScopeDispose, ref, shallowRef } from 'vue'
+import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { type ArtifactFilePreview, openArtifactFilePreview } from '../../../artifacts/files/artifact-file-preview.ts'
 import { type ArtifactRepository, NO_ARTIFACT_CAPABILITIES } from '../../../artifacts/model/artifact-repository.ts'
 import { fileReferenceTarget } from '../../../shell/bridge/file-reference.ts'
@@ -37,32 +37,57 @@ interface Options {
 }
 
 const REOPEN_MS = 200
+/** Each is looked after as long as it is open. */
+const MAX_TRAIL = 10
 
-/** The file of a shared project that a member looks at. */
+/** The file of a shared project that a member looks at, and below it those whose links have led there. */
 export function useHostedFile({ port, context, workspaceId, read, previewHost, download, onFailure }: Options) {
-  const opened = shallowRef<OpenHostedFile>()
+  /** The first one comes first. All stay as the member has left them. */
+  const trail = shallowRef<readonly OpenHostedFile[]>([])
+  const opened = computed(() => trail.value.at(-1))
   const application = shallowRef<ApplicationPreview>()
   const isListShown = ref(true)
   let reopening: ReturnType<typeof setTimeout> | undefined
   let expiry: ReturnType<typeof setTimeout> | undefined
   let loading: AbortController | undefined
-  onScopeDispose(close)
+  onScopeDispose(closeAll)
 
+  function closeAll(): void {
+    clearTimeout(reopening)
+    while (opened.value) remove(opened.value)
+  }
+
+  /** The file from which a link has led here shows again, else the list. */
   function close(): void {
     clearTimeout(reopening)
+    if (opened.value) remove(opened.value)
+  }
+
+  function remove(file: OpenHostedFile): void {
+    if (file === opened.value) endApplication()
+    file.source.dispose()
+    trail.value = trail.value.filter((other) => other !== file)
+    if (!opened.value) isListShown.value = true
+  }
+
+  /** Nothing in it leads to other files, so it is always the last one. */
+  function endApplication(): void {
     clearTimeout(expiry)
     loading?.abort(new DOMException('The file is closed', 'AbortError'))
     const last = application.value
     application.value = undefined
     // The frame goes first.
     if (last) setTimeout(() => void last.release().catch(onFailure))
-    opened.value?.source.dispose()
-    opened.value = undefined
-    isListShown.value = true
   }
 
   function open(file: FileEntry): void {
-    close()
+    closeAll()
+    show(file, 0)
+  }
+
+  /** Puts it at this place of the trail. */
+  function show(file: FileEntry, place: number): void {
+    clearTimeout(reopening)
     try {
       const source = openArtifactFilePreview({
         file,
@@ -70,11 +95,17 @@ export function useHostedFile({ port, context, workspaceId, read, previewHost, d
         port: context.port,
         context,
         onInvalid(error) {
-          close()
-          if (isFileChanged(error)) reopening = setTimeout(() => open(file), REOPEN_MS)
+          const isSeen = shown === opened.value
+          remove(shown)
+          if (!isSeen) return
+          if (isFileChanged(error)) reopening = setTimeout(() => show(file, trail.value.length), REOPEN_MS)
           else if (codeOf(error) !== 'file_query_not_found') onFailure(error)
         },
-        onUpdated: open,
+        onUpdated(newer) {
+          const placeNow = trail.value.indexOf(shown)
+          remove(shown)
+          show(newer, placeNow)
+        },
         directoryPreview: previewHost(),
         actions: {
           repository: { download },
@@ -82,7 +113,8 @@ export function useHostedFile({ port, context, workspaceId, read, previewHost, d
         },
       })
       const isApplication = file.semantic_kind === 'application'
-      opened.value = { key: fileReferenceIdentityKey(file.file_ref), file, source, isApplication }
+      const shown = { key: fileReferenceIdentityKey(file.file_ref), file, source, isApplication }
+      trail.value = trail.value.toSpliced(place, 0, shown)
       isListShown.value = false
       if (isApplication) void openApplication(source)
     } catch (error) {
@@ -120,14 +152,24 @@ export function useHostedFile({ port, context, workspaceId, read, previewHost, d
     try {
       // Its version isn't known here.
       const found = await context.port.inspectFile(fileReferenceTarget(file_ref), wanted, { refreshReference: true })
-      if (opened.value === from && !found.is_directory) open(found)
+      if (opened.value === from && !found.is_directory) follow(found)
     } catch (error) {
       if (opened.value !== from) return
       onFailure(codeOf(error) === 'file_query_not_found' ? new Error(fileText('failure.notInFolder', { path })) : error)
     }
   }
 
-  return { opened, application, isListShown, open, openLinked, close }
+  function follow(file: FileEntry): void {
+    const key = fileReferenceIdentityKey(file.file_ref)
+    if (trail.value.some((known) => known.key === key)) {
+      while (opened.value && opened.value.key !== key) remove(opened.value)
+      return
+    }
+    if (trail.value.length === MAX_TRAIL) remove(trail.value[0]!)
+    show(file, trail.value.length)
+  }
+
+  return { trail, opened, application, isListShown, open, openLinked, close, closeAll }
 }
 
 /** Links go up and down between folders. */

@@ -59,6 +59,8 @@ export default {
   },
   presses(state) {
     if (state === 'joined') return ['.project-head .member-mark']
+    // That a connection is being mended is told after a moment.
+    if (LOST.includes(state)) return ['.projects-page__actions']
     return [ALONE.includes(state) ? '.projects-page__state' : '.projects h1']
   },
 } satisfies Scene
