@@ -2,7 +2,9 @@ import { chmod, cp, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { rolldown, type RolldownOutput } from 'rolldown'
 import { ROOT } from '../setup/own-node.mjs'
+import { asciiCode } from './ascii-code.ts'
 import { builtinModules } from './builtin-modules.ts'
+import { libraryMessages } from './library-messages.ts'
 import { wasmFiles } from './wasm-files.ts'
 
 /** The application takes no other name for the program of its agent device. */
@@ -32,7 +34,7 @@ async function bundleProgram(name: string, main: string, outputFolder: string): 
   const bundle = await rolldown({
     input: { [name]: path.join(ROOT, main) },
     platform: 'node',
-    plugins: [wasmFiles(), builtinModules()],
+    plugins: [wasmFiles(), libraryMessages(), builtinModules(), asciiCode()],
     logLevel: 'warn',
   })
   try {

@@ -1,7 +1,9 @@
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { rolldown, type Plugin, type RolldownOutput } from 'rolldown'
+import { asciiCode } from './ascii-code.ts'
 import { builtinModules } from './builtin-modules.ts'
+import { libraryMessages } from './library-messages.ts'
 import { PRODUCT_MAPPING_GROUPS, productMappingInventory } from './product-mapping.ts'
 import { scriptText } from './script-text.ts'
 
@@ -13,7 +15,7 @@ export async function bundleForNode(inputs: Record<string, string>, outputFolder
   const bundle = await rolldown({
     input: inputs,
     platform: 'node',
-    plugins: [scriptText(), setUpInPlace, productMappingInventory, builtinModules()],
+    plugins: [scriptText(), setUpInPlace, productMappingInventory, libraryMessages(), builtinModules(), asciiCode()],
     logLevel: 'warn',
   })
   try {

@@ -4,6 +4,7 @@ import { build, type InlineConfig, type Rolldown } from 'vite'
 import { readBuildSettings } from '../../shell/environment/build-settings.ts'
 import { compiledAtOnce } from './compiled-at-once.ts'
 import { earlyLinks } from './early-links.ts'
+import { libraryMessages } from './library-messages.ts'
 import { officeEngine } from './office-engine.ts'
 import { pageChunks } from './page-chunks.ts'
 import { projectCodec } from './project-codec.ts'
@@ -24,7 +25,15 @@ export function pageConfig(root: string): InlineConfig {
     root: path.join(root, 'renderer'),
     // Routes of the page have paths of their own, so its files are named from the root.
     base: '/',
-    plugins: [vue(), earlyLinks(), unreadTexts(root), compiledAtOnce(), officeEngine(), projectCodec()],
+    plugins: [
+      vue(),
+      earlyLinks(),
+      unreadTexts(root),
+      compiledAtOnce(),
+      officeEngine(),
+      projectCodec(),
+      libraryMessages(),
+    ],
     define: {
       'import.meta.env.QUILLSTEAD_API_ORIGIN': JSON.stringify(readBuildSettings().apiOrigin),
       // Parts of the texts' library that the page does without.

@@ -9,6 +9,7 @@ const BEGINNINGS = [
   'platform/computer-use-helper/main.ts',
   'platform/feishu-connector/src/main.ts',
   // Loaded by their paths.
+  'packages/agent-protocol/src/library-messages.ts',
   'packages/project-codec/src/page-module.ts',
   'platform/office-engine/index.ts',
   'platform/office-engine/build-modules.ts',

@@ -4,8 +4,17 @@ import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { isDeepStrictEqual } from 'node:util'
 import { createFileRegistry, fromBinary, type DescEnum, type DescMessage, type DescService } from '@bufbuild/protobuf'
-import { FileDescriptorSetSchema } from '@bufbuild/protobuf/wkt'
+import {
+  AnySchema,
+  FileDescriptorSetSchema,
+  ListValueSchema,
+  StructSchema,
+  TimestampSchema,
+  ValueSchema,
+} from '@bufbuild/protobuf/wkt'
 import { expect, test } from 'vitest'
+import * as libraryMessages from './library-messages.ts'
+import { TimestampSchema as OurTimestampSchema } from './timestamp.ts'
 
 const ROOT = path.join(import.meta.dirname, '../../..')
 
@@ -24,6 +33,11 @@ test('the descriptors are those that the library reads from the schemas', async 
   expect(found.size).toBeGreaterThan(700)
   const wrong = [...expected.keys()].filter((name) => !isDeepStrictEqual(found.get(name), expected.get(name)))
   expect(wrong.slice(0, 3).map((name) => found.get(name))).toEqual(wrong.slice(0, 3).map((name) => expected.get(name)))
+})
+
+test.each([AnySchema, ListValueSchema, StructSchema, TimestampSchema, ValueSchema])('so are those of %s', (theirs) => {
+  const ours = { ...libraryMessages, TimestampSchema: OurTimestampSchema }
+  expect(told(ours[`${theirs.name}Schema` as keyof typeof ours] as AnyType)).toEqual(told(theirs))
 })
 
 type AnyType = DescMessage | DescEnum | DescService

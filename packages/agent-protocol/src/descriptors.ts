@@ -8,7 +8,7 @@ import {
   type DescOneof,
   type DescService,
 } from '@bufbuild/protobuf'
-import { protoCamelCase, safeObjectProperty } from '@bufbuild/protobuf/reflect'
+import { safeObjectProperty } from '@bufbuild/protobuf/reflect'
 
 /**
  * Descriptors of what the schemas hold, as the library wants them; the code that the build makes of the schemas calls
@@ -131,7 +131,7 @@ function readMembers(parent: DescMessage, sketches: readonly MemberSketch[]): Me
     const oneof = {
       kind: 'oneof',
       name,
-      localName: safeObjectProperty(protoCamelCase(name)),
+      localName: safeObjectProperty(camelCase(name)),
       parent,
       fields: [] as DescField[],
       deprecated: false,
@@ -159,7 +159,7 @@ function fieldOf(parent: DescMessage, [name, number, type, occurs]: FieldSketch,
   const isList = occurs === 'repeated'
   const mapKey = typeof occurs === 'number' ? occurs : undefined
   const isSingular = !isList && mapKey === undefined
-  const jsonName = protoCamelCase(name)
+  const jsonName = camelCase(name)
   const field = {
     kind: 'field',
     fieldKind: isList ? 'list' : isSingular ? kind : 'map',
@@ -268,6 +268,11 @@ function methodOf(parent: LazyService, [name, methodKind, input, output]: Method
     toString: () => `rpc ${parent.typeName}.${name}`,
   }
   return method as unknown as DescMethod
+}
+
+/** The library's own goes letter by letter, which took longer than all else here. */
+function camelCase(name: string): string {
+  return name.replace(/_+(.?)/g, (_, next: string) => next.toUpperCase())
 }
 
 function lastName(typeName: string): string {

@@ -57,17 +57,13 @@ export function createExecutionGrants(deviceId: string): ExecutionGrants {
 
   return {
     guard(handlers) {
-      const guarded = Object.entries(handlers as Record<string, LooseHandler>).map(([method, handler]) => {
-        const takesCommands = DEVICE_METHODS.get(method)?.input.fields.some(({ name }) => name === 'metadata')
-        if (!takesCommands) return [method, handler]
-        return [
-          method,
-          (command: Command, call: CallContext) => {
-            check(method, command)
-            return handler(command, call)
-          },
-        ]
-      })
+      const guarded = Object.entries(handlers as Record<string, LooseHandler>).map(([method, handler]) => [
+        method,
+        (request: Message, call: CallContext) => {
+          if (takesCommands(method)) check(method, request as Command)
+          return handler(request, call)
+        },
+      ])
       return Object.fromEntries(guarded)
     },
     trust({ actor: trusted, keyring }) {
@@ -79,6 +75,10 @@ export function createExecutionGrants(deviceId: string): ExecutionGrants {
 
 type Command = Message & { metadata: CommandMetadata }
 type LooseHandler = (request: Message, call: CallContext) => unknown
+
+function takesCommands(method: string): boolean {
+  return DEVICE_METHODS.get(method)?.input.field.metadata !== undefined
+}
 
 function deny(message: string): never {
   throw new DeviceFailure('POLICY_DENIED', message)

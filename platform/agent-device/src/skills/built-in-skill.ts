@@ -1,7 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { SkillOrigin, SkillTrust } from '@quillstead/agent-protocol/local_runtime'
 import { INSTRUCTIONS_PATH } from '@quillstead/skill-package/skill-contract'
-import { loadSkillArchives } from './skill-archives.ts'
 import type { SkillImport } from './skill-import.ts'
 import { describeFiles, payloadDigest } from './skill-resources.ts'
 import type { SkillStore } from './skill-store.ts'
@@ -22,17 +21,17 @@ export async function takeInBuiltInSkill(
   skills: SkillStore,
   skillImport: SkillImport,
 ): Promise<void> {
-  const files = new Map([[INSTRUCTIONS_PATH, new Uint8Array(await readFile(file))]])
+  const instructions = await readFile(file, 'utf8')
+  const files = new Map([[INSTRUCTIONS_PATH, new TextEncoder().encode(instructions)]])
   const known = skills.byKey(key)
   const isTaken = known && known.origin !== SkillOrigin.BUILTIN
   if (isTaken || known?.payloadSha256 === payloadDigest(describeFiles(files))) return
-  const { toSkillPackage } = await loadSkillArchives()
   const frontMatter = { title, description, when_to_use: whenToUse }
   const added = {
     key,
     origin: SkillOrigin.BUILTIN,
     trust: SkillTrust.OFFICIAL,
-    package: { ...toSkillPackage(files), frontMatter },
+    package: { files, instructions, frontMatter },
     flags: { isInstalled: true, isEnabled: true },
   }
   await skillImport.add(added, () => {})

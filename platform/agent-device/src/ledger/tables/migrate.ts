@@ -15,9 +15,10 @@ import { TOOL_SERVER_TABLES } from './tool-servers.ts'
 export function migrate(database: DatabaseSync): void {
   const { user_version: version } = database.prepare('PRAGMA user_version').get() as { user_version: number }
   if (version > LEDGER_VERSION) throw new Error(`The ledger has version ${version}, which is newer than this device`)
-  MIGRATIONS.slice(version).forEach((migration, index) => {
-    database.exec(`BEGIN IMMEDIATE; ${migration}; PRAGMA user_version = ${version + index + 1}; COMMIT`)
-  })
+  if (version === LEDGER_VERSION) return
+  // Together: each commit waits for the disk, and a new ledger needs them all.
+  const missing = MIGRATIONS.slice(version).join(';')
+  database.exec(`BEGIN IMMEDIATE; ${missing}; PRAGMA user_version = ${LEDGER_VERSION}; COMMIT`)
 }
 
 /**

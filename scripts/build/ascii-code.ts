@@ -1,0 +1,24 @@
+import type { Plugin } from 'rolldown'
+
+/**
+ * Writes all other letters as escapes. One of them in a file, and Node takes twice the memory for all of it, and thrice
+ * the time to read it.
+ */
+export function asciiCode(): Plugin {
+  return {
+    name: 'ascii-code',
+    // Last of all, or the bundler would write letters again. Line for line, so the source map stays right.
+    generateBundle(_, bundle) {
+      for (const part of Object.values(bundle))
+        if (part.type === 'chunk') part.code = part.code.replace(ESCAPE_OR_OTHER, escapeOther)
+    },
+  }
+}
+
+/** An escaped letter is one with its backslash. */
+const ESCAPE_OR_OTHER = /\\[^]|[\u0080-\uffff]/g
+
+function escapeOther(text: string): string {
+  const code = text.charCodeAt(text.length - 1)
+  return code < 128 ? text : `\\u${code.toString(16).padStart(4, '0')}`
+}
