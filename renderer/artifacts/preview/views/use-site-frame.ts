@@ -53,7 +53,9 @@ export function useSiteFrame(
       if (isOutdated) reload()
     } else if (notice && 'linkedFile' in notice) {
       // Scripts could say it at any time. What the user does in a frame counts here, too.
-      if (navigator.userActivation.isActive) openFile(notice.linkedFile)
+      if (!navigator.userActivation.isActive) return
+      openFile(notice.linkedFile)
+      forgetHoveredAddress()
     } else if (notice && 'missingPage' in notice) {
       missingPage.value = notice.missingPage
     } else if (notice) {
@@ -80,6 +82,19 @@ export function useSiteFrame(
     loaded: () => void (notLoaded.value = [...refused]),
     reload,
   }
+}
+
+/**
+ * The pointer is on a link whose frame is about to go. The engine would go on writing its address over a corner of the
+ * window, until the page itself has another link under the pointer or the focus.
+ */
+function forgetHoveredAddress(): void {
+  const link = document.createElement('a')
+  link.href = '#'
+  link.style.position = 'fixed'
+  document.body.append(link)
+  link.focus({ preventScroll: true })
+  requestAnimationFrame(() => link.remove())
 }
 
 const LONGEST_SILENCE_MS = 5000
