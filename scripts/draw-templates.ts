@@ -27,7 +27,7 @@ async function drawCover(template: string, picture: string): Promise<void> {
     for (const { id } of deck.pages().slice(1)) deck.remove(id)
     const file = path.join(folder, 'cover.pptx')
     await writeFile(file, deck.save())
-    const startPainter = (workerData: unknown) => new Worker(DEVICE, { argv: ['draw-deck'], workerData })
+    const startPainter = (workerData: unknown) => new Worker(DEVICE, { argv: ['paint-slides'], workerData })
     const { pages } = await drawDeck({ file, folder, width: COVER_WIDTH }, startPainter)
     await copyFile(pages[0]!.file, picture)
   } finally {

@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { text } from 'node:stream/consumers'
+import { finished } from 'node:stream/promises'
 import { ROOT_IS_TAKEN, type StartMessage } from '../wire/endpoint.ts'
 
 /**
@@ -18,6 +19,7 @@ const COMMANDS: Record<string, (...args: string[]) => Promise<void>> = {
   async 'read-attachment'() {
     const { readAttachment } = await import('./attachments/read-attachment.ts')
     await readAttachment(process.stdin, process.stdout)
+    await endAtOnce()
   },
 
   async 'write-document'() {
@@ -28,16 +30,25 @@ const COMMANDS: Record<string, (...args: string[]) => Promise<void>> = {
   async 'draw-deck'() {
     const { answerDrawnDeck } = await import('./presentations/draw-deck-command.ts')
     await answerDrawnDeck(import.meta.filename, process.stdin, process.stdout)
+    await endAtOnce()
+  },
+
+  /** Runs in threads of the processes that draw slides, without most of what those have loaded. */
+  async 'paint-slides'() {
+    const { paintSlides } = await import('@quillstead/office-engine/deck/paint-slides')
+    await paintSlides()
   },
 
   async 'work-on-deck'() {
     const { answerDeckWork } = await import('./presentations/deck-work-command.ts')
     await answerDeckWork(import.meta.filename, process.stdin, process.stdout)
+    await endAtOnce()
   },
 
   async 'read-template'() {
     const { answerTemplateStep } = await import('./presentations/templates/template-step-command.ts')
     await answerTemplateStep(import.meta.filename, process.stdin, process.stdout)
+    await endAtOnce()
   },
 
   /** Runs in a thread of the device. */
@@ -84,6 +95,13 @@ async function serve(runtimeRoot = '', deviceId = '', build = ''): Promise<void>
     if (!isHeldByOthers(error)) throw error
     process.exitCode = ROOT_IS_TAKEN
   }
+}
+
+/** Once all is written. An end of its own accord first takes the memory apart, while somebody waits for it. */
+async function endAtOnce(): Promise<void> {
+  process.stdout.end()
+  await finished(process.stdout, { readable: false })
+  process.exit()
 }
 
 const [name = '', ...args] = process.argv.slice(2)

@@ -56,6 +56,8 @@ export type StartPainter = (data: PaintingData) => Worker
 
 const MAX_PAGES = 256
 const MAX_THREADS = 4
+/** Another thread starts no sooner than one has painted so many. */
+const SLIDES_PER_THREAD = 3
 const MAX_REMARKS = 100
 
 /** Draws every slide as a picture, or answers what was drawn before. `onBegin` hears how many there are to draw. */
@@ -150,7 +152,8 @@ async function paintAll(
 ): Promise<PaintedSlide[]> {
   const painted: PaintedSlide[] = []
   let next = 0
-  const threads = Array.from({ length: Math.min(MAX_THREADS, availableParallelism(), jobs.length) }, () =>
+  const wanted = Math.ceil(jobs.length / SLIDES_PER_THREAD)
+  const threads = Array.from({ length: Math.min(MAX_THREADS, availableParallelism(), wanted) }, () =>
     startPainter(data),
   )
   try {

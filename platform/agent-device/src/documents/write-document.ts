@@ -1,3 +1,4 @@
+import { flushCompileCache } from 'node:module'
 import { PackageError } from '@quillstead/office-package/package-error'
 import { whyUnreadable } from '../attachments/unreadable.ts'
 import { watchOverProcess } from '../process-watch.ts'
@@ -49,7 +50,10 @@ async function carryOut(request: WritingRequest, read: ReadNamed): Promise<Writi
   try {
     const writers = await WRITERS[request.kind]()
     const written = 'text' in request ? writers.write(request.text, read) : writers.edit(request.file, request.passage)
-    return { written: await written }
+    const answer = { written: await written }
+    // Whoever gets the answer ends this process, which would save nothing of what it has compiled.
+    flushCompileCache()
+    return answer
   } catch (error) {
     return { refused: reasonOf(error as Error) }
   }

@@ -149,7 +149,7 @@ async function drawSlides(
 ): Promise<DrawnSlide[]> {
   const file = path.join(folder, 'slides.pptx')
   await replaceFile(file, deck, { mode: 0o600 })
-  const startPainter = (workerData: unknown): Worker => new Worker(program, { argv: ['draw-deck'], workerData })
+  const startPainter = (workerData: unknown): Worker => new Worker(program, { argv: ['paint-slides'], workerData })
   const { pages } = await drawDeck({ file, folder, width: PICTURE_WIDTH, ...(numbers && { numbers }) }, startPainter)
   return pages.map((page) => ({ id: page.id, file: page.file }))
 }

@@ -1,6 +1,6 @@
 import type { Readable, Writable } from 'node:stream'
 import { text } from 'node:stream/consumers'
-import { isMainThread, Worker } from 'node:worker_threads'
+import { Worker } from 'node:worker_threads'
 import { DeckError } from '@quillstead/office-engine/deck/open-deck'
 import { PackageError } from '@quillstead/office-package/package-error'
 import type { DeckAnswer } from '@quillstead/office-engine/deck/deck-drawer'
@@ -11,17 +11,13 @@ const LIMITS = { ms: 60_000, bytes: 3 * 1024 * 1024 * 1024 }
 /** Most take a tenth of a second, but not while the computer is busy. */
 const MS_PER_SLIDE = 5000
 
-/** Runs again in each thread that helps to draw. Whoever has made the deck may want to stop the device, so it is drawn apart from it, and not for long. */
+/** Whoever has made the deck may want to stop the device, so it is drawn apart from it, and not for long. */
 export async function answerDrawnDeck(program: string, input: Readable, output: Writable): Promise<void> {
-  if (!isMainThread) {
-    const { paintSlides } = await import('@quillstead/office-engine/deck/paint-slides')
-    return paintSlides()
-  }
   const watch = watchOverProcess(LIMITS)
   const request = JSON.parse(await text(input)) as DeckRequest
   const answer: DeckAnswer = await drawDeck(
     request,
-    (workerData) => new Worker(program, { argv: ['draw-deck'], workerData }),
+    (workerData) => new Worker(program, { argv: ['paint-slides'], workerData }),
     (slides) => watch.allow(LIMITS.ms + slides * MS_PER_SLIDE),
   ).then(
     (deck) => ({ deck }),

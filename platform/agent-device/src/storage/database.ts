@@ -1,4 +1,4 @@
-import { chmodSync, closeSync, mkdirSync, openSync } from 'node:fs'
+import { chmodSync, closeSync, existsSync, mkdirSync, openSync } from 'node:fs'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 
@@ -12,7 +12,8 @@ export interface DatabaseOptions {
 /** A database of the device, which only its owner can read. What a transaction has committed survives a power cut. */
 export function openDatabase(file: string, { exclusive = false, patienceMs }: DatabaseOptions): DatabaseSync {
   mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 })
-  closeSync(openSync(file, 'a', 0o600))
+  // Only a new one: closing a file takes this process's other connections to it their locks.
+  if (!existsSync(file)) closeSync(openSync(file, 'a', 0o600))
   chmodSync(file, 0o600)
   const database = new DatabaseSync(file, { timeout: patienceMs })
   try {

@@ -12,8 +12,7 @@ export async function answerTemplateStep(program: string, input: Readable, outpu
   watchOverProcess(LIMITS)
   const request = JSON.parse(await text(input)) as TemplateStepRequest
   const say = (line: TemplateLine) => output.write(`${JSON.stringify(line)}\n`)
-  // The other sub-command knows how to help with drawing.
-  const startPainter = (workerData: unknown) => new Worker(program, { argv: ['draw-deck'], workerData })
+  const startPainter = (workerData: unknown) => new Worker(program, { argv: ['paint-slides'], workerData })
   const reason = await takeTemplateStep(request, startPainter, (news) => say({ news })).then(
     () => undefined,
     (error: Error) => error.message,
