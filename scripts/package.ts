@@ -16,7 +16,7 @@ if (process.platform !== 'linux') throw new SetupError('Packages are made on Lin
 
 const { values, positionals } = parseArgs({
   allowPositionals: true,
-  // Larger packages in a few seconds, for trials.
+  // Larger packages of the build in use, for trials.
   options: { quick: { type: 'boolean', default: false } },
 })
 const releases = path.resolve(positionals[0] ?? path.join(ROOT, 'releases'))
@@ -28,7 +28,7 @@ const stage = path.join(releases, '.stage')
 try {
   const folder = path.join(stage, INSTALLED_FOLDER)
   console.log('Building the application …')
-  await createApplicationFolder(folder)
+  await createApplicationFolder(folder, { reusesBuild: values.quick })
   const build = { desktopUpdateBaseUrl: feed?.address ?? '', ...(feed && { updateKey: feed.publicKey }) }
 
   await finishApplicationFolder(folder, version, { ...build, registersLinks: true })

@@ -2,6 +2,7 @@ import { chmod, cp, mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises
 import path from 'node:path'
 import type { PackagedBuild } from '../../shell/environment/application-manifest.ts'
 import { buildApplication } from '../build/application.ts'
+import { prepareBuild } from '../setup/build.mjs'
 import { OWN_NODE, ROOT } from '../setup/own-node.mjs'
 import { runQuietly } from '../setup/processes.mjs'
 import { collectLicences } from './licences.ts'
@@ -16,15 +17,24 @@ exec "$here/bin/node" "$here/dist/shell/main.js" "$@"
 `
 
 /**
- * Builds the application into an empty folder, with its own Node and all that it needs but a browser engine. It lacks
- * only what `finishApplicationFolder` writes.
+ * Puts the application into an empty folder, with its own Node and all that it needs but a browser engine. It lacks only
+ * what `finishApplicationFolder` writes. The build is a new one, unless `reusesBuild`: the one in use may still have
+ * files of those before.
  */
-export async function createApplicationFolder(folder: string): Promise<void> {
+export async function createApplicationFolder(folder: string, { reusesBuild = false } = {}): Promise<void> {
   await rm(folder, { recursive: true, force: true })
   const resources = path.join(folder, 'resources')
-  const isBuilt = (source: string) => source.startsWith(path.join(ROOT, 'resources/computer-use-helper'))
-  await cp(path.join(ROOT, 'resources'), resources, { recursive: true, filter: (source) => !isBuilt(source) })
-  await buildApplication(path.join(folder, 'dist'), resources)
+  const dist = path.join(folder, 'dist')
+  if (reusesBuild) {
+    await prepareBuild()
+    await cp(path.join(ROOT, 'resources'), resources, { recursive: true })
+    const ownOfThisMachine = path.join(ROOT, 'dist/compiled')
+    await cp(path.join(ROOT, 'dist'), dist, { recursive: true, filter: (source) => source !== ownOfThisMachine })
+  } else {
+    const isBuilt = (source: string) => source.startsWith(path.join(ROOT, 'resources/computer-use-helper'))
+    await cp(path.join(ROOT, 'resources'), resources, { recursive: true, filter: (source) => !isBuilt(source) })
+    await buildApplication(dist, resources)
+  }
   await cp(path.join(ROOT, NATIVE_MODULE), path.join(folder, NATIVE_MODULE), { recursive: true })
   const node = path.join(folder, 'bin/node')
   await mkdir(path.dirname(node))
