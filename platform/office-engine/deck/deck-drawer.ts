@@ -71,7 +71,8 @@ const HEAP_MB = 1024
 const MAX_ANSWER = 16 * 1024 * 1024
 
 /** The request goes to the program's input, the answer comes from its output. It ends itself when it takes too long. */
-export function runDrawDeck(program: string, request: DeckRequest): Promise<DrawnDeck> {
+export async function runDrawDeck(program: string, request: DeckRequest): Promise<DrawnDeck> {
+  await mkdir(request.folder, { recursive: true, mode: 0o700 })
   const args = [`--max-old-space-size=${HEAP_MB}`, program, 'draw-deck']
   return new Promise((resolve, reject) => {
     const child = execFile(process.execPath, args, { maxBuffer: MAX_ANSWER, windowsHide: true }, (error, output) => {

@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { DEVICE_PROGRAM } from '@quillstead/agent-device/src/device-program.fixture'
@@ -19,14 +19,13 @@ import {
   timing,
 } from './deck.fixture.ts'
 import { runDrawDeck } from './deck-drawer.ts'
-import type { DrawnDeck } from './draw-deck.ts'
+import { drawDeck, type DrawnDeck } from './draw-deck.ts'
 import { openDeck } from './open-deck.ts'
 import type { DeckScenes } from '../scene-format.ts'
 
 let folder = ''
 beforeAll(async () => {
   folder = await mkdtemp(path.join(tmpdir(), 'decks-'))
-  await mkdir(path.join(folder, 'drawn'))
   await openInstalledResvg()
 })
 afterAll(() => rm(folder, { recursive: true }))
@@ -97,7 +96,10 @@ test('slides become pictures, with their texts, tables, charts and pictures', as
 test('a folder that was removed stays so', async () => {
   const file = path.join(folder, 'orphan.pptx')
   await writeFile(file, deck([{ shapes: textBox(at(5, 0, 0, 200, 200), 'Hello') }]))
-  await expect(runDrawDeck(DEVICE_PROGRAM, { file, folder: path.join(folder, 'removed') })).rejects.toThrow('ENOENT')
+  const drawing = drawDeck({ file, folder: path.join(folder, 'removed') }, () => {
+    throw new Error('There is nothing to paint')
+  })
+  await expect(drawing).rejects.toThrow('ENOENT')
   expect(await readdir(folder)).not.toContain('removed')
 })
 

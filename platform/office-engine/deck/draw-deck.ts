@@ -17,7 +17,7 @@ import { createTextMeasure } from './text-width.ts'
 export interface DeckRequest {
   /** The .pptx. */
   file: string
-  /** Where all drawn decks lie. Whoever removes it wants none, so it is never made here. */
+  /** Where all drawn decks lie. Never made here: whoever removes it wants none any more. */
   folder: string
   /** Also for playing. */
   scenes?: true
