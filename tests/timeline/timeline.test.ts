@@ -164,6 +164,26 @@ test('following begins again at the end, with the button, and with whatever the 
   expect(await follows()).toBe(true)
 })
 
+test('what the user unfolds opens below their pointer, and following goes on once it is folded again', async () => {
+  await openTimeline()
+  const name = await page.evaluate(() => {
+    const isInView = ({ top, bottom }: DOMRect) => top > 50 && bottom < innerHeight - 50
+    const folds = [...document.querySelectorAll<HTMLElement>('article button')]
+    return folds.find((fold) => isInView(fold.getBoundingClientRect()))!.innerText
+  })
+  const fold = page.getByRole('button', { name, exact: true })
+  const place = async () => Math.round((await fold.boundingBox())!.y)
+  const before = await place()
+  for (const isOpen of [true, false]) {
+    await fold.click()
+    await expect.poll(() => fold.getAttribute('aria-expanded')).toBe(String(isOpen))
+    const frames = await page.evaluate(() => window.timeline.drawnFrames(5, () => {}))
+    expect(await place()).toBe(before)
+    expect(frames.at(-1)!.distance <= 2).toBe(!isOpen)
+  }
+  for (const { distance } of await watch('the answer grows')) expect(distance).toBeLessThanOrEqual(2)
+})
+
 test('what is selected or has the focus stays, however far the view goes', async () => {
   await openTimeline('?count=400')
   const selected = () => page.evaluate(() => String(getSelection()))

@@ -50,6 +50,12 @@ export function useTimelineFollowLatest(
     if ((viewport.value?.scrollTop ?? 0) > 0) detach()
   }
 
+  /** Where the end is in view again, it is followed again. */
+  function rejoin(): void {
+    scroll.readView()
+    if (!pinnedToLatest.value && distanceToLatest.value <= FOLLOW_LATEST_THRESHOLD) scroll.toLatest('auto')
+  }
+
   function goToStart(): void {
     detachIfRoom()
     scroll.isGliding = false
@@ -93,6 +99,14 @@ export function useTimelineFollowLatest(
       const { left, right } = viewport.value.getBoundingClientRect()
       isBarHeld = Math.min(clientX - left, right - clientX) <= SCROLL_BAR_PIXELS
       if (isBarHeld) scroll.isGliding = true
+    },
+    /** Call it before the press takes effect. What the user unfolds comes into view below it, and pushes nothing away. */
+    click({ target, isTrusted }: MouseEvent) {
+      const fold = (target as Element).closest('[aria-expanded]:not([aria-haspopup])')
+      // Scripts fold and unfold, too.
+      if (!fold || !isTrusted) return
+      if (fold.ariaExpanded === 'false') detach()
+      requestAnimationFrame(() => requestAnimationFrame(rejoin))
     },
     keydown(event: KeyboardEvent) {
       const { key, target, defaultPrevented, shiftKey } = event
