@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { onTestFinished } from 'vitest'
 import type { Mail } from './accounts/mail-codes.ts'
+import { createPasswords } from './accounts/passwords.ts'
 import { startService, type Service, type ServiceOptions } from './service.ts'
 
 export const PAGE = 'https://page.test'
@@ -64,6 +65,7 @@ export async function startTestService(
     shareOrigin,
     deliver: (mail) => void mails.push(mail),
     now: () => clock.now,
+    passwords: createPasswords(undefined, { N: 2, r: 1, p: 1 }),
     ...options,
     log: { error: (...words) => void logged.push(words) },
   })

@@ -3,7 +3,7 @@ import cors from '@fastify/cors'
 import { createAccounts } from './accounts/accounts.ts'
 import { createLogins } from './accounts/logins.ts'
 import { createMailCodes, type Mail, type MailPurpose } from './accounts/mail-codes.ts'
-import { createPasswords } from './accounts/passwords.ts'
+import { createPasswords, type Passwords } from './accounts/passwords.ts'
 import { createApp, type CloudApp } from './app.ts'
 import { createInvitations } from './collaboration/invitations.ts'
 import { createProjects } from './collaboration/projects.ts'
@@ -54,6 +54,8 @@ export interface ServiceOptions {
   templateHome?(): TemplateHome | null
   /** The skills that it publishes; none without it. */
   marketSkillsRoot?: string
+  /** Instead of the usual ones, each of which keeps a processor busy for a while. */
+  passwords?: Passwords
   /** Instead of the system's resolver. */
   lookUp?: LookUp
   log: Pick<Console, 'error'>
@@ -78,6 +80,7 @@ export interface Service {
 export async function startService(options: ServiceOptions): Promise<Service> {
   const { dir, pageOrigins, version, shareOrigin, deliver, withdraw, now = Date.now, lookUp, log } = options
   const { channelHome = () => null, templateHome = () => null, codePlace = CODE_OVER_PAGE } = options
+  const { passwords = createPasswords() } = options
   const store = openStore(dir)
   const accounts = createAccounts(store)
   const logins = createLogins(store, now)
@@ -99,7 +102,7 @@ export async function startService(options: ServiceOptions): Promise<Service> {
     if (method !== 'GET') relay?.review()
   })
 
-  serveAccounts(app, { store, accounts, logins, passwords: createPasswords(), mailCodes })
+  serveAccounts(app, { store, accounts, logins, passwords, mailCodes })
   serveFlows(app, { store, accounts, logins, mailCodes, now })
   serveDeviceControl(app, { store, grantKey: loadGrantKey(dir), relayCredentials })
   serveCollaboration(app, { accounts, projects, invitations: createInvitations(store, projects, now) })

@@ -16,7 +16,7 @@ const bundles = new Map<string, Promise<string>>()
  * false when the process had ended by itself before that.
  */
 export async function killWhileRunning(module: URL, args: readonly string[], delayMs: number): Promise<boolean> {
-  const program = await bundleOf(fileURLToPath(module))
+  const program = await programOf(module)
   const child = spawn(process.execPath, [program, ...args], { stdio: ['ignore', 'pipe', 'pipe'] })
   // Some would work for ever, should the test end early.
   onTestFinished(() => void child.kill('SIGKILL'))
@@ -31,8 +31,12 @@ export async function killWhileRunning(module: URL, args: readonly string[], del
   return signal !== null
 }
 
-/** Tests start a module a dozen times, and its bundle starts in a third of the time. It lasts as long as the test. */
-function bundleOf(module: string): Promise<string> {
+/**
+ * A module's bundle, for tests that start it again and again: that takes a third of the time that its sources take. It
+ * lasts as long as the test.
+ */
+export function programOf({ href }: URL): Promise<string> {
+  const module = fileURLToPath(href)
   const known = bundles.get(module)
   if (known) return known
   const bundle = makeBundle(module)

@@ -1,8 +1,8 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import path from 'node:path'
 import { createInterface } from 'node:readline'
 import { setTimeout } from 'node:timers/promises'
+import { programOf } from '@quillstead/desktop-host-storage/killed-process.fixture'
 import { expect, test } from 'vitest'
 import { openApplicationStores } from './application-stores.fixture.ts'
 import { openConnections } from './connections.fixture.ts'
@@ -11,7 +11,7 @@ import { temporaryFolder } from './legacy-vault.fixture.ts'
 
 const KILLS = 6
 const MAX_DELAY_MS = 60
-const USER = path.join(import.meta.dirname, 'killed-application.fixture.ts')
+const USER = new URL('killed-application.fixture.ts', import.meta.url)
 
 test('killed at any moment, the application leaves a connection with its own key, or neither of them', async () => {
   const folder = await temporaryFolder()
@@ -19,7 +19,9 @@ test('killed at any moment, the application leaves a connection with its own key
   /** What may be there: the last state that was reached, and all that was wanted since. */
   let possible: (string | null)[] = [null]
   for (let kill = 0; kill < KILLS; kill += 1) {
-    const user = spawn(process.execPath, [USER, folder, provider.baseUrl], { stdio: ['ignore', 'pipe', 'inherit'] })
+    const user = spawn(process.execPath, [await programOf(USER), folder, provider.baseUrl], {
+      stdio: ['ignore', 'pipe', 'inherit'],
+    })
     const ended = once(user, 'exit')
     const lines = createInterface(user.stdout)
     let told = 0

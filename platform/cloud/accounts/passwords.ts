@@ -17,9 +17,9 @@ const PENALTY_MS = 5000
 /** Strangers may try any number of addresses. */
 const REMEMBERED_ADDRESSES = 10_000
 
-export function createPasswords(wait: (ms: number) => Promise<unknown> = delay): Passwords {
+export function createPasswords(wait: (ms: number) => Promise<unknown> = delay, cost = COST): Passwords {
   const failures = new Map<string, number>()
-  const derive = createDerivation()
+  const derive = createDerivation(cost)
 
   return {
     async seal(password) {
@@ -41,16 +41,16 @@ export function createPasswords(wait: (ms: number) => Promise<unknown> = delay):
 
 /** Every stored password depends on these. */
 const KEY_BYTES = 32
-const COST = { N: 2 ** 15, r: 8, p: 3, maxmem: 64 * 1024 * 1024 }
+const COST: ScryptOptions = { N: 2 ** 15, r: 8, p: 3, maxmem: 64 * 1024 * 1024 }
 const NOBODY = [Buffer.alloc(16), Buffer.alloc(KEY_BYTES)].map((bytes) => bytes.toString('base64')).join('$')
 
 const scryptAsync = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt)
 
 /** One at a time: this keeps a processor busy, and the rest of the process needs the same few threads for its files. */
-function createDerivation(): (password: string, salt: Buffer) => Promise<Buffer> {
+function createDerivation(cost: ScryptOptions): (password: string, salt: Buffer) => Promise<Buffer> {
   let last: Promise<unknown> = Promise.resolve()
   return (password, salt) => {
-    const key = last.then(() => scryptAsync(password.normalize('NFKC'), salt, KEY_BYTES, COST))
+    const key = last.then(() => scryptAsync(password.normalize('NFKC'), salt, KEY_BYTES, cost))
     last = key.catch(() => {})
     return key
   }
