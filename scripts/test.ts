@@ -9,7 +9,6 @@ const filters = process.argv.slice(2)
 const NODE_FOLDERS = ['shell', 'platform', 'packages', 'tests', 'scripts']
 const SLOWEST = 10
 const UNITS = ['shell', 'page']
-const PAGE_TYPES = 'node_modules/.cache/page.tsbuildinfo'
 
 await prepareEngine()
 await prepareBuild()
@@ -23,7 +22,7 @@ async function runEverything(): Promise<void> {
     // The linter's own type check is the native compiler, but it can't read components.
     check('Lint and types', 'oxlint', '--format=unix', '--type-check', ...NODE_FOLDERS),
     check('Lint of the page', 'oxlint', '--format=unix', 'renderer'),
-    check('Types of the page', 'vue-tsc', '-p', 'renderer', '--incremental', '--tsBuildInfoFile', PAGE_TYPES),
+    check('Types of the page', 'node', 'scripts/page-types.ts'),
     check('Imports and texts', 'node', 'scripts/lint.ts'),
     check('Format (`npm run format` mends it)', 'oxfmt', '--check', '**/*.{ts,mjs,vue}'),
     check('Protocol schemas', 'buf', 'lint', 'protocol'),

@@ -17,7 +17,10 @@ const routes: RouteRecordRaw[] = [
   { path: 'workbench/new', component: screen, meta },
   {
     path: 'tasks',
-    component: lazyRoute('tasks', () => (isBroken ? Promise.reject(new Error('lost')) : Promise.resolve(screen))),
+    component: lazyRoute('tasks', async () => {
+      if (isBroken) throw new Error('lost')
+      return screen
+    }),
     meta,
   },
 ]
