@@ -14,7 +14,8 @@ export function prepareDeck(deck: OpenDeck, measure: MeasureText, charts: ChartP
   const files = Object.fromEntries(deck.parts)
   const originsOf = createOriginsReader(deck.parts)
   for (const [path, part] of deck.parts) {
-    if (WITH_SHAPES.test(path)) files[path] = strToU8(new TextDecoder().decode(part).replace(SHAPES, prepareShape))
+    if (!WITH_SHAPES.test(path)) continue
+    files[path] = strToU8(new TextDecoder().decode(part).replace(LAYOUTS, '<$1></$1>').replace(SHAPES, prepareShape))
   }
   for (const path of deck.pictures.keys()) files[path] = strToU8(pictureAddress(path))
   const outerParts = new Set<string>()
@@ -34,6 +35,8 @@ export function prepareDeck(deck: OpenDeck, measure: MeasureText, charts: ChartP
 }
 
 const WITH_SHAPES = /^ppt\/(slideLayouts|slideMasters|diagrams)\/[^/]*\.xml$/
+/** Those of a master: the library would read them all, while slides name their own. */
+const LAYOUTS = /<((?:\w+:)?sldLayoutIdLst)>[^]*?<\/\1>/
 const SHAPES = /<((?:\w+:)?)sp[\s>][^]*?<\/\1sp>/g
 
 function prepareShape(shape: string): string {
