@@ -18,6 +18,18 @@ test.each(['lang=en', 'lang=zh'])('the controls are open to everybody: %s', asyn
   expect(await faults()).toEqual([])
 })
 
+test('a text that one theme makes too pale is found, though it could be read before', async () => {
+  page = await gallery.open('', calm)
+  const check = () => accessibilityFaults(page, { part: 'h2' })
+  expect(await check()).toEqual([])
+  await page.evaluate(() => {
+    const sheet = new CSSStyleSheet()
+    sheet.replaceSync("[data-theme='night'] h2 { color: #444 }")
+    document.adoptedStyleSheets.push(sheet)
+  })
+  expect(await check()).toContainEqual(expect.stringMatching(/^night: color-contrast: <h2/))
+})
+
 test('what floats above the page is open to everybody', async () => {
   page = await gallery.open('', calm)
   for (const trigger of ['select', 'menu', 'popover', 'dialog', 'tooltip', 'overlay']) {

@@ -1,11 +1,11 @@
 import path from 'node:path'
 import { chromium, type Browser, type Page } from 'playwright-core'
-import { preview, type PreviewServer } from 'vite'
 import { UNWANTED_FEATURES } from '../../platform/window-host/devtools/engine-process.ts'
 import { findEngine } from '../../platform/window-host/engine-location.mjs'
 import { ROOT } from '../../scripts/setup/own-node.mjs'
 import { SHORT_LIFE } from '../page/short-life.ts'
 import { buildSamplePages } from './sample-pages.ts'
+import { servePages } from './serve-pages.ts'
 import { type PageOptions, shareTabs } from './tabs.ts'
 
 export interface Gallery {
@@ -22,8 +22,9 @@ export interface Gallery {
  * windows.
  */
 export async function startGallery(folder = path.join(import.meta.dirname, 'page')): Promise<Gallery> {
-  const server = await servePage(folder)
-  const address = server.resolvedUrls?.local[0] ?? ''
+  const sample = path.join(path.relative(path.join(ROOT, 'tests'), folder), 'index.html')
+  const server = await servePages(await buildSamplePages(), sample)
+  const { address } = server
   const browser = await launch().catch(async (error: unknown) => {
     await server.close()
     throw error
@@ -41,30 +42,6 @@ export async function startGallery(folder = path.join(import.meta.dirname, 'page
       await Promise.all([browser.close(), server.close()])
     },
   }
-}
-
-/** `folder` holds the sources of the page, which is the one document below this server. */
-async function servePage(folder: string): Promise<PreviewServer> {
-  const document = `/${path.relative(path.join(ROOT, 'tests'), folder)}/index.html`
-  return preview({
-    configFile: false,
-    logLevel: 'warn',
-    plugins: [
-      {
-        name: 'one-page',
-        configurePreviewServer({ middlewares }) {
-          middlewares.use((request, _response, next) => {
-            const isFile = path.extname(new URL(request.url!, 'http://localhost').pathname) !== ''
-            if (!isFile) request.url = document
-            next()
-          })
-        },
-      },
-    ],
-    build: { outDir: await buildSamplePages() },
-    // Nothing changes there, and every test wants the same again.
-    preview: { port: 0, host: '127.0.0.1', headers: { 'Cache-Control': 'max-age=3600' } },
-  })
 }
 
 async function launch(): Promise<Browser> {
