@@ -3,6 +3,7 @@ import { defineConfig } from 'vitest/config'
 import { scriptText } from './scripts/build/script-text.ts'
 import { engineProgram } from './scripts/test/engine-program.ts'
 import LongestFirst from './scripts/test/longest-first.ts'
+import { quickDisk } from './scripts/test/quick-disk.ts'
 
 const everywhere = ['**/node_modules/**', '**/dist/**', '**/gen/**']
 
@@ -28,7 +29,8 @@ export default defineConfig({
         plugins: [scriptText()],
         test: {
           name: 'shell',
-          env,
+          env: { ...env, ...quickDisk() },
+          globalSetup: 'scripts/test/quick-disk.ts',
           include: ['{shell,platform,packages,scripts}/**/*.test.ts'],
           exclude: [...everywhere, 'platform/window-host/in-page/**'],
           ...patience,

@@ -1,8 +1,7 @@
-import { accessSync, constants, statfsSync } from 'node:fs'
+import { accessSync, constants } from 'node:fs'
+import { hasSharedMemory } from './shared-memory.ts'
 
 const PROGRAM = '/usr/lib/chromium/chromium'
-const SHARED_MEMORY = '/dev/shm'
-const ENOUGH_BYTES = 4 * 1024 ** 3
 
 /**
  * What Debian starts as its Chromium is a script, which looks at the system first: a fifth of a second for each of some
@@ -11,8 +10,7 @@ const ENOUGH_BYTES = 4 * 1024 ** 3
 export function engineProgram(): { QUILLSTEAD_ENGINE?: string } {
   try {
     accessSync(PROGRAM, constants.X_OK)
-    const { bavail, bsize } = statfsSync(SHARED_MEMORY)
-    return bavail * bsize < ENOUGH_BYTES ? {} : { QUILLSTEAD_ENGINE: PROGRAM }
+    return hasSharedMemory() ? { QUILLSTEAD_ENGINE: PROGRAM } : {}
   } catch {
     return {}
   }
