@@ -6,18 +6,29 @@ import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
 
 let gallery: Gallery
 let page: Page
+/** What most tests begin with. They share its document, but no timeline. */
+let usualPage: Page
 
 beforeAll(async () => {
   gallery = await startGallery(path.join(import.meta.dirname, 'page'))
+  usualPage = await gallery.open('', { viewport: VIEWPORT, reducedMotion: 'reduce' })
 })
-afterEach(() => page.close())
+afterEach(async () => {
+  if (page !== usualPage) await page.close()
+})
 afterAll(() => gallery.close())
 
 const viewport = () => page.locator('.conversation-timeline__viewport')
 const latestButton = () => page.getByRole('button', { name: 'Back to latest' })
 
-async function openTimeline(query = '', options: Parameters<Gallery['open']>[1] = { reducedMotion: 'reduce' }) {
-  page = await gallery.open(query, { viewport: { width: 900, height: 640 }, ...options })
+const VIEWPORT = { width: 900, height: 640 }
+
+async function openTimeline(query?: string, options: Parameters<Gallery['open']>[1] = { reducedMotion: 'reduce' }) {
+  if (query) page = await gallery.open(query, { viewport: VIEWPORT, ...options })
+  else {
+    page = usualPage
+    await page.evaluate(() => window.timeline.begin())
+  }
   await viewport().waitFor()
 }
 

@@ -1,4 +1,4 @@
-import { createApp, shallowReactive } from 'vue'
+import { type App, createApp, shallowReactive } from 'vue'
 import '../../../renderer/shell/kit/base.css'
 import { useThemeMode } from '../../../renderer/shell/kit/theme-mode.ts'
 import { isThemeName } from '../../../renderer/shell/kit/themes.ts'
@@ -16,15 +16,24 @@ useThemeMode({ preference: isThemeName(theme) ? theme : 'paper' })
 await setInterfaceLocale(query.get('lang') === 'zh' ? 'zh-CN' : 'en-US')
 
 const count = Number(query.get('count') ?? 60)
+let app: App | undefined
 const controls: TimelinePageControls = {
-  props: shallowReactive({ conversationId: 'roof', entries: messages(0, count), hasOlder: false }),
+  props: { conversationId: '', entries: [], hasOlder: false },
   olderRequests: 0,
   messages,
   steps,
   changes: {},
   drawnFrames,
   frameWork,
+  begin() {
+    app?.unmount()
+    document.documentElement.removeAttribute('style')
+    const usual = { entries: messages(0, count), hasOlder: false, loading: false, loadingOlder: false }
+    Object.assign(controls, { olderRequests: 0, props: shallowReactive({ conversationId: 'roof', ...usual }) })
+    controls.changes = changesOf(controls)
+    app = createApp(TimelinePage, { controls })
+    app.mount('#app')
+  },
 }
-controls.changes = changesOf(controls)
 window.timeline = controls
-createApp(TimelinePage, { controls }).mount('#app')
+controls.begin()
