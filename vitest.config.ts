@@ -3,7 +3,6 @@ import { defineConfig } from 'vitest/config'
 import { scriptText } from './scripts/build/script-text.ts'
 import { engineProgram } from './scripts/test/engine-program.ts'
 import LongestFirst from './scripts/test/longest-first.ts'
-import { quickDisk } from './scripts/test/quick-disk.ts'
 
 const everywhere = ['**/node_modules/**', '**/dist/**', '**/gen/**']
 
@@ -29,8 +28,7 @@ export default defineConfig({
         plugins: [scriptText()],
         test: {
           name: 'shell',
-          env: { ...env, ...quickDisk() },
-          globalSetup: 'scripts/test/quick-disk.ts',
+          env,
           include: ['{shell,platform,packages,scripts}/**/*.test.ts'],
           exclude: [...everywhere, 'platform/window-host/in-page/**'],
           ...patience,

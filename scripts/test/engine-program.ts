@@ -1,7 +1,8 @@
-import { accessSync, constants } from 'node:fs'
-import { hasSharedMemory } from './shared-memory.ts'
+import { accessSync, constants, statfsSync } from 'node:fs'
 
 const PROGRAM = '/usr/lib/chromium/chromium'
+const SHARED_MEMORY = '/dev/shm'
+const ENOUGH_BYTES = 4 * 1024 ** 3
 
 /**
  * What Debian starts as its Chromium is a script, which looks at the system first: a fifth of a second for each of some
@@ -10,7 +11,8 @@ const PROGRAM = '/usr/lib/chromium/chromium'
 export function engineProgram(): { QUILLSTEAD_ENGINE?: string } {
   try {
     accessSync(PROGRAM, constants.X_OK)
-    return hasSharedMemory() ? { QUILLSTEAD_ENGINE: PROGRAM } : {}
+    const { bavail, bsize } = statfsSync(SHARED_MEMORY)
+    return bavail * bsize < ENOUGH_BYTES ? {} : { QUILLSTEAD_ENGINE: PROGRAM }
   } catch {
     return {}
   }

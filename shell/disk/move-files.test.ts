@@ -1,9 +1,8 @@
-import { linkSync, mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, linkSync, mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { killWhileRunning } from '@quillstead/desktop-host-storage/killed-process.fixture'
-import { temporaryVolumes } from '@quillstead/desktop-host-storage/volumes.fixture'
 import { BROKE_OFF } from './disk-threads.ts'
 import { type MovingThreads, createMovingThreads, moveFiles } from './move-files.ts'
 
@@ -12,7 +11,7 @@ const MANY = Object.fromEntries(Array.from({ length: 300 }, (_, index) => [`${in
 
 test.each([
   ['the same', tmpdir()],
-  ['another', temporaryVolumes()[1] ?? tmpdir()],
+  ['another', existsSync('/dev/shm') ? '/dev/shm' : tmpdir()],
 ])('many files move to %s volume, and take the place of none', async (_, volume) => {
   const staying = { 'notes.md': 'old', 'late.md': 'old', 'state.db': 'old' }
   const source = folderWith({ ...MANY, ...staying })

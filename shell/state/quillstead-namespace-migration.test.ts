@@ -18,7 +18,6 @@ import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { killWhileRunning } from '@quillstead/desktop-host-storage/killed-process.fixture'
-import { temporaryVolumes } from '@quillstead/desktop-host-storage/volumes.fixture'
 import { migrateLegacyTavelNamespace } from './quillstead-namespace-migration.ts'
 
 const RECEIPT = 'quillstead-namespace-migration-v1.json'
@@ -31,7 +30,10 @@ beforeEach(async () => {
 
 afterEach(() => rm(root, { recursive: true }))
 
-describe.each(temporaryVolumes())('a migration from volume %#', (volume) => {
+/** Folders on two volumes can't be renamed into one another. */
+const volumes = [tmpdir(), '/dev/shm'].filter((folder) => existsSync(folder))
+
+describe.each(volumes)('a migration from %s', (volume) => {
   let old = ''
 
   beforeEach(async () => {
