@@ -10,22 +10,25 @@ type Props = MarkdownPageControls['props']
 
 let gallery: Gallery
 let page: Page
+/** What most tests begin with. They share its document, but no text: who changes more than that opens a page of its own. */
+let usualPage: Page
 
 beforeAll(async () => {
   gallery = await startGallery(path.join(import.meta.dirname, 'page'))
+  usualPage = await gallery.open('?empty', { reducedMotion: 'reduce' })
 })
 beforeEach(async () => {
-  page = await gallery.open('?empty', { reducedMotion: 'reduce' })
+  page = usualPage
+  await page.evaluate(() => window.markdown.begin())
 })
-afterEach(() => page.close())
+afterEach(async () => {
+  if (page !== usualPage) await page.close()
+})
 afterAll(() => gallery.close())
 
 test.each(['read', 'read as a stranger’s', 'edited'])('attacks do nothing when they are %s', async (how) => {
-  if (how === 'edited') {
-    await page.close()
-    page = await gallery.open('?editor&empty', { reducedMotion: 'reduce' })
-    await page.locator('.ProseMirror').waitFor()
-  }
+  page = await gallery.open(how === 'edited' ? '?editor&empty' : '?empty', { reducedMotion: 'reduce' })
+  if (how === 'edited') await page.locator('.ProseMirror').waitFor()
   const { origin } = new URL(page.url())
   const happened: string[] = []
   page.on('dialog', (dialog) => void dialog.dismiss().then(() => happened.push('a dialog')))
@@ -184,6 +187,7 @@ test('code is shown whatever its language is called', async () => {
 })
 
 test('nobody can see where a long text is cut: formulas count on, and headings keep their distance', async () => {
+  page = await gallery.open('?empty', { reducedMotion: 'reduce' })
   const formula = '$$\\begin{equation}x\\end{equation}$$\n\n'
   await page.setViewportSize({ width: 1440, height: 8000 })
   await show({ content: `## a\n\n${formula}## b\n\n${formula}${'word '.repeat(1000)}\n\n`.repeat(3) })
@@ -215,6 +219,7 @@ test('what the user has selected stays selected while the text goes on', async (
 })
 
 test('links are in the language of the user, and open in the way that is chosen last', async () => {
+  page = await gallery.open('?empty', { reducedMotion: 'reduce' })
   await show({ content: 'See https://a.example and /tmp/a.md' })
   const link = page.locator('.external-url-link')
   expect(await link.getAttribute('title')).toBe('Open in browser')
@@ -236,6 +241,7 @@ test('a link that names another place than its own says where it leads', async (
 })
 
 test('the label behind a link never begins a line without it', async () => {
+  page = await gallery.open('?empty', { reducedMotion: 'reduce' })
   await show({ content: 'See https://slate.example and then /Users/mara/quotes.xlsx for more.' })
   for (let width = 260; width < 520; width += 9) {
     await page.setViewportSize({ width, height: 400 })
@@ -260,7 +266,6 @@ test('a picture that isn’t there gives its place to its description', async ()
 test.each(['read', 'edited'])(
   'a picture of the web is %s only after its site was allowed, by one press',
   async (how) => {
-    await page.close()
     page = await gallery.open(how === 'edited' ? '?editor&empty' : '?empty', { reducedMotion: 'reduce' })
     const asked: string[] = []
     await page.context().route(/evil|roof/, (route) => {
@@ -299,6 +304,7 @@ test('a press on an image tells which, and still follows the link around it', as
 })
 
 test('every change that is drawn is reported with its times', async () => {
+  page = await gallery.open('?empty', { reducedMotion: 'reduce' })
   await page.evaluate(() => {
     const note = ({ target, detail }: CustomEventInit & Event) =>
       void window.markdown.events.push(['commit', (target as Element).className.split(' ', 1)[0], detail])
@@ -313,7 +319,6 @@ test('every change that is drawn is reported with its times', async () => {
 })
 
 test.each(['lang=en', 'lang=zh'])('a text is open to everybody: %s', async (query) => {
-  await page.close()
   page = await gallery.open(`?${query}`, { reducedMotion: 'reduce' })
   await page.locator('.quillstead-diagram svg').waitFor()
   expect(
@@ -326,7 +331,6 @@ test.each(['lang=en', 'lang=zh'])('a text is open to everybody: %s', async (quer
 })
 
 test('the visual editor reports nothing until the user changes something, and then only that', async () => {
-  await page.close()
   page = await gallery.open('?editor&empty')
   const original = '# Roof\n* slate\n* labour\n\n\n| a | b |\n|--|--|\n| c | d |\n\nEnd'
   await show({ content: original })
@@ -367,14 +371,12 @@ test('a text looks the same whether it is read or edited', async () => {
   const read = await looks()
   expect(Object.keys(read)).toEqual(texts)
 
-  await page.close()
   page = await gallery.open('?editor&empty', { reducedMotion: 'reduce' })
   await show({ content })
   await expect.poll(looks).toEqual(read)
 })
 
 test.each(['', 'editor'])('an English page has no Chinese word: %s', async (mode) => {
-  await page.close()
   page = await gallery.open(`?${mode}`, { reducedMotion: 'reduce', viewport: { width: 1000, height: 2400 } })
   await page
     .locator(mode ? '.preview svg' : '.quillstead-diagram svg')
@@ -386,7 +388,6 @@ test.each(['', 'editor'])('an English page has no Chinese word: %s', async (mode
 })
 
 test('an image that is pasted into the visual editor is stored, and keeps its name as description', async () => {
-  await page.close()
   page = await gallery.open('?editor&empty')
   await page.locator('.ProseMirror').click()
   await page.evaluate(() => {

@@ -1,4 +1,4 @@
-import { createApp, reactive } from 'vue'
+import { type App, createApp, reactive } from 'vue'
 import '../../../renderer/shell/kit/base.css'
 import { useThemeMode } from '../../../renderer/shell/kit/theme-mode.ts'
 import { isThemeName } from '../../../renderer/shell/kit/themes.ts'
@@ -15,15 +15,22 @@ useThemeMode({ preference: isThemeName(theme) ? theme : 'paper' })
 const language = query.get('lang') === 'zh' ? 'zh' : 'en'
 await setInterfaceLocale(language === 'zh' ? 'zh-CN' : 'en-US')
 
-const props: MarkdownPageControls['props'] = reactive({ content: query.has('empty') ? '' : SAMPLES[language] })
+let app: App | undefined
 window.markdown = {
-  props,
+  props: { content: '' },
   events: [],
   setLanguage: setInterfaceLocale,
   showInert(text) {
     const nodes = createMarkdownParser({ resourceLinks: 'inert' }).parse(text)
     const modes = { externalUrlOpenMode: 'custom', localPathOpenMode: 'custom', mode: 'docs' }
-    Object.assign(props, { nodes, interactive: false, ...modes })
+    Object.assign(window.markdown.props, { nodes, interactive: false, ...modes })
+  },
+  begin() {
+    app?.unmount()
+    const props: MarkdownPageControls['props'] = reactive({ content: query.has('empty') ? '' : SAMPLES[language] })
+    Object.assign(window.markdown, { props, events: [] })
+    app = createApp(MarkdownPage, { editing: query.has('editor') })
+    app.mount('#app')
   },
 }
-createApp(MarkdownPage, { editing: query.has('editor') }).mount('#app')
+window.markdown.begin()
