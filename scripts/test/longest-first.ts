@@ -1,22 +1,34 @@
 import { BaseSequencer, type TestSpecification } from 'vitest/node'
 
-/** They show dozens of screens, or do half a day's work. */
+/** They show dozens of screens, do half a day's work or start many processes. */
 const LONGEST = [
-  'agent-device/killed-device',
-  'agent-device/templates',
-  'artifact-preview/artifact-preview',
-  'conversation/browser-beside',
-  'conversation/documents-made',
-  'conversation/lost-device',
-  'market/market-page',
-  'package/package',
-  'settings/sections',
-  'shared-projects/two-windows',
-  'shared-projects/projects-page',
-  'shared-projects/service-away',
-  'web-sites/delivered-site',
-  'week/short-week',
-].map((name) => `/tests/${name}.test.ts`)
+  'platform/agent-device/src/channels/channels',
+  'platform/agent-device/src/loop/context/condensing',
+  'platform/agent-device/src/loop/habits',
+  'platform/agent-device/src/loop/leave',
+  'platform/agent-device/src/tools/presentations/kill',
+  'platform/agent-device/src/tools/presentations/presentation-tools',
+  'platform/device-host/runtime/background-device-runtime',
+  'platform/feishu-connector/src/connector',
+  'platform/office-engine/deck/draw-deck',
+  'shell/start-up/start-shell',
+  'shell/state/quillstead-namespace-migration',
+  'tests/agent-device/killed-device',
+  'tests/agent-device/templates',
+  'tests/artifact-preview/artifact-preview',
+  'tests/conversation/browser-beside',
+  'tests/conversation/decisions',
+  'tests/conversation/documents-made',
+  'tests/conversation/lost-device',
+  'tests/market/market-page',
+  'tests/package/package',
+  'tests/settings/sections',
+  'tests/shared-projects/two-windows',
+  'tests/shared-projects/projects-page',
+  'tests/shared-projects/service-away',
+  'tests/web-sites/delivered-site',
+  'tests/week/short-week',
+].map((name) => `/${name}.test.ts`)
 
 /**
  * Whoever begins last has all other processors idle. Where no times of an earlier run are known, Vitest takes long texts

@@ -4,6 +4,7 @@ import { createInterface } from 'node:readline'
 import { setTimeout } from 'node:timers/promises'
 import { programOf } from '@quillstead/desktop-host-storage/killed-process.fixture'
 import { expect, test } from 'vitest'
+import { DEVICE_PROGRAM } from '../../platform/agent-device/src/device-program.fixture.ts'
 import { openApplicationStores } from './application-stores.fixture.ts'
 import { openConnections } from './connections.fixture.ts'
 import type { Told } from './killed-application.fixture.ts'
@@ -21,6 +22,8 @@ test('killed at any moment, the application leaves a connection with its own key
   for (let kill = 0; kill < KILLS; kill += 1) {
     const user = spawn(process.execPath, [await programOf(USER), folder, provider.baseUrl], {
       stdio: ['ignore', 'pipe', 'inherit'],
+      // Bundled, it wouldn't find that by its own place.
+      env: { ...process.env, QUILLSTEAD_TEST_DEVICE: DEVICE_PROGRAM },
     })
     const ended = once(user, 'exit')
     const lines = createInterface(user.stdout)

@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { expect, vi } from 'vitest'
 import type { LocalServices } from '../../platform/local-services.ts'
@@ -23,6 +24,7 @@ export async function startApplication(
   { headless = true } = {},
 ): Promise<ApplicationWindow> {
   const { launchWindowHost, createWindowHost, startShell } = await loadModules()
+  await spareFrames(path.join(folder, 'data/page-engine'))
   const env: NodeJS.ProcessEnv = {
     ...process.env,
     QUILLSTEAD_USER_DATA_DIR: path.join(folder, 'data'),
@@ -83,6 +85,18 @@ export async function startApplication(
       await close()
     },
   }
+}
+
+/**
+ * Has the engine draw half as often, as for a battery that runs low: without a graphics card each picture of the window
+ * is dear, and no test counts them.
+ */
+async function spareFrames(engineFolder: string): Promise<void> {
+  const file = path.join(engineFolder, 'Local State')
+  const state: object = JSON.parse(await readFile(file, 'utf8').catch(() => '{}'))
+  const ALWAYS = 3
+  await mkdir(engineFolder, { recursive: true, mode: 0o700 })
+  await writeFile(file, JSON.stringify({ ...state, performance_tuning: { battery_saver_mode: { state: ALWAYS } } }))
 }
 
 let starts = 0
