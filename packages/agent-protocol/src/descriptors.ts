@@ -1,14 +1,14 @@
-import {
+// Only types: in built programs the library itself needs these descriptors, so this comes before all of it.
+import type {
+  DescEnum,
+  DescField,
+  DescFile,
+  DescMessage,
+  DescMethod,
+  DescOneof,
+  DescService,
   ScalarType,
-  type DescEnum,
-  type DescField,
-  type DescFile,
-  type DescMessage,
-  type DescMethod,
-  type DescOneof,
-  type DescService,
 } from '@bufbuild/protobuf'
-import { safeObjectProperty } from '@bufbuild/protobuf/reflect'
 
 /**
  * Descriptors of what the schemas hold, as the library wants them; the code that the build makes of the schemas calls
@@ -131,7 +131,7 @@ function readMembers(parent: DescMessage, sketches: readonly MemberSketch[]): Me
     const oneof = {
       kind: 'oneof',
       name,
-      localName: safeObjectProperty(camelCase(name)),
+      localName: propertyName(camelCase(name)),
       parent,
       fields: [] as DescField[],
       deprecated: false,
@@ -148,6 +148,8 @@ function isField(sketch: MemberSketch): sketch is FieldSketch {
   return typeof sketch[1] === 'number'
 }
 
+const STRING: ScalarType.STRING = 9
+const BYTES: ScalarType.BYTES = 12
 const EXPLICIT = 1
 const IMPLICIT = 2
 
@@ -165,7 +167,7 @@ function fieldOf(parent: DescMessage, [name, number, type, occurs]: FieldSketch,
     fieldKind: isList ? 'list' : isSingular ? kind : 'map',
     name,
     number,
-    localName: oneof ? jsonName : safeObjectProperty(jsonName),
+    localName: oneof ? jsonName : propertyName(jsonName),
     jsonName,
     parent,
     oneof,
@@ -177,7 +179,7 @@ function fieldOf(parent: DescMessage, [name, number, type, occurs]: FieldSketch,
     listKind: isList ? kind : undefined,
     mapKind: mapKey === undefined ? undefined : kind,
     mapKey,
-    packed: isList ? !message && scalar !== ScalarType.STRING && scalar !== ScalarType.BYTES : undefined,
+    packed: isList ? !message && scalar !== STRING && scalar !== BYTES : undefined,
     delimitedEncoding: message || mapKey !== undefined ? false : undefined,
     longAsString: false,
     getDefaultValue: isSingular ? noDefault : undefined,
@@ -258,7 +260,7 @@ function methodOf(parent: LazyService, [name, methodKind, input, output]: Method
   const method = {
     kind: 'rpc',
     name,
-    localName: safeObjectProperty(name.charAt(0).toLowerCase() + name.slice(1)),
+    localName: propertyName(name.charAt(0).toLowerCase() + name.slice(1)),
     parent,
     methodKind,
     input,
@@ -273,6 +275,11 @@ function methodOf(parent: LazyService, [name, methodKind, input, output]: Method
 /** The library's own goes letter by letter, which took longer than all else here. */
 function camelCase(name: string): string {
   return name.replace(/_+(.?)/g, (_, next: string) => next.toUpperCase())
+}
+
+/** Objects have some of their own. */
+function propertyName(name: string): string {
+  return /^(constructor|toString|toJSON|valueOf)$/.test(name) ? `${name}$` : name
 }
 
 function lastName(typeName: string): string {
