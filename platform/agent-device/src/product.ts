@@ -204,7 +204,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
       // First, or it would hear that the user has stopped what only goes on later.
       application.close()
       projects.close()
-      const parts = [agent, dreaming, toolServers, channels, templates]
+      const parts = [agent, dreaming, toolServers, userSkills, channels, templates]
       await Promise.all([...parts.map((part) => part.close()), terminals.closeAll()])
       serverSecrets.close()
       conversations.close()

@@ -13,6 +13,8 @@ import { createSkillTools } from './skill-tools.ts'
 export interface UserSkills {
   handlers: DeviceHandlers
   tools: ToolSource
+  /** Waits for the skill that comes with the application, which is written to the disk and the ledger. */
+  close(): Promise<void>
 }
 
 /** Instructions with files: the user takes them in and switches them, and the agent follows them and drafts new ones. */
@@ -33,5 +35,6 @@ export function createUserSkills(
   return {
     handlers: skillHandlers({ skills, folders, skillImport, previews, contents, log, areComplete }),
     tools: createSkillTools(skills, folders, previews),
+    close: () => areComplete,
   }
 }
