@@ -44,7 +44,7 @@ export function loadSourcesAsBundled() {
 
 /**
  * Most imports say exactly what they want. Vitest would tell its main process of each, some thousand times for each test
- * file. Only the page's modules are ever replaced by mocks, which it has to know of.
+ * file, though it replaces no modules here.
  * @param {string} specifier
  * @param {import('node:module').ResolveHookContext} context
  * @returns {import('node:module').ResolveFnOutput | null}
@@ -52,6 +52,5 @@ export function loadSourcesAsBundled() {
 function resolveAlone(specifier, { parentURL = '', conditions }) {
   if (specifier.startsWith('node:')) return { url: specifier, format: 'builtin', shortCircuit: true }
   const isExact = /^\.\.?\/.*\.(ts|m?js)$/.test(specifier) && conditions.includes('import')
-  if (!isExact || parentURL.includes('/renderer/') || specifier.includes('/renderer/')) return null
-  return { url: new URL(specifier, parentURL).href, shortCircuit: true }
+  return isExact ? { url: new URL(specifier, parentURL).href, shortCircuit: true } : null
 }

@@ -2,15 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
-
-const TYPES: Readonly<Record<string, string>> = {
-  '.html': 'text/html; charset=utf-8',
-  '.js': 'text/javascript; charset=utf-8',
-  '.css': 'text/css; charset=utf-8',
-  '.svg': 'image/svg+xml',
-  '.png': 'image/png',
-  '.ico': 'image/x-icon',
-}
+import { guessMime } from '@quillstead/desktop-host-storage/media-types'
 
 export interface PageServer {
   readonly address: string
@@ -27,9 +19,8 @@ export async function servePages(folder: string, document: string): Promise<Page
     const file = path.extname(pathname) ? decodeURIComponent(pathname) : document
     void readFile(path.join(folder, file)).then(
       (content) => {
-        const type = TYPES[path.extname(file)] ?? 'application/octet-stream'
         // Nothing changes there, and every test wants the same again.
-        response.writeHead(200, { 'Content-Type': type, 'Cache-Control': 'max-age=3600' }).end(content)
+        response.writeHead(200, { 'Content-Type': guessMime(file), 'Cache-Control': 'max-age=3600' }).end(content)
       },
       () => response.writeHead(404).end(),
     )

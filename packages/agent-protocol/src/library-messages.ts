@@ -3,7 +3,7 @@ import { enumeration, message } from './descriptors.ts'
 
 /**
  * The messages that the libraries bring for themselves. Built programs have these in place of the libraries' own, which
- * read the schema of schemas at each start.
+ * read the schema of schemas at each start. Types of fields are the numbers of `ScalarType`: the library comes later.
  */
 export const AnySchema = /*@__PURE__*/ message('google.protobuf.Any', () => [
   ['type_url', 1, 9],

@@ -1,5 +1,4 @@
 import { create, type MessageInitShape } from '@bufbuild/protobuf'
-import { timestampFromMs } from './timestamp.ts'
 import { v4 } from 'uuid'
 import type { ActorSchema } from '../gen/quillstead/agent/v1/common_pb.js'
 import { ConversationKind } from '../gen/quillstead/agent/v1/conversation_records_pb.js'
@@ -8,6 +7,7 @@ import {
   CreateConversationCommandSchema,
 } from '../gen/quillstead/agent/v1/runtime_pb.js'
 import { commandId } from './command-id.ts'
+import { timestampFromMs } from './timestamp.ts'
 
 export interface PrivateConversation {
   actor: MessageInitShape<typeof ActorSchema> & { tenantId: { value: string } }

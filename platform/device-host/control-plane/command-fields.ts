@@ -1,5 +1,5 @@
-import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import { PermissionMode } from '@quillstead/agent-protocol/snapshot'
+import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import type { Untested } from '@quillstead/types/json-object'
 import type {
   DeviceModelAddress,

@@ -1,11 +1,11 @@
 import { create, type MessageInitShape } from '@bufbuild/protobuf'
-import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import {
   DeviceResourceKind as Kind,
   DeviceResourceOperation as Operation,
   HostedDeviceResourceFactsSchema,
 } from '@quillstead/agent-protocol/hosted_device_resource'
 import { LocalDeviceResourceReviewSchema } from '@quillstead/agent-protocol/local_device_resource'
+import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import type { DeviceResourceGrant } from '../../../renderer/features/shared-projects/hosted/lending/local-device-resources.ts'
 
 /** What the members of the drawn project lend to it. */

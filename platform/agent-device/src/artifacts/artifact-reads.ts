@@ -1,5 +1,4 @@
 import type { MessageInitShape } from '@bufbuild/protobuf'
-import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import type { ContentRef } from '@quillstead/agent-protocol/common'
 import {
   ArtifactLifecycle,
@@ -8,6 +7,7 @@ import {
   type ArtifactVersionSchema,
   type ProjectedArtifactSchema,
 } from '@quillstead/agent-protocol/runtime'
+import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import type { ContentStore } from '../content/content-store.ts'
 import { DeviceFailure } from '../failure.ts'
 import type { DeviceHandlers } from '../handlers.ts'

@@ -1,7 +1,7 @@
 import { create } from '@bufbuild/protobuf'
-import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import { ChannelBindingStatus } from '@quillstead/agent-protocol/channel_product_services'
 import { ActorSchema } from '@quillstead/agent-protocol/common'
+import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import type { App } from '@quillstead/feishu-connector/protocol'
 import type {
   ChannelOperation,

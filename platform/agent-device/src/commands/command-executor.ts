@@ -7,7 +7,6 @@ import {
   type MessageShape,
   toBinary,
 } from '@bufbuild/protobuf'
-import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import {
   CommandAckSchema,
   CommandDisposition,
@@ -15,6 +14,7 @@ import {
   CommandMetadataSchema,
   type CommandResourceRefSchema,
 } from '@quillstead/agent-protocol/runtime'
+import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import { DeviceFailure } from '../failure.ts'
 import { HOME_EPOCH, type Ledger } from '../ledger/ledger.ts'
 import { ownConversation } from '../ledger/own-conversation.ts'

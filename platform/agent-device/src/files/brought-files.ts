@@ -1,6 +1,6 @@
-import { timestampMs } from '@quillstead/agent-protocol/timestamp'
 import type { AttachmentRef } from '@quillstead/agent-protocol/conversation_records'
 import { type ProjectedToolInvocation, ToolInvocationStatus } from '@quillstead/agent-protocol/runtime'
+import { timestampMs } from '@quillstead/agent-protocol/timestamp'
 import { yieldToEventLoop } from '@quillstead/desktop-host-storage/yield-to-event-loop'
 import type { ContentStore } from '../content/content-store.ts'
 import type { Ledger } from '../ledger/ledger.ts'

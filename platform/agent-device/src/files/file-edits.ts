@@ -1,5 +1,4 @@
 import type { MessageInitShape } from '@bufbuild/protobuf'
-import { timestampFromMs, timestampMs } from '@quillstead/agent-protocol/timestamp'
 import {
   AbortFileEditCommandSchema,
   ApplyFileEditsCommandSchema,
@@ -10,6 +9,7 @@ import {
   FileEditState,
   FinalizeFileEditCommandSchema,
 } from '@quillstead/agent-protocol/runtime'
+import { timestampFromMs, timestampMs } from '@quillstead/agent-protocol/timestamp'
 import type { ArtifactStore } from '../artifacts/artifact-store.ts'
 import type { CommandExecutor } from '../commands/command-executor.ts'
 import { requireActive } from '../commands/conversation-state.ts'

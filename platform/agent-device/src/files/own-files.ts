@@ -1,7 +1,7 @@
-import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import type { ContentRef } from '@quillstead/agent-protocol/common'
 import { ArtifactKind } from '@quillstead/agent-protocol/resource_records'
 import { ResourceNodeKind, ResourceNodeLifecycle } from '@quillstead/agent-protocol/runtime'
+import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import type { Artifact, ArtifactStore, WorkingCall } from '../artifacts/artifact-store.ts'
 import type { DeviceHandlers } from '../handlers.ts'
 import type { Ledger } from '../ledger/ledger.ts'

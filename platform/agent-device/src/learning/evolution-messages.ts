@@ -1,5 +1,4 @@
 import type { MessageInitShape } from '@bufbuild/protobuf'
-import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import {
   type AgentInstinctSchema,
   type AgentMemorySchema,
@@ -25,6 +24,7 @@ import {
   LearningGraphNodeState,
 } from '@quillstead/agent-protocol/evolution_services'
 import { RunStatus } from '@quillstead/agent-protocol/runtime'
+import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import type { DreamScheduleInspection } from '@quillstead/growth/dream-schedule'
 import { DEFAULT_AGENT_ID } from '@quillstead/types/default-agent'
 import type { ContentStore } from '../content/content-store.ts'

@@ -6,7 +6,6 @@ import {
   toBinary,
   create,
 } from '@bufbuild/protobuf'
-import { type Timestamp, timestampFromMs, timestampMs } from '@quillstead/agent-protocol/timestamp'
 import {
   EvolutionDisposition,
   EvolutionPublicationReceiptSchema,
@@ -17,6 +16,7 @@ import {
   LearningGraphNodeState as State,
   MemoryRevocationReceiptSchema,
 } from '@quillstead/agent-protocol/evolution_services'
+import { type Timestamp, timestampFromMs, timestampMs } from '@quillstead/agent-protocol/timestamp'
 import { DEFAULT_AGENT_ID } from '@quillstead/types/default-agent'
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
 import type { ContentStore } from '../content/content-store.ts'

@@ -1,12 +1,12 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { create, type MessageInitShape, toBinary } from '@bufbuild/protobuf'
-import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import {
   DomainEventSchema,
   type LedgerRecord,
   LedgerRecordSchema,
   OutputFrameSchema,
 } from '@quillstead/agent-protocol/records'
+import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import { v5 } from 'uuid'
 import type { Store } from '../storage/store.ts'
 import type { EntryOrigin, Place } from './entry-place.ts'

@@ -1,7 +1,7 @@
-import { timestampMs } from '@quillstead/agent-protocol/timestamp'
 import type { DomainEvent } from '@quillstead/agent-protocol/records'
 import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
 import { RunStatus } from '@quillstead/agent-protocol/runtime'
+import { timestampMs } from '@quillstead/agent-protocol/timestamp'
 import { InteractionStatus } from '@quillstead/agent-protocol/tool_records'
 import type { Store } from '../storage/store.ts'
 import { answerChatWithRun, tellChatOfWait } from './channel-rows.ts'

@@ -1,7 +1,7 @@
-import { type Timestamp, timestampFromMs, timestampMs } from '@quillstead/agent-protocol/timestamp'
 import type { Actor, ConversationId } from '@quillstead/agent-protocol/common'
 import { ConversationLifecycle } from '@quillstead/agent-protocol/conversation_records'
 import type { ListConversationCatalogV2Request, ListConversationsRequest } from '@quillstead/agent-protocol/runtime'
+import { type Timestamp, timestampFromMs, timestampMs } from '@quillstead/agent-protocol/timestamp'
 import { DeviceFailure } from '../failure.ts'
 import type { DeviceHandlers } from '../handlers.ts'
 import { HOME_EPOCH, type Ledger } from '../ledger/ledger.ts'

@@ -1,5 +1,4 @@
 import type { MessageInitShape } from '@bufbuild/protobuf'
-import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import { ErrorCode } from '@quillstead/agent-protocol/common'
 import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
 import {
@@ -14,6 +13,7 @@ import {
   RunStatus,
 } from '@quillstead/agent-protocol/runtime'
 import { type StandingGoal, StandingGoalStatus, StandingGoalWaitKind } from '@quillstead/agent-protocol/standing_goal'
+import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
 import type { GoalStore } from '../goals/goal-store.ts'
 import { HOME_EPOCH } from '../ledger/ledger.ts'

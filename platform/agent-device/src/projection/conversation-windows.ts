@@ -1,6 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { create, toBinary } from '@bufbuild/protobuf'
-import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import { Sha256Schema } from '@quillstead/agent-protocol/common'
 import { MessageRole } from '@quillstead/agent-protocol/conversation_records'
 import { OutputChannel } from '@quillstead/agent-protocol/records'
@@ -13,6 +12,7 @@ import {
   type ProjectedStreamOutput,
   ProjectedStreamOutputSchema,
 } from '@quillstead/agent-protocol/runtime'
+import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import { projectedArtifact } from '../artifacts/artifact-reads.ts'
 import type { Artifact, ArtifactStore } from '../artifacts/artifact-store.ts'
 import type { ContentStore } from '../content/content-store.ts'

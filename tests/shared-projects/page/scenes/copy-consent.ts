@@ -1,7 +1,7 @@
 import { create } from '@bufbuild/protobuf'
-import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import { HostedExecutionPolicySchema } from '@quillstead/agent-protocol/hosted_execution'
 import { LocalExecutorConsentReviewSchema } from '@quillstead/agent-protocol/local_executor_consent'
+import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import { defineComponent, h } from 'vue'
 import type { ExecutorConsentStatus } from '../../../../renderer/features/shared-projects/hosted/copies/local-executor-consents.ts'
 import LocalConsentDialog from '../../../../renderer/features/shared-projects/resources/LocalConsentDialog.vue'

@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto'
 import { realpath, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { fromBinary } from '@bufbuild/protobuf'
-import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import { sameBytes } from '@quillstead/agent-protocol/codec'
 import {
   DeviceResourceDisclosure,
@@ -15,6 +14,7 @@ import {
   LocalDeviceResourceReviewSchema,
 } from '@quillstead/agent-protocol/local_device_resource'
 import type { LocalHostedDeviceResourceResultSchema } from '@quillstead/agent-protocol/local_hosted_client'
+import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import { WORKSPACE_CHUNK_BYTES } from '@quillstead/types/shared-project-limits'
 import { capabilityUnavailable, DeviceFailure } from '../../failure.ts'
 import type { LentResourceRow } from '../../ledger/tables/shared-projects.ts'

@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { create, toBinary } from '@bufbuild/protobuf'
-import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import { type ExecutorPlacement, HostedExecutionPolicySchema } from '@quillstead/agent-protocol/hosted_execution'
 import {
   HostedExecutorConsentReceiptSchema,
   LocalExecutorConsentReviewSchema,
   type LocalExecutorConsentStatusSchema,
 } from '@quillstead/agent-protocol/local_executor_consent'
+import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import { capabilityUnavailable, DeviceFailure } from '../../failure.ts'
 import type { ExecutorConsentRow } from '../../ledger/tables/shared-projects.ts'
 import type { Store } from '../../storage/store.ts'

@@ -1,5 +1,4 @@
 import { create, type DescMessage, type MessageInitShape, toBinary } from '@bufbuild/protobuf'
-import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import { HostedExecutionPolicySchema } from '@quillstead/agent-protocol/hosted_execution'
 import { LocalDeviceResourceReviewSchema } from '@quillstead/agent-protocol/local_device_resource'
 import {
@@ -7,6 +6,7 @@ import {
   LocalExecutorConsentReviewSchema,
 } from '@quillstead/agent-protocol/local_executor_consent'
 import { HostedProjectExecuteResponseSchema } from '@quillstead/agent-protocol/local_hosted_client'
+import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import { digest, id, SAMPLE_SCOPE } from '@quillstead/project-codec/records.fixture'
 import { expect, test, vi } from 'vitest'
 import { LocalDeviceResources, ProjectDeviceResources } from '../lending/local-device-resources.ts'

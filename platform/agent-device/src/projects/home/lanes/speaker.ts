@@ -1,5 +1,4 @@
 import { create, fromBinary } from '@bufbuild/protobuf'
-import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import { PrincipalKind } from '@quillstead/agent-protocol/common'
 import { ParticipantKind } from '@quillstead/agent-protocol/conversation_records'
 import {
@@ -8,6 +7,7 @@ import {
   type CommandMetadata,
   CommandMetadataSchema,
 } from '@quillstead/agent-protocol/runtime'
+import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import { replyUnder } from '../../../commands/command-executor.ts'
 import type { SharedCommands } from '../../../conversations.ts'
 import type { Answer } from '../../../handlers.ts'
