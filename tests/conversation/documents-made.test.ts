@@ -109,7 +109,7 @@ it('the agent makes a presentation in the look of a firm, and later changes one 
   await vi.waitFor(async () => expect(await picturesIn(user)).toEqual([800, 800, 800]))
   await vi.waitFor(async () => expect(await decksIn()).toEqual(['One year on.pptx']))
   await click(user, 'One year on')
-  await vi.waitFor(async () => expect(await widthOf(user, '.slide-preview img')).toBeGreaterThan(1000))
+  await vi.waitFor(async () => expect(await widthOf(user, '.slide-stage__slide')).toBeGreaterThan(1000))
   await user.press('Play')
   await vi.waitFor(async () => expect(await coloursOf(user, 'canvas')).toBeGreaterThan(1))
   await keyboardOf(user.page).press('Escape')

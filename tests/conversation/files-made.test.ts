@@ -73,7 +73,7 @@ it('whatever the agent makes opens with one click, and texts and tables are chan
   await user.sees('Slate is grey.')
   await user.press('Files')
   await open(user, 'Seeds')
-  await vi.waitFor(async () => expect(await widthOf(user, '.slide-preview img')).toBeGreaterThan(1000))
+  await vi.waitFor(async () => expect(await widthOf(user, '.slide-stage__slide')).toBeGreaterThan(1000))
   await user.press('Play')
   await vi.waitFor(async () => expect(await coloursOf(user, 'canvas')).toBe(1))
   await user.press('Next animation')
