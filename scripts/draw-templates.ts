@@ -2,7 +2,6 @@
 import { copyFile, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { Worker } from 'node:worker_threads'
 import { drawDeck } from '../platform/office-engine/deck/draw-deck.ts'
 import { openEditableDeck } from '../platform/office-engine/writing/editable-deck.ts'
 import { LOOKS } from './templates/looks.ts'
@@ -27,8 +26,7 @@ async function drawCover(template: string, picture: string): Promise<void> {
     for (const { id } of deck.pages().slice(1)) deck.remove(id)
     const file = path.join(folder, 'cover.pptx')
     await writeFile(file, deck.save())
-    const startPainter = (workerData: unknown) => new Worker(DEVICE, { argv: ['paint-slides'], workerData })
-    const { pages } = await drawDeck({ file, folder, width: COVER_WIDTH }, startPainter)
+    const { pages } = await drawDeck({ file, folder, width: COVER_WIDTH }, DEVICE)
     await copyFile(pages[0]!.file, picture)
   } finally {
     await rm(folder, { recursive: true })

@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { writeNewFile } from '@quillstead/desktop-host-storage/durable-files'
+import { helperArguments } from '@quillstead/desktop-host-storage/helper-process'
 import { createTurns } from '@quillstead/desktop-host-storage/turns'
 import { unlessAborted } from '@quillstead/desktop-host-storage/unless-aborted'
 import type { DeckRequest, DrawnDeck } from './draw-deck.ts'
@@ -73,7 +74,7 @@ const MAX_ANSWER = 16 * 1024 * 1024
 /** The request goes to the program's input, the answer comes from its output. It ends itself when it takes too long. */
 export async function runDrawDeck(program: string, request: DeckRequest): Promise<DrawnDeck> {
   await mkdir(request.folder, { recursive: true, mode: 0o700 })
-  const args = [`--max-old-space-size=${HEAP_MB}`, program, 'draw-deck']
+  const args = helperArguments(program, 'draw-deck', HEAP_MB)
   return new Promise((resolve, reject) => {
     const child = execFile(process.execPath, args, { maxBuffer: MAX_ANSWER, windowsHide: true }, (error, output) => {
       if (error)

@@ -96,9 +96,7 @@ test('slides become pictures, with their texts, tables, charts and pictures', as
 test('a folder that was removed stays so', async () => {
   const file = path.join(folder, 'orphan.pptx')
   await writeFile(file, deck([{ shapes: textBox(at(5, 0, 0, 200, 200), 'Hello') }]))
-  const drawing = drawDeck({ file, folder: path.join(folder, 'removed') }, () => {
-    throw new Error('There is nothing to paint')
-  })
+  const drawing = drawDeck({ file, folder: path.join(folder, 'removed') }, DEVICE_PROGRAM)
   await expect(drawing).rejects.toThrow('ENOENT')
   expect(await readdir(folder)).not.toContain('removed')
 })

@@ -2,7 +2,7 @@ import { createHash, randomUUID } from 'node:crypto'
 import { readFile, mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { availableParallelism } from 'node:os'
 import path from 'node:path'
-import type { Worker } from 'node:worker_threads'
+import { Worker } from 'node:worker_threads'
 import { hasCode } from '@quillstead/desktop-host-storage/has-code'
 import type { SlideLeftOut } from '@quillstead/types/file-reference'
 import { type DeckScenes, SCENES_VERSION } from '../scene-format.ts'
@@ -51,19 +51,19 @@ export interface DrawnPage {
   leftOut: SlideLeftOut[]
 }
 
-/** Starts a thread that runs `paintSlides` with this data. */
-export type StartPainter = (data: PaintingData) => Worker
-
 const MAX_PAGES = 256
 const MAX_THREADS = 4
 /** Another thread starts no sooner than one has painted so many. */
 const SLIDES_PER_THREAD = 3
 const MAX_REMARKS = 100
 
-/** Draws every slide as a picture, or answers what was drawn before. `onBegin` hears how many there are to draw. */
+/**
+ * Draws every slide as a picture, or answers what was drawn before. The program is the device's own, which paints in
+ * threads. `onBegin` hears how many slides there are to draw.
+ */
 export async function drawDeck(
   request: DeckRequest,
-  startPainter: StartPainter,
+  program: string,
   onBegin?: (slides: number) => void,
 ): Promise<DrawnDeck> {
   const { file, folder, scenes, width, numbers, maxPages = MAX_PAGES } = request
@@ -96,7 +96,7 @@ export async function drawDeck(
     const temporary = `${place}.${randomUUID()}`
     await mkdir(temporary, { mode: 0o700 })
     try {
-      const drawn = await paintDeck(opened, drawings, { folder: temporary, width }, startPainter)
+      const drawn = await paintDeck(opened, drawings, { folder: temporary, width }, program)
       await rename(temporary, place).catch((error: unknown) => {
         // Another process was faster.
         if (!hasCode(error, 'ENOTEMPTY', 'EEXIST', 'EPERM')) throw error
@@ -127,10 +127,10 @@ async function paintDeck(
   deck: OpenDeck,
   { slides: drawings, simplified }: SlideDrawings,
   place: Pick<PaintingData, 'folder' | 'width'>,
-  startPainter: StartPainter,
+  program: string,
 ): Promise<KeptDeck> {
   const jobs = deck.slides.map(({ id, xml }, index) => ({ id, svg: drawings[index]!.svg, xml }))
-  const slides = await paintAll(jobs, { ...place, pictures: shared(deck.pictures) }, startPainter)
+  const slides = await paintAll(jobs, { ...place, pictures: shared(deck.pictures) }, program)
   const remarks = slides.flatMap((slide, index) => slide.simplified.map((remark) => `Slide ${index + 1}: ${remark}`))
   const drawn = {
     pages: slides.map(({ scene: _, simplified: __, ...page }, index) => {
@@ -145,17 +145,13 @@ async function paintDeck(
 }
 
 /** Each thread takes the next slide when it is done with one. */
-async function paintAll(
-  jobs: readonly PaintingJob[],
-  data: PaintingData,
-  startPainter: StartPainter,
-): Promise<PaintedSlide[]> {
+async function paintAll(jobs: readonly PaintingJob[], data: PaintingData, program: string): Promise<PaintedSlide[]> {
   const painted: PaintedSlide[] = []
   let next = 0
   const wanted = Math.ceil(jobs.length / SLIDES_PER_THREAD)
-  const threads = Array.from({ length: Math.min(MAX_THREADS, availableParallelism(), wanted) }, () =>
-    startPainter(data),
-  )
+  const threads = Array.from({ length: Math.min(MAX_THREADS, availableParallelism(), wanted) }, () => {
+    return new Worker(program, { argv: ['paint-slides'], workerData: data })
+  })
   try {
     await Promise.all(
       threads.map(async (thread) => {

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { buffer } from 'node:stream/consumers'
+import { helperArguments } from '@quillstead/desktop-host-storage/helper-process'
 import type { AttachmentReply, AttachmentRequest } from './read-attachment.ts'
 
 export interface ReadContent {
@@ -16,7 +17,7 @@ export async function readInProcess(
   request: AttachmentRequest,
   bytes: Uint8Array,
 ): Promise<ReadContent> {
-  const args = [`--max-old-space-size=${HEAP_MB}`, program, 'read-attachment']
+  const args = helperArguments(program, 'read-attachment', HEAP_MB)
   const child = spawn(process.execPath, args, { stdio: ['pipe', 'pipe', 'ignore'] })
   // It may end without having read everything.
   child.stdin.on('error', () => {})

@@ -1,6 +1,6 @@
 import type { Readable, Writable } from 'node:stream'
 import { buffer } from 'node:stream/consumers'
-import { watchOverProcess } from '../process-watch.ts'
+import { watchOverProcess } from '@quillstead/desktop-host-storage/helper-process'
 import type { DocumentKind } from './document.ts'
 
 /** What the device asks of a process of its own: a line of JSON, and then the attachment. */

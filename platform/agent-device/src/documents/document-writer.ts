@@ -1,4 +1,5 @@
-import { fork } from 'node:child_process'
+import { spawn } from 'node:child_process'
+import { helperArguments } from '@quillstead/desktop-host-storage/helper-process'
 import { createTurns } from '@quillstead/desktop-host-storage/turns'
 import type { DocumentKind } from '../attachments/document.ts'
 import type { DocumentSource, DocumentSources } from '../attachments/kept-texts.ts'
@@ -139,8 +140,7 @@ async function workInProcess(
   signal: AbortSignal,
 ): Promise<Written> {
   signal.throwIfAborted()
-  const child = fork(program, ['write-document'], {
-    execArgv: [`--max-old-space-size=${HEAP_MB}`],
+  const child = spawn(process.execPath, helperArguments(program, 'write-document', HEAP_MB), {
     serialization: 'advanced',
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
   })

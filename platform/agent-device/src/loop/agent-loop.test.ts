@@ -242,6 +242,21 @@ test.each<[string, Turn, object]>([
   expect(JSON.stringify(outcome)).not.toContain(MARKED_KEY.slice(0, 9))
 })
 
+test.each([
+  ['a key', 401, ''],
+  ['a region', 403, ''],
+  ['an address', 404, ''],
+  ['a model', 400, 'The model `test-model` does not exist'],
+  ['a model by its code', 400, 'model_not_found'],
+])('a provider that refuses %s is asked once', async (_, status, message) => {
+  agent = await openTestAgent({ turns: [[refuse(status, message)], ['Hello']] })
+  expect(await agent.outcome(await agent.ask('Hello', { reasoning_effort: 'high' }))).toMatchObject({
+    status: 'failed',
+    failure: { code: status === 401 ? 'unauthenticated' : 'model_route_unavailable', retryable: false },
+  })
+  expect(agent.provider.requests).toHaveLength(1)
+})
+
 test('on a full disk a run ends all the same, in the room that was kept for it', async () => {
   let isFull = true
   const release = () => {

@@ -2,8 +2,8 @@ import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { text } from 'node:stream/consumers'
-import { Worker } from 'node:worker_threads'
 import { replaceFile } from '@quillstead/desktop-host-storage/durable-files'
+import { watchOverProcess } from '@quillstead/desktop-host-storage/helper-process'
 import { DeckError } from '@quillstead/office-engine/deck/open-deck'
 import { drawDeck } from '@quillstead/office-engine/deck/draw-deck'
 import { checkSlides } from '@quillstead/office-engine/writing/check-slides'
@@ -16,7 +16,6 @@ import {
 import type { DeckOrigin } from '@quillstead/office-engine/writing/page'
 import { WritingError } from '@quillstead/office-engine/writing/writing-error'
 import { PackageError } from '@quillstead/office-package/package-error'
-import { watchOverProcess } from '../process-watch.ts'
 import type { ChangedDeck, DeckAnswer, DeckRequest, DrawnSlide, SeenDeck, SlideEdit } from './deck-work.ts'
 import { drawSheets } from './slide-sheets.ts'
 
@@ -149,8 +148,7 @@ async function drawSlides(
 ): Promise<DrawnSlide[]> {
   const file = path.join(folder, 'slides.pptx')
   await replaceFile(file, deck, { mode: 0o600 })
-  const startPainter = (workerData: unknown): Worker => new Worker(program, { argv: ['paint-slides'], workerData })
-  const { pages } = await drawDeck({ file, folder, width: PICTURE_WIDTH, ...(numbers && { numbers }) }, startPainter)
+  const { pages } = await drawDeck({ file, folder, width: PICTURE_WIDTH, ...(numbers && { numbers }) }, program)
   return pages.map((page) => ({ id: page.id, file: page.file }))
 }
 

@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process'
+import { helperArguments } from '@quillstead/desktop-host-storage/helper-process'
 import type { DeckOrigin, Finding, Layout, Page } from '@quillstead/office-engine/writing/page'
 
 /** What a process of its own does with a presentation: whoever has made the file may want to stop the device. */
@@ -112,7 +113,7 @@ const MAX_ANSWER = 64 * 1024 * 1024
 export function createDeckWork(program: string): WorkOnDeck {
   return (request, signal) =>
     new Promise((resolve, reject) => {
-      const args = [`--max-old-space-size=${HEAP_MB}`, program, 'work-on-deck']
+      const args = helperArguments(program, 'work-on-deck', HEAP_MB)
       const options = { maxBuffer: MAX_ANSWER, windowsHide: true, signal, killSignal: 'SIGKILL' } as const
       const child = execFile(process.execPath, args, options, (error, output) => {
         if (signal.aborted) return reject(signal.reason as Error)

@@ -1,11 +1,10 @@
 import type { Readable, Writable } from 'node:stream'
 import { text } from 'node:stream/consumers'
-import { Worker } from 'node:worker_threads'
+import { watchOverProcess } from '@quillstead/desktop-host-storage/helper-process'
 import { DeckError } from '@quillstead/office-engine/deck/open-deck'
 import { PackageError } from '@quillstead/office-package/package-error'
 import type { DeckAnswer } from '@quillstead/office-engine/deck/deck-drawer'
 import { type DeckRequest, drawDeck } from '@quillstead/office-engine/deck/draw-deck'
-import { watchOverProcess } from '../process-watch.ts'
 
 const LIMITS = { ms: 60_000, bytes: 3 * 1024 * 1024 * 1024 }
 /** Most take a tenth of a second, but not while the computer is busy. */
@@ -15,10 +14,8 @@ const MS_PER_SLIDE = 5000
 export async function answerDrawnDeck(program: string, input: Readable, output: Writable): Promise<void> {
   const watch = watchOverProcess(LIMITS)
   const request = JSON.parse(await text(input)) as DeckRequest
-  const answer: DeckAnswer = await drawDeck(
-    request,
-    (workerData) => new Worker(program, { argv: ['paint-slides'], workerData }),
-    (slides) => watch.allow(LIMITS.ms + slides * MS_PER_SLIDE),
+  const answer: DeckAnswer = await drawDeck(request, program, (slides) =>
+    watch.allow(LIMITS.ms + slides * MS_PER_SLIDE),
   ).then(
     (deck) => ({ deck }),
     (error: Error) => ({ error: reasonOf(error) }),

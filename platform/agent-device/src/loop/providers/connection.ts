@@ -5,6 +5,7 @@ import type { ReadableStream } from 'node:stream/web'
 import { createParser } from 'eventsource-parser'
 import { RUN_REASONS } from '@quillstead/types/run-reasons'
 import { DeviceFailure } from '../../failure.ts'
+import type { Access } from './access.ts'
 import { brokenOff } from './model-format.ts'
 
 /** One talk with a provider. Whatever goes wrong on the way is told in a sentence for the user. */
@@ -22,7 +23,10 @@ const MAX_LOCAL_SILENCE_MS = 60 * 60 * 1000
 /** Of all that comes with it, which is far more than its text. */
 const MAX_ANSWER = 64 * 1024 * 1024
 
-export function createConnection(signal: AbortSignal, isLocal: boolean): Connection {
+export function createConnection(
+  signal: AbortSignal,
+  { isLocal, isProven }: Pick<Access, 'isLocal' | 'isProven'>,
+): Connection {
   const silence = new AbortController()
   const alarm = setTimeout(() => silence.abort(), isLocal ? MAX_LOCAL_SILENCE_MS : MAX_SILENCE_MS)
   const either = AbortSignal.any([signal, silence.signal])
@@ -40,8 +44,7 @@ export function createConnection(signal: AbortSignal, isLocal: boolean): Connect
       const text = wellFormed(body)
       try {
         const response = await send(url, request, text)
-        if (response.status !== 401) return response
-        // Some servers forget good keys for a moment.
+        if (response.status !== 401 || !isProven) return response
         await response.body?.cancel()
         return await send(url, request, text)
       } catch {

@@ -46,7 +46,7 @@ function failureOf(status: number, text: string, key: string | null, retryAfter:
   if (status === 403) {
     return new DeviceFailure('MODEL_ROUTE_UNAVAILABLE', RUN_REASONS.notAllowed + quote)
   }
-  if (status === 404 || status < 400) {
+  if (status === 404 || status < 400 || NO_SUCH_MODEL.test(text)) {
     return new DeviceFailure('MODEL_ROUTE_UNAVAILABLE', RUN_REASONS.noSuchModel + quote)
   }
   return tooLong(text) ?? new DeviceFailure('MODEL_REQUEST_REJECTED', RUN_REASONS.requestRefused + quote)
@@ -54,6 +54,10 @@ function failureOf(status: number, text: string, key: string | null, retryAfter:
 
 /** Most say so with a status that means something else. Free plans that are used up for a while aren't among them. */
 const UNPAID = /insufficient[ _](quota|balance|credit|fund)|credit balance/i
+
+/** Some say so with 400. */
+const NO_SUCH_MODEL =
+  /\bmodel(?: \S+)?(?: does)?[ _]not[ _](?:found|exist)|(?:unknown|invalid|no such) model(?! param)/i
 
 function refusalOfTools(text: string, key: string | null): DeviceFailure | null {
   if (!LACKS_TOOLS.test(reasonIn(text))) return null

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { createInterface } from 'node:readline'
+import { helperArguments } from '@quillstead/desktop-host-storage/helper-process'
 
 /** One step on the way from a file to a template. Each leaves its outcome in the folder, for the next. */
 export interface TemplateStepRequest {
@@ -33,7 +34,7 @@ export class UnreadableTemplate extends Error {
 export function inProcessOf(program: string): TakeTemplateStep {
   return async (request, tell, signal) => {
     signal.throwIfAborted()
-    const args = [`--max-old-space-size=${HEAP_MB}`, program, 'read-template']
+    const args = helperArguments(program, 'read-template', HEAP_MB)
     const child = spawn(process.execPath, args, { stdio: ['pipe', 'pipe', 'ignore'], windowsHide: true })
     const stop = () => child.kill('SIGKILL')
     signal.addEventListener('abort', stop, { once: true })

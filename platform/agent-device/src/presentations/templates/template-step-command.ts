@@ -1,7 +1,6 @@
 import type { Readable, Writable } from 'node:stream'
 import { text } from 'node:stream/consumers'
-import { Worker } from 'node:worker_threads'
-import { watchOverProcess } from '../../process-watch.ts'
+import { watchOverProcess } from '@quillstead/desktop-host-storage/helper-process'
 import type { TemplateLine, TemplateStepRequest } from './template-process.ts'
 import { takeTemplateStep } from './template-steps.ts'
 
@@ -12,8 +11,7 @@ export async function answerTemplateStep(program: string, input: Readable, outpu
   watchOverProcess(LIMITS)
   const request = JSON.parse(await text(input)) as TemplateStepRequest
   const say = (line: TemplateLine) => output.write(`${JSON.stringify(line)}\n`)
-  const startPainter = (workerData: unknown) => new Worker(program, { argv: ['paint-slides'], workerData })
-  const reason = await takeTemplateStep(request, startPainter, (news) => say({ news })).then(
+  const reason = await takeTemplateStep(request, program, (news) => say({ news })).then(
     () => undefined,
     (error: Error) => error.message,
   )

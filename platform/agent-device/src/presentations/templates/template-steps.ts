@@ -2,7 +2,7 @@ import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { writeNewFile } from '@quillstead/desktop-host-storage/durable-files'
-import { type DrawnPage, drawDeck, type StartPainter } from '@quillstead/office-engine/deck/draw-deck'
+import { type DrawnPage, drawDeck } from '@quillstead/office-engine/deck/draw-deck'
 import { checkSlides } from '@quillstead/office-engine/writing/check-slides'
 import { type EditableDeck, openEditableDeck } from '@quillstead/office-engine/writing/editable-deck'
 import { takeTemplate, withoutLayouts } from '@quillstead/office-engine/writing/foreign-template'
@@ -13,14 +13,16 @@ import { pictureOf, TEMPLATE_FILE } from './template-folders.ts'
 import type { TellNews, TemplateStepRequest } from './template-process.ts'
 
 /** Carries out one step, and leaves its outcome in the folder for the next. */
-export function takeTemplateStep(request: TemplateStepRequest, start: StartPainter, tell: TellNews): Promise<void> {
-  return STEPS[request.step](request, start, tell)
+export function takeTemplateStep(request: TemplateStepRequest, program: string, tell: TellNews): Promise<void> {
+  return STEPS[request.step](request, program, tell)
 }
 
-type Step = (request: TemplateStepRequest, start: StartPainter, tell: TellNews) => Promise<void>
+type Step = (request: TemplateStepRequest, program: string, tell: TellNews) => Promise<void>
 
 /** The template with a slide for each layout, for people to look at. */
 const SAMPLES_FILE = 'samples.pptx'
+/** What stands on its slides. Reading that takes time. */
+const PAGES_FILE = 'pages.json'
 /** The same with as much text as there is room for. */
 const FILLED_FILE = 'filled.pptx'
 /** Nobody has ever used these layouts. One whose few words already get into each other's way is left out. */
@@ -33,7 +35,7 @@ const STEPS: Record<TemplateStepRequest['step'], Step> = {
     await write(folder, TEMPLATE_FILE, takeTemplate(await readFile(upload)))
   },
 
-  async rendering({ folder }, start, tell) {
+  async rendering({ folder }, program, tell) {
     const template = await readFile(path.join(folder, TEMPLATE_FILE))
     const deck = openEditableDeck(template)
     const used = new Set(deck.pages().map(({ layout }) => layout))
@@ -51,22 +53,24 @@ const STEPS: Record<TemplateStepRequest['step'], Step> = {
     }
     const samples = deck.save()
     await write(folder, SAMPLES_FILE, samples)
-    const pages = await draw(samples, start, (index) => pictureOf(folder, index + 1, 'original'))
+    const pages = await draw(samples, program, (index) => pictureOf(folder, index + 1, 'original'))
     tell({ pages: pages.length, aspectRatio: pages[0]!.width / pages[0]!.height })
   },
 
   async parameterizing({ folder }) {
     const deck = openEditableDeck(await readFile(path.join(folder, SAMPLES_FILE)))
     const layouts = deck.layouts()
-    for (const page of deck.pages()) deck.set(page.id, fillToTheBrim(page, roomOf(page, layouts)))
+    const pages = deck.pages()
+    for (const page of pages) deck.set(page.id, fillToTheBrim(page, roomOf(page, layouts)))
     await write(folder, FILLED_FILE, deck.save())
+    await write(folder, PAGES_FILE, Buffer.from(JSON.stringify(pages)))
   },
 
-  async verifying({ folder }, start, tell) {
-    const [template, samples, filled] = await Promise.all(
-      [TEMPLATE_FILE, SAMPLES_FILE, FILLED_FILE].map((name) => readFile(path.join(folder, name))),
+  async verifying({ folder }, program, tell) {
+    const [template, filled, read] = await Promise.all(
+      [TEMPLATE_FILE, FILLED_FILE, PAGES_FILE].map((name) => readFile(path.join(folder, name))),
     )
-    const pages = openEditableDeck(samples!).pages()
+    const pages = JSON.parse(read!.toString()) as ReturnType<EditableDeck['pages']>
     for (let first = 0; first < pages.length; first += AT_ONCE) {
       const some = pages.slice(first, first + AT_ONCE)
       const deck = openEditableDeck(filled!)
@@ -77,12 +81,12 @@ const STEPS: Record<TemplateStepRequest['step'], Step> = {
       for (const page of some) if (tooFull.includes(page.id)) deck.set(page.id, fillToTheBrim(page, {}))
       const failed = await failing(tooFull)
       for (const page of pages) if (!some.includes(page)) deck.remove(page.id)
-      await draw(deck.save(), start, (index) => pictureOf(folder, first + index + 1, 'converted'))
+      await draw(deck.save(), program, (index) => pictureOf(folder, first + index + 1, 'converted'))
       for (const [index, { id }] of some.entries()) {
         tell({ verifiedPage: first + index + 1, passed: !failed.includes(id) })
       }
     }
-    await Promise.all([SAMPLES_FILE, FILLED_FILE].map((name) => rm(path.join(folder, name))))
+    await Promise.all([SAMPLES_FILE, PAGES_FILE, FILLED_FILE].map((name) => rm(path.join(folder, name))))
   },
 }
 
@@ -102,13 +106,13 @@ function write(folder: string, name: string, bytes: Uint8Array): Promise<void> {
 }
 
 /** Puts the picture of each slide where it belongs. */
-async function draw(pptx: Uint8Array, start: StartPainter, placeOf: (index: number) => string): Promise<DrawnPage[]> {
+async function draw(pptx: Uint8Array, program: string, placeOf: (index: number) => string): Promise<DrawnPage[]> {
   const around = `${placeOf(0)}.drawn`
   await mkdir(around, { mode: 0o700 })
   try {
     const file = path.join(around, 'slides.pptx')
     await writeFile(file, pptx)
-    const { pages } = await drawDeck({ file, folder: around }, start)
+    const { pages } = await drawDeck({ file, folder: around }, program)
     for (const [index, page] of pages.entries()) await rename(page.file, placeOf(index))
     return pages
   } finally {
