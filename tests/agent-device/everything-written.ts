@@ -1,15 +1,19 @@
 import { readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
+import { hasCode } from '@quillstead/desktop-host-storage/has-code'
 
 /** The contents of all files below a folder, byte by byte. What a running engine deletes meanwhile is gone. */
 export async function everythingWritten(folder: string): Promise<string[]> {
-  const entries = await readdir(folder, { recursive: true, withFileTypes: true })
-  const files = entries.filter((entry) => entry.isFile()).map((entry) => path.join(entry.parentPath, entry.name))
-  const contents = files.map((file) =>
-    readFile(file, 'latin1').catch((error: NodeJS.ErrnoException) => {
-      if (error.code !== 'ENOENT') throw error
-      return []
-    }),
-  )
+  const entries = await readdir(folder, { withFileTypes: true })
+  const contents = entries.map(async (entry) => {
+    const place = path.join(folder, entry.name)
+    if (entry.isDirectory()) return everythingWritten(place).catch(nothingIfGone)
+    return entry.isFile() ? readFile(place, 'latin1').catch(nothingIfGone) : []
+  })
   return (await Promise.all(contents)).flat()
+}
+
+function nothingIfGone(error: unknown): [] {
+  if (!hasCode(error, 'ENOENT')) throw error
+  return []
 }

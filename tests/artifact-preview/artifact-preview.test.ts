@@ -67,8 +67,10 @@ test('a text outlasts the page that could not save it', async () => {
 
 test('of two texts the user chooses, and until then both exist', async () => {
   await open('letter.md')
-  await write(', with the neighbours')
+  await page.locator('.ProseMirror').waitFor()
+  // Before the user's text, which a busy machine could let be saved first.
   await act((sample) => sample.disk.write('letter.md', '# The roof\n\nNordlund starts on 20 April.\n'))
+  await write(', with the neighbours')
   await page.getByRole('heading', { name: 'This file changed while you were writing' }).waitFor()
   expect(await onDisk('letter.md')).toBe('# The roof\n\nNordlund starts on 20 April.\n')
   expect(await faults()).toEqual([])

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
 import { type Gallery, startGallery } from '../kit-gallery/open-gallery.ts'
 
@@ -23,8 +23,8 @@ test.each([
   const site = page.locator('.site')
   const hasSite = state !== 'unavailable'
   if (hasSite) {
-    const place = await page.locator('.browser-panel__surface').boundingBox()
-    await expect.poll(() => site.boundingBox()).toEqual(place)
+    const surface = page.locator('.browser-panel__surface')
+    await vi.waitFor(async () => expect(await site.boundingBox()).toEqual(await surface.boundingBox()))
   } else await page.getByRole('alert').waitFor()
   expect(await accessibilityFaults(page)).toEqual([])
 

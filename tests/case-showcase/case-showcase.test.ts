@@ -30,7 +30,7 @@ test.each(['lang=en', 'lang=zh'])(
     await page.mouse.down()
     await page.mouse.move(grip!.x + 104, grip!.y + 300, { steps: 4 })
     await page.mouse.up()
-    expect((await conversation.boundingBox())!.width - before!.width).toBeCloseTo(100, 0)
+    await expect.poll(async () => (await conversation.boundingBox())!.width - before!.width).toBeCloseTo(100, 0)
 
     await page.locator('.artifact-preview__head button').last().click()
     await handle.waitFor({ state: 'detached' })

@@ -24,9 +24,8 @@ test('the agent’s actions are marked on the screen, in no picture, and in nobo
   const x = await connectDisplay(display, (error) => expect.fail(error.message))
   onTestFinished(x.close)
   const edge = async () => [...(await pictureOfScreen(x, { ...EDGE, width: 1, height: 1 })).samples]
-  const until = (check: () => unknown) => vi.waitFor(check, { timeout: 30_000, interval: 50 })
 
-  await until(async () => expect(await page.evaluate(`Boolean(${FIELD})`)).toBe(true))
+  await vi.waitFor(async () => expect(await page.evaluate(`Boolean(${FIELD})`)).toBe(true))
   expect(await call('device_tool_provider_status', { tool: 'computer_use' })).toMatchObject({
     supported: true,
     installed: true,
@@ -48,10 +47,10 @@ test('the agent’s actions are marked on the screen, in no picture, and in nobo
   const accent = await page.evaluate<string>(
     `getComputedStyle(document.documentElement).getPropertyValue('--ds-accent')`,
   )
-  await until(async () => expect(`#${Buffer.from(await edge()).toString('hex')}`).toBe(accent))
-  await until(async () => expect(await page.evaluate(`document.activeElement === ${FIELD}`)).toBe(true))
+  await vi.waitFor(async () => expect(`#${Buffer.from(await edge()).toString('hex')}`).toBe(accent))
+  await vi.waitFor(async () => expect(await page.evaluate(`document.activeElement === ${FIELD}`)).toBe(true))
   await act({ action: 'type', text: TEXT })
-  await until(async () => expect(await page.evaluate(`${FIELD}.value`)).toBe(TEXT))
+  await vi.waitFor(async () => expect(await page.evaluate(`${FIELD}.value`)).toBe(TEXT))
   expect(await call('computer_use_list_windows', {})).toHaveLength(1)
 
   const { base64Png } = await call<{ base64Png: string }>('computer_use_capture_frame', { request: { preview: true } })
@@ -61,6 +60,6 @@ test('the agent’s actions are marked on the screen, in no picture, and in nobo
   expect(await edge()).toEqual(before)
   // The next mark comes up again.
   await act({ action: 'click', point })
-  await until(async () => expect(`#${Buffer.from(await edge()).toString('hex')}`).toBe(accent))
+  await vi.waitFor(async () => expect(`#${Buffer.from(await edge()).toString('hex')}`).toBe(accent))
   await quit()
 })

@@ -2,6 +2,7 @@ import path from 'node:path'
 import { chromium, type Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { findEngine } from '../../platform/window-host/engine-location.mjs'
+import { JOURNALED_DRAFTS } from '../conversation/journaled-drafts.ts'
 import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
 import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
@@ -171,19 +172,26 @@ test('what was written a second before the page engine was killed is there again
   await open()
   const address = page.url()
   const profile = await temporaryFolder()
-  const options = { executablePath: findEngine()!, chromiumSandbox: process.getuid?.() !== 0 }
-  const killed = await chromium.launchPersistentContext(profile, options)
+  const start = async () => {
+    const options = { executablePath: findEngine()!, chromiumSandbox: process.getuid?.() !== 0 }
+    const context = await chromium.launchPersistentContext(profile, options)
+    context.setDefaultTimeout(120_000)
+    return context
+  }
+  const killed = await start()
   const [first] = killed.pages()
   await first!.goto(address)
   const written = first!.getByRole('textbox')
   await written.pressSequentially('Never lose a word')
   await first!.evaluate(() => new Promise((resolve) => setTimeout(resolve, 1000)))
+  // The disk of a busy machine may need longer for what has been written by then.
+  expect(await first!.evaluate(JOURNALED_DRAFTS)).toContain('Never lose a word')
   const devtools = await killed.newCDPSession(first!)
   const hasEnded = new Promise((resolve) => killed.once('close', resolve))
   devtools.send('Browser.crash').catch(() => {})
   await hasEnded
 
-  const later = await chromium.launchPersistentContext(profile, options)
+  const later = await start()
   const [second] = later.pages()
   await second!.goto(address)
   await expect.poll(() => second!.getByRole('textbox').inputValue()).toBe('Never lose a word')

@@ -5,6 +5,7 @@ import {
   beginTask,
   click,
   hears,
+  isAsked,
   openChatForAll,
   pasteFile,
   pressIn,
@@ -86,11 +87,11 @@ it('the agent can be stopped while it asks, by a button and by keys', async () =
   const ask = () => call('interaction_request', { kind: 'confirm', title: 'Begin now?' })
   model.play([ask()], [ask()])
   await say(user, 'Paint the house')
-  await user.sees('Begin now?')
+  await isAsked(user, 'Begin now?')
   await user.press('Stop')
   await user.sees('Stopped')
   await say(user, 'Paint the shed')
-  await user.sees('Begin now?')
+  await isAsked(user, 'Begin now?')
   await user.page.evaluate(`document.activeElement.dispatchEvent(
     new KeyboardEvent('keydown', { key: '.', ctrlKey: true, bubbles: true, cancelable: true }))`)
   await vi.waitFor(async () => expect(await user.page.evaluate(`document.querySelector('.dock-frame')`)).toBeNull())

@@ -76,6 +76,14 @@ export async function pasteFile({ page }: Window, name: string, text: string, ty
   })()`)
 }
 
+/** Waits until the agent asks something that shows this text. Rows of the conversation may show it before and after. */
+export function isAsked({ page }: Window, text: string): Promise<void> {
+  return vi.waitFor(async () => {
+    const question = await page.evaluate<string>(`document.querySelector('.dock-frame')?.innerText ?? ''`)
+    expect(question).toContain(text)
+  })
+}
+
 /** What is said near where the user reads, row by row, without times and actions. Long answers are drawn in parts. */
 export async function rowsOf({ page }: Window): Promise<string[]> {
   const parts = await page.evaluate<[row: string, text: string][]>(

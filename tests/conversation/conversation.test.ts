@@ -5,7 +5,7 @@ import { beforeAll, expect, it, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { keyboardOf } from '../page/keyboard.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
-import { click, faultsOf, hears, openChat, pasteFile, reload, rowsOf, unreadTitles } from './chat-window.ts'
+import { click, faultsOf, hears, isAsked, openChat, pasteFile, reload, rowsOf, unreadTitles } from './chat-window.ts'
 
 beforeAll(prepareBuild)
 
@@ -38,7 +38,11 @@ it('a conversation grows as the agent answers, and is the same whenever the user
   await write('Good morning')
   await keys.tabTo('Working directory: Default workspace')
   await keys.press('Enter')
-  await keys.press('ArrowDown')
+  // The folder may have come to the list just now.
+  await vi.waitFor(async () => {
+    await keys.press('ArrowDown')
+    expect(await user.page.evaluate('document.activeElement.innerText')).toContain('Harbour Street')
+  })
   await keys.press('Enter')
   await user.sees('HARBOUR STREET')
   await keys.tabTo('Task request', { back: true })
@@ -53,16 +57,16 @@ it('a conversation grows as the agent answers, and is the same whenever the user
 
   model.play([print('yes')], [print('no')], ['One of two.'])
   await say('Run both')
-  await user.sees('echo yes')
+  await isAsked(user, 'echo yes')
   await keys.choose('Allow once')
-  await user.sees('echo no')
+  await isAsked(user, 'echo no')
   await keys.choose('Deny and ask how to adjust')
   await hears(user, 'One of two.')
 
   const options = ['Red', 'Blue'].map((label) => ({ label }))
   model.play([call('interaction_request', { kind: 'single_select', title: 'Which colour?', options })], ['Blue it is.'])
   await say('Paint the house')
-  await user.sees('Which colour?')
+  await isAsked(user, 'Which colour?')
   await keys.tabTo('Red')
   await keys.press('ArrowDown')
   await keys.choose('Confirm')

@@ -7,7 +7,7 @@ import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { temporaryFolder } from '../shell/running-application.ts'
-import { beginTask, click, faultsOf, hears, openChat, say, type Window } from './chat-window.ts'
+import { beginTask, click, faultsOf, hears, isAsked, openChat, say } from './chat-window.ts'
 
 beforeAll(prepareBuild)
 
@@ -65,14 +65,6 @@ test('an agent that a folder has turned tells nobody anything before the user ha
   }
   await user.quit()
 })
-
-/** Waits until a question shows that, whole. */
-function isAsked({ page }: Window, text: string): Promise<void> {
-  return vi.waitFor(async () => {
-    const question = await page.evaluate<string>(`document.querySelector('.dock-frame')?.innerText ?? ''`)
-    expect(question).toContain(text)
-  })
-}
 
 /** Every name leads there. Who comes says first whom they look for, also when all else is encrypted. */
 async function startInternet() {

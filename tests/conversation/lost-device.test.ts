@@ -6,6 +6,7 @@ import { startConversation } from '../../platform/agent-device/src/conversations
 import { portOver } from '../agent-device/product-port.ts'
 import { enginesOf } from '../shell/running-application.ts'
 import { click, hears, openChatForAll, reload, rowsOf, say, type Window } from './chat-window.ts'
+import { JOURNALED_DRAFTS } from './journaled-drafts.ts'
 
 const chat = openChatForAll()
 
@@ -30,9 +31,15 @@ it('a conversation outlives its device, and goes on by itself', async () => {
   model.play(['Half an ', hold()])
   await say(user, 'Good morning')
   await hears(user, 'Half an')
+  // The next device may be there before anybody has looked.
+  await user.page.evaluate(`new MutationObserver(() => {
+    if (!document.body.innerText.includes(${JSON.stringify(RECONNECTING)})) return
+    window.shownWhenLost ??= document.querySelector('.conversation-timeline').innerText
+  }).observe(document.body, { childList: true, subtree: true, characterData: true })`)
   process.kill(await deviceOf(user), 'SIGKILL')
-  await user.sees(RECONNECTING)
-  expect(await rowsOf(user)).toEqual(['Good morning', 'Half an'])
+  await vi.waitFor(async () =>
+    expect(await user.page.evaluate('window.shownWhenLost')).toMatch(/Good morning[^]*Half an/),
+  )
 
   // What nobody can know the end of isn't begun anew.
   await hears(user, 'Stopped')
@@ -53,6 +60,7 @@ it('a conversation outlives the page engine, with the answer under way and what 
   await say(user, 'Good morning')
   await hears(user, 'Half an')
   await user.fill('Task request', 'Not yet sent')
+  // A moment after each key press.
   await vi.waitFor(async () => expect(await user.page.evaluate(JOURNALED_DRAFTS)).toContain('Not yet sent'))
   process.kill(enginesOf(path.join(folder, 'data/page-engine'))[0]!, 'SIGSEGV')
   await vi.waitFor(async () => expect(await rowsOf(user)).toEqual(['Good morning', 'Half an']))
@@ -72,7 +80,7 @@ it('what is said while the device sleeps stays, and reaches it once', async () =
   onTestFinished(() => void (isAlive(device) && process.kill(device, 'SIGCONT')))
   process.kill(device, 'SIGSTOP')
   await say(user, 'Are you there?')
-  expect((await rowsOf(user)).at(-1)).toBe('Are you there?')
+  await hears(user, 'Are you there?')
   await user.sees('Send failed')
   await reload(user)
   process.kill(device, 'SIGCONT')
@@ -135,15 +143,3 @@ it('earlier messages come up to the very first, while the agent answers and afte
   await hears(user, 'Stopped')
   expect(await readUpTo('Question 1.')).toEqual(texts)
 })
-
-/** A moment after each key press. */
-const JOURNALED_DRAFTS = `new Promise((resolve, reject) => {
-  const opening = indexedDB.open('quillstead-drafts')
-  opening.onerror = () => reject(opening.error)
-  opening.onsuccess = () => {
-    const [name] = opening.result.objectStoreNames
-    const reading = opening.result.transaction(name).objectStore(name).getAll()
-    reading.onsuccess = () => resolve(JSON.stringify(reading.result))
-    opening.result.close()
-  }
-})`

@@ -10,7 +10,7 @@ import { chooseFileIn } from '../page/file-chooser.ts'
 import { keyboardOf } from '../page/keyboard.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
 import { openVirtualDisplay } from '../window-host/virtual-display.ts'
-import { hears, openChat, say } from './chat-window.ts'
+import { hears, isAsked, openChat, say } from './chat-window.ts'
 import { clickInSite, LINE, showsTabs, visit } from './site-beside.ts'
 
 beforeAll(prepareBuild)
@@ -106,7 +106,7 @@ test('a shop that signs in by another window and is paid in a frame serves the a
   await say(user, 'Order a lamp')
   const [site, other] = [new URL(shop).host, new URL(shop).host.replace('127.0.0.1', 'localhost')]
   for (const question of [shop, `${other} can read`, `${site} can read`, '"plan.txt"']) {
-    await user.sees(question)
+    await isAsked(user, question)
     await user.press('Allow once')
   }
   await hears(user, path.join(folder, 'downloads', 'receipt.txt'))

@@ -85,20 +85,22 @@ it('what people unfold stays so while the agent works on, and nothing moves when
   const { user, model } = await chat()
   const look = (path: string) => call('list_directory', { path })
   const answer = Array.from({ length: 99 }, (_, line) => `${line} green bottles`).join('\n\n')
+  const before = model.requests.length
   model.play([look('.'), look('./')], [hold(), look('attic')], [answer, hold()])
   await say(user, 'What is there?')
 
   await user.press('2 file reading calls, Completed')
   await click(user, '01')
   await unfolded(user, '2 file reading calls', 'View folder')
+  await vi.waitFor(() => expect(model.requests).toHaveLength(before + 2))
   model.release()
   await hears(user, '98 green bottles')
   // Whoever follows the answer is far from the steps.
   await unfolded(user)
-  const before = await placesOf(user)
+  const places = await placesOf(user)
   model.release()
   await vi.waitFor(async () => expect(await user.page.evaluate(`document.querySelector('.entry-writing')`)).toBeNull())
-  expect(await placesOf(user)).toEqual(before)
+  expect(await placesOf(user)).toEqual(places)
 
   await user.page.evaluate(`document.querySelector('.conversation-timeline__viewport').scrollTo(0, 0)`)
   await unfolded(user, '3 file reading calls', 'View folder')
@@ -134,9 +136,15 @@ function unfolded({ page }: Window, ...names: string[]): Promise<void> {
   })
 }
 
-/** Where the lines in view stand. */
+/** Where the lines in view stand, once the view has followed them to the end. */
 function placesOf({ page }: Window): Promise<number[]> {
-  return page.evaluate(
-    `[...document.querySelectorAll('.timeline-entry__body p')].slice(-9).map((line) => line.getBoundingClientRect().top)`,
-  )
+  return vi.waitFor(async () => {
+    const [left, places] = await page.evaluate<[number, number[]]>(`(() => {
+      const { scrollHeight, scrollTop, clientHeight } = document.querySelector('.conversation-timeline__viewport')
+      const lines = [...document.querySelectorAll('.timeline-entry__body p')].slice(-9)
+      return [scrollHeight - scrollTop - clientHeight, lines.map((line) => line.getBoundingClientRect().top)]
+    })()`)
+    expect(left).toBeLessThanOrEqual(1)
+    return places
+  })
 }
