@@ -153,6 +153,27 @@ test('the rail opens while the pointer is on it, and Escape closes it at once', 
   expect(isOpen()).toBe(false)
 })
 
+test('the open rail stays for whoever goes through it by keyboard, and gives the focus back when it closes', async () => {
+  const { frame } = await openFrame(1200)
+  vi.useFakeTimers()
+  const host = frame.get('.desktop-navigation-host')
+  const isOpen = () => host.attributes('data-transient-expanded') === 'true'
+  const entry = frame.get<HTMLElement>('nav a').element
+  const outside = document.body.appendChild(document.createElement('button'))
+  await host.trigger('pointerenter')
+  for (const element of [entry, outside, entry]) element.focus()
+  await host.trigger('pointerleave')
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(isOpen()).toBe(true)
+
+  frame.get<HTMLElement>('button[aria-label$=navigation]').element.focus()
+  await host.trigger('keydown', { key: 'Escape' })
+  expect([isOpen(), document.activeElement?.getAttribute('aria-label')]).toEqual([false, 'Expand navigation'])
+  outside.focus()
+  await host.trigger('pointerenter')
+  expect([isOpen(), document.activeElement === outside]).toEqual([true, true])
+})
+
 test('a key begins a task in the workspace of the last one', async () => {
   const { calls } = installDesktopBridge()
   const { router } = await openFrame(1440)
