@@ -58,6 +58,8 @@ export function createWorkspaceEdits(dependencies: WorkspaceEditDependencies): W
   const { store, folder, replicas, trees, phaseOf, onFailed } = dependencies
   const reads = createCandidateReads()
   const removing = new Map<string, Promise<void>>()
+  /** Who writes or reads a folder. */
+  const using = new Map<string, Promise<void>>()
 
   const editFolder = path.join(folder, 'edits')
   const folderOf = (editId: string): string => path.join(editFolder, editId)
@@ -83,18 +85,22 @@ export function createWorkspaceEdits(dependencies: WorkspaceEditDependencies): W
     }
   }
 
-  /** Fails while the folder is written or read. */
-  function requireQuiet(replica: ReplicaRow, editId: string): WorkspaceEditRow {
-    const row = rowOf(replica, editId)
-    const isRead = candidatesOf(editId).some(({ phase }) => phase === (Captured.PREPARING as number))
-    if (isRead || row.phase === (Phase.PREPARING as number)) {
-      throw new DeviceFailure('BACKPRESSURE', 'The folder is in use at the moment', { retryable: true })
-    }
-    return row
-  }
-
   function setPhase(editId: string, phase: Phase): void {
     store.run('UPDATE workspace_edit SET phase = ? WHERE id = ?', phase, editId)
+  }
+
+  /** The user may want the folder gone before it was written. */
+  function settlePreparing(editId: string, phase: Phase): void {
+    const update = `UPDATE workspace_edit SET phase = ? WHERE id = ? AND phase = ${Phase.PREPARING}`
+    store.run(update, phase, editId)
+  }
+
+  /** With the contents of the copy. One at a time, which the phases see to. */
+  function useFolder(replica: ReplicaRow, editId: string, work: () => Promise<void>): Promise<void> {
+    const use = replicas.use(replica.id, work)
+    const ended = use.catch(() => {}).finally(() => using.delete(editId))
+    using.set(editId, ended)
+    return use
   }
 
   const edits: WorkspaceEdits = {
@@ -107,7 +113,7 @@ export function createWorkspaceEdits(dependencies: WorkspaceEditDependencies): W
     find: (replica, editId) => recordOf(replica, rowOf(replica, editId)),
 
     async discard(replica, editId) {
-      const { phase } = requireQuiet(replica, editId)
+      const { phase } = rowOf(replica, editId)
       if (phase !== (Phase.DISCARDED as number)) await remove(editId)
       return edits.find(replica, editId)
     },
@@ -143,7 +149,7 @@ export function createWorkspaceEdits(dependencies: WorkspaceEditDependencies): W
       case 'capture':
         return { case: 'state', value: await capture(replica, idOf(value.editId), idOf(value.candidateId)) }
       case 'discard': {
-        const { id: editId } = requireQuiet(replica, idOf(value.editId))
+        const { id: editId } = rowOf(replica, idOf(value.editId))
         await soon(edits.discard(replica, editId))
         return { case: 'state', value: edits.find(replica, editId) }
       }
@@ -176,13 +182,13 @@ export function createWorkspaceEdits(dependencies: WorkspaceEditDependencies): W
       const snapshot = toBinary(WorkspaceSnapshotSchema, baseline!)
       const insertion = 'INSERT INTO workspace_edit VALUES (?, ?, ?, ?, ?)'
       store.run(insertion, editId, replica.id, Phase.PREPARING, snapshot, Date.now())
-      const writing = replicas.use(replica.id, async () => {
+      const writing = useFolder(replica, editId, async () => {
         try {
           const { contents, tree: read } = replicas.storeOf(replica.id)
           await trees.write(folderOf(editId), contents, await read(tree))
-          setPhase(editId, Phase.READY)
+          settlePreparing(editId, Phase.READY)
         } catch (error) {
-          setPhase(editId, Phase.INTERRUPTED)
+          settlePreparing(editId, Phase.INTERRUPTED)
           throw error
         }
       })
@@ -219,7 +225,7 @@ export function createWorkspaceEdits(dependencies: WorkspaceEditDependencies): W
       const insertion = 'INSERT INTO edit_candidate VALUES (?, ?, ?, NULL, 0, 0, ?)'
       store.run(insertion, candidateId, editId, Captured.PREPARING, Date.now())
     })
-    const reading = replicas.use(replica.id, async () => {
+    const reading = useFolder(replica, editId, async () => {
       try {
         const { contents, tree: read } = replicas.storeOf(replica.id)
         const base = await read(fromBinary(WorkspaceSnapshotSchema, baseline).treeDigest!.value)
@@ -257,6 +263,7 @@ export function createWorkspaceEdits(dependencies: WorkspaceEditDependencies): W
     store.run('DELETE FROM edit_candidate WHERE id = ?', id)
   }
 
+  /** Once nobody writes or reads the folder. */
   function remove(editId: string): Promise<void> {
     let removal = removing.get(editId)
     if (!removal) {
@@ -264,7 +271,8 @@ export function createWorkspaceEdits(dependencies: WorkspaceEditDependencies): W
         store.run('DELETE FROM edit_candidate WHERE edit = ?', editId)
         setPhase(editId, Phase.DISCARDING)
       })
-      removal = rm(folderOf(editId), { recursive: true, force: true })
+      removal = Promise.resolve(using.get(editId))
+        .then(() => rm(folderOf(editId), { recursive: true, force: true }))
         .then(() => setPhase(editId, Phase.DISCARDED))
         .finally(() => removing.delete(editId))
       removing.set(editId, removal)
