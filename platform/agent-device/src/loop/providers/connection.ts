@@ -7,6 +7,7 @@ import { RUN_REASONS } from '@quillstead/types/run-reasons'
 import { DeviceFailure } from '../../failure.ts'
 import type { Access } from './access.ts'
 import { brokenOff } from './model-format.ts'
+import { createPatience, type Silence } from './patience.ts'
 
 /** One talk with a provider. Whatever goes wrong on the way is told in a sentence for the user. */
 export interface Connection {
@@ -17,9 +18,9 @@ export interface Connection {
 }
 
 /** Some models think for minutes without a word. */
-const MAX_SILENCE_MS = 4 * 60 * 1000
-/** A laptop may read for longer than it writes, and nobody pays for it. */
-const MAX_LOCAL_SILENCE_MS = 60 * 60 * 1000
+const SILENCE: Silence = { maxMs: 4 * 60 * 1000, maxAfterSleepMs: 20_000 }
+/** A laptop may read for longer than it writes, and nobody pays for it. What it was doing it goes on with after a sleep. */
+const LOCAL_SILENCE: Silence = { maxMs: 60 * 60 * 1000, maxAfterSleepMs: 60 * 60 * 1000 }
 /** Of all that comes with it, which is far more than its text. */
 const MAX_ANSWER = 64 * 1024 * 1024
 
@@ -27,13 +28,12 @@ export function createConnection(
   signal: AbortSignal,
   { isLocal, isProven }: Pick<Access, 'isLocal' | 'isProven'>,
 ): Connection {
-  const silence = new AbortController()
-  const alarm = setTimeout(() => silence.abort(), isLocal ? MAX_LOCAL_SILENCE_MS : MAX_SILENCE_MS)
-  const either = AbortSignal.any([signal, silence.signal])
+  const patience = createPatience(isLocal ? LOCAL_SILENCE : SILENCE)
+  const either = AbortSignal.any([signal, patience.signal])
 
   function failure(otherwise: DeviceFailure): unknown {
     if (signal.aborted) return signal.reason
-    if (!silence.signal.aborted) return otherwise
+    if (!patience.signal.aborted || patience.hasSlept) return otherwise
     return new DeviceFailure('DEPENDENCY_TIMEOUT', RUN_REASONS.silent, { retryable: true })
   }
 
@@ -59,7 +59,7 @@ export function createConnection(
       let whole: string | null = null
       try {
         for await (const text of response.body!.pipeThrough(new TextDecoderStream())) {
-          alarm.refresh()
+          patience.renew()
           // No event begins like this: the server has answered in one piece.
           if (length === 0 && /^\s*[[{]/.test(text)) whole = ''
           length += text.length
@@ -74,7 +74,7 @@ export function createConnection(
       if (whole !== null) yield whole
     },
 
-    close: () => clearTimeout(alarm),
+    close: patience.end,
   }
 }
 
