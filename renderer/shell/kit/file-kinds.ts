@@ -24,7 +24,7 @@ export interface FileExtensionKind {
 const code = (detail: string, accent: FileIconAccent): FileExtensionKind => ({ kind: 'code', detail, accent })
 
 /** Text formats that people tell apart by their extension, by that extension in lower case. */
-export const FILE_EXTENSION_KINDS: Readonly<Record<string, FileExtensionKind>> = {
+const FILE_EXTENSION_KINDS: Readonly<Record<string, FileExtensionKind>> = {
   ...each('md markdown', { kind: 'markdown', detail: 'MD', accent: 'purple' }),
   mdx: { kind: 'markdown', detail: 'MDX', accent: 'purple' },
   ...each('cjs js mjs', code('JS', 'amber')),

@@ -139,16 +139,19 @@ const NO_LOCAL_PATH = { 'data-local-path': null, 'data-path-scope': null, 'data-
 /** A link in markdown writes the spaces and letters of a path in the way of addresses. */
 export function localPathOfHref(href: string, context: Pick<DecorationContext, 'workspaceRoot'>): string | undefined {
   if (!href || href.startsWith('#')) return undefined
-  const path = decoded(href).trim().replaceAll(' ', SPACE)
-  const isFile =
-    context.workspaceRoot !== '' && FILE_NAME.test(path) && resolveFileIcon({ fileName: path }).kind !== 'generic'
+  const file = href.replace(PLACE_IN_DOCUMENT, '$1')
+  const path = decoded(file).trim().replaceAll(' ', SPACE)
+  const isName = !/[?#]/.test(file) && FILE_NAME.test(path)
+  const isFile = context.workspaceRoot !== '' && isName && resolveFileIcon({ fileName: path }).kind !== 'generic'
   return (localPathOf(path, pathOptions(context)) ?? (isFile ? path : undefined))?.replaceAll(SPACE, ' ')
 }
 
 /** In running text a path ends at its first space. A link says where it ends. */
 const SPACE = '\ue000'
 /** In running text, "report.pdf" may be the name of something else. */
-const FILE_NAME = /^[^\s/\\:?#<>|"*@]+\.[a-z\d]+$/i
+const FILE_NAME = /^[^\s/\\:<>|"*@]+\.[a-z\d]+$/i
+/** "plan.md#roof" is the file "plan.md". */
+const PLACE_IN_DOCUMENT = /(\.[a-z\d]{1,10})#[^/]*$/i
 
 function decoded(href: string): string {
   try {

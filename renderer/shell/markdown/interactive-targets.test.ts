@@ -51,6 +51,13 @@ test.each([
   expect(targets.map(({ start, end }) => text.slice(start, end))).toEqual(expected)
 })
 
+test.each([
+  [['Costs.csv', 'Letter.docx', 'plan.pdf', 'notes.txt', 'roof.png'], true],
+  [['event.key', 'process.env', 'sheet.numbers', 'evil.example', 'array.length'], false],
+])('inline code that says %s names a file: %s', (texts, isFile) => {
+  expect(texts.filter((text) => localPathOf(text, anywhere) !== undefined)).toEqual(isFile ? texts : [])
+})
+
 test('a path leaves out the place in the file', () => {
   expect(findInteractiveTargets('at /tmp/a.ts:12:5')).toMatchObject([{ text: '/tmp/a.ts:12:5', value: '/tmp/a.ts' }])
   expect(localPathOf('src/a.ts#L3-L9', anywhere)).toBe('src/a.ts')

@@ -1,4 +1,4 @@
-import { FILE_EXTENSION_KINDS } from '../kit/file-kinds.ts'
+import { resolveFileIcon } from '../kit/file-kinds.ts'
 
 /** A part of a text that a press can open. */
 export interface InteractiveTarget {
@@ -102,12 +102,15 @@ const WINDOWS_ROOT = /^[a-z]:[\\/][^\\/]/i
 const SYSTEM_FOLDER =
   /^\/(?:Applications|Library|System|Users|Volumes|etc|home|media|mnt|opt|private|root|srv|tmp|usr|var)\/[^/]/
 
+/** What code often calls a part of something by: "console.log", "event.key". */
+const NAMES_IN_CODE = new Set(['env', 'key', 'log', 'numbers', 'pages'])
+
 /** "and/or", "text/html" and "console.log" are no files. */
 function isProjectPath(path: string): boolean {
   const [first = '', ...rest] = path.split(/[/\\]/)
   if (rest.length > 0) return /^\.?[^\s.:#]+$/.test(first) && (HAS_EXTENSION.test(path) || /^[^/\\]+[/\\]$/.test(path))
   const [, extension = ''] = /^[^\s.:@]+(?:\.[^\s.:@]+)*\.([a-z\d]+)$/i.exec(path) ?? []
-  return extension !== 'log' && Object.hasOwn(FILE_EXTENSION_KINDS, extension.toLowerCase())
+  return !NAMES_IN_CODE.has(extension) && resolveFileIcon({ extension }).kind !== 'generic'
 }
 
 const CLOSING_BRACKETS: Partial<Record<string, string>> = { '(': ')', '[': ']', '{': '}' }

@@ -21,6 +21,8 @@ test.each([
   ['Roof%20plan.txt', 'Roof plan.txt'],
   ['my%20plans/Roof%20plan%202.md#L3', 'my plans/Roof plan 2.md'],
   ['Costs.csv', 'Costs.csv'],
+  ['Costs%20%232.csv', 'Costs #2.csv'],
+  ['plan.md#the-roof', 'plan.md'],
   ['evil.example', undefined],
   ['100%.md', '100%.md'],
   ['no%20file', undefined],
