@@ -2,6 +2,7 @@
 import { createHash } from 'node:crypto'
 import { constants, open } from 'node:fs/promises'
 import type { FileHandle } from 'node:fs/promises'
+import { AttachmentError } from './attachment-error.ts'
 
 export interface HashedContent {
   pieces: AsyncIterable<Uint8Array>
@@ -35,7 +36,7 @@ export async function openAttachable(filePath: string): Promise<FileHandle> {
   const file = await open(filePath, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0))
   if ((await file.stat()).isFile()) return file
   await file.close()
-  throw new Error('附件路径不是文件')
+  throw new AttachmentError('ATTACHMENT_NOT_A_FILE')
 }
 
 export function normalizeBytes(bytes: unknown): Uint8Array {

@@ -3,6 +3,7 @@ import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import type { LocalAttachmentSelection } from '@quillstead/types/workspace-files'
 import { mapAtOnce } from '../disk/at-once.ts'
+import { AttachmentError } from './attachment-error.ts'
 
 export const LOCAL_ATTACHMENT_SELECTION_TTL_MS = 30 * 60 * 1000
 
@@ -50,7 +51,7 @@ export function createAttachmentSelections<Attachment>({
   async function store(selectionId: string): Promise<Attachment> {
     dropExpired()
     const file = selectedFiles.get(selectionId)
-    if (!file) throw new Error('附件选择已失效，请重新选择')
+    if (!file) throw new AttachmentError('ATTACHMENT_SELECTION_EXPIRED')
     const attachment = await storeFile(file.sourcePath, { fileName: file.fileName, mimeType: file.mimeType })
     selectedFiles.delete(selectionId)
     return attachment
@@ -85,8 +86,8 @@ const FILES_AT_ONCE = 4
 
 async function describeFile(sourcePath: string, guessMime: (filePath: string) => string): Promise<SelectedFile> {
   const status = await stat(sourcePath)
-  if (!status.isFile()) throw new Error('附件路径不是文件')
-  if (status.size === 0) throw new Error('附件内容为空，无法保存')
+  if (!status.isFile()) throw new AttachmentError('ATTACHMENT_NOT_A_FILE')
+  if (status.size === 0) throw new AttachmentError('ATTACHMENT_EMPTY')
   return {
     sourcePath,
     fileName: path.basename(sourcePath),

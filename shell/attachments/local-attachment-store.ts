@@ -32,6 +32,7 @@ import {
   summarizeAttachments,
   toAttachment,
 } from './attachment-record.ts'
+import { AttachmentError } from './attachment-error.ts'
 
 export { classifyLocalAttachment }
 
@@ -120,7 +121,7 @@ async function store(
     const { pieces, result } = hashed(content)
     await writeNewFile(path.join(incoming, CONTENT), pieces, { mode: 0o600 })
     const { sha256: id, size } = result()
-    if (size === 0) throw new Error('附件内容为空，无法保存')
+    if (size === 0) throw new AttachmentError('ATTACHMENT_EMPTY')
 
     const folder = path.join(root, id)
     const known = readKnownMetadata(folder)

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { setInterfaceLocale } from '../../shell/text/i18n.ts'
 import { importAttachments, pickAttachments } from './composer-attachments.ts'
 
 const invoke = vi.fn<(command: string, payload?: unknown) => Promise<unknown>>()
@@ -44,4 +45,15 @@ test('keeps dropped files in their order, all or none', async () => {
   expect(await importAttachments(files)).toEqual([ready('of b', 'b'), ready('of a', 'a')])
   invoke.mockRejectedValueOnce(new Error('Full'))
   await expect(importAttachments(files)).rejects.toThrow('Full')
+})
+
+test('says in the user’s language why a file can’t be attached', async () => {
+  await setInterfaceLocale('en-US')
+  const empty = { error: { code: 'ATTACHMENT_EMPTY', message: '附件内容为空，无法保存' } }
+  const folder = Object.assign(new File([], 'plans'), { arrayBuffer: () => Promise.reject(new Error('NotFoundError')) })
+  await expect(importAttachments([folder])).rejects.toThrow("It couldn't be read. Folders can't be attached.")
+  invoke.mockResolvedValueOnce(empty)
+  await expect(importAttachments([new File([], 'empty.md')])).rejects.toThrow("Empty files can't be attached")
+  invoke.mockResolvedValueOnce(empty)
+  await expect(pickAttachments()).rejects.toThrow("Empty files can't be attached")
 })

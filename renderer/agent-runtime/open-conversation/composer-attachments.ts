@@ -2,6 +2,8 @@ import type { ContentRef } from '@quillstead/types/product-record'
 import type { LocalAttachment, LocalAttachmentSelection } from '@quillstead/types/workspace-files'
 import { askDesktop } from '../../shell/bridge/desktop-bridge.ts'
 import { getLogger } from '../../shell/diagnostics/logger.ts'
+import { codeOf } from '../../shell/diagnostics/thrown-values.ts'
+import { type MessageKey, translate } from '../../shell/text/translate.ts'
 import { storeLocalAttachmentBytes } from '../../workspace-files/local-attachment-client.ts'
 
 /** A file beside the message that the user writes. */
@@ -29,7 +31,7 @@ export interface PendingComposerAttachment {
 
 /** Has the user choose files. */
 export async function pickAttachments(): Promise<PendingComposerAttachment[]> {
-  const { items } = await askDesktop('local_attachment_select_files')
+  const { items } = await askDesktop('local_attachment_select_files').catch(failInWords)
   return items.map(pendingAttachment)
 }
 
@@ -37,8 +39,9 @@ export async function pickAttachments(): Promise<PendingComposerAttachment[]> {
 export function importAttachments(files: readonly File[]): Promise<ComposerAttachment[]> {
   return Promise.all(
     files.map(async (file) => {
-      const bytes = new Uint8Array(await file.arrayBuffer())
-      return readyAttachment(await storeLocalAttachmentBytes({ bytes, fileName: file.name, mimeType: file.type }))
+      const bytes = new Uint8Array(await file.arrayBuffer().catch(failToRead))
+      const kept = storeLocalAttachmentBytes({ bytes, fileName: file.name, mimeType: file.type })
+      return readyAttachment(await kept.catch(failInWords))
     }),
   )
 }
@@ -48,7 +51,7 @@ function pendingAttachment({ selectionId, fileName, mimeType, size }: LocalAttac
   return {
     attachment: { id: selectionId, name: fileName, mediaType: mimeType, size, status: 'uploading' },
     async prepare() {
-      storing ??= askDesktop('local_attachment_store_selection', { selectionId })
+      storing ??= askDesktop('local_attachment_store_selection', { selectionId }).catch(failInWords)
       try {
         return readyAttachment(await storing)
       } catch (error) {
@@ -66,6 +69,23 @@ function pendingAttachment({ selectionId, fileName, mimeType, size }: LocalAttac
       }
     },
   } satisfies PendingComposerAttachment
+}
+
+/** The shell has only one language. */
+function failInWords(error: unknown): never {
+  const text = FAILURE_TEXTS[codeOf(error) ?? '']
+  throw text ? new Error(translate(text), { cause: error }) : error
+}
+
+const FAILURE_TEXTS: Partial<Record<string, MessageKey>> = {
+  ATTACHMENT_EMPTY: 'desktop.vnext.conversation.attachmentEmpty',
+  ATTACHMENT_NOT_A_FILE: 'desktop.vnext.conversation.attachmentNotAFile',
+  ATTACHMENT_SELECTION_EXPIRED: 'desktop.vnext.conversation.attachmentSelectionExpired',
+}
+
+/** The engine hands on dropped folders as files, too. */
+function failToRead(cause: unknown): never {
+  throw new Error(translate('desktop.vnext.conversation.attachmentUnreadable'), { cause })
 }
 
 /** The agent gets the content only with the message: until then it is known by the file that is kept. */
