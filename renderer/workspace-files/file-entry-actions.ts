@@ -5,7 +5,7 @@ import { localPathOfQueryFile } from '../artifacts/model/artifact-paths.ts'
 import { requireCommandResult } from '../shell/bridge/desktop-bridge.ts'
 import { fileReferenceTarget } from '../shell/bridge/file-reference.ts'
 import { deleteLocalFile, revealLocalFileInManager } from '../shell/bridge/local-files.ts'
-import { messageOf } from '../shell/diagnostics/thrown-values.ts'
+import { codeOf, messageOf } from '../shell/diagnostics/thrown-values.ts'
 import { clientFeedback } from '../shell/feedback/client-feedback.ts'
 import { copyTextToClipboard } from '../shell/support/clipboard.ts'
 import { useFilePreview, type OpenArtifact } from './file-preview.ts'
@@ -78,13 +78,16 @@ export function useFileEntryActions(workspace: MaybeRefOrGetter<WorkspaceRecord 
     if (id === 'copy-path') await copyPath(localPath)
     else if (id === 'open-directory') await revealLocalFileInManager(localPath, { workspaceRoot })
     else if (id === 'delete-file') {
-      requireCommandResult(await deleteLocalFile(localPath, file_ref.revision, { workspaceRoot }))
+      const recoveryPath = await removeFile(localPath, file_ref.revision, workspaceRoot)
       const { conversation_id } = file_ref
       context.invalidate(
         ({ target }) =>
           target.workspace_id === native_workspace_id ||
           (conversation_id !== undefined && target.conversation_id === conversation_id),
       )
+      // Nobody was asked before, and nothing else on the screen leads to the copy.
+      const kept = fileText('action.deleted', { name: entry.name, path: recoveryPath })
+      clientFeedback.success(kept, { ...FEEDBACK, durationMs: LONG_ENOUGH_TO_COPY_MS })
     }
   }
 
@@ -107,6 +110,22 @@ export function useFileEntryActions(workspace: MaybeRefOrGetter<WorkspaceRecord 
 }
 
 const FEEDBACK = { source: 'FileQuery' }
+const LONG_ENOUGH_TO_COPY_MS = 15_000
+
+/** Answers where the content is kept. */
+async function removeFile(path: string, revision: string, workspaceRoot: string): Promise<string> {
+  try {
+    return requireCommandResult(await deleteLocalFile(path, revision, { workspaceRoot })).recoveryPath
+  } catch (error) {
+    // The shell has only one language.
+    throw NOT_DELETED.has(codeOf(error)) ? new Error(fileText('action.notDeleted'), { cause: error }) : error
+  }
+}
+
+const NOT_DELETED: ReadonlySet<string | undefined> = new Set([
+  'WORKSPACE_FILE_CONFLICT',
+  'WORKSPACE_FILE_REMOVE_UNAVAILABLE',
+])
 
 async function copyPath(path: string): Promise<void> {
   await copyTextToClipboard(path)
