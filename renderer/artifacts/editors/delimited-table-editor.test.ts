@@ -30,6 +30,31 @@ test('cells, rows and columns are changed, and each change writes the whole text
   expect(props.modelValue).toBe('Coming,\n"no, never",\n,\n')
 })
 
+test('whatever was done is taken back step by step, and done again', async () => {
+  const { host, cell, press, props } = open('Name,Coming\nBo,yes\nEda,no\n')
+  const key = (name: string, more = {}) =>
+    host.get('[role=table]').trigger('keydown', { key: name, ctrlKey: true, ...more })
+  await cell('B2').setValue('y')
+  await cell('B2').setValue('yeah')
+  await press('Delete row 3')
+  expect(props.modelValue).toBe('Name,Coming\nBo,yeah\n')
+  await key('z')
+  expect(props.modelValue).toBe('Name,Coming\nBo,yeah\nEda,no\n')
+  expect(cell('A3').element.value).toBe('Eda')
+  await key('z')
+  expect(props.modelValue).toBe('Name,Coming\nBo,yes\nEda,no\n')
+  await key('z')
+  await key('Z', { shiftKey: true })
+  await key('y')
+  expect(props.modelValue).toBe('Name,Coming\nBo,yeah\n')
+
+  // What another program has written isn't taken back.
+  props.modelValue = 'Name\n'
+  await nextTick()
+  await key('z')
+  expect(props.modelValue).toBe('Name\n')
+})
+
 test('columns keep their width while somebody types', async () => {
   const { cell, host, press } = open('Name,Coming\nBo,yes\n')
   const columns = () => host.get<HTMLElement>('[role=table]').element.style.getPropertyValue('--sheet-columns')

@@ -2,6 +2,7 @@ import { computed, onBeforeUnmount, shallowRef, triggerRef, watch } from 'vue'
 import { parseDelimitedText, serializeDelimitedTable, type DelimitedTable } from '../formats/delimited-text.ts'
 import { wordFormatFailure } from '../formats/failure-words.ts'
 import { FormatFailure } from '../formats/format-failure.ts'
+import { DocumentTextHistory } from './document-text-history.ts'
 
 export interface DelimitedTableOptions {
   text(): string
@@ -22,6 +23,9 @@ export function useDelimitedTable(options: DelimitedTableOptions) {
   const rowCount = computed(() => table.value?.rows.length ?? 0)
   const columnCount = computed(() => (table.value?.rows ?? []).reduce((most, row) => Math.max(most, row.length), 1))
 
+  /** All that is typed into a cell, until it is left, is one step. */
+  const history = new DocumentTextHistory(options.text())
+  let latest = options.text()
   /** The text of the last write, until the host hands it back. */
   let pendingEcho: string | undefined
   let delayed: { timer: ReturnType<typeof setTimeout>; cell: CellEdit } | undefined
@@ -37,6 +41,8 @@ export function useDelimitedTable(options: DelimitedTableOptions) {
     const isEcho = text === pendingEcho
     pendingEcho = undefined
     if (isEcho) return
+    latest = text
+    history.replaceExternal(text)
     const typed = delayed?.cell
     clearTimeout(delayed?.timer)
     delayed = undefined
@@ -50,7 +56,7 @@ export function useDelimitedTable(options: DelimitedTableOptions) {
 
   function read() {
     try {
-      table.value = parseDelimitedText(options.text(), options.source() === 'tsv' ? '\t' : ',')
+      table.value = parseDelimitedText(latest, options.source() === 'tsv' ? '\t' : ',')
       failure.value = ''
     } catch (error) {
       table.value = undefined
@@ -78,21 +84,41 @@ export function useDelimitedTable(options: DelimitedTableOptions) {
   /** Changes the rows in place. */
   function change(edit: (rows: string[][]) => void) {
     if (!table.value || !options.editable()) return
+    endStep()
     edit(table.value.rows)
     triggerRef(table)
     write()
+    endStep()
   }
 
   function write() {
     clearTimeout(delayed?.timer)
     delayed = undefined
-    if (!table.value) return
-    pendingEcho = serializeDelimitedTable(table.value)
-    options.onWrite(pendingEcho)
+    if (table.value) hand(serializeDelimitedTable(table.value))
+  }
+
+  function hand(text: string) {
+    latest = text
+    pendingEcho = text
+    options.onWrite(text)
+  }
+
+  /** Writes now what would be written in a moment. */
+  function endStep() {
+    flush()
+    history.commit(latest)
   }
 
   function flush() {
     if (delayed) write()
+  }
+
+  function step(take: () => boolean) {
+    if (!options.editable()) return
+    endStep()
+    if (!take()) return
+    hand(history.sourceText)
+    read()
   }
 
   return {
@@ -101,8 +127,9 @@ export function useDelimitedTable(options: DelimitedTableOptions) {
     rowCount,
     columnCount,
     editCell,
-    /** Writes now what would be written in a moment. */
-    flush,
+    endStep,
+    undo: () => step(() => history.undo()),
+    redo: () => step(() => history.redo()),
     addRow: () => change((rows) => void rows.push(Array.from({ length: columnCount.value }, () => ''))),
     deleteRow(row: number) {
       if (rowCount.value > 1) change((rows) => void rows.splice(row, 1))
