@@ -4,9 +4,11 @@ import { MergeView } from '@codemirror/merge'
 import { EditorState, type Extension } from '@codemirror/state'
 import { EditorView, keymap } from '@codemirror/view'
 import { classHighlighter } from '@lezer/highlight'
+import { lineChanges } from './line-changes.ts'
 
 /** Two texts side by side, what differs on one level. Only the first can be changed. */
 export interface TextComparison {
+  showMine(text: string): void
   showTheirs(text: string): void
   focus(): void
   destroy(): void
@@ -36,8 +38,7 @@ export function createTextComparison(options: TextComparisonOptions): TextCompar
     revertControls: 'b-to-a',
     gutter: false,
     renderRevertControl: () => drawTakeButton(options.takeLabel),
-    // Very different texts would otherwise hold up the page.
-    diffConfig: { scanLimit: 500, timeout: 200 },
+    diffConfig: { override: lineChanges },
     a: {
       doc: options.mine,
       extensions: [
@@ -59,11 +60,14 @@ export function createTextComparison(options: TextComparisonOptions): TextCompar
     },
   })
 
+  const show = (side: EditorView, text: string) => {
+    const { doc } = side.state
+    if (text !== side.state.sliceDoc()) side.dispatch({ changes: { from: 0, to: doc.length, insert: text } })
+  }
+
   return {
-    showTheirs(text) {
-      const { state } = view.b
-      if (text !== state.sliceDoc()) view.b.dispatch({ changes: { from: 0, to: state.doc.length, insert: text } })
-    },
+    showMine: (text) => show(view.a, text),
+    showTheirs: (text) => show(view.b, text),
     focus() {
       // Whoever was writing was writing there.
       const anchor = Math.min(view.chunks[0]?.endA ?? 0, view.a.state.doc.length)

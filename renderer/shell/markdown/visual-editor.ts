@@ -19,9 +19,10 @@ import {
 import type { Ctx } from '@milkdown/kit/ctx'
 import { redoCommand, undoCommand } from '@milkdown/kit/plugin/history'
 import { uploadConfig } from '@milkdown/kit/plugin/upload'
+import { splitListItemCommand } from '@milkdown/kit/preset/commonmark'
 import type { Node } from '@milkdown/kit/prose/model'
-import { EditorState, Plugin } from '@milkdown/kit/prose/state'
-import type { NodeView, NodeViewConstructor } from '@milkdown/kit/prose/view'
+import { EditorState, Plugin, type Transaction } from '@milkdown/kit/prose/state'
+import type { EditorView, NodeView, NodeViewConstructor } from '@milkdown/kit/prose/view'
 import { $prose } from '@milkdown/kit/utils'
 import { h, render } from 'vue'
 import { createDiagramPreviewBlock } from './diagram-preview-block.ts'
@@ -63,7 +64,7 @@ export interface VisualEditorOptions {
   /** For images that lie beside the document. */
   locateImage?: ImageLocator
   pictures: WebPictures
-  /** Called a moment after the last of several changes. */
+  /** Called with each change of the text, also when nobody has typed it. */
   onChange(): void
   /** Called with each change of the selection, or of what is written there next. */
   onSelect(format: TextFormat): void
@@ -109,11 +110,17 @@ export async function createVisualEditor(options: VisualEditorOptions): Promise<
     }))
   })
   builder.editor.use(
-    $prose(() => new Plugin({ view: () => ({ update: ({ state }) => options.onSelect(formatOf(state)) }) })),
+    $prose(() => {
+      const update = ({ state }: EditorView, { doc }: EditorState) => {
+        options.onSelect(formatOf(state))
+        if (state.doc !== doc) options.onChange()
+      }
+      return new Plugin({ view: () => ({ update }) })
+    }),
   )
   builder.editor.use(drawImages(options))
-  builder.on((listeners) => listeners.markdownUpdated(options.onChange))
   const editor = await builder.create()
+  editor.action(beginTasksOpen)
   const lists = watchListItems(options.root)
 
   return {
@@ -141,6 +148,24 @@ export async function createVisualEditor(options: VisualEditorOptions): Promise<
       await builder.destroy()
     },
   }
+}
+
+/** An item that is begun behind a finished task would be finished, too. */
+function beginTasksOpen(ctx: Ctx): void {
+  const commands = ctx.get(commandsCtx)
+  const split = commands.get(splitListItemCommand.key)
+  commands.remove(splitListItemCommand.key)
+  commands.create(splitListItemCommand.key, () => (state, dispatch, view) => {
+    const { $from } = state.selection
+    const isAbove = $from.parentOffset === 0 && $from.parent.content.size > 0
+    const openNewItem = (tr: Transaction) => {
+      const place = tr.selection.$from.before(-1)
+      const item = isAbove ? tr.doc.resolve(place).nodeBefore : tr.doc.nodeAt(place)
+      if (item?.attrs['checked']) tr.setNodeAttribute(isAbove ? place - item.nodeSize : place, 'checked', false)
+      dispatch?.(tr)
+    }
+    return split()(state, dispatch && openNewItem, view)
+  })
 }
 
 /** The framework puts each item into a block of its own, without which screen readers would find no items. */
@@ -215,7 +240,10 @@ function replaceDocument(ctx: Ctx, markdown: string): void {
     last += 1
   }
   const next = view.state.apply(tr.replaceWith(start, end, wanted.content.cut(start, wantedEnd)))
+  const hadFocus = view.hasFocus()
   view.updateState(EditorState.create({ doc: next.doc, selection: next.selection, plugins }))
+  // The parts of the editor begin anew, and some take the focus along when they end.
+  if (hadFocus) view.focus()
 }
 
 /** Headings in the editor have ids, those that have just been read don't. */
