@@ -211,6 +211,16 @@ test('a footnote shows the name by which the text refers to it', async () => {
   expect(await generatedTexts()).toEqual(expect.arrayContaining(['7', 'price']))
 })
 
+test('what is copied of a text has no buttons in it', async () => {
+  await show({ content: 'Before\n\n```js\nlet roof\n```' })
+  await page.locator('pre').waitFor()
+  const copied = await page.evaluate(() => {
+    getSelection()!.selectAllChildren(document.querySelector('.md-content')!)
+    return getSelection()!.toString()
+  })
+  expect(copied.trim().split(/\n+/)).toEqual(['Before', 'let roof'])
+})
+
 test('what the user has selected stays selected while the text goes on', async () => {
   await show({ streaming: true, content: 'First words of' })
   await page.locator('.md-content p').selectText()
@@ -341,8 +351,37 @@ test('the visual editor reports nothing until the user changes something, and th
   expect(await page.evaluate(() => window.markdown.editor!.getContent())).toBe(original)
 
   await page.keyboard.press('End')
-  await page.keyboard.type(' of it')
-  await expect.poll(() => takeEvents()).toEqual([['change', original.replace('End', 'End of it\n')]])
+  await page.keyboard.type(' of it', { delay: 50 })
+  const told: unknown[] = []
+  await expect
+    .poll(async () => told.push(...(await takeEvents())) && told.at(-1))
+    .toEqual(['change', original.replace('End', 'End of it\n')])
+  // Not only after a pause: until then, another text from outside would take the place of what was written.
+  expect(told.length).toBeGreaterThan(1)
+})
+
+test('whoever writes goes on in the same place when the text changes elsewhere', async () => {
+  page = await gallery.open('?editor&empty')
+  await show({ content: 'Roof\n\nWalls\n' })
+  await page.locator('.ProseMirror p').last().click()
+  await page.keyboard.press('End')
+  await show({ content: 'Roof of slate\n\nWalls\n' })
+  await page.keyboard.type(' too')
+  const text = () => page.evaluate(() => window.markdown.editor!.getContent())
+  await expect.poll(text).toBe('Roof of slate\n\nWalls too\n')
+})
+
+test('a task that is begun beside a finished one is still to do', async () => {
+  page = await gallery.open('?editor&empty')
+  await show({ content: '- [x] roof\n' })
+  await page.locator('.ProseMirror li p').click()
+  for (const key of ['End', 'Enter', 'b', 'ArrowUp', 'Home', 'Enter', 'ArrowUp', 'a']) {
+    await page.keyboard.press(key)
+    // The editor hears a moment later where the caret has gone.
+    await page.evaluate(() => new Promise(requestAnimationFrame))
+  }
+  const text = () => page.evaluate(() => window.markdown.editor!.getContent())
+  await expect.poll(text).toBe('- [ ] a\n- [x] roof\n- [ ] b\n')
 })
 
 test('a text looks the same whether it is read or edited', async () => {
