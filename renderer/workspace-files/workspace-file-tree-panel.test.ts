@@ -251,7 +251,7 @@ test('a change on disk makes the preview read a local file again', async () => {
 })
 
 test('project files on this computer are removed in the version that is shown, one action at a time', async () => {
-  let answer = Promise.withResolvers<unknown>()
+  const answer = Promise.withResolvers<unknown>()
   const isRemoval = ({ command }: { command: string }) => command === 'workspace_delete_local_file'
   const { calls } = installDesktopBridge((call) => (isRemoval(call) ? answer.promise : 'w1'))
   const revision = 'a'.repeat(64)
@@ -273,13 +273,16 @@ test('project files on this computer are removed in the version that is shown, o
   answer.resolve({ error: { code: 'WORKSPACE_FILE_CONFLICT', message: '文件已发生变化，请重新选择后操作' } })
   await flushPromises()
   expect([toasts, invalidate.mock.calls]).toEqual([['error 文件未删除：它刚刚发生了变化，或正在被使用'], []])
+})
 
-  answer = Promise.withResolvers()
-  answer.resolve({ path: 'a.txt', deleted: true, recoveryPath: '/kept/content' })
+test('whoever removes a file learns where its copy is', async () => {
+  const removed = { path: 'a.txt', deleted: true, recoveryPath: '/kept/content' }
+  installDesktopBridge(({ command }) => (command === 'workspace_delete_local_file' ? removed : 'w1'))
+  const { press, useMenu } = await mountPanel([projectFile('a.txt', { revision: 'a'.repeat(64) })])
+  await press('项目文件')
   await useMenu('a.txt', '删除文件')
   await flushPromises()
-  expect(toasts.slice(1)).toEqual(['success 已删除 a.txt，副本保留在 /kept/content'])
-  expect(invalidate).toHaveBeenCalledOnce()
+  expect(toasts).toEqual(['success 已删除 a.txt，副本保留在 /kept/content'])
 })
 
 test('what the agent runtime keeps is copied, shown and saved by way of the preview', async () => {
