@@ -43,10 +43,14 @@ test('who comes back from a task finds the list where they left it', async () =>
     })
     .toBe(1)
   await task.scrollIntoViewIfNeeded()
-  const top = () => task.evaluate((card) => Math.round(card.getBoundingClientRect().top))
-  const before = await top()
-  await task.locator('.task-hub-card__open').click()
+  // What the scrolling uncovers takes its height, and moves the rest, only while the next pictures are drawn.
+  const before = await task.evaluate(async (card) => {
+    for (let frame = 0; frame < 5; frame++) await new Promise(requestAnimationFrame)
+    const { top } = card.getBoundingClientRect()
+    card.querySelector<HTMLElement>('.task-hub-card__open')!.click()
+    return Math.round(top)
+  })
   await page.locator('aside').waitFor()
   await page.locator('nav button').click()
-  await expect.poll(top).toBe(before)
+  await expect.poll(() => task.evaluate((card) => Math.round(card.getBoundingClientRect().top))).toBe(before)
 })
