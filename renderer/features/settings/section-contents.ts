@@ -1,4 +1,4 @@
-import { Activity, SlidersHorizontal, Wrench, type LucideIcon } from '@lucide/vue'
+import { Activity, MonitorCog, SlidersHorizontal, Wrench, type LucideIcon } from '@lucide/vue'
 import { defineAsyncComponent, type Component } from 'vue'
 import { SETTINGS_GLYPHS } from './settings-glyphs.ts'
 import type { SettingsSectionKey } from './settings-sections.ts'
@@ -22,7 +22,7 @@ export const SECTION_CONTENTS: Record<SettingsSectionKey, { glyph: LucideIcon; c
     component: defineAsyncComponent(() => import('./general/SettingsPrivacySection.vue')),
   },
   systemCapabilities: {
-    glyph: Activity,
+    glyph: MonitorCog,
     component: defineAsyncComponent(() => import('./capabilities/SettingsSystemCapabilitiesSection.vue')),
   },
   browser: {
